@@ -1,0 +1,2 @@
+import "#shared/lib/polyfills";
+import "./style.css";

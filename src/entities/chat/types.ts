@@ -1,0 +1,258 @@
+/** The records that the chat engine stores, the chat state keeps and the views show. Times are milliseconds since 1970. */
+
+export type MessageType =
+  "text" | "image" | "file" | "video" | "audio" | "system" | "poll" | "transfer" | "videoCircle" | "callLink";
+
+/** Delivery state of an own message as shown. */
+export type MessageStatus = "sending" | "sent" | "delivered" | "read" | "failed" | "cancelled";
+
+/** Delivery state as stored. "delivered" and "read" come from older databases only. */
+export type LocalStatus = "pending" | "syncing" | "synced" | "failed" | "cancelled" | "delivered" | "read";
+
+export type DecryptionStatus = "ok" | "pending" | "failed";
+
+/** What a recipient needs to decrypt a file. */
+export interface FileSecrets {
+  block: number;
+  keys: string;
+  v: number;
+}
+
+export interface FileInfo {
+  name: string;
+  type: string;
+  size: number;
+  /** mxc, http(s), blob or data URL. */
+  url: string;
+  w?: number;
+  h?: number;
+  caption?: string;
+  captionAbove?: boolean;
+  /** Seconds. */
+  duration?: number;
+  /** Values from 0 to 1. */
+  waveform?: number[];
+  isVoice?: boolean;
+  videoNote?: boolean;
+  thumbnailUrl?: string;
+  secrets?: FileSecrets;
+}
+
+export interface ReplyQuote {
+  id: string;
+  senderId: string;
+  content: string;
+  type: MessageType;
+  deleted?: boolean;
+}
+
+export interface ForwardedFrom {
+  senderId: string;
+  senderName?: string;
+}
+
+export interface TransferInfo {
+  txId: string;
+  /** Coins. */
+  amount: number;
+  from: string;
+  to: string;
+  message?: string;
+}
+
+export interface PollInfo {
+  question: string;
+  options: { id: string; text: string }[];
+  /** Option id to the addresses that chose it. */
+  votes: Record<string, string[]>;
+  myVote?: string;
+  ended?: boolean;
+  endedBy?: string;
+}
+
+export interface CallLinkInfo {
+  url: string;
+  label: string;
+}
+
+export interface CallInfo {
+  callType: "voice" | "video";
+  missed: boolean;
+  /** Seconds. */
+  duration?: number;
+}
+
+export interface LinkPreview {
+  url: string;
+  siteName?: string;
+  title?: string;
+  description?: string;
+  imageUrl?: string;
+  imageWidth?: number;
+  imageHeight?: number;
+}
+
+export interface ReactionSummary {
+  count: number;
+  /** Chain addresses. */
+  users: string[];
+  /** Event id of the own reaction. */
+  myEventId?: string;
+}
+
+/** Emoji to who reacted with it. */
+export type Reactions = Record<string, ReactionSummary>;
+
+/** A system line: a localisation key with what it needs. */
+export interface SystemMeta {
+  template: string;
+  senderAddr: string;
+  targetAddr?: string;
+  extra?: Record<string, string>;
+}
+
+export interface LastReaction {
+  emoji: string;
+  senderAddress: string;
+  timestamp: number;
+}
+
+export type Membership = "join" | "invite" | "leave";
+export type DeleteReason = "removed" | "left" | "kicked" | "banned";
+
+/** A row of the table `rooms`. */
+export interface LocalRoom {
+  id: string;
+  name: string;
+  /** A URL, or "__halvora__:" and an address, meaning that user's profile picture. */
+  avatar?: string;
+  isGroup: boolean;
+  /** Hex names of the joined members. */
+  members: string[];
+  membership: Membership;
+  unreadCount: number;
+  updatedAt: number;
+  syncedAt: number;
+  hasMoreHistory: boolean;
+  paginationToken: string | null;
+  topic?: string;
+  historyVisibility?: string | null;
+  /** Messages of others up to this time are read here. */
+  lastReadInboundTs: number;
+  /** Own messages up to this time are read by the other side. */
+  lastReadOutboundTs: number;
+  clearedAtTs?: number;
+  isDeleted: boolean;
+  deletedAt: number | null;
+  deleteReason: DeleteReason | null;
+  lastMessagePreview?: string | null;
+  lastMessageTimestamp?: number | null;
+  lastMessageSenderId?: string | null;
+  lastMessageType?: MessageType | null;
+  lastMessageEventId?: string | null;
+  lastMessageLocalStatus?: LocalStatus | null;
+  lastMessageDecryptionStatus?: "pending" | "failed";
+  lastMessageReaction?: LastReaction | null;
+  lastMessageCallInfo?: CallInfo;
+  lastMessageSystemMeta?: SystemMeta;
+}
+
+/** Details of a message that the stored row and the view record have in common. */
+export interface MessageDetails {
+  replyTo?: ReplyQuote;
+  forwardedFrom?: ForwardedFrom;
+  transferInfo?: TransferInfo;
+  pollInfo?: PollInfo;
+  callLinkInfo?: CallLinkInfo;
+  callInfo?: CallInfo;
+  fileInfo?: FileInfo;
+  linkPreview?: LinkPreview;
+  reactions?: Reactions;
+  systemMeta?: SystemMeta;
+  edited?: boolean;
+  /** 0 to 100 while an own file is uploaded. */
+  uploadProgress?: number;
+}
+
+/** A row of the table `messages`. */
+export interface LocalMessage extends MessageDetails {
+  /** Assigned by the database. */
+  localId?: number;
+  /** null until the server has confirmed an own message. */
+  eventId: string | null;
+  /** Own messages: the Matrix transaction id; others: "srv_" and the event id. */
+  clientId: string;
+  roomId: string;
+  /** Chain address. */
+  senderId: string;
+  content: string;
+  timestamp: number;
+  type: MessageType;
+  status: LocalStatus;
+  version: number;
+  softDeleted: boolean;
+  deletedAt?: number;
+  deleted?: boolean;
+  serverTs?: number;
+  localBlobUrl?: string;
+  uploadPhase?: "encrypting" | "uploading" | "sending_event";
+  lastEditTs?: number;
+  /** JSON text of the raw event, kept while the body waits for decryption. */
+  encryptedBody?: string;
+  decryptionStatus: DecryptionStatus;
+}
+
+/** What the views show for one message. */
+export interface DisplayMessage extends MessageDetails {
+  /** Event id, or the client id until the server has confirmed the message. */
+  id: string;
+  /** Client id: stays the same when the server confirms. */
+  _key?: string;
+  roomId: string;
+  senderId: string;
+  content: string;
+  timestamp: number;
+  status: MessageStatus;
+  type: MessageType;
+  deleted?: boolean;
+  decryptionStatus?: "pending" | "failed";
+}
+
+/** One entry of the room list. */
+export interface DisplayRoom {
+  id: string;
+  name: string;
+  avatar?: string;
+  isGroup: boolean;
+  members: string[];
+  invitedMembers?: string[];
+  membership: "join" | "invite";
+  unreadCount: number;
+  topic?: string;
+  updatedAt: number;
+  lastMessage?: DisplayMessage;
+  lastMessageReaction?: LastReaction | null;
+}
+
+/** Stands for a body that is not decrypted yet. */
+export const ENCRYPTED_PLACEHOLDER = "[encrypted]";
+
+/** What the account gives the chat engine to sign in with. */
+export interface MatrixCredentials {
+  username: string;
+  password: string;
+  address: string;
+}
+
+/** One of the twelve encryption key pairs of an account. */
+export interface EncryptionKeyEntry {
+  pair: { privateKey: Uint8Array; publicKey: Uint8Array };
+  /** Hex of the compressed public key. */
+  public: string;
+  private: Uint8Array;
+}
+
+export interface HcryptoUser {
+  userinfo: { id: string; keys: string[] };
+  private: EncryptionKeyEntry[];
+}

@@ -1,0 +1,42 @@
+import { readFile } from "node:fs/promises";
+import { build, type Plugin, type Rolldown } from "vite";
+
+/** Serves and emits classic scripts, listed as `{ "legacy/chain.js": "legacy/chain.ts" }`. Sources in .js are copied. */
+export function classicScripts(list: () => Record<string, string>): Plugin {
+  const sources = new Set<string>();
+
+  async function compile(fileName: string, input: string, sourcemap: boolean | "inline") {
+    if (input.endsWith(".js")) return [{ fileName, source: await readFile(input, "utf8") }];
+    const output = { format: "iife", entryFileNames: fileName } as const;
+    const result = await build({
+      configFile: false,
+      logLevel: "warn",
+      publicDir: false,
+      build: { write: false, sourcemap, modulePreload: false, rolldownOptions: { input, output } },
+    });
+    const files = (result as Rolldown.RolldownOutput).output;
+    for (const id of files[0].moduleIds) sources.add(id);
+    return files.map((file) => ({ fileName: file.fileName, source: file.type === "chunk" ? file.code : file.source }));
+  }
+
+  return {
+    name: "classic-scripts",
+    configureServer(server) {
+      server.middlewares.use((req, res, next) => {
+        const name = req.url!.slice(1).split("?")[0];
+        const input = list()[name];
+        if (!input) return next();
+        const send = ([script]: { source: string | Uint8Array }[]) =>
+          void res.setHeader("content-type", "text/javascript").end(script.source);
+        compile(name, input, "inline").then(send, next);
+      });
+    },
+    hotUpdate({ file }) {
+      if (sources.has(file)) this.environment.hot.send({ type: "full-reload" });
+    },
+    async generateBundle() {
+      const files = await Promise.all(Object.entries(list()).map(([name, input]) => compile(name, input, true)));
+      for (const file of files.flat()) this.emitFile({ type: "asset", ...file });
+    },
+  };
+}

@@ -1,0 +1,23 @@
+import { readdirSync } from "node:fs";
+import vue from "@vitejs/plugin-vue";
+import { defineConfig } from "vite";
+import { classicScripts } from "./tools/classicScripts.ts";
+import { devnet } from "./tools/devnet.ts";
+
+const legacy = () => readdirSync("legacy").filter((name) => name.endsWith(".ts"));
+
+export default defineConfig({
+  appType: "mpa", // an unknown address answers 404, not the page
+  plugins: [
+    vue(),
+    devnet(),
+    classicScripts(() => ({
+      ...Object.fromEntries(legacy().map((name) => [`legacy/${name.replace(".ts", ".js")}`, `legacy/${name}`])),
+    })),
+  ],
+  build: { chunkSizeWarningLimit: 1000 },
+  // finds every package at the start; found later, it reloads the page in the middle of a test
+  optimizeDeps: { entries: ["src/**/*.{ts,vue}", "!**/*.test.ts"] },
+  // matrix-js-sdk's own encryption is never used; without this the build has 8 MB more
+  resolve: { alias: [{ find: /^.*\/rust-crypto\/index\.js$/, replacement: "data:text/javascript," }] },
+});
