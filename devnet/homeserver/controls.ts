@@ -1,0 +1,46 @@
+/** Which requests a disturbance concerns: a text is looked for in "METHOD /path", an expression is tried on it. */
+export type RequestMatch = string | RegExp;
+
+export type PortName = "main" | "mirror";
+
+/** What a real server's owner decides. Each may be changed at any time. */
+export interface HomeserverSettings {
+  /** Room version of rooms created without one: "10", "11" or "12". */
+  defaultRoomVersion: string;
+  /** Whether a sync that asks for the state after the timeline gets it (`state_after`). */
+  stateAfter: boolean;
+  /** Whether media can be had without signing in, at the old addresses. */
+  openMedia: boolean;
+  /** Whether push rules lose the outdated action "dont_notify", as newer servers do. */
+  dropDontNotify: boolean;
+  /** Whether the server has TURN servers to offer; without them it answers 403. */
+  turn: boolean;
+  /** Log-ins of one account within a minute before the server refuses more. */
+  loginsPerMinute: number;
+  /** Largest upload in bytes. */
+  maxUploadSize: number;
+}
+
+/** Disturbances for tests and for a person at the keyboard. `times` is how many matching requests are concerned. */
+export interface HomeserverControls {
+  settings: HomeserverSettings;
+  /** Answers with an error and does nothing else. */
+  fail(match: RequestMatch, status: number, errcode: string, times?: number): void;
+  /** Waits before the request is handled. */
+  delay(match: RequestMatch, milliseconds: number, times?: number): void;
+  /** Never answers and does nothing. */
+  hang(match: RequestMatch, times?: number): void;
+  /** Handles the request, then cuts the connection in place of the answer. */
+  dropAnswer(match: RequestMatch, times?: number): void;
+  /** Forgets all disturbances above. */
+  calm(): void;
+  /** Makes the account's access tokens invalid: all, or those of one device. */
+  expireTokens(userId: string, deviceId?: string): void;
+  deactivate(userId: string): void;
+  /** Closes one port and its connections; the other goes on. */
+  stopPort(port: PortName): Promise<void>;
+  /** Opens the port again at its earlier address. */
+  startPort(port: PortName): Promise<void>;
+  /** Requests that the server does not know ("METHOD /path"), oldest first. */
+  unknownRequests: string[];
+}
