@@ -1,0 +1,50 @@
+import { describe, expect, it } from "vitest";
+import {
+  DEFAULT_MATRIX_HOST,
+  MATRIX_HOSTS,
+  base64Text,
+  directRoomAliasHash,
+  matrixId,
+  matrixIdLocalPart,
+  orderHostsFrom,
+  sha224Digest,
+} from "./chatIdentifiers";
+
+const hash = (text: string) => Buffer.from(sha224Digest(text)).toString("hex");
+
+describe("names in chat", () => {
+  it("reads and makes Matrix user ids", () => {
+    expect(matrixId("5031")).toBe(`@5031:${DEFAULT_MATRIX_HOST}`);
+    expect(["@5031:server:80", "5031", "", undefined].map(matrixIdLocalPart)).toEqual(["5031", "5031", "", ""]);
+  });
+
+  it("names a pair's room alike for both, by the rounded product", () => {
+    const [a, b] = ["5054657374416464726573734f6e65", "50546573744164647265737354776f"];
+    expect(directRoomAliasHash(a, b)).toBe(hash("3.4793732703108566e+71"));
+    expect(directRoomAliasHash(b, a, 2)).toBe(hash("3.4793732703108566e+71-2"));
+    expect(directRoomAliasHash(a, a)).toBeNull();
+  });
+
+  it("puts the wanted home server first", () => {
+    const [main, mirror] = MATRIX_HOSTS;
+    expect(orderHostsFrom(mirror)).toEqual([mirror, main]);
+    expect(orderHostsFrom("other")).toEqual(["other", main, mirror]);
+    expect(orderHostsFrom("127.0.0.1:2", ["http://127.0.0.1:1", "http://127.0.0.1:2"])[0]).toBe("http://127.0.0.1:2");
+  });
+});
+
+describe("base64Text", () => {
+  it.each([
+    ["a\r\nb", "YQpi", "a\nb"],
+    ["é я", "w6kg0Y8=", "é я"],
+    ["€", "4oKs", "€"],
+    ["😀", "7aC97biA", "😀"], // two groups of three bytes, not UTF-8's one of four
+  ])("encodes %j", (text, encoded, decoded) => {
+    expect(base64Text.encode(text)).toBe(encoded);
+    expect(base64Text.decode(encoded)).toBe(decoded);
+  });
+
+  it("passes over foreign characters", () => {
+    expect(base64Text.decode(" YQ\npi-")).toBe("a\nb");
+  });
+});

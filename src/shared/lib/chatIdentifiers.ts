@@ -1,0 +1,99 @@
+/**
+ * How chat names things: Matrix user ids, the alias that both members of a one-to-one conversation compute alike, the
+ * list of home servers, and the text forms that encrypted bodies and caches use. Hex names live in hexName.ts.
+ */
+import { sha224 } from "@noble/hashes/sha2.js";
+import { bytesToHex, utf8ToBytes } from "@noble/hashes/utils.js";
+import { base64 } from "@scure/base";
+import { settings } from "#shared/config/settings";
+
+export { hexDecodeName, hexEncodeName } from "#shared/lib/hexName";
+
+/** The default home server first, then its mirrors; each a host or a full URL (see `serverUrl`). */
+export const MATRIX_HOSTS: readonly string[] = [settings.matrixHost, ...settings.matrixMirrors];
+
+/** The server name in every user id and room alias, whichever of the home servers is in use. */
+export const DEFAULT_MATRIX_HOST = settings.matrixServerName || hostFromUrl(settings.matrixHost);
+
+export function hostFromUrl(url: string): string {
+  return url.replace(/^https?:\/\//, "").replace(/\/+$/, "");
+}
+
+/** The list with the given server, known or not, moved to the front. */
+export function orderHostsFrom(host: string, hosts: readonly string[] = MATRIX_HOSTS): string[] {
+  const isSame = (other: string) => hostFromUrl(other) === hostFromUrl(host);
+  return [hosts.find(isSame) ?? host, ...hosts.filter((other) => !isSame(other))];
+}
+
+/** The user name in a Matrix user id; for an account this is the hex name of its chain address. */
+export function matrixIdLocalPart(userId?: string | null): string {
+  return (userId ?? "").split(":", 1)[0].replace("@", "");
+}
+
+export function matrixId(localPart: string, serverName: string = DEFAULT_MATRIX_HOST): string {
+  return `@${localPart}:${serverName}`;
+}
+
+/** Key in local storage of the Matrix device id that an account keeps on this device. */
+export const deviceIdKey = (address: string) => `matrix_device_id:${address}`;
+
+const aliasHashes = new Map<string, string>();
+
+/**
+ * The name of the room of two users: 56 hex digits, the same for both sides; null for a user with oneself. Versions, from
+ * 2 up, name the rooms that follow when older ones are dead.
+ */
+export function directRoomAliasHash(myLocalPart: string, otherLocalPart: string, version?: number): string | null {
+  if (myLocalPart === otherLocalPart) return null;
+  // The product is meant to lose its low digits: both sides hash the text of a double.
+  const product = String(hexToNumber(myLocalPart) * hexToNumber(otherLocalPart) * 2);
+  const text = version ? `${product}-${version}` : product;
+  let hash = aliasHashes.get(text);
+  if (!hash) aliasHashes.set(text, (hash = bytesToHex(sha224Digest(text))));
+  return hash;
+}
+
+/** Goes through BigInt, which rounds correctly; parseInt may be off in the last bit of such long texts. */
+function hexToNumber(hex: string): number {
+  const digits = /^[0-9a-f]+/i.exec(hex)?.[0];
+  return digits ? Number(BigInt(`0x${digits}`)) : NaN;
+}
+
+export const sha224Digest = (text: string): Uint8Array => sha224(utf8ToBytes(text));
+
+/**
+ * Text as base64. Differs from plain UTF-8 in two ways that stored messages depend on: CR LF becomes LF, and the halves
+ * of a surrogate pair are encoded one by one.
+ */
+export const base64Text = {
+  encode(text: string): string {
+    const bytes: number[] = [];
+    const source = text.replaceAll("\r\n", "\n");
+    for (let i = 0; i < source.length; i++) {
+      const unit = source.charCodeAt(i);
+      if (unit < 0x80) bytes.push(unit);
+      else if (unit < 0x800) bytes.push(0xc0 | (unit >> 6), 0x80 | (unit & 63));
+      else bytes.push(0xe0 | (unit >> 12), 0x80 | ((unit >> 6) & 63), 0x80 | (unit & 63));
+    }
+    return base64.encode(Uint8Array.from(bytes));
+  },
+
+  /** Characters outside the base64 alphabet are passed over; throws when the rest is not base64. */
+  decode(encoded: string): string {
+    const digits = encoded.replace(/[^A-Za-z0-9+/]/g, "");
+    const bytes = base64.decode(digits.padEnd(Math.ceil(digits.length / 4) * 4, "="));
+    let text = "";
+    for (let i = 0; i < bytes.length; ) {
+      const byte = bytes[i++];
+      if (byte < 0x80) text += String.fromCharCode(byte);
+      else if (byte >= 0xc0 && byte < 0xe0) text += String.fromCharCode(((byte & 31) << 6) | (bytes[i++] & 63));
+      else text += String.fromCharCode(((byte & 15) << 12) | ((bytes[i++] & 63) << 6) | (bytes[i++] & 63));
+    }
+    return text;
+  },
+};
+
+export const readBlobAsArrayBuffer = (blob: Blob): Promise<ArrayBuffer> => blob.arrayBuffer();
+
+/** Unix time in seconds at the start of the current hour. */
+export const hourStampSeconds = () => Math.floor(Date.now() / 3_600_000) * 3600;
