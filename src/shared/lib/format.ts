@@ -1,0 +1,60 @@
+/** Times, dates and found words as the views show them. */
+import { dictionaries, translate } from "#shared/i18n/index";
+
+export const isSupportedLocale = (code?: string): code is keyof typeof dictionaries =>
+  code !== undefined && Object.hasOwn(dictionaries, code);
+
+/** The text of a key in the given language; without a known one in the language in use. */
+export function localeText(key: string, locale?: string): string {
+  const text = isSupportedLocale(locale) ? (dictionaries[locale][key] ?? dictionaries.en[key]) : undefined;
+  return text ?? translate(key);
+}
+
+/** Hours and minutes as the device writes them. */
+export const formatTime = (date: Date | number) =>
+  new Date(date).toLocaleTimeString([], { hour: "2-digit", minute: "2-digit" });
+
+export const isSameDay = (a: Date | number, b: Date | number) =>
+  new Date(a).toDateString() === new Date(b).toDateString();
+
+/** "Today", "Yesterday" or a short date, with the year when it is another one. */
+export function formatDateLabel(date: Date | number, locale?: string): string {
+  const day = new Date(date);
+  const now = new Date();
+  if (isSameDay(day, now)) return localeText("date.today", locale);
+  if (isSameDay(day, new Date(now.getFullYear(), now.getMonth(), now.getDate() - 1)))
+    return localeText("date.yesterday", locale);
+  return day.toLocaleDateString(isSupportedLocale(locale) ? locale : [], {
+    day: "numeric",
+    month: "short",
+    year: day.getFullYear() === now.getFullYear() ? undefined : "numeric",
+  });
+}
+
+/** Minutes and seconds: 65 gives "1:05". */
+export function formatDuration(seconds: number): string {
+  return `${Math.floor(seconds / 60)}:${String(Math.floor(seconds % 60)).padStart(2, "0")}`;
+}
+
+export interface HighlightSegment {
+  text: string;
+  highlight: boolean;
+}
+
+/** Cuts a text into found and other pieces, whatever the case of the letters. */
+export function highlightSegments(text: string, query: string): HighlightSegment[] {
+  if (!query) return [{ text, highlight: false }];
+  const lower = text.toLowerCase();
+  const wanted = query.toLowerCase();
+  const segments: HighlightSegment[] = [];
+  let position = 0;
+  while (position < text.length) {
+    const found = lower.indexOf(wanted, position);
+    const end = found < 0 ? text.length : found;
+    if (end > position) segments.push({ text: text.slice(position, end), highlight: false });
+    if (found < 0) break;
+    position = found + query.length;
+    segments.push({ text: text.slice(found, position), highlight: true });
+  }
+  return segments;
+}
