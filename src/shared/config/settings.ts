@@ -23,6 +23,25 @@ export interface Settings {
   matrixServerName: string;
   /** The platform's proxies, in order of preference. */
   proxies: PlatformProxy[];
+  /** Server that takes profile pictures and shows them, and the key that an upload needs (32 hexadecimal digits). */
+  imageHost: string;
+  imageHostKey: string;
+  /** Public address of this application: its invitations are links to here. */
+  appSite: string;
+  /** This application's four-letter code in the platform. */
+  platformAppCode: string;
+  /** Where the platform takes pictures. */
+  imageUploadUrl: string;
+  /** Accounts whose profile names may contain the names of the platform and of its network. */
+  reservedNameAddresses: string[];
+  /** Sites whose links to posts are recognised: the social network's, the platform's and this application's own. */
+  postLinkHosts: string[];
+  /** Salt of the message keys. All clients of one network must share this and the next two. */
+  hcryptoSalt: string;
+  /** Salt of the keys for files and group messages. */
+  fileCipherSalt: string;
+  /** The 16 bytes that AES-CBC starts from for files and group messages. */
+  fileCipherIv: number[];
 }
 
 const defaults: Settings = {
@@ -33,6 +52,16 @@ const defaults: Settings = {
     { host: "proxy1.halvora.example", port: 8899, wss: 8099 },
     { host: "proxy2.halvora.example", port: 8899, wss: 8099 },
   ],
+  imageHost: "images.halvora.example:8092",
+  imageHostKey: "00000000000000000000000000000000",
+  appSite: "https://kavro.example",
+  platformAppCode: "kvro",
+  imageUploadUrl: "https://images.halvora.example:8092/up",
+  reservedNameAddresses: [],
+  postLinkHosts: ["merelin.example", "halvora.example", "kavro.example"],
+  hcryptoSalt: "PGx4kW9mLq2hTz7vYc3nRb8fKd5sJw6aEu",
+  fileCipherSalt: "quolb.vandesmire",
+  fileCipherIv: [201, 7, 150, 88, 141, 63, 9, 117, 172, 45, 148, 96, 13, 189, 71, 154],
 };
 
 declare global {

@@ -1,0 +1,102 @@
+/**
+ * The application object that the older client's scripts expect on the window: options, the signed-in user with keys and
+ * request signature, and the few hooks of the old site that they call. `LegacyInstanceBridge` writes the user into it.
+ */
+import { sha256 } from "@noble/hashes/sha2.js";
+import { bytesToHex, utf8ToBytes } from "@noble/hashes/utils.js";
+import { settings } from "#shared/config/settings";
+import { hexEncodeName } from "#shared/lib/hexName";
+import { syncStorage } from "./syncStorage";
+
+/** Proof of identity for the platform's proxies and its notification socket. */
+export interface RequestSignature {
+  nonce: string;
+  signature: string;
+  pubkey: string;
+  address: string | null;
+  v: 1;
+}
+
+export interface InstanceKeyPair {
+  publicKey: Uint8Array;
+  privateKey?: Uint8Array;
+  /** 64 bytes: r, then s. */
+  sign(hash: Uint8Array): Uint8Array;
+}
+
+interface InstanceUser {
+  address: { value: string | null };
+  keys: (() => InstanceKeyPair) | null;
+  /** These two are there only while somebody is signed in. */
+  getstate?(): 1;
+  signature?(target?: string): RequestSignature;
+}
+
+const unavailable = (screen: string) => () => Promise.reject(new Error(`${screen}_ui_unavailable`));
+
+const user: InstanceUser = { address: { value: null }, keys: null };
+
+export const legacyAppConfig = {
+  apiHandlers: { error: () => null, success: () => null },
+  menuOpen: () => {},
+  mobile: { supportimagegallery: () => null },
+  options: {
+    device: "953eec7e-3602-b2b6-3071-e83bd96cb5df",
+    fingerPrint: "09060d9018477c8090635488729c83",
+    fullName: "merelin",
+    imageServerup1: settings.imageUploadUrl,
+    listofnodes: null,
+    listofproxies: settings.proxies,
+    localStoragePrefix: "merelin",
+    matrix: settings.matrixHost,
+    name: settings.platformAppCode,
+    nav: { navPrefix: "/" },
+  },
+  platform: {
+    matrixchat: { link: () => null },
+    sdk: { syncStorage, addresses: { storage: { addresses: [], addressesobj: [] } } },
+    /** Seconds that the chain is ahead of this device. */
+    timeDifference: 0,
+    ui: {
+      captcha: unavailable("captcha"),
+      support: unavailable("support"),
+      edituserinfo: unavailable("edituserinfo"),
+    },
+    whiteList: settings.reservedNameAddresses,
+  },
+  user,
+};
+
+function sign(keys: InstanceKeyPair, target = "halvoraproxy"): RequestSignature {
+  const nonce = `date=${new Date().toISOString()},exp=360,s=${hexEncodeName(target)}`;
+  return {
+    nonce,
+    signature: bytesToHex(keys.sign(sha256(utf8ToBytes(nonce)))),
+    pubkey: bytesToHex(keys.publicKey),
+    address: user.address.value,
+    v: 1,
+  };
+}
+
+export const LegacyInstanceBridge = {
+  setTimeDifference(seconds: number): void {
+    legacyAppConfig.platform.timeDifference = seconds;
+  },
+
+  setUserAddress(address: string): void {
+    user.address.value = address;
+  },
+
+  setUserGetKeyPairFc(getKeyPair: () => InstanceKeyPair): void {
+    user.keys = getKeyPair;
+    user.getstate = () => 1;
+    user.signature = (target) => sign(getKeyPair(), target || undefined);
+  },
+
+  clearGlobalUser(): void {
+    user.address.value = null;
+    user.keys = null;
+    delete user.getstate;
+    delete user.signature;
+  },
+};

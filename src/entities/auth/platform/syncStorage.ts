@@ -1,0 +1,31 @@
+/** Tells the older client's scripts what other tabs change in local storage. Silent until `init` is called. */
+type Kind = "create" | "change" | "delete";
+type Handler = (event: StorageEvent) => void;
+
+const eventListeners: Record<string, Partial<Record<Kind, Handler>>> = {};
+
+function onStorage(event: StorageEvent): void {
+  const handlers = event.key && eventListeners[event.key];
+  if (!handlers) return;
+  const kind = !event.oldValue ? "create" : !event.newValue ? "delete" : "change";
+  handlers[kind]?.(event);
+}
+
+export const syncStorage = {
+  eventListeners,
+
+  init(): void {
+    (globalThis as { storage_tab?: number }).storage_tab = Date.now();
+    addEventListener("storage", onStorage); // adding it again changes nothing
+  },
+
+  /** One handler for each kind and key; a new one replaces the old. */
+  on(kind: Kind, key: string, handler: Handler): void {
+    (eventListeners[key] ??= {})[kind] = handler;
+  },
+
+  off(kind: Kind, key: string): void {
+    delete eventListeners[key]?.[kind];
+    if (!Object.keys(eventListeners[key] ?? {}).length) delete eventListeners[key];
+  },
+};
