@@ -1,0 +1,73 @@
+import {
+  ClientEvent,
+  HttpApiEvent,
+  type MatrixClient,
+  RoomEvent,
+  RoomMemberEvent,
+  RoomStateEvent,
+} from "matrix-js-sdk";
+import { CallEventHandlerEvent } from "matrix-js-sdk/lib/webrtc/callEventHandler.js";
+import { learnServerTime } from "./serverTime";
+import type { MatrixEventHandlers, SyncStateName } from "./types";
+
+interface Receiver {
+  handlers: Partial<MatrixEventHandlers>;
+  /** Whether the first sync is complete: before that, most events only repeat what the rooms already show. */
+  isOpen(): boolean;
+  onSync(state: SyncStateName): void;
+  onLoggedOut(): void;
+}
+
+/** Passes the client's events on to the handlers that are set when they arrive. */
+export function forwardClientEvents(client: MatrixClient, { handlers, isOpen, onSync, onLoggedOut }: Receiver): void {
+  client.on(RoomMemberEvent.Membership, (event, member) => {
+    if (isOpen()) handlers.onMembership?.(event, member);
+  });
+  client.on(RoomEvent.Timeline, (event, _room, _toStart, _removed, data) => {
+    learnServerTime(event);
+    const roomId = event.getRoomId();
+    // Events loaded around an old message also join a timeline, but are no news.
+    if (!isOpen() || !data.liveEvent || !roomId) return;
+    const content = event.getContent();
+    if (content.msgtype === "m.file") addFileDescription(content);
+    handlers.onTimeline?.(event, roomId);
+  });
+  client.on(RoomMemberEvent.Typing, (event, member) => handlers.onTyping?.(event, member));
+  client.on(RoomEvent.Receipt, (event, room) => {
+    if (isOpen()) handlers.onReceipt?.(event, room);
+  });
+  client.on(RoomEvent.Redaction, (event, room) => {
+    if (isOpen()) handlers.onRedaction?.(event, room);
+  });
+  client.on(RoomEvent.MyMembership, (room, membership, previous) =>
+    handlers.onMyMembership?.(room, membership, previous),
+  );
+  client.on(CallEventHandlerEvent.Incoming, (call) => handlers.onIncomingCall?.(call));
+  client.on(ClientEvent.Room, (room) => {
+    if (isOpen()) handlers.onRoom?.(room);
+  });
+  client.on(RoomEvent.AccountData, (event, room) => {
+    if (isOpen()) handlers.onRoomAccountData?.(event, room);
+  });
+  client.on(ClientEvent.AccountData, (event) => {
+    if (isOpen()) handlers.onAccountData?.(event);
+  });
+  client.on(RoomStateEvent.Events, (event) => {
+    const roomId = event.getRoomId();
+    if (event.getType() === "m.room.encryption" && roomId) handlers.onEncryptionKeyArrived?.(roomId);
+  });
+  client.on(RoomEvent.TimelineReset, (room) => {
+    if (isOpen() && room) handlers.onTimelineReset?.(room);
+  });
+  client.on(ClientEvent.Sync, onSync);
+  client.on(HttpApiEvent.SessionLoggedOut, onLoggedOut);
+}
+
+/** The body of a file message is a description in JSON. */
+function addFileDescription(content: Record<string, unknown>): void {
+  try {
+    content.pbody = JSON.parse(String(content.body));
+  } catch {
+    // Other clients write a plain name.
+  }
+}

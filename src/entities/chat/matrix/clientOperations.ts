@@ -1,0 +1,359 @@
+import {
+  Direction,
+  type ICreateRoomOpts,
+  Method,
+  PushRuleActionName,
+  PushRuleKind,
+  type IPushRule,
+  type MatrixClient,
+  type MatrixEvent,
+  type Room,
+} from "matrix-js-sdk";
+import { matrixId, matrixIdLocalPart } from "#shared/lib/chatIdentifiers";
+import { nativeUploadFor } from "./nativeUpload";
+import { sendRoomEvent } from "./sendEvent";
+import { ACCOUNT_DATA_TYPES } from "./syncFilter";
+import type { MediaUploadEndpoint, SyncStateName, UploadProgress, UrlPreview } from "./types";
+
+type Content = Record<string, unknown>;
+
+/** The library knows the standard's event types only; ours go through here. */
+interface UntypedClient {
+  sendStateEvent(roomId: string, type: string, content: object, stateKey: string): Promise<{ event_id: string }>;
+  setAccountData(type: string, content: object): Promise<unknown>;
+  setAccountDataRaw(type: string, content: object): Promise<unknown>;
+  setRoomAccountData(roomId: string, type: string, content: object): Promise<unknown>;
+  getAccountData(type: string): MatrixEvent | undefined;
+}
+const untyped = (client: MatrixClient) => client as unknown as UntypedClient;
+
+/**
+ * What the application asks of a running client. Operations that change something fail with "Client not initialized" when
+ * there is none; those that read answer with nothing.
+ */
+export class ClientOperations {
+  /** Replaced whenever the connection moves to another home server: do not keep it. */
+  client: MatrixClient | null = null;
+  baseUrl = "";
+
+  protected get running(): MatrixClient {
+    if (!this.client) throw new Error("Client not initialized");
+    return this.client;
+  }
+
+  // Sending. With a transaction id, a repeated call gives the event of the first one.
+
+  sendText(roomId: string, text: string, transactionId?: string): Promise<string> {
+    return this.sendEncryptedText(roomId, { msgtype: "m.text", body: text }, transactionId);
+  }
+
+  /** Sends the content as it is: encrypting it is the caller's work. */
+  async sendEncryptedText(roomId: string, content: Content, transactionId?: string): Promise<string> {
+    return await sendRoomEvent(this.running, roomId, "m.room.message", content, transactionId);
+  }
+
+  async sendReaction(roomId: string, eventId: string, key: string, transactionId?: string): Promise<string> {
+    const content = { "m.relates_to": { rel_type: "m.annotation", event_id: eventId, key } };
+    return await sendRoomEvent(this.running, roomId, "m.reaction", content, transactionId);
+  }
+
+  async sendPollStart(roomId: string, content: Content, transactionId?: string): Promise<string> {
+    return await sendRoomEvent(this.running, roomId, "org.matrix.msc3381.poll.start", content, transactionId);
+  }
+
+  async sendPollResponse(roomId: string, content: Content, transactionId?: string): Promise<string> {
+    return await sendRoomEvent(this.running, roomId, "org.matrix.msc3381.poll.response", content, transactionId);
+  }
+
+  async sendPollEnd(roomId: string, content: Content, transactionId?: string): Promise<string> {
+    return await sendRoomEvent(this.running, roomId, "org.matrix.msc3381.poll.end", content, transactionId);
+  }
+
+  async redactEvent(roomId: string, eventId: string, reason?: string): Promise<{ event_id: string }> {
+    const transactionId = `m${Date.now()}.${Math.floor(Math.random() * 100)}`;
+    const path = `/rooms/${[roomId, "redact", eventId, transactionId].map(encodeURIComponent).join("/")}`;
+    return await this.running.http.authedRequest(Method.Put, path, undefined, reason ? { reason } : {});
+  }
+
+  async sendStateEvent(roomId: string, type: string, content: Content, stateKey = ""): Promise<{ event_id: string }> {
+    return await untyped(this.running).sendStateEvent(roomId, type, content, stateKey);
+  }
+
+  async setTyping(roomId: string, typing: boolean): Promise<void> {
+    try {
+      await this.client?.sendTyping(roomId, typing, typing ? 20_000 : 0);
+    } catch (error) {
+      console.warn("[matrix-client] setTyping error:", error);
+    }
+  }
+
+  /** Moves the fully-read marker and the public receipt to the event; false when that did not succeed. */
+  async sendReadReceipt(event: MatrixEvent): Promise<boolean> {
+    const roomId = event.getRoomId();
+    const eventId = event.getId();
+    if (!this.client || !roomId || !eventId) return false;
+    try {
+      await this.client.setRoomReadMarkers(roomId, eventId, event);
+      return true;
+    } catch (error) {
+      console.warn("[matrix-client] sendReadReceipt error:", error);
+      return false;
+    }
+  }
+
+  // Media. Addresses name the home server in use; it has to serve them without a token.
+
+  async getMediaUploadEndpoint(fileName?: string): Promise<MediaUploadEndpoint> {
+    const token = this.running.getAccessToken();
+    if (!token) throw new Error("No access token");
+    const query = fileName ? `?${new URLSearchParams({ filename: fileName })}` : "";
+    return { url: `${this.baseUrl}/_matrix/media/v3/upload${query}`, authorization: `Bearer ${token}` };
+  }
+
+  /** Resolves to the address from which the file can be downloaded. */
+  async uploadContent(
+    file: Blob,
+    onProgress?: (progress: UploadProgress) => void,
+    signal?: AbortSignal,
+  ): Promise<string> {
+    const client = this.running;
+    const mimeType = file.type || "application/octet-stream";
+    const native = nativeUploadFor(file.size);
+    if (native) {
+      const getUploadEndpoint = () => this.getMediaUploadEndpoint();
+      const mxc = await native.upload({ blob: file, mimeType, getUploadEndpoint, onProgress, signal });
+      return this.mxcToHttp(mxc) ?? mxc;
+    }
+    const abortController = new AbortController();
+    const abort = () => abortController.abort();
+    if (signal?.aborted) abort();
+    signal?.addEventListener("abort", abort);
+    try {
+      const answer = await client.uploadContent(file, { progressHandler: onProgress, abortController });
+      return this.mxcToHttp(answer.content_uri) ?? answer.content_uri;
+    } finally {
+      signal?.removeEventListener("abort", abort);
+    }
+  }
+
+  async uploadContentMxc(file: Blob): Promise<string> {
+    return (await this.running.uploadContent(file)).content_uri;
+  }
+
+  mxcToHttp(mxc: string): string | null {
+    return this.client?.mxcUrlToHttp(mxc) || null;
+  }
+
+  mxcToThumbnail(mxc: string, width: number, height: number, method = "scale"): string | null {
+    return this.client?.mxcUrlToHttp(mxc, width, height, method, true) || null;
+  }
+
+  async getUrlPreview(url: string): Promise<UrlPreview | null> {
+    if (!this.client) return null;
+    try {
+      const answer = await this.client.getUrlPreview(url.split("#", 1)[0], Date.now());
+      const text = (name: string) => (typeof answer[name] === "string" ? answer[name] : undefined);
+      const size = (name: string) => Number(answer[name]) || undefined;
+      return {
+        siteName: text("og:site_name"),
+        title: text("og:title"),
+        description: text("og:description"),
+        imageUrl: this.mxcToHttp(text("og:image") ?? "") ?? undefined,
+        imageWidth: size("og:image:width"),
+        imageHeight: size("og:image:height"),
+      };
+    } catch (error) {
+      console.warn("[matrix-client] getUrlPreview error:", error);
+      return null;
+    }
+  }
+
+  // Rooms and their events
+
+  getRooms(): Room[] {
+    return this.client?.getRooms() ?? [];
+  }
+
+  getRoom(roomId: string): Room | null {
+    return this.client?.getRoom(roomId) ?? null;
+  }
+
+  getSyncState(): SyncStateName | null {
+    return this.client?.getSyncState() ?? null;
+  }
+
+  /** Loads older events into the room's live timeline. */
+  async scrollback(roomId: string, limit = 50): Promise<void> {
+    const room = this.getRoom(roomId);
+    if (!room) return;
+    try {
+      await this.client?.scrollback(room, limit);
+    } catch (error) {
+      console.warn("[matrix-client] scrollback error:", error);
+    }
+  }
+
+  /** The raw event, as the server has it. */
+  async fetchRoomEvent(roomId: string, eventId: string): Promise<Content | null> {
+    try {
+      return ((await this.client?.fetchRoomEvent(roomId, eventId)) as Content | undefined) ?? null;
+    } catch (error) {
+      console.warn("[matrix-client] fetchRoomEvent error:", error);
+      return null;
+    }
+  }
+
+  /** The event with up to half the limit on each side; empty when that cannot be had. */
+  async fetchEventContext(roomId: string, eventId: string, limit = 50): Promise<MatrixEvent[]> {
+    const client = this.client;
+    const room = client?.getRoom(roomId);
+    if (!client || !room) return [];
+    try {
+      const timeline = await client.getEventTimeline(room.getUnfilteredTimelineSet(), eventId);
+      if (!timeline) return [];
+      for (const backwards of [true, false]) {
+        const page = { backwards, limit: Math.floor(limit / 2) };
+        if (timeline.getPaginationToken(backwards ? Direction.Backward : Direction.Forward))
+          await client.paginateEventTimeline(timeline, page).catch(() => false);
+      }
+      return timeline.getEvents();
+    } catch (error) {
+      console.warn("[matrix-client] fetchEventContext error:", error);
+      return [];
+    }
+  }
+
+  /** Rooms get version 11: ids of later versions have no server name, and their creators have no power level. */
+  async createRoom(request: ICreateRoomOpts): Promise<{ room_id: string }> {
+    return await this.running.createRoom({ room_version: "11", ...request });
+  }
+
+  async joinRoom(roomIdOrAlias: string): Promise<Room> {
+    return await this.running.joinRoom(roomIdOrAlias);
+  }
+
+  async invite(roomId: string, userId: string): Promise<void> {
+    await this.running.invite(roomId, userId);
+  }
+
+  async kick(roomId: string, userId: string, reason?: string): Promise<void> {
+    await this.running.kick(roomId, userId, reason);
+  }
+
+  async ban(roomId: string, userId: string, reason?: string): Promise<void> {
+    await this.running.ban(roomId, userId, reason);
+  }
+
+  async unban(roomId: string, userId: string): Promise<void> {
+    await this.running.unban(roomId, userId);
+  }
+
+  async leaveRoom(roomId: string): Promise<void> {
+    await this.running.leave(roomId);
+  }
+
+  async forgetRoom(roomId: string): Promise<void> {
+    await this.running.forget(roomId, true);
+  }
+
+  async setRoomTopic(roomId: string, topic: string): Promise<void> {
+    await this.running.setRoomTopic(roomId, topic);
+  }
+
+  /** A refusal is not reported: check the right before. */
+  async setPowerLevel(roomId: string, userId: string, level: number): Promise<void> {
+    await this.client?.setPowerLevel(roomId, userId, level).catch(() => {});
+  }
+
+  async getRoomIdForAlias(alias: string): Promise<string | null> {
+    return (await this.client?.getRoomIdForAlias(alias).catch(() => null))?.room_id ?? null;
+  }
+
+  async deleteAlias(alias: string): Promise<boolean> {
+    if (!this.client) return false;
+    return await this.client.deleteAlias(alias).then(
+      () => true,
+      () => false,
+    );
+  }
+
+  // The account and other users
+
+  getUserId(): string | null {
+    return this.client?.getUserId() ?? null;
+  }
+
+  matrixId(localPart: string, serverName?: string): string {
+    return matrixId(localPart, serverName);
+  }
+
+  /** Takes a user id or its local part alone. A user of the same name on another server is somebody else. */
+  isMe(userId: string): boolean {
+    const own = this.getUserId();
+    return own !== null && (userId === own || userId === matrixIdLocalPart(own));
+  }
+
+  getIgnoredMatrixUserIds(): string[] {
+    try {
+      return this.client?.getIgnoredUsers() ?? [];
+    } catch {
+      return [];
+    }
+  }
+
+  isMatrixUserIgnored(userId: string): boolean {
+    return this.getIgnoredMatrixUserIds().includes(userId);
+  }
+
+  async searchUserDirectory(term: string, limit = 20) {
+    const answer = await this.running.searchUserDirectory({ term, limit });
+    return { limited: answer.limited, results: answer.results ?? [] };
+  }
+
+  async setDisplayName(name: string): Promise<void> {
+    await this.running.setDisplayName(name);
+  }
+
+  async uploadAvatar(image: Blob): Promise<string> {
+    return (await this.running.uploadContent(image, { type: image.type })).content_uri;
+  }
+
+  async setAvatarMxc(mxc: string): Promise<void> {
+    await this.running.setAvatarUrl(mxc);
+  }
+
+  /** Resolves when the client's own copy has the new content, where the sync brings that type at all. */
+  async setAccountData(type: string, content: Content): Promise<void> {
+    const client = untyped(this.running);
+    if (ACCOUNT_DATA_TYPES.includes(type)) await client.setAccountData(type, content);
+    else await client.setAccountDataRaw(type, content);
+  }
+
+  getAccountData(type: string): Content | null {
+    return (this.client && untyped(this.client).getAccountData(type)?.getContent()) ?? null;
+  }
+
+  async setRoomAccountData(roomId: string, type: string, content: Content): Promise<void> {
+    await untyped(this.running).setRoomAccountData(roomId, type, content);
+  }
+
+  getRoomAccountData(roomId: string, type: string): Content | null {
+    return this.getRoom(roomId)?.getAccountData(type)?.getContent() ?? null;
+  }
+
+  /** Rooms muted on the server, by this device or another. Asks the server: the sync does not bring push rules. */
+  async getMutedRoomIds(): Promise<string[]> {
+    const rules = await this.running.getPushRules();
+    return (rules.global.room ?? []).filter(isMuteRule).map((rule) => rule.rule_id);
+  }
+
+  async setRoomMuted(roomId: string, muted: boolean): Promise<void> {
+    const client = this.running;
+    if (muted) await client.addPushRule("global", PushRuleKind.RoomSpecific, roomId, { actions: [] });
+    else if ((await this.getMutedRoomIds()).includes(roomId))
+      await client.deletePushRule("global", PushRuleKind.RoomSpecific, roomId);
+  }
+}
+
+/** Newer servers drop the outdated action "dont_notify", so a rule that does not notify mutes. */
+const isMuteRule = (rule: IPushRule) => rule.enabled && !rule.actions.includes(PushRuleActionName.Notify);

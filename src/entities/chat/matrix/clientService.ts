@@ -1,0 +1,187 @@
+import { IndexedDBStore, type MatrixClient } from "matrix-js-sdk";
+import { serverUrl } from "#shared/config/settings";
+import { MATRIX_HOSTS } from "#shared/lib/chatIdentifiers";
+import { withTimeout } from "#shared/lib/timeout";
+import type { MatrixCredentials } from "#entities/chat/types";
+import { forwardClientEvents } from "./clientEvents";
+import { ResilientClient, SupersededError } from "./resilientClient";
+import { replaceSendEvent } from "./sendEvent";
+import { createMtrxClient, DeactivatedError, signIn } from "./session";
+import { SYNC_FILTER } from "./syncFilter";
+import type { MatrixEventHandlers, SyncStateName } from "./types";
+
+/** Requests that do not say otherwise end after this time; the long poll of the sync does. */
+const REQUEST_TIMEOUT_MS = 60_000;
+
+/**
+ * The way of the active account to its home server: signs in, keeps one client synchronised, and passes its events on.
+ * Message bodies are encrypted before they get here; the library's own encryption stays off.
+ */
+export class MatrixClientService extends ResilientClient {
+  private credentials?: MatrixCredentials;
+  private handlers: Partial<MatrixEventHandlers> = {};
+  private newestBuild = 0;
+
+  constructor(host: string = MATRIX_HOSTS[0]) {
+    super();
+    this.baseUrl = serverUrl(host);
+  }
+
+  setCredentials(credentials: MatrixCredentials): void {
+    this.credentials = credentials;
+  }
+
+  /** Replaces the given slots and leaves the others. */
+  setHandlers(handlers: Partial<MatrixEventHandlers>): void {
+    const given = Object.entries(handlers).filter(([, handler]) => handler);
+    Object.assign(this.handlers, Object.fromEntries(given));
+  }
+
+  /** Not empty while traffic goes through Tor. */
+  setTorProxyUrl(url: string): void {
+    this.torProxyUrl = url;
+  }
+
+  isReady(): boolean {
+    return this.ready && !this.error;
+  }
+
+  /** The client knows its rooms. */
+  isChatsReady(): boolean {
+    return this.chatsReady;
+  }
+
+  /** Never rejects: `isReady` and `error` tell the outcome. A later call takes over from one that still runs. */
+  async init(): Promise<void> {
+    this.error = false;
+    this.ready = false;
+    await this.whileBuilding(async () => {
+      try {
+        if (!this.failoverActive) this.baseUrl = serverUrl(await this.pingServers());
+        this.ensureWatchdog();
+        this.ready = (await this.getClient()) !== null;
+      } catch (error) {
+        if (error instanceof SupersededError) return;
+        console.error("Matrix init error:", error);
+        this.error = String(error);
+      }
+    });
+  }
+
+  async getClient(refusedToken?: string | null): Promise<MatrixClient | null> {
+    const build = ++this.newestBuild;
+    const checkWanted = () => {
+      if (build !== this.newestBuild) throw new SupersededError();
+    };
+    const credentials = this.credentials;
+    if (!credentials) throw new Error("No credentials set");
+    const baseUrl = this.baseUrl;
+
+    let session;
+    try {
+      session = await signIn(baseUrl, credentials, refusedToken);
+    } catch (error) {
+      checkWanted();
+      if (!(error instanceof DeactivatedError)) throw error;
+      this.error = error.message;
+      return null;
+    }
+    checkWanted();
+
+    const dbName = `v7:${credentials.username}`;
+    const store = new IndexedDBStore({ indexedDB, localStorage, dbName });
+    const client = createMtrxClient({
+      baseUrl,
+      ...session,
+      timelineSupport: true,
+      store,
+      localTimeoutMs: REQUEST_TIMEOUT_MS,
+    });
+    replaceSendEvent(client);
+    await withTimeout(store.startup(), 10_000, "Matrix IndexedDB startup").catch((error) =>
+      console.error("Matrix IndexedDB startup error:", error),
+    );
+    checkWanted();
+
+    this.stopClientOnly();
+    this.client = client;
+    this.initEvents(client);
+    await startSync(client);
+    if (this.client !== client) {
+      client.clientRunning = true; // else the library passes over a client that was stopped while it started
+      client.stopClient();
+    }
+    checkWanted();
+    return client;
+  }
+
+  private initEvents(client: MatrixClient): void {
+    forwardClientEvents(client, {
+      handlers: this.handlers,
+      isOpen: () => this.chatsReady,
+      onSync: (state) => this.noteSync(state),
+      onLoggedOut: () => void this.renewSession(client),
+    });
+  }
+
+  private noteSync(state: SyncStateName): void {
+    if (state === "PREPARED" || state === "SYNCING") {
+      this.chatsReady = true;
+      this.clearErrorRetry();
+    } else if (state === "ERROR") this.scheduleErrorRetry();
+    else if (state === "STOPPED") console.warn("[matrix] Sync stopped unexpectedly");
+    this.watchdog?.notifySync(state);
+    this.handlers.onSync?.(state);
+  }
+
+  /** Credentials and handlers stay, for a later `init`. */
+  destroy(): void {
+    this.newestBuild++;
+    this.watchdog?.stop();
+    this.watchdog = undefined;
+    this.clearClientRecovery();
+    this.stopClientOnly();
+    this.error = false;
+  }
+}
+
+async function startSync(client: MatrixClient): Promise<void> {
+  const filter = await client.createFilter(SYNC_FILTER).catch((error) => {
+    console.warn("Failed to create sync filter, falling back to unfiltered sync:", error);
+    return undefined;
+  });
+  await client.startClient({
+    pollTimeout: 60_000,
+    initialSyncLimit: 4,
+    disablePresence: true,
+    lazyLoadMembers: false,
+    resolveInvitesToProfiles: true,
+    filter,
+  });
+  startCallHandling(client);
+}
+
+/** At once, not after the first sync as the library does, so that a call arriving with it rings. */
+function startCallHandling(client: MatrixClient): void {
+  // Private in the library's types.
+  const hook = client as unknown as { startCallEventHandler(): void };
+  try {
+    client.off("sync" as never, hook.startCallEventHandler as never);
+    client.callEventHandler?.start();
+    void client.groupCallEventHandler?.start();
+    hook.startCallEventHandler = () => {};
+    console.info("[matrix-client] CallEventHandler started eagerly, SDK auto-start unregistered");
+  } catch (error) {
+    console.warn("[matrix-client] Failed to eagerly start CallEventHandler:", error);
+  }
+}
+
+let service: MatrixClientService | undefined;
+
+/** The one service of the page. Ask for it at each use: an account switch replaces it. */
+export const getMatrixClientService = (): MatrixClientService => (service ??= new MatrixClientService());
+
+export function resetMatrixClientService(): void {
+  service?.destroy();
+  service = undefined;
+}

@@ -1,0 +1,11 @@
+/**
+ * The way to the home server: one client service per page, the room kit that knows what kind of room a room is, and the
+ * server's clock.
+ */
+export { getMatrixClientService, type MatrixClientService, resetMatrixClientService } from "./clientService";
+export { type NativeUpload, registerNativeUpload } from "./nativeUpload";
+export * from "./powerLevels";
+export { MatrixKit } from "./roomKit";
+export { EventTooLargeError } from "./sendEvent";
+export { serverNow } from "./serverTime";
+export type { MatrixEventHandlers, MediaUploadEndpoint, SyncStateName, UploadProgress, UrlPreview } from "./types";

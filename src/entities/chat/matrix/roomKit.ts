@@ -1,0 +1,79 @@
+import type { Room, RoomMember } from "matrix-js-sdk";
+import { directRoomAliasHash, matrixId, matrixIdLocalPart } from "#shared/lib/chatIdentifiers";
+import type { MatrixClientService } from "./clientService";
+import { getJoinRule } from "./powerLevels";
+
+const DIRECT_ALIAS = /^#[0-9a-f]{56}:/;
+const DIRECT_NAME = /^#[0-9a-f]{56}$/;
+
+/** Rooms found to be one-to-one or not; the answer stays for the room's life. */
+const knownAnswers = new WeakMap<Room, boolean>();
+
+/** Tells what kind of room a room is. */
+export class MatrixKit {
+  constructor(private matrixService: MatrixClientService) {}
+
+  /** Whether the room is a one-to-one conversation. */
+  isTetatetChat(room: Room): boolean {
+    const known = knownAnswers.get(room);
+    if (known !== undefined) return known;
+    const name = room.name ?? "";
+    const alias = room.getCanonicalAlias() ?? "";
+    const members = this.getRoomMembers(room);
+    // The patterns first: comparing with the members means going through all rooms.
+    const answer =
+      DIRECT_ALIAS.test(alias) ||
+      (DIRECT_NAME.test(name) && getJoinRule(room) !== "public") ||
+      (members.length === 2 && this.isNamedAfter(room, members));
+    if (members.length > 1 || answer) knownAnswers.set(room, answer);
+    return answer;
+  }
+
+  private isNamedAfter(room: Room, members: RoomMember[]): boolean {
+    if (!room.name?.startsWith("#") && !room.getCanonicalAlias()) return false;
+    const [a, b] = members.map((member) => ({ id: matrixIdLocalPart(member.userId) }));
+    const id = this.tetatetId(a, b);
+    return !!id && (room.name === `#${id}` || !!room.getCanonicalAlias()?.includes(id));
+  }
+
+  canInteractWithRoom(room: Room): boolean {
+    return ["join", "invite"].includes(room.getMyMembership());
+  }
+
+  /** The name, without "#", of a room that the two users already share. */
+  findOneToOneRoom(a: string, b: string): string | null {
+    const wanted = [matrixId(a), matrixId(b)].sort().join();
+    const found = this.matrixService.getRooms().find((room) => {
+      const members = this.getRoomMembers(room);
+      return (
+        members.length === 2 &&
+        wanted ===
+          members
+            .map((member) => member.userId)
+            .sort()
+            .join() &&
+        getJoinRule(room) !== "public" &&
+        this.canInteractWithRoom(room)
+      );
+    });
+    return found?.name.replace("#", "") ?? null;
+  }
+
+  /** What a one-to-one room of the two is called, without "#"; null for a user with oneself. */
+  tetatetId(a: { id: string }, b: { id: string }, version?: number): string | null {
+    return (version ? null : this.findOneToOneRoom(a.id, b.id)) ?? directRoomAliasHash(a.id, b.id, version);
+  }
+
+  chatIsPublic(room: Room): boolean {
+    return getJoinRule(room) === "public";
+  }
+
+  /** Everybody with any membership: joined, invited, left or banned. */
+  getRoomMembers(room: Room): RoomMember[] {
+    return room.currentState?.getMembers() ?? [];
+  }
+
+  matrixId(localPart: string, serverName?: string): string {
+    return matrixId(localPart, serverName);
+  }
+}

@@ -1,0 +1,47 @@
+/**
+ * Sends room events straight to the server. The library's own way would keep one queue for all rooms, retry by itself,
+ * refuse a transaction id that it has seen, and show an event twice: as its local echo and never as the server's.
+ */
+import { EventType, Method, type MatrixClient } from "matrix-js-sdk";
+
+/** The server's limit is 65536 bytes for the whole event; the rest is for what it adds. */
+const MAX_CONTENT_BYTES = 64_000;
+
+export class EventTooLargeError extends Error {
+  override name = "EventTooLargeError";
+}
+
+/** Resolves to the event id. A repeated call with the same transaction id gives the first one's event and sends nothing. */
+export async function sendRoomEvent(
+  client: MatrixClient,
+  roomId: string,
+  type: string,
+  content: object,
+  transactionId: string = client.makeTxnId(),
+): Promise<string> {
+  const size = new TextEncoder().encode(JSON.stringify(content)).length;
+  if (size > MAX_CONTENT_BYTES) throw new EventTooLargeError(`The message is too long to be sent (${size} bytes)`);
+  const path = `/rooms/${[roomId, "send", type, transactionId].map(encodeURIComponent).join("/")}`;
+  const answer = await client.http.authedRequest<{ event_id: string }>(Method.Put, path, undefined, content);
+  return answer.event_id;
+}
+
+/** Makes the library's own senders, calls above all, take the same way. */
+export function replaceSendEvent(client: MatrixClient): void {
+  const sendEvent = async (roomId: string, ...rest: unknown[]) => {
+    // A thread id, or null, may stand before the type.
+    if (rest[0] === null || `${rest[0]}`.startsWith("$")) rest.shift();
+    const [type, content, transactionId] = rest as [string, object, string | undefined];
+    const full = type === EventType.CallHangup ? { ...content, ...callDetails(client, content) } : content;
+    return { event_id: await sendRoomEvent(client, roomId, type, full, transactionId) };
+  };
+  client.sendEvent = sendEvent as MatrixClient["sendEvent"];
+}
+
+/** What the receivers of a hang-up show: the kind of call and how long it lasted. */
+function callDetails(client: MatrixClient, content: { call_id?: string }): object {
+  const call = client.callEventHandler?.calls.get(content.call_id ?? "");
+  // Private in the library's types, and the only place where the start is kept.
+  const startedAt = (call as unknown as { callStartTime?: number } | undefined)?.callStartTime;
+  return { offer_type: call?.type ?? "voice", duration: startedAt ? Date.now() - startedAt : 0 };
+}

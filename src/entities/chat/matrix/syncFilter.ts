@@ -1,0 +1,32 @@
+import type { IFilterDefinition } from "matrix-js-sdk";
+
+/** Account data of other types never reaches the client. */
+export const ACCOUNT_DATA_TYPES = ["m.fully_read", "m.tag", "m.merelin.clear_history", "m.merelin.contact_aliases"];
+
+/** What the sync brings; everything else has to be fetched. */
+export const SYNC_FILTER: IFilterDefinition = {
+  room: {
+    timeline: { limit: 4, lazy_load_members: false },
+    state: {
+      lazy_load_members: false,
+      types: [
+        "m.room.name",
+        "m.room.avatar",
+        "m.room.canonical_alias",
+        "m.room.encryption",
+        "m.room.member",
+        "m.room.create",
+        "m.room.topic",
+        "m.room.history_visibility",
+        "m.room.tombstone",
+        "m.room.power_levels",
+        "m.room.join_rules",
+        "m.room.pinned_events",
+      ],
+    },
+    ephemeral: { types: ["m.receipt", "m.typing"] },
+    account_data: { types: ACCOUNT_DATA_TYPES },
+  },
+  presence: { types: [] },
+  account_data: { types: ACCOUNT_DATA_TYPES },
+};

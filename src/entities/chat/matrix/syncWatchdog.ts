@@ -1,0 +1,79 @@
+import type { SyncStateName } from "./types";
+
+export interface WatchdogDeps {
+  onFailover(): void;
+  isOnline(): boolean;
+}
+
+export const SYNC_WATCHDOG_DEFAULTS = { maxConsecutiveErrors: 4, staleTimeoutMs: 45_000, maxConsecutiveFailovers: 4 };
+
+/** Decides that the sync is stuck, by repeated errors or by time, and asks for another home server. */
+export class SyncWatchdog {
+  private consecutiveErrors = 0;
+  private consecutiveFailovers = 0;
+  private staleTimer?: ReturnType<typeof setTimeout>;
+  /** A failover is under way. */
+  private firing = false;
+  private stopped = false;
+
+  constructor(
+    private deps: WatchdogDeps,
+    private config = SYNC_WATCHDOG_DEFAULTS,
+  ) {}
+
+  notifySync(state: SyncStateName): void {
+    if (this.stopped || this.firing) return;
+    if (state === "PREPARED" || state === "SYNCING") {
+      this.consecutiveErrors = 0;
+      this.consecutiveFailovers = 0;
+      this.clearStaleTimer();
+    } else if (state === "ERROR" || state === "RECONNECTING") {
+      if (state === "ERROR") this.consecutiveErrors++;
+      if (this.consecutiveFailovers >= this.config.maxConsecutiveFailovers) return;
+      if (this.deps.isOnline() && this.consecutiveErrors >= this.config.maxConsecutiveErrors) this.trigger();
+      else this.armStaleTimer();
+    }
+  }
+
+  /** After a failover or a recovery that gave a client. */
+  reset(): void {
+    this.firing = false;
+    this.consecutiveErrors = 0;
+    this.clearStaleTimer();
+  }
+
+  /** After a failover that could not be done now: it is tried again when the stale time has passed. */
+  deferFailover(): void {
+    this.consecutiveFailovers = Math.max(0, this.consecutiveFailovers - 1);
+    this.reset();
+    if (!this.stopped) this.armStaleTimer();
+  }
+
+  stop(): void {
+    this.stopped = true;
+    this.clearStaleTimer();
+  }
+
+  /** Counts from the first error: a running timer is not restarted. */
+  private armStaleTimer(): void {
+    if (!this.deps.isOnline()) return this.clearStaleTimer();
+    this.staleTimer ??= setTimeout(() => {
+      this.staleTimer = undefined;
+      if (this.deps.isOnline()) this.trigger();
+    }, this.config.staleTimeoutMs);
+  }
+
+  private clearStaleTimer(): void {
+    clearTimeout(this.staleTimer);
+    this.staleTimer = undefined;
+  }
+
+  private trigger(): void {
+    if (this.firing || this.stopped) return;
+    this.firing = true;
+    this.consecutiveFailovers++;
+    this.consecutiveErrors = 0;
+    this.clearStaleTimer();
+    this.deps.onFailover();
+  }
+}

@@ -1,0 +1,47 @@
+import type { MatrixCall, MatrixEvent, Room, RoomMember, SyncState } from "matrix-js-sdk";
+
+/** "PREPARED", "SYNCING", "ERROR", "RECONNECTING", "STOPPED" or "CATCHUP". */
+export type SyncStateName = `${SyncState}`;
+
+/** Where the client service reports events. Slots marked "early" are called before the first sync is complete. */
+export interface MatrixEventHandlers {
+  /** Early. */
+  onSync(state: SyncStateName): void;
+  /** Only events that arrived at the live end of a room's timeline, the own ones included. */
+  onTimeline(event: MatrixEvent, roomId: string): void;
+  onMembership(event: MatrixEvent, member: RoomMember): void;
+  /** Early. */
+  onTyping(event: MatrixEvent, member: RoomMember): void;
+  onReceipt(event: MatrixEvent, room: Room): void;
+  onRedaction(event: MatrixEvent, room: Room): void;
+  /** Early. */
+  onMyMembership(room: Room, membership: string, previousMembership?: string): void;
+  /** Early. */
+  onIncomingCall(call: MatrixCall): void;
+  onRoom(room: Room): void;
+  onRoomAccountData(event: MatrixEvent, room: Room): void;
+  onAccountData(event: MatrixEvent): void;
+  /** Early. A member published a group key. */
+  onEncryptionKeyArrived(roomId: string): void;
+  /** The sync left a hole before the room's newest events: what lies in it has to be fetched. */
+  onTimelineReset(room: Room): void;
+}
+
+export interface UrlPreview {
+  siteName?: string;
+  title?: string;
+  description?: string;
+  imageUrl?: string;
+  imageWidth?: number;
+  imageHeight?: number;
+}
+
+export interface MediaUploadEndpoint {
+  url: string;
+  authorization: string;
+}
+
+export interface UploadProgress {
+  loaded: number;
+  total: number;
+}
