@@ -1,0 +1,13 @@
+/** The names by which the application navigates. */
+export const AppPages = {
+  appearance: "AppearancePage",
+  chat: "ChatPage",
+  download: "DownloadPage",
+  invite: "InvitePage",
+  joinRoom: "JoinRoomPage",
+  login: "LoginPage",
+  profile: "ProfilePage",
+  profileEdit: "ProfileEditPage",
+  register: "RegisterPage",
+  welcome: "WelcomePage",
+} as const;

@@ -1,0 +1,157 @@
+/** The store "theme": how the application looks on this device. The tokens take what it sets on the root element. */
+import { defineStore } from "pinia";
+import { computed, ref, type Ref } from "vue";
+import { useStoredValue } from "#shared/lib/storedValue";
+import { showTheme, storedTheme, systemTheme, Theme } from "./startTheme";
+
+export { Theme };
+
+export const ACCENT_COLORS = [
+  { name: "Blue", value: "#3B82F6" },
+  { name: "Purple", value: "#8B5CF6" },
+  { name: "Green", value: "#10B981" },
+  { name: "Orange", value: "#F59E0B" },
+  { name: "Pink", value: "#EC4899" },
+  { name: "Red", value: "#EF4444" },
+  { name: "Teal", value: "#14B8A6" },
+];
+export const FONT_SIZE_MAP = { small: "14px", default: "16px", large: "18px", xlarge: "20px" };
+export const DENSITY_MAP = { compact: "2px", default: "8px", comfortable: "14px" };
+export const BUBBLE_RADIUS_MAP = {
+  sharp: { main: "4px", small: "2px" },
+  default: { main: "16px", small: "4px" },
+  round: { main: "24px", small: "8px" },
+};
+export const DEFAULT_QUICK_REACTIONS = ["👍", "❤️", "😂", "😮", "😢", "🔥"];
+const RECENT_EMOJIS = 24;
+
+type FontSize = keyof typeof FONT_SIZE_MAP;
+type Density = keyof typeof DENSITY_MAP;
+type BubbleCorners = keyof typeof BUBBLE_RADIUS_MAP;
+
+const setProperty = (name: string, value: string) => document.documentElement.style.setProperty(name, value);
+
+function showAccent(color: string): void {
+  const parts = [1, 3, 5].map((at) => parseInt(color.slice(at, at + 2), 16)).join(", ");
+  for (const name of ["--color-bg-ac", "--color-bg-ac-rgb", "--chat-bubble-own"]) setProperty(name, parts);
+}
+
+function showCorners(corners: BubbleCorners): void {
+  setProperty("--bubble-radius", BUBBLE_RADIUS_MAP[corners].main);
+  setProperty("--bubble-radius-small", BUBBLE_RADIUS_MAP[corners].small);
+}
+
+interface Choice<T> {
+  state: Ref<T>;
+  set(value: T): void;
+  reset(): void;
+  /** Puts it on the root element. */
+  show(): void;
+}
+
+/** One setting: read once, kept in memory, written at each change. What is stored but not valid counts as missing. */
+function choice<T>(
+  name: string,
+  initial: T,
+  valid: (value: T) => boolean,
+  show: (value: T) => void = () => {},
+): Choice<T> {
+  const stored = useStoredValue<T>(name);
+  const state = ref(stored.value !== undefined && valid(stored.value) ? stored.value : initial) as Ref<T>;
+  const set = (value: T) => {
+    state.value = value;
+    stored.setLSValue(value);
+    show(value);
+  };
+  return { state, set, reset: () => set(initial), show: () => show(state.value) };
+}
+
+const isBoolean = (value: unknown) => typeof value === "boolean";
+const isText = (value: unknown) => typeof value === "string";
+const isTextList = (value: unknown) => Array.isArray(value) && value.every(isText);
+const isKeyOf = (map: object) => (value: string) => Object.hasOwn(map, value);
+
+export const useThemeStore = defineStore("theme", () => {
+  const theme = ref<Theme | "">(storedTheme() ?? "");
+  const isDarkMode = computed(() => (theme.value || systemTheme()) === Theme.dark);
+
+  const accentColor = choice<string>(
+    "accent_color",
+    ACCENT_COLORS[0].value,
+    (v) => /^#[\da-f]{6}$/i.test(v),
+    showAccent,
+  );
+  const fontSize = choice<FontSize>("font_size", "default", isKeyOf(FONT_SIZE_MAP), (key) =>
+    setProperty("--font-size-base", FONT_SIZE_MAP[key]),
+  );
+  const messageDensity = choice<Density>("message_density", "default", isKeyOf(DENSITY_MAP), (key) =>
+    setProperty("--message-spacing", DENSITY_MAP[key]),
+  );
+  const bubbleCorners = choice<BubbleCorners>("bubble_corners", "default", isKeyOf(BUBBLE_RADIUS_MAP), showCorners);
+  const animationsEnabled = choice("animations", true, isBoolean, (on) =>
+    document.documentElement.setAttribute("data-animations", `${on}`),
+  );
+  const showAvatarsInChat = choice("show_avatars", true, isBoolean);
+  const animatedReactions = choice("animatedReactions", true, isBoolean);
+  const chatWallpaper = choice("chat_wallpaper", "", isText);
+  const showTimestamps = choice("show_timestamps", true, isBoolean);
+  const messageGrouping = choice("message_grouping", true, isBoolean);
+  const quickReactions = choice("quick_reactions", DEFAULT_QUICK_REACTIONS, isTextList);
+  const recentEmojis = choice<string[]>("recent_emojis", [], isTextList);
+
+  const choices = [
+    ...[accentColor, fontSize, messageDensity, bubbleCorners, animationsEnabled, showAvatarsInChat, animatedReactions],
+    ...[chatWallpaper, showTimestamps, messageGrouping, quickReactions, recentEmojis],
+  ];
+
+  function setTheme(value: Theme): void {
+    theme.value = value;
+    showTheme(value);
+    useStoredValue<Theme>("theme").setLSValue(value);
+  }
+
+  /** Applies everything at start. From then on the theme is a choice: a later change of the system's does not change it. */
+  function initTheme(): void {
+    setTheme(isDarkMode.value ? Theme.dark : Theme.light);
+    for (const { show } of choices) show();
+  }
+
+  function resetToDefaults(): void {
+    setTheme(systemTheme());
+    for (const { reset } of choices) reset();
+  }
+
+  return {
+    theme,
+    isDarkMode,
+    accentColor: accentColor.state,
+    fontSize: fontSize.state,
+    messageDensity: messageDensity.state,
+    bubbleCorners: bubbleCorners.state,
+    animationsEnabled: animationsEnabled.state,
+    showAvatarsInChat: showAvatarsInChat.state,
+    animatedReactions: animatedReactions.state,
+    chatWallpaper: chatWallpaper.state,
+    showTimestamps: showTimestamps.state,
+    messageGrouping: messageGrouping.state,
+    quickReactions: quickReactions.state,
+    recentEmojis: recentEmojis.state,
+    initTheme,
+    setTheme,
+    toggleTheme: () => setTheme(isDarkMode.value ? Theme.light : Theme.dark),
+    setAccentColor: accentColor.set,
+    setFontSize: fontSize.set,
+    setMessageDensity: messageDensity.set,
+    setBubbleCorners: bubbleCorners.set,
+    setAnimationsEnabled: animationsEnabled.set,
+    setShowAvatarsInChat: showAvatarsInChat.set,
+    setAnimatedReactions: animatedReactions.set,
+    setChatWallpaper: chatWallpaper.set,
+    setShowTimestamps: showTimestamps.set,
+    setMessageGrouping: messageGrouping.set,
+    setQuickReactions: quickReactions.set,
+    addRecentEmoji: (emoji: string) =>
+      recentEmojis.set([emoji, ...recentEmojis.state.value.filter((other) => other !== emoji)].slice(0, RECENT_EMOJIS)),
+    resetToDefaults,
+  };
+});
