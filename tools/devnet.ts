@@ -1,16 +1,53 @@
 import type { Plugin, PreviewServer, ViteDevServer } from "vite";
-import { startDevnet } from "../devnet/main.ts";
+import { startDevnet, type Devnet } from "../devnet/main.ts";
 
-/** Runs the local network beside the page, in development and preview; the page reads their addresses from /settings.js. */
+/** Vite starts anew when its configuration or the network's code changes; the network before must end first. */
+const earlier = globalThis as { runningDevnet?: Devnet };
+
+/** Runs the local network beside the page, which reads the addresses from /settings.js. */
 export function devnet(): Plugin {
-  async function start(server: ViteDevServer | PreviewServer) {
-    if (!server.httpServer) return; // Vitest's own server has none; tests start a network themselves
-    const net = await startDevnet();
-    server.httpServer.once("close", net.close);
+  function join(server: ViteDevServer | PreviewServer, net: Devnet) {
+    server.httpServer!.once("close", () => void net.close());
     // stands in for public/settings.js: a classic script before the entry, so the settings are there from the first line
     server.middlewares.use("/settings.js", (_req, res) => {
       res.setHeader("content-type", "text/javascript").end(`globalThis.settings = ${JSON.stringify(net.settings)}`);
     });
+    // tests know the page's address only, and find the controls here
+    server.middlewares.use("/devnet", (req, res) => {
+      res.writeHead(307, { location: net.controlsUrl + req.url }).end();
+    });
   }
-  return { name: "devnet", configureServer: start, configurePreviewServer: start };
+
+  return {
+    name: "devnet",
+    async configureServer(server) {
+      if (!server.httpServer) return; // Vitest's own server has none; tests start a network themselves
+      await earlier.runningDevnet?.close();
+      const onWarning = (text: string) => server.config.logger.warn(`[local network] ${text}`, { timestamp: true });
+      const net = await startDevnet({ folder: ".devnet", onWarning });
+      earlier.runningDevnet = net;
+      join(server, net);
+      server.printUrls = () => server.config.logger.info(summary(server.resolvedUrls?.local[0] ?? "", net));
+      for (const signal of ["SIGINT", "SIGHUP"])
+        if (!process.listenerCount(signal)) process.once(signal, () => process.exit());
+    },
+    async configurePreviewServer(server) {
+      join(server, await startDevnet());
+    },
+  };
+}
+
+function summary(page: string, { people, controlsUrl }: Devnet): string {
+  const width = Math.max(0, ...people.map(({ name }) => name.length));
+  return [
+    "",
+    `  Kavro Chat is ready:  ${page}`,
+    "",
+    "  Sign in with one of these recovery phrases, and with the other in a private window:",
+    ...people.map(({ name, phrase }) => `    ${name.padEnd(width)}  ${phrase}`),
+    "",
+    `  Controls of the local network:  ${controlsUrl}`,
+    "  Ctrl-C stops everything. Accounts and chats are kept; `npm run reset` forgets them.",
+    "",
+  ].join("\n");
 }

@@ -1,0 +1,29 @@
+/** Accounts as the messenger derives them: from a recovery phrase or a private key to address and chat keys. */
+import { bip32, bip39, ECPair, payments } from "../legacy/chain/index.ts";
+
+export interface DevnetAccount {
+  address: string;
+  /** Hexadecimal. */
+  privateKey: string;
+  /** The twelve public keys with which others encrypt for this account. */
+  chatKeys: string[];
+}
+
+const hex = (bytes: Uint8Array) => Buffer.from(bytes).toString("hex");
+
+export const newPhrase = (): string => bip39.generateMnemonic();
+
+export function accountFromPhrase(phrase: string): DevnetAccount {
+  const node = bip32.fromSeed(bip39.mnemonicToSeedSync(phrase)).derivePath("m/44'/0'/0'/0'");
+  return accountFromKey(hex(node.privateKey!));
+}
+
+export function accountFromKey(privateKey: string): DevnetAccount {
+  const bytes = Buffer.from(privateKey, "hex");
+  const root = bip32.fromSeed(bytes);
+  return {
+    address: payments.p2pkh({ pubkey: ECPair.fromPrivateKey(bytes).publicKey }).address!,
+    privateKey,
+    chatKeys: Array.from({ length: 12 }, (_, i) => hex(root.derivePath(`m/33'/0'/0'/${i + 1}'`).publicKey)),
+  };
+}

@@ -1,0 +1,36 @@
+export interface ReceivedCall {
+  node: string;
+  /** Node method or path of the proxy. */
+  call: string;
+  body: Record<string, any>;
+}
+
+const KEPT = 1000;
+
+/** What the proxies received and what seemed wrong, for tests and for the person at the keyboard. */
+export class CallLog {
+  readonly calls: ReceivedCall[] = [];
+  readonly unknownCalls: string[] = [];
+  readonly warnings: string[] = [];
+  readonly #print: (text: string) => void;
+
+  constructor(print: (text: string) => void) {
+    this.#print = print;
+  }
+
+  received(call: ReceivedCall): void {
+    this.calls.push(call);
+    if (this.calls.length > KEPT) this.calls.shift();
+  }
+
+  unknown(call: string): void {
+    this.unknownCalls.push(call);
+    this.warn(`unknown call ${call}`);
+  }
+
+  warn(text: string): void {
+    this.warnings.push(text);
+    if (this.warnings.length > KEPT) this.warnings.shift();
+    this.#print(text);
+  }
+}

@@ -1,0 +1,94 @@
+import { accountFromKey, accountFromPhrase, type DevnetAccount } from "../accounts.ts";
+import type { ReceivedCall } from "./callLog.ts";
+import type { Failure } from "./disturbances.ts";
+import type { Miner } from "./miner.ts";
+import type { Network, Proxy } from "./proxy.ts";
+import { COIN } from "./transactions.ts";
+
+export interface NewAccount {
+  /** Recovery phrase, or a private key in hexadecimal. */
+  secret: string;
+  name: string;
+  about?: string;
+  /** Address of a picture. */
+  image?: string;
+  /** Several outputs share them; 1 when none are given. */
+  coins?: number;
+}
+
+/** What tests and a person at the keyboard may do to the platform. Proxies are counted from 0. */
+export interface PlatformControls {
+  /** Mines blocks at once and gives the new height. */
+  mine(blocks?: number): number;
+  /** Whether blocks come by themselves: soon after a transaction, and every minute. */
+  autoMine(on: boolean): void;
+  giveCoins(address: string, coins: number): string;
+  /** An account with a profile, its chat keys and coins, mined at once. */
+  createAccount(account: NewAccount): DevnetAccount;
+  /** Writes a record in somebody's name (a post, a comment, who follows whom) and gives its transaction id. */
+  publish(author: string, kind: string, data: Record<string, unknown>, time?: number): string;
+  /** Seconds by which the nodes' clock is ahead. */
+  shiftClock(seconds: number): void;
+  /** The answer to every captcha from now on; an empty text brings back random ones. */
+  fixCaptcha(solution: string): void;
+
+  /** The next calls of a node method or proxy path ("*" for any) fail. */
+  fail(call: string, failure?: Failure, times?: number): void;
+  delay(call: string, milliseconds: number, times?: number): void;
+  /** The next calls never get an answer. */
+  hang(call: string, times?: number): void;
+  /** Forgets the disturbances above. */
+  calm(): void;
+  stopProxy(index: number): Promise<void>;
+  startProxy(index: number): Promise<void>;
+  /** A stopped node refuses its calls; its proxy still answers. */
+  stopNode(index: number): void;
+  startNode(index: number): void;
+  dropSockets(): void;
+
+  /** Received calls, oldest first; those that nobody knows; and what else seemed wrong. */
+  calls: ReceivedCall[];
+  unknownCalls: string[];
+  warnings: string[];
+}
+
+export function createControls(network: Network, proxies: Proxy[], miner: Miner): PlatformControls {
+  const { chain, registration, disturbances, log, nodes, stoppedNodes } = network;
+  const controls: PlatformControls = {
+    mine(blocks = 1) {
+      for (let i = 0; i < blocks; i++) chain.mine();
+      return chain.height;
+    },
+    autoMine: (on) => (on ? miner.start() : miner.stop()),
+    giveCoins: (address, coins) => chain.pay(address, [Math.round(coins * COIN)]),
+    createAccount({ secret, name, about = "", image = "", coins = 1 }) {
+      const account = secret.includes(" ") ? accountFromPhrase(secret) : accountFromKey(secret);
+      const profile = { n: name, l: "en", a: about, s: "", i: image, b: "[]", r: "", k: account.chatKeys.join(",") };
+      controls.publish(account.address, "userInfo", profile);
+      chain.pay(
+        account.address,
+        Array.from({ length: 5 }, () => Math.round((coins * COIN) / 5)),
+      );
+      chain.mine();
+      return account;
+    },
+    publish: (author, kind, data, time) => chain.publish(author, { kind, data }, time),
+    shiftClock: (seconds) => void (chain.clockShift = seconds),
+    fixCaptcha: (solution) => void (registration.fixedSolution = solution),
+
+    fail: (call, failure = {}, times = 1) => disturbances.add({ call, failure, times }),
+    delay: (call, delay, times = 1) => disturbances.add({ call, delay, times }),
+    hang: (call, times = 1) => disturbances.add({ call, silent: true, times }),
+    calm: () => disturbances.clear(),
+    stopProxy: (index) => proxies[index].stop(),
+    startProxy: (index) => proxies[index].start(),
+    stopNode: (index) => void stoppedNodes.add(nodes[index]),
+    startNode: (index) => void stoppedNodes.delete(nodes[index]),
+    dropSockets: () => proxies.forEach((proxy) => proxy.dropSockets()),
+
+    calls: log.calls,
+    unknownCalls: log.unknownCalls,
+    warnings: log.warnings,
+  };
+  return controls;
+}

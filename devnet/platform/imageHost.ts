@@ -1,0 +1,46 @@
+/** Takes profile pictures and shows them again. */
+import { createHash } from "node:crypto";
+import type { IncomingMessage, ServerResponse } from "node:http";
+import { allowAnyOrigin, openServer, readText, sendJson, type LocalServer } from "./http.ts";
+
+const FORMATS: [start: string, type: string][] = [
+  ["ffd8ff", "image/jpeg"],
+  ["89504e47", "image/png"],
+  ["47494638", "image/gif"],
+  ["52494646", "image/webp"],
+];
+
+export interface ImageHost extends LocalServer {
+  /** Base64 by id. */
+  images: Record<string, string>;
+}
+
+export async function openImageHost(port?: number, images: Record<string, string> = {}): Promise<ImageHost> {
+  const server = await openServer(port, (request, response) => void answer(images, request, response));
+  return Object.assign(server, { images });
+}
+
+async function answer(images: ImageHost["images"], request: IncomingMessage, response: ServerResponse) {
+  if (allowAnyOrigin(request, response)) return;
+  const id = /^\/i\/(\w+)$/.exec(request.url!)?.[1];
+  if (request.method === "POST" && request.url === "/up") {
+    sendJson(response, 200, takeImage(images, new URLSearchParams(await readText(request))));
+  } else if (request.method === "GET" && id && Object.hasOwn(images, id)) {
+    const bytes = Buffer.from(images[id], "base64");
+    response.writeHead(200, { "content-type": formatOf(bytes)! }).end(bytes);
+  } else {
+    sendJson(response, 404, { success: false, error: "Not found" });
+  }
+}
+
+function takeImage(images: ImageHost["images"], form: URLSearchParams) {
+  const refuse = (error: string) => ({ success: false, error });
+  const file = form.get("file") ?? "";
+  if (!/^[\da-f]{32}$/.test(form.get("api_key") ?? "")) return refuse("Invalid api key");
+  if (!/^[\w+/]+={0,2}$/.test(file) || !formatOf(Buffer.from(file, "base64"))) return refuse("Not an image");
+  const ident = createHash("sha256").update(file).digest("hex").slice(0, 16);
+  images[ident] = file;
+  return { success: true, data: { ident } };
+}
+
+const formatOf = (bytes: Buffer) => FORMATS.find(([start]) => bytes.toString("hex", 0, 4).startsWith(start))?.[1];

@@ -1,0 +1,73 @@
+/**
+ * The platform for development and tests: two proxies with their notification sockets over one chain, and the image
+ * host. Everything listens on loopback only.
+ */
+import type { PlatformProxy } from "../../src/shared/config/settings.ts";
+import { CallLog } from "./callLog.ts";
+import { Chain, type ChainState } from "./chain.ts";
+import { createControls, type PlatformControls } from "./controls.ts";
+import { Disturbances } from "./disturbances.ts";
+import { openImageHost } from "./imageHost.ts";
+import { Miner } from "./miner.ts";
+import { Proxy, type Network } from "./proxy.ts";
+import { Registration } from "./registration.ts";
+
+export type { NewAccount, PlatformControls } from "./controls.ts";
+
+export interface PlatformSnapshot {
+  chain: ChainState;
+  images: Record<string, string>;
+}
+
+export interface PlatformOptions {
+  /** Ports of an earlier run; free ones when there are none. */
+  ports?: { proxies: { port: number; wss: number }[]; images: number };
+  state?: PlatformSnapshot;
+  /** Milliseconds from a transaction to its block. */
+  blockDelay?: number;
+  /** Told of whatever seems wrong with a call. */
+  onWarning?: (text: string) => void;
+}
+
+export interface Platform {
+  proxies: PlatformProxy[];
+  imageHost: string;
+  ports: NonNullable<PlatformOptions["ports"]>;
+  controls: PlatformControls;
+  snapshot(): PlatformSnapshot;
+  close(): Promise<void>;
+}
+
+const NODES = ["node-a", "node-b"];
+
+export async function startPlatform(options: PlatformOptions = {}): Promise<Platform> {
+  const { ports, state, blockDelay = 2000, onWarning = () => {} } = options;
+  const chain = new Chain(state?.chain);
+  const log = new CallLog(onWarning);
+  const network: Network = {
+    chain,
+    registration: new Registration(chain),
+    disturbances: new Disturbances(),
+    log,
+    nodes: NODES,
+    stoppedNodes: new Set(),
+  };
+  const images = await openImageHost(ports?.images, state?.images);
+  const proxies = await Promise.all(NODES.map((node, i) => Proxy.open(network, node, ports?.proxies[i])));
+  const miner = new Miner(chain, blockDelay);
+  chain.onRefusal = (reason) => log.warn(reason);
+  chain.onBlock = (block) => proxies.forEach((proxy) => proxy.tell(block));
+  miner.start();
+
+  return {
+    proxies: proxies.map((proxy) => proxy.address),
+    imageHost: `http://127.0.0.1:${images.port}`,
+    ports: { proxies: proxies.map((proxy) => proxy.address), images: images.port },
+    controls: createControls(network, proxies, miner),
+    snapshot: () => ({ chain: chain.snapshot(), images: images.images }),
+    async close() {
+      miner.stop();
+      await Promise.all([...proxies, images].map((server) => server.stop()));
+    },
+  };
+}

@@ -1,0 +1,36 @@
+import type { Chain } from "./chain.ts";
+
+const EMPTY_BLOCK_EVERY = 60_000;
+
+/** Mines by itself: soon after a transaction has come, and an empty block every minute. */
+export class Miner {
+  readonly #chain: Chain;
+  readonly #delay: number;
+  #afterTransaction?: NodeJS.Timeout;
+  #everyMinute?: NodeJS.Timeout;
+
+  constructor(chain: Chain, delay: number) {
+    this.#chain = chain;
+    this.#delay = delay;
+    chain.onTransaction = () => this.#schedule();
+  }
+
+  start(): void {
+    this.#everyMinute ??= setInterval(() => this.#chain.mine(), EMPTY_BLOCK_EVERY).unref();
+    if (this.#chain.isWaiting) this.#schedule();
+  }
+
+  stop(): void {
+    clearInterval(this.#everyMinute);
+    clearTimeout(this.#afterTransaction);
+    this.#everyMinute = this.#afterTransaction = undefined;
+  }
+
+  #schedule(): void {
+    if (!this.#everyMinute) return;
+    this.#afterTransaction ??= setTimeout(() => {
+      this.#afterTransaction = undefined;
+      if (this.#chain.isWaiting) this.#chain.mine();
+    }, this.#delay).unref();
+  }
+}

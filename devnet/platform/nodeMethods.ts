@@ -1,0 +1,209 @@
+/** The methods that a node answers, each with its positional parameters. */
+import { script, Transaction } from "../../legacy/chain/index.ts";
+import type { Chain } from "./chain.ts";
+import { INVALID_PARAMETERS, NodeError, UNKNOWN_TRANSACTION } from "./errors.ts";
+import { missedNotices } from "./notices.ts";
+import type { Entry, Profile } from "./socialNetwork.ts";
+import { COIN, outputsOf, spentBy } from "./transactions.ts";
+
+export interface NodeCall {
+  chain: Chain;
+  /** Key of the node that serves the call. */
+  node: string;
+  parameters: unknown[];
+}
+
+type Method = (chain: Chain, parameters: any[], node: string) => unknown; // checked below where a wrong type would mislead
+
+const encoded = (text: unknown) => encodeURIComponent(typeof text === "string" ? text : JSON.stringify(text ?? ""));
+const sumOf = (ratings: { value: number }[]) => ratings.reduce((sum, { value }) => sum + value, 0);
+
+function listOf(value: unknown, name: string): string[] {
+  if (Array.isArray(value)) return value;
+  throw new NodeError(INVALID_PARAMETERS, `${name} must be a list`);
+}
+
+function textOf(value: unknown, name: string): string {
+  if (typeof value === "string" && value) return value;
+  throw new NodeError(INVALID_PARAMETERS, `${name} must be a text`);
+}
+
+const profileRecord = ({ address, id, regdate, data }: Profile) => ({ address, id, ...data, regdate });
+
+/** Texts of posts travel percent-encoded. */
+function postRecord({ social }: Chain, { id, address, time, height, data }: Entry, reader?: string) {
+  const ratings = social.ratings(id);
+  return {
+    txid: id,
+    address,
+    type: "share",
+    time,
+    height,
+    c: encoded(data.c),
+    m: encoded(data.m),
+    u: encoded(data.u),
+    i: data.i ?? [],
+    t: data.t ?? [],
+    s: data.s ?? {},
+    l: data.l,
+    repost: data.txidRepost || undefined,
+    scoreSum: sumOf(ratings),
+    scoreCnt: ratings.length,
+    comments: social.commentsOf(id).length,
+    myVal: ratings.find((rating) => rating.address === reader)?.value,
+  };
+}
+
+function commentRecord({ social }: Chain, { id, address, time, data }: Entry, reader?: string) {
+  const ratings = social.ratings(id);
+  return {
+    id,
+    postid: data.postid,
+    parentid: data.parentid ?? "",
+    answerid: data.answerid ?? "",
+    address,
+    time,
+    msg: data.msg,
+    scoreUp: ratings.filter(({ value }) => value > 0).length,
+    scoreDown: ratings.filter(({ value }) => value < 0).length,
+    myScore: ratings.find((rating) => rating.address === reader)?.value,
+  };
+}
+
+function rawTransaction(chain: Chain, txid: string) {
+  const known = chain.transactions.get(txid);
+  if (!known) throw new NodeError(UNKNOWN_TRANSACTION, "No such mempool or blockchain transaction");
+  const parsed = Transaction.fromHex(known.hex);
+  return {
+    txid,
+    height: known.height ?? undefined,
+    confirmations: chain.confirmations(known),
+    time: known.time,
+    vin: parsed.ins.map((input) => {
+      const [spentId, vout] = spentBy(input).split(":");
+      const asm = script.toASM(input.script);
+      return { txid: spentId, vout: Number(vout), address: known.author, scriptSig: { asm } };
+    }),
+    vout: outputsOf(parsed).map((output) => ({
+      n: output.vout,
+      value: output.value / COIN,
+      scriptPubKey: {
+        hex: output.script,
+        type: output.address ? "pubkeyhash" : "nulldata",
+        addresses: [output.address],
+      },
+    })),
+  };
+}
+
+const methods: Record<string, Method> = {
+  getnodeinfo: (chain) => ({ height: chain.height, time: chain.time, lastblock: { height: chain.height } }),
+
+  getuseraddress: ({ social }, [name]) => {
+    const profile = social.byName(textOf(name, "name"));
+    return profile ? [{ name: profile.data.n, address: profile.address }] : [];
+  },
+  getuserstate: ({ social }, [address]) => {
+    const profile = social.profiles.get(textOf(address, "address"));
+    return profile ? { address: profile.address, user_reg_date: profile.regdate } : [];
+  },
+  getuserprofile: ({ social }, [addresses]) =>
+    listOf(addresses, "addresses").flatMap((address) => {
+      const profile = social.profiles.get(address);
+      return profile ? profileRecord(profile) : [];
+    }),
+  searchusers: ({ social }, [query, type]) => {
+    if (type !== "users") throw new NodeError(INVALID_PARAMETERS, 'the second parameter must be "users"');
+    const text = textOf(query, "query").toLowerCase();
+    return [...social.profiles.values()]
+      .filter(({ address, data }) => address.toLowerCase() === text || String(data.n).toLowerCase().includes(text))
+      .map(({ address, data }) => ({ address, name: encoded(data.n), i: data.i }));
+  },
+
+  txunspent: (chain, [addresses, least = 1, most = 9_999_999]) =>
+    chain
+      .unspent(listOf(addresses, "addresses"))
+      .filter(({ confirmations }) => confirmations >= least && confirmations <= most)
+      .map(({ txid, vout, address, value, script: scriptPubKey, confirmations, payload }) => {
+        const amounts = { amount: value / COIN, amountSat: value };
+        return {
+          txid,
+          vout,
+          address,
+          ...amounts,
+          scriptPubKey,
+          confirmations,
+          coinbase: false,
+          coinstake: false,
+          halvtx: payload,
+        };
+      }),
+  getaddressinfo: (chain, [address]) => {
+    const mined = chain.unspent([textOf(address, "address")]).filter(({ confirmations }) => confirmations > 0);
+    return { address, balance: mined.reduce((sum, { value }) => sum + value, 0) / COIN };
+  },
+  estimatesmartfee: (_chain, [blocks]) => ({ feerate: 0.00001, blocks }),
+  estimateSmartFee: (_chain, [blocks]) => ({ feerate: 0.00001, blocks }),
+
+  sendrawtransaction: (chain, [hex]) => chain.send(textOf(hex, "hex")),
+  sendrawtransactionwithmessage: (chain, [hex, data, kind]) => {
+    if (typeof data !== "object" || data === null)
+      throw new NodeError(INVALID_PARAMETERS, "the record must be an object");
+    return chain.send(textOf(hex, "hex"), { kind: textOf(kind, "kind"), data });
+  },
+  getrawtransaction: (chain, [txid]) => rawTransaction(chain, textOf(txid, "txid")),
+
+  getmissedinfo: (chain, [address, height, count = 30], node) =>
+    missedNotices(chain, textOf(address, "address"), Number(height), Number(count), node),
+
+  getsubscribeschannels: (chain, [address, , page = 0, size = 20]) => {
+    const channels = chain.social
+      .followedBy(textOf(address, "address"))
+      .flatMap((author) => {
+        const profile = chain.social.profiles.get(author);
+        const [newest] = chain.social.postsOf(author);
+        return profile ? { profile, newest } : [];
+      })
+      .toSorted((a, b) => (b.newest?.time ?? 0) - (a.newest?.time ?? 0))
+      .slice(page * size, (page + 1) * size)
+      .map(({ profile, newest }) => ({
+        address: profile.address,
+        name: encoded(profile.data.n),
+        avatar: profile.data.i,
+        lastContent: newest ? postRecord(chain, newest, address) : null,
+      }));
+    return { height: chain.height, channels };
+  },
+  getprofilefeed: (chain, parameters) => {
+    if (parameters.length !== 11) throw new NodeError(INVALID_PARAMETERS, "expected 11 parameters");
+    const [, start, count] = parameters;
+    const posts = chain.social.postsOf(textOf(parameters[10], "address"));
+    const from = start ? posts.findIndex(({ id }) => id === start) + 1 : 0;
+    return posts.slice(from, from + (Number(count) || 10)).map((post) => postRecord(chain, post));
+  },
+  getrawtransactionwithmessagebyid: (chain, [ids]) =>
+    listOf(ids, "ids").flatMap((id) => {
+      const post = chain.social.posts.get(id);
+      return post ? postRecord(chain, post) : [];
+    }),
+  getcomments: (chain, [postId, parentId, reader, ids]) =>
+    (ids ? listOf(ids, "ids") : [textOf(postId, "post")])
+      .flatMap((id) => chain.social.commentsOf(id))
+      .filter((comment) => !parentId || comment.data.parentid === parentId)
+      .map((comment) => commentRecord(chain, comment, reader)),
+  getownscores: ({ social }, [address, postIds, commentIds]) => {
+    const own = (id: string) => social.ratings(id).find((rating) => rating.address === address)?.value;
+    const scores = (ids: string[], key: string) => ids.map((id) => ({ [key]: id, value: own(id) }));
+    const found = [
+      ...scores(listOf(postIds, "posts"), "posttxid"),
+      ...scores(listOf(commentIds, "comments"), "commentid"),
+    ];
+    return found.filter(({ value }) => value !== undefined);
+  },
+};
+
+export const isNodeMethod = (name: string) => Object.hasOwn(methods, name);
+
+export function callNode(name: string, { chain, parameters, node }: NodeCall): unknown {
+  return methods[name](chain, parameters, node);
+}

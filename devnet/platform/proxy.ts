@@ -1,0 +1,164 @@
+/**
+ * One proxy of the platform: its HTTP interface and its notification socket. Several proxies serve one chain, each
+ * through a node of its own; a call may name another node.
+ */
+import type { IncomingMessage, ServerResponse } from "node:http";
+import type { PlatformProxy } from "../../src/shared/config/settings.ts";
+import type { Block, Chain } from "./chain.ts";
+import type { CallLog } from "./callLog.ts";
+import type { Disturbances } from "./disturbances.ts";
+import { NODE_BUSY, NodeError, ProxyError, UNKNOWN_METHOD } from "./errors.ts";
+import { allowAnyOrigin, openServer, readText, sendJson, type LocalServer } from "./http.ts";
+import { callNode, isNodeMethod } from "./nodeMethods.ts";
+import { NotificationSocket } from "./notificationSocket.ts";
+import type { Registration } from "./registration.ts";
+import { isExpired, SCOPE, signatureProblem } from "./signatures.ts";
+
+/** What all proxies of a network share. */
+export interface Network {
+  chain: Chain;
+  registration: Registration;
+  disturbances: Disturbances;
+  log: CallLog;
+  /** Keys of all nodes, and of those that do not answer. */
+  nodes: string[];
+  stoppedNodes: Set<string>;
+}
+
+type Body = Record<string, any>; // a request's JSON; each path checks the fields that it reads
+
+const SIGNED = ["info", "captcha", "makecaptcha", "free/balance"];
+
+export class Proxy {
+  readonly node: string;
+  readonly #network: Network;
+  #http!: LocalServer;
+  #socketServer!: LocalServer;
+  #notifications!: NotificationSocket;
+
+  private constructor(network: Network, node: string) {
+    this.#network = network;
+    this.node = node;
+  }
+
+  static async open(network: Network, node: string, ports: { port?: number; wss?: number } = {}): Promise<Proxy> {
+    const proxy = new Proxy(network, node);
+    proxy.#http = await openServer(ports.port, (request, response) => void proxy.#answer(request, response));
+    proxy.#socketServer = await openServer(ports.wss);
+    proxy.#notifications = new NotificationSocket(proxy.#socketServer.server, network, node);
+    return proxy;
+  }
+
+  get address(): PlatformProxy {
+    return { host: "127.0.0.1", port: this.#http.port, wss: this.#socketServer.port, secure: false };
+  }
+
+  async start(): Promise<void> {
+    await Promise.all([this.#http.start(), this.#socketServer.start()]);
+  }
+
+  async stop(): Promise<void> {
+    this.#notifications.drop();
+    await Promise.all([this.#http.stop(), this.#socketServer.stop()]);
+  }
+
+  dropSockets = () => this.#notifications.drop();
+  tell = (block: Block) => this.#notifications.tell(block);
+
+  async #answer(request: IncomingMessage, response: ServerResponse): Promise<void> {
+    if (allowAnyOrigin(request, response)) return;
+    const path = request.url!.split("?")[0].slice(1);
+    const method = /^rpc(?:-ex)?\/(.+)$/.exec(path)?.[1];
+    const { disturbances, log } = this.#network;
+    try {
+      const body = await readBody(request, path);
+      log.received({ node: this.node, call: method ?? path, body });
+      const disturbed = await disturbances.meet(method ?? path);
+      if (disturbed === "silence") return;
+      if (disturbed) return sendJson(response, disturbed.status ?? 500, { error: errorOf(disturbed.error) });
+      const node = method ? this.#nodeFor(body) : this.node;
+      const data = method ? this.#callNode(method, body, node) : this.#callProxy(path, body);
+      sendJson(response, 200, { data, node });
+    } catch (error) {
+      if (!(error instanceof NodeError) && !(error instanceof ProxyError))
+        log.warn(`${path}: ${(error as Error).stack}`);
+      const answer =
+        error instanceof NodeError ? { code: error.code, message: error.message } : (error as Error).message;
+      sendJson(response, 500, { error: answer });
+    }
+  }
+
+  #nodeFor(body: Body): string {
+    const node = body.options?.node ?? this.node;
+    const { nodes, stoppedNodes } = this.#network;
+    if (!nodes.includes(node) || stoppedNodes.has(node)) throw new NodeError(NODE_BUSY, `node ${node} does not answer`);
+    return node;
+  }
+
+  #callNode(method: string, body: Body, node: string): unknown {
+    if (!isNodeMethod(method)) {
+      this.#network.log.unknown(`rpc/${method}`);
+      throw new NodeError(UNKNOWN_METHOD, `Method not found: ${method}`);
+    }
+    if (body.method !== method) throw new ProxyError(`path and body name different methods: ${method}, ${body.method}`);
+    if (!Array.isArray(body.parameters)) throw new ProxyError("parameters must be a list");
+    if (body.signature) throw new ProxyError("node calls are not signed");
+    return callNode(method, { chain: this.#network.chain, parameters: body.parameters, node });
+  }
+
+  #callProxy(path: string, body: Body): unknown {
+    const { chain, registration, log } = this.#network;
+    if (SIGNED.includes(path)) this.#checkSignature(path, body);
+    if (path === "ping") return { session: SCOPE, height: chain.height, node: this.node };
+    if (path === "nodes/select") return { node: { key: body.fixed || this.node } };
+    if (path === "nodes/canchange") return { node: { key: this.#nodeInsteadOf(body.node) } };
+    if (path === "info") {
+      const wallet = { addresses: { registration: { ready: true, unspents: 100 } } };
+      const firebase = { useNotifications: false, inited: false };
+      return { info: { wallet, captcha: { hexCaptcha: false }, firebase } };
+    }
+    if (path === "captcha") return registration.captcha(body.captcha);
+    if (path === "makecaptcha") return registration.solve(body.captcha, body.text);
+    if (path === "free/balance") {
+      if (body.address !== body.signature.address) throw new ProxyError("error");
+      return registration.pay(body.address, body.captcha);
+    }
+    if (path === "peertubeserversList") return { archivedPeertubeServers: [] };
+    log.unknown(path);
+    throw new ProxyError(`unknown path ${path}`);
+  }
+
+  #nodeInsteadOf(failed: string): string {
+    const { nodes, stoppedNodes } = this.#network;
+    return nodes.find((node) => node !== failed && !stoppedNodes.has(node)) ?? failed;
+  }
+
+  /** `info` may come without a signature, but not with a wrong one. */
+  #checkSignature(path: string, { signature }: Body): void {
+    if (path === "info" && !signature) return;
+    const { log } = this.#network;
+    const problem = signatureProblem(signature);
+    if (problem) {
+      log.warn(`${path}: ${problem}`);
+      throw new ProxyError("signature");
+    }
+    if (isExpired(signature)) log.warn(`${path}: expired signature`);
+  }
+}
+
+const errorOf = (error: number | string = "error") =>
+  typeof error === "number" ? { code: error, message: "made to fail" } : error;
+
+/** The list of archived video servers is asked with GET as well; everything else is a POST with a JSON object. */
+async function readBody(request: IncomingMessage, path: string): Promise<Body> {
+  if (request.method === "GET" && path === "peertubeserversList") return {};
+  if (request.method !== "POST") throw new ProxyError(`${request.method} is not allowed`);
+  if (!request.headers["content-type"]?.startsWith("application/json")) throw new ProxyError("expected a JSON body");
+  try {
+    const body: unknown = JSON.parse(await readText(request));
+    if (typeof body === "object" && body !== null && !Array.isArray(body)) return body;
+  } catch {
+    // the same answer as for a JSON text that is no object
+  }
+  throw new ProxyError("the body is no JSON object");
+}

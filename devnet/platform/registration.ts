@@ -1,0 +1,63 @@
+/** How a newcomer gets coins: a captcha, and then one payment for each address. */
+import { randomInt, randomUUID } from "node:crypto";
+import type { Chain } from "./chain.ts";
+import { ProxyError } from "./errors.ts";
+import { COIN } from "./transactions.ts";
+
+/** Several plain outputs, so that the account can act again at once after its first record. */
+const GIFT = Array.from({ length: 5 }, () => 0.2 * COIN);
+const LETTERS = "ABCDEFGHJKLMNPRSTUVWXYZ";
+
+interface Captcha {
+  solution: string;
+  solved: boolean;
+}
+
+export class Registration {
+  /** Set for tests: the answer to every new captcha. */
+  fixedSolution = "";
+  readonly #chain: Chain;
+  readonly #captchas = new Map<string, Captcha>();
+  readonly #served = new Set<string>();
+
+  constructor(chain: Chain) {
+    this.#chain = chain;
+  }
+
+  /** The captcha of that id, or a new one. */
+  captcha(wanted: unknown) {
+    const known = this.#captchas.get(String(wanted));
+    const id = known ? String(wanted) : randomUUID();
+    const captcha = known ?? { solution: this.fixedSolution || randomLetters(), solved: false };
+    this.#captchas.set(id, captcha);
+    return { id, img: drawing(captcha.solution), done: captcha.solved };
+  }
+
+  /** One try for each captcha. */
+  solve(id: unknown, text: unknown) {
+    const captcha = this.#captchas.get(String(id));
+    if (!captcha) throw new ProxyError("captcha");
+    captcha.solved = String(text).trim().toUpperCase() === captcha.solution.toUpperCase();
+    if (!captcha.solved) this.#captchas.delete(String(id));
+    return { id, done: captcha.solved };
+  }
+
+  pay(address: string, captchaId: unknown) {
+    if (!this.#captchas.get(String(captchaId))?.solved) throw new ProxyError("captcha");
+    if (this.#served.has(address)) throw new ProxyError("uniq");
+    this.#served.add(address);
+    this.#captchas.delete(String(captchaId));
+    return { txid: this.#chain.pay(address, GIFT) };
+  }
+}
+
+const randomLetters = () => Array.from({ length: 5 }, () => LETTERS[randomInt(LETTERS.length)]).join("");
+
+function drawing(text: string): string {
+  const letters = [...text].map((letter, i) => {
+    const turn = randomInt(-25, 26);
+    return `<text x="${24 + i * 32}" y="46" transform="rotate(${turn} ${24 + i * 32} 40)">${letter}</text>`;
+  });
+  const style = 'font-family="monospace" font-size="34" text-anchor="middle" fill="#345"';
+  return `<svg xmlns="http://www.w3.org/2000/svg" width="180" height="70"><g ${style}>${letters.join("")}</g></svg>`;
+}

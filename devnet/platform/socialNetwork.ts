@@ -1,0 +1,105 @@
+/** What the mined records amount to: profiles, posts, comments, ratings, and who follows whom. */
+import { NodeError, rejection } from "./errors.ts";
+import type { ChainRecord } from "./records.ts";
+import type { ChainTransaction } from "./transactions.ts";
+
+export interface Profile {
+  address: string;
+  /** Never changes: it orders the people in the key derivation of each message. */
+  id: number;
+  regdate: number;
+  /** The record's own fields: n, l, a, s, i, b, r, k. */
+  data: Record<string, any>;
+}
+
+export interface Entry {
+  id: string;
+  address: string;
+  time: number;
+  height: number;
+  data: Record<string, any>;
+}
+
+interface Rating {
+  address: string;
+  value: number;
+}
+
+const FIRST_ID = 1000;
+const POSTS = ["share", "video", "audio", "article"];
+const FOLLOWS = ["subscribe", "subscribePrivate"];
+
+const sameName = (a: unknown, b: unknown) => String(a).toLowerCase() === String(b).toLowerCase();
+
+export class SocialNetwork {
+  readonly profiles = new Map<string, Profile>();
+  readonly posts = new Map<string, Entry>();
+  readonly comments = new Map<string, Entry>();
+  /** Ratings by the id of the post or comment. */
+  readonly #ratings = new Map<string, Rating[]>();
+  readonly #follows = new Map<string, Set<string>>();
+  #registered = 0;
+
+  ratings = (id: string): Rating[] => this.#ratings.get(id) ?? [];
+  followedBy = (address: string): string[] => [...(this.#follows.get(address) ?? [])];
+  commentsOf = (postId: string): Entry[] =>
+    [...this.comments.values()].filter((comment) => comment.data.postid === postId);
+  byName = (name: string): Profile | undefined =>
+    [...this.profiles.values()].find((profile) => sameName(profile.data.n, name));
+  /** Newest first. */
+  postsOf = (address: string): Entry[] =>
+    [...this.posts.values()].filter((post) => post.address === address).toSorted((a, b) => b.time - a.time);
+
+  /** Refuses what the rules of the network forbid; records that wait for a block count too. */
+  check(author: string, { kind, data }: ChainRecord, waiting: ChainTransaction[]): void {
+    const others = waiting.filter(({ record }) => record?.kind === kind);
+    if (kind === "userInfo") {
+      const owner = this.byName(data.n)?.address;
+      const taken = others.some((other) => other.author !== author && sameName(other.record!.data.n, data.n));
+      if (taken || (owner && owner !== author)) throw new NodeError(rejection.nameTaken, `the name ${data.n} is taken`);
+    }
+    if (kind === "upvoteShare") {
+      const rated =
+        this.ratings(data.share).some(({ address }) => address === author) ||
+        others.some((other) => other.author === author && other.record!.data.share === data.share);
+      if (rated) throw new NodeError(rejection.tooManyRatings, "rated already");
+      if (this.posts.get(data.share)?.address === author) throw new NodeError(rejection.ownPost, "own post");
+    }
+  }
+
+  apply({ txid, author, time, height, record }: ChainTransaction): void {
+    if (!record) return;
+    const { kind, data } = record;
+    const entry: Entry = { id: txid, address: author, time, height: height!, data };
+    if (kind === "userInfo") this.#saveProfile(author, time, data);
+    else if (kind === "accDel") this.profiles.delete(author);
+    else if (POSTS.includes(kind)) this.#save(this.posts, data.txidEdit, entry);
+    else if (kind === "contentDelete") this.#remove(this.posts, data.txidEdit, author);
+    else if (kind === "comment" || kind === "commentEdit") this.#save(this.comments, data.id, entry);
+    else if (kind === "commentDelete") this.#remove(this.comments, data.id, author);
+    else if (kind === "upvoteShare") this.#rate(data.share, author, data.value);
+    else if (kind === "cScore") this.#rate(data.commentid, author, data.value);
+    else if (FOLLOWS.includes(kind)) this.#follows.set(author, new Set(this.followedBy(author)).add(data.address));
+    else if (kind === "unsubscribe") this.#follows.get(author)?.delete(data.address);
+  }
+
+  #saveProfile(address: string, time: number, data: Profile["data"]): void {
+    const { id, regdate } = this.profiles.get(address) ?? { id: FIRST_ID + ++this.#registered, regdate: time };
+    this.profiles.set(address, { address, id, regdate, data });
+  }
+
+  /** An edit replaces the text and keeps the id, the time and the place. */
+  #save(entries: Map<string, Entry>, editedId: string | undefined, entry: Entry): void {
+    const edited = editedId ? entries.get(editedId) : undefined;
+    if (!editedId) entries.set(entry.id, entry);
+    else if (edited?.address === entry.address) edited.data = entry.data;
+  }
+
+  #remove(entries: Map<string, Entry>, id: string, author: string): void {
+    if (entries.get(id)?.address === author) entries.delete(id);
+  }
+
+  #rate(id: string, address: string, value: unknown): void {
+    this.#ratings.set(id, [...this.ratings(id), { address, value: Number(value) }]);
+  }
+}

@@ -1,0 +1,87 @@
+/** What the chain reads from a transaction, and the transactions that it makes itself. */
+import { randomBytes } from "node:crypto";
+import { address, crypto, ECPair, opcodes, payments, script, Transaction } from "../../legacy/chain/index.ts";
+import { hashText, type ChainRecord } from "./records.ts";
+
+export const COIN = 100_000_000;
+
+export interface Output {
+  txid: string;
+  vout: number;
+  /** Empty for an output that pays nobody, such as a payload. */
+  address: string;
+  /** Units of 10^-8 coin. */
+  value: number;
+  /** Hexadecimal. */
+  script: string;
+}
+
+export interface ChainTransaction {
+  txid: string;
+  hex: string;
+  /** Who sent it: the owner of the first input. Empty for the chain's own payments. */
+  author: string;
+  /** Unix seconds. */
+  time: number;
+  /** None until the transaction is mined. */
+  height: number | null;
+  record?: ChainRecord;
+}
+
+const hex = (bytes: Uint8Array) => Buffer.from(bytes).toString("hex");
+
+export function outputsOf(transaction: Transaction): Output[] {
+  const txid = transaction.getId();
+  return transaction.outs.map((output, vout) => {
+    return { txid, vout, address: addressOf(output.script), value: output.value, script: hex(output.script) };
+  });
+}
+
+function addressOf(outputScript: Uint8Array): string {
+  try {
+    return address.fromOutputScript(outputScript);
+  } catch {
+    return "";
+  }
+}
+
+/** The output that an input spends, as "txid:vout". */
+export const spentBy = (input: { hash: Uint8Array; index: number }) =>
+  `${hex(Uint8Array.from(input.hash).reverse())}:${input.index}`;
+
+/** The data of the first output, when that is a payload. */
+export function payloadOf(transaction: Transaction): Uint8Array[] | undefined {
+  const chunks = script.decompile(transaction.outs[0]?.script ?? new Uint8Array()) ?? [];
+  if (chunks[0] !== opcodes.OP_RETURN) return undefined;
+  return chunks.slice(1).map((chunk) => (typeof chunk === "number" ? new Uint8Array() : chunk));
+}
+
+/** Says what is wrong with the signature of a key-hash input, or nothing. */
+export function signatureFault(transaction: Transaction, index: number, spent: Output): string | undefined {
+  const previous = Buffer.from(spent.script, "hex");
+  const [signature, publicKey, ...more] = script.decompile(transaction.ins[index].script) ?? [];
+  if (!(signature instanceof Uint8Array) || !(publicKey instanceof Uint8Array) || more.length)
+    return "expected a signature and a public key";
+  if (addressOf(payments.p2pkh({ pubkey: publicKey }).output!) !== spent.address)
+    return `the key does not belong to ${spent.address}`;
+  if (!script.isCanonicalScriptSignature(signature)) return "the signature is malformed";
+  const { signature: pair, hashType } = script.signature.decode(signature);
+  if (hashType !== Transaction.SIGHASH_ALL) return `unexpected hash type ${hashType}`;
+  const hash = transaction.hashForSignature(index, previous, hashType);
+  return ECPair.fromPublicKey(publicKey).verify(hash, pair) ? undefined : "the signature does not match";
+}
+
+export const recordHash = (text: string): Uint8Array => crypto.hash256(text);
+
+/** A transaction from the chain's own purse: it pays, or carries a record that the chain writes for somebody. */
+export function chainTransaction(pay: { address: string; value: number }[], record?: ChainRecord): Transaction {
+  const transaction = new Transaction();
+  transaction.version = 2;
+  transaction.addInput(randomBytes(32), 0);
+  if (record) {
+    const data = [Buffer.from(record.kind), recordHash(hashText(record) ?? "")];
+    transaction.addOutput(payments.embed({ data }).output!, 0);
+  }
+  for (const { address: to, value } of pay) transaction.addOutput(address.toOutputScript(to), value);
+  return transaction;
+}
