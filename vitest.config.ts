@@ -7,7 +7,10 @@ const base = { extends: "./vite.config.ts" };
 export default defineConfig({
   test: {
     projects: [
-      { ...base, test: { name: "logic", include: ["{src,devnet}/**/*.test.ts"], exclude: ["**/*.browser.test.ts"] } },
+      {
+        ...base,
+        test: { name: "logic", include: ["{src,devnet,legacy}/**/*.test.ts"], exclude: ["**/*.browser.test.ts"] },
+      },
       {
         ...base,
         test: {

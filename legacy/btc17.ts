@@ -1,0 +1,3 @@
+import { bitcoin } from "./chain/index.ts";
+
+Object.assign(globalThis, { bitcoin });

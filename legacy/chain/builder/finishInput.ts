@@ -1,0 +1,54 @@
+/** Puts keys and signatures together into what spends an output. */
+import { types, type ScriptType } from "../classify.ts";
+import { htlc, p2ms } from "../payments/index.ts";
+import { compile, decompile, OPS, toStack } from "../script.ts";
+import { madeSignatures, type SigningRecord } from "./signingRecord.ts";
+
+export interface Spending {
+  script: Uint8Array;
+  witness: Uint8Array[];
+}
+
+const EMPTY = new Uint8Array();
+
+/** Returns undefined while something is missing. */
+export function finishInput(
+  type: ScriptType | undefined,
+  record: SigningRecord,
+  allowIncomplete: boolean,
+): Spending | undefined {
+  const pubkey = record.pubkeys?.[0];
+  const signature = record.signatures?.[0];
+  switch (type) {
+    case types.P2PKH:
+      return signature && pubkey && { script: compile([signature, pubkey]), witness: [] };
+    case types.P2WPKH:
+      return signature && pubkey && { script: EMPTY, witness: [signature, pubkey] };
+    case types.P2PK:
+      return signature && { script: compile([signature]), witness: [] };
+    case types.HTLC:
+      return signature && pubkey && { script: htlc({ signature, pubkey, htlc: record.htlc }).input!, witness: [] };
+    case types.P2MS:
+      return finishMultisig(record, allowIncomplete);
+    case types.P2SH: {
+      const inner = finishInput(record.redeemScriptType, record, allowIncomplete);
+      return inner && { ...inner, script: compile([...decompile(inner.script)!, record.redeemScript!]) };
+    }
+    case types.P2WSH: {
+      const inner = finishInput(record.witnessScriptType, record, allowIncomplete);
+      return inner && { script: EMPTY, witness: [...toStack(inner.script), record.witnessScript!] };
+    }
+    default:
+      return undefined;
+  }
+}
+
+function finishMultisig(record: SigningRecord, allowIncomplete: boolean): Spending | undefined {
+  const { pubkeys, maxSignatures: m } = record;
+  const made = madeSignatures(record);
+  if (!made.length || (m && !allowIncomplete && made.length < m)) return undefined;
+  // OP_0 keeps the places of signatures that are still to come
+  const isOpen = allowIncomplete && made.length !== m;
+  const signatures = isOpen ? record.signatures!.map((signature) => signature ?? OPS.OP_0) : made;
+  return { script: p2ms({ m, pubkeys, signatures }, { allowIncomplete: isOpen }).input!, witness: [] };
+}

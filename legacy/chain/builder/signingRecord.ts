@@ -1,0 +1,36 @@
+import type { ScriptType } from "../classify.ts";
+import type { HtlcRecord } from "../payments/index.ts";
+
+/** What the builder knows of one input. Every field may be absent until it is known. */
+export interface SigningRecord {
+  /** The output that is spent, and its type. */
+  prevOutScript?: Uint8Array;
+  prevOutType?: ScriptType;
+  /** Its amount; segregated witness signs it. */
+  value?: number;
+  htlc?: HtlcRecord;
+  redeemScript?: Uint8Array;
+  redeemScriptType?: ScriptType;
+  witnessScript?: Uint8Array;
+  witnessScriptType?: ScriptType;
+  /** The script that a signature covers. */
+  signScript?: Uint8Array;
+  signType?: ScriptType;
+  /** Whether signatures are made over the hash of BIP143. */
+  hasWitness?: boolean;
+  /** In the order in which they must sign; `signatures` has a slot for each. */
+  pubkeys?: Uint8Array[];
+  /** DER and hash type, as in scripts. */
+  signatures?: (Uint8Array | undefined)[];
+  /** The m of an m-of-n multisig. */
+  maxSignatures?: number;
+}
+
+export const madeSignatures = (record: SigningRecord): Uint8Array[] =>
+  (record.signatures ?? []).filter((signature) => signature !== undefined);
+
+export function canSign(record: SigningRecord): boolean {
+  const hasSlots = Boolean(record.pubkeys?.length) && record.pubkeys!.length === record.signatures?.length;
+  const knowsScript = Boolean(record.signScript && record.signType);
+  return knowsScript && hasSlots && (!record.hasWitness || record.value !== undefined);
+}

@@ -1,0 +1,61 @@
+/**
+ * An output with two ways to spend it: the receiver shows a secret whose hash the script holds, or the sender takes it
+ * back after a lock. The top item of the spending stack chooses the way.
+ */
+import { hexToBytes, utf8ToBytes } from "@noble/hashes/utils.js";
+import { fromBase58Check } from "../address.ts";
+import { sha256 } from "../crypto.ts";
+import { isPoint } from "../ecc.ts";
+import { compile, decompile, isCanonicalScriptSignature, number, OPS, type Chunk } from "../script.ts";
+import { checkFields, createPayment, type Payment, type PaymentFields, type PaymentOptions } from "./payment.ts";
+
+export interface HtlcRecord {
+  sender: string;
+  reciever: string;
+  /** For OP_CHECKLOCKTIMEVERIFY. */
+  lock: number;
+  secret?: string;
+  /** SHA-256 of the secret in hex, for those who don't know the secret. */
+  secrethash?: string;
+}
+
+const EMPTY = new Uint8Array();
+
+function secretHash({ secret, secrethash }: HtlcRecord): Uint8Array {
+  if (secret) return sha256(secret);
+  if (typeof secrethash !== "string" || !/^[\da-f]{64}$/i.test(secrethash))
+    throw new TypeError("Expected a secret, or 32 bytes in hexadecimal text for secrethash");
+  return hexToBytes(secrethash);
+}
+
+function outputScript(record: HtlcRecord): Uint8Array {
+  if (!Number.isSafeInteger(record.lock)) throw new TypeError("Expected an integer for lock");
+  const keyCheck = (address: string): Chunk[] => [OPS.OP_DUP, OPS.OP_HASH160, fromBase58Check(address).hash];
+  const secretWay = [OPS.OP_SHA256, secretHash(record), OPS.OP_EQUALVERIFY, ...keyCheck(record.reciever)];
+  const lock = number.encode(record.lock);
+  const lockWay = [lock, OPS.OP_CHECKLOCKTIMEVERIFY, OPS.OP_DROP, ...keyCheck(record.sender)];
+  const end = [OPS.OP_ENDIF, OPS.OP_EQUALVERIFY, OPS.OP_CHECKSIG];
+  return compile([OPS.OP_DUP, OPS.OP_IF, ...secretWay, OPS.OP_ELSE, ...lockWay, ...end]);
+}
+
+export function htlc(given: PaymentFields, { validate = true }: PaymentOptions = {}): Payment {
+  checkFields(given, ["address", "htlc", "hash", "output", "input", "pubkey", "signature"]);
+  if (given.htlc !== undefined && (typeof given.htlc !== "object" || given.htlc === null))
+    throw new TypeError("Expected an object for htlc");
+  if (validate && given.pubkey && !isPoint(given.pubkey)) throw new TypeError("Expected a point for pubkey");
+  if (validate && given.signature && !isCanonicalScriptSignature(given.signature))
+    throw new TypeError("Expected a script signature for signature");
+
+  const pushAt = (position: number) => {
+    const chunk = given.input && decompile(given.input)?.[position];
+    return typeof chunk === "number" ? undefined : chunk;
+  };
+  return createPayment("htlc", given, {
+    output: ({ htlc }) => htlc && outputScript(htlc),
+    input: ({ signature, pubkey, htlc }) =>
+      signature && pubkey ? compile([signature, pubkey, htlc?.secret ? utf8ToBytes(htlc.secret) : EMPTY]) : undefined,
+    witness: ({ input }) => input && [],
+    pubkey: () => pushAt(1),
+    signature: () => pushAt(0),
+  });
+}
