@@ -8,10 +8,10 @@ import { hashText, type ChainRecord } from "./records.ts";
 import { SocialNetwork } from "./socialNetwork.ts";
 import {
   chainTransaction,
+  maySpend,
   outputsOf,
   payloadOf,
   recordHash,
-  signatureFault,
   spentBy,
   type ChainTransaction,
   type Output,
@@ -109,8 +109,8 @@ export class Chain {
     if (!spent.length) throw new NodeError(rejection.invalid, "no inputs");
     if (new Set(spent).size < spent.length) throw new NodeError(rejection.invalid, "an output is spent twice");
     spent.forEach((output, index) => {
-      const fault = signatureFault(transaction, index, output);
-      if (fault) throw new NodeError(rejection.invalid, `input ${index}: ${fault}`);
+      if (!maySpend(transaction, index, output))
+        throw new NodeError(rejection.invalid, `input ${index} is not signed for ${output.address}`);
     });
     const fee = sum(spent) - sum(outputsOf(transaction));
     if (fee < 1) throw new NodeError(rejection.invalid, `the fee is ${fee} units, the least is 1`);

@@ -1,6 +1,7 @@
 /** What the chain reads from a transaction, and the transactions that it makes itself. */
 import { randomBytes } from "node:crypto";
-import { address, crypto, ECPair, opcodes, payments, script, Transaction } from "../../legacy/chain/index.ts";
+import { address, crypto, opcodes, payments, script, Transaction } from "../../legacy/chain/index.ts";
+import { verifyInput } from "../../legacy/chain/verifyInput.ts";
 import { hashText, type ChainRecord } from "./records.ts";
 
 export const COIN = 100_000_000;
@@ -56,19 +57,13 @@ export function payloadOf(transaction: Transaction): Uint8Array[] | undefined {
   return chunks.slice(1).map((chunk) => (typeof chunk === "number" ? new Uint8Array() : chunk));
 }
 
-/** Says what is wrong with the signature of a key-hash input, or nothing. */
-export function signatureFault(transaction: Transaction, index: number, spent: Output): string | undefined {
-  const previous = Buffer.from(spent.script, "hex");
-  const [signature, publicKey, ...more] = script.decompile(transaction.ins[index].script) ?? [];
-  if (!(signature instanceof Uint8Array) || !(publicKey instanceof Uint8Array) || more.length)
-    return "expected a signature and a public key";
-  if (addressOf(payments.p2pkh({ pubkey: publicKey }).output!) !== spent.address)
-    return `the key does not belong to ${spent.address}`;
-  if (!script.isCanonicalScriptSignature(signature)) return "the signature is malformed";
-  const { signature: pair, hashType } = script.signature.decode(signature);
-  if (hashType !== Transaction.SIGHASH_ALL) return `unexpected hash type ${hashType}`;
-  const hash = transaction.hashForSignature(index, previous, hashType);
-  return ECPair.fromPublicKey(publicKey).verify(hash, pair) ? undefined : "the signature does not match";
+/** Whether the input proves that it may spend the output. */
+export function maySpend(transaction: Transaction, index: number, { script: hexScript, value }: Output): boolean {
+  try {
+    return verifyInput(transaction, index, { script: Buffer.from(hexScript, "hex"), value });
+  } catch {
+    return false; // a malformed signature or script
+  }
 }
 
 export const recordHash = (text: string): Uint8Array => crypto.hash256(text);
