@@ -2,6 +2,7 @@ import { describe, expect, it } from "vitest";
 import {
   DEFAULT_MATRIX_HOST,
   MATRIX_HOSTS,
+  accountHexId,
   base64Text,
   directRoomAliasHash,
   matrixId,
@@ -16,6 +17,12 @@ describe("names in chat", () => {
   it("reads and makes Matrix user ids", () => {
     expect(matrixId("5031")).toBe(`@5031:${DEFAULT_MATRIX_HOST}`);
     expect(["@5031:server:80", "5031", "", undefined].map(matrixIdLocalPart)).toEqual(["5031", "5031", "", ""]);
+  });
+
+  it("never takes another server's user for an account", () => {
+    expect(accountHexId(matrixId("5031"))).toBe("5031");
+    expect(accountHexId("5031")).toBe("5031");
+    expect(accountHexId("@5031:elsewhere")).toBe("@5031:elsewhere");
   });
 
   it("names a pair's room alike for both, by the rounded product", () => {

@@ -7,8 +7,6 @@ import { bytesToHex, utf8ToBytes } from "@noble/hashes/utils.js";
 import { base64 } from "@scure/base";
 import { settings } from "#shared/config/settings";
 
-export { hexDecodeName, hexEncodeName } from "#shared/lib/hexName";
-
 /** The default home server first, then its mirrors; each a host or a full URL (see `serverUrl`). */
 export const MATRIX_HOSTS: readonly string[] = [settings.matrixHost, ...settings.matrixMirrors];
 
@@ -28,6 +26,15 @@ export function orderHostsFrom(host: string, hosts: readonly string[] = MATRIX_H
 /** The user name in a Matrix user id; for an account this is the hex name of its chain address. */
 export function matrixIdLocalPart(userId?: string | null): string {
   return (userId ?? "").split(":", 1)[0].replace("@", "");
+}
+
+/**
+ * The hex name by which an account is known; a bare one passes unchanged. The id of another server's user stays whole, so
+ * that "@same-name:elsewhere" is never taken for the account.
+ */
+export function accountHexId(userId: string): string {
+  const server = userId.indexOf(":");
+  return server < 0 || userId.slice(server + 1) === DEFAULT_MATRIX_HOST ? matrixIdLocalPart(userId) : userId;
 }
 
 export function matrixId(localPart: string, serverName: string = DEFAULT_MATRIX_HOST): string {
@@ -83,7 +90,7 @@ export const base64Text = {
     const digits = encoded.replace(/[^A-Za-z0-9+/]/g, "");
     const bytes = base64.decode(digits.padEnd(Math.ceil(digits.length / 4) * 4, "="));
     let text = "";
-    for (let i = 0; i < bytes.length; ) {
+    for (let i = 0; i < bytes.length;) {
       const byte = bytes[i++];
       if (byte < 0x80) text += String.fromCharCode(byte);
       else if (byte >= 0xc0 && byte < 0xe0) text += String.fromCharCode(((byte & 31) << 6) | (bytes[i++] & 63));

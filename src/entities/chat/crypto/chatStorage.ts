@@ -1,0 +1,93 @@
+import Dexie, { type Table } from "dexie";
+import { hourStampSeconds } from "#shared/lib/chatIdentifiers";
+
+interface ChatStorageRecord {
+  id: string;
+  message: string;
+  /** Seconds, rounded down to the hour. */
+  cachedAt: number;
+}
+
+const DEFAULT_TTL_SECONDS = 30 * 24 * 3600;
+const WRITE_DELAY_MS = 200;
+
+/**
+ * A lasting cache of texts with a time to live, one database for each name. Reads of one moment share a transaction, and so
+ * do writes: decrypting a page of history would otherwise spend its time on transactions.
+ */
+export class ChatStorage {
+  readonly #database: Dexie;
+  readonly #items: Table<ChatStorageRecord, string>;
+  #reading: { keys: string[]; found: Promise<Map<string, string>> } | undefined;
+  readonly #unwritten = new Map<string, string>();
+  #writing: Promise<void> | undefined;
+
+  constructor(database: Dexie) {
+    this.#database = database;
+    this.#items = database.table("items");
+  }
+
+  async get(key: string): Promise<string | undefined> {
+    const unwritten = this.#unwritten.get(key);
+    if (unwritten !== undefined) return unwritten;
+    const batch = (this.#reading ??= { keys: [], found: Promise.resolve().then(() => this.#read()) });
+    batch.keys.push(key);
+    return (await batch.found).get(key);
+  }
+
+  async #read(): Promise<Map<string, string>> {
+    const { keys } = this.#reading!;
+    this.#reading = undefined;
+    const records = await this.#items.bulkGet(keys);
+    return new Map(records.filter((record) => record !== undefined).map(({ id, message }) => [id, message]));
+  }
+
+  /** Resolves when the value is stored; `get` gives it at once. */
+  set(key: string, value: string): Promise<void> {
+    this.#unwritten.set(key, value);
+    return (this.#writing ??= this.#write());
+  }
+
+  async #write(): Promise<void> {
+    await new Promise((resolve) => setTimeout(resolve, WRITE_DELAY_MS));
+    this.#writing = undefined;
+    const cachedAt = hourStampSeconds();
+    const records = [...this.#unwritten].map(([id, message]) => ({ id, message, cachedAt }));
+    try {
+      await this.#items.bulkPut(records);
+    } finally {
+      for (const { id, message } of records) if (this.#unwritten.get(id) === message) this.#unwritten.delete(id);
+    }
+  }
+
+  /** Removes every entry whose key begins so. */
+  async clear(prefix: string): Promise<void> {
+    for (const key of this.#unwritten.keys()) if (key.startsWith(prefix)) this.#unwritten.delete(key);
+    await this.#items.where("id").startsWith(prefix).delete();
+  }
+
+  close(): void {
+    this.#database.close();
+  }
+}
+
+/** Opens the cache and lets go of what is older than its time to live. */
+export async function openChatStorage(name: string, ttlSeconds = DEFAULT_TTL_SECONDS): Promise<ChatStorage> {
+  // Deleted by somebody else, it must not come back through a late write.
+  const database = new Dexie(name, { autoOpen: false });
+  database.version(1).stores({ items: "id, cachedAt" });
+  try {
+    await database.open();
+  } catch (error) {
+    throw new Error("ChatStorage: error initiating IndexedDB", { cause: error });
+  }
+  const expired = database
+    .table("items")
+    .where("cachedAt")
+    .belowOrEqual(hourStampSeconds() - ttlSeconds);
+  expired.delete().catch(() => {}); // the next start tries again
+  return new ChatStorage(database);
+}
+
+/** Also while it is open, here or in another tab. */
+export const deleteChatStorage = (name: string): Promise<void> => Dexie.delete(name);

@@ -1,0 +1,44 @@
+/** AES-CBC for files and the texts of groups, under a key made from a random key text. */
+import { settings } from "#shared/config/settings";
+
+export function getSubtleCrypto(): SubtleCrypto {
+  const subtle = globalThis.crypto?.subtle as SubtleCrypto | undefined; // missing on pages without HTTPS
+  if (subtle) return subtle;
+  throw new Error(
+    "crypto.subtle is unavailable (requires HTTPS or localhost). Serve the app over HTTPS to enable encryption.",
+  );
+}
+
+/** A new key text: 24 random numbers. */
+export const randomKey = () => crypto.getRandomValues(new Uint32Array(24)).join(",");
+
+export async function deriveFileKey(keyText: string): Promise<CryptoKey> {
+  const subtle = getSubtleCrypto();
+  const encoder = new TextEncoder();
+  const source = await subtle.importKey("raw", encoder.encode(keyText), "PBKDF2", false, ["deriveKey"]);
+  const salt = encoder.encode(settings.fileCipherSalt);
+  const derivation = { name: "PBKDF2", hash: "SHA-256", iterations: 10_000, salt };
+  return await subtle.deriveKey(derivation, source, { name: "AES-CBC", length: 256 }, false, ["encrypt", "decrypt"]);
+}
+
+const cipher = () => ({ name: "AES-CBC", iv: Uint8Array.from(settings.fileCipherIv) });
+
+/** `key` is a key text, or what `deriveFileKey` made of one. */
+export async function encryptBytes(data: BufferSource, key: string | CryptoKey): Promise<ArrayBuffer> {
+  return await getSubtleCrypto().encrypt(cipher(), typeof key === "string" ? await deriveFileKey(key) : key, data);
+}
+
+export async function decryptBytes(data: BufferSource, key: string | CryptoKey): Promise<ArrayBuffer> {
+  return await getSubtleCrypto().decrypt(cipher(), typeof key === "string" ? await deriveFileKey(key) : key, data);
+}
+
+export async function encryptFile(file: Blob, keyText: string): Promise<File> {
+  const data = await encryptBytes(await file.arrayBuffer(), keyText);
+  return new File([data], "encrypted", { type: "application/octet-stream" });
+}
+
+/** The type of a decrypted file: the given one, or the one behind "encrypted/". */
+export function decryptedFileType(fileType: string, type?: string): string {
+  const [, original] = /^encrypted\/(.+)/.exec(fileType) ?? [];
+  return type || original || "application/octet-stream";
+}

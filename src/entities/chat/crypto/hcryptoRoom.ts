@@ -1,0 +1,146 @@
+import type { Room } from "matrix-js-sdk";
+import { bytesToHex, hexToBytes } from "@noble/hashes/utils.js";
+import type { FileSecrets } from "#entities/chat/types";
+import { accountHexId } from "#shared/lib/chatIdentifiers";
+import { runCrypto } from "./bridge";
+import { decryptBytes, decryptedFileType, encryptBytes, encryptFile, randomKey } from "./fileCipher";
+import { GroupKeys } from "./groupKeys";
+import { HCRYPTO_KEY_COUNT } from "./pairKeys";
+import { RoomSealer } from "./sealer";
+import { cryptoTrace } from "./trace";
+import type { CryptoSession, DecryptedBody, EncryptedContent, RawEvent } from "./types";
+
+/** Rooms with this many joined members or more are not encrypted. */
+export const MEMBER_LIMIT = 50;
+
+/** Encrypts and decrypts for one room. */
+export class HcryptoRoom {
+  readonly #sealer: RoomSealer;
+  readonly #groupKeys: GroupKeys;
+
+  constructor(
+    readonly roomId: string,
+    private readonly session: CryptoSession,
+  ) {
+    this.#sealer = new RoomSealer(roomId, session);
+    this.#groupKeys = new GroupKeys(roomId, session, this.#sealer);
+  }
+
+  get #room(): Room | null {
+    return this.session.service.getRoom(this.roomId);
+  }
+
+  #isDirect(room: Room): boolean {
+    return !!this.session.helpers?.isTetatetChat(room);
+  }
+
+  #isOpenToAll(room: Room): boolean {
+    return !!this.session.helpers?.isChatPublic(room) || room.getJoinedMemberCount() >= MEMBER_LIMIT;
+  }
+
+  /** Texts may leave in clear only when this is false. */
+  requiresEncryption(): boolean {
+    const room = this.#room;
+    return !room || !this.#isOpenToAll(room);
+  }
+
+  /** Whether everybody's keys are there. Missing ones are asked for; `onKeysLoaded` tells when they came. */
+  canBeEncrypt(): boolean {
+    const room = this.#room;
+    if (!room || this.#isOpenToAll(room) || this.session.privateKeys.length !== HCRYPTO_KEY_COUNT) return false;
+    const { members, myId } = this.#sealer;
+    const ids = members.present(room, this.#isDirect(room));
+    if (ids.length < 2 || !ids.includes(myId)) return false;
+    void members.load(ids);
+    return ids.every((id) => members.hasKeys(id));
+  }
+
+  /** Loads the members' keys; all of them anew when forced. */
+  async prepare(forceUpdate = false): Promise<this> {
+    const room = this.#room;
+    if (room && !this.#isOpenToAll(room)) {
+      const { members } = this.#sealer;
+      await members.load(members.present(room, this.#isDirect(room)), forceUpdate ? { force: true, minAgeMs: 0 } : {});
+    }
+    return this;
+  }
+
+  async encryptEvent(text: string): Promise<EncryptedContent> {
+    const room = this.#room;
+    if (!room) throw new Error("Room is not known to the client");
+    const isDirect = this.#isDirect(room);
+    cryptoTrace("encrypt", { roomId: this.roomId, tetatet: isDirect, textLen: text.length });
+    if (!isDirect) return await this.#encryptEventGroup(text);
+    const recipients = await this.#sealer.recipients(room);
+    const body = await this.#sealer.seal(text, recipients);
+    return { msgtype: "m.encrypted", block: recipients.block, version: 2, body };
+  }
+
+  async #encryptEventGroup(text: string): Promise<EncryptedContent> {
+    const { key, block, hash } = await this.#groupKeys.own();
+    const data = await encryptBytes(new TextEncoder().encode(text), key);
+    return { msgtype: "m.encrypted", body: bytesToHex(new Uint8Array(data)), block, hash };
+  }
+
+  async decryptEvent(event: RawEvent): Promise<DecryptedBody> {
+    const { texts, user } = this.session;
+    if (!user) throw new Error("userinfo");
+    const content = event.content ?? {};
+    const sender = accountHexId(event.sender ?? "");
+    cryptoTrace("decrypt:route", { roomId: this.roomId, eventId: event.event_id, hash: content.hash, sender });
+
+    let body = await texts?.read(this.roomId, event);
+    if (body === undefined) {
+      body = content.hash
+        ? await this.#decryptEventGroup(sender, String(content.hash), String(content.body))
+        : await this.#sealer.open({
+            body: String(content.body ?? ""),
+            sender,
+            block: content.block,
+            version: content.version ?? 2,
+            notForMe: "no encrypted payload for this user — sender may not have our encryption keys",
+          });
+      texts?.write(this.roomId, event, body);
+    }
+    return { body, msgtype: "m.text" };
+  }
+
+  async #decryptEventGroup(sender: string, hash: string, body: string): Promise<string> {
+    const key = await this.#groupKeys.find(sender, hash);
+    if (!key) {
+      cryptoTrace("decrypt:group:no-common-key", { roomId: this.roomId, hash, sender });
+      throw new Error(`No common key event found for hash=${hash}`);
+    }
+    const data = await decryptBytes(hexToBytes(body) as Uint8Array<ArrayBuffer>, key.key);
+    // A wrong key may pass the cipher's padding check, but hardly this one.
+    return new TextDecoder("utf-8", { fatal: true }).decode(data);
+  }
+
+  async encryptFile(file: Blob): Promise<{ file: File; secrets: FileSecrets }> {
+    const room = this.#room;
+    if (!room) throw new Error("Room is not known to the client");
+    const keyText = randomKey();
+    const recipients = await this.#sealer.recipients(room);
+    const secrets = { block: recipients.block, keys: await this.#sealer.seal(keyText, recipients), v: 2 };
+    return { file: await encryptFile(file, keyText), secrets };
+  }
+
+  /** The key text of a file, from the event that carries its `secrets`. */
+  async decryptKey(event: RawEvent): Promise<string> {
+    return await this.#sealer.openKey(event);
+  }
+
+  async decryptFile(file: Blob, keyText: string, type?: string): Promise<File> {
+    const data = await runCrypto(async () => ({
+      type: "decryptFile",
+      data: await file.arrayBuffer(),
+      secret: keyText,
+    }));
+    return new File([data], "decrypted", { type: decryptedFileType(file.type, type) });
+  }
+
+  /** Forgets the members' keys; loads under way come to nothing. */
+  destroy(): void {
+    this.#sealer.members.clear();
+  }
+}

@@ -1,0 +1,9 @@
+/** End-to-end encryption: see `Hcrypto`. */
+export { getCryptoWorker, isCryptoWorkerAvailable } from "./bridge";
+export { deleteDecryptedTexts } from "./decryptedTexts";
+export { decryptedFileType } from "./fileCipher";
+export { Hcrypto } from "./hcrypto";
+export { HcryptoRoom, MEMBER_LIMIT } from "./hcryptoRoom";
+export { HCRYPTO_KEY_COUNT } from "./pairKeys";
+export { cryptoTrace } from "./trace";
+export type { DecryptedBody, EncryptedContent, HcryptoHelpers, MemberKeys, RawEvent } from "./types";

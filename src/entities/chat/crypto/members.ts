@@ -1,0 +1,110 @@
+import { accountHexId, matrixId } from "#shared/lib/chatIdentifiers";
+import { withTimeout } from "#shared/lib/timeout";
+import type { Room } from "matrix-js-sdk";
+import { HCRYPTO_KEY_COUNT } from "./pairKeys";
+import type { CryptoSession, MemberKeys } from "./types";
+
+const LOAD_TIMEOUT_MS = 15_000;
+/** People whose keys are missing are asked for again after this time. */
+const RETRY_MS = 5_000;
+
+interface LoadOptions {
+  /** Also those whose keys are known, and past the cache of profiles. */
+  force?: boolean;
+  /** Leaves out whoever was asked for less than this time before the call. */
+  minAgeMs?: number;
+}
+
+/** Who is in a room, and with which keys. */
+export class RoomMembers {
+  #keys = new Map<string, MemberKeys>();
+  readonly #askedAt = new Map<string, number>();
+  #loading: Promise<unknown> = Promise.resolve();
+  #closed = false;
+
+  constructor(
+    private readonly roomId: string,
+    private readonly session: CryptoSession,
+  ) {}
+
+  /** The people for whom to encrypt: those who joined or are invited. */
+  present(room: Room, isDirect: boolean): string[] {
+    const members = room.currentState.getStateEvents("m.room.member");
+    const idsWith = (...memberships: string[]) =>
+      members
+        .filter((event) => memberships.includes(event.getContent().membership ?? ""))
+        .map((event) => accountHexId(event.getStateKey()!));
+    const present = idsWith("join", "invite");
+    // The other side of a conversation may have left it; whoever writes then invites them again.
+    return isDirect && present.length < 2 ? idsWith("join", "invite", "leave") : present;
+  }
+
+  hasKeys(id: string): boolean {
+    return !!this.#keys.get(id)?.keys.length;
+  }
+
+  /**
+   * Those of the given people who have keys, in the order that everybody who takes part uses: by profile id, since version
+   * 2; before, and between equals, by first appearance in the room.
+   */
+  participants(ids: Iterable<string>, version: number): MemberKeys[] {
+    const room = this.session.service.getRoom(this.roomId);
+    const users = [...ids].filter((id) => this.hasKeys(id)).map((id) => this.#keys.get(id)!);
+    const appearance = new Map(users.map(({ id }) => [id, room ? firstAppearance(room, id) : 0]));
+    users.sort((a, b) => appearance.get(a.id)! - appearance.get(b.id)! || 0);
+    return version > 1 ? users.sort(compareByProfileId) : users;
+  }
+
+  /**
+   * Resolves when the keys of these people have been asked for. One load runs at a time, and whoever comes meanwhile finds
+   * its result; a failed one leaves the known keys in use.
+   */
+  load(ids: Iterable<string>, { force = false, minAgeMs = RETRY_MS }: LoadOptions = {}): Promise<void> {
+    const wanted = [...ids].filter((id) => /^[0-9a-f]+$/.test(id) && (force || !this.hasKeys(id)));
+    if (!wanted.length) return Promise.resolve();
+    const latest = Date.now() - minAgeMs;
+    const load = this.#loading.then(async () => {
+      const due = wanted.filter((id) => (this.#askedAt.get(id) ?? -Infinity) < latest);
+      if (due.length && !this.#closed) await this.#request(due, force);
+    });
+    this.#loading = load;
+    return load;
+  }
+
+  async #request(ids: string[], forceUpdate: boolean): Promise<void> {
+    const { helpers, onKeysLoaded } = this.session;
+    if (!helpers) return;
+    const askedAt = Date.now();
+    for (const id of ids) this.#askedAt.set(id, askedAt);
+    try {
+      const loaded = await withTimeout(helpers.getUsersInfo(ids, { forceUpdate }), LOAD_TIMEOUT_MS, "getusersinfo");
+      if (this.#closed) return;
+      const users = loaded.map((user) => (user.keys.length < HCRYPTO_KEY_COUNT ? { ...user, keys: [] } : user));
+      const changed = users.filter((user) => !isSame(this.#keys.get(user.id), user));
+      for (const user of changed) this.#keys.set(user.id, user);
+      if (changed.length) onKeysLoaded?.(this.roomId);
+    } catch (error) {
+      console.warn("[hcrypto] getusersinfo timed out/failed:", error);
+    }
+  }
+
+  clear(): void {
+    this.#closed = true;
+    this.#keys.clear();
+  }
+}
+
+const isSame = (a: MemberKeys | undefined, b: MemberKeys) =>
+  a?.keys.join() === b.keys.join() && a.source?.id === b.source?.id;
+
+function compareByProfileId(a: MemberKeys, b: MemberKeys): number {
+  const [x, y] = [a, b].map((user) => user.source?.id as string | number | undefined);
+  if (x == null || y == null) return Number(x == null) - Number(y == null);
+  return x < y ? -1 : Number(x > y);
+}
+
+/** The time of the person's earliest membership event in sight; somebody without one comes last. */
+function firstAppearance(room: Room, id: string): number {
+  const events = [room.currentState, room.oldState].map((state) => state.getStateEvents("m.room.member", matrixId(id)));
+  return Math.min(...events.map((event) => event?.getTs() ?? Infinity));
+}

@@ -1,0 +1,77 @@
+import type { IStateEventWithRoomId, Room } from "matrix-js-sdk";
+import type { HcryptoUser } from "#entities/chat/types";
+import type { DecryptedTexts } from "./decryptedTexts";
+
+/** A person's published encryption keys. */
+export interface MemberKeys {
+  /** Hex name of the chain address. */
+  id: string;
+  /** Compressed points in hex, as published. */
+  keys: string[];
+  /** The profile on the chain. Its id orders the participants of a message, alike for all of them. */
+  source?: { id?: unknown };
+}
+
+/** A text sealed for one recipient, in base64. Of `nonce` only the length matters. */
+export interface SealedText {
+  encrypted: string;
+  nonce: string;
+}
+
+/** Hex name of the recipient to what is sealed for them. */
+export type SealedTexts = Record<string, SealedText>;
+
+/** The content of an encrypted "m.room.message": `version` marks the one-to-one form, `hash` the group form. */
+export interface EncryptedContent extends Record<string, unknown> {
+  msgtype: "m.encrypted";
+  body: string;
+  block: number;
+  version?: 2;
+  hash?: string;
+}
+
+export interface DecryptedBody {
+  body: string;
+  msgtype: "m.text";
+}
+
+/** An event as the server sent it: nothing in its content is certain. */
+export interface RawEvent {
+  type?: string;
+  event_id?: string;
+  /** Matrix user id or bare hex name. */
+  sender?: string;
+  content?: Record<string, any>; // oxlint-disable-line typescript/no-explicit-any -- foreign data, checked where it is read
+}
+
+/** What encryption asks of the home server. */
+export interface RoomService {
+  /** The client's room of this moment: it is another object after a change of home server. */
+  getRoom(roomId: string): Room | null;
+  sendStateEvent(
+    roomId: string,
+    type: string,
+    content: Record<string, unknown>,
+    stateKey: string,
+  ): Promise<{ event_id: string }>;
+  fetchRoomState(roomId: string): Promise<Pick<IStateEventWithRoomId, keyof RawEvent | "state_key">[]>;
+}
+
+export interface HcryptoHelpers {
+  /** Must fail when profiles cannot be read; the keys known so far stay in use then. */
+  getUsersInfo(ids: string[], options: { forceUpdate: boolean }): Promise<MemberKeys[]>;
+  isTetatetChat(room: Room): boolean;
+  isChatPublic(room: Room): boolean;
+}
+
+/** What the rooms of one signed-in account share. */
+export interface CryptoSession {
+  readonly user: HcryptoUser | null;
+  /** The account's twelve private keys in hex. */
+  readonly privateKeys: string[];
+  readonly currentblock: { height: number };
+  readonly service: RoomService;
+  readonly helpers: HcryptoHelpers | null;
+  readonly texts: DecryptedTexts | null;
+  onKeysLoaded?: (roomId: string) => void;
+}

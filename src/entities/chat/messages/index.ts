@@ -1,0 +1,15 @@
+/** The vocabulary of messages that engine, state and views share, and the rules for their texts. */
+export * from "./callLink";
+export * from "./media";
+export * from "./names";
+export * from "./systemText";
+export * from "./text";
+
+/**
+ * Begins the error of a send that would have to leave in clear although its room must be encrypted; " — " and the name of
+ * the sending step follow.
+ */
+export const ENCRYPTION_REQUIRED_ERROR = "encryption required but peer keys unavailable";
+
+/** An object database of earlier versions: stores "rooms" and "messages" (index "roomId"), read but no longer written. */
+export const FORMER_MESSAGE_CACHE = { name: "merelin-chat-cache", version: 2 } as const;

@@ -1,0 +1,68 @@
+import { settings } from "#shared/config/settings";
+
+/** In UTF-16 code units. */
+export const MAX_MESSAGE_LENGTH = 65_536;
+
+export const capMessageLength = (text: string): string => text.slice(0, MAX_MESSAGE_LENGTH);
+
+// The patterns marked "g" are for replaceAll and matchAll: `test` and `exec` would remember where they stopped.
+
+export const LINK_PATTERN = /(?:https?:\/\/|www\.)[^\s<>]+/g;
+
+/** "@", an address or its hex name, ":" and the name shown. */
+export const MENTION_PATTERN = /@(\w{34,68}):([\p{L}\p{N}_]{1,50})/gu;
+
+export const UNSAFE_URL_SCHEMES = /^\s*(?:javascript|data|vbscript|blob):/i;
+
+export const POST_LINK_HOSTS: readonly string[] = settings.postLinkHosts;
+
+/** For a post id in lower case. */
+export const POST_ID_PATTERN = /^[0-9a-f]{64}$/;
+
+const hosts = POST_LINK_HOSTS.map((host) => host.replaceAll(".", "\\.")).join("|");
+
+/** A link to a post of the social network; its group is the post id. */
+export const POST_LINK_PATTERN = new RegExp(
+  `(?:merelin://|https?://(?:${hosts})/)(?:index|post)\\?` +
+    String.raw`(?:\w+=[\w%-]*?&)*[vs]=([0-9a-f]{64})(?:&\w+=[\w%-]*)*(?:#[\w-]+)?`,
+  "gi",
+);
+
+const ROOM_ID_PATTERN = /^![\w.=+-]+:[A-Za-z0-9.-]+(?::\d+)?$/;
+
+export function isValidRoomId(value: unknown): value is string {
+  return typeof value === "string" && ROOM_ID_PATTERN.test(value);
+}
+
+/** Gives the name to show for an address or its hex name. */
+export type ResolveName = (id: string) => string | null | undefined;
+
+export function renderMentions(text: string | null | undefined, resolveName?: ResolveName): string {
+  return (text ?? "").replaceAll(MENTION_PATTERN, (_, id: string, name: string) => `@${resolveName?.(id) || name}`);
+}
+
+/** A piece of a message's text. */
+export interface MessageSegment {
+  type: "text" | "link" | "mention" | "merelinLink";
+  content: string;
+  /** Of a mention. */
+  userId?: string;
+  /** Of a link. */
+  href?: string;
+}
+
+export function resolveMentionSegment(segment: MessageSegment, resolveName: ResolveName): MessageSegment {
+  const name = segment.type === "mention" && segment.userId && resolveName(segment.userId);
+  return name ? { ...segment, content: `@${name}` } : segment;
+}
+
+/** For previews and quotes, after `renderMentions`. */
+export function replacePostLinks(text: string | null | undefined): string {
+  return (text ?? "").replaceAll(POST_LINK_PATTERN, "📝 Merelin post");
+}
+
+const NEAR_MS = 60_000;
+
+export function isNearTimestamp(ts: number, reference?: number | null): boolean {
+  return reference != null && Math.abs(ts - reference) <= NEAR_MS;
+}
