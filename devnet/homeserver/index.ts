@@ -3,7 +3,11 @@
  * state in memory. It listens on loopback only, on two ports that show the same data. It is as strict as a server in
  * the field, and `controls` makes it misbehave.
  */
-import type { HomeserverControls } from "./controls.ts";
+import { deactivate, endSessions } from "./accounts.ts";
+import type { HomeserverControls, HomeserverSettings } from "./controls.ts";
+import { Disturbances } from "./disturbances.ts";
+import { Port } from "./server.ts";
+import { World } from "./world.ts";
 
 export type { HomeserverControls, HomeserverSettings, PortName, RequestMatch } from "./controls.ts";
 
@@ -14,7 +18,7 @@ export interface HomeserverOptions {
   /** Ports to listen on; 0 or none takes a free one. */
   port?: number;
   mirrorPort?: number;
-  /** Server name in user ids, aliases and media addresses; without one, "localhost:" and the main port. */
+  /** Server name in user ids, aliases and media addresses; without one, "localhost:" and the port. A `state` has its own. */
   name?: string;
   /** What an earlier server's `snapshot()` gave. */
   state?: HomeserverSnapshot;
@@ -29,6 +33,50 @@ export interface HomeserverHandle {
   close(): Promise<void>;
 }
 
-export async function startHomeserver(_options: HomeserverOptions = {}): Promise<HomeserverHandle> {
-  throw new Error("not written yet");
+export async function startHomeserver(options: HomeserverOptions = {}): Promise<HomeserverHandle> {
+  const settings: HomeserverSettings = {
+    defaultRoomVersion: "11",
+    stateAfter: true,
+    openMedia: true,
+    dropDontNotify: false,
+    turn: true,
+    oneTokenPerDevice: true,
+    loginsPerMinute: Infinity,
+    maxUploadSize: 200 * 2 ** 20,
+  };
+  const disturbances = new Disturbances();
+  const unknownRequests: string[] = [];
+  const world = new World(settings);
+  if (options.state) world.restore(options.state);
+  const ports = {
+    main: new Port(world, disturbances, unknownRequests, options.port ?? 0),
+    mirror: new Port(world, disturbances, unknownRequests, options.mirrorPort ?? 0),
+  };
+  await ports.main.open();
+  await ports.mirror.open();
+  world.name ||= options.name ?? `localhost:${ports.main.port}`;
+
+  const url = ({ port }: Port) => `http://127.0.0.1:${port}`;
+  return {
+    urls: { main: url(ports.main), mirror: url(ports.mirror) },
+    name: world.name,
+    controls: {
+      settings,
+      unknownRequests,
+      fail: (match, status, errcode, times) => disturbances.plan(match, { kind: "fail", status, errcode }, times),
+      delay: (match, milliseconds, times) => disturbances.plan(match, { kind: "delay", milliseconds }, times),
+      hang: (match, times) => disturbances.plan(match, { kind: "hang" }, times),
+      dropAnswer: (match, times) => disturbances.plan(match, { kind: "dropAnswer" }, times),
+      calm: () => disturbances.clear(),
+      expireTokens: (userId, deviceId) => endSessions(world, userId, deviceId),
+      deactivate: (userId) => deactivate(world, userId),
+      stopPort: (port) => ports[port].close(),
+      startPort: (port) => ports[port].open(),
+    },
+    snapshot: () => world.snapshot(),
+    async close() {
+      for (const room of world.rooms.values()) for (const timer of room.typing.values()) clearTimeout(timer);
+      await Promise.all([ports.main.close(), ports.mirror.close()]);
+    },
+  };
 }

@@ -1,0 +1,317 @@
+/** Accounts: registration, log-in, profiles, account data, push rules, pushers and the search for people. */
+import { randomBytes, scryptSync } from "node:crypto";
+import { badRequest, forbidden, MatrixError, notFound } from "./errors.ts";
+import { defaultPushRules, deletePushRule, findPushRule, putPushRule, shownPushRules } from "./pushRules.ts";
+import type { Content } from "./room.ts";
+import { openRoute, requiredText, route, type Call } from "./routing.ts";
+import { send } from "./send.ts";
+import type { AccountData, Session, User, World } from "./world.ts";
+
+const hash = (password: string, salt: string) => scryptSync(password, salt, 32, { N: 1024 }).toString("hex");
+
+const randomName = (length: number) => randomBytes(length).toString("hex").slice(0, length).toUpperCase();
+
+function availableId(world: World, username: string) {
+  if (!/^[a-z0-9=_\-./+]+$/.test(username))
+    throw badRequest("M_INVALID_USERNAME", "User ID can only contain characters a-z, 0-9, or '=_-./+'");
+  if (/^\d+$/.test(username)) throw badRequest("M_INVALID_USERNAME", "Numeric user IDs are reserved for guest users.");
+  const id = `@${username}:${world.name}`;
+  if (world.users.has(id)) throw badRequest("M_USER_IN_USE", "User ID already taken.");
+  return id;
+}
+
+function register({ world, body }: Call) {
+  const id = availableId(world, requiredText(body, "username"));
+  const auth = body.auth as Content | undefined;
+  if (auth?.type !== "m.login.dummy") {
+    const flows = [{ stages: ["m.login.dummy"] }];
+    throw new MatrixError(401, "M_FORBIDDEN", "Sign-in stage missing", { session: randomName(24), flows, params: {} });
+  }
+  const salt = randomName(16);
+  world.users.set(id, {
+    id,
+    salt,
+    passwordHash: hash(requiredText(body, "password"), salt),
+    deactivated: false,
+    displayname: id.slice(1).split(":")[0],
+    filters: [],
+    accountData: new Map(),
+    roomData: new Map(),
+    pushRules: defaultPushRules(id),
+    pushRulesPosition: ++world.position,
+    pushers: [],
+    unread: new Map(),
+    forgotten: new Set(),
+  });
+  return newSession(world, id, body);
+}
+
+const loginTimes = new WeakMap<User, number[]>();
+
+function login({ world, body }: Call) {
+  const identifier = (body.identifier as Content | undefined)?.user ?? body.user;
+  if (body.type !== "m.login.password") throw badRequest("M_UNKNOWN", "Unknown login type");
+  if (typeof identifier !== "string") throw badRequest("M_INVALID_PARAM", "Missing user");
+  const user = world.users.get(identifier.startsWith("@") ? identifier : `@${identifier}:${world.name}`);
+  if (user) limitLogins(user, world.settings.loginsPerMinute);
+  if (!user || hash(requiredText(body, "password"), user.salt) !== user.passwordHash)
+    throw forbidden("Invalid username or password");
+  if (user.deactivated) throw new MatrixError(403, "M_USER_DEACTIVATED", "This account has been deactivated");
+  return newSession(world, user.id, body);
+}
+
+function limitLogins(user: User, perMinute: number) {
+  const now = Date.now();
+  const recent = (loginTimes.get(user) ?? []).filter((time) => time > now - 60_000);
+  if (recent.length >= perMinute) {
+    const retry_after_ms = recent[0] + 60_000 - now;
+    throw new MatrixError(429, "M_LIMIT_EXCEEDED", "Too Many Requests", { retry_after_ms });
+  }
+  loginTimes.set(user, [...recent, now]);
+}
+
+/** Signs a device in. A session with a refresh token ends after five minutes. */
+function newSession(world: World, userId: string, { device_id, refresh_token }: Content) {
+  const deviceId = typeof device_id === "string" ? device_id : randomName(10);
+  if (world.settings.oneTokenPerDevice) endSessions(world, userId, deviceId);
+  const token = `dev_${randomBytes(24).toString("base64url")}`;
+  const session: Session = { userId, deviceId };
+  if (refresh_token) Object.assign(session, { expires: Date.now() + 300_000, refreshToken: `${token}_refresh` });
+  world.sessions.set(token, session);
+  return {
+    user_id: userId,
+    home_server: world.name,
+    access_token: token,
+    device_id: deviceId,
+    ...(refresh_token ? { expires_in_ms: 300_000, refresh_token: session.refreshToken } : {}),
+  };
+}
+
+function refresh({ world, body }: Call) {
+  const wanted = requiredText(body, "refresh_token");
+  const session = [...world.sessions.values()].find(({ refreshToken }) => refreshToken === wanted);
+  if (!session) throw new MatrixError(401, "M_UNKNOWN_TOKEN", "refresh token isn't valid");
+  return newSession(world, session.userId, { device_id: session.deviceId, refresh_token: true });
+}
+
+export function endSessions(world: World, userId: string, deviceId?: string) {
+  for (const [token, session] of world.sessions)
+    if (session.userId === userId && (!deviceId || session.deviceId === deviceId)) world.sessions.delete(token);
+  world.wake([userId]);
+}
+
+export function deactivate(world: World, userId: string) {
+  const user = world.users.get(userId);
+  if (!user) throw new Error(`No such user: ${userId}`);
+  user.deactivated = true;
+  endSessions(world, userId);
+}
+
+export function sessionOf(world: World, token: string | undefined): Session {
+  if (!token) throw new MatrixError(401, "M_MISSING_TOKEN", "Missing access token");
+  const session = world.sessions.get(token);
+  if (!session || (session.expires ?? Infinity) < Date.now())
+    throw new MatrixError(401, "M_UNKNOWN_TOKEN", "Invalid access token passed.", { soft_logout: false });
+  return session;
+}
+
+const me = ({ world, session }: Call) => world.users.get(session.userId)!;
+
+/** The asking user, when the path names nobody else. */
+function self(call: Call) {
+  if (call.params[0] !== call.session.userId) throw forbidden("Cannot do this for another user");
+  return me(call);
+}
+
+function setProfile(field: "displayname" | "avatar_url") {
+  return (call: Call) => {
+    const { world, session, body } = call;
+    const user = self(call);
+    if (field === "displayname") user.displayname = requiredText(body, field);
+    else user.avatarUrl = requiredText(body, field) || undefined;
+    for (const room of world.roomsOf.get(user.id) ?? [])
+      if (room.joined.has(user.id))
+        send(
+          world,
+          room,
+          { type: "m.room.member", sender: user.id, state_key: user.id, content: memberContent(user, "join") },
+          { session },
+        );
+    return {};
+  };
+}
+
+export function memberContent(user: User | undefined, membership: "join" | "invite"): Content {
+  return {
+    membership,
+    ...(user?.displayname && { displayname: user.displayname }),
+    ...(user?.avatarUrl && { avatar_url: user.avatarUrl }),
+  };
+}
+
+function profile({ world, params }: Call) {
+  const user = world.users.get(params[0]);
+  if (!user) throw notFound("Profile was not found");
+  const { displayname, avatarUrl } = user;
+  const all = { displayname, ...(avatarUrl && { avatar_url: avatarUrl }) };
+  return params[1] ? Object.fromEntries(Object.entries(all).filter(([name]) => name === params[1])) : all;
+}
+
+export function setData(world: World, user: User, data: AccountData, type: string, content: Content) {
+  data.set(type, { content, position: ++world.position });
+  world.wake([user.id]);
+}
+
+const managedElsewhere = ["m.push_rules", "m.fully_read"];
+
+function putData(call: Call) {
+  const user = self(call);
+  const [, ...path] = call.params;
+  const type = path.pop()!;
+  if (managedElsewhere.includes(type)) throw new MatrixError(405, "M_BAD_JSON", `Cannot set ${type} through this API.`);
+  setData(call.world, user, path.length ? roomData(user, path[0]) : user.accountData, type, call.body);
+  return {};
+}
+
+function getData(call: Call) {
+  const user = self(call);
+  const [, ...path] = call.params;
+  const type = path.pop()!;
+  const found = (path.length ? user.roomData.get(path[0]) : user.accountData)?.get(type);
+  if (!found) throw notFound("Account data not found");
+  return found.content;
+}
+
+export function roomData(user: User, roomId: string): AccountData {
+  const data = user.roomData.get(roomId) ?? new Map();
+  user.roomData.set(roomId, data);
+  return data;
+}
+
+function createFilter(call: Call) {
+  const { filters } = self(call);
+  const definition = JSON.stringify(call.body);
+  if (!filters.includes(definition)) filters.push(definition);
+  return { filter_id: `${filters.indexOf(definition)}` };
+}
+
+function getFilter(call: Call) {
+  const definition = self(call).filters[Number(call.params[1])];
+  if (!definition) throw notFound("No such filter");
+  return JSON.parse(definition);
+}
+
+function changePushRules(change: (user: User, params: string[], body: Content) => void) {
+  return (call: Call) => {
+    const user = me(call);
+    change(user, call.params, call.body);
+    user.pushRulesPosition = ++call.world.position;
+    call.world.wake([user.id]);
+    return {};
+  };
+}
+
+function setPusher(call: Call) {
+  const { body, world } = call;
+  const { append, ...pusher } = body;
+  const same = (other: Content) => other.app_id === body.app_id && other.pushkey === body.pushkey;
+  for (const name of ["app_id", "pushkey"]) requiredText(body, name);
+  if (body.kind !== null) {
+    const needed = ["kind", "app_display_name", "device_display_name", "lang", "data"];
+    const missing = needed.filter((name) => body[name] === undefined);
+    if (missing.length) throw badRequest("M_MISSING_PARAM", `Missing params: ['${missing.join("', '")}']`);
+  }
+  const user = me(call);
+  // one phone's key belongs to the account that set it last, unless it asks to share
+  const holders = append || body.kind === null ? [user] : world.users.values();
+  for (const holder of holders) holder.pushers = holder.pushers.filter((other) => !same(other));
+  if (body.kind !== null) user.pushers.push({ profile_tag: "", ...pusher });
+  return {};
+}
+
+/** Finds by the start of the user name, the start of a word of the display name, or the whole id. */
+function searchPeople({ world, body, session }: Call) {
+  const term = requiredText(body, "search_term").toLowerCase();
+  const limit = Number(body.limit ?? 10);
+  const found = [...world.users.values()].filter(({ id, displayname, deactivated }) => {
+    const words = [id.slice(1).split(":")[0], ...displayname.toLowerCase().split(/\s+/)];
+    return !deactivated && id !== session.userId && (id === term || words.some((word) => word.startsWith(term)));
+  });
+  const results = found.slice(0, limit).map(({ id, displayname, avatarUrl }) => ({
+    user_id: id,
+    display_name: displayname,
+    avatar_url: avatarUrl ?? null,
+  }));
+  return { limited: found.length > limit, results };
+}
+
+function turnServer({ world, session }: Call) {
+  if (!world.settings.turn) throw forbidden("There is no TURN server");
+  const username = `${Math.floor(Date.now() / 1000) + 3600}:${session.userId}`;
+  return { username, password: "devnet", ttl: 3600, uris: ["turn:127.0.0.1:3478?transport=udp"] };
+}
+
+const versions = ["r0.6.1", ...Array.from({ length: 12 }, (_, index) => `v1.${index + 1}`)];
+
+export const accountRoutes = [
+  openRoute("GET", "/_matrix/client/versions", () => ({ versions, unstable_features: {} })),
+  openRoute("GET", "/login", () => ({ flows: [{ type: "m.login.password" }] })),
+  openRoute("POST", "/login", login),
+  openRoute("GET", "/register/available", ({ world, query }) => {
+    availableId(world, query.get("username") ?? "");
+    return { available: true };
+  }),
+  openRoute("POST", "/register", register),
+  openRoute("POST", "/refresh", refresh),
+  route("POST", "/logout", ({ world, session }) => {
+    endSessions(world, session.userId, session.deviceId);
+    return {};
+  }),
+  route("POST", "/logout/all", ({ world, session }) => {
+    endSessions(world, session.userId);
+    return {};
+  }),
+  route("GET", "/account/whoami", ({ session }) => ({ user_id: session.userId, device_id: session.deviceId })),
+  route("GET", "/capabilities", ({ world }) => ({
+    capabilities: {
+      "m.room_versions": {
+        default: world.settings.defaultRoomVersion,
+        available: { "10": "stable", "11": "stable", "12": "stable" },
+      },
+    },
+  })),
+  route("GET", "/voip/turnServer", turnServer),
+  openRoute("GET", "/profile/*", profile),
+  openRoute("GET", "/profile/*/*", profile),
+  route("PUT", "/profile/*/displayname", setProfile("displayname")),
+  route("PUT", "/profile/*/avatar_url", setProfile("avatar_url")),
+  route("POST", "/user/*/filter", createFilter),
+  route("GET", "/user/*/filter/*", getFilter),
+  route("PUT", "/user/*/account_data/*", putData),
+  route("GET", "/user/*/account_data/*", getData),
+  route("PUT", "/user/*/rooms/*/account_data/*", putData),
+  route("GET", "/user/*/rooms/*/account_data/*", getData),
+  route("GET", "/pushrules/", (call) => shownPushRules(me(call), call.world.settings.dropDontNotify)),
+  route("GET", "/pushrules/global/*/*", (call) => findPushRule(me(call), call.params[0], call.params[1])),
+  route(
+    "PUT",
+    "/pushrules/global/*/*",
+    changePushRules((user, [kind, id], body) => putPushRule(user, kind, id, body)),
+  ),
+  route(
+    "DELETE",
+    "/pushrules/global/*/*",
+    changePushRules((user, [kind, id]) => deletePushRule(user, kind, id)),
+  ),
+  route(
+    "PUT",
+    "/pushrules/global/*/*/*",
+    changePushRules((user, [kind, id, field], body) => {
+      if (field !== "enabled" && field !== "actions") throw notFound("Not found");
+      Object.assign(findPushRule(user, kind, id), { [field]: body[field] });
+    }),
+  ),
+  route("POST", "/pushers/set", setPusher),
+  route("GET", "/pushers", (call) => ({ pushers: me(call).pushers })),
+  route("POST", "/user_directory/search", searchPeople),
+];

@@ -1,0 +1,97 @@
+/** Reading back: pages of a room's events, single events, and rooms that one has not joined. */
+import { notFound } from "./errors.ts";
+import { passes, readFilter } from "./filter.ts";
+import { canSee, indexAfter, membership, stateBefore, type Room, type RoomEvent } from "./room.ts";
+import { checkReader } from "./rooms.ts";
+import { findRoom, number, route, syncToken, tokenPosition, type Call } from "./routing.ts";
+import { clientEvent } from "./send.ts";
+
+const shown = ({ session }: Call, room: Room, events: RoomEvent[]) =>
+  events.map((event) => ({ ...clientEvent(room, event, session, true), room_id: room.id }));
+
+function messages(call: Call) {
+  const { world, session, params, query } = call;
+  const room = findRoom(world, params[0]);
+  if (!wasIn(room, session.userId) || world.users.get(session.userId)!.forgotten.has(room.id))
+    checkReader(room, session.userId);
+  const filter = readFilter(query.get("filter"));
+  const back = query.get("dir") !== "f";
+  const from = query.get("from") ? tokenPosition(query.get("from")!) : back ? world.position : 0;
+  const index = indexAfter(room, from);
+  const candidates = back ? room.events.slice(0, index).reverse() : room.events.slice(index);
+  const chunk = candidates
+    .filter((event) => canSee(room, session.userId, event) && passes(filter, event))
+    .slice(0, number(query, "limit", 10));
+  const last = chunk.at(-1);
+  return {
+    start: syncToken(from),
+    // no end: there is nothing more in this direction
+    ...(last && { end: syncToken(back ? last.position - 1 : last.position) }),
+    chunk: shown(call, room, chunk),
+  };
+}
+
+const wasIn = (room: Room, userId: string) => ["join", "leave", "ban"].includes(membership(room, userId) ?? "");
+
+function findEvent({ world, session, params }: Call) {
+  const room = findRoom(world, params[0]);
+  const event = room.byId.get(params[1]);
+  if (!event || !canSee(room, session.userId, event)) throw notFound("Event not found.");
+  return { room, event };
+}
+
+function context(call: Call) {
+  const { room, event } = findEvent(call);
+  const limit = number(call.query, "limit", 10);
+  const index = room.events.indexOf(event);
+  const visible = (events: RoomEvent[]) => events.filter((one) => canSee(room, call.session.userId, one));
+  const before = visible(room.events.slice(0, index)).slice(-Math.floor(limit / 2) || Infinity);
+  const after = visible(room.events.slice(index + 1)).slice(0, Math.ceil(limit / 2));
+  return {
+    event: shown(call, room, [event])[0],
+    start: syncToken((before[0] ?? event).position - 1),
+    end: syncToken((after.at(-1) ?? event).position),
+    events_before: shown(call, room, before.reverse()),
+    events_after: shown(call, room, after),
+    state: shown(call, room, [...stateBefore(room, index + 1 + after.length).values()]),
+  };
+}
+
+/** What a visitor sees of a room before joining. */
+function preview(call: Call) {
+  const { world, session, params, query } = call;
+  const room = findRoom(world, params[0]);
+  checkReader(room, session.userId);
+  const events = room.events.filter((event) => canSee(room, session.userId, event)).slice(-number(query, "limit", 10));
+  return {
+    room_id: room.id,
+    messages: {
+      start: syncToken((events[0]?.position ?? 1) - 1),
+      end: syncToken(world.position),
+      chunk: shown(call, room, events),
+    },
+    state: shown(call, room, [...room.state.values()]),
+  };
+}
+
+/** New events of a room that one only visits: waits for the next when there is none. */
+async function visitorEvents(call: Call) {
+  const { world, session, query, gone } = call;
+  const room = findRoom(world, query.get("room_id") ?? "");
+  checkReader(room, session.userId);
+  const from = query.get("from") ? tokenPosition(query.get("from")!) : world.position;
+  const fresh = () => room.events.slice(indexAfter(room, from)).filter((event) => canSee(room, session.userId, event));
+  if (!fresh().length) await world.change(room.id, number(query, "timeout", 0), gone);
+  return { start: syncToken(from), end: syncToken(world.position), chunk: shown(call, room, fresh()) };
+}
+
+export const historyRoutes = [
+  route("GET", "/rooms/*/messages", messages),
+  route("GET", "/rooms/*/context/*", context),
+  route("GET", "/rooms/*/event/*", (call) => {
+    const { room, event } = findEvent(call);
+    return shown(call, room, [event])[0];
+  }),
+  route("GET", "/rooms/*/initialSync", preview),
+  route("GET", "/events", visitorEvents),
+];

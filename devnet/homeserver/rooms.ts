@@ -1,0 +1,253 @@
+/** What people do in rooms: come and go, write, mark as read. */
+import { memberContent, roomData, setData } from "./accounts.ts";
+import { createRoom, invite } from "./createRoom.ts";
+import { badRequest, forbidden, MatrixError, notFound } from "./errors.ts";
+import { membership, stateEvent, type Content, type Room } from "./room.ts";
+import { findRoom, openRoute, requiredText, route, type Call } from "./routing.ts";
+import { userLevel, eventLevel } from "./rules.ts";
+import { clientEvent, send } from "./send.ts";
+
+function roomByAlias({ world }: Call, alias: string) {
+  const found = world.aliases.get(alias);
+  if (!found) throw notFound(`Room alias ${alias} not found`);
+  return found;
+}
+
+function join(call: Call) {
+  const { world, session, params } = call;
+  const { userId } = session;
+  const id = params[0].startsWith("#") ? roomByAlias(call, params[0]).roomId : params[0];
+  const room = world.rooms.get(id);
+  // a room that everybody left is gone for this server, which would have to ask others for it
+  if (!room?.joined.size)
+    throw new MatrixError(
+      404,
+      "M_UNKNOWN",
+      "Can't join remote room because no servers that are in the room have been provided.",
+    );
+  const content = memberContent(world.users.get(userId), "join");
+  if (membership(room, userId) !== "join") {
+    send(world, room, { type: "m.room.member", sender: userId, state_key: userId, content }, { session });
+    world.users.get(userId)!.forgotten.delete(room.id);
+  }
+  return { room_id: room.id };
+}
+
+/** The room of the path, as far as the asking person is in it or was once. */
+const roomOf = ({ world, params }: Call) => findRoom(world, params[0]);
+
+function leave(call: Call) {
+  const { userId } = call.session;
+  const room = roomOf(call);
+  const content: Content = { membership: "leave", ...(call.body.reason ? { reason: call.body.reason } : {}) };
+  send(call.world, room, { type: "m.room.member", sender: userId, state_key: userId, content }, call);
+  return {};
+}
+
+function remove(action: "kick" | "ban" | "unban") {
+  return (call: Call) => {
+    const room = roomOf(call);
+    const target = requiredText(call.body, "user_id");
+    const now = membership(room, target);
+    if (action === "kick" && now !== "join" && now !== "invite") throw forbidden("The target user is not in the room");
+    if (action === "unban" && now !== "ban")
+      throw new MatrixError(403, "M_BAD_STATE", `Cannot unban user who was not banned (membership=${now})`);
+    const { reason } = call.body;
+    const content: Content = { membership: action === "ban" ? "ban" : "leave", ...(reason ? { reason } : {}) };
+    const sender = call.session.userId;
+    send(call.world, room, { type: "m.room.member", sender, state_key: target, content }, call);
+    return {};
+  };
+}
+
+function forget(call: Call) {
+  const { userId } = call.session;
+  const room = roomOf(call);
+  if (["join", "invite"].includes(membership(room, userId) ?? ""))
+    throw badRequest("M_UNKNOWN", `User ${userId} in room ${room.id}`);
+  call.world.users.get(userId)!.forgotten.add(room.id);
+  return {};
+}
+
+function deleteAlias(call: Call) {
+  const { world, session, params } = call;
+  const found = world.aliases.get(params[0]);
+  if (!found) throw notFound("Unknown room alias");
+  const room = findRoom(world, found.roomId);
+  if (found.creator !== session.userId) {
+    if (membership(room, session.userId) !== "join") throw forbidden(`User ${session.userId} not in room ${room.id}`);
+    if (userLevel(room, session.userId) < eventLevel(room, "m.room.canonical_alias", true))
+      throw forbidden("You don't have permission to delete the alias.");
+  }
+  world.aliases.delete(params[0]);
+  return {};
+}
+
+function putAlias(call: Call) {
+  const { world, session, params, body } = call;
+  const room = findRoom(world, requiredText(body, "room_id"));
+  if (!params[0].startsWith("#") || !params[0].endsWith(`:${world.name}`))
+    throw badRequest("M_INVALID_PARAM", "Room alias must be local");
+  if (world.aliases.has(params[0])) throw new MatrixError(409, "M_UNKNOWN", `Room alias ${params[0]} already exists`);
+  if (membership(room, session.userId) !== "join") throw forbidden(`User ${session.userId} not in room ${room.id}`);
+  world.aliases.set(params[0], { roomId: room.id, creator: session.userId });
+  return {};
+}
+
+function sendMessage(call: Call) {
+  const [, type, transaction] = call.params;
+  const { world, session, body } = call;
+  const redacts = type === "m.room.redaction" ? { redacts: requiredText(body, "redacts") } : {};
+  const draft = { type, sender: session.userId, content: body, ...redacts };
+  return { event_id: send(world, roomOf(call), draft, { session, transaction }).event_id };
+}
+
+function redact(call: Call) {
+  const [, redacts, transaction] = call.params;
+  const { reason } = call.body;
+  // the content names the event since room version 11; older clients look beside it
+  const content = { ...(reason ? { reason } : {}), redacts };
+  const draft = { type: "m.room.redaction", sender: call.session.userId, content, redacts };
+  return { event_id: send(call.world, roomOf(call), draft, { session: call.session, transaction }).event_id };
+}
+
+function putState(call: Call) {
+  const [, type, key = ""] = call.params;
+  const room = roomOf(call);
+  if (type === "m.room.create") throw forbidden("You cannot send m.room.create events");
+  const draft = { type, sender: call.session.userId, content: call.body, state_key: key };
+  return { event_id: send(call.world, room, draft, call).event_id };
+}
+
+/** Throws unless the person may see the room's state: its members, or everybody where all can read it. */
+export function checkReader(room: Room, userId: string) {
+  const visibility = stateEvent(room, "m.room.history_visibility")?.content.history_visibility;
+  if (membership(room, userId) !== "join" && visibility !== "world_readable")
+    throw forbidden(`User ${userId} not in room ${room.id}, and room previews are disabled`);
+}
+
+function getState(call: Call) {
+  const [, type, key = ""] = call.params;
+  const room = roomOf(call);
+  checkReader(room, call.session.userId);
+  if (type === undefined) return [...room.state.values()].map((event) => withRoom(room, event, call));
+  const found = stateEvent(room, type, key);
+  if (!found) throw notFound("Event not found.");
+  return found.content;
+}
+
+const withRoom = (room: Room, event: Parameters<typeof clientEvent>[1], { session }: Call) => ({
+  ...clientEvent(room, event, session, true),
+  room_id: room.id,
+});
+
+function members(call: Call) {
+  const room = roomOf(call);
+  checkReader(room, call.session.userId);
+  const events = [...room.state.values()].filter(({ type }) => type === "m.room.member");
+  return { chunk: events.map((event) => withRoom(room, event, call)) };
+}
+
+function joinedMembers(call: Call) {
+  const room = roomOf(call);
+  checkReader(room, call.session.userId);
+  const profile = (userId: string) => {
+    const { displayname, avatar_url } = stateEvent(room, "m.room.member", userId)!.content;
+    return { display_name: displayname ?? null, avatar_url: avatar_url ?? null };
+  };
+  return { joined: Object.fromEntries([...room.joined].map((userId) => [userId, profile(userId)])) };
+}
+
+/** Moves the read marker, the receipt that others see, or both, never backwards. */
+function markRead(call: Call, marks: { fullyRead?: unknown; read?: unknown }) {
+  const { world, session } = call;
+  const { userId } = session;
+  const room = roomOf(call);
+  if (membership(room, userId) !== "join") throw forbidden(`User ${userId} not in room ${room.id}`);
+  const find = (id: unknown) => {
+    const event = room.byId.get(String(id));
+    if (!event) throw new MatrixError(404, "M_UNKNOWN", `Could not find event ${id} in room ${room.id}`);
+    return event;
+  };
+  const [fullyRead, read] = [marks.fullyRead, marks.read].map((id) => (id === undefined ? undefined : find(id)));
+  const user = world.users.get(userId)!;
+  if (fullyRead) {
+    const data = roomData(user, room.id);
+    const before = room.byId.get(data.get("m.fully_read")?.content.event_id as string);
+    if (!before || before.position < fullyRead.position)
+      setData(world, user, data, "m.fully_read", { event_id: fullyRead.event_id });
+  }
+  const before = room.byId.get(room.receipts.get(userId)?.event_id ?? "");
+  if (read && (!before || before.position < read.position)) {
+    room.position = ++world.position;
+    room.receipts.set(userId, { event_id: read.event_id, ts: Date.now(), position: room.position });
+    const unread = (user.unread.get(room.id) ?? []).filter(({ position }) => position > read.position);
+    user.unread.set(room.id, unread);
+    world.wake(room.joined);
+  }
+  return {};
+}
+
+function typing(call: Call) {
+  const { world, session, body, params } = call;
+  const { userId } = session;
+  const room = roomOf(call);
+  if (params[1] !== userId) throw badRequest("M_FORBIDDEN", "Cannot set another user's typing state");
+  if (membership(room, userId) !== "join") throw forbidden(`User ${userId} not in room ${room.id}`);
+  const wasTyping = room.typing.has(userId);
+  const changed = () => {
+    room.typingPosition = room.position = ++world.position;
+    world.wake(room.joined);
+  };
+  clearTimeout(room.typing.get(userId));
+  room.typing.delete(userId);
+  if (body.typing) {
+    const end = () => {
+      room.typing.delete(userId);
+      changed();
+    };
+    room.typing.set(userId, setTimeout(end, Number(body.timeout ?? 30_000)).unref());
+  }
+  if (wasTyping !== room.typing.has(userId)) changed();
+  return {};
+}
+
+export const roomRoutes = [
+  route("POST", "/createRoom", createRoom),
+  route("POST", "/join/*", join),
+  route("POST", "/rooms/*/join", join),
+  route("POST", "/rooms/*/invite", (call) => {
+    const { world, session, body } = call;
+    invite(world, roomOf(call), session.userId, requiredText(body, "user_id"), false, body.reason);
+    return {};
+  }),
+  route("POST", "/rooms/*/leave", leave),
+  route("POST", "/rooms/*/kick", remove("kick")),
+  route("POST", "/rooms/*/ban", remove("ban")),
+  route("POST", "/rooms/*/unban", remove("unban")),
+  route("POST", "/rooms/*/forget", forget),
+  openRoute("GET", "/directory/room/*", (call) => ({
+    room_id: roomByAlias(call, call.params[0]).roomId,
+    servers: [call.world.name],
+  })),
+  route("PUT", "/directory/room/*", putAlias),
+  route("DELETE", "/directory/room/*", deleteAlias),
+  route("GET", "/joined_rooms", ({ world, session }) => {
+    const rooms = [...(world.roomsOf.get(session.userId) ?? [])].filter((room) => room.joined.has(session.userId));
+    return { joined_rooms: rooms.map(({ id }) => id) };
+  }),
+  route("PUT", "/rooms/*/send/*/*", sendMessage),
+  route("PUT", "/rooms/*/redact/*/*", redact),
+  route("GET", "/rooms/*/state", getState),
+  route("GET", "/rooms/*/state/*", getState),
+  route("GET", "/rooms/*/state/*/*", getState),
+  route("PUT", "/rooms/*/state/*", putState),
+  route("PUT", "/rooms/*/state/*/*", putState),
+  route("GET", "/rooms/*/members", members),
+  route("GET", "/rooms/*/joined_members", joinedMembers),
+  route("POST", "/rooms/*/read_markers", (call) =>
+    markRead(call, { fullyRead: call.body["m.fully_read"], read: call.body["m.read"] }),
+  ),
+  route("POST", "/rooms/*/receipt/m.read/*", (call) => markRead(call, { read: call.params[1] })),
+  route("PUT", "/rooms/*/typing/*", typing),
+];

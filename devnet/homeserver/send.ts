@@ -1,0 +1,126 @@
+import { randomBytes } from "node:crypto";
+import { isDeepStrictEqual } from "node:util";
+import { badRequest, MatrixError } from "./errors.ts";
+import { countUnread } from "./pushRules.ts";
+import { relation, requestKey, stateEvent, type Content, type Room, type RoomEvent } from "./room.ts";
+import { authorise, type Draft } from "./rules.ts";
+import type { Session, World } from "./world.ts";
+
+/** Bytes that an event may have, less what hashes, signatures and references to other events take. */
+const maxEventSize = 65536 - 440;
+
+/** What is left of a redacted event's content. */
+const keptFields: Record<string, string[] | undefined> = {
+  "m.room.member": ["membership"],
+  "m.room.join_rules": ["join_rule"],
+  "m.room.history_visibility": ["history_visibility"],
+  "m.room.power_levels": "users users_default events events_default state_default invite kick ban redact".split(" "),
+};
+
+/** Adds an event to its room if the rules allow it; a repeated request gives the first event again. */
+export function send(
+  world: World,
+  room: Room,
+  draft: Draft,
+  request: { session?: Session; transaction?: string; eventId?: string } = {},
+): RoomEvent {
+  const { transaction } = request;
+  const device = request.session?.deviceId;
+  const earlier = transaction && room.requests.get(requestKey({ ...draft, device, transaction }));
+  if (earlier) return room.byId.get(earlier)!;
+
+  const before = draft.state_key === undefined ? undefined : stateEvent(room, draft.type, draft.state_key);
+  if (before?.sender === draft.sender && isDeepStrictEqual(before.content, draft.content)) return before;
+
+  authorise(room, draft);
+  refuseDoubleReaction(room, draft);
+  const event: RoomEvent = {
+    ...draft,
+    event_id: request.eventId ?? `$${randomBytes(32).toString("base64url")}`,
+    room_id: room.id,
+    origin_server_ts: Date.now(),
+    position: world.position + 1,
+    visibility: (stateEvent(room, "m.room.history_visibility")?.content.history_visibility as string) ?? "shared",
+    replaces: before?.event_id,
+    device,
+    transaction,
+  };
+  if (Buffer.byteLength(JSON.stringify(plain(event))) > maxEventSize)
+    throw new MatrixError(413, "M_TOO_LARGE", "event too large");
+
+  const audience = new Set(room.joined);
+  world.position++;
+  world.addEvent(room, event);
+  if (event.redacts) redact(room, event);
+  for (const userId of room.joined) {
+    const user = world.users.get(userId);
+    if (user && userId !== event.sender) countUnread(user, room, event);
+  }
+  if (event.type === "m.room.member") audience.add(event.state_key!);
+  world.wake([...audience, room.id]);
+  return event;
+}
+
+function refuseDoubleReaction(room: Room, draft: Draft) {
+  const wanted = relation(draft as RoomEvent);
+  if (wanted?.rel_type !== "m.annotation") return;
+  const same = room.relations.get(wanted.event_id!)?.some((other) => {
+    const there = relation(other);
+    return other.sender === draft.sender && other.type === draft.type && there?.key === wanted.key;
+  });
+  if (same) throw badRequest("M_DUPLICATE_ANNOTATION", "Can't send same reaction twice");
+}
+
+function redact(room: Room, redaction: RoomEvent) {
+  const event = room.byId.get(redaction.redacts!);
+  if (!event || event.type === "m.room.create") return;
+  const kept = keptFields[event.type] ?? [];
+  event.content = Object.fromEntries(Object.entries(event.content).filter(([name]) => kept.includes(name)));
+  event.redactedBy = redaction.event_id;
+}
+
+const plain = ({ type, sender, content, state_key, origin_server_ts, event_id, redacts }: RoomEvent) => ({
+  type,
+  sender,
+  content,
+  state_key,
+  origin_server_ts,
+  event_id,
+  redacts,
+});
+
+/** An event as its reader gets it. */
+export function clientEvent(room: Room, event: RoomEvent, reader?: Session, withRelations = false): Content {
+  const age = Date.now() - event.origin_server_ts;
+  const unsigned: Content = { age };
+  if (event.transaction && reader?.userId === event.sender && reader.deviceId === event.device)
+    unsigned.transaction_id = event.transaction;
+  const before = event.replaces && room.byId.get(event.replaces);
+  if (before) {
+    unsigned.prev_content = before.content;
+    unsigned.prev_sender = before.sender;
+    unsigned.replaces_state = before.event_id;
+  }
+  const redaction = event.redactedBy && room.byId.get(event.redactedBy);
+  if (redaction) {
+    unsigned.redacted_because = { ...clientEvent(room, redaction), room_id: room.id };
+    unsigned.redacted_by = redaction.event_id;
+  }
+  const relations = withRelations && !redaction && bundledRelations(room, event);
+  if (relations) unsigned["m.relations"] = relations;
+  return { ...plain(event), unsigned };
+}
+
+function bundledRelations(room: Room, event: RoomEvent) {
+  const related = (type: string) =>
+    (room.relations.get(event.event_id) ?? []).filter((other) => relation(other)?.rel_type === type);
+  const edit = related("m.replace")
+    .filter((other) => other.sender === event.sender && other.type === event.type)
+    .at(-1);
+  const references = related("m.reference").map(({ event_id }) => ({ event_id }));
+  if (!edit && !references.length) return undefined;
+  return {
+    ...(edit && { "m.replace": { ...clientEvent(room, edit), room_id: room.id } }),
+    ...(references.length && { "m.reference": { chunk: references } }),
+  };
+}
