@@ -7,11 +7,13 @@ import { devnet } from "./tools/devnet.ts";
 const legacy = () => readdirSync("legacy").filter((name) => name.endsWith(".ts"));
 
 export default defineConfig({
+  base: "./", // works in any folder of a site, and in the shells
   appType: "mpa", // an unknown address answers 404, not the page
   plugins: [
     vue(),
     devnet(),
     classicScripts(() => ({
+      "before-paint.js": "src/app/beforePaint.ts",
       ...Object.fromEntries(legacy().map((name) => [`legacy/${name.replace(".ts", ".js")}`, `legacy/${name}`])),
     })),
   ],

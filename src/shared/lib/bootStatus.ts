@@ -43,4 +43,4 @@ function reset(): void {
   stepStart = performance.now();
 }
 
-export const bootStatus = Object.assign(readonly(status), { setStep, setReady, setError, reset });
+export const bootStatus = readonly(Object.assign(status, { setStep, setReady, setError, reset }));

@@ -100,8 +100,18 @@ export const useThemeStore = defineStore("theme", () => {
   const recentEmojis = choice<string[]>("recent_emojis", [], isTextList);
 
   const choices = [
-    ...[accentColor, fontSize, messageDensity, bubbleCorners, animationsEnabled, showAvatarsInChat, animatedReactions],
-    ...[chatWallpaper, showTimestamps, messageGrouping, quickReactions, recentEmojis],
+    accentColor,
+    fontSize,
+    messageDensity,
+    bubbleCorners,
+    animationsEnabled,
+    showAvatarsInChat,
+    animatedReactions,
+    chatWallpaper,
+    showTimestamps,
+    messageGrouping,
+    quickReactions,
+    recentEmojis,
   ];
 
   function setTheme(value: Theme): void {

@@ -2,11 +2,9 @@ import { legacyAppConfig } from "./instance";
 
 /** In the order in which they build on each other. Each is compiled from legacy/NAME.ts. */
 const SCRIPTS = [
-  "corvel",
   "functionsfirst",
   "functions",
   "btc17",
-  "system16",
   "sdk",
   "actions",
   "kit",

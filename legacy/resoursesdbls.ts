@@ -1,0 +1,1 @@
+export {}; // publishes nothing yet

@@ -1,0 +1,16 @@
+import type { Pinia } from "pinia";
+import { createApp, type App } from "vue";
+import AppRoot from "./AppRoot.vue";
+import { migrateAll } from "./migrations";
+import { createAppRouter } from "./router";
+
+/** The application with its first page resolved, ready to be mounted. */
+export async function createApplication(pinia: Pinia): Promise<App> {
+  await migrateAll();
+  const app = createApp(AppRoot);
+  app.config.errorHandler = (error, _component, where) => console.error(`[App] Error in ${where}:`, error);
+  const router = createAppRouter();
+  app.use(pinia).use(router);
+  await router.isReady();
+  return app;
+}

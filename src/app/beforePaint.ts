@@ -1,0 +1,10 @@
+/** Runs before the page is first painted, so that a dark phone does not flash white. */
+import { showTheme, storedTheme, systemTheme } from "#shared/ui/startTheme";
+
+showTheme(storedTheme() ?? systemTheme());
+
+// Some Android web views turn the document around when the phone speaks a right-to-left language.
+const root = document.documentElement;
+new MutationObserver(() => {
+  if (root.dir !== "ltr") root.dir = "ltr";
+}).observe(root, { attributeFilter: ["dir"] });

@@ -1,0 +1,64 @@
+/**
+ * From the first script to an application that can be mounted. Little is loaded with this module: the boot screen shows
+ * while the application itself and the older client's scripts are on their way.
+ */
+import { createPinia } from "pinia";
+import { createApp, type App } from "vue";
+import { loadLegacyScripts } from "#entities/auth/platform/scriptLoading";
+import { useLocaleStore } from "#shared/i18n/index";
+import { bootStatus } from "#shared/lib/bootStatus";
+import { withTimeout } from "#shared/lib/timeout";
+import { openVault } from "#shared/lib/vault";
+import { isNative } from "#shared/native/platform";
+import { useThemeStore } from "#shared/ui/theme";
+import AppLoading from "./AppLoading.vue";
+
+const BOOT_TIMEOUT_MS = 60_000;
+const SCRIPTS_TIMEOUT_MS = 30_000;
+
+const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error));
+
+/** Resolves with the application, or with nothing when it cannot start; the boot screen then says why. */
+export async function bootstrap(): Promise<App | null> {
+  const bootScreen = createApp(AppLoading);
+  bootScreen.mount("#appLoading");
+
+  addEventListener("unhandledrejection", ({ reason }) => {
+    console.error("[Unhandled Promise]", reason);
+    bootStatus.setError(messageOf(reason));
+  });
+  const timer = setTimeout(
+    () => bootStatus.setError(`Boot timed out after 60s at step: ${bootStatus.currentStep}`),
+    BOOT_TIMEOUT_MS,
+  );
+
+  try {
+    const app = await startApplication();
+    bootStatus.setReady();
+    bootScreen.unmount();
+    return app;
+  } catch (error) {
+    console.error("[BOOT] Start failed:", error);
+    bootStatus.setError(messageOf(error));
+    return null;
+  } finally {
+    clearTimeout(timer);
+  }
+}
+
+async function startApplication(): Promise<App> {
+  bootStatus.setStep("scripts");
+  const scripts = loadLegacyScripts();
+  const pinia = createPinia();
+  useThemeStore(pinia).initTheme();
+  useLocaleStore(pinia);
+  if (isNative) await import("./phoneStatusBar").then(({ showStatusBar }) => showStatusBar(pinia));
+
+  const [{ createApplication }] = await Promise.all([
+    import("./application"),
+    openVault(),
+    withTimeout(scripts, SCRIPTS_TIMEOUT_MS, "Chat scripts loading"),
+  ]);
+  bootStatus.setStep("auth");
+  return createApplication(pinia);
+}

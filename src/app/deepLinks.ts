@@ -1,0 +1,118 @@
+/**
+ * Links that the desktop or phone shell hands to the page: the scheme "kavro:" and this application's site. They wait here
+ * until the root component takes them.
+ */
+import { isValidRoomId } from "#entities/chat/messages/text";
+import { settings } from "#shared/config/settings";
+import { CHAIN_ADDRESS_PATTERN } from "#shared/lib/chainAddress";
+import { getDesktopBridge, isDesktopShell, isIOS, isNative } from "#shared/native/platform";
+
+export interface DeepLinkHandlers {
+  onInvite(link: { address: string }): void;
+  onJoin(link: { roomId: string }): void;
+  onMalformed?(url: string): void;
+}
+
+/** "cold-start" is the link that launched the application, "listener" one that arrives while it runs. */
+type Source = "listener" | "cold-start";
+
+const SCHEME = "kavro:";
+const BUFFER_SIZE = 16;
+const ECHO_MS = 5000;
+
+const buffer: string[] = [];
+let handlers: DeepLinkHandlers | null = null;
+let launch: { url: string; at: number } | null = null;
+let wired = false;
+
+export function wireDeepLinkSources(): void {
+  if (wired) return;
+  wired = true;
+  if (isDesktopShell) getDesktopBridge()?.onDeepLink?.((url) => dispatchDeepLink(url, "listener"));
+  else if (isNative) void wirePhoneShell();
+}
+
+async function wirePhoneShell(): Promise<void> {
+  try {
+    const { App } = await import("@capacitor/app");
+    const link = isIOS ? await App.getLaunchUrl() : undefined;
+    if (link) dispatchDeepLink(link.url, "cold-start");
+    await App.addListener("appUrlOpen", ({ url }) => dispatchDeepLink(url, "listener"));
+  } catch (error) {
+    console.warn("[deep-link-handler] The phone shell reports no links:", error);
+  }
+}
+
+export function dispatchDeepLink(url: string, source: Source): void {
+  if (source === "cold-start") launch = { url, at: Date.now() };
+  else if (isLaunchEcho(url)) return;
+  if (handlers) return routeDeepLink(url, handlers);
+  if (buffer.length < BUFFER_SIZE) buffer.push(url);
+  else console.warn("[deep-link-handler] buffer full, dropping URL");
+}
+
+/** iOS reports the link that launched the application a second time. */
+function isLaunchEcho(url: string): boolean {
+  if (launch && Date.now() - launch.at > ECHO_MS) launch = null;
+  if (launch?.url !== url) return false;
+  launch = null;
+  return true;
+}
+
+/** Installs the handlers and gives them what has waited. */
+export function setDeepLinkHandlers(installed: DeepLinkHandlers): void {
+  handlers = installed;
+  for (const url of buffer.splice(0)) routeDeepLink(url, installed);
+}
+
+export function routeDeepLink(url: string, { onInvite, onJoin, onMalformed }: DeepLinkHandlers): void {
+  const link = parseAppLink(url);
+  if (!link) return;
+  try {
+    const address = link.path === "invite" ? link.query.get("ref") : null;
+    const roomId = linkedRoom(link);
+    if (address && CHAIN_ADDRESS_PATTERN.test(address)) onInvite({ address });
+    else if (isValidRoomId(roomId)) onJoin({ roomId });
+    else onMalformed?.(url);
+  } catch (error) {
+    console.error("[deep-link-handler] handler threw:", error);
+  }
+}
+
+interface AppLink {
+  /** Without slashes at its ends. */
+  path: string;
+  query: URLSearchParams;
+}
+
+function linkedRoom({ path, query }: AppLink): string | null | undefined {
+  if (path === "join") return query.get("room");
+  if (!/^room(\/|$)/.test(path)) return;
+  return query.get("room") ?? query.get("id") ?? decoded(path.slice("room/".length));
+}
+
+function decoded(text: string): string {
+  try {
+    return decodeURIComponent(text);
+  } catch {
+    return text;
+  }
+}
+
+/** Nothing for links that are not this application's, and for content shared from elsewhere, which has its own road. */
+export function parseAppLink(text: string): AppLink | null {
+  let url: URL;
+  try {
+    url = new URL(text);
+  } catch {
+    return null;
+  }
+  const trim = (path: string) => path.replace(/^\/+|\/+$/g, "");
+  if (url.protocol === SCHEME) {
+    if (url.host === "share") return null;
+    return { path: trim(`${url.host}${url.pathname}`), query: url.searchParams };
+  }
+  const site = (host: string) => host.replace(/^www\./, "");
+  if (site(url.host) !== site(new URL(settings.appSite).host)) return null;
+  return { path: trim(url.pathname), query: url.searchParams };
+}

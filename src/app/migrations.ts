@@ -1,0 +1,22 @@
+import { migrateSessions, SessionManager } from "#entities/auth/sessions/index";
+import { vaultIsPersistent } from "#shared/lib/vault";
+
+/** Brings what earlier versions stored on this device up to date. Must run before anything reads it. */
+export async function migrateAll(): Promise<void> {
+  const manager = new SessionManager();
+  // without protected storage the old copy is the only lasting one
+  if (vaultIsPersistent.value) await migrateSessions(manager);
+  const address = manager.getActiveAddress();
+  if (address) migratePerAccountKeys(address);
+}
+
+/** Pinned and muted rooms once belonged to the device; now each account has its own. */
+function migratePerAccountKeys(address: string): void {
+  for (const name of ["chat_pinned_rooms", "chat_muted_rooms"]) {
+    const old = localStorage.getItem(name);
+    const key = `${name}:${address}`;
+    if (old === null || localStorage.getItem(key) !== null) continue;
+    localStorage.setItem(key, old);
+    localStorage.removeItem(name);
+  }
+}

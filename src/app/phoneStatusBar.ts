@@ -1,0 +1,20 @@
+/** The phone's status bar lies over the page and takes its colours. */
+import { StatusBar, Style } from "@capacitor/status-bar";
+import type { Pinia } from "pinia";
+import { watch } from "vue";
+import { useThemeStore } from "#shared/ui/theme";
+
+const report = (error: unknown) => console.warn("[StatusBar]", error);
+
+export function showStatusBar(pinia: Pinia): void {
+  const theme = useThemeStore(pinia);
+  StatusBar.setOverlaysWebView({ overlay: true }).catch(report);
+  watch(() => theme.isDarkMode, applyTheme, { immediate: true });
+}
+
+function applyTheme(isDark: boolean): void {
+  StatusBar.setStyle({ style: isDark ? Style.Dark : Style.Light }).catch(report);
+  const ground = getComputedStyle(document.documentElement).getPropertyValue("--background-total-theme");
+  const hex = ground.split(",").map((part) => Number(part).toString(16).padStart(2, "0"));
+  if (hex.length === 3) StatusBar.setBackgroundColor({ color: `#${hex.join("")}` }).catch(() => {}); // Android only
+}

@@ -1,0 +1,51 @@
+/** All pages. Each loads its code at the first visit; addresses live in the fragment, so that any static host will do. */
+import { createRouter, createWebHashHistory, type RouteLocationNormalized, type RouteRecordRaw } from "vue-router";
+import { useAuthStore } from "#entities/auth/index";
+import { isValidRoomId } from "#entities/chat/messages/index";
+import { AppPages } from "#shared/config/pages";
+import { CHAIN_ADDRESS_PATTERN } from "#shared/lib/chainAddress";
+import { storedRequests } from "./storedRequests";
+
+declare module "vue-router" {
+  interface RouteMeta {
+    requiresAuth?: boolean;
+    requiresGuest?: boolean;
+  }
+}
+
+const forMembers = { requiresAuth: true };
+const forGuests = { requiresGuest: true };
+
+/** Keeps what the link asks for and goes on; the guard leads signed-in people to their chats. */
+function keepInvitation({ query }: RouteLocationNormalized) {
+  if (typeof query.ref === "string" && CHAIN_ADDRESS_PATTERN.test(query.ref)) storedRequests.referral.set(query.ref);
+  return { name: AppPages.welcome, replace: true };
+}
+
+function keepRoom({ query }: RouteLocationNormalized) {
+  if (isValidRoomId(query.room)) storedRequests.joinRoom.set(query.room);
+  return { name: AppPages.welcome, replace: true };
+}
+
+const welcome = () => import("#pages/welcome/WelcomePage.vue");
+
+const routes: RouteRecordRaw[] = [
+  { path: "/invite", name: AppPages.invite, component: welcome, beforeEnter: keepInvitation },
+  { path: "/join", name: AppPages.joinRoom, component: welcome, beforeEnter: keepRoom },
+  { path: "/login", name: AppPages.login, component: () => import("#pages/login/LoginPage.vue"), meta: forGuests },
+  { path: "/chat", name: AppPages.chat, component: () => import("#pages/chat/ChatPage.vue"), meta: forMembers },
+  { path: "/welcome", name: AppPages.welcome, component: welcome, meta: forGuests },
+  { path: "/:unknown(.*)*", redirect: { name: AppPages.welcome } },
+];
+
+export function guard(to: RouteLocationNormalized) {
+  const { isAuthenticated } = useAuthStore();
+  if (to.meta.requiresAuth && !isAuthenticated) return { name: AppPages.welcome, query: { redirect: to.fullPath } };
+  if (to.meta.requiresGuest && isAuthenticated) return { name: AppPages.chat };
+}
+
+export function createAppRouter() {
+  const router = createRouter({ history: createWebHashHistory(), routes });
+  router.beforeEach(guard);
+  return router;
+}
