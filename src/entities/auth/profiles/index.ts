@@ -1,0 +1,3 @@
+/** The store "user": names and pictures of people, by chain address. */
+export { isEmptyProfile, PROFILE_TTL_MS, type UserProfile } from "./userProfile";
+export { useUserStore, type UserStore } from "./userStore";

@@ -1,0 +1,31 @@
+/** Lets everybody who asks for the same key while it is being loaded share that one load. */
+export class InflightDeduper {
+  private readonly running = new Map<string, Promise<unknown>>();
+
+  get size(): number {
+    return this.running.size;
+  }
+
+  has(key: string): boolean {
+    return this.running.has(key);
+  }
+
+  async dedupe(key: string, load: () => Promise<unknown>): Promise<void> {
+    await (this.running.get(key) ?? this.remember([key], load()));
+  }
+
+  /** Loads the keys that nobody is loading yet in one call, waits for all, and tells which it loaded. */
+  async dedupeBatch(keys: string[], load: (keys: string[]) => Promise<unknown>): Promise<string[]> {
+    const missing = keys.filter((key) => !this.has(key));
+    const others = keys.map((key) => this.running.get(key));
+    await Promise.allSettled([...others, missing.length ? this.remember(missing, load(missing)) : undefined]);
+    return missing;
+  }
+
+  private remember(keys: string[], load: Promise<unknown>): Promise<unknown> {
+    const forget = () => keys.forEach((key) => this.running.delete(key));
+    const shared = load.finally(forget);
+    for (const key of keys) this.running.set(key, shared);
+    return shared;
+  }
+}

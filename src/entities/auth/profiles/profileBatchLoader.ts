@@ -1,0 +1,55 @@
+import { sleep } from "#shared/lib/timeout";
+
+const CHUNK_SIZE = 30;
+const CHUNK_PAUSE_MS = 50;
+const IDLE_DEADLINE_MS = 2000;
+const IDLE_FALLBACK_MS = 50;
+
+function whenIdle(work: () => void): void {
+  if ("requestIdleCallback" in globalThis) requestIdleCallback(work, { timeout: IDLE_DEADLINE_MS });
+  else setTimeout(work, IDLE_FALLBACK_MS);
+}
+
+/** Collects the addresses that lists ask for while they scroll, and loads them in chunks when the page is idle. */
+export class ProfileBatchLoader {
+  /** While set, the loads make no announcements of their own: `onDone` makes one for all of them. */
+  isFlushing = false;
+
+  private readonly pending = new Set<string>();
+  private scheduled = false;
+
+  constructor(
+    private readonly loadChunk: (addresses: string[]) => Promise<void>,
+    private readonly onDone: () => void,
+  ) {}
+
+  load(addresses: string[]): void {
+    for (const address of addresses) if (address) this.pending.add(address);
+    this.schedule();
+  }
+
+  async flush(): Promise<void> {
+    this.scheduled = false;
+    if (!this.pending.size || this.isFlushing) return;
+    const addresses = [...this.pending];
+    this.pending.clear();
+    this.isFlushing = true;
+    for (let start = 0; start < addresses.length; start += CHUNK_SIZE) {
+      if (start) await sleep(CHUNK_PAUSE_MS);
+      await this.loadChunk(addresses.slice(start, start + CHUNK_SIZE)).catch(() => {});
+    }
+    this.isFlushing = false;
+    this.onDone();
+    this.schedule();
+  }
+
+  clear(): void {
+    this.pending.clear();
+  }
+
+  private schedule(): void {
+    if (this.scheduled || this.isFlushing || !this.pending.size) return;
+    this.scheduled = true;
+    whenIdle(() => void this.flush());
+  }
+}

@@ -1,0 +1,55 @@
+/** A person as the chain describes them. Texts are empty when unknown. */
+export interface UserProfile {
+  address: string;
+  name: string;
+  image: string;
+  about: string;
+  site: string;
+  language: string;
+  /** When the chain last gave it. */
+  cachedAt?: number;
+}
+
+export const PROFILE_TTL_MS = 7 * 24 * 3_600_000;
+
+const STORAGE_KEY = "merelin-chat-users";
+
+export const isEmptyProfile = (profile?: { name?: string } | null): boolean => !profile?.name?.trim();
+
+export const isStaleProfile = (profile: UserProfile): boolean => Date.now() - (profile.cachedAt ?? 0) > PROFILE_TTL_MS;
+
+type LoadedProfile = Partial<Omit<UserProfile, "cachedAt">>;
+
+/** The known profile with every text that the loaded one has. */
+export function mergeProfile(address: string, known: UserProfile | undefined, loaded: LoadedProfile): UserProfile {
+  const newer = (field: "name" | "image" | "about" | "site" | "language") =>
+    loaded[field]?.trim() ? loaded[field] : (known?.[field] ?? "");
+  return {
+    address: known?.address ?? address,
+    name: newer("name"),
+    image: newer("image"),
+    about: newer("about"),
+    site: newer("site"),
+    language: newer("language"),
+    cachedAt: Date.now(),
+  };
+}
+
+export function readStoredProfiles(): Map<string, UserProfile> {
+  try {
+    const stored = JSON.parse(localStorage.getItem(STORAGE_KEY) ?? "{}") as Record<string, UserProfile>;
+    return new Map(Object.entries(stored).filter(([, profile]) => !isEmptyProfile(profile)));
+  } catch {
+    return new Map();
+  }
+}
+
+export function storeProfiles(profiles: Map<string, UserProfile>): void {
+  try {
+    localStorage.setItem(STORAGE_KEY, JSON.stringify(Object.fromEntries(profiles)));
+  } catch {
+    // a full storage only means that names are loaded again
+  }
+}
+
+export const forgetStoredProfiles = (): void => localStorage.removeItem(STORAGE_KEY);

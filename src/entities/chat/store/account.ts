@@ -1,0 +1,30 @@
+/** Binds the state to the signed-in account, and releases it. */
+import type { Hcrypto } from "#entities/chat/crypto/index";
+import type { ChatDbKit } from "#entities/chat/db/index";
+import type { MatrixKit } from "#entities/chat/matrix/index";
+import { startInitialSyncWatch } from "./readiness";
+import { resetState, type ChatState } from "./state";
+
+export function setChatDbKit(state: ChatState, kit: ChatDbKit): void {
+  kit.eventWriter.enableBatching();
+  state.chatDbKitRef.value = kit;
+}
+
+export function getDbKit(state: ChatState): ChatDbKit {
+  const kit = state.chatDbKitRef.value;
+  if (!kit) throw new Error("[chat-store] ChatDbKit not initialized");
+  return kit;
+}
+
+export function setHelpers(state: ChatState, matrixKit: MatrixKit, hcrypto: Hcrypto): void {
+  state.matrixKit.value = matrixKit;
+  state.hcrypto.value = hcrypto;
+  startInitialSyncWatch(state);
+}
+
+/** Writes what still waits in memory. Await it before `cleanup`, or the last messages are lost. */
+export async function disposeWriteBuffer(state: ChatState): Promise<void> {
+  await state.chatDbKitRef.value?.eventWriter.disposeBuffer();
+}
+
+export const cleanup = (state: ChatState): void => resetState(state);

@@ -1,0 +1,63 @@
+/** What the chat state reads from a room of the Matrix client. */
+import type { IContent, IEvent, MatrixEvent, Room, RoomMember, RoomState, RoomStateEvent } from "matrix-js-sdk";
+import { addressFromMatrixId } from "#entities/chat/messages/index";
+import { accountHexId } from "#shared/lib/chatIdentifiers";
+
+/** An event as the server sent it. */
+export type RawEvent = Partial<IEvent>;
+
+export const rawEventOf = (event: MatrixEvent): RawEvent => event.event;
+
+/** Events of the room's newest, unbroken stretch of history, oldest first. */
+export const liveTimelineEvents = (room: Room): MatrixEvent[] => room.getLiveTimeline().getEvents();
+
+export function stateContent(room: Room, type: string, stateKey = ""): IContent | undefined {
+  return room.currentState.getStateEvents(type, stateKey)?.getContent();
+}
+
+export function readHistoryVisibility(room: Room): string | null {
+  const visibility = stateContent(room, "m.room.history_visibility")?.history_visibility;
+  return typeof visibility === "string" ? visibility : null;
+}
+
+export const isSpace = (room: Room): boolean => stateContent(room, "m.room.create")?.type === "m.space";
+
+/** Whether the account is in the room or invited to it. */
+export const isListed = (room: Room): boolean => ["join", "invite"].includes(room.getMyMembership()) && !isSpace(room);
+
+export interface RoomMembers {
+  all: RoomMember[];
+  /** Hex names. */
+  joined: string[];
+  invited: string[];
+  /** Chain addresses of all, former members too; users who are no account of the platform are left out. */
+  addresses: string[];
+}
+
+/** Letters and digits only, as in every chain address. */
+export const isPlainName = (text: string): boolean => /^[a-z0-9]+$/i.test(text);
+
+const known = new WeakMap<RoomState, RoomMembers>();
+const MEMBERS_CHANGED = "RoomState.members" as RoomStateEvent.Members;
+
+/**
+ * The members of a room, the same object until a membership changes: a large group must not be gone through again for
+ * each of its messages.
+ */
+export function membersOf({ currentState }: Room): RoomMembers {
+  let members = known.get(currentState);
+  if (!members) {
+    const all = currentState.getMembers();
+    const withMembership = (membership: string) =>
+      all.filter((member) => member.membership === membership).map((member) => accountHexId(member.userId));
+    members = {
+      all,
+      joined: withMembership("join"),
+      invited: withMembership("invite"),
+      addresses: all.map((member) => addressFromMatrixId(member.userId)).filter(isPlainName),
+    };
+    known.set(currentState, members);
+    currentState.once(MEMBERS_CHANGED, () => known.delete(currentState));
+  }
+  return members;
+}

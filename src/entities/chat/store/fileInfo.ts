@@ -1,0 +1,100 @@
+/** Reads the description of an attached file from a message's content, in every form that clients have written. */
+import { ensureFileExtension, isVideoNote } from "#entities/chat/messages/index";
+import type { FileInfo, FileSecrets } from "#entities/chat/types";
+
+type Fields = Record<string, unknown>;
+
+const fields = (value: unknown): Fields | undefined =>
+  typeof value === "object" && value !== null && !Array.isArray(value) ? (value as Fields) : undefined;
+const text = (value: unknown): string => (typeof value === "string" ? value : "");
+const amount = (value: unknown): number | undefined =>
+  typeof value === "number" && Number.isFinite(value) && value > 0 ? value : undefined;
+
+/** A body that is JSON with a URL; the plain name of a file is not. */
+function jsonBody(body: unknown): Fields | undefined {
+  try {
+    const parsed = fields(JSON.parse(text(body)));
+    return parsed?.url ? parsed : undefined;
+  } catch {
+    return undefined;
+  }
+}
+
+function secretsOf(source: Fields | undefined): { secrets?: FileSecrets } {
+  const secrets = fields(source?.secrets);
+  if (!secrets) return {};
+  const { block, keys, v, version } = secrets as unknown as FileSecrets & { version?: number };
+  return { secrets: { block, keys, v: v ?? version ?? 1 } };
+}
+
+function durationOf(info: Fields): { duration?: number } {
+  const milliseconds = amount(info.duration);
+  return milliseconds ? { duration: Math.round(milliseconds / 1000) } : {};
+}
+
+/** Values from 0 to 1; older clients write 0 to 1024, so the largest value of the list decides. */
+function waveformOf(info: Fields): { waveform?: number[] } {
+  const values = Array.isArray(info.waveform) ? info.waveform.map(Number).filter(Number.isFinite) : [];
+  if (!values.length) return {};
+  const scale = values.some((value) => value > 1) ? 1024 : 1;
+  return { waveform: values.map((value) => value / scale) };
+}
+
+export function parseFileInfo(content: Fields, msgtype: string | undefined): FileInfo | undefined {
+  const info = fields(content.info);
+  const fileUrl = text(fields(content.file)?.url);
+  const plainType = (type: unknown) => text(type).replace("encrypted/", "");
+  const media = (source: Fields, type: string, fallbackName: string) => ({
+    name: ensureFileExtension(text(content.body) || fallbackName, type),
+    type: plainType(type),
+    size: amount(source.size) ?? 0,
+    url: text(source.url) || fileUrl || text(content.url),
+    ...secretsOf(source),
+  });
+  const dimensions = { w: amount(info?.w), h: amount(info?.h) };
+
+  switch (msgtype) {
+    case "m.image":
+      if (!info) return undefined;
+      return {
+        ...media(info, text(info.mimetype) || "image/jpeg", "image"),
+        ...dimensions,
+        ...(text(info.caption) && { caption: text(info.caption) }),
+        ...(info.captionAbove !== undefined && { captionAbove: info.captionAbove === true }),
+      };
+    case "m.audio":
+      if (!info) return undefined;
+      return {
+        ...media(info, text(info.mimetype) || "audio/mpeg", "Audio"),
+        ...durationOf(info),
+        ...waveformOf(info),
+        isVoice: true,
+      };
+    case "m.video":
+      return {
+        ...media(info ?? {}, text(info?.mimetype) || "video/mp4", "Video"),
+        ...dimensions,
+        ...durationOf(info ?? {}),
+        ...(isVideoNote(info) && { videoNote: true }),
+        ...(text(info?.thumbnailUrl) && { thumbnailUrl: text(info?.thumbnailUrl) }),
+      };
+    case "m.file": {
+      const described = fields(content.pbody) ?? jsonBody(content.body);
+      if (described) {
+        return {
+          name: text(described.name) || "file",
+          type: plainType(described.type),
+          size: amount(described.size) ?? 0,
+          url: text(described.url) || fileUrl || text(content.url),
+          isVoice: false,
+          ...secretsOf(described.secrets ? described : content),
+        };
+      }
+      if (!fileUrl) return undefined;
+      const type = text(info?.mimetype) || "application/octet-stream";
+      return { ...media(info ?? {}, type, "file"), url: fileUrl, isVoice: false };
+    }
+    default:
+      return undefined;
+  }
+}

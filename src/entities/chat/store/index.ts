@@ -1,0 +1,170 @@
+/**
+ * The store "chat": what the signed-in account's chat holds, and what can be done with it.
+ *
+ * This file is a list, and `state.ts` holds all state. The work stands in the other files, one concern each, as plain
+ * functions that take the state first: `markRoomAsRead(state, roomId)`. They call one another directly, never through the
+ * store, and run in a test on `createChatState(profiles)` alone. To add something:
+ *
+ * - a field: put it into its group in `state.ts`. It returns to its initial value when the account is released.
+ * - an operation: write it in the file of its concern, and list it below with `op`, which fills in the state.
+ * - a value computed from the state: list it below as `computed`. A watcher or listener stands in its module as
+ *   `watchSomething(state)` and is started below; it ends with the store.
+ * - a timer: start it in `state.timers`; it ends with the account. After an `await`, test that `state.chatDbKitRef` is
+ *   still the one from before: another account may have come meanwhile.
+ */
+import { defineStore } from "pinia";
+import { computed } from "vue";
+import { useUserStore } from "#entities/auth/profiles/index";
+import { inviteAbsentPeer } from "./absentPeer";
+import * as account from "./account";
+import { addRoom, loadCachedRooms } from "./cachedRooms";
+import * as cleared from "./clearedHistory";
+import * as aliases from "./contactAliases";
+import * as names from "./displayNames";
+import { retryEncryptedPreviews } from "./encryptedPreviews";
+import * as joining from "./joiningRooms";
+import * as leaving from "./leavingRooms";
+import * as memberNames from "./memberNames";
+import { setActiveRoom } from "./openRoom";
+import { checkPeerKeys } from "./peerKeys";
+import * as marked from "./pinnedAndMutedRooms";
+import * as readiness from "./readiness";
+import * as refresh from "./refreshRooms";
+import * as access from "./roomAccess";
+import * as members from "./roomMembers";
+import * as prefetch from "./roomPrefetch";
+import { roomOf } from "./roomRecords";
+import * as roomSettings from "./roomSettings";
+import { watchSortedRooms } from "./sortedRooms";
+import { createChatState, type ChatState } from "./state";
+import { watchStoredRooms } from "./storedRooms";
+import { getTypingUsers, setTypingUsers } from "./typing";
+import { countUnread } from "./unreadCounts";
+
+export type { JoinRoomResult, RoomPeek } from "./joiningRooms";
+export type { RoomPowerLevels } from "./roomMembers";
+export { PROFILE_AVATAR } from "./roomFromSdk";
+export type { ForwardRecord, InitialSyncStatus, PeerKeysStatus, RoomFetchState } from "./state";
+
+export const useChatStore = defineStore("chat", () => {
+  const state = createChatState(useUserStore());
+  const op =
+    <Arguments extends unknown[], Result>(operation: (state: ChatState, ...args: Arguments) => Result) =>
+    (...args: Arguments) =>
+      operation(state, ...args);
+
+  watchSortedRooms(state);
+  watchStoredRooms(state);
+  readiness.watchEmptyList(state);
+
+  const isRoomListAuthoritativeEmpty = computed(() => readiness.isListEmptyForSure(state));
+  const isRoomListLoading = computed(() => !state.sortedRooms.value.length && !isRoomListAuthoritativeEmpty.value);
+
+  return {
+    // the account
+    chatDbKitRef: state.chatDbKitRef,
+    setChatDbKit: op(account.setChatDbKit),
+    getDbKit: op(account.getDbKit),
+    setHelpers: op(account.setHelpers),
+    bindAccountKeys: op(marked.bindAccountKeys),
+    disposeWriteBuffer: op(account.disposeWriteBuffer),
+    cleanup: op(account.cleanup),
+
+    // how far the start has come
+    syncState: state.syncState,
+    initialSyncStatus: state.initialSyncStatus,
+    isSyncing: computed(() => state.initialSyncStatus.value === "loading"),
+    roomsInitialized: state.roomsInitialized,
+    namesReady: state.namesReady,
+    isRoomListAuthoritativeEmpty,
+    isRoomListLoading,
+    isRoomListLoadingSlow: computed(() => isRoomListLoading.value && state.initialSyncStatus.value === "degraded"),
+    startInitialSyncWatch: op(readiness.startInitialSyncWatch),
+    setSyncState: op(readiness.setSyncState),
+
+    // the room list
+    rooms: computed(() => [...state.roomIndex.value.values()]),
+    sortedRooms: state.sortedRooms,
+    storedRoomMap: state.storedRoomMap,
+    storedRoomsReady: state.storedRoomsReady,
+    totalUnread: computed(() => countUnread(state)),
+    inviteCount: computed(() => state.sortedRooms.value.filter(({ membership }) => membership === "invite").length),
+    pinnedRoomIds: state.pinnedRoomIds,
+    mutedRoomIds: state.mutedRoomIds,
+    togglePinRoom: op(marked.togglePinRoom),
+    setRoomMute: op(marked.setRoomMute),
+    toggleMuteRoom: op(marked.toggleMuteRoom),
+    syncMutedRoomsFromMatrix: op(marked.syncMutedRoomsFromMatrix),
+    loadCachedRooms: op(loadCachedRooms),
+    addRoom: op(addRoom),
+    markRoomChanged: op(refresh.markRoomChanged),
+    refreshRooms: op(refresh.refreshRooms),
+    refreshRoomsNow: op(refresh.refreshRoomsNow),
+    retryEncryptedPreviews: op(retryEncryptedPreviews),
+
+    // rooms loaded ahead
+    roomFetchStates: state.roomFetchStates,
+    loadingRooms: state.loadingRooms,
+    ensureRoomsLoaded: op(prefetch.ensureRoomsLoaded),
+    preloadRoomsByIds: op(prefetch.preloadRoomsByIds),
+    preloadVisibleRooms: op(prefetch.preloadVisibleRooms),
+    retryRoomFetch: op(prefetch.retryRoomFetch),
+
+    // people
+    localAliases: state.localAliases,
+    typing: state.typing,
+    getDisplayName: op(names.getDisplayName),
+    getCanonicalDisplayName: op(names.getCanonicalDisplayName),
+    getLocalAlias: op(names.getLocalAlias),
+    hasLocalAlias: op(names.hasLocalAlias),
+    setContactAlias: op(aliases.setContactAlias),
+    loadLocalAliases: op(aliases.loadLocalAliases),
+    hydrateLocalAliasesEarly: op(aliases.hydrateLocalAliasesEarly),
+    handleAccountDataEvent: op(aliases.handleAccountDataEvent),
+    setTypingUsers: op(setTypingUsers),
+    getTypingUsers: op(getTypingUsers),
+    loadProfilesForRoomIds: op(memberNames.loadProfilesForRoomIds),
+    loadMembersForRooms: op(memberNames.loadMembersForRooms),
+    clearProfileCache: op(memberNames.clearProfileCache),
+
+    // coming into rooms and leaving them
+    joinRoomById: op(joining.joinRoomById),
+    peekRoom: joining.peekRoom,
+    acceptInvite: op(joining.acceptInvite),
+    declineInvite: op(leaving.declineInvite),
+    leaveGroup: (roomId: string) => leaving.leaveGroup(state, roomId),
+    removeRoom: op(leaving.removeRoom),
+    handleKicked: op(leaving.handleKicked),
+    clearDeletedRoom: op(leaving.clearDeletedRoom),
+    inviteAbsentPeer: op(inviteAbsentPeer),
+
+    // members and settings of a room
+    peerKeysStatus: state.peerKeysStatus,
+    checkPeerKeys: op(checkPeerKeys),
+    isRoomPublic: access.isRoomPublic,
+    isRoomShareableByLink: op(access.isRoomShareableByLink),
+    getRoomMemberCount: op(access.getRoomMemberCount),
+    inviteMember: op(members.inviteMember),
+    kickMember: op(members.kickMember),
+    banMember: op(members.banMember),
+    unbanMember: members.unbanMember,
+    getBannedMembers: members.getBannedMembers,
+    setMemberPowerLevel: members.setMemberPowerLevel,
+    muteMember: members.muteMember,
+    isMemberMuted: members.isMemberMuted,
+    getRoomPowerLevels: members.getRoomPowerLevels,
+    getMemberPowerLevelById: members.getMemberPowerLevelById,
+    setRoomAvatar: op(roomSettings.setRoomAvatar),
+    setRoomPublic: roomSettings.setRoomPublic,
+    setRoomTopic: op(roomSettings.setRoomTopic),
+
+    // the open conversation
+    activeRoomId: state.activeRoomId,
+    activeRoom: computed(() => (state.activeRoomId.value ? roomOf(state, state.activeRoomId.value) : undefined)),
+    setActiveRoom: op(setActiveRoom),
+    clearHistory: op(cleared.clearHistory),
+    handleRoomAccountData: op(cleared.handleRoomAccountData),
+  };
+});
+
+export type ChatStore = ReturnType<typeof useChatStore>;

@@ -1,0 +1,54 @@
+/** How far the first room list has come, and whether an empty list is really empty. */
+import { watch } from "vue";
+import { markAppReady } from "#shared/lib/appReady";
+import type { ChatState } from "./state";
+
+const DEGRADED_AFTER_MS = 8000;
+const EMPTY_AFTER_MS = 3000;
+
+/** Without a room list after 8 seconds, what waits for one goes on all the same. */
+export function startInitialSyncWatch(state: ChatState): void {
+  if (state.initialSyncStatus.value === "ready") return;
+  state.timers.start("degraded start", DEGRADED_AFTER_MS, () => {
+    state.initialSyncStatus.value = "degraded";
+    state.roomsInitialized.value = true;
+    markAppReady();
+  });
+}
+
+/** The room list was built; tells whether it was the first one. */
+export function markRoomsReady(state: ChatState): boolean {
+  const isFirst = state.initialSyncStatus.value !== "ready";
+  state.timers.clear("degraded start");
+  state.initialSyncStatus.value = "ready";
+  state.roomsInitialized.value = true;
+  markAppReady();
+  return isFirst;
+}
+
+export function setSyncState(state: ChatState, syncState: string): void {
+  state.syncState.value = syncState;
+}
+
+export function isListEmptyForSure(state: ChatState): boolean {
+  if (state.sortedRooms.value.length) return false;
+  const isUpToDate = state.initialSyncStatus.value === "ready" && state.syncState.value === "SYNCING";
+  return isUpToDate || state.emptyListConfirmed.value;
+}
+
+/** Confirms an empty list when the client is ready and no room comes within 3 seconds; never before it is ready. */
+export function watchEmptyList(state: ChatState): void {
+  watch(
+    () => ({
+      isEmpty: !state.sortedRooms.value.length,
+      mayBeConfirmed: state.initialSyncStatus.value === "ready" && state.syncState.value === "PREPARED",
+    }),
+    ({ isEmpty, mayBeConfirmed }) => {
+      if (!isEmpty) state.emptyListConfirmed.value = false;
+      if (!isEmpty || !mayBeConfirmed) state.timers.clear("empty list");
+      else if (!state.timers.isRunning("empty list"))
+        state.timers.start("empty list", EMPTY_AFTER_MS, () => (state.emptyListConfirmed.value = true));
+    },
+    { flush: "sync" },
+  );
+}

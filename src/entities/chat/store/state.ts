@@ -1,0 +1,205 @@
+/**
+ * All that the store "chat" holds for the signed-in account, in one flat object. The modules beside this file take it as
+ * their first argument; nothing else holds chat state.
+ *
+ * Lists and maps are shallow: replace them, or change them in place and call `triggerRef`. Maps that are not refs are
+ * never shown. What is listed here returns to its initial value when the account is released (`resetState`).
+ */
+import { isRef, ref, shallowRef } from "vue";
+import type { UserStore } from "#entities/auth/profiles/index";
+import type { Hcrypto } from "#entities/chat/crypto/index";
+import type { ChatDbKit } from "#entities/chat/db/index";
+import type { MatrixKit } from "#entities/chat/matrix/index";
+import type {
+  DisplayMessage,
+  DisplayRoom,
+  FileInfo,
+  ForwardedFrom,
+  LocalMessage,
+  LocalRoom,
+  MessageType,
+} from "#entities/chat/types";
+import type { MatrixEvent } from "matrix-js-sdk";
+import type { RoomMembers } from "./clientRoom";
+import { Timers } from "#shared/lib/timers";
+
+/** Progress of the first room list; "degraded" means that the start goes on without it. */
+export type InitialSyncStatus = "loading" | "ready" | "degraded";
+
+/** Whether messages to a room can be encrypted for all its members. */
+export type PeerKeysStatus = "not-encrypted" | "unknown" | "missing" | "available";
+
+export interface RoomFetchState {
+  status: "idle" | "loading" | "success" | "error";
+  retryCount: number;
+  lastAttemptAt: number;
+  error?: string;
+}
+
+/** What is being forwarded: a message, something shared by another application, or a post. */
+export interface ForwardRecord {
+  id: string;
+  roomId: string;
+  senderId: string;
+  senderName?: string;
+  content: string;
+  type: MessageType;
+  fileInfo?: FileInfo;
+  forwardedFrom?: ForwardedFrom;
+  withSenderInfo: boolean;
+  sourceTimestamp?: number;
+  isExternalShare?: boolean;
+}
+
+/** What the chat needs of the store "user". */
+export type Profiles = Pick<UserStore, "getUser" | "enqueueProfiles">;
+
+const accountState = () => ({
+  chatDbKitRef: shallowRef<ChatDbKit | null>(null),
+  matrixKit: shallowRef<MatrixKit | null>(null),
+  hcrypto: shallowRef<Hcrypto | null>(null),
+  pinnedRoomIds: shallowRef<ReadonlySet<string>>(new Set()),
+  mutedRoomIds: shallowRef<ReadonlySet<string>>(new Set()),
+  /** Timers of this account's work; all end when the account is released. */
+  timers: new Timers(),
+});
+
+const readinessState = () => ({
+  syncState: ref<string | null>(null),
+  initialSyncStatus: ref<InitialSyncStatus>("loading"),
+  /** A first room list was built, or the start was declared degraded. */
+  roomsInitialized: ref(false),
+  /** Names of room members have been collected at least once. */
+  namesReady: ref(false),
+  emptyListConfirmed: ref(false),
+});
+
+const roomListState = () => ({
+  /** Rooms as the Matrix client has them (before sign-in: as the database had them). See `roomRecords.ts`. */
+  roomIndex: shallowRef(new Map<string, DisplayRoom>()),
+  /** The ordered list that the views show. */
+  sortedRooms: shallowRef<DisplayRoom[]>([]),
+  /** Mirror of the joined and invited rows of the rooms table. */
+  storedRoomMap: shallowRef(new Map<string, LocalRoom>()),
+  storedRoomsReady: ref(false),
+  ignoredUserIds: shallowRef<ReadonlySet<string>>(new Set()),
+  /** Room id to the decrypted text of its last message. */
+  decryptedPreviews: new Map<string, DecryptedPreview>(),
+  roomFetchStates: shallowRef(new Map<string, RoomFetchState>()),
+  /** Rooms that have a last message but no preview of it yet. */
+  loadingRooms: shallowRef(new Set<string>()),
+  /** Room id to the addresses of who is typing. */
+  typing: shallowRef(new Map<string, string[]>()),
+  peerKeysStatus: shallowRef(new Map<string, PeerKeysStatus>()),
+});
+
+/** Belongs to one event, so that a newer message never shows an older one's words. */
+export interface DecryptedPreview {
+  eventId: string;
+  text: string;
+}
+
+const roomRefreshState = () => ({
+  changedRoomIds: new Set<string>(),
+  /** Rooms being left: gone for the user, while the client still has them. */
+  leavingRoomIds: new Set<string>(),
+  lastRecordedSyncState: ref<string | null>(null),
+  lastFullRefreshAt: ref(0),
+  fullRefreshRunning: ref(false),
+  /** Rooms whose stored row changed since the list was last put in order. */
+  unsortedRoomIds: new Set<string>(),
+  /** Member lists whose names are collected already. */
+  namedMembers: shallowRef(new WeakSet<RoomMembers>()),
+  profilesLoadedRoomIds: new Set<string>(),
+  previewDecryptAttempts: new Map<string, { count: number; lastAttempt: number }>(),
+  previewRotation: ref(0),
+  /** Rooms waiting for their messages to be prefetched, and how many are being fetched. */
+  fetchQueue: shallowRef<{ roomId: string; priority: "high" | "low" }[]>([]),
+  fetchGeneration: ref(0),
+  fetchesInFlight: ref(0),
+});
+
+const nameState = () => ({
+  /** Address to the name in the rooms' member records. */
+  memberDisplayNames: shallowRef(new Map<string, string>()),
+  /** Address to the name that the user gave the contact, and when. */
+  localAliases: shallowRef(new Map<string, string>()),
+  aliasTimes: new Map<string, number>(),
+});
+
+const conversationState = () => ({
+  activeRoomId: ref<string | null>(null),
+  /** Messages in memory by room, newest 200 of each: what was received since the start, and the only ones without a database. */
+  messages: shallowRef(new Map<string, DisplayMessage[]>()),
+  replyingTo: shallowRef<DisplayMessage | null>(null),
+  editingMessage: shallowRef<DisplayMessage | null>(null),
+  deletingMessage: shallowRef<DisplayMessage | null>(null),
+  deletingMessages: shallowRef<DisplayMessage[]>([]),
+  selectionMode: ref(false),
+  selectedMessageIds: shallowRef<ReadonlySet<string>>(new Set()),
+  forwardingMessage: shallowRef<ForwardRecord | null>(null),
+  forwardingMessages: shallowRef<DisplayMessage[]>([]),
+  forwardPickerRequested: ref(false),
+  bulkForwardWithSenderInfo: ref(true),
+  forwardDrafts: new Map<string, ForwardRecord>(),
+  bulkForwardDrafts: new Map<string, DisplayMessage[]>(),
+  pinnedMessages: shallowRef<DisplayMessage[]>([]),
+  pinnedMessageIndex: ref(0),
+  /** Counts decryptions of live events, which let the page breathe every few turns. */
+  decryptionTurns: ref(0),
+});
+
+const messageWindowState = () => ({
+  messageWindowSize: ref(50),
+  effectiveWindowSize: ref(50),
+  messagesQueryVersion: ref(0),
+  /** Rows of the open room, as its live query delivers them. */
+  storedMessages: shallowRef<LocalMessage[]>([]),
+  storedMessagesReady: ref(false),
+  /** While set, the view shows `detachedMessages` in place of the newest ones. */
+  isDetachedFromLatest: ref(false),
+  detachedMessages: shallowRef<DisplayMessage[]>([]),
+  preOpenUnread: shallowRef<{ roomId: string; count: number } | null>(null),
+  prefetchRunning: ref(false),
+});
+
+const readMarkerState = () => ({
+  /** Room id to the event whose marker waits until the page is visible. */
+  deferredReceipts: new Map<string, MatrixEvent>(),
+  pendingReceiptTs: new Map<string, number>(),
+  pendingReceiptSince: new Map<string, number>(),
+  lastReceiptSentAt: new Map<string, number>(),
+  confirmedReceiptTs: new Map<string, number>(),
+  lastDeferredFlushAt: ref(0),
+  pendingInboundRead: shallowRef<{ roomId: string; timestamp: number } | null>(null),
+});
+
+const accountBoundState = () => ({
+  ...accountState(),
+  ...readinessState(),
+  ...roomListState(),
+  ...roomRefreshState(),
+  ...nameState(),
+  ...conversationState(),
+  ...messageWindowState(),
+  ...readMarkerState(),
+});
+
+export const createChatState = (profiles: Profiles) => ({
+  /** The store "user". */
+  profiles,
+  /** The account that the lists of pinned and muted rooms belong to; stays until another one is bound. */
+  accountAddress: ref(""),
+  ...accountBoundState(),
+});
+
+export type ChatState = ReturnType<typeof createChatState>;
+
+export function resetState(state: ChatState): void {
+  for (const [name, initial] of Object.entries(accountBoundState())) {
+    const field = state[name as keyof ChatState];
+    if (field instanceof Timers) field.clearAll();
+    else if (isRef(field) && isRef(initial)) field.value = initial.value;
+    else (field as Map<string, unknown> | Set<unknown>).clear();
+  }
+}

@@ -1,0 +1,54 @@
+/** How many messages are unread, in each room and in all. */
+import type { NotificationCountType, Room } from "matrix-js-sdk";
+import { triggerRef } from "vue";
+import { getMatrixClientService } from "#entities/chat/matrix/index";
+import { changeRoom, roomOf } from "./roomRecords";
+import { isHiddenRoom, showChangedRowsNow } from "./sortedRooms";
+import type { ChatState } from "./state";
+
+/** The server reports nothing unread for muted rooms, so for them the count kept here stands. */
+export function unreadCountOf(state: ChatState, room: Room): number {
+  const count = room.getUnreadNotificationCount("total" as NotificationCountType.Total) ?? 0;
+  if (count || !state.mutedRoomIds.value.has(room.roomId)) return count;
+  return state.storedRoomMap.value.get(room.roomId)?.unreadCount ?? roomOf(state, room.roomId)?.unreadCount ?? 0;
+}
+
+/** Sets a room's count everywhere; `reason` names the caller should the database refuse. */
+export function setUnreadCount(state: ChatState, roomId: string, unread: number, reason: string): void {
+  const unreadCount = Math.max(0, unread);
+  const record = roomOf(state, roomId);
+  const row = state.storedRoomMap.value.get(roomId);
+  if (record && record.unreadCount !== unreadCount) changeRoom(state, roomId, { unreadCount });
+  if (!row || row.unreadCount === unreadCount) return;
+  state.storedRoomMap.value.set(roomId, { ...row, unreadCount });
+  triggerRef(state.storedRoomMap);
+  showChangedRowsNow(state, [roomId]);
+  state.chatDbKitRef.value?.rooms
+    .setUnreadCount(roomId, unreadCount)
+    .catch((error: unknown) => console.warn(`[chat-store] unread count not stored (${reason}):`, error));
+}
+
+/** Takes over the server's counts: what was read on another device is read here too. */
+export async function syncAllUnreadFromMatrix(state: ChatState): Promise<void> {
+  const client = getMatrixClientService();
+  if (!client.isReady()) return;
+  const differing = client
+    .getRooms()
+    .filter((room) => room.roomId !== state.activeRoomId.value)
+    .map((room) => ({ id: room.roomId, serverUnreadCount: unreadCountOf(state, room) }))
+    .filter(({ id, serverUnreadCount }) => {
+      const row = state.storedRoomMap.value.get(id);
+      return row && row.unreadCount !== serverUnreadCount;
+    });
+  try {
+    await state.chatDbKitRef.value?.rooms.bulkSyncRooms(differing);
+  } catch (error) {
+    console.warn("[chat-store] syncAllUnreadFromMatrix failed:", error);
+  }
+}
+
+export function countUnread(state: ChatState): number {
+  const rows = [...state.storedRoomMap.value.values()];
+  const counted = rows.length ? rows.filter((row) => !isHiddenRoom(state, row)) : [...state.roomIndex.value.values()];
+  return counted.reduce((sum, { unreadCount }) => sum + unreadCount, 0);
+}
