@@ -1,0 +1,28 @@
+import { afterEach, expect, test, vi } from "vitest";
+import { formatDateLabel, formatDuration, highlightSegments } from "./format";
+
+afterEach(() => vi.useRealTimers());
+
+test("days by name, then by date, across a turn of the year", () => {
+  vi.useFakeTimers({ now: new Date(2026, 0, 1, 0, 30) });
+  expect(formatDateLabel(new Date(2026, 0, 1, 0, 1), "en")).toBe("Today");
+  expect(formatDateLabel(new Date(2025, 11, 31, 23, 59), "ru")).toBe("Вчера");
+  expect(formatDateLabel(new Date(2025, 11, 30), "en")).toBe("Dec 30, 2025");
+  expect(formatDateLabel(new Date(2026, 4, 2), "en")).toBe("May 2");
+});
+
+test.each([
+  [0, "0:00"],
+  [59.9, "0:59"],
+  [125, "2:05"],
+  [3600, "60:00"],
+])("%d seconds are %s", (seconds, text) => expect(formatDuration(seconds)).toBe(text));
+
+test.each([
+  ["Hello hello", "LL", ["He", "*ll", "o he", "*ll", "o"]],
+  ["Hello", "", ["Hello"]],
+  ["Hello", "x", ["Hello"]],
+  ["", "x", []],
+])("finds in %j the text %j", (text, query, marked) =>
+  expect(highlightSegments(text, query).map((piece) => (piece.highlight ? "*" : "") + piece.text)).toEqual(marked),
+);
