@@ -1,0 +1,46 @@
+/** The cache of downloaded media: one per signed-in account. */
+import type { ChatDatabase } from "#entities/chat/db/index";
+import type { MessageType } from "#entities/chat/types";
+import { isNative } from "#shared/native/platform";
+import { getMediaCacheLimitMb, storeMediaCacheLimitMb } from "./cacheLimit";
+import { MediaCache, type MediaCategory } from "./mediaCache";
+import { CacheDirMediaStore, IndexedDbMediaStore } from "./mediaStore";
+
+export { getMediaCacheLimitMb, MEDIA_CACHE_LIMIT_KEY, MEDIA_CACHE_MAX_MB, MEDIA_CACHE_MIN_MB } from "./cacheLimit";
+export { MediaCache, type MediaCategory, type MediaMeta } from "./mediaCache";
+export { MEDIA_UPLOAD_TIMEOUT_MS, throttleUploadProgress } from "./uploadProgress";
+
+const limitInBytes = () => getMediaCacheLimitMb() * 1024 * 1024;
+
+let cache: MediaCache | null = null;
+
+/** null before sign-in and after logout. */
+export const getMediaCache = (): MediaCache | null => cache;
+
+/** For the account whose chat database is open; what another account had stays in that account's database. */
+export function openMediaCache({ db }: { db: ChatDatabase }): MediaCache {
+  if (cache?.database !== db) {
+    const store = isNative ? new CacheDirMediaStore() : new IndexedDbMediaStore(db);
+    cache = new MediaCache(db, store, { maxBytes: limitInBytes() });
+  }
+  return cache;
+}
+
+/** At logout: empties the cache and forgets it. */
+export async function dropMediaCache(): Promise<void> {
+  const dropped = cache;
+  cache = null;
+  await dropped?.clearAll(true);
+}
+
+export async function setMediaCacheLimitMb(mb: number): Promise<void> {
+  storeMediaCacheLimitMb(mb);
+  await cache?.setMaxBytes(limitInBytes());
+}
+
+/** Where a message's file belongs in the cache. */
+export function mediaCategoryOf(type: MessageType, mimeType: string): MediaCategory {
+  const kind = type === "file" ? mimeType.split("/", 1)[0] : type;
+  if (kind === "image" || kind === "video" || kind === "videoCircle") return "media";
+  return kind === "audio" ? "voice" : "file";
+}

@@ -1,0 +1,158 @@
+/** Keeps media on the device once they are downloaded and decrypted; drops the least recently used beyond a limit. */
+import type { ChatDatabase, MediaCacheEntry } from "#entities/chat/db/index";
+import type { MediaStore } from "./mediaStore";
+
+export type MediaCategory = MediaCacheEntry["category"];
+export type MediaMeta = Pick<MediaCacheEntry, "roomId" | "category" | "fileName">;
+
+const ignore = () => {};
+const newestFirst = (entries: MediaCacheEntry[]) => [...entries].sort((a, b) => b.createdAt - a.createdAt);
+
+export class MediaCache {
+  private maxBytes: number;
+  private readonly puts = new Map<string, Promise<void>>();
+  /** Nothing is stored any more. */
+  private disposed = false;
+
+  constructor(
+    readonly database: ChatDatabase,
+    private readonly store: MediaStore,
+    options: { maxBytes: number },
+  ) {
+    this.maxBytes = Math.max(0, options.maxBytes);
+  }
+
+  private get index() {
+    return this.database.mediaCacheIndex;
+  }
+
+  async get(mxc: string): Promise<Blob | null> {
+    const entry = await this.index.get(mxc).catch(() => undefined);
+    if (!entry) return null;
+    const blob = await this.store.read(mxc);
+    if (!blob) {
+      await this.index.delete(mxc).catch(ignore);
+      return null;
+    }
+    await this.index.update(mxc, { accessedAt: Date.now() }).catch(ignore);
+    return blob.type === entry.mime ? blob : blob.slice(0, blob.size, entry.mime);
+  }
+
+  /** Rejects when the file cannot be stored. */
+  put(mxc: string, blob: Blob, meta: MediaMeta): Promise<void> {
+    if (this.disposed) return Promise.resolve();
+    const running = this.puts.get(mxc);
+    if (running) return running;
+    const put = this.write(mxc, blob, meta).finally(() => this.puts.delete(mxc));
+    this.puts.set(mxc, put);
+    return put;
+  }
+
+  private async write(mxc: string, blob: Blob, { roomId, category, fileName }: MediaMeta): Promise<void> {
+    await this.store.write(mxc, blob);
+    if (this.disposed) return this.store.delete(mxc).catch(ignore);
+    const previous = await this.index.get(mxc).catch(() => undefined);
+    const now = Date.now();
+    const mime = blob.type || "application/octet-stream";
+    const createdAt = previous?.createdAt ?? now;
+    await this.index.put({ mxc, size: blob.size, mime, accessedAt: now, createdAt, roomId, category, fileName });
+    await this.evict().catch(ignore);
+  }
+
+  private async evict(): Promise<void> {
+    if (this.maxBytes <= 0) return this.clearAll(this.disposed);
+    let total = await this.getTotalSize();
+    if (total <= this.maxBytes) return;
+    for (const entry of await this.index.orderBy("accessedAt").toArray()) {
+      if (total <= this.maxBytes) return;
+      await this.delete(entry.mxc);
+      total -= entry.size;
+    }
+  }
+
+  async delete(mxc: string): Promise<void> {
+    await this.index.delete(mxc).catch(ignore);
+    await this.store.delete(mxc).catch(ignore);
+  }
+
+  /** With `keepDisposed`, nothing is stored afterwards either: the account signs out. */
+  async clearAll(keepDisposed = false): Promise<void> {
+    this.disposed = true;
+    await Promise.allSettled(this.puts.values());
+    await this.index.clear().catch(ignore);
+    await this.store.clear().catch(ignore);
+    this.disposed = keepDisposed;
+  }
+
+  async deleteByRoom(roomId: string): Promise<number> {
+    const keys = await this.index.where("roomId").equals(roomId).primaryKeys();
+    await this.index.bulkDelete(keys).catch(ignore);
+    await Promise.allSettled(keys.map((mxc) => this.store.delete(mxc)));
+    return keys.length;
+  }
+
+  getMaxBytes(): number {
+    return this.maxBytes;
+  }
+
+  async setMaxBytes(bytes: number): Promise<void> {
+    this.maxBytes = Math.max(0, bytes);
+    await this.evict();
+  }
+
+  async getTotalSize(): Promise<number> {
+    let total = 0;
+    await this.index.each((entry) => void (total += entry.size));
+    return total;
+  }
+
+  async listByCategory(category: MediaCategory): Promise<MediaCacheEntry[]> {
+    return newestFirst(await this.index.where("category").equals(category).toArray());
+  }
+
+  async listByRoom(roomId: string): Promise<MediaCacheEntry[]> {
+    return newestFirst(await this.index.where("roomId").equals(roomId).toArray());
+  }
+
+  async sizeBreakdown() {
+    return sizesByKind(await this.index.toArray());
+  }
+
+  async breakdownByRoom() {
+    return sizesByRoom(await this.index.toArray());
+  }
+
+  /** All that the storage settings show, from one reading. */
+  async snapshot() {
+    const entries = newestFirst(await this.index.toArray());
+    const inCategory = (category: MediaCategory) => entries.filter((entry) => entry.category === category);
+    const byCategory = { media: inCategory("media"), file: inCategory("file"), voice: inCategory("voice") };
+    return { breakdown: sizesByKind(entries), byRoom: sizesByRoom(entries), byCategory };
+  }
+}
+
+function sizesByKind(entries: MediaCacheEntry[]) {
+  const sizes = { image: 0, video: 0, audio: 0, other: 0, total: 0 };
+  for (const { mime, size } of entries) {
+    const kind = mime.split("/", 1)[0].toLowerCase();
+    sizes[kind === "image" || kind === "video" || kind === "audio" ? kind : "other"] += size;
+    sizes.total += size;
+  }
+  return sizes;
+}
+
+function sizesByRoom(entries: MediaCacheEntry[]) {
+  const rooms = new Map<
+    string,
+    { roomId: string; totalBytes: number; byCategory: Record<MediaCategory, number>; count: number }
+  >();
+  for (const entry of entries) {
+    const roomId = entry.roomId || "unknown";
+    const room = rooms.get(roomId) ?? { roomId, totalBytes: 0, byCategory: { media: 0, file: 0, voice: 0 }, count: 0 };
+    rooms.set(roomId, room);
+    room.totalBytes += entry.size;
+    room.byCategory[entry.category ?? "file"] += entry.size;
+    room.count++;
+  }
+  return [...rooms.values()].sort((a, b) => b.totalBytes - a.totalBytes);
+}

@@ -1,0 +1,77 @@
+import type { ChatDatabase } from "#entities/chat/db/index";
+
+/** Where the cached files lie. */
+export interface MediaStore {
+  /** null when there is none, or none that can be read. */
+  read(mxc: string): Promise<Blob | null>;
+  write(mxc: string, blob: Blob): Promise<void>;
+  delete(mxc: string): Promise<void>;
+  clear(): Promise<void>;
+}
+
+/** In the account's chat database: browsers and the desktop shell. */
+export class IndexedDbMediaStore implements MediaStore {
+  constructor(private readonly db: ChatDatabase) {}
+
+  async read(mxc: string): Promise<Blob | null> {
+    const row = await this.db.mediaCacheBlobs.get(mxc).catch(() => undefined);
+    return row?.blob ?? null;
+  }
+
+  async write(mxc: string, blob: Blob): Promise<void> {
+    await this.db.mediaCacheBlobs.put({ mxc, blob });
+  }
+
+  async delete(mxc: string): Promise<void> {
+    await this.db.mediaCacheBlobs.delete(mxc);
+  }
+
+  async clear(): Promise<void> {
+    await this.db.mediaCacheBlobs.clear();
+  }
+}
+
+/** As files in the phone's cache directory, which all accounts of the device share. */
+export class CacheDirMediaStore implements MediaStore {
+  async read(mxc: string): Promise<Blob | null> {
+    try {
+      const { Filesystem, Directory } = await import("@capacitor/filesystem");
+      const { data } = await Filesystem.readFile({ path: mediaCachePath(mxc), directory: Directory.Cache });
+      if (!data) return null;
+      if (data instanceof Blob) return data;
+      return await (await fetch(`data:application/octet-stream;base64,${data}`)).blob();
+    } catch {
+      return null;
+    }
+  }
+
+  async write(mxc: string, blob: Blob): Promise<void> {
+    const { Filesystem, Directory } = await import("@capacitor/filesystem");
+    const data = await base64Of(blob);
+    await Filesystem.writeFile({ path: mediaCachePath(mxc), directory: Directory.Cache, data, recursive: true });
+  }
+
+  async delete(mxc: string): Promise<void> {
+    const { Filesystem, Directory } = await import("@capacitor/filesystem");
+    await Filesystem.deleteFile({ path: mediaCachePath(mxc), directory: Directory.Cache });
+  }
+
+  /** Also clears the files that were opened in other applications. */
+  async clear(): Promise<void> {
+    const { Filesystem, Directory } = await import("@capacitor/filesystem");
+    for (const path of ["media-cache", "media-cache-preview"])
+      await Filesystem.rmdir({ path, directory: Directory.Cache, recursive: true }).catch(() => {});
+  }
+}
+
+export const mediaCachePath = (mxc: string): string =>
+  `media-cache/${btoa(mxc).replaceAll("+", "-").replaceAll("/", "_").replace(/=+$/, "")}`;
+
+function base64Of(blob: Blob): Promise<string> {
+  return new Promise((resolve, reject) => {
+    const reader = new FileReader();
+    reader.onload = () => resolve(String(reader.result).split(",", 2)[1]);
+    reader.onerror = () => reject(reader.error);
+    reader.readAsDataURL(blob);
+  });
+}

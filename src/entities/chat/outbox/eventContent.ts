@@ -1,0 +1,64 @@
+/** The contents of the events that the outbox sends. Whatever stands beside an encrypted body leaves in clear. */
+import type { FileSecrets, ForwardedFrom } from "#entities/chat/types";
+import type { Attachment, OperationPayloads } from "#entities/chat/db/index";
+
+export type Content = Record<string, unknown>;
+
+export const clearText = (body: string): Content => ({ msgtype: "m.text", body });
+
+export const replyRelation = (eventId: string): Content => ({
+  "m.relates_to": { "m.in_reply_to": { event_id: eventId } },
+});
+
+export const forwardMark = (from?: ForwardedFrom): Content =>
+  from ? { forwarded_from: { sender_id: from.senderId, sender_name: from.senderName } } : {};
+
+/** `encrypted`: the new text as an encrypted content, or nothing in a room without encryption. */
+export function editContent(eventId: string, text: string, encrypted: Content | null): Content {
+  return {
+    ...(encrypted ?? clearText(`* ${text}`)),
+    "m.new_content": encrypted ?? clearText(text),
+    "m.relates_to": { rel_type: "m.replace", event_id: eventId },
+  };
+}
+
+/** Readers know a transfer by how this text begins: keep the order. */
+export function transferBody({ txId, amount, from, to, message }: OperationPayloads["send_transfer"]): string {
+  return JSON.stringify({ _transfer: true, txId, amount, from, to, message });
+}
+
+export function fileContent(
+  payload: OperationPayloads["send_file"],
+  { size }: Attachment,
+  url: string,
+  secrets?: FileSecrets,
+): Content {
+  const { msgtype, fileName: name, mimeType: type, eventInfo } = payload;
+  const place = msgtype === "m.file" ? { url, secrets } : {};
+  return {
+    msgtype,
+    body: payload.body ?? JSON.stringify({ name, type, size, ...place }),
+    url,
+    ...payload.eventExtras,
+    ...(eventInfo ? { info: { ...eventInfo, secrets } } : { secrets }),
+    ...forwardMark(payload.forwardedFrom),
+  };
+}
+
+export function pollContent(question: string, options: readonly string[]): Content {
+  const text = (body: string) => ({ body, "org.matrix.msc1767.text": body });
+  return {
+    "org.matrix.msc3381.poll.start": {
+      kind: "org.matrix.msc3381.poll.disclosed",
+      max_selections: 1,
+      question: text(question),
+      answers: options.map((option, i) => ({ id: `opt-${i}`, ...text(option) })),
+    },
+    "org.matrix.msc1767.text": `Poll: ${question}`,
+  };
+}
+
+export const voteContent = (pollEventId: string, optionId: string): Content => ({
+  "m.relates_to": { rel_type: "m.reference", event_id: pollEventId },
+  "org.matrix.msc3381.poll.response": { answers: [optionId] },
+});

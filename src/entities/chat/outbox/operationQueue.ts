@@ -1,0 +1,85 @@
+/** The table of operations as a queue: each room's operations in their order, one at a time. */
+import { type Collection, Dexie } from "dexie";
+import type { ChatDatabase, Operation, OperationType, PendingOp } from "#entities/chat/db/index";
+
+/** A claim this old is not worked on any more, even where another tab might hold it. */
+const CLAIM_LIFE_MS = 360_000;
+
+export type ClaimResult = { op: PendingOp } | { op?: undefined; wakeAt?: number };
+
+export class OperationQueue {
+  constructor(private readonly db: ChatDatabase) {}
+
+  /** A room's operations in their order. */
+  ofRoom(roomId: string): Collection<PendingOp, number> {
+    return this.db.pendingOps.where("[roomId+createdAt]").between([roomId, Dexie.minKey], [roomId, Dexie.maxKey]);
+  }
+
+  /** The first operation of its room that is not given up; one "syncing" or waiting holds back those behind it. */
+  private async headOf(roomId: string): Promise<PendingOp | undefined> {
+    return this.ofRoom(roomId)
+      .and((op) => op.status !== "failed")
+      .first();
+  }
+
+  private async roomIds(): Promise<string[]> {
+    const roomIds: string[] = [];
+    const next = () =>
+      this.db.pendingOps
+        .where("[roomId+createdAt]")
+        .above([roomIds.at(-1) ?? "", Dexie.maxKey])
+        .first();
+    for (let op = await next(); op; op = await next()) roomIds.push(op.roomId);
+    return roomIds;
+  }
+
+  /** Adds an operation behind those of its room, whatever the device's clock says. */
+  async add(roomId: string, operation: Operation, clientId: string, maxRetries: number): Promise<number> {
+    return this.db.transaction("rw", this.db.pendingOps, async () => {
+      const last = await this.ofRoom(roomId).last();
+      const createdAt = Math.max(Date.now(), last?.createdAt ?? 0);
+      const start = { status: "pending", retries: 0, nextAttemptAt: 0 } as const;
+      return this.db.pendingOps.add({ ...operation, ...start, roomId, clientId, maxRetries, createdAt });
+    });
+  }
+
+  /** Takes the oldest operation that is due in a room without one in progress; else tells when the next is due. */
+  async claim(busyRooms: ReadonlySet<string>): Promise<ClaimResult> {
+    return this.db.transaction("rw", this.db.pendingOps, async () => {
+      const now = Date.now();
+      const free = (await this.roomIds()).filter((roomId) => !busyRooms.has(roomId));
+      const heads = (await Promise.all(free.map((roomId) => this.headOf(roomId)))).filter(
+        (op) => op?.status === "pending",
+      ) as PendingOp[];
+      const due = heads.filter((op) => !(op.nextAttemptAt > now)).sort((a, b) => a.id! - b.id!);
+      if (!due.length) {
+        return heads.length ? { wakeAt: Math.min(...heads.map((op) => op.nextAttemptAt)) } : {};
+      }
+      const claim = { status: "syncing", lastAttemptAt: now } as const;
+      await this.db.pendingOps.update(due[0].id!, claim);
+      return { op: { ...due[0], ...claim } };
+    });
+  }
+
+  /** Puts operations back that were in progress when a page went away. */
+  async releaseStranded(activeRooms: ReadonlySet<string>, minAgeMs = CLAIM_LIFE_MS): Promise<PendingOp[]> {
+    return this.db.changeMessages(async () => {
+      const claimed = await this.db.pendingOps.where("status").equals("syncing").toArray();
+      const before = Date.now() - minAgeMs;
+      const stranded = claimed.filter((op) => !activeRooms.has(op.roomId) && (op.lastAttemptAt ?? 0) <= before);
+      for (const op of stranded) await this.db.pendingOps.update(op.id!, { status: "pending", nextAttemptAt: 0 });
+      return stranded;
+    });
+  }
+
+  async ofClient(clientId: string, type?: OperationType): Promise<PendingOp[]> {
+    const ops = await this.db.pendingOps.where("clientId").equals(clientId).toArray();
+    return type ? ops.filter((op) => op.type === type) : ops;
+  }
+
+  /** Makes operations due at once, with all their tries. */
+  async restart(ops: readonly PendingOp[]): Promise<void> {
+    const fresh = { status: "pending", retries: 0, nextAttemptAt: 0, errorMessage: undefined } as const;
+    for (const { id } of ops) await this.db.pendingOps.update(id!, fresh);
+  }
+}

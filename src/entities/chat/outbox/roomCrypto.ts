@@ -1,0 +1,39 @@
+import { getJoinRule, getMatrixClientService } from "#entities/chat/matrix/index";
+import { ENCRYPTION_REQUIRED_ERROR } from "#entities/chat/messages/index";
+import type { FileSecrets } from "#entities/chat/types";
+
+/** What the outbox asks of a room's encryption. */
+export interface RoomCrypto {
+  canBeEncrypt(): boolean;
+  requiresEncryption(): boolean;
+  encryptEvent(text: string): Promise<Record<string, unknown>>;
+  encryptFile(file: Blob): Promise<{ file: Blob; secrets: FileSecrets }>;
+}
+
+/** Nothing for public rooms and for rooms that the client does not know. */
+export type GetRoomCrypto = (roomId: string) => Promise<RoomCrypto | null | undefined> | RoomCrypto | null | undefined;
+
+/** Rooms of this size are no longer encrypted. */
+const LARGE_ROOM = 50;
+
+/** Members' keys are missing. Nothing is wrong with the message: it waits for them. */
+export class EncryptionUnavailableError extends Error {
+  constructor(step: string) {
+    super(`${ENCRYPTION_REQUIRED_ERROR} — ${step}`);
+  }
+}
+
+/** The encryption to use; null when the room is known to be one whose messages leave in clear. */
+export async function chooseCrypto(
+  getRoomCrypto: GetRoomCrypto,
+  roomId: string,
+  step: string,
+): Promise<RoomCrypto | null> {
+  const crypto = await getRoomCrypto(roomId);
+  if (crypto?.canBeEncrypt()) return crypto;
+  const room = getMatrixClientService().getRoom(roomId);
+  if (!room) throw new Error(`Room not known yet — ${step}`);
+  const isOpen = getJoinRule(room) === "public" || room.getJoinedMemberCount() >= LARGE_ROOM;
+  if (isOpen && !crypto?.requiresEncryption()) return null;
+  throw new EncryptionUnavailableError(step);
+}

@@ -1,0 +1,170 @@
+/** Does the work of one operation at the home server, and stores what came of it. */
+import type { ChatDatabase, MessageRepository, PendingOp } from "#entities/chat/db/index";
+import { getMatrixClientService } from "#entities/chat/matrix/index";
+import { getMediaCache, mediaCategoryOf } from "#entities/chat/media/index";
+import type { LocalMessage } from "#entities/chat/types";
+import { withTimeout } from "#shared/lib/timeout";
+import * as contents from "./eventContent";
+import { chooseCrypto, type GetRoomCrypto } from "./roomCrypto";
+import { uploadAttachment, type UploadedAttachment } from "./uploadFile";
+
+export interface Sender {
+  db: ChatDatabase;
+  messages: MessageRepository;
+  getRoomCrypto: GetRoomCrypto;
+  /** Client id to the upload that can be cancelled. */
+  activeUploads: Map<string, AbortController>;
+}
+
+type OpOf<T extends PendingOp["type"]> = Extract<PendingOp, { type: T }>;
+
+/** Kinds whose client id names a message; it may be its room's last. */
+export const MESSAGE_OP_TYPES: readonly PendingOp["type"][] = [
+  "send_message",
+  "send_file",
+  "send_transfer",
+  "send_poll",
+];
+
+/** Encryption and sending together. Sending again is safe: the transaction id stays the same. */
+const SEND_TIMEOUT_MS = 60_000;
+const FILE_EVENT_TIMEOUT_MS = 20_000;
+const BLOB_URL_LIFE_MS = 5000;
+
+export async function sendOperation(sender: Sender, op: PendingOp): Promise<void> {
+  const message = MESSAGE_OP_TYPES.includes(op.type) ? await sender.messages.getByClientId(op.clientId) : undefined;
+  // Deleted or cancelled while it waited.
+  if (message && !message.eventId && (message.softDeleted || message.deleted || message.status === "cancelled")) return;
+  if (op.type === "send_file") return sendFile(sender, op, message);
+  if (message?.eventId) return; // it got out before, and only the answer was lost
+  await withTimeout(sendWithoutFile(sender, op), SEND_TIMEOUT_MS, "Message send");
+}
+
+async function sendWithoutFile(sender: Sender, op: PendingOp): Promise<void> {
+  const { roomId, clientId } = op;
+  const service = getMatrixClientService();
+  switch (op.type) {
+    case "send_message":
+      return sendText(sender, op);
+    case "send_transfer":
+      return sendTransfer(sender, op);
+    case "edit_message":
+      return sendEdit(sender, op);
+    case "delete_message":
+      await service.redactEvent(roomId, await knownEventId(sender, op.payload.eventId));
+      return;
+    case "send_reaction":
+      return sendReaction(sender, op);
+    case "remove_reaction":
+      await service.redactEvent(roomId, op.payload.reactionEventId);
+      return;
+    case "send_poll": {
+      const content = contents.pollContent(op.payload.question, op.payload.options);
+      return sender.messages.confirmSent(clientId, await service.sendPollStart(roomId, content, clientId));
+    }
+    case "vote_poll": {
+      const pollEventId = await knownEventId(sender, op.payload.pollEventId);
+      await service.sendPollResponse(roomId, contents.voteContent(pollEventId, op.payload.optionId), clientId);
+      return;
+    }
+    default:
+      console.warn("[SyncEngine] Unknown operation type:", (op as PendingOp).type);
+  }
+}
+
+/** Messages that were not sent when the user acted on them are named by their client id. */
+async function findEventId({ messages }: Sender, id: string): Promise<string | null> {
+  return id.startsWith("$") ? id : ((await messages.getByClientId(id))?.eventId ?? null);
+}
+
+async function knownEventId(sender: Sender, id: string): Promise<string> {
+  const eventId = await findEventId(sender, id);
+  if (!eventId) throw new Error("The message itself has not been sent");
+  return eventId;
+}
+
+async function sendText(sender: Sender, { roomId, clientId, payload }: OpOf<"send_message">): Promise<void> {
+  const { content: text, replyToEventId, forwardedFrom, noPreview } = payload;
+  const crypto = await chooseCrypto(sender.getRoomCrypto, roomId, "syncSendMessage");
+  const repliedTo = replyToEventId && (await findEventId(sender, replyToEventId));
+  const content = {
+    ...(crypto ? await crypto.encryptEvent(text) : contents.clearText(text)),
+    ...(repliedTo && contents.replyRelation(repliedTo)),
+    ...contents.forwardMark(forwardedFrom),
+    ...(noPreview && { no_preview: true }),
+  };
+  const eventId = await getMatrixClientService().sendEncryptedText(roomId, content, clientId);
+  await sender.messages.confirmSent(clientId, eventId);
+}
+
+async function sendTransfer(sender: Sender, { roomId, clientId, payload }: OpOf<"send_transfer">): Promise<void> {
+  const body = contents.transferBody(payload);
+  const crypto = await chooseCrypto(sender.getRoomCrypto, roomId, "syncSendTransfer");
+  const content = crypto ? await crypto.encryptEvent(body) : contents.clearText(body);
+  const eventId = await getMatrixClientService().sendEncryptedText(roomId, content, clientId);
+  await sender.messages.confirmSent(clientId, eventId);
+}
+
+async function sendEdit(sender: Sender, { roomId, clientId, payload }: OpOf<"edit_message">): Promise<void> {
+  const eventId = await knownEventId(sender, payload.eventId);
+  const crypto = await chooseCrypto(sender.getRoomCrypto, roomId, "syncEditMessage");
+  const encrypted = crypto && (await crypto.encryptEvent(payload.newContent));
+  const content = contents.editContent(eventId, payload.newContent, encrypted);
+  await getMatrixClientService().sendEncryptedText(roomId, content, clientId);
+}
+
+async function sendReaction({ messages }: Sender, { roomId, clientId, payload }: OpOf<"send_reaction">): Promise<void> {
+  const { eventId, emoji } = payload;
+  const myEventId = await getMatrixClientService().sendReaction(roomId, eventId, emoji, clientId);
+  const reactions = (await messages.getByEventId(eventId))?.reactions;
+  const reaction = reactions?.[emoji];
+  if (reaction) await messages.updateReactions(eventId, { ...reactions, [emoji]: { ...reaction, myEventId } });
+}
+
+async function sendFile(sender: Sender, op: OpOf<"send_file">, message: LocalMessage | undefined): Promise<void> {
+  const { db, messages, activeUploads } = sender;
+  const { roomId, clientId, payload } = op;
+  if (message?.eventId && message.status === "synced") return;
+  const attachment = await db.attachments.get(payload.attachmentId);
+  if (!attachment?.localBlob) throw new Error("Attachment blob not found");
+
+  const controller = new AbortController();
+  activeUploads.set(clientId, controller);
+  try {
+    const crypto = await chooseCrypto(sender.getRoomCrypto, roomId, "syncSendFile upload");
+    const showProgress = (percent: number) => void messages.updateUploadProgress(clientId, percent).catch(() => {});
+    const uploaded = await uploadAttachment(db, attachment, crypto, controller, showProgress);
+    const eventId = message?.eventId ?? (await sendFileEvent(op, uploaded));
+    // Cancelled in the last moment, when nothing could stop it any more.
+    if (controller.signal.aborted) return void (await getMatrixClientService().redactEvent(roomId, eventId));
+    await confirmFile(messages, op, uploaded, eventId);
+  } finally {
+    if (activeUploads.get(clientId) === controller) activeUploads.delete(clientId);
+  }
+}
+
+function sendFileEvent(
+  { roomId, clientId, payload }: OpOf<"send_file">,
+  uploaded: UploadedAttachment,
+): Promise<string> {
+  const content = contents.fileContent(payload, uploaded, uploaded.remoteUrl, uploaded.encryptionSecrets);
+  const sending = getMatrixClientService().sendEncryptedText(roomId, content, clientId);
+  return withTimeout(sending, FILE_EVENT_TIMEOUT_MS, "Media send event");
+}
+
+async function confirmFile(
+  messages: MessageRepository,
+  { roomId, clientId, payload }: OpOf<"send_file">,
+  { remoteUrl: url, encryptionSecrets: secrets, localBlob, size }: UploadedAttachment,
+  eventId: string,
+): Promise<void> {
+  const message = await messages.getByClientId(clientId);
+  const fileInfo = message?.fileInfo ?? { name: payload.fileName, type: payload.mimeType, size, url };
+  await messages.confirmMediaSent(clientId, eventId, { ...fileInfo, url, ...(secrets && { secrets }) }, roomId);
+  const category = mediaCategoryOf(message?.type ?? "file", payload.mimeType);
+  getMediaCache()
+    ?.put(url, localBlob, { roomId, category, fileName: payload.fileName })
+    .catch((error) => console.warn("[SyncEngine] sent file not kept in the media cache:", error));
+  const blobUrl = message?.localBlobUrl;
+  if (blobUrl) setTimeout(() => URL.revokeObjectURL(blobUrl), BLOB_URL_LIFE_MS);
+}

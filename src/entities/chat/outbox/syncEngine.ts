@@ -1,0 +1,349 @@
+/**
+ * Sends what waits in the chat database, in order, until the home server has it. Works in one tab at a time: the others
+ * only add operations, and the working tab sees them. Nothing has to be started.
+ */
+import { liveQuery, type Subscription } from "dexie";
+import type {
+  ChatDatabase,
+  MessageRepository,
+  NewLocalMessage,
+  Operation,
+  OperationPayloads,
+  OperationType,
+  PendingOp,
+  RoomRepository,
+} from "#entities/chat/db/index";
+import { EventTooLargeError, getMatrixClientService } from "#entities/chat/matrix/index";
+import type { LocalMessage } from "#entities/chat/types";
+import { translate } from "#shared/i18n/index";
+import { whenTabLeads } from "#shared/lib/tabLead";
+import { useToast } from "#shared/lib/toast";
+import { OperationQueue } from "./operationQueue";
+import { retryDelay } from "./retryDelay";
+import { EncryptionUnavailableError, type GetRoomCrypto } from "./roomCrypto";
+import { MESSAGE_OP_TYPES, sendOperation } from "./sendOperation";
+import { undoDeletion, undoEdit } from "./undoOperation";
+
+const MAX_ROOMS_IN_FLIGHT = 3;
+const WATCHDOG_MS = 30_000;
+const NOT_CONNECTED_MS = 1000;
+/** Missing keys wake the room when they arrive; this is for the case that nobody tells. */
+const MISSING_KEYS_MS = 30_000;
+
+/** A file to send: the rest of its payload is known once it is stored. */
+type PayloadFor<T extends OperationType> = T extends "send_file"
+  ? Omit<OperationPayloads[T], "attachmentId">
+  : OperationPayloads[T];
+
+export class SyncEngine {
+  private readonly queue: OperationQueue;
+  private readonly activeRooms = new Set<string>();
+  private readonly activeUploads = new Map<string, AbortController>();
+  private online = true;
+  private hasSeenFirstOnline = false;
+  private leads = false;
+  private disposed = false;
+  private processing = false;
+  private rekick = false;
+  private scheduledAt = Infinity;
+  private scheduledTimer?: ReturnType<typeof setTimeout>;
+  private watchdogTimer?: ReturnType<typeof setInterval>;
+  private newOperations?: Subscription;
+  private readonly stepBack: () => void;
+
+  constructor(
+    private readonly db: ChatDatabase,
+    private readonly messages: MessageRepository,
+    private readonly rooms: RoomRepository,
+    private readonly getRoomCrypto: GetRoomCrypto,
+  ) {
+    this.queue = new OperationQueue(db);
+    this.stepBack = whenTabLeads(db.name, () => void this.lead());
+  }
+
+  /** No other tab works on the operations now, so those in progress are left from a page that went away. */
+  private async lead(): Promise<void> {
+    try {
+      const stranded = await this.queue.releaseStranded(this.activeRooms, 0);
+      if (stranded.length) console.info(`[SyncEngine] Recovering ${stranded.length} stranded "syncing" ops`);
+    } catch (error) {
+      this.report("recovery failed:", error);
+    }
+    if (this.disposed) return;
+    this.leads = true;
+    this.watchdogTimer = setInterval(() => void this.watchdogCheck(), WATCHDOG_MS);
+    this.newOperations = liveQuery(() => this.db.pendingOps.where("status").equals("pending").count()).subscribe({
+      next: () => this.processQueue(),
+      error: (error) => this.report("watching the queue failed:", error),
+    });
+  }
+
+  dispose(): void {
+    this.disposed = true;
+    this.online = false;
+    this.stepBack();
+    clearTimeout(this.scheduledTimer);
+    clearInterval(this.watchdogTimer);
+    this.newOperations?.unsubscribe();
+    for (const upload of this.activeUploads.values()) upload.abort();
+  }
+
+  // Adding work
+
+  /**
+   * Stores an own message together with the work of sending it, and with its file: all or nothing. The views show the
+   * message at once.
+   */
+  async submit<T extends "send_message" | "send_transfer" | "send_poll" | "send_file">(
+    message: NewLocalMessage,
+    type: T,
+    payload: PayloadFor<T>,
+    file?: File,
+  ): Promise<LocalMessage> {
+    return this.messages.createLocal(message, async ({ localId, clientId }) => {
+      const attachmentId =
+        file &&
+        (await this.db.attachments.add({
+          messageLocalId: localId!,
+          fileName: file.name,
+          mimeType: message.fileInfo?.type ?? file.type,
+          size: file.size,
+          localBlob: file,
+          status: "local",
+        }));
+      const complete = { ...payload, ...(file && { attachmentId }) } as OperationPayloads[T];
+      await this.enqueue(type, message.roomId, complete, clientId);
+    });
+  }
+
+  /** Shows an own message's new text and queues the edit. `id`: event id, or client id while it is not sent. */
+  async submitEdit(roomId: string, id: string, newContent: string): Promise<void> {
+    await this.db.changeMessages(async () => {
+      const message = (await this.messages.getByEventId(id)) ?? (await this.messages.getByClientId(id));
+      const previous = message && { content: message.content, edited: message.edited };
+      if (message) {
+        const changes = { content: newContent, edited: true, version: message.version + 1 };
+        await this.db.messages.update(message.localId!, changes);
+      }
+      await this.enqueue("edit_message", roomId, { eventId: id, newContent, previous });
+    });
+  }
+
+  /** May be called inside a transaction that covers the table `pendingOps`. */
+  async enqueue<T extends OperationType>(
+    type: T,
+    roomId: string,
+    payload: OperationPayloads[T],
+    clientId: string = crypto.randomUUID(),
+    maxRetries = 5,
+  ): Promise<number> {
+    return this.queue.add(roomId, { type, payload } as Operation, clientId, maxRetries);
+  }
+
+  // What the user and the network do to it
+
+  setOnline(online: boolean): void {
+    const isNews = !this.online || !this.hasSeenFirstOnline;
+    this.online = online && !this.disposed;
+    if (!this.online || !isNews) return;
+    this.hasSeenFirstOnline = true;
+    this.retryAllFailed()
+      .catch((error) => this.report("retryAllFailed on reconnect failed:", error))
+      .finally(() => this.processQueue());
+  }
+
+  async retryAllFailed(): Promise<void> {
+    await this.retry(await this.db.pendingOps.where("status").equals("failed").toArray());
+  }
+
+  async retryOperation(id: number): Promise<void> {
+    const op = await this.db.pendingOps.get(id);
+    if (op) await this.retry([op]);
+  }
+
+  /** Sends a failed message again, with its file. False when nothing is left to send it with. */
+  async retryMessage(clientId: string): Promise<boolean> {
+    const ops = await this.queue.ofClient(clientId);
+    await this.retry(ops.filter((op) => op.status === "failed"));
+    return ops.length > 0;
+  }
+
+  /** The room's encryption keys have arrived: what waited or failed for want of them goes now. */
+  async retryRoom(roomId: string): Promise<void> {
+    const ops = await this.queue.ofRoom(roomId).toArray();
+    await this.retry(ops.filter((op) => op.status !== "syncing" && (op.status === "failed" || op.nextAttemptAt > 0)));
+  }
+
+  private async retry(ops: readonly PendingOp[]): Promise<void> {
+    if (!ops.length) return;
+    await this.db.changeMessages(async () => {
+      await this.queue.restart(ops);
+      for (const { clientId, type } of ops) {
+        const message = MESSAGE_OP_TYPES.includes(type) ? await this.messages.getByClientId(clientId) : undefined;
+        if (message?.status !== "failed") continue;
+        await this.messages.updateStatus({ clientId }, "pending");
+        await this.rooms.syncLastMessageLocalStatus(message.roomId, message.timestamp, "pending");
+      }
+    });
+  }
+
+  async cancelMediaUpload(clientId: string): Promise<void> {
+    this.activeUploads.get(clientId)?.abort();
+    this.activeUploads.delete(clientId);
+    const ops = await this.queue.ofClient(clientId, "send_file");
+    await this.db.pendingOps.bulkDelete(ops.map((op) => op.id!));
+  }
+
+  /** Forgets an operation, and the message that it would have sent. */
+  async cancelOperation(id: number): Promise<void> {
+    await this.db.changeMessages(async () => {
+      const op = await this.db.pendingOps.get(id);
+      if (!op) return;
+      const message = MESSAGE_OP_TYPES.includes(op.type) ? await this.messages.getByClientId(op.clientId) : undefined;
+      if (message && !message.eventId) await this.db.messages.delete(message.localId!);
+      await this.db.pendingOps.delete(id);
+    });
+  }
+
+  // Working
+
+  processQueue(): void {
+    this.kickScheduler(0);
+  }
+
+  private kickScheduler(delay: number): void {
+    if (this.disposed || !this.leads || !this.online) return;
+    if (this.processing) {
+      this.rekick = true;
+      return;
+    }
+    const due = Date.now() + Math.max(0, delay);
+    if (this.scheduledAt <= due) return;
+    clearTimeout(this.scheduledTimer);
+    this.scheduledAt = due;
+    this.scheduledTimer = setTimeout(() => {
+      this.scheduledAt = Infinity;
+      void this.processTick();
+    }, due - Date.now());
+  }
+
+  private async processTick(): Promise<void> {
+    if (this.disposed || this.processing || !this.online) return;
+    this.processing = true;
+    let wakeAt: number | undefined;
+    try {
+      wakeAt = isConnected() ? await this.claimAll() : Date.now() + NOT_CONNECTED_MS;
+    } catch (error) {
+      this.report("claiming failed:", error);
+    }
+    this.processing = false;
+    if (this.rekick) wakeAt = 0;
+    this.rekick = false;
+    if (wakeAt !== undefined) this.kickScheduler(wakeAt - Date.now());
+  }
+
+  /** Starts all that can run now; returns when something else will be due. */
+  private async claimAll(): Promise<number | undefined> {
+    while (!this.disposed && this.online && this.activeRooms.size < MAX_ROOMS_IN_FLIGHT) {
+      const { op, ...later } = await this.queue.claim(this.activeRooms);
+      if (!op) return "wakeAt" in later ? later.wakeAt : undefined;
+      this.activeRooms.add(op.roomId);
+      void this.runClaimedOp(op).finally(() => {
+        this.activeRooms.delete(op.roomId);
+        this.processQueue();
+      });
+    }
+    return undefined;
+  }
+
+  private async runClaimedOp(op: PendingOp): Promise<void> {
+    try {
+      await this.processClaimedOp(op);
+    } catch (error) {
+      if (this.isOver) return;
+      console.error("[SyncEngine] op bookkeeping failed, releasing claim:", error);
+      await this.db.pendingOps.update(op.id!, { status: "pending", nextAttemptAt: Date.now() + 1000 }).catch(() => {});
+    }
+  }
+
+  private async processClaimedOp(op: PendingOp): Promise<void> {
+    const { db, messages, getRoomCrypto, activeUploads } = this;
+    try {
+      await sendOperation({ db, messages, getRoomCrypto, activeUploads }, op);
+    } catch (error) {
+      if (!this.isOver) await this.noteFailure(op, error);
+      return;
+    }
+    if (!this.disposed) await db.pendingOps.delete(op.id!);
+  }
+
+  private async noteFailure(op: PendingOp, error: unknown): Promise<void> {
+    const now = Date.now();
+    if (error instanceof EncryptionUnavailableError) {
+      await this.db.pendingOps.update(op.id!, { status: "pending", nextAttemptAt: now + MISSING_KEYS_MS });
+      return;
+    }
+    const retries = op.retries + 1;
+    const isTooLarge = error instanceof EventTooLargeError || (error as { errcode?: string }).errcode === "M_TOO_LARGE";
+    if (retries < op.maxRetries && !(isTooLarge && op.type !== "send_file")) {
+      const nextAttemptAt = now + retryDelay(retries);
+      await this.db.pendingOps.update(op.id!, { status: "pending", retries, lastAttemptAt: now, nextAttemptAt });
+      return;
+    }
+    console.warn(`[SyncEngine] ${op.type} given up:`, error);
+    if (isTooLarge) useToast().toast(translate("errors.send.textTooLong"), "error");
+    await this.giveUp({ ...op, retries, lastAttemptAt: now, errorMessage: String(error) });
+  }
+
+  private async giveUp(op: PendingOp): Promise<void> {
+    if (op.type === "edit_message" || op.type === "delete_message") {
+      const isEdit = op.type === "edit_message";
+      if (isEdit) await undoEdit(this.db, this.messages, op);
+      else await undoDeletion(this.db, this.messages, op.payload.eventId);
+      await this.db.pendingOps.delete(op.id!);
+      useToast().toast(translate(`bugReport.ctx.${isEdit ? "editMessage" : "deleteMessage"}`), "error");
+      return;
+    }
+    const { retries, lastAttemptAt, errorMessage } = op;
+    await this.db.changeMessages(async () => {
+      const message = MESSAGE_OP_TYPES.includes(op.type) ? await this.messages.getByClientId(op.clientId) : undefined;
+      // The event may have come back through the sync, although its answer never did.
+      if (message?.eventId && message.status === "synced") return this.db.pendingOps.delete(op.id!);
+      await this.db.pendingOps.update(op.id!, { status: "failed", retries, lastAttemptAt, errorMessage });
+      if (message) await this.messages.markFailed(op.clientId);
+    });
+  }
+
+  private async watchdogCheck(): Promise<void> {
+    try {
+      const released = await this.queue.releaseStranded(this.activeRooms);
+      if (released.length)
+        console.warn(`[SyncEngine] watchdog: releasing ${released.length} expired "syncing" claim(s)`);
+      const waiting = await this.db.pendingOps.where("status").anyOf("pending", "syncing").count();
+      if (!waiting) return;
+      if (!this.online && globalThis.navigator?.onLine) {
+        console.warn(
+          `[SyncEngine] watchdog: ${waiting} ops stuck while navigator.onLine=true, forcing setOnline(true)`,
+        );
+        this.setOnline(true);
+      } else this.processQueue();
+    } catch (error) {
+      this.report("watchdog tick failed:", error);
+    }
+  }
+
+  /** The account was left: what is not done stays as it is, for its next start. */
+  private get isOver(): boolean {
+    return this.disposed || !this.db.isOpen();
+  }
+
+  private report(what: string, error: unknown): void {
+    if (!this.isOver) console.error(`[SyncEngine] ${what}`, error);
+  }
+}
+
+/** Whether sending has a chance: the client is signed in, knows its rooms and reaches the server. */
+function isConnected(): boolean {
+  const service = getMatrixClientService();
+  return service.isReady() && service.isChatsReady() && service.getSyncState() !== "ERROR";
+}

@@ -1,0 +1,82 @@
+import type { Attachment, ChatDatabase } from "#entities/chat/db/index";
+import { getMatrixClientService } from "#entities/chat/matrix/index";
+import { MEDIA_UPLOAD_TIMEOUT_MS, throttleUploadProgress } from "#entities/chat/media/index";
+import { withTimeout } from "#shared/lib/timeout";
+import type { RoomCrypto } from "./roomCrypto";
+
+export const UPLOAD_RETRY_DELAYS_MS = [500, 1500, 4000];
+const ENCRYPT_TIMEOUT_MS = 30_000;
+
+export type UploadedAttachment = Attachment & { remoteUrl: string };
+
+const cancelled = () => new DOMException("Upload cancelled", "AbortError");
+
+function checkNotCancelled(signal: AbortSignal): void {
+  if (signal.aborted) throw cancelled();
+}
+
+/** Encrypts and uploads the file, and keeps the result, so that a later failure does not repeat it. */
+export async function uploadAttachment(
+  db: ChatDatabase,
+  attachment: Attachment,
+  crypto: RoomCrypto | null,
+  controller: AbortController,
+  onPercent: (percent: number) => void,
+): Promise<UploadedAttachment> {
+  const { signal } = controller;
+  const { id, remoteUrl } = attachment;
+  if (attachment.status === "uploaded" && remoteUrl) return { ...attachment, remoteUrl };
+  checkNotCancelled(signal);
+  const sealed =
+    crypto && (await withTimeout(crypto.encryptFile(attachment.localBlob), ENCRYPT_TIMEOUT_MS, "Media encrypt"));
+  const encryptionSecrets = sealed?.secrets;
+  await db.attachments.update(id!, { status: "uploading", encryptionSecrets });
+
+  const upload = uploadWithRetries(sealed?.file ?? attachment.localBlob, signal, throttleUploadProgress(onPercent));
+  const url = await withTimeout(upload, MEDIA_UPLOAD_TIMEOUT_MS, "Media upload").catch((error) => {
+    controller.abort(); // a time-out alone would let it go on
+    throw error;
+  });
+  await db.attachments.update(id!, { status: "uploaded", remoteUrl: url });
+  checkNotCancelled(signal);
+  return { ...attachment, encryptionSecrets, remoteUrl: url };
+}
+
+async function uploadWithRetries(
+  file: Blob,
+  signal: AbortSignal,
+  onProgress: (progress: { loaded: number; total: number }) => void,
+): Promise<string> {
+  for (let attempt = 0; ; attempt++) {
+    checkNotCancelled(signal);
+    try {
+      return await getMatrixClientService().uploadContent(file, onProgress, signal);
+    } catch (error) {
+      if (signal.aborted) throw cancelled();
+      if (isNonRetryableUploadError(error) || attempt >= UPLOAD_RETRY_DELAYS_MS.length) throw error;
+      await abortableDelay(UPLOAD_RETRY_DELAYS_MS[attempt], signal);
+    }
+  }
+}
+
+/** The server will not take this file from us, however often it is asked. */
+export function isNonRetryableUploadError(error: unknown): boolean {
+  const {
+    name,
+    httpStatus,
+    message = String(error),
+  } = error as { name?: string; httpStatus?: number; message?: string };
+  if (name === "AbortError") return true;
+  if (httpStatus) return [401, 403, 413, 415].includes(httpStatus);
+  return /(^|\s|status\s*)(413|415|401|403)\b|too large/i.test(message);
+}
+
+function abortableDelay(ms: number, signal: AbortSignal): Promise<void> {
+  return new Promise((resolve, reject) => {
+    const timer = setTimeout(resolve, ms);
+    signal.addEventListener("abort", () => {
+      clearTimeout(timer);
+      reject(cancelled());
+    });
+  });
+}
