@@ -220,6 +220,9 @@ function setPusher(call: Call) {
     const needed = ["kind", "app_display_name", "device_display_name", "lang", "data"];
     const missing = needed.filter((name) => body[name] === undefined);
     if (missing.length) throw badRequest("M_MISSING_PARAM", `Missing params: ['${missing.join("', '")}']`);
+    const url = String((body.data as Content).url);
+    if (body.kind === "http" && !/^https?:\/\/[^/]+\/_matrix\/push\/v1\/notify$/.test(url))
+      throw badRequest("M_MISSING_PARAM", "Config Error: 'url' must have a path of '/_matrix/push/v1/notify'");
   }
   const user = me(call);
   // one phone's key belongs to the account that set it last, unless it asks to share

@@ -21,8 +21,10 @@ function download({ world, params }: Call) {
   const found = server === world.name ? world.media.get(id) : undefined;
   if (!found) throw notFound("Not found");
   const shownName = name || found.name;
-  return new FileAnswer(Buffer.from(found.data, "base64"), {
+  const bytes = Buffer.from(found.data, "base64");
+  return new FileAnswer(bytes, {
     "Content-Type": found.type,
+    "Content-Length": `${bytes.length}`,
     "Content-Disposition": shownName ? `inline; filename*=utf-8''${encodeURIComponent(shownName)}` : "inline",
     "Content-Security-Policy": "sandbox; default-src 'none'",
     "Cache-Control": "public,max-age=86400",

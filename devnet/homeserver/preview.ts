@@ -55,9 +55,10 @@ function pictureFields({ bytes, type }: Found, keepPicture: (bytes: Buffer, type
 function metaTags(html: string) {
   const tags = new Map<string, string>();
   for (const [tag] of html.matchAll(/<meta\s[^>]*>/gi)) {
-    const attribute = (name: string) => new RegExp(`${name}\\s*=\\s*(?:"([^"]*)"|'([^']*)')`, "i").exec(tag);
-    const [name, content] = [attribute("(?:property|name)"), attribute("content")].map(
-      (found) => found?.[1] ?? found?.[2],
+    const attribute = (name: string) =>
+      new RegExp(`${name}\\s*=\\s*(?:"([^"]*)"|'([^']*)'|([^\\s"'>]+))`, "i").exec(tag);
+    const [name, content] = [attribute("(?:property|name)"), attribute("content")].map((found) =>
+      found?.slice(1).find(Boolean),
     );
     if (name && content && !tags.has(name)) tags.set(name, unescape(content));
   }

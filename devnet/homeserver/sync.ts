@@ -110,7 +110,8 @@ function joinedAt(room: Room, userId: string) {
 
 /** The last events after `from` and before `end`, and the state that they leave out. */
 function timelineAndState({ user, session, filter, stateAfter }: Question, room: Room, from: number, end: number) {
-  const limit = filter.room?.timeline?.limit ?? 10;
+  // "no events" is taken at its word only where there is nothing new to tell of
+  const limit = Math.max(filter.room?.timeline?.limit ?? 10, from ? 1 : 0);
   const first = indexAfter(room, from);
   const events: RoomEvent[] = [];
   let start = end;
