@@ -1,0 +1,85 @@
+/**
+ * The chat database of one account: all that the views show of rooms and messages, and the work that outlives a page.
+ *
+ * - `eventId` and `clientId` of messages are not unique to the database: who inserts looks them up first, in the same
+ *   transaction.
+ * - A message without `eventId` is not found by event id, only by `clientId`.
+ * - `[roomId+timestamp]` gives a room's messages in the order of time, equal times in the order of insertion.
+ */
+import { Dexie, type EntityTable, type Table } from "dexie";
+import type { LocalMessage, LocalRoom } from "#entities/chat/types";
+import type {
+  Attachment,
+  CallProvider,
+  ChannelRow,
+  DecryptionJob,
+  LocalUser,
+  MediaCacheEntry,
+  PendingOp,
+  SearchCacheEntry,
+  SyncStateEntry,
+} from "./rows";
+import { upgrades } from "./upgrades";
+
+/** What each schema version changed; a version without an entry changed only data. */
+const schemas: Record<number, Record<string, string>> = {
+  1: {
+    rooms: "id, updatedAt, membership",
+    messages: "++localId, eventId, clientId, [roomId+timestamp], [roomId+status], senderId",
+    users: "address, updatedAt",
+    pendingOps: "++id, [roomId+createdAt], status",
+    syncState: "key",
+    attachments: "++id, messageLocalId, status",
+  },
+  2: { decryptionQueue: "++id, eventId, roomId, status, [status+nextAttemptAt]" },
+  6: { rooms: "id, updatedAt, membership, isDeleted" },
+  8: { listenedMessages: "messageId" },
+  11: { searchCache: "query, expiresAt" },
+  12: { pendingOps: "++id, [roomId+createdAt], status, clientId, [status+nextAttemptAt]" },
+  13: { users: "address, updatedAt, aliasUpdatedAt" },
+  14: { channels: "address, syncOrder, updatedAt" },
+  15: { mediaCacheIndex: "mxc, accessedAt", mediaCacheBlobs: "mxc" },
+  16: { mediaCacheIndex: "mxc, accessedAt, roomId, category" },
+  17: { callProviders: "++id" },
+};
+
+export const SCHEMA_VERSION = 17;
+
+export const chatDatabaseName = (address: string) => `merelin-chat-${address}`;
+
+export class ChatDatabase extends Dexie {
+  declare rooms: EntityTable<LocalRoom, "id">;
+  declare messages: EntityTable<LocalMessage, "localId">;
+  declare users: EntityTable<LocalUser, "address">;
+  declare pendingOps: Table<PendingOp, number>;
+  declare syncState: EntityTable<SyncStateEntry, "key">;
+  declare attachments: EntityTable<Attachment, "id">;
+  declare decryptionQueue: EntityTable<DecryptionJob, "id">;
+  declare listenedMessages: EntityTable<{ messageId: string }, "messageId">;
+  declare searchCache: EntityTable<SearchCacheEntry, "query">;
+  declare channels: EntityTable<ChannelRow, "address">;
+  declare mediaCacheIndex: EntityTable<MediaCacheEntry, "mxc">;
+  declare mediaCacheBlobs: EntityTable<{ mxc: string; blob: Blob }, "mxc">;
+  declare callProviders: EntityTable<CallProvider, "id">;
+
+  /** Told whose text may no longer be kept anywhere: a deleted message, or without an event all of a room. */
+  onTextsForgotten?: (roomId: string, eventId?: string) => void;
+
+  /** Opened by the first access. */
+  constructor(address: string) {
+    super(chatDatabaseName(address), { cache: "disabled" });
+    for (let number = 1; number <= SCHEMA_VERSION; number++) {
+      const version = this.version(number).stores(schemas[number] ?? {});
+      if (upgrades[number]) version.upgrade(upgrades[number]);
+    }
+  }
+
+  /**
+   * Runs `work` in one transaction over the messages and all that changes with them. Everything that writes messages goes
+   * through here, so such steps can be nested: the inner ones join the outermost.
+   */
+  changeMessages<T>(work: () => Promise<T>): Promise<T> {
+    const { messages, rooms, pendingOps, attachments, decryptionQueue } = this;
+    return this.transaction("rw", [messages, rooms, pendingOps, attachments, decryptionQueue], work);
+  }
+}

@@ -1,0 +1,221 @@
+/**
+ * Decrypts later what could not be decrypted when it arrived, mostly because keys were missing. Its jobs stand in the
+ * database, one for each such event, so that they survive a reload. One tab works on them at a time.
+ */
+import { liveQuery, type Subscription } from "dexie";
+import { cryptoTrace } from "#entities/chat/crypto/index";
+import { isDatabaseClosedError } from "#shared/lib/closedDatabase";
+import type { ChatDatabase } from "./database";
+import { DECRYPT_RETRY_FAST_DELAYS_MS, addDecryptionJobs } from "./decryptionJobs";
+import type { MessageChanges, RawEvent } from "./messageChanges";
+import type { DecryptionJob } from "./rows";
+
+/** The delays after the fourth and later failures; the last one repeats. */
+const DECRYPT_RETRY_SLOW_DELAYS_MS = [30_000, 120_000, 600_000, 3_600_000];
+const MAX_ATTEMPTS = 8;
+const JOBS_PER_TICK = 20;
+const MAX_SLEEP_MS = 60_000;
+const SCHEDULE_RETRY_MS = 30_000;
+
+export interface RoomDecrypter {
+  decryptEvent(raw: RawEvent): Promise<{ body: string }>;
+}
+
+export type GetDecrypter = (roomId: string) => Promise<RoomDecrypter | null | undefined>;
+
+type Attempt = { job: DecryptionJob } & ({ raw: RawEvent; body: string } | { error: unknown });
+
+const dueNow = () => ({ status: "queued", attempts: 0, nextAttemptAt: Date.now() }) as const;
+
+function delayAfter(attempts: number): number {
+  const slow = DECRYPT_RETRY_SLOW_DELAYS_MS;
+  const delay = DECRYPT_RETRY_FAST_DELAYS_MS[attempts - 1] ?? slow[attempts - 4] ?? slow.at(-1)!;
+  return delay * (1 + Math.random() * 0.2);
+}
+
+export class DecryptionWorker {
+  private timer: ReturnType<typeof setTimeout> | undefined;
+  private schedule: Subscription | undefined;
+  private running = false;
+  private disposed = false;
+
+  constructor(
+    private readonly db: ChatDatabase,
+    private readonly getDecrypter: GetDecrypter,
+    private readonly changes: MessageChanges,
+  ) {}
+
+  /** From now on this tab works on the queue, whoever adds to it. */
+  async start(): Promise<void> {
+    await this.recoverOrphanedProcessing();
+    this.follow();
+  }
+
+  private follow(): void {
+    if (this.disposed) return;
+    this.schedule?.unsubscribe();
+    this.schedule = liveQuery(() => this.nextDueAt()).subscribe({
+      next: (dueAt) => this.wakeAt(dueAt),
+      error: (error) => {
+        console.warn("[decryption] schedule not readable:", error);
+        this.timer = setTimeout(() => this.follow(), SCHEDULE_RETRY_MS);
+      },
+    });
+  }
+
+  private async nextDueAt(): Promise<number | undefined> {
+    const jobs = await Promise.all(["queued", "waiting"].map((status) => this.inOrder(status).first()));
+    const times = jobs.flatMap((job) => job?.nextAttemptAt ?? []);
+    return times.length ? Math.min(...times) : undefined;
+  }
+
+  private wakeAt(dueAt?: number): void {
+    clearTimeout(this.timer);
+    if (dueAt === undefined || this.disposed) return;
+    this.timer = setTimeout(() => void this.tick(), Math.min(Math.max(dueAt - Date.now(), 0), MAX_SLEEP_MS));
+  }
+
+  dispose(): void {
+    this.disposed = true;
+    clearTimeout(this.timer);
+    this.schedule?.unsubscribe();
+  }
+
+  /** Jobs of one status that are due by a time, earliest first. */
+  private inOrder(status: string, dueBy = Infinity) {
+    return this.db.decryptionQueue
+      .where("[status+nextAttemptAt]")
+      .between([status, -Infinity], [status, dueBy], true, true);
+  }
+
+  async enqueue(eventId: string, roomId: string, encryptedBody: string): Promise<void> {
+    const { decryptionQueue } = this.db;
+    await this.db.transaction("rw", decryptionQueue, () =>
+      addDecryptionJobs(this.db, [{ eventId, roomId, encryptedBody }]),
+    );
+  }
+
+  /** Works until nothing is due. */
+  async tick(): Promise<void> {
+    if (this.running) return;
+    this.running = true;
+    try {
+      let jobs: DecryptionJob[];
+      while (!this.disposed && (jobs = await this.claim()).length) await this.work(jobs);
+    } catch (error) {
+      if (!isDatabaseClosedError(error)) console.error("[decryption] tick failed:", error);
+    } finally {
+      this.running = false;
+    }
+  }
+
+  /** First attempts go before repeated ones, the newest events before the oldest. */
+  private async claim(): Promise<DecryptionJob[]> {
+    const { decryptionQueue } = this.db;
+    return this.db.transaction("rw", decryptionQueue, async () => {
+      const now = Date.now();
+      const first = await this.inOrder("queued", now).limit(JOBS_PER_TICK).toArray();
+      const repeated = await this.inOrder("waiting", now)
+        .limit(JOBS_PER_TICK - first.length)
+        .toArray();
+      const jobs = [...first, ...repeated];
+      await decryptionQueue.bulkUpdate(jobs.map(({ id }) => ({ key: id!, changes: { status: "processing" } })));
+      return jobs.sort((a, b) => b.createdAt - a.createdAt || b.id! - a.id!);
+    });
+  }
+
+  private async work(jobs: readonly DecryptionJob[]): Promise<void> {
+    const attempts: Attempt[] = [];
+    for (const job of jobs) attempts.push({ job, ...(await this.decrypt(job.roomId, job.encryptedBody)) });
+    await this.db.changeMessages(async () => {
+      for (const attempt of attempts) {
+        try {
+          await this.commit(attempt);
+        } catch (error) {
+          console.error("[decryption] commit failed for", attempt.job.eventId, error);
+        }
+      }
+    });
+  }
+
+  private async decrypt(roomId: string, body: string): Promise<{ raw: RawEvent; body: string } | { error: unknown }> {
+    try {
+      const raw = JSON.parse(body) as RawEvent;
+      const decrypter = await this.getDecrypter(roomId);
+      if (!decrypter) throw new Error("Room crypto not available");
+      return { raw, body: (await decrypter.decryptEvent(raw)).body };
+    } catch (error) {
+      return { error };
+    }
+  }
+
+  private async commit(attempt: Attempt): Promise<void> {
+    const { job } = attempt;
+    if ("error" in attempt) return this.fail(job, attempt.error);
+    const isStored = await this.changes.writeDecrypted(job.roomId, attempt.raw, attempt.body);
+    if (!isStored) await this.fail(job, new Error("message row not yet persisted"));
+  }
+
+  private async fail({ id, eventId, roomId, attempts: earlier }: DecryptionJob, error: unknown): Promise<void> {
+    const attempts = earlier + 1;
+    const isDead = attempts >= MAX_ATTEMPTS;
+    const lastError = error instanceof Error ? error.message : String(error);
+    cryptoTrace("retry:fail", { eventId, roomId, attempts, isDead, error: lastError });
+    await this.db.decryptionQueue.update(id!, {
+      status: isDead ? "dead" : "waiting",
+      attempts,
+      nextAttemptAt: isDead ? 0 : Date.now() + delayAfter(attempts),
+      lastError,
+    });
+    if (!isDead) return;
+    await this.db.messages.where("eventId").equals(eventId).modify({ decryptionStatus: "failed" });
+    const room = await this.db.rooms.get(roomId);
+    if (room?.lastMessageEventId === eventId) {
+      await this.db.rooms.update(roomId, { lastMessageDecryptionStatus: "failed" });
+    }
+  }
+
+  /** For the user who asks to try one message again. */
+  async decryptMessageNow(eventId: string): Promise<boolean> {
+    const message = await this.db.messages.where("eventId").equals(eventId).first();
+    if (!message?.encryptedBody) return false;
+    const result = await this.decrypt(message.roomId, message.encryptedBody);
+    return "body" in result && this.changes.writeDecrypted(message.roomId, result.raw, result.body);
+  }
+
+  /** The room's keys may have arrived: tries all its events now, also those given up. */
+  async retryForRoom(roomId: string): Promise<void> {
+    await this.db.decryptionQueue
+      .where("roomId")
+      .equals(roomId)
+      .filter(({ status }) => status !== "processing")
+      .modify(dueNow());
+  }
+
+  async retryAllWaiting(): Promise<void> {
+    await this.db.decryptionQueue.where("status").anyOf("queued", "waiting").modify({ nextAttemptAt: Date.now() });
+  }
+
+  /** Tries the newest waiting event of each room now: the room list shows it. Returns how many. */
+  async recoverLatestStuckMessages(): Promise<number> {
+    const latest = new Map<string, DecryptionJob>();
+    await this.db.decryptionQueue
+      .where("status")
+      .anyOf("queued", "waiting")
+      .each((job) => {
+        if (job.createdAt >= (latest.get(job.roomId)?.createdAt ?? 0)) latest.set(job.roomId, job);
+      });
+    const changes = dueNow();
+    await this.db.decryptionQueue.bulkUpdate([...latest.values()].map(({ id }) => ({ key: id!, changes })));
+    return latest.size;
+  }
+
+  /** Jobs in progress when the page that worked on them went away. */
+  private async recoverOrphanedProcessing(): Promise<void> {
+    const count = await this.db.decryptionQueue
+      .where("status")
+      .equals("processing")
+      .modify({ status: "queued", nextAttemptAt: Date.now() });
+    if (count) console.info(`[decryption] recovered ${count} orphaned processing job(s)`);
+  }
+}

@@ -1,0 +1,146 @@
+/** How stored messages become what the views show, and in which order. */
+import {
+  ENCRYPTED_PLACEHOLDER,
+  type DisplayMessage,
+  type LocalMessage,
+  type LocalRoom,
+  type LocalStatus,
+  type MessageStatus,
+} from "#entities/chat/types";
+
+/** Event id, or the client id until the server has confirmed the message. */
+export const localMessageTimelineId = (row: LocalMessage): string => row.eventId ?? row.clientId;
+
+export const isDeletedMessage = (row: LocalMessage): boolean => row.softDeleted || !!row.deleted;
+
+/** A message that was deleted before the server had it. No timeline shows it. */
+export const isLocalOnlyTombstone = (row: LocalMessage): boolean => !row.eventId && isDeletedMessage(row);
+
+const compareTexts = new Intl.Collator().compare;
+
+export const compareLocalMessagesTimelineAsc = (a: LocalMessage, b: LocalMessage): number =>
+  a.timestamp - b.timestamp || compareTexts(localMessageTimelineId(a), localMessageTimelineId(b));
+
+export const sortLocalMessagesTimelineAsc = (rows: readonly LocalMessage[]): LocalMessage[] =>
+  [...rows].sort(compareLocalMessagesTimelineAsc);
+
+export const compareDisplayMessages = (a: DisplayMessage, b: DisplayMessage): number =>
+  a.timestamp - b.timestamp || compareTexts(a.id, b.id);
+
+const GROUP_MS = 60_000;
+
+/** Whether a message's bubble joins the one before it. */
+export const isGroupedWithPrevious = (previous?: DisplayMessage | null, current?: DisplayMessage | null): boolean =>
+  !!previous &&
+  !!current &&
+  previous.type !== "system" &&
+  current.type !== "system" &&
+  previous.senderId === current.senderId &&
+  current.timestamp - previous.timestamp < GROUP_MS;
+
+const messageStatuses: Record<LocalStatus, MessageStatus> = {
+  pending: "sending",
+  syncing: "sending",
+  synced: "sent",
+  failed: "failed",
+  cancelled: "cancelled",
+  delivered: "delivered",
+  read: "read",
+};
+
+export const localStatusToMessageStatus = (status: LocalStatus): MessageStatus | undefined => messageStatuses[status];
+
+/** Of an own message: what the server has is "read" once the other side has read up to its time. */
+export function deriveOutboundStatus(
+  status: LocalStatus | null | undefined,
+  timestamp: number,
+  outboundWatermarkTs: number,
+): MessageStatus {
+  if (status === "pending" || status === "syncing") return "sending";
+  if (status === "failed" || status === "cancelled") return status;
+  return outboundWatermarkTs >= timestamp ? "read" : "sent";
+}
+
+export function localToMessage(row: LocalMessage, outboundWatermarkTs?: number, myAddress?: string): DisplayMessage {
+  const isOwn = !!myAddress && row.senderId === myAddress;
+  const status =
+    isOwn && outboundWatermarkTs !== undefined
+      ? deriveOutboundStatus(row.status, row.timestamp, outboundWatermarkTs)
+      : localStatusToMessageStatus(row.status);
+  const message: DisplayMessage = {
+    id: localMessageTimelineId(row),
+    _key: row.clientId,
+    roomId: row.roomId,
+    senderId: row.senderId,
+    content: "",
+    timestamp: row.timestamp,
+    status: status ?? "sent",
+    type: row.type,
+    edited: row.edited,
+    callInfo: row.callInfo,
+    systemMeta: row.systemMeta,
+    uploadProgress: row.uploadProgress,
+    deleted: isDeletedMessage(row),
+    decryptionStatus: row.decryptionStatus === "ok" ? undefined : row.decryptionStatus,
+  };
+  if (message.deleted) return message;
+  return {
+    ...message,
+    content: row.content,
+    fileInfo: row.fileInfo && { ...row.fileInfo, url: row.localBlobUrl || row.fileInfo.url },
+    replyTo: row.replyTo,
+    reactions: row.reactions,
+    forwardedFrom: row.forwardedFrom,
+    pollInfo: row.pollInfo,
+    transferInfo: row.transferInfo,
+    callLinkInfo: row.callLinkInfo,
+    linkPreview: row.linkPreview,
+  };
+}
+
+/** Like `localToMessage` for each; a damaged row is shown as an error and never costs the others. */
+export const localToMessages = (
+  rows: readonly LocalMessage[],
+  outboundWatermarkTs?: number,
+  myAddress?: string,
+): DisplayMessage[] =>
+  rows.map((row) => {
+    try {
+      return localToMessage(row, outboundWatermarkTs, myAddress);
+    } catch (error) {
+      const id = row?.eventId ?? row?.clientId;
+      console.error("[localToMessages] Failed to convert LocalMessage, using placeholder:", id, error);
+      const fallbackId = `corrupt_${row?.localId ?? Date.now()}`;
+      return {
+        id: id ?? fallbackId,
+        _key: row?.clientId ?? row?.eventId ?? fallbackId,
+        roomId: row?.roomId ?? "",
+        senderId: row?.senderId ?? "",
+        content: "[message error]",
+        timestamp: row?.timestamp ?? Date.now(),
+        status: "sent",
+        type: row?.type ?? "text",
+        deleted: false,
+      };
+    }
+  });
+
+const isUndecryptable = (text: string) =>
+  text === ENCRYPTED_PLACEHOLDER || text === "m.bad.encrypted" || text.startsWith("** Unable to decrypt");
+
+/** A room's preview, with the decrypted text in place of a marker that says it cannot be read. */
+export function resolveLastMessagePreview(preview?: string | null, decryptedPreview?: string): string | undefined {
+  if (!preview) return undefined;
+  return isUndecryptable(preview) && decryptedPreview ? decryptedPreview : preview;
+}
+
+/** A room's last message with the delivery state that the room's row knows. */
+export function applyOutboundStatusFromRoom(message: DisplayMessage, room?: LocalRoom): DisplayMessage {
+  if (!room) return message;
+  const status = deriveOutboundStatus(
+    room.lastMessageLocalStatus ?? "synced",
+    room.lastMessageTimestamp ?? message.timestamp,
+    room.lastReadOutboundTs ?? 0,
+  );
+  return status === message.status ? message : { ...message, status };
+}

@@ -1,0 +1,181 @@
+/**
+ * The way by which everything from the home server reaches the database. Messages and reactions are written in batches, one
+ * transaction for each, so that views see a batch whole or not at all.
+ */
+import { ENCRYPTED_PLACEHOLDER, type LocalMessage, type MessageDetails, type MessageType } from "#entities/chat/types";
+import type { ChatDatabase } from "./database";
+import { storeLinkPreview, type FetchPreview } from "./linkPreviews";
+import { MessageChanges } from "./messageChanges";
+import type { MessageRepository } from "./messageRepository";
+import { perfMark, perfMeasure } from "./perf";
+import type { RoomRepository } from "./roomRepository";
+import { FOREIGN_CLIENT_ID, type MergeOutcome } from "./serverMessages";
+import type { IncomingReaction } from "./votesAndReactions";
+import { WriteBuffer } from "./writeBuffer";
+
+/** A message as the chat state reads it from an event. */
+export interface IncomingMessage extends Omit<MessageDetails, "edited" | "uploadProgress"> {
+  eventId: string;
+  roomId: string;
+  senderId: string;
+  content: string;
+  timestamp: number;
+  type: MessageType;
+  /** The event's transaction id, when it has one: this device sent it. */
+  clientId?: string;
+  deleted?: boolean;
+  /** The sender wants no link preview. */
+  noPreview?: boolean;
+  /** The raw event, while the content is the placeholder for an undecrypted text. */
+  encryptedRaw?: object;
+}
+
+export class EventWriter extends MessageChanges {
+  private readonly clearedAtTs = new Map<string, number>();
+  private writeBuffer: WriteBuffer<IncomingMessage> | undefined;
+  private reactionBuffer: WriteBuffer<IncomingReaction> | undefined;
+
+  constructor(
+    db: ChatDatabase,
+    messages: MessageRepository,
+    rooms: RoomRepository,
+    private readonly fetchPreview?: FetchPreview,
+  ) {
+    super(db, messages, rooms);
+  }
+
+  /** Up to this time nothing of the room is stored. */
+  setClearedAtTs(roomId: string, ts: number): void {
+    this.clearedAtTs.set(roomId, ts);
+  }
+
+  getClearedAtTs(roomId: string): number | undefined {
+    return this.clearedAtTs.get(roomId);
+  }
+
+  enableBatching(): void {
+    void this.disposeBuffer();
+    this.writeBuffer = new WriteBuffer((messages) => this.flushBatch(messages));
+    this.reactionBuffer = new WriteBuffer((reactions) => this.flushReactions(reactions), {
+      delayMs: 500,
+      maxSize: 100,
+    });
+  }
+
+  /** Writes what waits in the buffers. */
+  async flushWriteBuffer(): Promise<void> {
+    await this.writeBuffer?.flushNow();
+    await this.reactionBuffer?.flushNow();
+  }
+
+  /** The same, and takes no more: the end of an account's time on this page. */
+  async disposeBuffer(): Promise<void> {
+    await this.writeBuffer?.dispose();
+    await this.reactionBuffer?.dispose();
+  }
+
+  async writeMessageBuffered(message: IncomingMessage): Promise<void> {
+    if (this.writeBuffer) this.writeBuffer.enqueue(message);
+    else await this.writeMessage(message);
+  }
+
+  async writeMessage(message: IncomingMessage): Promise<MergeOutcome> {
+    const [outcome] = await this.store([message]);
+    if (outcome === "inserted") this.addLinkPreviews([message]);
+    return outcome;
+  }
+
+  /** A page of history. */
+  async writeMessages(messages: readonly IncomingMessage[]): Promise<void> {
+    if (messages.length) await this.store(messages);
+  }
+
+  private async flushBatch(messages: readonly IncomingMessage[]): Promise<void> {
+    perfMark("flush-batch:start");
+    const outcomes = await this.store(messages).catch((error: unknown) => this.storeOneByOne(messages, error));
+    perfMark("flush-batch:end");
+    perfMeasure("flush-batch", "flush-batch:start", "flush-batch:end");
+    this.addLinkPreviews(messages.filter((_, i) => outcomes[i] === "inserted"));
+  }
+
+  /** One message that cannot be stored does not cost the others. */
+  private async storeOneByOne(messages: readonly IncomingMessage[], batchError: unknown): Promise<MergeOutcome[]> {
+    if (!this.db.isOpen()) throw batchError;
+    const outcomes: MergeOutcome[] = [];
+    for (const message of messages) {
+      try {
+        outcomes.push(...(await this.store([message])));
+      } catch (error) {
+        console.error("[EventWriter] flushBatch: failed to write message, skipping:", message.eventId, error);
+        outcomes.push("duplicate");
+      }
+    }
+    return outcomes;
+  }
+
+  private async store(messages: readonly IncomingMessage[]): Promise<MergeOutcome[]> {
+    const wanted = messages.filter(({ roomId, timestamp }) => timestamp > (this.getClearedAtTs(roomId) ?? 0));
+    const outcomes = new Map<IncomingMessage, MergeOutcome>();
+    await this.db.changeMessages(async () => {
+      const results = await this.messages.bulkInsert(wanted.map((message) => this.toLocalMessage(message)));
+      wanted.forEach((message, i) => outcomes.set(message, results[i]));
+      for (const last of newestByRoom(wanted)) await this.showAsLast(last, outcomes.get(last) !== "duplicate");
+    });
+    for (const { roomId, eventId } of wanted) await this.applyWaiting(roomId, eventId);
+    return messages.map((message) => outcomes.get(message) ?? "duplicate");
+  }
+
+  toLocalMessage(message: IncomingMessage): LocalMessage {
+    const { clientId, noPreview: _, encryptedRaw, ...details } = message;
+    const isUndecrypted = message.content === ENCRYPTED_PLACEHOLDER && !!encryptedRaw;
+    return {
+      ...details,
+      clientId: clientId || FOREIGN_CLIENT_ID + message.eventId,
+      status: "synced",
+      version: 1,
+      softDeleted: false,
+      serverTs: message.timestamp,
+      decryptionStatus: isUndecrypted ? "pending" : "ok",
+      ...(isUndecrypted && { encryptedBody: JSON.stringify(encryptedRaw) }),
+    };
+  }
+
+  /** Taken from the stored message, which may have been edited or deleted already. */
+  private async showAsLast({ roomId, eventId }: IncomingMessage, isNews: boolean): Promise<void> {
+    const room = await this.ensureRoomExists(roomId);
+    const message = isNews || !room.lastMessagePreview ? await this.messages.getByEventId(eventId) : undefined;
+    if (message) await this.updateRoomPreview(message);
+  }
+
+  private addLinkPreviews(messages: readonly IncomingMessage[]): void {
+    if (!this.fetchPreview) return;
+    for (const message of messages) {
+      const isWanted = message.type === "text" && !message.linkPreview && !message.noPreview;
+      if (isWanted) void storeLinkPreview(this.db, this.fetchPreview, message);
+    }
+  }
+
+  async writeReaction(reaction: IncomingReaction): Promise<void> {
+    if (this.reactionBuffer) this.reactionBuffer.enqueue(reaction);
+    else await this.flushReactions([reaction]);
+  }
+
+  private async flushReactions(reactions: readonly IncomingReaction[]): Promise<void> {
+    await this.writeBuffer?.flushNow(); // the messages that they belong to
+    await this.addReactions(reactions.filter(({ eventId }) => !this.redacted.get(eventId)));
+  }
+
+  async writeRedaction({ redactedEventId, roomId }: { redactedEventId: string; roomId: string }): Promise<void> {
+    this.redacted.put(redactedEventId, true); // at once: what it deletes may still wait in a buffer
+    await this.writeBuffer?.flushNow();
+    await this.delete(roomId, redactedEventId);
+  }
+}
+
+function newestByRoom(messages: readonly IncomingMessage[]): Iterable<IncomingMessage> {
+  const newest = new Map<string, IncomingMessage>();
+  for (const message of messages) {
+    if (message.timestamp >= (newest.get(message.roomId)?.timestamp ?? 0)) newest.set(message.roomId, message);
+  }
+  return newest.values();
+}

@@ -1,0 +1,65 @@
+import { liveQuery } from "dexie";
+import { onScopeDispose, ref, shallowRef, watch, type Ref, type ShallowRef, type WatchSource } from "vue";
+
+export interface LiveQuery<Result> {
+  /** The last result. */
+  data: ShallowRef<Result>;
+  /** The first result has arrived. */
+  isReady: Ref<boolean>;
+  /** Set once repeating has not helped. */
+  error: ShallowRef<Error | null>;
+  reset(value: Result): void;
+}
+
+const MAX_RETRIES = 3;
+
+/**
+ * A database query as reactive state: it runs again whenever data that it read changes, and whenever the dependencies do. It
+ * ends with the scope that it was created in.
+ */
+export function useLiveQuery<Result>(
+  query: () => Result | Promise<Result>,
+  dependencies: WatchSource | WatchSource[] | undefined,
+  initialValue: Result,
+): LiveQuery<Result> {
+  const data = shallowRef(initialValue);
+  const isReady = ref(false);
+  const error = shallowRef<Error | null>(null);
+  let stop = () => {};
+
+  function subscribe(retries: number): void {
+    stop();
+    let timer: ReturnType<typeof setTimeout> | undefined;
+    const subscription = liveQuery(query).subscribe({
+      next(result) {
+        retries = 0;
+        data.value = result;
+        isReady.value = true;
+        error.value = null;
+      },
+      error(reason: unknown) {
+        const failure = reason instanceof Error ? reason : new Error(String(reason));
+        console.error("[useLiveQuery] query error:", failure);
+        if (retries === MAX_RETRIES) return void (error.value = failure);
+        const delay = 1000 * 2 ** retries++;
+        console.warn(`[useLiveQuery] retrying (${retries}/${MAX_RETRIES}) in ${delay}ms`);
+        clearTimeout(timer);
+        timer = setTimeout(() => subscribe(retries), delay);
+      },
+    });
+    stop = () => {
+      clearTimeout(timer);
+      subscription.unsubscribe();
+    };
+  }
+
+  subscribe(0);
+  if (dependencies) {
+    watch(dependencies, () => {
+      error.value = null;
+      subscribe(0);
+    });
+  }
+  onScopeDispose(() => stop());
+  return { data, isReady, error, reset: (value) => void (data.value = value) };
+}

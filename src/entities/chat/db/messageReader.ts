@@ -1,0 +1,117 @@
+/** Reading the table `messages`. Every list comes in timeline order; a room's cleared time bounds it from below. */
+import { Dexie } from "dexie";
+import type { LocalMessage } from "#entities/chat/types";
+import type { ChatDatabase } from "./database";
+import { isDeletedMessage, isLocalOnlyTombstone, sortLocalMessagesTimelineAsc } from "./displayMessage";
+
+interface TimeRange {
+  /** Exclusive. */
+  after?: number;
+  /** Exclusive. */
+  before?: number;
+  /** Inclusive, in place of `before`. */
+  upTo?: number;
+}
+
+const isVisible = (row: LocalMessage) => !isLocalOnlyTombstone(row);
+
+const newestLowerBound = (...times: (number | undefined)[]) => Math.max(...times.map((time) => time ?? 0));
+
+export class MessageReader {
+  constructor(protected readonly db: ChatDatabase) {}
+
+  /** A room's messages, oldest first. */
+  protected inRoom(roomId: string, { after, before, upTo }: TimeRange = {}) {
+    const upper = before ?? upTo ?? Dexie.maxKey;
+    const includeLower = !after || after === before; // equal bounds that both exclude are an error, not an empty range
+    return this.db.messages
+      .where("[roomId+timestamp]")
+      .between([roomId, after || Dexie.minKey], [roomId, upper], includeLower, before === undefined);
+  }
+
+  private async newest(roomId: string, range: TimeRange, limit: number): Promise<LocalMessage[]> {
+    return this.inRoom(roomId, range).reverse().filter(isVisible).limit(limit).toArray();
+  }
+
+  private async oldest(roomId: string, range: TimeRange, limit: number): Promise<LocalMessage[]> {
+    return this.inRoom(roomId, range).filter(isVisible).limit(limit).toArray();
+  }
+
+  /** The newest `limit` messages strictly between the two times. */
+  async getMessages(roomId: string, limit = 50, beforeTs?: number, afterTs?: number): Promise<LocalMessage[]> {
+    return sortLocalMessagesTimelineAsc(await this.newest(roomId, { before: beforeTs, after: afterTs }, limit));
+  }
+
+  async getMessagesAfter(roomId: string, ts: number, limit = 50, clearedAtTs?: number): Promise<LocalMessage[]> {
+    const after = newestLowerBound(ts, clearedAtTs);
+    return sortLocalMessagesTimelineAsc(await this.oldest(roomId, { after }, limit));
+  }
+
+  /** A message with up to `count` messages before and after it; null when it is not to be seen in this room. */
+  async getMessageContext(
+    roomId: string,
+    eventId: string,
+    count = 25,
+    clearedAtTs?: number,
+  ): Promise<{ messages: LocalMessage[]; targetIndex: number } | null> {
+    const target = await this.getByEventId(eventId);
+    if (!target || target.roomId !== roomId || (clearedAtTs && target.timestamp <= clearedAtTs)) return null;
+    const [older, newer] = await Promise.all([
+      this.newest(roomId, { after: clearedAtTs, before: target.timestamp }, count),
+      this.oldest(roomId, { after: target.timestamp }, count),
+    ]);
+    const messages = sortLocalMessagesTimelineAsc([...older, target, ...newer]);
+    return { messages, targetIndex: messages.indexOf(target) };
+  }
+
+  async getByEventId(eventId: string): Promise<LocalMessage | undefined> {
+    return this.db.messages.where("eventId").equals(eventId).first();
+  }
+
+  async getByEventIds(eventIds: readonly string[]): Promise<LocalMessage[]> {
+    return eventIds.length ? this.db.messages.where("eventId").anyOf(eventIds).toArray() : [];
+  }
+
+  async getByClientId(clientId: string): Promise<LocalMessage | undefined> {
+    return this.db.messages.where("clientId").equals(clientId).first();
+  }
+
+  /** Own messages that the server has not confirmed, failed ones included. */
+  async getPendingMessages(roomId: string): Promise<LocalMessage[]> {
+    const statuses = ["pending", "syncing", "failed"].map((status) => [roomId, status]);
+    return sortLocalMessagesTimelineAsc(await this.db.messages.where("[roomId+status]").anyOf(statuses).toArray());
+  }
+
+  async getLastNonDeleted(roomId: string, clearedAtTs?: number): Promise<LocalMessage | undefined> {
+    return this.inRoom(roomId, { after: clearedAtTs })
+      .reverse()
+      .filter((row) => !isDeletedMessage(row))
+      .first();
+  }
+
+  /** The newest message at or before a time, deleted ones included. */
+  async getLastMessageAtOrBefore(roomId: string, ts: number, clearedAtTs?: number): Promise<LocalMessage | undefined> {
+    if (clearedAtTs && ts <= clearedAtTs) return undefined;
+    return this.inRoom(roomId, { after: clearedAtTs, upTo: ts }).last();
+  }
+
+  async countInboundAfter(
+    roomId: string,
+    watermarkTs: number,
+    myAddress: string,
+    clearedAtTs?: number,
+  ): Promise<number> {
+    return this.inRoom(roomId, { after: newestLowerBound(watermarkTs, clearedAtTs) })
+      .filter((row) => row.senderId !== myAddress && !isDeletedMessage(row))
+      .count();
+  }
+
+  /** 0 when nobody else has written. */
+  async getLastInboundTimestamp(roomId: string, myAddress: string, clearedAtTs?: number): Promise<number> {
+    const last = await this.inRoom(roomId, { after: clearedAtTs })
+      .reverse()
+      .filter((row) => row.senderId !== myAddress)
+      .first();
+    return last?.timestamp ?? 0;
+  }
+}

@@ -1,0 +1,44 @@
+/** What goes when messages go: their decryption, their sending, their texts elsewhere. */
+import { Dexie } from "dexie";
+import type { LocalMessage } from "#entities/chat/types";
+import type { ChatDatabase } from "./database";
+
+const CHUNK = 500;
+
+/** Ends the work that waits for these messages. Inside a transaction over the messages. */
+export async function dropWorkFor(db: ChatDatabase, messages: readonly LocalMessage[]): Promise<void> {
+  const undecrypted = messages.flatMap(({ eventId, encryptedBody }) => (eventId && encryptedBody ? eventId : []));
+  const unsent = messages.filter(({ eventId }) => !eventId);
+  if (undecrypted.length) await db.decryptionQueue.where("eventId").anyOf(undecrypted).delete();
+  if (unsent.length) {
+    await db.pendingOps
+      .where("clientId")
+      .anyOf(unsent.map(({ clientId }) => clientId))
+      .delete();
+    await db.attachments
+      .where("messageLocalId")
+      .anyOf(unsent.map(({ localId }) => localId!))
+      .delete();
+  }
+}
+
+/** Deletes a room's messages up to a time, in portions that keep the page responsive. Returns how many. */
+export async function deleteMessagesOf(db: ChatDatabase, roomId: string, upTo?: number): Promise<number> {
+  let deleted = 0;
+  for (;;) {
+    const count = await db.changeMessages(async () => {
+      const messages = await db.messages
+        .where("[roomId+timestamp]")
+        .between([roomId, Dexie.minKey], [roomId, upTo ?? Dexie.maxKey], true, true)
+        .limit(CHUNK)
+        .toArray();
+      await db.messages.bulkDelete(messages.map(({ localId }) => localId!));
+      await dropWorkFor(db, messages);
+      return messages.length;
+    });
+    deleted += count;
+    if (count < CHUNK) break;
+  }
+  if (deleted) db.onTextsForgotten?.(roomId);
+  return deleted;
+}

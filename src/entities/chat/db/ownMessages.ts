@@ -1,0 +1,224 @@
+/** Own messages on their way to the home server. */
+import type { FileInfo, LocalMessage, LocalStatus, MessageDetails, MessageType } from "#entities/chat/types";
+import type { ChatDatabase } from "./database";
+import { isDeletedMessage, localMessageTimelineId } from "./displayMessage";
+import { MessageReader } from "./messageReader";
+
+export interface NewLocalMessage extends Pick<
+  MessageDetails,
+  | "replyTo"
+  | "forwardedFrom"
+  | "transferInfo"
+  | "pollInfo"
+  | "callLinkInfo"
+  | "fileInfo"
+  | "linkPreview"
+  | "uploadProgress"
+> {
+  roomId: string;
+  /** Own chain address. */
+  senderId: string;
+  content: string;
+  type?: MessageType;
+  localBlobUrl?: string;
+}
+
+/** Answers stand below what they answer, although the clocks differ a little; by more than this, the clock decides. */
+const CLOCK_TOLERANCE_MS = 5000;
+
+export class OwnMessages extends MessageReader {
+  /** `serverNow`: the home server's clock, by which all messages are ordered. */
+  constructor(
+    db: ChatDatabase,
+    private readonly serverNow: () => number = Date.now,
+  ) {
+    super(db);
+  }
+
+  /**
+   * Stores an own message and shows it as its room's last. What `alsoStore` writes (the outbox operation that sends the
+   * message, the file that goes with it) is stored together with it or not at all; it may wait for nothing but the database.
+   */
+  async createLocal(
+    input: NewLocalMessage,
+    alsoStore?: (message: LocalMessage) => Promise<unknown>,
+  ): Promise<LocalMessage> {
+    return this.db.changeMessages(async () => {
+      const room = await this.db.rooms.get(input.roomId);
+      const now = this.serverNow();
+      const afterLast = (room?.lastMessageTimestamp ?? 0) + 1;
+      const timestamp = afterLast > now && afterLast < now + CLOCK_TOLERANCE_MS ? afterLast : now;
+      const message: LocalMessage = {
+        ...input,
+        type: input.type ?? "text",
+        eventId: null,
+        clientId: crypto.randomUUID(),
+        timestamp,
+        status: "pending",
+        version: 1,
+        softDeleted: false,
+        decryptionStatus: "ok",
+      };
+      message.localId = await this.db.messages.add(message);
+      const preview = this.getPreviewText(
+        message.type,
+        message.content,
+        message.transferInfo?.amount,
+        message.fileInfo,
+      );
+      await this.db.rooms.update(message.roomId, {
+        lastMessagePreview: preview.slice(0, 200),
+        lastMessageTimestamp: timestamp,
+        updatedAt: timestamp,
+        lastMessageSenderId: message.senderId,
+        lastMessageType: message.type,
+        lastMessageEventId: message.clientId,
+        lastMessageLocalStatus: "pending",
+        lastMessageReaction: null,
+        lastMessageDecryptionStatus: undefined,
+        lastMessageCallInfo: undefined,
+        lastMessageSystemMeta: undefined,
+      });
+      await alsoStore?.(message);
+      return message;
+    });
+  }
+
+  /** The room list's text for a new own message. */
+  getPreviewText(type: MessageType, content: string, amount?: number, fileInfo?: FileInfo): string {
+    if (type === "image") return "[photo]";
+    if (type === "video") return "[video]";
+    if (type === "audio") return "[voice message]";
+    if (type === "file") return fileInfo?.name || "[file]";
+    if (type === "poll") return "[poll]";
+    if (type === "transfer") return `[transfer] ${amount ?? 0} NUVOT`;
+    return content;
+  }
+
+  async updateStatus(message: { eventId?: string; clientId?: string }, status: LocalStatus): Promise<void> {
+    const { eventId, clientId } = message;
+    if (eventId) await this.db.messages.where("eventId").equals(eventId).modify({ status });
+    else if (clientId) await this.db.messages.where("clientId").equals(clientId).modify({ status });
+  }
+
+  async markFailed(clientId: string): Promise<void> {
+    await this.db.changeMessages(async () => {
+      const message = await this.getByClientId(clientId);
+      if (message) await this.fail(message);
+    });
+  }
+
+  private async fail(message: LocalMessage): Promise<void> {
+    await this.db.messages.update(message.localId!, { status: "failed", uploadProgress: undefined });
+    await this.updateRoomOf(message, { lastMessageLocalStatus: "failed" });
+  }
+
+  /** Changes the room's row, when the message is its last. */
+  private async updateRoomOf(message: LocalMessage, changes: object): Promise<void> {
+    const room = await this.db.rooms.get(message.roomId);
+    if (room?.lastMessageEventId === localMessageTimelineId(message)) await this.db.rooms.update(room.id, changes);
+  }
+
+  async updateUploadProgress(clientId: string, uploadProgress: number): Promise<void> {
+    await this.db.messages.where("clientId").equals(clientId).modify({ uploadProgress });
+  }
+
+  /** The home server has the message as `eventId`. */
+  async confirmSent(clientId: string, eventId: string): Promise<void> {
+    await this.db.changeMessages(async () => {
+      const message = await this.getByClientId(clientId);
+      if (message) await this.confirm(message, eventId, { serverTs: this.serverNow() });
+    });
+  }
+
+  /** The same for a message with a file, whose stored bytes are no longer needed here. */
+  async confirmMediaSent(clientId: string, eventId: string, fileInfo: FileInfo, _roomId: string): Promise<void> {
+    await this.db.changeMessages(async () => {
+      const message = await this.getByClientId(clientId);
+      if (!message) return;
+      const sent = { serverTs: this.serverNow(), fileInfo, uploadProgress: undefined, localBlobUrl: undefined };
+      await this.confirm(message, eventId, sent);
+    });
+  }
+
+  /**
+   * Joins an own message with what the server knows of it, inside a transaction. The event may have arrived as a row of its
+   * own (without its transaction id): that row goes, and what was done to it since is kept.
+   */
+  protected async confirm(message: LocalMessage, eventId: string, changes: Partial<LocalMessage>): Promise<void> {
+    const copies = await this.db.messages.where("eventId").equals(eventId).toArray();
+    const copy = copies.find(({ localId }) => localId !== message.localId);
+    if (copy) await this.db.messages.delete(copy.localId!);
+    const confirmed: Partial<LocalMessage> = { ...changes, ...(copy && laterChanges(copy)), eventId, status: "synced" };
+    await this.db.messages.update(message.localId!, confirmed);
+    await this.db.attachments.where("messageLocalId").equals(message.localId!).delete();
+    await this.db.pendingOps
+      .where("clientId")
+      .equals(message.clientId)
+      .filter(({ status }) => status !== "syncing") // that one is being completed by the outbox
+      .delete();
+    await this.updateRoomOf(message, { lastMessageEventId: eventId, lastMessageLocalStatus: "synced" });
+    if (copy) await this.updateRoomOf(copy, { lastMessageLocalStatus: "synced" });
+    if (isDeletedMessage(message) && !message.eventId) await this.queueRedaction(message.roomId, eventId);
+  }
+
+  /** For a message that got out although it was deleted before. */
+  private async queueRedaction(roomId: string, eventId: string): Promise<void> {
+    await this.db.pendingOps.add({
+      type: "delete_message",
+      payload: { eventId },
+      roomId,
+      status: "pending",
+      retries: 0,
+      maxRetries: 5,
+      createdAt: Date.now(),
+      clientId: crypto.randomUUID(),
+      nextAttemptAt: 0,
+    });
+  }
+
+  /**
+   * Fails the messages that wait although the outbox has no operation for them: the page closed between two steps, or an
+   * earlier version wrote them separately. Returns how many.
+   */
+  async recoverStuckMedia(maxAgeMs = 120_000): Promise<number> {
+    return this.db.changeMessages(async () => {
+      const waiting = await this.ownOlderThan(maxAgeMs, "pending", "syncing");
+      const clientIds = waiting.map(({ clientId }) => clientId);
+      const operations = await this.db.pendingOps.where("clientId").anyOf(clientIds).toArray();
+      const queued = new Set(operations.map(({ clientId }) => clientId));
+      const stuck = waiting.filter(({ clientId }) => !queued.has(clientId));
+      for (const message of stuck) await this.fail(message);
+      return stuck.length;
+    });
+  }
+
+  /** Deletes cancelled sends. Returns how many. */
+  async cleanupCancelledUploads(maxAgeMs = 300_000): Promise<number> {
+    return this.db.changeMessages(async () => {
+      const localIds = (await this.ownOlderThan(maxAgeMs, "cancelled")).map(({ localId }) => localId!);
+      await this.db.messages.bulkDelete(localIds);
+      await this.db.attachments.where("messageLocalId").anyOf(localIds).delete();
+      return localIds.length;
+    });
+  }
+
+  /** Found room by room through the index, since these are few among many messages. */
+  private async ownOlderThan(ageMs: number, ...statuses: LocalStatus[]): Promise<LocalMessage[]> {
+    const roomIds = await this.db.rooms.toCollection().primaryKeys();
+    const keys = roomIds.flatMap((roomId) => statuses.map((status) => [roomId, status]));
+    const messages = await this.db.messages.where("[roomId+status]").anyOf(keys).toArray();
+    return messages.filter(({ timestamp }) => timestamp < this.serverNow() - ageMs);
+  }
+}
+
+/** What others, or another device, did to the server's copy of an own message. */
+function laterChanges(copy: LocalMessage): Partial<LocalMessage> {
+  const { reactions, pollInfo, softDeleted, deleted, deletedAt, edited, content, lastEditTs, version } = copy;
+  return {
+    ...(reactions && { reactions }),
+    ...(pollInfo && { pollInfo }),
+    ...(isDeletedMessage(copy) && { softDeleted, deleted, deletedAt }),
+    ...(edited && { edited, content, lastEditTs, version }),
+  };
+}

@@ -1,0 +1,267 @@
+/** The access to the table `rooms`: the room list, each room's last message, what is read, and rooms that are gone. */
+import type {
+  CallInfo,
+  DeleteReason,
+  LastReaction,
+  LocalRoom,
+  LocalStatus,
+  MessageType,
+  SystemMeta,
+} from "#entities/chat/types";
+import type { ChatDatabase } from "./database";
+import { deleteMessagesOf } from "./messageRemoval";
+import { observeRoomChanges, type RoomChange } from "./roomChanges";
+import { mergeRoom, newRoom, type RoomSyncInput } from "./roomSync";
+
+/** How long a room that the client no longer lists, and one that was left, are kept by the clean-up of stale rooms. */
+export const ORPHAN_SYNC_SAFETY_MS = 24 * 60 * 60 * 1000;
+export const ACTIVE_ROOM_SAFETY_MS = 24 * 60 * 60 * 1000;
+
+const TOMBSTONE_RETENTION_MS = 30 * 24 * 60 * 60 * 1000;
+const PREVIEW_LENGTH = 200;
+
+export const DELETED_PREVIEW = "🚫 Message deleted";
+
+export interface LastMessage {
+  preview: string;
+  timestamp: number;
+  senderId: string;
+  type: MessageType;
+  eventId?: string | null;
+  /** Of an own message; "synced" for all others. */
+  localStatus?: LocalStatus;
+  callInfo?: CallInfo;
+  systemMeta?: SystemMeta;
+  /** The message waits for decryption. */
+  isUndecrypted?: boolean;
+}
+
+const noLastMessage = {
+  lastMessagePreview: null,
+  lastMessageTimestamp: null,
+  lastMessageSenderId: null,
+  lastMessageType: null,
+  lastMessageEventId: null,
+  lastMessageReaction: null,
+  lastMessageLocalStatus: null,
+  lastMessageDecryptionStatus: undefined,
+  lastMessageCallInfo: undefined,
+  lastMessageSystemMeta: undefined,
+} satisfies Partial<LocalRoom>;
+
+const tombstone = (deleteReason: DeleteReason) =>
+  ({ isDeleted: true, deletedAt: Date.now(), deleteReason, membership: "leave" }) as const;
+
+export class RoomRepository {
+  constructor(private readonly db: ChatDatabase) {}
+
+  /** The joined and invited rooms. */
+  async getAllRooms(): Promise<LocalRoom[]> {
+    const rooms = await this.db.rooms.where("membership").anyOf("join", "invite").toArray();
+    return this.healUpdatedAt(rooms.filter((room) => !room.isDeleted));
+  }
+
+  /** Gives rows without a time of activity one, in the copies only. */
+  healUpdatedAt(rooms: LocalRoom[]): LocalRoom[] {
+    for (const room of rooms) room.updatedAt ||= room.lastMessageTimestamp || 1;
+    return rooms;
+  }
+
+  sortKey(room: LocalRoom): number {
+    return room.lastMessageTimestamp || room.updatedAt || 0;
+  }
+
+  async getRoom(roomId: string): Promise<LocalRoom | undefined> {
+    return this.db.rooms.get(roomId);
+  }
+
+  async upsertRoom(room: LocalRoom): Promise<void> {
+    await this.db.rooms.put(room);
+  }
+
+  async bulkUpsertRooms(rooms: readonly LocalRoom[]): Promise<void> {
+    await this.db.rooms.bulkPut(rooms);
+  }
+
+  async updateRoom(roomId: string, changes: Partial<LocalRoom>): Promise<void> {
+    await this.db.rooms.update(roomId, changes);
+  }
+
+  /** Merges the Matrix client's view of rooms. The last message's text stays what the messages made it. */
+  async bulkSyncRooms(entries: readonly RoomSyncInput[]): Promise<void> {
+    if (!entries.length) return;
+    await this.db.transaction("rw", this.db.rooms, async () => {
+      const stored = await this.db.rooms.bulkGet(entries.map(({ id }) => id));
+      const rows = entries.flatMap((entry, i) => (stored[i] ? mergeRoom(stored[i], entry) : newRoom(entry)) ?? []);
+      await this.db.rooms.bulkPut(rows);
+    });
+  }
+
+  /** Reads a room and writes what `change` makes of it, in one step. */
+  private async change(
+    roomId: string,
+    change: (room: LocalRoom) => Partial<LocalRoom> | undefined | false,
+  ): Promise<boolean> {
+    return this.db.transaction("rw", this.db.rooms, async () => {
+      const room = await this.db.rooms.get(roomId);
+      const changes = room && change(room);
+      if (!changes) return false;
+      await this.db.rooms.update(roomId, changes);
+      return true;
+    });
+  }
+
+  async syncLastMessageLocalStatus(roomId: string, timestamp: number, status: LocalStatus): Promise<void> {
+    await this.change(roomId, (room) => room.lastMessageTimestamp === timestamp && { lastMessageLocalStatus: status });
+  }
+
+  /** An older message does not replace a newer one, unless it is the one shown; a cleared one is never shown. */
+  async updateLastMessage(roomId: string, message: LastMessage, force = false): Promise<void> {
+    const { timestamp, eventId } = message;
+    await this.change(roomId, (room) => {
+      const isShown = !!eventId && (!room.lastMessageEventId || room.lastMessageEventId === eventId);
+      if (!force && !isShown && timestamp < (room.lastMessageTimestamp || 0)) return false;
+      if (timestamp <= (room.clearedAtTs || 0)) return false;
+      const isSame = !!eventId && room.lastMessageEventId === eventId;
+      return {
+        lastMessagePreview: message.preview.slice(0, PREVIEW_LENGTH),
+        lastMessageTimestamp: timestamp,
+        lastMessageSenderId: message.senderId,
+        lastMessageType: message.type,
+        updatedAt: Math.max(timestamp, room.updatedAt || 0),
+        lastMessageReaction: isSame ? room.lastMessageReaction : null,
+        lastMessageLocalStatus: message.localStatus ?? "synced",
+        lastMessageDecryptionStatus: message.isUndecrypted ? "pending" : undefined,
+        lastMessageCallInfo: message.callInfo,
+        lastMessageSystemMeta: message.systemMeta,
+        ...(eventId && { lastMessageEventId: eventId }),
+      };
+    });
+  }
+
+  async clearLastMessage(roomId: string): Promise<void> {
+    await this.updateRoom(roomId, noLastMessage);
+  }
+
+  async markLastMessageDeleted(roomId: string): Promise<void> {
+    await this.updateRoom(roomId, {
+      lastMessagePreview: DELETED_PREVIEW,
+      lastMessageDecryptionStatus: undefined,
+      lastMessageCallInfo: undefined,
+      lastMessageSystemMeta: undefined,
+      lastMessageReaction: null,
+    });
+  }
+
+  async updateLastMessageReaction(roomId: string, reaction: LastReaction | null): Promise<void> {
+    await this.updateRoom(roomId, { lastMessageReaction: reaction });
+  }
+
+  async setUnreadCount(roomId: string, unreadCount: number): Promise<void> {
+    await this.updateRoom(roomId, { unreadCount });
+  }
+
+  /** The other side has read own messages up to `timestamp`. */
+  async updateOutboundWatermark(roomId: string, timestamp: number): Promise<void> {
+    await this.change(
+      roomId,
+      (room) => timestamp > (room.lastReadOutboundTs ?? 0) && { lastReadOutboundTs: timestamp },
+    );
+  }
+
+  /** The user has read up to `timestamp`. Gives whether that was news. */
+  async markAsRead(roomId: string, timestamp: number): Promise<boolean> {
+    return this.change(
+      roomId,
+      (room) => timestamp > (room.lastReadInboundTs ?? 0) && { lastReadInboundTs: timestamp, unreadCount: 0 },
+    );
+  }
+
+  /** Deletes the room and all its messages. */
+  async removeRoom(roomId: string): Promise<void> {
+    await this.db.rooms.delete(roomId);
+    await deleteMessagesOf(this.db, roomId);
+  }
+
+  async tombstoneRoom(roomId: string, reason: DeleteReason): Promise<void> {
+    if (await this.db.rooms.update(roomId, tombstone(reason))) return;
+    if (!(await this.db.rooms.get(roomId))) {
+      console.warn(`[RoomRepo] tombstoneRoom: room ${roomId} was not found in the local database`);
+    }
+  }
+
+  async bulkTombstoneRooms(roomIds: readonly string[], reason: DeleteReason = "removed"): Promise<void> {
+    if (roomIds.length) await this.db.rooms.where("id").anyOf(roomIds).modify(tombstone(reason));
+  }
+
+  async reviveRoom(roomId: string): Promise<void> {
+    await this.updateRoom(roomId, { isDeleted: false, deletedAt: null, deleteReason: null });
+  }
+
+  async isTombstoned(roomId: string): Promise<boolean> {
+    return (await this.getRoom(roomId))?.isDeleted === true;
+  }
+
+  /** Deletes long-tombstoned rooms with their messages. Returns how many rooms. */
+  async garbageCollectTombstones(maxAgeMs = TOMBSTONE_RETENTION_MS): Promise<number> {
+    const oldest = Date.now() - maxAgeMs;
+    const rooms = await this.db.rooms
+      .filter(({ isDeleted, deletedAt }) => isDeleted && !!deletedAt && deletedAt < oldest)
+      .toArray();
+    for (const room of rooms) await this.removeRoom(room.id);
+    if (rooms.length) console.info(`[RoomRepo] GC: cleaned ${rooms.length} tombstoned rooms`);
+    return rooms.length;
+  }
+
+  /** A push notification arrived before the sync. Gives whether it brought something new. */
+  async optimisticUpdateFromPush(
+    roomId: string,
+    preview: string,
+    timestamp: number,
+    senderId?: string,
+    type?: MessageType,
+    eventId?: string,
+  ): Promise<boolean> {
+    return this.change(roomId, (room) => {
+      const isNew = timestamp > (room.lastMessageTimestamp || 0) && timestamp > (room.clearedAtTs || 0);
+      if (room.isDeleted || !isNew) return false;
+      return {
+        lastMessagePreview: preview.slice(0, PREVIEW_LENGTH),
+        lastMessageTimestamp: timestamp,
+        updatedAt: Math.max(timestamp, room.updatedAt || 0),
+        unreadCount: (room.unreadCount || 0) + 1,
+        ...(senderId && { lastMessageSenderId: senderId }),
+        ...(type && { lastMessageType: type }),
+        ...(eventId && { lastMessageEventId: eventId }),
+      };
+    });
+  }
+
+  /** From now on nothing up to `clearedAtTs` is shown or stored in this room. The messages are purged by the caller. */
+  async clearHistory(roomId: string, clearedAtTs: number): Promise<void> {
+    await this.updateRoom(roomId, {
+      ...noLastMessage,
+      clearedAtTs,
+      unreadCount: 0,
+      paginationToken: null,
+      hasMoreHistory: false,
+    });
+  }
+
+  async getClearedAtTs(roomId: string): Promise<number | undefined> {
+    return (await this.getRoom(roomId))?.clearedAtTs;
+  }
+
+  observeRoomChanges(callback: (changes: RoomChange[]) => void): () => void {
+    return observeRoomChanges(this.db, callback);
+  }
+}
+
+export type RoomHealth = { action: "keep" } | { action: "tombstone"; reason: "left" | "banned" };
+
+/** What to do with an opened room, by the own membership that the Matrix client knows. */
+export function classifyOpenedRoomHealth(knownToClient: boolean, membership?: string): RoomHealth {
+  if (knownToClient && membership === "leave") return { action: "tombstone", reason: "left" };
+  if (knownToClient && membership === "ban") return { action: "tombstone", reason: "banned" };
+  return { action: "keep" };
+}

@@ -1,0 +1,70 @@
+/** Merging the Matrix client's view of a room into its stored row. */
+import type { LocalRoom } from "#entities/chat/types";
+
+/** A field takes part when it is given, also as null. */
+export interface RoomSyncInput extends Partial<LocalRoom> {
+  id: string;
+  /** The server's count, for a stored room; `unreadCount` is for a new one. */
+  serverUnreadCount?: number;
+}
+
+const takenOver = [
+  "name",
+  "avatar",
+  "isGroup",
+  "members",
+  "membership",
+  "topic",
+  "syncedAt",
+  "historyVisibility",
+] as const satisfies (keyof LocalRoom)[];
+
+const shown = ["name", "avatar", "membership", "topic", "historyVisibility"] as const satisfies (keyof LocalRoom)[];
+
+export function newRoom(input: RoomSyncInput): LocalRoom {
+  const { serverUnreadCount: _, lastMessageDecryptionStatus: __, ...given } = input;
+  return {
+    name: "",
+    isGroup: false,
+    members: [],
+    membership: "join",
+    unreadCount: 0,
+    updatedAt: Date.now(),
+    syncedAt: Date.now(),
+    hasMoreHistory: true,
+    paginationToken: null,
+    lastReadInboundTs: 0,
+    lastReadOutboundTs: 0,
+    isDeleted: false,
+    deletedAt: null,
+    deleteReason: null,
+    lastMessageReaction: null,
+    historyVisibility: null,
+    ...Object.fromEntries(Object.entries(given).filter(([, value]) => value !== undefined)),
+    id: input.id,
+  };
+}
+
+/** The new row, or nothing when the stored one says the same. */
+export function mergeRoom(stored: LocalRoom, input: RoomSyncInput): LocalRoom | undefined {
+  const lastTs = input.lastMessageTimestamp ?? 0;
+  const isNewer = lastTs > (stored.lastMessageTimestamp ?? 0) || (input.updatedAt ?? 0) > (stored.updatedAt ?? 0);
+  const looksDifferent = shown.some((field) => field in input && (input[field] ?? null) !== (stored[field] ?? null));
+  const { serverUnreadCount: unread } = input;
+  const unreadChanged = unread !== undefined && unread !== (stored.unreadCount ?? 0);
+  if (!isNewer && !looksDifferent && !unreadChanged && !stored.isDeleted) return undefined;
+
+  // the client lists the room: a tombstone no longer holds
+  const merged: LocalRoom = { ...stored, isDeleted: false, deletedAt: null, deleteReason: null };
+  for (const field of takenOver) if (field in input) Object.assign(merged, { [field]: input[field] });
+  merged.updatedAt = Math.max(stored.updatedAt ?? 0, input.updatedAt ?? 0);
+  if (lastTs > (stored.clearedAtTs ?? 0)) {
+    merged.lastMessageTimestamp = Math.max(stored.lastMessageTimestamp ?? 0, lastTs);
+  }
+  if (unreadChanged) {
+    merged.unreadCount = unread;
+    const readUntil = unread === 0 ? stored.lastMessageTimestamp || stored.updatedAt || 0 : 0;
+    merged.lastReadInboundTs = Math.max(stored.lastReadInboundTs ?? 0, readUntil);
+  }
+  return merged;
+}

@@ -1,0 +1,126 @@
+/** The rows of the chat database beside `LocalRoom` and `LocalMessage`. Times are milliseconds since 1970. */
+import type { FileSecrets, ForwardedFrom, LocalMessage } from "#entities/chat/types";
+
+export interface LocalUser {
+  address: string;
+  /** Empty when none is stored. */
+  name: string;
+  about?: string;
+  image?: string;
+  updatedAt: number;
+  syncedAt: number;
+  /** The name that the user gave this contact. */
+  localAlias?: string;
+  aliasUpdatedAt?: number;
+}
+
+/** What each kind of outbox operation needs beside its room. */
+export interface OperationPayloads {
+  send_message: { content: string; replyToEventId?: string; forwardedFrom?: ForwardedFrom; noPreview?: boolean };
+  send_file: {
+    attachmentId: number;
+    fileName: string;
+    mimeType: string;
+    msgtype: "m.file" | "m.image" | "m.audio" | "m.video";
+    body?: string;
+    eventInfo?: Record<string, unknown>;
+    eventExtras?: Record<string, unknown>;
+    forwardedFrom?: ForwardedFrom;
+  };
+  /** `previous`: what the message showed before, in case the edit never gets out. */
+  edit_message: { eventId: string; newContent: string; previous?: Pick<LocalMessage, "content" | "edited"> };
+  delete_message: { eventId: string };
+  send_reaction: { eventId: string; emoji: string };
+  remove_reaction: { reactionEventId: string };
+  send_poll: { question: string; options: string[] };
+  vote_poll: { pollEventId: string; optionId: string };
+  send_transfer: { txId: string; amount: number; from: string; to: string; message?: string };
+}
+
+export type OperationType = keyof OperationPayloads;
+
+/** A kind with its payload. */
+export type Operation = { [T in OperationType]: { type: T; payload: OperationPayloads[T] } }[OperationType];
+
+/** Work that the outbox still has to do at the home server. */
+export type PendingOp = Operation & {
+  id?: number;
+  roomId: string;
+  status: "pending" | "syncing" | "failed";
+  retries: number;
+  maxRetries: number;
+  createdAt: number;
+  /** Of the message that it sends; also the Matrix transaction id. */
+  clientId: string;
+  /** 0: at once. */
+  nextAttemptAt: number;
+  lastAttemptAt?: number;
+  errorMessage?: string;
+};
+
+export interface SyncStateEntry {
+  key: string;
+  value: unknown;
+}
+
+/** An own file on its way to the home server. */
+export interface Attachment {
+  id?: number;
+  messageLocalId: number;
+  fileName: string;
+  mimeType: string;
+  size: number;
+  localBlob: Blob;
+  status: "local" | "uploading" | "uploaded";
+  encryptionSecrets?: FileSecrets;
+  remoteUrl?: string;
+}
+
+export interface DecryptionJob {
+  id?: number;
+  eventId: string;
+  roomId: string;
+  /** JSON text of the raw event. */
+  encryptedBody: string;
+  /** "queued": first attempt to come; "waiting": failed before; "dead": given up. */
+  status: "queued" | "waiting" | "processing" | "dead";
+  attempts: number;
+  nextAttemptAt: number;
+  createdAt: number;
+  lastError?: string;
+}
+
+export interface SearchCacheEntry {
+  query: string;
+  results: unknown;
+  expiresAt: number;
+}
+
+/** A followed channel as last fetched. */
+export interface ChannelRow {
+  address: string;
+  name: string;
+  avatar: string;
+  /** The latest post of its feed. */
+  lastContent: unknown;
+  syncOrder: number;
+  updatedAt: number;
+}
+
+export interface MediaCacheEntry {
+  /** The media's URL as the message carries it. */
+  mxc: string;
+  size: number;
+  mime: string;
+  accessedAt: number;
+  createdAt: number;
+  roomId: string;
+  category: "media" | "voice" | "file";
+  fileName: string;
+}
+
+export interface CallProvider {
+  id?: number;
+  label: string;
+  urlTemplate: string;
+}

@@ -1,0 +1,121 @@
+/** Joining what the home server delivers with what is stored: every message once, however often and by which way it comes. */
+import { ENCRYPTED_PLACEHOLDER, type FileInfo, type LocalMessage } from "#entities/chat/types";
+import { addDecryptionJobs } from "./decryptionJobs";
+import { isDeletedMessage } from "./displayMessage";
+import { dropWorkFor } from "./messageRemoval";
+import { OwnMessages } from "./ownMessages";
+
+/** "duplicate": nothing was written. */
+export type MergeOutcome = "duplicate" | "updated" | "inserted";
+
+/** Client ids of messages that this device did not send. */
+export const FOREIGN_CLIENT_ID = "srv_";
+
+const isUnconfirmed = ({ status }: LocalMessage) => /^(pending|syncing|failed|cancelled)$/.test(status);
+
+const isPlaceholder = (row: LocalMessage) => row.content === ENCRYPTED_PLACEHOLDER;
+
+/** The server's description of an own file, once it names a place that outlives the page. */
+function preferServerFileInfo(own?: FileInfo, fromServer?: FileInfo): { fileInfo?: FileInfo } {
+  const isBetter = /^(mxc|https?):\/\//.test(fromServer?.url ?? "") && /^(blob:|data:|$)/.test(own?.url ?? "");
+  return isBetter ? { fileInfo: fromServer } : {};
+}
+
+export class ServerMessages extends OwnMessages {
+  async upsertFromServer(message: LocalMessage, clearedAtTs?: number): Promise<MergeOutcome> {
+    return (await this.bulkInsert([message], clearedAtTs))[0];
+  }
+
+  /** Merges a list in one transaction and gives the outcome for each. Nothing up to the cleared time is stored. */
+  async bulkInsert(messages: readonly LocalMessage[], clearedAtTs = 0): Promise<MergeOutcome[]> {
+    return this.db.changeMessages(async () => {
+      const byEventId = new Map((await this.getByEventIds(messages.map(eventIdOf))).map((row) => [row.eventId!, row]));
+      const byClientId = new Map((await this.getOwn(messages)).map((row) => [row.clientId, row]));
+      const added: LocalMessage[] = [];
+      const outcomes: MergeOutcome[] = [];
+      for (const message of messages) {
+        const own = byClientId.get(message.clientId);
+        const known = byEventId.get(eventIdOf(message));
+        if (clearedAtTs && message.timestamp <= clearedAtTs) {
+          outcomes.push("duplicate");
+        } else if (own && (own.eventId !== message.eventId || isUnconfirmed(own))) {
+          outcomes.push(await this.joinOwn(own, message));
+        } else if (known) {
+          outcomes.push(await this.refresh(known, message));
+        } else {
+          added.push(message);
+          outcomes.push("inserted");
+        }
+        if (!known) byEventId.set(eventIdOf(message), message);
+      }
+      await this.db.messages.bulkAdd(added);
+      await addDecryptionJobs(this.db, added);
+      return outcomes;
+    });
+  }
+
+  private async getOwn(messages: readonly LocalMessage[]): Promise<LocalMessage[]> {
+    const clientIds = messages.map(({ clientId }) => clientId).filter((id) => !id.startsWith(FOREIGN_CLIENT_ID));
+    return clientIds.length ? this.db.messages.where("clientId").anyOf(clientIds).toArray() : [];
+  }
+
+  /** An own message comes back from the server. */
+  private async joinOwn(own: LocalMessage, message: LocalMessage): Promise<MergeOutcome> {
+    const changes: Partial<LocalMessage> = {
+      serverTs: message.serverTs ?? message.timestamp,
+      linkPreview: own.linkPreview ?? message.linkPreview,
+      ...preferServerFileInfo(own.fileInfo, message.fileInfo),
+    };
+    const isUploading = !!own.localBlobUrl && own.status !== "failed"; // the outbox has the rest to do
+    if (isUploading) await this.db.messages.update(own.localId!, { ...changes, eventId: message.eventId });
+    else await this.confirm(own, eventIdOf(message), { ...changes, localBlobUrl: undefined });
+    if (isDeletedMessage(message)) await this.softDelete(eventIdOf(message));
+    return "updated";
+  }
+
+  /** A stored message comes again: it may be readable now, or deleted meanwhile. */
+  private async refresh(stored: LocalMessage, message: LocalMessage): Promise<MergeOutcome> {
+    const isInThisList = stored.localId === undefined;
+    if (isInThisList || isDeletedMessage(stored)) return "duplicate";
+    if (isDeletedMessage(message)) {
+      await this.softDelete(eventIdOf(message));
+      return "updated";
+    }
+    if (!isPlaceholder(stored)) return "duplicate";
+    if (!isPlaceholder(message)) {
+      const { type, content, transferInfo, callLinkInfo, fileInfo } = message;
+      await this.fillPlaceholder(stored, { type, content, transferInfo, callLinkInfo, fileInfo });
+      return "updated";
+    }
+    if (message.encryptedBody && !stored.encryptedBody) {
+      const { encryptedBody } = message;
+      await this.db.messages.update(stored.localId!, { encryptedBody, decryptionStatus: "pending" });
+      await addDecryptionJobs(this.db, [{ ...stored, encryptedBody }]);
+    }
+    return "duplicate";
+  }
+
+  /** Stores what an undecrypted message says, and ends its queueing. */
+  async fillPlaceholder(stored: LocalMessage, details: Partial<LocalMessage>): Promise<void> {
+    const readable = { ...details, decryptionStatus: "ok", encryptedBody: undefined } as const;
+    await this.db.messages.update(stored.localId!, readable);
+    await this.db.decryptionQueue.where("eventId").equals(eventIdOf(stored)).delete();
+  }
+
+  /**
+   * Marks a message deleted, named by event id or, before the server has it, by client id; that one is not sent any more.
+   * Returns its row as it was.
+   */
+  async softDelete(id: string): Promise<LocalMessage | undefined> {
+    return this.db.changeMessages(async () => {
+      const message = (await this.getByEventId(id)) ?? (await this.getByClientId(id));
+      if (!message) return undefined;
+      await this.db.messages.update(message.localId!, { softDeleted: true, deletedAt: Date.now() });
+      await dropWorkFor(this.db, [message]);
+      if (message.eventId) this.db.onTextsForgotten?.(message.roomId, message.eventId);
+      return message;
+    });
+  }
+}
+
+const eventIdOf = (message: LocalMessage) => message.eventId!;

@@ -1,0 +1,32 @@
+const TTL_MS = 300_000;
+const MAX_SIZE = 200;
+
+/** Keeps for a while what arrives before the message that it belongs to. A reload forgets it. */
+export class Stash<Value> {
+  /** Oldest first. */
+  private readonly entries = new Map<string, { value: Value; since: number }>();
+
+  get(eventId: string): Value | undefined {
+    this.evict();
+    return this.entries.get(eventId)?.value;
+  }
+
+  put(eventId: string, value: Value): void {
+    this.entries.delete(eventId);
+    this.entries.set(eventId, { value, since: Date.now() });
+    this.evict();
+  }
+
+  take(eventId: string): Value | undefined {
+    const value = this.get(eventId);
+    this.entries.delete(eventId);
+    return value;
+  }
+
+  private evict(): void {
+    for (const [eventId, { since }] of this.entries) {
+      if (this.entries.size <= MAX_SIZE && Date.now() - since <= TTL_MS) return;
+      this.entries.delete(eventId);
+    }
+  }
+}
