@@ -3,6 +3,7 @@ import vue from "@vitejs/plugin-vue";
 import { defineConfig } from "vite";
 import { classicScripts } from "./tools/classicScripts.ts";
 import { devnet } from "./tools/devnet.ts";
+import { folderPages } from "./tools/folderPages.ts";
 
 const legacy = () => readdirSync("legacy").filter((name) => name.endsWith(".ts"));
 
@@ -12,12 +13,13 @@ export default defineConfig({
   plugins: [
     vue(),
     devnet(),
+    folderPages(["invite", "join"]),
     classicScripts(() => ({
       "before-paint.js": "src/app/beforePaint.ts",
       ...Object.fromEntries(legacy().map((name) => [`legacy/${name.replace(".ts", ".js")}`, `legacy/${name}`])),
     })),
   ],
-  build: { chunkSizeWarningLimit: 1000 },
+  build: { chunkSizeWarningLimit: 2000 },
   // finds every package at the start; found later, it reloads the page in the middle of a test
   optimizeDeps: { entries: ["src/**/*.{ts,vue}", "!**/*.test.ts"] },
   // matrix-js-sdk's own encryption is never used; without this the build has 8 MB more

@@ -47,7 +47,6 @@ export async function bootstrap(): Promise<App | null> {
 }
 
 async function startApplication(): Promise<App> {
-  bootStatus.setStep("scripts");
   const scripts = loadLegacyScripts();
   const pinia = createPinia();
   useThemeStore(pinia).initTheme();

@@ -1,4 +1,5 @@
 export const en: Record<string, string> = {
+  "titleBar.appName": "Kavro Chat",
   "date.today": "Today",
   "date.yesterday": "Yesterday",
   "boot.loading": "Loading Kavro Chat…",

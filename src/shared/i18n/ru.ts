@@ -1,4 +1,5 @@
 export const ru: Record<string, string> = {
+  "titleBar.appName": "Kavro Chat",
   "date.today": "Сегодня",
   "date.yesterday": "Вчера",
   "boot.loading": "Загрузка Kavro Chat…",

@@ -1,0 +1,41 @@
+/**
+ * Keeps the page above an on-screen keyboard that covers it. Browsers that shrink the page instead report no difference,
+ * and neither do those without such a keyboard.
+ */
+import { onMounted, onUnmounted } from "vue";
+import { isIOS } from "#shared/native/platform";
+
+function setInset(height: number): void {
+  const { style } = document.documentElement;
+  const properties = ["--keyboardheight", "--app-bottom-inset"];
+  // without a keyboard the values of the style sheet hold: the safe area of the device
+  for (const name of properties) height > 0 ? style.setProperty(name, `${height}px`) : style.removeProperty(name);
+}
+
+function followViewport(): () => void {
+  const viewport = window.visualViewport;
+  if (!viewport) return () => {};
+  const look = () => {
+    if (viewport.scale === 1) setInset(Math.round(innerHeight - viewport.height)); // else the user has zoomed in
+  };
+  viewport.addEventListener("resize", look);
+  return () => viewport.removeEventListener("resize", look);
+}
+
+async function followIosKeyboard(): Promise<() => void> {
+  try {
+    const { Keyboard } = await import("@capacitor/keyboard");
+    const shown = await Keyboard.addListener("keyboardWillShow", ({ keyboardHeight }) => setInset(keyboardHeight));
+    const hidden = await Keyboard.addListener("keyboardWillHide", () => setInset(0));
+    return () => void Promise.all([shown.remove(), hidden.remove()]);
+  } catch (error) {
+    console.warn("[Keyboard] The plugin is unavailable; the viewport serves instead:", error);
+    return followViewport();
+  }
+}
+
+export function useKeyboardInset(): void {
+  let stop: Promise<() => void>;
+  onMounted(() => (stop = isIOS ? followIosKeyboard() : Promise.resolve(followViewport())));
+  onUnmounted(async () => (await stop)());
+}

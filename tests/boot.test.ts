@@ -1,0 +1,75 @@
+import { gzipSync } from "node:zlib";
+import { expect, inject, test } from "vitest";
+import { openPage, useChromium } from "./chromium";
+
+useChromium();
+
+const address = `P${"a".repeat(33)}`;
+const afterHash = (page: { url(): string }) => page.url().split("#")[1];
+
+test("starts through its steps, in the browser's language, without a word of complaint", async () => {
+  const log: string[] = [];
+  const page = await openPage("", {
+    locale: "ru-RU",
+    colorScheme: "dark",
+    prepare: async (fresh) => fresh.on("console", (entry) => log.push(`${entry.type()}: ${entry.text()}`)),
+  });
+  await page.waitForURL("**/#/welcome");
+  await page.getByRole("link").first().waitFor();
+  expect(await page.locator("html[lang=ru][theme=black]").count()).toBe(1);
+  expect(log).toEqual([
+    expect.stringMatching(/scripts done in \d+ms → auth/),
+    expect.stringContaining("auth done in"),
+    expect.stringContaining("App ready"),
+  ]);
+});
+
+test.each([
+  ["#/chat", "/welcome?redirect=/chat", {}],
+  ["#/nowhere", "/welcome", {}],
+  [`invite?ref=${address}`, "/welcome", { "merelin-chat-referral": address }],
+  ["invite?ref=somebody", "/welcome", {}],
+  ["join/?room=!abc:server.example", "/welcome", { "merelin-chat-join-room": "!abc:server.example" }],
+  ["#/join?room=!a:b.example&room=!c:d.example", "/welcome", {}],
+])("a guest who opens %s", async (path, route, kept) => {
+  const page = await openPage(path);
+  await page.getByRole("link").first().waitFor();
+  expect(afterHash(page)).toBe(route);
+  const stored = await page.evaluate(() => ({ ...localStorage }));
+  expect(Object.fromEntries(Object.entries(stored).filter(([key]) => key.startsWith("merelin-")))).toEqual(kept);
+});
+
+test("a failed start says why; clearing the cache spares the accounts", async () => {
+  const script = "**/legacy/btc17.js";
+  const page = await openPage("", { prepare: (fresh) => fresh.route(script, (route) => route.abort()) });
+  await page.getByText("Failed to start Kavro Chat").waitFor();
+  await page.getByText("Failed to load script ./legacy/btc17.js").waitFor();
+
+  const stores = () =>
+    page.evaluate(async () => ({
+      databases: (await indexedDB.databases()).map(({ name }) => name).sort(),
+      settings: Object.keys(localStorage).sort(),
+    }));
+  await page.evaluate(async () => {
+    await new Promise((done) => (indexedDB.open("merelin-chat-P1").onsuccess = done));
+    for (const name of ["activeAccount", "registration_pending", "accent_color"])
+      localStorage.setItem(`kavro-chat:${name}`, "null");
+  });
+  await page.unroute(script);
+  await page.getByRole("button", { name: "Clear cache & retry" }).click();
+  await page.waitForURL("**/#/welcome");
+  expect(await stores()).toEqual({
+    databases: ["kavro-chat-vault"],
+    settings: ["kavro-chat:activeAccount", "kavro-chat:registration_pending", "kavro-chat:theme"],
+  });
+});
+
+test("the loading screen comes quickly: its scripts have at most 100 kB", async () => {
+  const page = await (await fetch(inject("page"))).text();
+  const scripts = [...page.matchAll(/(?:src|href)="([^"]+\.js)"/g)].map(([, path]) => new URL(path, inject("page")));
+  const sizes = await Promise.all(
+    scripts.map(async (url) => gzipSync(new Uint8Array(await (await fetch(url)).arrayBuffer())).length),
+  );
+  expect(sizes.length).toBeGreaterThan(2);
+  expect(sizes.reduce((sum, size) => sum + size)).toBeLessThan(100_000);
+});

@@ -1,0 +1,27 @@
+import { chromium, type Browser, type BrowserContextOptions, type Page } from "playwright";
+import { afterAll, afterEach, beforeAll, inject } from "vitest";
+import { browserPath } from "../tools/browser.js";
+
+let browser: Browser;
+
+/** Gives the tests of a file one browser. */
+export function useChromium(): void {
+  beforeAll(async () => {
+    browser = await chromium.launch({ executablePath: browserPath });
+  });
+  afterEach(() => Promise.all(browser.contexts().map((context) => context.close())));
+  afterAll(() => browser.close());
+}
+
+/** A person's own window on the built page: nothing is shared with other windows. `prepare` runs before the page loads. */
+export async function openPage(
+  path = "",
+  { prepare, ...options }: BrowserContextOptions & { prepare?: (page: Page) => Promise<unknown> } = {},
+): Promise<Page> {
+  const context = await browser.newContext(options);
+  const page = await context.newPage();
+  page.setDefaultTimeout(10_000);
+  await prepare?.(page);
+  await page.goto(new URL(path, inject("page")).href);
+  return page;
+}

@@ -1,0 +1,15 @@
+import type { Connect, Plugin } from "vite";
+
+/** Leads from a folder's name to the page inside, as static hosts do. */
+export function folderPages(folders: string[]): Plugin {
+  const lead: Connect.NextHandleFunction = (req, _res, next) => {
+    const [, folder, query = ""] = /^\/(\w+)\/?(\?.*)?$/.exec(req.url!) ?? [];
+    if (folders.includes(folder)) req.url = `/${folder}/index.html${query}`;
+    next();
+  };
+  return {
+    name: "folder-pages",
+    configureServer: (server) => void server.middlewares.use(lead),
+    configurePreviewServer: (server) => void server.middlewares.use(lead),
+  };
+}
