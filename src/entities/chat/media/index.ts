@@ -8,6 +8,7 @@ import { CacheDirMediaStore, IndexedDbMediaStore } from "./mediaStore";
 
 export { getMediaCacheLimitMb, MEDIA_CACHE_LIMIT_KEY, MEDIA_CACHE_MAX_MB, MEDIA_CACHE_MIN_MB } from "./cacheLimit";
 export { MediaCache, type MediaCategory, type MediaMeta } from "./mediaCache";
+export { fetchPreview } from "./linkPreview";
 export { MEDIA_UPLOAD_TIMEOUT_MS, throttleUploadProgress } from "./uploadProgress";
 
 const limitInBytes = () => getMediaCacheLimitMb() * 1024 * 1024;

@@ -33,6 +33,7 @@ import * as refresh from "./refreshRooms";
 import * as access from "./roomAccess";
 import * as members from "./roomMembers";
 import * as prefetch from "./roomPrefetch";
+import { ensureRoomCrypto } from "./roomCrypto";
 import { roomOf } from "./roomRecords";
 import * as roomSettings from "./roomSettings";
 import { watchSortedRooms } from "./sortedRooms";
@@ -141,6 +142,7 @@ export const useChatStore = defineStore("chat", () => {
     // members and settings of a room
     peerKeysStatus: state.peerKeysStatus,
     checkPeerKeys: op(checkPeerKeys),
+    ensureRoomCrypto: op(ensureRoomCrypto),
     isRoomPublic: access.isRoomPublic,
     isRoomShareableByLink: op(access.isRoomShareableByLink),
     getRoomMemberCount: op(access.getRoomMemberCount),

@@ -1,0 +1,69 @@
+import type { Hcrypto } from "#entities/chat/crypto/index";
+import { useUserStore } from "../profiles/index";
+import { getAppInitializer } from "../platform/appInitializer";
+import { BlockchainSocketClient, type TransactionNotice } from "../platform/chainNotifications";
+import { legacyAppConfig } from "../platform/instance";
+
+const BLOCK_HEIGHT_INTERVAL_MS = 60_000;
+
+const socket = new BlockchainSocketClient();
+const listeners = new Set<() => void>();
+
+/** The node that reported the last transaction of the account: it knows the new coins first. */
+let lastTransactionNode: string | null = null;
+export const getLastTransactionNode = () => lastTransactionNode;
+
+/** Calls the listener after every new block and every transaction of the account, until the result is called. */
+export function onChainActivity(listener: () => void): () => void {
+  listeners.add(listener);
+  return () => void listeners.delete(listener);
+}
+
+const announce = () => listeners.forEach((listener) => listener());
+
+async function reloadProfile(address: string): Promise<void> {
+  const platform = getAppInitializer();
+  await platform.loadUsersInfo([address], { update: true });
+  const profile = platform.getUserData(address);
+  if (!profile) return;
+  const { name = "", about = "", image = "", site = "", language = "" } = profile;
+  useUserStore().setUser(address, { address, name, about, image, site, language, cachedAt: Date.now() });
+}
+
+/** Follows the chain for an account until `signal` ends it: the height for encryption, coins, changed profiles. */
+export function followChain(address: string, hcrypto: Hcrypto, signal: AbortSignal): void {
+  const platform = getAppInitializer();
+  const setHeight = (height: number) => {
+    if (height > 0 && !signal.aborted) hcrypto.setBlock({ height });
+  };
+  const fetchHeight = () => void platform.getBlockHeight().then(setHeight);
+  fetchHeight();
+  const timer = setInterval(fetchHeight, BLOCK_HEIGHT_INTERVAL_MS);
+
+  socket.start({
+    address,
+    deviceId: legacyAppConfig.options.device,
+    getSignature: () => legacyAppConfig.user.signature?.() ?? null,
+    getApi: () => platform.getRawApi(),
+    getLastKnownBlock: () => hcrypto.currentblock.height,
+    handlers: {
+      onBlock({ height }) {
+        setHeight(height);
+        announce();
+      },
+      onTransaction({ node }: TransactionNotice) {
+        if (node) lastTransactionNode = node;
+        announce();
+      },
+      onUserInfo({ addrFrom }) {
+        reloadProfile(addrFrom).catch((error: unknown) => console.warn("[auth] profile not reloaded:", error));
+      },
+    },
+  });
+
+  signal.addEventListener("abort", () => {
+    clearInterval(timer);
+    socket.stop();
+    lastTransactionNode = null;
+  });
+}

@@ -1,0 +1,159 @@
+/**
+ * One start of the chat for one account: builds the engine's parts in order, joins them to the store "chat", connects,
+ * and starts the account's background work. `end` undoes all of it; a run that ended while it was waiting does nothing
+ * more, so two accounts never mix.
+ */
+import { closeChatDb, initChatDb } from "#entities/chat/db/index";
+import { Hcrypto } from "#entities/chat/crypto/index";
+import { getMatrixClientService, MatrixKit, resetMatrixClientService } from "#entities/chat/matrix/index";
+import { fetchPreview, openMediaCache } from "#entities/chat/media/index";
+import { useChatStore } from "#entities/chat/store/index";
+import { onNetworkChange } from "#shared/lib/connectivity";
+import { bootStatus } from "#shared/lib/bootStatus";
+import { withTimeout } from "#shared/lib/timeout";
+import type { AccountKeys } from "../keys";
+import type { AuthState } from "../state";
+import { followChain } from "./chainEvents";
+import { clientEventHandlers } from "./clientEvents";
+import { connectMatrixWithRetry } from "./connect";
+import { hcryptoUser, matrixCredentials } from "./credentials";
+import { runChatHooks } from "./hooks";
+import { loadMemberKeys } from "./memberKeys";
+import { pushDisplayName } from "./displayName";
+
+const ALIASES = "m.merelin.contact_aliases";
+
+const logged = (what: string) => (error: unknown) => console.warn(`[auth] ${what} failed:`, error);
+
+export class ChatRun {
+  private readonly ending = new AbortController();
+  private hcrypto: Hcrypto | undefined;
+
+  constructor(
+    private readonly auth: AuthState,
+    readonly account: AccountKeys,
+    private readonly onSyncState: (state: string) => void,
+  ) {}
+
+  get ended(): boolean {
+    return this.ending.signal.aborted;
+  }
+
+  /**
+   * Resolves when the chat is connected, throws when it could not be. May then be called again: what is stored can be read
+   * and texts can be written meanwhile.
+   */
+  async start(): Promise<void> {
+    const hcrypto = (this.hcrypto ??= this.build());
+    const service = getMatrixClientService();
+    bootStatus.setStep("matrix");
+    const result = await connectMatrixWithRetry(service, {
+      onAttempt: (n, max) =>
+        this.progress(
+          n === 1 ? "Connecting to Matrix server..." : `Reconnecting to Matrix server (attempt ${n}/${max})...`,
+        ),
+      onAttemptFail: (n, error) => console.warn(`[auth] Matrix connect attempt ${n} failed:`, error.message),
+    });
+    if (this.ended) return service.destroy();
+    if (!result.ready) throw result.lastError ?? new Error("Matrix init failed");
+
+    const { auth, account } = this;
+    bootStatus.setStep("sync");
+    auth.matrixReady.value = true;
+    auth.matrixError.value = null;
+    pushDisplayName(account.address, auth.userInfo.value?.name, service);
+    this.replayAliases();
+    this.keepConnection();
+    this.pollOtherAccounts();
+    followChain(account.address, hcrypto, this.ending.signal);
+    await runChatHooks("ready", service);
+  }
+
+  private progress(text: string): void {
+    if (!this.ended) this.auth.matrixError.value = text;
+  }
+
+  /** Everything that needs no network. */
+  private build(): Hcrypto {
+    const { auth, account } = this;
+    const { address } = account;
+    const signal = this.ending.signal;
+    const chat = useChatStore();
+
+    this.progress("Initializing...");
+    chat.bindAccountKeys(address);
+    const service = getMatrixClientService();
+    service.setCredentials(matrixCredentials(account));
+    const matrixKit = new MatrixKit(service);
+
+    const hcrypto = new Hcrypto();
+    hcrypto.init(hcryptoUser(account));
+    hcrypto.setHelpers({
+      getUsersInfo: loadMemberKeys,
+      isTetatetChat: (room) => matrixKit.isTetatetChat(room),
+      isChatPublic: (room) => matrixKit.chatIsPublic(room),
+    });
+    // a cache of decrypted texts: the chat works without it
+    withTimeout(hcrypto.prepare(address), 10_000, "Hcrypto storage init").catch(logged("Hcrypto storage"));
+
+    const forgetText = (roomId: string, eventId?: string) =>
+      hcrypto.forgetTexts(roomId, eventId).catch(logged("forgetting decrypted texts"));
+    const db = initChatDb(address, (roomId) => chat.ensureRoomCrypto(roomId), forgetText, fetchPreview);
+    chat.setChatDbKit(db);
+    openMediaCache(db);
+    signal.addEventListener(
+      "abort",
+      onNetworkChange(({ connected }) => db.syncEngine.setOnline(connected)),
+    );
+    chat.setHelpers(matrixKit, hcrypto);
+    hcrypto.onKeysLoaded = (roomId) => {
+      db.retryRoomDecryption(roomId);
+      chat.checkPeerKeys(roomId);
+    };
+    chat.loadLocalAliases().catch(logged("loadLocalAliases"));
+    auth.matrixKit.value = matrixKit;
+    auth.hcrypto.value = hcrypto;
+    service.setHandlers(clientEventHandlers(auth, { service, db, address, signal, onSyncState: this.onSyncState }));
+    return hcrypto;
+  }
+
+  /** Leaves the account: nothing of this run goes on, and what was received is written before the database closes. */
+  async end(): Promise<void> {
+    if (this.ended) return;
+    this.ending.abort();
+    const { auth } = this;
+    resetMatrixClientService();
+    auth.matrixReady.value = false;
+    auth.matrixError.value = null;
+    auth.matrixKit.value = null;
+    auth.hcrypto.value?.destroy();
+    auth.hcrypto.value = null;
+    await runChatHooks("stop");
+    await useChatStore().cleanup();
+    await closeChatDb();
+  }
+
+  /** The account's private contact names may have changed elsewhere while this device was away. */
+  private replayAliases(): void {
+    const content = getMatrixClientService().getAccountData(ALIASES);
+    if (!content) return;
+    const event = { getType: () => ALIASES, getContent: <T>() => content as T };
+    useChatStore().handleAccountDataEvent(event).catch(logged("contact aliases"));
+  }
+
+  /** What another tab, or the unread counter of a left account, needs to go on without signing in again. */
+  private keepConnection(): void {
+    const { client } = getMatrixClientService();
+    const token = client?.getAccessToken();
+    const url = client?.getHomeserverUrl();
+    if (token && url) void this.auth.sessionManager.updateConnectionInfo(this.account.address, token, url);
+  }
+
+  private pollOtherAccounts(): void {
+    for (const session of this.auth.sessionManager.getSessions()) {
+      const { address, accessToken, homeserverUrl, syncToken } = session;
+      if (address !== this.account.address && accessToken && homeserverUrl && syncToken)
+        this.auth.backgroundSync.demote({ address, accessToken, homeserverUrl, syncToken });
+    }
+  }
+}

@@ -1,0 +1,47 @@
+import { sleep as pause, withTimeout } from "#shared/lib/timeout";
+
+export interface ConnectOptions {
+  attemptTimeoutMs?: number;
+  maxAttempts?: number;
+  baseDelayMs?: number;
+  maxDelayMs?: number;
+  sleep?(ms: number): Promise<void>;
+  onAttempt?(attempt: number, max: number): void;
+  onAttemptFail?(attempt: number, error: Error): void;
+}
+
+interface Connectable {
+  init(): Promise<unknown>;
+  isReady(): boolean;
+  readonly error: string | false | null;
+}
+
+export interface ConnectResult {
+  ready: boolean;
+  attempts: number;
+  lastError: Error | null;
+}
+
+/** Connects the client service, with a growing pause between attempts. An attempt that timed out is not stopped. */
+export async function connectMatrixWithRetry(
+  service: Connectable,
+  options: ConnectOptions = {},
+): Promise<ConnectResult> {
+  const { attemptTimeoutMs = 45_000, baseDelayMs = 1000, maxDelayMs = 30_000, sleep = pause } = options;
+  const max = Math.max(1, options.maxAttempts ?? 3);
+  let lastError: Error | null = null;
+
+  for (let attempt = 1; attempt <= max; attempt++) {
+    options.onAttempt?.(attempt, max);
+    try {
+      await withTimeout(service.init(), attemptTimeoutMs, `Matrix server connection (attempt ${attempt}/${max})`);
+      if (service.isReady()) return { ready: true, attempts: attempt, lastError: null };
+      lastError = new Error(service.error || "Matrix service not ready after init()");
+    } catch (error) {
+      lastError = error instanceof Error ? error : new Error(String(error));
+    }
+    options.onAttemptFail?.(attempt, lastError);
+    if (attempt < max) await sleep(Math.min(baseDelayMs * 2 ** (attempt - 1), maxDelayMs));
+  }
+  return { ready: false, attempts: max, lastError };
+}

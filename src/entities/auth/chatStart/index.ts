@@ -1,0 +1,83 @@
+import { bootStatus } from "#shared/lib/bootStatus";
+import { onNetworkChange } from "#shared/lib/connectivity";
+import { activeKeys, type AuthState } from "../state";
+import { ChatRun } from "./chatRun";
+
+/** A failed start is repeated by itself after 30 to 60 s, and at once when the network or the page comes back. */
+const RETRY_MS = 30_000;
+
+export class ChatStarter {
+  private run: ChatRun | null = null;
+  private starting: Promise<void> | null = null;
+  private retryTimer: ReturnType<typeof setTimeout> | undefined;
+  private syncStatusCallback: ((state: string) => void) | null = null;
+
+  constructor(
+    private readonly auth: AuthState,
+    private readonly onReady: () => void,
+  ) {
+    onNetworkChange(({ connected }) => connected && this.retryIfFailed());
+    document.addEventListener("visibilitychange", () => {
+      if (document.visibilityState === "visible") this.retryIfFailed();
+    });
+  }
+
+  setSyncStatusCallback(callback: ((state: string) => void) | null): void {
+    this.syncStatusCallback = callback;
+  }
+
+  /** Starts the chat of the active account. Never rejects; callers during a start share it. */
+  start(): Promise<void> {
+    const account = activeKeys(this.auth);
+    if (!account) {
+      console.warn("[auth] initMatrix skipped: no credentials");
+      this.auth.matrixError.value = "No credentials";
+      return Promise.resolve();
+    }
+    if (this.starting && this.run?.account.address === account.address) return this.starting;
+    if (this.run && !this.run.ended && this.auth.matrixReady.value) return Promise.resolve();
+    const starting = this.startAccount(account).finally(() => {
+      if (this.starting === starting) this.starting = null;
+    });
+    return (this.starting = starting);
+  }
+
+  /** Ends the chat of the account that is being left. */
+  async stop(): Promise<void> {
+    clearTimeout(this.retryTimer);
+    const run = this.run;
+    this.run = null;
+    this.starting = null;
+    this.auth.chatStart.value = "idle";
+    await run?.end();
+  }
+
+  private async startAccount(account: ConstructorParameters<typeof ChatRun>[1]): Promise<void> {
+    const { auth } = this;
+    clearTimeout(this.retryTimer);
+    const left = this.run?.account.address === account.address ? null : this.run;
+    const run = (left === null && this.run) || new ChatRun(auth, account, (state) => this.syncStatusCallback?.(state));
+    this.run = run;
+    auth.chatStart.value = "starting";
+    try {
+      await left?.end();
+      if (run.ended) return;
+      await run.start();
+      if (run.ended) return;
+      auth.chatStart.value = "ready";
+      this.onReady();
+    } catch (error) {
+      if (run.ended) return;
+      console.error("[auth] Matrix init error:", error);
+      const text = error instanceof Error ? error.message : String(error);
+      auth.matrixError.value = text;
+      auth.chatStart.value = "failed";
+      bootStatus.setError(text, "matrix-unreachable");
+      this.retryTimer = setTimeout(() => this.retryIfFailed(), RETRY_MS * (1 + Math.random()));
+    }
+  }
+
+  private retryIfFailed(): void {
+    if (this.auth.chatStart.value === "failed") void this.start();
+  }
+}

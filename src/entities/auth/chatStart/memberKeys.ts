@@ -1,0 +1,33 @@
+import { hexDecodeName } from "#shared/lib/hexName";
+import { getAppInitializer } from "../platform/appInitializer";
+import type { RawProfile } from "../platform/legacy";
+
+export interface MemberKeys {
+  /** Hex name of the member's address. */
+  id: string;
+  keys: string[];
+  /** The profile on the chain; its number orders the members when keys are derived. */
+  source?: RawProfile;
+}
+
+export function listOfKeys(keys: string | string[] | undefined): string[] {
+  return (Array.isArray(keys) ? keys : (keys ?? "").split(",")).filter(Boolean);
+}
+
+/**
+ * The published encryption keys of room members. Throws when they could not be read: empty keys would replace good ones
+ * and the room would refuse to send.
+ */
+export async function loadMemberKeys(ids: string[], { forceUpdate = false } = {}): Promise<MemberKeys[]> {
+  const platform = getAppInitializer();
+  const addresses = ids.map(hexDecodeName);
+  await platform.loadUsersInfo(addresses, { update: forceUpdate });
+  return ids.map((id, i) => {
+    const profile = platform.getUserData(addresses[i]);
+    if (!profile) return { id, keys: [] };
+    const source: RawProfile = { ...(profile.export?.(true) ?? (profile as RawProfile)), address: addresses[i] };
+    source.id ??= profile.id;
+    const keys = profile.keys?.length ? profile.keys : listOfKeys(source.k?.length ? source.k : source.keys);
+    return { id, keys, source };
+  });
+}

@@ -1,0 +1,68 @@
+/** From what a person types to the keys of an account, and from there to its twelve encryption key pairs. */
+import type { EncryptionKeyEntry } from "#entities/chat/types";
+import { bytesToHex, hexToBytes } from "@noble/hashes/utils.js";
+import { chainLibrary } from "./platform/legacy";
+
+type KeyPair = ReturnType<ReturnType<typeof chainLibrary>["ECPair"]["fromPrivateKey"]>;
+
+/** Phones capitalise the first word and people copy line breaks: both still mean the same phrase. */
+const normalizePhrase = (text: string) => text.trim().toLowerCase().split(/\s+/).join(" ");
+
+export const KeyPairFactory = {
+  determineKeyPairSource(text: string): "mnemonic" | "privateKey" {
+    return chainLibrary().bip39.validateMnemonic(normalizePhrase(text)) ? "mnemonic" : "privateKey";
+  },
+
+  getFromMnemonic(phrase: string): KeyPair {
+    const { bip32, bip39, ECPair } = chainLibrary();
+    const master = bip32.fromSeed(bip39.mnemonicToSeedSync(normalizePhrase(phrase)));
+    return ECPair.fromWIF(master.derivePath("m/44'/0'/0'/0'").toWIF());
+  },
+
+  /** A key in hex or WIF. Its public key is always the compressed one, so both forms give the same account. */
+  getFromPrivateKey(text: string): KeyPair {
+    const { ECPair } = chainLibrary();
+    const key = text.trim();
+    const bytes = /^[\da-f]{64}$/i.test(key) ? hexToBytes(key) : ECPair.fromWIF(key).privateKey!;
+    return ECPair.fromPrivateKey(bytes);
+  },
+
+  /** Throws when the text is neither a recovery phrase nor a private key. */
+  create(text: string): KeyPair {
+    return this.determineKeyPairSource(text) === "mnemonic" ? this.getFromMnemonic(text) : this.getFromPrivateKey(text);
+  },
+};
+
+export interface AccountKeys {
+  address: string;
+  /** 64 lower-case hex digits. */
+  privateKey: string;
+}
+
+export function accountFromSecret(secret: string): AccountKeys {
+  const pair = KeyPairFactory.create(secret);
+  const address = chainLibrary().payments.p2pkh({ pubkey: pair.publicKey }).address;
+  if (!address) throw new Error("Failed to derive address");
+  return { address, privateKey: bytesToHex(pair.privateKey!) };
+}
+
+let memo: { privateKey: string; keys: readonly EncryptionKeyEntry[] } | null = null;
+
+/** The twelve key pairs with which others encrypt for the account. The last account's are remembered. */
+export function deriveEncryptionKeys(privateKey: string): readonly EncryptionKeyEntry[] {
+  if (memo?.privateKey === privateKey) return memo.keys;
+  const { bip32, ECPair } = chainLibrary();
+  const master = bip32.fromSeed(hexToBytes(privateKey));
+  const keys = Array.from({ length: 12 }, (_, i) => {
+    const child = master.derivePath(`m/33'/0'/0'/${i + 1}'`);
+    const secret = child.privateKey!;
+    const pair = ECPair.fromPrivateKey(secret);
+    return { pair: pair as EncryptionKeyEntry["pair"], public: bytesToHex(child.publicKey), private: secret };
+  });
+  memo = { privateKey, keys: Object.freeze(keys) };
+  return memo.keys;
+}
+
+export function forgetEncryptionKeys(): void {
+  memo = null;
+}

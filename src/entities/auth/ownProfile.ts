@@ -1,0 +1,40 @@
+import { withTimeout } from "#shared/lib/timeout";
+import { KeyPairFactory, type AccountKeys } from "./keys";
+import { getAppInitializer } from "./platform/appInitializer";
+import { LegacyInstanceBridge } from "./platform/instance";
+import type { PlatformProfile } from "./platform/legacy";
+import { useUserStore } from "./profiles/index";
+import { mergeSelfProfile, readSelfProfile, writeSelfProfile } from "./selfProfile";
+import { activeKeys, type AuthState, type OwnProfile } from "./state";
+
+/** Makes the platform act as this account: its requests are signed, its chain actions sent in its name. */
+export function actAs({ address, privateKey }: AccountKeys): void {
+  LegacyInstanceBridge.setUserAddress(address);
+  LegacyInstanceBridge.setUserGetKeyPairFc(() => KeyPairFactory.create(privateKey));
+}
+
+/** Takes over what the chain says of the account, unless another account has become active meanwhile. */
+export function adoptProfile(state: AuthState, address: string, profile: PlatformProfile): void {
+  if (state.activeAddress.value !== address) return;
+  const cached = readSelfProfile(address);
+  const merged: OwnProfile = mergeSelfProfile(cached, { ...(profile as OwnProfile) });
+  const { name = "", about = "", image = "", site = "", language = "" } = merged;
+  const texts = { address, name, about, image, site, language };
+  state.userInfo.value = merged;
+  writeSelfProfile({ ...texts, localEditedAt: cached?.localEditedAt ?? 0, syncedAt: Date.now() });
+  if (name) useUserStore().setUser(address, { ...texts, cachedAt: Date.now() });
+}
+
+/** Loads the own profile. Never rejects: the chat works without it. */
+export async function fetchUserInfo(state: AuthState, { update = false } = {}): Promise<void> {
+  const account = activeKeys(state);
+  if (!account) return;
+  const { address } = account;
+  const adopt = (profile: PlatformProfile) => adoptProfile(state, address, profile);
+  try {
+    const loading = getAppInitializer().initializeAndFetchUserData(address, adopt, { update });
+    await withTimeout(loading, 15_000, "fetchUserInfo");
+  } catch (error) {
+    console.warn("[auth] fetchUserInfo failed:", error);
+  }
+}

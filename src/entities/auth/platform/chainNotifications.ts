@@ -1,0 +1,202 @@
+/**
+ * What the platform's notification socket tells of the chain: new blocks, transactions of the signed-in address and
+ * changed profiles. Missed messages are asked for after every connect and when the page comes back to the foreground.
+ */
+import type { RequestSignature } from "./instance";
+import type { NodeClient } from "./legacy";
+import { ReconnectingSocket } from "./reconnectingSocket";
+
+export interface BlockNotice {
+  height: number;
+  /** Seconds. */
+  time?: number;
+}
+
+export interface TransactionNotice {
+  txid: string;
+  addr?: string;
+  time?: number;
+  amount?: number;
+  nout?: number;
+  height?: number;
+  /** Key of the node that reported it. */
+  node?: string;
+}
+
+export interface UserInfoNotice {
+  addrFrom: string;
+  txid?: string;
+  time?: number;
+}
+
+export interface ChainNotificationOptions {
+  address: string;
+  deviceId: string;
+  getSignature(): RequestSignature | null;
+  getApi(): NodeClient | null;
+  getLastKnownBlock(): number;
+  handlers: {
+    onBlock(notice: BlockNotice): void;
+    onTransaction(notice: TransactionNotice): void;
+    onUserInfo(notice: UserInfoNotice): void;
+  };
+}
+
+type ServerMessage = Record<string, unknown>;
+
+const CONTROL_TYPES = new Set(["proxy-message-tick", "changenode", "proxy-settings-changed"]);
+const REMEMBERED_TRANSACTIONS = 10_000;
+const CATCH_UP_PAUSE_MS = 120_000;
+const MISSED_AT_MOST = 30;
+
+const text = (value: unknown) => (typeof value === "string" ? value : undefined);
+const number = (value: unknown) => (typeof value === "number" ? value : undefined);
+
+export class BlockchainSocketClient {
+  private socket: ReconnectingSocket | null = null;
+  private options: ChainNotificationOptions | null = null;
+  private readonly seen = new Set<string>();
+  private lastBlockHeight = 0;
+  private lastCatchUp = 0;
+  private focusTimer: ReturnType<typeof setTimeout> | undefined;
+
+  start(options: ChainNotificationOptions): void {
+    if (this.options?.address === options.address) return;
+    this.stop();
+    if (!options.getApi()) return console.warn("[blockchain-ws] start aborted: SDK Api not ready");
+    if (!options.getSignature()) return console.warn("[blockchain-ws] start aborted: signature not available");
+    this.options = options;
+    this.lastBlockHeight = options.getLastKnownBlock();
+    this.socket = new ReconnectingSocket(() => this.resolveUrl(), {
+      onOpen: () => this.register(),
+      onMessage: (message) => this.handleMessage(message),
+      onClose: () => console.info("[blockchain-ws] disconnected"),
+      onError: (error) => console.warn("[blockchain-ws] socket error:", error),
+    });
+    this.socket.start();
+    document.addEventListener("visibilitychange", this.onVisibility);
+  }
+
+  stop(): void {
+    clearTimeout(this.focusTimer);
+    this.focusTimer = undefined;
+    document.removeEventListener("visibilitychange", this.onVisibility);
+    this.socket?.close();
+    this.socket = null;
+    this.options = null;
+    this.seen.clear();
+  }
+
+  isConnected(): boolean {
+    return this.socket?.isOpen() ?? false;
+  }
+
+  private readonly onVisibility = () => {
+    if (document.visibilityState !== "visible" || this.focusTimer) return;
+    this.focusTimer = setTimeout(() => {
+      this.focusTimer = undefined;
+      void this.catchUp(false);
+    }, 1000);
+  };
+
+  private async resolveUrl(): Promise<string | undefined> {
+    const api = this.options?.getApi();
+    if (!api) return undefined;
+    try {
+      const { url, dummy } = await api.get.currentwss();
+      if (!dummy) return url || undefined;
+      console.info("[blockchain-ws] proxy is in direct/dummy mode — skipping WS");
+    } catch (error) {
+      console.warn("[blockchain-ws] currentwss() failed:", error);
+    }
+    return undefined;
+  }
+
+  private register(): void {
+    const { address, deviceId, getSignature, getLastKnownBlock } = this.options!;
+    const signature = getSignature();
+    if (!signature) {
+      console.warn("[blockchain-ws] open: signature unavailable, closing");
+      this.socket?.close();
+      return;
+    }
+    const registration = { signature, address, device: deviceId, block: getLastKnownBlock(), node: null };
+    if (this.socket?.send(registration)) {
+      console.info("[blockchain-ws] connected and registered for", address);
+      void this.catchUp(true);
+    } else console.warn("[blockchain-ws] failed to send registration");
+  }
+
+  private handleMessage(json: string): void {
+    let message: unknown;
+    try {
+      message = JSON.parse(json);
+    } catch {
+      console.warn("[blockchain-ws] invalid JSON payload");
+      return;
+    }
+    if (typeof message !== "object" || message === null || Array.isArray(message)) return;
+    if (!CONTROL_TYPES.has((message as ServerMessage).type as string)) this.dispatch(message as ServerMessage);
+  }
+
+  private dispatch(message: ServerMessage): void {
+    if (!this.options || !this.isNew(message.txid)) return;
+    const { onBlock, onTransaction, onUserInfo } = this.options.handlers;
+    const { msg, mesType } = message;
+    const bareTransaction = !msg && !mesType && message.vin && message.vout;
+    try {
+      if (msg === "new block" || msg === "newblocks") {
+        const height = number(message.height) ?? number(message.block) ?? 0;
+        this.lastBlockHeight = Math.max(this.lastBlockHeight, height);
+        onBlock({ height, time: number(message.time) });
+      } else if (msg === "transaction" || bareTransaction) {
+        onTransaction({
+          txid: text(message.txid) ?? "",
+          addr: text(message.addr),
+          time: number(message.time),
+          amount: number(message.amount),
+          nout: number(message.nout),
+          height: number(message.height),
+          node: text(message.node),
+        });
+      } else if (msg === "event" && mesType === "userInfo" && text(message.addrFrom)) {
+        const { addrFrom, txid, time } = message;
+        onUserInfo({ addrFrom: addrFrom as string, txid: text(txid), time: number(time) });
+      }
+    } catch (error) {
+      console.warn("[blockchain-ws] handler threw:", error);
+    }
+  }
+
+  /** The socket and a catch-up may both deliver a transaction; only the first one counts. */
+  private isNew(txid: unknown): boolean {
+    if (typeof txid !== "string") return true;
+    if (this.seen.has(txid)) return false;
+    this.seen.add(txid);
+    // a set keeps its entries in the order of insertion
+    if (this.seen.size > REMEMBERED_TRANSACTIONS) this.seen.delete(this.seen.values().next().value!);
+    return true;
+  }
+
+  private async catchUp(force: boolean): Promise<void> {
+    const options = this.options;
+    if (!options || (!force && Date.now() - this.lastCatchUp < CATCH_UP_PAUSE_MS)) return;
+    const api = options.getApi();
+    const fromBlock = this.lastBlockHeight || options.getLastKnownBlock();
+    if (!api || !fromBlock) return;
+
+    let missed: unknown;
+    try {
+      missed = await api.rpc("getmissedinfo", [options.address, fromBlock, MISSED_AT_MOST]);
+    } catch (error) {
+      console.warn("[blockchain-ws] getmissedinfo failed:", error);
+    }
+    if (this.options !== options) return;
+    this.lastCatchUp = Date.now();
+    if (!Array.isArray(missed) || !missed.length) return;
+    const [block, ...notices] = missed as ServerMessage[];
+    this.dispatch({ ...block, msg: "newblocks" });
+    notices.sort((a, b) => (number(b.nblock) ?? 0) - (number(a.nblock) ?? 0));
+    for (const notice of notices) this.dispatch(notice);
+  }
+}

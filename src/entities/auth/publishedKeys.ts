@@ -1,0 +1,96 @@
+/** The account's twelve public keys on the chain: without them nobody can write to it, nor it to anybody. */
+import { deriveEncryptionKeys } from "./keys";
+import { listOfKeys } from "./chatStart/memberKeys";
+import { getAppInitializer } from "./platform/appInitializer";
+import type { RawProfile } from "./platform/legacy";
+import { activeKeys, type AuthState } from "./state";
+
+const KEY_COUNT = 12;
+
+export const publishedKeysOf = (profile: RawProfile | undefined) => listOfKeys(profile?.k ?? profile?.keys);
+
+export type KeyRepublishResult =
+  | { state: "skipped"; reason: "no-credentials" | "registration-in-progress" }
+  | { state: "already-ok"; keys: number }
+  | { state: "needs-funds" }
+  | { state: "republished" }
+  | { state: "broadcast-failed"; reason: string };
+
+const messageOf = (error: unknown, fallback: string) => (error instanceof Error && error.message) || fallback;
+
+/** Finds out whether the account can be written to, and publishes its keys when it has none and can pay for it. */
+export async function checkPublishedKeys(state: AuthState): Promise<void> {
+  const address = state.address.value;
+  if (!address) return;
+  const platform = getAppInitializer();
+  let found: typeof state.keyState.value;
+  try {
+    const cached = platform.getUserData(address)?.keys?.filter(Boolean).length ?? 0;
+    if (cached >= KEY_COUNT) found = "published";
+    else {
+      const [profile] = await platform.loadUsersInfoRaw([address]);
+      if (publishedKeysOf(profile).length >= KEY_COUNT) found = "published";
+      else found = (await platform.checkUnspents(address)) ? "missing" : "missing-no-coins";
+    }
+  } catch (error) {
+    console.warn("[auth] RPC key check failed:", error);
+    found = "unknown";
+  }
+  if (state.address.value !== address) return;
+  state.keyState.value = found;
+  if (found === "missing") await republishKeys(state);
+}
+
+/**
+ * Publishes the keys in a new profile record. It replaces the one on the chain, so everything else in that one is carried
+ * over; and nothing is published when it could not be read.
+ */
+export async function republishKeys(state: AuthState): Promise<KeyRepublishResult> {
+  const account = activeKeys(state);
+  if (!account) return { state: "skipped", reason: "no-credentials" };
+  const platform = getAppInitializer();
+
+  let profile: RawProfile | undefined;
+  try {
+    [profile] = await platform.loadUsersInfoRaw([account.address]);
+  } catch (error) {
+    return { state: "broadcast-failed", reason: messageOf(error, "rpc-failed") };
+  }
+  const published = publishedKeysOf(profile).length;
+  if (published >= KEY_COUNT) return { state: "already-ok", keys: published };
+  if (!(await platform.checkUnspents(account.address))) return { state: "needs-funds" };
+
+  try {
+    await platform.syncNodeTime();
+    const keys = deriveEncryptionKeys(account.privateKey).map((key) => key.public);
+    await platform.registerUserProfile(account.address, carriedOver(platform, account.address, profile), keys);
+    state.keyState.value = "published";
+    return { state: "republished" };
+  } catch (error) {
+    console.warn("[auth] republishKeysFromUi broadcast failed:", error);
+    return { state: "broadcast-failed", reason: messageOf(error, "broadcast-failed") };
+  }
+}
+
+function carriedOver(platform: ReturnType<typeof getAppInitializer>, address: string, raw: RawProfile | undefined) {
+  const shown = platform.getUserData(address);
+  if (!shown?.name) throw new Error("profile has no name");
+  return {
+    name: shown.name,
+    about: shown.about ?? "",
+    language: shown.language || "en",
+    image: shown.image ?? "",
+    site: shown.site ?? raw?.s ?? "",
+    addresses: parseAddresses(raw?.b),
+    ref: raw?.r || null,
+  };
+}
+
+function parseAddresses(text: string | undefined): unknown[] {
+  try {
+    const list: unknown = JSON.parse(text || "[]");
+    return Array.isArray(list) ? list : [];
+  } catch {
+    return [];
+  }
+}

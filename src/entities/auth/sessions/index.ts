@@ -1,0 +1,3 @@
+export { BackgroundSync } from "./backgroundSync";
+export { MAX_SESSIONS, SessionManager, type AccountSession } from "./sessionManager";
+export { migrateSessions } from "./migrateSessions";

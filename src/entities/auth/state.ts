@@ -1,0 +1,58 @@
+/** What the store "auth" holds. The modules of this folder take it as their first argument. */
+import type { Hcrypto } from "#entities/chat/crypto/index";
+import type { MatrixKit } from "#entities/chat/matrix/index";
+import { computed, ref, shallowRef } from "vue";
+import type { AccountKeys } from "./keys";
+import { BackgroundSync, SessionManager } from "./sessions/index";
+import type { ProfileTexts } from "./selfProfile";
+
+/** "starting" also while a failed start is being repeated. */
+export type ChatStartState = "idle" | "starting" | "ready" | "failed";
+
+/** Whether others can encrypt for the account: its twelve public keys must be on the chain. */
+export type KeyState = "unknown" | "published" | "missing" | "missing-no-coins";
+
+export type OwnProfile = ProfileTexts & { address?: string; [field: string]: unknown };
+
+export function createAuthState() {
+  const sessionManager = new SessionManager();
+  const sessions = shallowRef(sessionManager.getSessions());
+  const activeAddress = ref(sessionManager.getActiveAddress());
+  const activeSession = computed(() => sessions.value.find((session) => session.address === activeAddress.value));
+  const address = computed(() => activeSession.value?.address ?? null);
+  const privateKey = computed(() => activeSession.value?.privateKey ?? null);
+
+  return {
+    sessionManager,
+    backgroundSync: new BackgroundSync(),
+    sessions,
+    activeAddress,
+    address,
+    privateKey,
+    isAuthenticated: computed(() => Boolean(address.value && privateKey.value)),
+    isMultiAccount: computed(() => sessions.value.length > 1),
+    inactiveAccounts: computed(() => sessions.value.filter((session) => session.address !== activeAddress.value)),
+    userInfo: shallowRef<OwnProfile | null>(null),
+    /** The chat engine of the active account is connected. */
+    matrixReady: ref(false),
+    /** While the chat starts: how far it is; after a failure: what failed. `chatStart` tells which of the two. */
+    matrixError: ref<string | null>(null),
+    chatStart: ref<ChatStartState>("idle"),
+    matrixKit: shallowRef<MatrixKit | null>(null),
+    hcrypto: shallowRef<Hcrypto | null>(null),
+    keyState: ref<KeyState>("unknown"),
+  };
+}
+
+export type AuthState = ReturnType<typeof createAuthState>;
+
+/** To be called after every change of the session list. */
+export function rereadSessions(state: AuthState): void {
+  state.sessions.value = state.sessionManager.getSessions();
+  state.activeAddress.value = state.sessionManager.getActiveAddress();
+}
+
+export function activeKeys(state: AuthState): AccountKeys | null {
+  const { address, privateKey } = state;
+  return address.value && privateKey.value ? { address: address.value, privateKey: privateKey.value } : null;
+}

@@ -1,0 +1,65 @@
+import { hexEncodeName } from "#shared/lib/hexName";
+import { sessionVault } from "#shared/lib/vault";
+import { withTimeout } from "#shared/lib/timeout";
+import { getAppInitializer } from "./platform/appInitializer";
+import { removeSelfProfile } from "./selfProfile";
+import type { AccountSession } from "./sessions/index";
+
+/** A database that another tab holds open, or a server that does not answer, must not keep a logout from going on. */
+const STEP_LIMIT_MS = 5000;
+
+const SHARED_KEYS = [
+  "merelin-chat:drafts",
+  "merelin-chat:offline-queue",
+  "merelin-chat-join-room",
+  "merelin-chat-referral",
+  "merelin-chat-deleted-rooms",
+];
+const SHARED_PREFIXES = ["merelin-chat:draft:", "merelin-cache-ts:"];
+const ACCOUNT_KEYS = ["chat_pinned_rooms:", "chat_muted_rooms:", "dsname_", "matrix_device_id:"];
+
+function databasesOf(address: string): string[] {
+  return [
+    `merelin-chat-${address}`,
+    `messages:${address}`,
+    `events:${address}`,
+    `matrix-js-sdk:v7:${hexEncodeName(address).toLowerCase()}`,
+    "merelin-chat-cache",
+  ];
+}
+
+function deleteDatabase(name: string): Promise<void> {
+  return new Promise((resolve, reject) => {
+    const request = indexedDB.deleteDatabase(name);
+    request.onsuccess = () => resolve();
+    request.onerror = () => reject(request.error);
+  });
+}
+
+/** Ends the account's token, and with it everything that the server still sends to this device. */
+async function signOutOnServer({ accessToken, homeserverUrl }: AccountSession): Promise<void> {
+  if (!accessToken || !homeserverUrl) return;
+  const headers = { Authorization: `Bearer ${accessToken}` };
+  await fetch(`${homeserverUrl}/_matrix/client/v3/logout`, { method: "POST", headers });
+}
+
+/** Removes everything that an account has left on this device, but for its session. */
+export async function wipeAccount(address: string, session: AccountSession | null): Promise<void> {
+  const steps: [name: string, work: Promise<unknown>][] = [
+    ...databasesOf(address).map((name): [string, Promise<unknown>] => [name, deleteDatabase(name)]),
+  ];
+  if (session) steps.push(["server logout", signOutOnServer(session)]);
+
+  for (const key of [...SHARED_KEYS, ...ACCOUNT_KEYS.map((prefix) => prefix + address)]) localStorage.removeItem(key);
+  for (const key of Object.keys(localStorage))
+    if (SHARED_PREFIXES.some((prefix) => key.startsWith(prefix))) localStorage.removeItem(key);
+  removeSelfProfile(address);
+  getAppInitializer().clearPendingUserInfoAction(address);
+  for (const name of sessionVault.names()) void sessionVault.remove(name);
+
+  await Promise.all(
+    steps.map(([name, work]) =>
+      withTimeout(work, STEP_LIMIT_MS, name).catch((error: unknown) => console.warn("[auth] logout:", error)),
+    ),
+  );
+}
