@@ -35,7 +35,7 @@ const routes: RouteRecordRaw[] = [
   { path: "/login", name: AppPages.login, component: () => import("#pages/login/LoginPage.vue"), meta: forGuests },
   { path: "/chat", name: AppPages.chat, component: () => import("#pages/chat/ChatPage.vue"), meta: forMembers },
   { path: "/welcome", name: AppPages.welcome, component: welcome, meta: forGuests },
-  { path: "/:unknown(.*)*", redirect: { name: AppPages.welcome } },
+  { path: "/:unknown(.*)*", redirect: "/welcome" },
 ];
 
 export function guard(to: RouteLocationNormalized) {

@@ -6,10 +6,10 @@ import { onMounted, onUnmounted } from "vue";
 import { isIOS } from "#shared/native/platform";
 
 function setInset(height: number): void {
-  const { style } = document.documentElement;
-  const properties = ["--keyboardheight", "--app-bottom-inset"];
-  // without a keyboard the values of the style sheet hold: the safe area of the device
-  for (const name of properties) height > 0 ? style.setProperty(name, `${height}px`) : style.removeProperty(name);
+  // the empty text gives way to the style sheet: without a keyboard, the safe area of the device
+  const value = height > 0 ? `${height}px` : "";
+  for (const name of ["--keyboardheight", "--app-bottom-inset"])
+    document.documentElement.style.setProperty(name, value);
 }
 
 function followViewport(): () => void {
