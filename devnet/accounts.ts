@@ -1,5 +1,5 @@
 /** Accounts as the messenger derives them: from a recovery phrase or a private key to address and chat keys. */
-import { bip32, bip39, ECPair, payments } from "../legacy/chain/index.ts";
+import { bip32, bip39, crypto, ECPair, payments } from "../legacy/chain/index.ts";
 
 export interface DevnetAccount {
   address: string;
@@ -26,4 +26,11 @@ export function accountFromKey(privateKey: string): DevnetAccount {
     privateKey,
     chatKeys: Array.from({ length: 12 }, (_, i) => hex(root.derivePath(`m/33'/0'/0'/${i + 1}'`).publicKey)),
   };
+}
+
+/** The account's proof of identity, for tests that call the proxies themselves. */
+export function signRequest({ address, privateKey }: DevnetAccount, scope = "halvoraproxy") {
+  const nonce = `date=${new Date().toISOString()},exp=360,s=${Buffer.from(scope).toString("hex")}`;
+  const key = ECPair.fromPrivateKey(Buffer.from(privateKey, "hex"));
+  return { nonce, signature: hex(key.sign(crypto.sha256(nonce))), pubkey: hex(key.publicKey), address, v: 1 };
 }

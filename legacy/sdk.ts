@@ -1,1 +1,3 @@
-export {}; // publishes nothing yet
+import { hSDK } from "./client/sdk/index.ts";
+
+Object.assign(globalThis, { hSDK });

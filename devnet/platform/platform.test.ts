@@ -1,5 +1,4 @@
 import { afterEach, beforeEach, expect, test } from "vitest";
-import { secp256k1 } from "@noble/curves/secp256k1.js";
 import { WebSocket } from "ws";
 import {
   crypto,
@@ -10,7 +9,7 @@ import {
   TransactionBuilder,
   type KeyPair,
 } from "../../legacy/chain/index.ts";
-import { accountFromKey, type DevnetAccount } from "../accounts.ts";
+import { accountFromKey, signRequest as sign, type DevnetAccount } from "../accounts.ts";
 import { startPlatform, type Platform } from "./index.ts";
 
 let platform: Platform;
@@ -32,13 +31,6 @@ async function post(path: string, body: object, proxy = 0) {
 
 const call = (method: string, parameters: unknown[], options = {}) =>
   post(`rpc/${method}`, { method, parameters, options });
-
-function sign({ address, privateKey }: DevnetAccount, scope = "halvoraproxy") {
-  const nonce = `date=${new Date().toISOString()},exp=360,s=${Buffer.from(scope).toString("hex")}`;
-  const key = Buffer.from(privateKey, "hex");
-  const signature = Buffer.from(secp256k1.sign(Buffer.from(nonce), key)).toString("hex");
-  return { nonce, signature, pubkey: Buffer.from(secp256k1.getPublicKey(key)).toString("hex"), address, v: 1 };
-}
 
 interface Draft {
   from: DevnetAccount;

@@ -1,0 +1,57 @@
+/**
+ * Profiles as the nodes gave them, in memory and beyond a reload. A copy counts as fresh for some minutes; an older one
+ * still serves while no node can be asked, so that chats can be read and written at once.
+ */
+import type { RawProfile } from "./profiles.ts";
+
+/** The expiring cache that the page loads beside this script. */
+interface ExpiringCache {
+  get(store: string, id: string): Promise<{ data: RawProfile; date: number }>;
+  set(store: string, lifetime: number, id: string, value: RawProfile): Promise<unknown>;
+}
+
+interface Copy {
+  profile: RawProfile;
+  /** Unix seconds. */
+  loaded: number;
+}
+
+const page = globalThis as {
+  ResoursesDB?: new (name: string, version: number, stores: string[]) => ExpiringCache;
+  testhalvora?: boolean;
+};
+
+const STORE = "userInfoFull";
+const KEPT_FOR = 7 * 24 * 3600;
+const FRESH_FOR = 10 * 60;
+
+const now = () => Math.floor(Date.now() / 1000);
+
+export class ProfileCache {
+  readonly #copies = new Map<string, Copy>();
+  readonly #stored =
+    page.ResoursesDB && new page.ResoursesDB(page.testhalvora ? "hsdk_test" : "hsdk_production", 1, [STORE]);
+
+  get = (address: string): RawProfile | undefined => this.#copies.get(address)?.profile;
+
+  /** Fetches what an earlier page has stored. */
+  async recall(addresses: string[]): Promise<void> {
+    const recalled = addresses.map(async (address) => {
+      if (!this.#stored || this.#copies.has(address)) return;
+      const { data, date } = await this.#stored.get(STORE, address);
+      if (!this.#copies.has(address)) this.#copies.set(address, { profile: data, loaded: date });
+    });
+    await Promise.allSettled(recalled); // an absent copy is a failure of the cache
+  }
+
+  isFresh(address: string): boolean {
+    return (this.#copies.get(address)?.loaded ?? 0) > now() - FRESH_FOR;
+  }
+
+  save(address: string, profile: RawProfile): void {
+    this.#copies.set(address, { profile, loaded: now() });
+    this.#stored
+      ?.set(STORE, KEPT_FOR, address, profile)
+      .catch((error) => console.warn("[hsdk] profile not kept:", error));
+  }
+}

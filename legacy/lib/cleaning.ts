@@ -1,0 +1,25 @@
+/** Cleans texts of other people before they are stored or shown. */
+import { filterXSS, type IFilterXSSOptions } from "xss";
+import { trim } from "./text.ts";
+
+/** Filters until nothing changes, so that markup assembled from removed parts is found as well. */
+export function superXSS(text?: string | null, options?: IFilterXSSOptions): string {
+  let cleaned = text ?? "";
+  for (let before = -1; cleaned && cleaned.length !== before;) {
+    before = cleaned.length;
+    cleaned = filterXSS(cleaned, options);
+  }
+  return cleaned;
+}
+
+/** Removes all markup; the text between the tags stays. */
+export const clearStringXss = (text: string): string => superXSS(text, { whiteList: {}, stripIgnoreTag: true });
+
+export const clearScripts = (text: string): string => text.replace(/<script[^>]*>[^<]*<\/script[^>]*>/gi, "");
+
+/** Punctuation that Unicode has added since version 6.3: tags must stay the same for all clients. */
+const ADDED = String.raw`\u061D\u09FD\u0A76\u0C77\u0C84\u1B4E\u1B4F\u1B7D-\u1B7F\u2E3C-\u2E3F\u2E41\u2E43-\u2E4F\u2E52-\u2E54\uA8FC`;
+const PUNCTUATION = new RegExp(String.raw`[!-/:-@[-^\x60{}~\u166D]|(?![${ADDED}])(?=[\u0080-\uFFFF])\p{Po}`, "gu");
+
+export const clearTagString = (text: string): string =>
+  trim(text.slice(0, 25).toLowerCase().replace(PUNCTUATION, "")).replace(/ +/g, "_");

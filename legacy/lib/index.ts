@@ -1,0 +1,14 @@
+/** General functions of the older scripts. `functionsfirst.ts` and `functions.ts` publish them as globals. */
+export { b64_to_utf8, convertArrayBufferToString, convertStringToArrayBuffer } from "./base64.ts";
+export { clearScripts, clearStringXss, clearTagString, superXSS } from "./cleaning.ts";
+export { isInStandaloneMode, isios, istelevision } from "./device.ts";
+export { equalhash, hexDecode, hexEncode, MD5 } from "./digest.ts";
+export { lazyActions, lazyEach } from "./lazyEach.ts";
+export * from "./lists.ts";
+export { deep, deepInsert, getMethods, getVars, toDeepKey } from "./lookup.ts";
+export { isEqual, removeEqual, removeEqualRIObj, replaceEqual } from "./matching.ts";
+export { boolnum, dround, toFixed } from "./numbers.ts";
+export { parameters } from "./parameters.ts";
+export { getRandomValues, makeid, makesystemid, rand } from "./random.ts";
+export * from "./text.ts";
+export { processArray, pretry, retry, retryLazy, slowMade } from "./waiting.ts";

@@ -1,0 +1,110 @@
+import { expect, test, vi } from "vitest";
+import * as lib from "./index.ts";
+
+test("paths reach into maps and lists, and never into what all objects share", () => {
+  const tree = { vin: [{ coinbase: 0 }], empty: null, "a.b": { c: 1 } };
+  expect(lib.deep(tree, "vin.0.coinbase")).toBe(0);
+  expect(lib.deep(tree, "empty")).toBeNull();
+  expect(lib.deep(tree, "empty.more")).toBeUndefined();
+  expect(lib.deep(tree, "'a.b'.c")).toBe(1);
+
+  const map: Record<string, any> = { a: { c: 2 } };
+  lib.deepInsert(map, "a.b", 1);
+  expect(map).toEqual({ a: { b: 1, c: 2 } });
+  lib.deepInsert(map, "__proto__.polluted", 1);
+  expect(({} as { polluted?: unknown }).polluted).toBeUndefined();
+});
+
+test("patterns find an element by some of its members", () => {
+  const list = [
+    { a: 1, b: 2 },
+    { a: 1, b: 3 },
+  ];
+  expect(lib.removeEqual(list, { b: 3 })).toEqual({ a: 1, b: 3 });
+  expect(list).toEqual([{ a: 1, b: 2 }]);
+  expect(lib.removeEqual(list, { b: 3 })).toBe(false);
+  expect(lib.removeEqual([0, 5], 0)).toBe(0);
+  expect(lib.isEqual({ a: 1, b: 2 }, { a: 1, b: 5 })).toBe(true);
+  expect(lib.isEqual({ a: 1, b: 2 }, { a: 1, b: 5 }, false)).toBe(false);
+  expect(lib.isEqual(null, { a: 1 }, false)).toBe(false);
+  expect(lib.isEqual(1, "1")).toBe(false);
+});
+
+test("retry looks until the time is over", async () => {
+  vi.useFakeTimers();
+  const test = vi.fn(() => false);
+  const done = vi.fn();
+  lib.retry(test, done, 20, 100);
+  vi.advanceTimersByTime(119);
+  expect(done).not.toHaveBeenCalled();
+  vi.advanceTimersByTime(1);
+  expect(done).toHaveBeenCalledOnce();
+  lib.retry(() => true, done);
+  expect(done).toHaveBeenCalledTimes(2);
+  vi.useRealTimers();
+  await expect(lib.pretry(() => true)).resolves.toBeUndefined();
+});
+
+test("steps run one after another, and a failed one ends the run", async () => {
+  const step = vi.fn(async (n: number) => (n === 2 ? Promise.reject(new Error("two")) : n * 10));
+  expect(await lib.processArray([1, 3], step)).toEqual([10, 30]);
+  await expect(lib.processArray([1, 2, 3], step)).rejects.toThrow("two");
+  expect(step).toHaveBeenCalledTimes(4);
+});
+
+test("lazyEach reports every element and then the whole, in order when asked", async () => {
+  const order: number[] = [];
+  const failures = await new Promise((resolve) =>
+    lib.lazyEach({
+      array: [30, 1, 10],
+      syncCallbacks: true,
+      action: ({ item, success, fail }) => void setTimeout(item === 1 ? fail : success, item),
+      each: { success: (item) => order.push(item), fail: (item) => order.push(item) },
+      all: { success: () => resolve("none"), fail: () => resolve("some") },
+    }),
+  );
+  expect(order).toEqual([30, 1, 10]);
+  expect(failures).toBe("some");
+  const started: number[] = [];
+  lib.lazyEach({ array: [0, 0, 1], sync: true, action: ({ success }, i) => (started.push(i), success()) });
+  expect(started).toEqual([0, 1, 2]);
+});
+
+test("markup is removed, also when it appears only after a first cleaning", () => {
+  expect(lib.superXSS("a & b")).toBe("a & b");
+  expect(lib.superXSS('<b>bold</b><img src="/x.png" onerror="alert(1)">')).toBe('<b>bold</b><img src="/x.png">');
+  expect(lib.clearStringXss("<b>word</b>")).toBe("word");
+  expect(lib.clearStringXss("<<b>script>alert(1)<</b>/script>")).not.toContain("<script");
+  expect(lib.clearScripts("a<SCRIPT type=x>alert(1)</SCRIPT >b")).toBe("ab");
+});
+
+test.each([
+  [lib.clearTagString("x".repeat(30)), "x".repeat(25)],
+  [lib.clearTagString("Hello, World!"), "hello_world"],
+  [lib.clearTagString("a  -  b_|"), "a_b_|"],
+  [lib.clearTagString("«Привет» МИР…"), "«привет»_мир"],
+  [lib.MD5("[]"), "d751713988987e9331980363e24189ce"],
+  [lib.hexEncode("PAb"), "504162"],
+  [lib.hexDecode(" c0ff5 "), "Ая"],
+  [lib.rot13("a1-b"), "N1-O"],
+  [lib.toFixed(0.1 + 0.2, 8), 0.3],
+  [lib.toFixed(-2.5, 0), -3],
+  [lib.dround(-0.125, 2), -0.12],
+  [lib.numfromreleasestring("1.12.345"), 1.1200345],
+  [lib.trimrn("\r\n\u00a0a\t "), "\u00a0a"],
+  [lib.toDeepKey({ a: 2, b: 10 }), "10.2"],
+  [lib.parameters("abc"), "abc"],
+  [lib.parameters("page?a=1!!2&b=x=%26%41", true), { a: "1&2", b: "x=%26A" }],
+  [lib.b64_to_utf8(btoa("%D0%B0")), "а"],
+  [lib.group([1, 0, 2, 3], (n) => n && (n % 2 ? "odd" : "even")), { odd: [1, 3], even: [2] }],
+  [lib.lastEls([0, 1, 2], 2), [1, 2]],
+  [lib.nextEl(["a", "b", "c"], "c"), "c"],
+  [lib.prevElCircle(["a", "b", "c"], "a"), "c"],
+])("value %#: %j", (found, expected) => expect(found).toEqual(expected));
+
+test("identifiers have their forms, and random numbers keep their bounds", () => {
+  expect(lib.makeid()).toMatch(/^[\da-f]{8}(-[\da-f]{4}){3}-[\da-f]{12}$/);
+  expect(lib.makeid(true)).toMatch(/^[a-z]{32}$/i);
+  expect(lib.makesystemid()).toMatch(/^afafafaf[\da-f]{24}$/);
+  expect(lib.rand("3", 3)).toBe(3);
+});
