@@ -10,7 +10,7 @@ import { createMtrxClient, DeactivatedError, signIn } from "./session";
 import { SYNC_FILTER } from "./syncFilter";
 import type { MatrixEventHandlers, SyncStateName } from "./types";
 
-/** Requests that do not say otherwise end after this time; the long poll of the sync does. */
+/** For requests that do not say otherwise, as the long poll of the sync does. */
 const REQUEST_TIMEOUT_MS = 60_000;
 
 /**
@@ -90,12 +90,21 @@ export class MatrixClientService extends ResilientClient {
 
     const dbName = `v7:${credentials.username}`;
     const store = new IndexedDBStore({ indexedDB, localStorage, dbName });
-    const client = createMtrxClient({
+    const client: MatrixClient = createMtrxClient({
       baseUrl,
       ...session,
       timelineSupport: true,
       store,
       localTimeoutMs: REQUEST_TIMEOUT_MS,
+      fetchFn: async (input, init) => {
+        try {
+          return await fetch(input, init);
+        } catch (error) {
+          // The library does not watch the request that it aborts when a client stops.
+          if (init?.signal?.aborted && this.client !== client) return new Promise(() => {});
+          throw error;
+        }
+      },
     });
     replaceSendEvent(client);
     await withTimeout(store.startup(), 10_000, "Matrix IndexedDB startup").catch((error) =>

@@ -1,7 +1,9 @@
 import { createClient, type ICreateClientOpts, MatrixError, type MatrixClient } from "matrix-js-sdk";
 import { deviceIdKey, matrixIdLocalPart } from "#shared/lib/chatIdentifiers";
+import { sleep } from "#shared/lib/timeout";
 import { openVault, vault } from "#shared/lib/vault";
 import type { MatrixCredentials } from "#entities/chat/types";
+import { libraryLog } from "./libraryLog";
 
 export interface Session {
   userId: string;
@@ -14,17 +16,20 @@ export class DeactivatedError extends Error {
 }
 
 const ACCESS_TOKEN = "accessToken";
+const VAULT_DELAY_MS = 500;
+const REQUEST_TIMEOUT_MS = 20_000;
 
 /** Profiles come from the chain: the client never asks the server for them. */
 export function createMtrxClient(options: ICreateClientOpts): MatrixClient {
-  const client = createClient(options);
+  const client = createClient({ logger: libraryLog, ...options });
   client.getProfileInfo = async () => ({ avatar_url: "", displayname: "" });
   return client;
 }
 
 /**
- * Signs in, with registration on first use. A sign-in makes the token of every other tab of the account invalid, since all
- * share one device id. A tab to which that happened names its `refusedToken`, and then takes over the other tab's new one.
+ * Signs in: with the stored token while it is valid, since servers limit log-ins, else by password, with registration on
+ * first use. All tabs of an account share one device id, so a log-in makes the tokens of the others invalid. A tab to which
+ * that happened names its `refusedToken`, and takes over the new one.
  */
 export async function signIn(
   baseUrl: string,
@@ -33,36 +38,44 @@ export async function signIn(
 ): Promise<Session> {
   await openVault();
   const enter = async () => {
-    const shared = refusedToken && (await takeOverToken(baseUrl, credentials, refusedToken));
-    if (shared) return shared;
+    const stored = await reuseToken(baseUrl, credentials, refusedToken);
+    if (stored) return stored;
     const session = await logInOrRegister(baseUrl, credentials);
     if (session.deviceId && credentials.address)
       localStorage.setItem(deviceIdKey(credentials.address), session.deviceId);
     await vault.set(ACCESS_TOKEN, session.accessToken);
     return session;
   };
-  // One tab after the other, so that the second finds what the first stored.
-  return navigator.locks ? await navigator.locks.request(`sign-in:${credentials.username}`, enter) : await enter();
+  // One after the other, in this tab and among all, so that the second finds what the first stored.
+  const locks = globalThis.navigator?.locks;
+  const turn = latestTurn.then(() => (locks ? locks.request(`sign-in:${credentials.username}`, enter) : enter()));
+  latestTurn = turn.catch(() => {});
+  return await turn;
 }
 
-async function takeOverToken(
+let latestTurn: Promise<unknown> = Promise.resolve();
+
+async function reuseToken(
   baseUrl: string,
   credentials: MatrixCredentials,
-  refusedToken: string,
+  refusedToken?: string | null,
 ): Promise<Session | undefined> {
+  // What another tab stored takes a moment to get here.
+  if (refusedToken && vault.get(ACCESS_TOKEN) === refusedToken) await sleep(VAULT_DELAY_MS);
   const accessToken = vault.get(ACCESS_TOKEN);
   if (!accessToken || accessToken === refusedToken) return undefined;
   try {
-    const owner = await createMtrxClient({ baseUrl, accessToken }).whoami();
+    const owner = await createMtrxClient({ baseUrl, accessToken, localTimeoutMs: REQUEST_TIMEOUT_MS }).whoami();
     if (matrixIdLocalPart(owner.user_id) !== credentials.username) return undefined;
     return { userId: owner.user_id, accessToken, deviceId: owner.device_id };
-  } catch {
-    return undefined; // refused too
+  } catch (error) {
+    if (error instanceof MatrixError && Number(error.httpStatus) < 500) return undefined; // refused too
+    throw error;
   }
 }
 
 async function logInOrRegister(baseUrl: string, { username, password, address }: MatrixCredentials): Promise<Session> {
-  const client = createMtrxClient({ baseUrl });
+  const client = createMtrxClient({ baseUrl, localTimeoutMs: REQUEST_TIMEOUT_MS });
   let answer;
   try {
     answer = await client.loginRequest({

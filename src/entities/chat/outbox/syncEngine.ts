@@ -185,6 +185,7 @@ export class SyncEngine {
         await this.rooms.syncLastMessageLocalStatus(message.roomId, message.timestamp, "pending");
       }
     });
+    this.processQueue();
   }
 
   async cancelMediaUpload(clientId: string): Promise<void> {

@@ -1,0 +1,137 @@
+import { newCredentials, server, until } from "./testServer";
+import type { MatrixEvent } from "matrix-js-sdk";
+import { afterAll, afterEach, expect, it, vi } from "vitest";
+import type { MatrixCredentials } from "#entities/chat/types";
+import type { MatrixEventHandlers } from "./types";
+
+const { MatrixClientService } = await import("./clientService");
+const { vault } = await import("#shared/lib/vault");
+type Service = InstanceType<typeof MatrixClientService>;
+
+const services: Service[] = [];
+
+async function connect(credentials: MatrixCredentials, handlers: Partial<MatrixEventHandlers> = {}): Promise<Service> {
+  const service = new MatrixClientService();
+  services.push(service);
+  service.setCredentials(credentials);
+  service.setHandlers(handlers);
+  await service.init();
+  return service;
+}
+
+async function connected(credentials = newCredentials(), handlers?: Partial<MatrixEventHandlers>): Promise<Service> {
+  const service = await connect(credentials, handlers);
+  expect(service.error).toBe(false);
+  await until(() => service.isChatsReady());
+  return service;
+}
+
+afterEach(() => {
+  for (const service of services.splice(0)) service.destroy();
+  server.controls.calm();
+  vi.restoreAllMocks();
+});
+afterAll(() => server.close());
+
+it("registers a new account, and knows its device again later", async () => {
+  const credentials = newCredentials();
+  const first = await connected(credentials);
+  expect(first.isMe(first.matrixId(credentials.username))).toBe(true);
+  expect(first.isMe(`@${credentials.username}:other.server`)).toBe(false);
+  const deviceId = first.client!.getDeviceId();
+  first.destroy();
+  await vault.remove("accessToken");
+  expect((await connected(credentials)).client!.getDeviceId()).toBe(deviceId);
+});
+
+it("tells why a sign-in failed", async () => {
+  const credentials = newCredentials();
+  (await connected(credentials)).destroy();
+  await vault.remove("accessToken");
+  const wrong = await connect({ ...credentials, password: "wrong" });
+  expect(wrong.isReady()).toBe(false);
+  expect(wrong.error).toContain("Signup error, username is not available: ");
+
+  server.controls.deactivate(wrong.matrixId(credentials.username));
+  const deactivated = await connect(credentials);
+  expect(deactivated.error).toBe("M_USER_DEACTIVATED");
+});
+
+it("passes each new event on once, with the sender's transaction id", async () => {
+  const seen: MatrixEvent[] = [];
+  const service = await connected(newCredentials(), { onTimeline: (event) => void seen.push(event) });
+  const { room_id: roomId } = await service.createRoom({ name: "notes" });
+  await until(() => service.getRoom(roomId));
+  const texts = () => seen.filter((event) => event.getType() === "m.room.message");
+
+  const eventId = await service.sendText(roomId, "one", "txn-1");
+  expect(await service.sendText(roomId, "one", "txn-1")).toBe(eventId);
+  await service.sendText(roomId, "two");
+  await until(() => texts().length >= 2);
+  expect(texts().map((event) => event.getContent().body)).toEqual(["one", "two"]);
+  expect(texts()[0].getId()).toBe(eventId);
+  expect(texts()[0].getUnsigned().transaction_id).toBe("txn-1");
+
+  // Older events come in without being news.
+  expect((await service.fetchEventContext(roomId, eventId)).some((event) => event.getId() === eventId)).toBe(true);
+  expect(texts()).toHaveLength(2);
+});
+
+it("refuses a text that no event can hold", async () => {
+  const service = await connected();
+  const { room_id: roomId } = await service.createRoom({});
+  await expect(service.sendText(roomId, "я".repeat(40_000))).rejects.toThrow("too long");
+});
+
+it("lets two tabs of one account live together", async () => {
+  const credentials = newCredentials();
+  const first = await connected(credentials);
+  // The second tab signs in anew, which makes the first one's token invalid.
+  await vault.remove("accessToken");
+  const second = await connected(credentials);
+  const { room_id: roomId } = await second.createRoom({ name: "shared" });
+  await until(() => first.getRoom(roomId) && first.isReady());
+  await until(() => second.isReady() && second.isChatsReady());
+  expect(first.client!.getAccessToken()).toBe(second.client!.getAccessToken());
+  expect(await second.sendText(roomId, "still here")).toMatch(/^\$/);
+});
+
+it("moves to the mirror when the home server is gone, and back", async () => {
+  const service = await connected();
+  const { room_id: roomId } = await service.createRoom({ name: "before" });
+  await server.controls.stopPort("main");
+  try {
+    await service.recreateOnNextMirror();
+    expect(service.baseUrl).toBe(server.urls.mirror);
+    await until(() => service.isChatsReady() && service.getRoom(roomId));
+    expect(await service.sendText(roomId, "by the mirror")).toMatch(/^\$/);
+  } finally {
+    await server.controls.startPort("main");
+  }
+  await service.recreateOnNextMirror();
+  expect(service.baseUrl).toBe(server.urls.main);
+});
+
+it("comes back after a time without any server", async () => {
+  const service = await connected();
+  server.controls.fail("/account/whoami", 500, "M_UNKNOWN", 3); // the first try, then both hosts
+  await service.recreateOnNextMirror();
+  expect(service.isReady()).toBe(false);
+  await until(() => service.isReady() && service.isChatsReady());
+});
+
+it("keeps one client when a sign-in is started twice", async () => {
+  const service = new MatrixClientService();
+  services.push(service);
+  service.setCredentials(newCredentials());
+  const onSync = vi.fn();
+  service.setHandlers({ onSync });
+  await Promise.all([service.init(), service.init()]);
+  expect(service.isReady()).toBe(true);
+  await until(() => service.isChatsReady());
+  service.destroy();
+  onSync.mockClear();
+  await new Promise((resolve) => setTimeout(resolve, 300));
+  expect(onSync).not.toHaveBeenCalled();
+  await expect(service.sendText("!room:server", "")).rejects.toThrow("Client not initialized");
+});

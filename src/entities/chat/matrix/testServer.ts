@@ -1,0 +1,43 @@
+/** A home server of its own and a browser's storage, for tests in Node. Import it before anything that reads settings. */
+import "fake-indexeddb/auto";
+import "#shared/lib/polyfills";
+import { type HomeserverHandle, startHomeserver } from "../../../../devnet/homeserver/index.ts";
+import type { MatrixCredentials } from "#entities/chat/types";
+
+const records = new Map<string, string>();
+const storage = {
+  getItem: (key: string) => records.get(key) ?? null,
+  setItem: (key: string, value: string) => void records.set(key, String(value)),
+  removeItem: (key: string) => void records.delete(key),
+  clear: () => records.clear(),
+  key: (index: number) => [...records.keys()][index] ?? null,
+  get length() {
+    return records.size;
+  },
+};
+globalThis.localStorage ??= storage;
+globalThis.sessionStorage ??= storage;
+
+export const server: HomeserverHandle = await startHomeserver();
+
+globalThis.settings = {
+  matrixHost: server.urls.main,
+  matrixMirrors: [server.urls.mirror],
+  matrixServerName: server.name,
+};
+
+let accounts = 0;
+
+/** Nobody has signed in with these before. */
+export function newCredentials(): MatrixCredentials {
+  const username = `5${(++accounts).toString(16).padStart(7, "0")}a`;
+  return { username, password: `secret of ${username}`, address: `address-${username}` };
+}
+
+export async function until(condition: () => unknown, ms = 10_000): Promise<void> {
+  const end = Date.now() + ms;
+  while (!(await condition())) {
+    if (Date.now() > end) throw new Error(`Not in time: ${condition}`);
+    await new Promise((resolve) => setTimeout(resolve, 20));
+  }
+}

@@ -1,0 +1,189 @@
+import { newCredentials, server, until } from "#entities/chat/matrix/testServer";
+import type { MatrixEvent } from "matrix-js-sdk";
+import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it } from "vitest";
+import type { RoomCrypto } from "./roomCrypto";
+
+const { ChatDatabase, MessageRepository, RoomRepository } = await import("#entities/chat/db/index");
+const { getMatrixClientService, resetMatrixClientService } = await import("#entities/chat/matrix/index");
+const { useToast } = await import("#shared/lib/toast");
+const { SyncEngine } = await import("./syncEngine");
+
+/** Stands for a room whose members have their keys, or lack them. */
+const crypto: RoomCrypto & { hasKeys: boolean } = {
+  hasKeys: true,
+  canBeEncrypt: () => crypto.hasKeys,
+  requiresEncryption: () => true,
+  encryptEvent: async (text) => ({ msgtype: "m.encrypted", body: btoa(text), block: 1 }),
+  encryptFile: async (file) => ({ file: new Blob(["sealed", file]), secrets: { block: 1, keys: "k", v: 2 } }),
+};
+
+const arrived: MatrixEvent[] = [];
+let roomId: string;
+let otherRoomId: string;
+
+type Engine = InstanceType<typeof SyncEngine>;
+let db: InstanceType<typeof ChatDatabase>;
+let messages: InstanceType<typeof MessageRepository>;
+let engine: Engine;
+let accounts = 0;
+
+const startEngine = () => (engine = new SyncEngine(db, messages, new RoomRepository(db), () => crypto));
+
+const write = (content: string, room = roomId) =>
+  engine.submit({ roomId: room, senderId: "me", content }, "send_message", { content });
+
+/** What everybody in the room reads, in the order of the server. */
+const textsIn = (room = roomId) =>
+  arrived
+    .filter((event) => event.getRoomId() === room && event.getType() === "m.room.message" && !event.isRedacted())
+    .map((event) => atob(event.getContent().body));
+
+const isIdle = async () => (await db.pendingOps.count()) === 0;
+
+beforeAll(async () => {
+  const service = getMatrixClientService();
+  service.setCredentials(newCredentials());
+  service.setHandlers({ onTimeline: (event) => void arrived.push(event) });
+  await service.init();
+  roomId = (await service.createRoom({ name: "one" })).room_id;
+  otherRoomId = (await service.createRoom({ name: "two" })).room_id;
+  await until(() => service.isChatsReady() && service.getRoom(roomId) && service.getRoom(otherRoomId));
+});
+afterAll(async () => {
+  resetMatrixClientService();
+  await server.close();
+});
+
+beforeEach(() => {
+  arrived.length = 0;
+  crypto.hasKeys = true;
+  db = new ChatDatabase(`sender-${++accounts}`);
+  messages = new MessageRepository(db);
+  startEngine();
+});
+afterEach(() => {
+  engine.dispose();
+  server.controls.calm();
+});
+
+describe("texts", () => {
+  it("arrive once and in order, although answers are lost and requests refused", async () => {
+    server.controls.dropAnswer("/send/m.room.message", 1);
+    const texts = ["1", "2", "3", "4", "5"];
+    for (const text of texts) await write(text);
+    const other = await write("elsewhere", otherRoomId);
+    await until(isIdle);
+    await until(() => textsIn().length >= 5);
+    expect(textsIn()).toEqual(texts);
+    expect(textsIn(otherRoomId)).toEqual(["elsewhere"]);
+    const stored = await messages.getByClientId(other.clientId);
+    expect(stored).toMatchObject({ status: "synced", eventId: expect.stringMatching(/^\$/) });
+  });
+
+  it("go on where a closed page left them", async () => {
+    server.controls.delay("/send/m.room.message", 300, 1);
+    const first = await write("first");
+    await write("second");
+    await until(async () => (await db.pendingOps.where("status").equals("syncing").count()) === 1);
+    engine.dispose();
+    startEngine();
+    await until(isIdle);
+    await until(() => textsIn().length >= 2);
+    expect(textsIn()).toEqual(["first", "second"]);
+    expect((await messages.getByClientId(first.clientId))?.status).toBe("synced");
+  });
+
+  it("wait while offline", async () => {
+    engine.setOnline(false);
+    await write("later");
+    await new Promise((resolve) => setTimeout(resolve, 200));
+    expect(textsIn()).toEqual([]);
+    engine.setOnline(true);
+    await until(() => textsIn().length === 1);
+  });
+
+  it("never leave in clear from a private room, and go when the keys arrive", async () => {
+    crypto.hasKeys = false;
+    await write("secret");
+    await until(async () => (await db.pendingOps.toCollection().first())?.nextAttemptAt);
+    expect(await db.pendingOps.toCollection().first()).toMatchObject({ status: "pending", retries: 0 });
+    expect(arrived).toEqual([]);
+    crypto.hasKeys = true;
+    await engine.retryRoom(roomId);
+    await until(() => textsIn().length === 1);
+    expect(arrived[0].getContent().msgtype).toBe("m.encrypted");
+  });
+
+  it("fail at once when no event can hold them, and say so", async () => {
+    const { clientId } = await write("x".repeat(65_000));
+    await until(async () => (await messages.getByClientId(clientId))?.status === "failed");
+    expect(useToast().show.value).toBe(true);
+    await write("short");
+    await until(() => textsIn().length === 1);
+  });
+
+  it("are not sent when they were deleted before, and taken back when they got out meanwhile", async () => {
+    engine.setOnline(false);
+    const unsent = await write("never");
+    await messages.softDelete(unsent.clientId);
+    engine.setOnline(true);
+    server.controls.delay("/send/m.room.message", 200, 1);
+    const sent = await write("too late");
+    await until(async () => (await db.pendingOps.where("status").equals("syncing").count()) === 1);
+    await messages.softDelete(sent.clientId);
+    await until(() => arrived.some((event) => event.getType() === "m.room.redaction"));
+    expect(textsIn()).toEqual([]);
+  });
+});
+
+it("names a message that was not sent yet by the event id it gets", async () => {
+  engine.setOnline(false);
+  const question = await write("question");
+  const payload = { content: "answer", replyToEventId: question.clientId };
+  await engine.submit({ roomId, senderId: "me", content: "answer" }, "send_message", payload);
+  await engine.submitEdit(roomId, question.clientId, "better question");
+  engine.setOnline(true);
+  await until(() => arrived.filter((event) => event.getType() === "m.room.message").length === 3);
+  const [sent, answer, edit] = arrived.map((event) => event.getWireContent());
+  const eventId = (await messages.getByClientId(question.clientId))?.eventId;
+  expect(atob(sent.body)).toBe("question");
+  expect(answer["m.relates_to"]).toEqual({ "m.in_reply_to": { event_id: eventId } });
+  expect(edit["m.relates_to"]).toEqual({ rel_type: "m.replace", event_id: eventId });
+});
+
+it("shows the earlier text again when an edit is given up", async () => {
+  const { clientId } = await write("before");
+  await until(async () => (await messages.getByClientId(clientId))?.eventId);
+  const eventId = (await messages.getByClientId(clientId))!.eventId!;
+  server.controls.fail("/send/m.room.message", 403, "M_FORBIDDEN", 1);
+  await engine.submitEdit(roomId, eventId, "after");
+  expect((await messages.getByEventId(eventId))?.content).toBe("after");
+  await db.pendingOps.toCollection().modify({ maxRetries: 1 });
+  await until(isIdle);
+  expect(await messages.getByEventId(eventId)).toMatchObject({ content: "before" });
+});
+
+it("uploads a file once, although its event is refused at first", async () => {
+  const file = new File(["picture"], "a.png", { type: "image/png" });
+  const fileInfo = { name: file.name, type: file.type, size: file.size, url: "blob:x" };
+  server.controls.fail("/send/m.room.message", 500, "M_UNKNOWN", 1);
+  const payload = {
+    fileName: file.name,
+    mimeType: file.type,
+    msgtype: "m.image",
+    body: "Image",
+    eventInfo: { w: 1 },
+  } as const;
+  const input = { roomId, senderId: "me", content: "a.png", type: "image", fileInfo, localBlobUrl: "blob:x" } as const;
+  const { clientId } = await engine.submit(input, "send_file", payload, file);
+  await until(async () => (await db.attachments.toCollection().first())?.status === "uploaded");
+  const { remoteUrl } = (await db.attachments.toCollection().first())!;
+  await until(isIdle);
+  await until(() => arrived.length);
+  const secrets = { block: 1, keys: "k", v: 2 };
+  expect(arrived[0].getContent()).toMatchObject({ msgtype: "m.image", url: remoteUrl, info: { w: 1, secrets } });
+  expect(await (await fetch(remoteUrl!)).text()).toBe("sealedpicture");
+  const sent = await messages.getByClientId(clientId);
+  expect(sent).toMatchObject({ status: "synced", fileInfo: { url: remoteUrl, secrets } });
+  expect(await db.attachments.count()).toBe(0);
+});

@@ -1,0 +1,25 @@
+import { expect, it, vi } from "vitest";
+import { whenTabLeads } from "./tabLead";
+
+it("waits for the tab that leads, then leads until all have stepped back", async () => {
+  let closeOtherTab!: () => void;
+  const otherTab = new Promise<void>((resolve) => (closeOtherTab = resolve));
+  void navigator.locks.request("work", () => otherTab);
+  const isFree = () => navigator.locks.request("work", { ifAvailable: true }, (lock) => lock !== null);
+
+  const start = vi.fn();
+  const lateStart = vi.fn();
+  const stepBack = whenTabLeads("work", start);
+  await new Promise((resolve) => setTimeout(resolve, 50));
+  expect(start).not.toHaveBeenCalled();
+
+  closeOtherTab();
+  await vi.waitFor(() => expect(start).toHaveBeenCalledOnce());
+  const stepBackLate = whenTabLeads("work", lateStart);
+  await vi.waitFor(() => expect(lateStart).toHaveBeenCalledOnce());
+
+  stepBack();
+  expect(await isFree()).toBe(false);
+  stepBackLate();
+  await vi.waitFor(async () => expect(await isFree()).toBe(true));
+});
