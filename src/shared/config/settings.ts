@@ -30,8 +30,6 @@ export interface Settings {
   appSite: string;
   /** This application's four-letter code in the platform. */
   platformAppCode: string;
-  /** Where the platform takes pictures. */
-  imageUploadUrl: string;
   /** Accounts whose profile names may contain the names of the platform and of its network. */
   reservedNameAddresses: string[];
   /** Sites whose links to posts are recognised: the social network's, the platform's and this application's own. */
@@ -56,7 +54,6 @@ const defaults: Settings = {
   imageHostKey: "00000000000000000000000000000000",
   appSite: "https://kavro.example",
   platformAppCode: "kvro",
-  imageUploadUrl: "https://images.halvora.example:8092/up",
   reservedNameAddresses: [],
   postLinkHosts: ["merelin.example", "halvora.example", "kavro.example"],
   hcryptoSalt: "PGx4kW9mLq2hTz7vYc3nRb8fKd5sJw6aEu",

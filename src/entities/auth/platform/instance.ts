@@ -4,7 +4,7 @@
  */
 import { sha256 } from "@noble/hashes/sha2.js";
 import { bytesToHex, utf8ToBytes } from "@noble/hashes/utils.js";
-import { settings } from "#shared/config/settings";
+import { serverUrl, settings } from "#shared/config/settings";
 import { hexEncodeName } from "#shared/lib/hexName";
 import { syncStorage } from "./syncStorage";
 
@@ -44,7 +44,7 @@ export const legacyAppConfig = {
     device: "953eec7e-3602-b2b6-3071-e83bd96cb5df",
     fingerPrint: "09060d9018477c8090635488729c83",
     fullName: "merelin",
-    imageServerup1: settings.imageUploadUrl,
+    imageServerup1: `${serverUrl(settings.imageHost)}/up`,
     listofnodes: null,
     listofproxies: settings.proxies,
     localStoragePrefix: "merelin",
