@@ -30,6 +30,8 @@ export interface Settings {
   appSite: string;
   /** This application's four-letter code in the platform. */
   platformAppCode: string;
+  /** Hosts that are never fetched through Tor, with their subdomains: they refuse it, or it would be too slow. */
+  directHosts: string[];
   /** Accounts whose profile names may contain the names of the platform and of its network. */
   reservedNameAddresses: string[];
   /** Sites whose links to posts are recognised: the social network's, the platform's and this application's own. */
@@ -54,6 +56,7 @@ const defaults: Settings = {
   imageHostKey: "00000000000000000000000000000000",
   appSite: "https://kavro.example",
   platformAppCode: "kvro",
+  directHosts: ["youtube.com", "googlevideo.com", "vimeo.com", "imgur.com", "i.ytimg.com"],
   reservedNameAddresses: [],
   postLinkHosts: ["merelin.example", "halvora.example", "kavro.example"],
   hcryptoSalt: "PGx4kW9mLq2hTz7vYc3nRb8fKd5sJw6aEu",

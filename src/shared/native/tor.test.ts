@@ -1,0 +1,20 @@
+import { expect, test, vi } from "vitest";
+import { isWhitelistedHost, resolveBridgeOnEnable, shouldRouteThroughTor } from "./tor";
+
+test("hosts on the list are fetched directly, others as the shell decides", async () => {
+  expect([isWhitelistedHost("www.youtube.com"), isWhitelistedHost("notyoutube.com")]).toEqual([true, false]);
+  const decide = vi.fn(async () => true);
+  expect(await shouldRouteThroughTor("https://youtube.com/watch", decide)).toBe(false);
+  expect(decide).not.toHaveBeenCalled();
+  expect(await shouldRouteThroughTor("https://matrix.kavro.example/", decide)).toBe(true);
+});
+
+test.each([
+  ["neveruse", "auto", "ru", "en", "snowflake"],
+  ["neveruse", "always", "en", "fa-IR", "snowflake"],
+  ["neveruse", "auto", "en", "en-GB", "none"],
+  ["auto", "always", "ru", "ru", "none"],
+  ["auto", "neveruse", "ru", "ru", "none"],
+] as const)("from %s to %s with %s and %s: bridge %s", (before, mode, locale, browser, bridge) =>
+  expect(resolveBridgeOnEnable(before, mode, "none", locale, browser)).toBe(bridge),
+);
