@@ -9,8 +9,9 @@ export function devnet(): Plugin {
   function join(server: ViteDevServer | PreviewServer, net: Devnet) {
     server.httpServer!.once("close", () => void net.close());
     // stands in for public/settings.js: a classic script before the entry, so the settings are there from the first line
-    server.middlewares.use("/settings.js", (_req, res) => {
-      res.setHeader("content-type", "text/javascript").end(`globalThis.settings = ${JSON.stringify(net.settings)}`);
+    server.middlewares.use("/settings.js", (req, res) => {
+      const settings = { ...net.settings, appSite: `http://${req.headers.host}` };
+      res.setHeader("content-type", "text/javascript").end(`globalThis.settings = ${JSON.stringify(settings)}`);
     });
     // tests know the page's address only, and find the controls here
     server.middlewares.use("/devnet", (req, res) => {
