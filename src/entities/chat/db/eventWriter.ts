@@ -116,6 +116,7 @@ export class EventWriter extends MessageChanges {
   private async store(messages: readonly IncomingMessage[]): Promise<MergeOutcome[]> {
     const wanted = messages.filter(({ roomId, timestamp }) => timestamp > (this.getClearedAtTs(roomId) ?? 0));
     const outcomes = new Map<IncomingMessage, MergeOutcome>();
+    if (!wanted.length) return messages.map(() => "duplicate");
     await this.db.changeMessages(async () => {
       const results = await this.messages.bulkInsert(wanted.map((message) => this.toLocalMessage(message)));
       wanted.forEach((message, i) => outcomes.set(message, results[i]));

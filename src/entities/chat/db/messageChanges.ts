@@ -97,6 +97,7 @@ export class MessageChanges extends RoomPreviews {
     const eventId = raw.event_id ?? "";
     const relation = raw.content?.["m.relates_to"];
     if (relation?.rel_type === "m.replace" && relation.event_id) {
+      if (!(await this.messages.getByEventId(relation.event_id))) return false;
       await this.writeEdit(roomId, {
         targetEventId: relation.event_id,
         senderAddress: addressFromMatrixId(raw.sender ?? ""),

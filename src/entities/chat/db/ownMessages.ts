@@ -178,7 +178,7 @@ export class OwnMessages extends MessageReader {
   }
 
   /**
-   * Fails the messages that wait although the outbox has no operation for them: the page closed between two steps, or an
+   * Settles the messages that wait although the outbox has no operation for them: the page closed between two steps, or an
    * earlier version wrote them separately. Returns how many.
    */
   async recoverStuckMedia(maxAgeMs = 120_000): Promise<number> {
@@ -188,7 +188,10 @@ export class OwnMessages extends MessageReader {
       const operations = await this.db.pendingOps.where("clientId").anyOf(clientIds).toArray();
       const queued = new Set(operations.map(({ clientId }) => clientId));
       const stuck = waiting.filter(({ clientId }) => !queued.has(clientId));
-      for (const message of stuck) await this.fail(message);
+      for (const message of stuck) {
+        if (message.eventId) await this.confirm(message, message.eventId, {});
+        else await this.fail(message);
+      }
       return stuck.length;
     });
   }

@@ -2,6 +2,7 @@
 const SLOW_MS = 16;
 
 export function perfMark(name: string): void {
+  performance.clearMarks(`perf:${name}`); // the browser keeps every mark otherwise
   performance.mark(`perf:${name}`);
 }
 
@@ -9,6 +10,7 @@ export function perfMark(name: string): void {
 export function perfMeasure(name: string, startName: string, endName: string): number {
   try {
     const { duration } = performance.measure(`perf:${name}`, `perf:${startName}`, `perf:${endName}`);
+    performance.clearMeasures(`perf:${name}`);
     if (duration > SLOW_MS) console.warn(`[PERF] ${name}: ${duration.toFixed(1)}ms`);
     return duration;
   } catch {

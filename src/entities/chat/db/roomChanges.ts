@@ -10,7 +10,9 @@ export function observeRoomChanges(db: ChatDatabase, callback: (changes: RoomCha
   const pending = new Map<Transaction, RoomChange[]>();
   let stopped = false;
 
-  function note(transaction: Transaction, change: RoomChange): void {
+  function note(innermost: Transaction, change: RoomChange): void {
+    let transaction = innermost;
+    while (transaction.parent) transaction = transaction.parent;
     const changes = pending.get(transaction);
     if (changes) return void changes.push(change);
     pending.set(transaction, [change]);

@@ -66,7 +66,8 @@ export class ServerMessages extends OwnMessages {
       linkPreview: own.linkPreview ?? message.linkPreview,
       ...preferServerFileInfo(own.fileInfo, message.fileInfo),
     };
-    const isUploading = !!own.localBlobUrl && own.status !== "failed"; // the outbox has the rest to do
+    // the outbox has the rest to do
+    const isUploading = !!own.localBlobUrl && own.status !== "failed" && !isDeletedMessage(own);
     if (isUploading) await this.db.messages.update(own.localId!, { ...changes, eventId: message.eventId });
     else await this.confirm(own, eventIdOf(message), { ...changes, localBlobUrl: undefined });
     if (isDeletedMessage(message)) await this.softDelete(eventIdOf(message));

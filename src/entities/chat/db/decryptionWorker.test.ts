@@ -1,0 +1,141 @@
+import "fake-indexeddb/auto";
+import { beforeEach, expect, it, vi } from "vitest";
+import type { LocalMessage } from "#entities/chat/types";
+import { healCrossDeviceMessages } from "./crossDeviceHeal";
+import { DecryptionWorker } from "./decryptionWorker";
+import type { RawEvent } from "./messageChanges";
+import { incoming, openTestDatabase, PEER, ROOM, undecrypted } from "./testSetup";
+
+let { db, messages, writer } = openTestDatabase();
+let bodies: Record<string, string> = {};
+const decryptEvent = async ({ event_id }: RawEvent) => {
+  if (!bodies[event_id!]) throw new Error("no keys");
+  return { body: bodies[event_id!] };
+};
+const getDecrypter = async () => ({ decryptEvent });
+let worker: DecryptionWorker;
+
+beforeEach(() => {
+  ({ db, messages, writer } = openTestDatabase());
+  bodies = {};
+  worker = new DecryptionWorker(db, getDecrypter, writer);
+});
+
+const stored = async (id: string) => (await messages.getByEventId(id)) as LocalMessage;
+const jobs = () => db.decryptionQueue.toArray();
+const tickNow = async () => {
+  await worker.retryAllWaiting();
+  await worker.tick();
+};
+
+it("stores late texts as they would have been stored at once", async () => {
+  const [text, transfer, claim] = [undecrypted(), undecrypted(), undecrypted()];
+  await writer.writeMessages([text, transfer, claim]);
+  const paid = { _transfer: true, txId: "ab".repeat(32), amount: 5, from: PEER, to: "PMe" };
+  bodies[text.eventId] = "late";
+  bodies[transfer.eventId] = JSON.stringify(paid);
+  bodies[claim.eventId] = JSON.stringify({ ...paid, from: "PSomebody" });
+  await tickNow();
+  expect(await stored(text.eventId)).toMatchObject({ content: "late", decryptionStatus: "ok" });
+  expect(await stored(transfer.eventId)).toMatchObject({ type: "transfer", content: "Sent 5 NUVOT" });
+  expect(await stored(claim.eventId)).toMatchObject({ type: "text" });
+  expect(await jobs()).toEqual([]);
+});
+
+it("keeps an edit's text over the late first one, and a readable text until its edit can be read", async () => {
+  const message = undecrypted();
+  await writer.writeMessage(message);
+  const edit = { targetEventId: message.eventId, senderAddress: PEER };
+  await writer.writeEdit(ROOM, { ...edit, newContent: "edited", editTs: 10 });
+  bodies[message.eventId] = "first";
+  await tickNow();
+  expect((await stored(message.eventId)).content).toBe("edited");
+
+  const relation = { rel_type: "m.replace", event_id: message.eventId };
+  const raw = { event_id: "$edit", sender: PEER, origin_server_ts: 20, content: { "m.relates_to": relation } };
+  await writer.writeEdit(ROOM, { ...edit, newContent: "[encrypted]", editTs: 20, encryptedRaw: raw });
+  await tickNow();
+  expect((await stored(message.eventId)).content).toBe("edited");
+  bodies.$edit = "* edited again";
+  await tickNow();
+  expect((await stored(message.eventId)).content).toBe("edited again");
+  expect(await jobs()).toEqual([]);
+});
+
+it("leaves deleted messages deleted", async () => {
+  const message = undecrypted();
+  await writer.writeMessage(message);
+  await writer.writeRedaction({ redactedEventId: message.eventId, roomId: ROOM });
+  bodies[message.eventId] = "secret";
+  await worker.enqueue(message.eventId, ROOM, JSON.stringify(message.encryptedRaw));
+  await tickNow();
+  expect(await stored(message.eventId)).toMatchObject({ softDeleted: true, content: "[encrypted]" });
+  expect((await db.rooms.get(ROOM))?.lastMessagePreview).toBe("🚫 Message deleted");
+});
+
+it("gives up after eight failures, until the room's keys arrive", async () => {
+  const message = undecrypted();
+  await writer.writeMessage(message);
+  const delays: number[] = [];
+  for (let i = 0; i < 8; i++) {
+    await tickNow();
+    delays.push(Math.floor(((await jobs())[0].nextAttemptAt - Date.now()) / 1000));
+  }
+  expect(await jobs()).toMatchObject([{ status: "dead", attempts: 8, nextAttemptAt: 0, lastError: "no keys" }]);
+  const shortest = [2, 5, 10, 30, 120, 600, 3600];
+  shortest.forEach((seconds, i) => {
+    expect(delays[i]).toBeGreaterThanOrEqual(seconds - 1);
+    expect(delays[i]).toBeLessThanOrEqual(seconds * 1.2);
+  });
+  expect((await stored(message.eventId)).decryptionStatus).toBe("failed");
+  expect((await db.rooms.get(ROOM))?.lastMessageDecryptionStatus).toBe("failed");
+
+  bodies[message.eventId] = "at last";
+  await worker.retryForRoom(ROOM);
+  await worker.tick();
+  expect((await stored(message.eventId)).content).toBe("at last");
+});
+
+it("notices new jobs by itself once it is started, and none after it was disposed", async () => {
+  const message = undecrypted();
+  bodies[message.eventId] = "found";
+  await db.decryptionQueue.add({ ...job("$old"), status: "processing" });
+  await worker.start();
+  await writer.writeMessage(message);
+  await worker.retryForRoom(ROOM);
+  await vi.waitFor(async () => expect((await stored(message.eventId)).content).toBe("found"));
+  worker.dispose();
+  const later = undecrypted();
+  await writer.writeMessage(later);
+  await tickNow();
+  expect((await stored(later.eventId)).decryptionStatus).toBe("pending");
+});
+
+const job = (eventId: string) => ({
+  eventId,
+  roomId: ROOM,
+  encryptedBody: "{}",
+  status: "queued" as const,
+  attempts: 0,
+  nextAttemptAt: 0,
+  createdAt: 0,
+});
+
+it("fetches again what earlier versions stored without its event, and repeats that only while something is left", async () => {
+  vi.spyOn(console, "info").mockImplementation(() => {});
+  const [readable, unreadable, gone] = [incoming(), incoming(), incoming()];
+  await writer.writeMessages([readable, unreadable, gone]);
+  await db.messages.toCollection().modify({ content: "[encrypted]", decryptionStatus: "pending" });
+  bodies[readable.eventId] = "healed";
+  let reachable = [readable.eventId, unreadable.eventId];
+  const fetchEvent = vi.fn(async (_: string, id: string) => (reachable.includes(id) ? { event_id: id } : undefined));
+  const heal = () => healCrossDeviceMessages({ db, changes: writer, getDecrypter, fetchEvent });
+
+  await heal();
+  expect((await stored(readable.eventId)).content).toBe("healed");
+  expect(await jobs()).toMatchObject([{ eventId: unreadable.eventId }]);
+  reachable = [gone.eventId];
+  await heal();
+  await heal();
+  expect(fetchEvent).toHaveBeenCalledTimes(4);
+});

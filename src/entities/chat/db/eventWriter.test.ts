@@ -1,0 +1,225 @@
+import "fake-indexeddb/auto";
+import { beforeEach, describe, expect, it, vi } from "vitest";
+import { ENCRYPTED_PLACEHOLDER, type LocalMessage, type LocalRoom } from "#entities/chat/types";
+import { incoming, ME, openTestDatabase, PEER, ROOM, undecrypted } from "./testSetup";
+
+let { db, messages, rooms, writer } = openTestDatabase();
+beforeEach(() => void ({ db, messages, rooms, writer } = openTestDatabase()));
+
+const room = async () => (await rooms.getRoom(ROOM)) as LocalRoom;
+const stored = async (id: string) => (await messages.getByEventId(id)) as LocalMessage;
+const texts = async () => (await messages.getMessages(ROOM)).map(({ content }) => content);
+const submit = (content: string) =>
+  messages.createLocal({ roomId: ROOM, senderId: ME, content }, ({ clientId }) =>
+    db.pendingOps.add({
+      type: "send_message",
+      payload: { content },
+      roomId: ROOM,
+      clientId,
+      status: "pending",
+      retries: 0,
+      maxRetries: 5,
+      createdAt: 0,
+      nextAttemptAt: 0,
+    }),
+  );
+
+describe("an own message and the server's copy of it", () => {
+  const confirm = (clientId: string) => messages.confirmSent(clientId, "$own");
+  const echo = (clientId?: string) =>
+    writer.writeMessage(incoming({ eventId: "$own", senderId: ME, content: "hi", clientId }));
+  const history = (clientId?: string) =>
+    writer.writeMessages([incoming({ eventId: "$own", senderId: ME, content: "hi", clientId })]);
+
+  it.each<[string, ((clientId: string) => Promise<unknown>)[]]>([
+    ["answer, then echo", [confirm, echo]],
+    ["echo, then answer", [echo, confirm]],
+    ["echo without its transaction id, then answer", [() => echo(), confirm]],
+    ["history without it, then with it", [() => history(), history]],
+    ["answer lost, failed, then found in the history", [(id) => messages.markFailed(id), history, echo]],
+  ])("become one: %s", async (_, steps) => {
+    await writer.ensureRoomExists(ROOM);
+    const { clientId, localId } = await submit("hi");
+    for (const step of steps) await step(clientId);
+
+    expect(await messages.getMessages(ROOM)).toMatchObject([
+      { localId, clientId, eventId: "$own", status: "synced", content: "hi" },
+    ]);
+    expect(await room()).toMatchObject({ lastMessageEventId: "$own", lastMessageLocalStatus: "synced" });
+    expect(await db.pendingOps.count()).toBe(0);
+  });
+
+  it("keeps what happened to the separate copy", async () => {
+    const { clientId } = await submit("hi");
+    await echo();
+    const reaction = { eventId: "$r", targetEventId: "$own", emoji: "👍", senderAddress: PEER, isMine: false };
+    await writer.writeReaction(reaction);
+    await writer.writeEdit(ROOM, { targetEventId: "$own", senderAddress: ME, newContent: "hello", editTs: 5 });
+    await confirm(clientId);
+    expect(await stored("$own")).toMatchObject({ clientId, content: "hello", reactions: { "👍": { count: 1 } } });
+  });
+
+  it("deleted while it waits, is not sent, and redacted when it got out all the same", async () => {
+    await writer.ensureRoomExists(ROOM);
+    await writer.writeMessage(incoming({ content: "before" }));
+    const { clientId } = await submit("oops");
+    await writer.writeRedaction({ redactedEventId: clientId, roomId: ROOM });
+    expect(await db.pendingOps.count()).toBe(0);
+    expect(await texts()).toEqual(["before"]);
+    expect((await room()).lastMessagePreview).toBe("before");
+
+    await confirm(clientId);
+    expect(await db.pendingOps.toArray()).toMatchObject([{ type: "delete_message", payload: { eventId: "$own" } }]);
+  });
+
+  it("leaves nothing behind when its operation cannot be stored", async () => {
+    const failing = messages.createLocal({ roomId: ROOM, senderId: ME, content: "hi" }, () =>
+      Promise.reject(new Error("storage full")),
+    );
+    await expect(failing).rejects.toThrow("storage full");
+    expect(await db.messages.count()).toBe(0);
+  });
+
+  it("is settled at the next start by whether it got out, when no operation is left for it", async () => {
+    await writer.ensureRoomExists(ROOM);
+    const old = Date.now() - 1e6;
+    const rows = await Promise.all(["waits", "lost", "sent"].map(submit));
+    await db.messages.toCollection().modify({ timestamp: old, uploadProgress: 50 });
+    await db.messages.update(rows[2].localId!, { eventId: "$sent" });
+    await db.pendingOps.where("clientId").noneOf([rows[0].clientId]).delete();
+    expect(await messages.recoverStuckMedia()).toBe(2);
+    const statuses = (await db.messages.toArray()).map(({ content, status }) => [content, status]);
+    expect(Object.fromEntries(statuses)).toEqual({ waits: "pending", lost: "failed", sent: "synced" });
+  });
+});
+
+it("orders an answer below its question when the clocks differ a little", async () => {
+  await writer.writeMessage(incoming({ content: "question", timestamp: Date.now() + 2000 }));
+  await submit("answer");
+  await submit("more");
+  expect(await texts()).toEqual(["question", "answer", "more"]);
+});
+
+describe("what changes a message", () => {
+  const message = incoming({ eventId: "$m", content: "first", senderId: PEER });
+  const edit =
+    (newContent: string, editTs: number, senderAddress = PEER) =>
+    () =>
+      writer.writeEdit(ROOM, { targetEventId: "$m", senderAddress, newContent, editTs });
+  const write = () => writer.writeMessage(message);
+  const redact = () => writer.writeRedaction({ redactedEventId: "$m", roomId: ROOM });
+  const react = (emoji: string) => () =>
+    writer.writeReaction({ eventId: "$r", targetEventId: "$m", emoji, senderAddress: ME, isMine: true });
+
+  it.each<[string, (() => Promise<unknown>)[], Partial<LocalMessage>, string]>([
+    ["edits out of order", [write, edit("third", 30), edit("second", 20)], { content: "third" }, "third"],
+    ["edits before it", [edit("third", 30), edit("second", 20), write], { content: "third" }, "third"],
+    ["somebody else's edit", [edit("forged", 99, ME), write, edit("forged", 99, ME)], { content: "first" }, "first"],
+    [
+      "somebody else's edit besides the true one",
+      [edit("true", 1), edit("no", 2, ME), write],
+      { content: "true" },
+      "true",
+    ],
+    [
+      "a deletion, then an old edit and history",
+      [write, redact, edit("x", 9), write],
+      { softDeleted: true, content: "first" },
+      "🚫 Message deleted",
+    ],
+    ["a deletion before it", [redact, write], { softDeleted: true }, "🚫 Message deleted"],
+    [
+      "a reaction before it",
+      [react("👍"), write],
+      { reactions: { "👍": { count: 1, users: [ME], myEventId: "$r" } } },
+      "first",
+    ],
+    [
+      "a reaction named like an object's field",
+      [write, react("__proto__"), react("constructor")],
+      { content: "first" },
+      "first",
+    ],
+  ])("%s", async (_, steps, expected, preview) => {
+    for (const step of steps) await step();
+    expect(await stored("$m")).toMatchObject(expected);
+    expect((await room()).lastMessagePreview).toBe(preview);
+  });
+
+  it("finds messages and reactions that still wait in a buffer", async () => {
+    writer.enableBatching();
+    await write();
+    await writer.writeMessageBuffered(incoming({ eventId: "$buffered" }));
+    await react("👍")();
+    await writer.writeRedaction({ redactedEventId: "$r", roomId: ROOM });
+    await writer.writeRedaction({ redactedEventId: "$buffered", roomId: ROOM });
+    await writer.flushWriteBuffer();
+    expect((await stored("$m")).reactions).toBeUndefined();
+    expect((await stored("$buffered")).softDeleted).toBe(true);
+  });
+
+  it("empties the quotes of a deleted message", async () => {
+    const replyTo = { id: "$m", senderId: PEER, content: "first", type: "text" } as const;
+    await writer.writeMessages([message, incoming({ eventId: "$reply", replyTo })]);
+    await redact();
+    expect((await stored("$reply")).replyTo).toEqual({ ...replyTo, senderId: "", content: "", deleted: true });
+  });
+});
+
+it("counts each voter once, for the poll's own options, and lets only its sender end it", async () => {
+  const options = [
+    { id: "a", text: "A" },
+    { id: "b", text: "B" },
+  ];
+  const poll = incoming({ eventId: "$poll", type: "poll", pollInfo: { question: "?", options, votes: {} } });
+  await writer.writePollVote("$poll", ME, "a", true);
+  await writer.writePollVote("$poll", ME, "b", true);
+  await writer.writePollEnd("$poll", ME);
+  await writer.writeMessage(poll);
+  await writer.writePollVote("$poll", "PThird", "__proto__", false);
+  expect((await stored("$poll")).pollInfo).toEqual({ question: "?", options, votes: { b: [ME] }, myVote: "b" });
+  await writer.writePollEnd("$poll", PEER);
+  expect((await stored("$poll")).pollInfo).toMatchObject({ ended: true, endedBy: PEER });
+});
+
+describe("a message that cannot be decrypted yet", () => {
+  it("stands in the room list with its own sender, and is queued once", async () => {
+    await writer.writeMessage(incoming({ content: "readable" }));
+    const message = undecrypted({ senderId: "PThird" });
+    await writer.writeMessage(message);
+    await writer.writeMessages([message]);
+    expect(await room()).toMatchObject({
+      lastMessagePreview: ENCRYPTED_PLACEHOLDER,
+      lastMessageSenderId: "PThird",
+      lastMessageDecryptionStatus: "pending",
+    });
+    expect(await db.decryptionQueue.toArray()).toMatchObject([{ eventId: message.eventId, status: "queued" }]);
+  });
+
+  it("is filled in by a history that can read it", async () => {
+    const message = undecrypted();
+    await writer.writeMessages([message]);
+    await writer.writeMessages([{ ...message, content: "clear", encryptedRaw: undefined }]);
+    expect(await stored(message.eventId)).toMatchObject({ content: "clear", decryptionStatus: "ok" });
+    expect((await room()).lastMessagePreview).toBe("clear");
+    expect(await db.decryptionQueue.count()).toBe(0);
+  });
+});
+
+it("stores nothing up to the cleared time, and hides it from the room list", async () => {
+  const message = incoming({ timestamp: 1000 });
+  writer.setClearedAtTs(ROOM, 1000);
+  await writer.writeMessages([message, { ...message, eventId: "$later", timestamp: 1001 }]);
+  expect((await messages.getMessages(ROOM)).map(({ eventId }) => eventId)).toEqual(["$later"]);
+});
+
+it("writes the rest of a batch when one message cannot be stored", async () => {
+  vi.spyOn(console, "error").mockImplementation(() => {});
+  writer.enableBatching();
+  await writer.writeMessageBuffered(incoming({ content: "one" }));
+  const unstorable = { question: (() => "") as unknown as string, options: [], votes: {} };
+  await writer.writeMessageBuffered(incoming({ content: "broken", pollInfo: unstorable }));
+  await writer.writeMessageBuffered(incoming({ content: "two" }));
+  await writer.disposeBuffer();
+  expect(await texts()).toEqual(["one", "two"]);
+});

@@ -1,0 +1,46 @@
+import "fake-indexeddb/auto";
+import { afterEach, beforeEach, expect, it, vi } from "vitest";
+import { effectScope, nextTick, ref } from "vue";
+import { useLiveQuery } from "./liveQuery";
+import { incoming, openTestDatabase, ROOM } from "./testSetup";
+
+const scope = effectScope();
+beforeEach(() => {
+  vi.spyOn(console, "error").mockImplementation(() => {});
+  vi.spyOn(console, "warn").mockImplementation(() => {});
+});
+afterEach(() => void vi.useRealTimers());
+
+it("follows the data and its dependencies until its scope ends", async () => {
+  const { messages, writer } = openTestDatabase();
+  const limit = ref(1);
+  const query = vi.fn(async () => (await messages.getMessages(ROOM, limit.value)).map(({ content }) => content));
+  const { data, isReady } = scope.run(() => useLiveQuery(query, limit, ["initial"]))!;
+  expect([data.value, isReady.value]).toEqual([["initial"], false]);
+  await vi.waitFor(() => expect(data.value).toEqual([]));
+  await writer.writeMessages([incoming({ content: "one" }), incoming({ content: "two" })]);
+  await vi.waitFor(() => expect(data.value).toEqual(["two"]));
+  limit.value = 2;
+  await vi.waitFor(() => expect(data.value).toEqual(["one", "two"]));
+
+  scope.stop();
+  query.mockClear();
+  await writer.writeMessage(incoming());
+  await new Promise((resolve) => setTimeout(resolve, 20));
+  expect(query).not.toHaveBeenCalled();
+});
+
+it("repeats a failing query three times before it shows the error", async () => {
+  vi.useFakeTimers();
+  const query = vi.fn(() => Promise.reject(new Error("damaged")));
+  const { error } = effectScope().run(() => useLiveQuery(query, undefined, null))!;
+  const callsAfter = async (ms: number) => {
+    await vi.advanceTimersByTimeAsync(ms);
+    await nextTick();
+    return query.mock.calls.length;
+  };
+  expect([await callsAfter(900), await callsAfter(1000), await callsAfter(2000)]).toEqual([1, 2, 3]);
+  expect(error.value).toBeNull();
+  expect(await callsAfter(4000)).toBe(4);
+  expect(error.value?.message).toBe("damaged");
+});

@@ -1,0 +1,145 @@
+import "fake-indexeddb/auto";
+import { beforeEach, describe, expect, it } from "vitest";
+import type { LocalRoom } from "#entities/chat/types";
+import type { RoomChange } from "./roomChanges";
+import { SearchCacheRepository, UserRepository } from "./smallRepositories";
+import { incoming, ME, openTestDatabase, PEER, ROOM } from "./testSetup";
+
+let { db, messages, rooms, writer } = openTestDatabase();
+beforeEach(() => void ({ db, messages, rooms, writer } = openTestDatabase()));
+
+const room = async () => (await rooms.getRoom(ROOM)) as LocalRoom;
+const DAY = 86_400_000;
+
+describe("windows of a timeline", () => {
+  beforeEach(() =>
+    writer.writeMessages([1, 2, 3, 3, 4, 5].map((timestamp, i) => incoming({ eventId: `$${i}`, timestamp }))),
+  );
+  const ids = (rows: { eventId: string | null }[]) => rows.map(({ eventId }) => eventId).join(" ");
+
+  it("come in order, within their bounds", async () => {
+    expect(ids(await messages.getMessages(ROOM, 3))).toBe("$3 $4 $5");
+    expect(ids(await messages.getMessages(ROOM, 50, 4, 1))).toBe("$1 $2 $3");
+    expect(ids(await messages.getMessages(ROOM, 50, 4, 4))).toBe("");
+    expect(ids(await messages.getMessagesAfter(ROOM, 1, 2, 2))).toBe("$2 $3");
+    const context = await messages.getMessageContext(ROOM, "$4", 1);
+    expect([ids(context!.messages), context!.targetIndex]).toEqual(["$3 $4 $5", 1]);
+    expect(await messages.getMessageContext("!other:test", "$4")).toBeNull();
+    expect(await messages.getMessageContext(ROOM, "$4", 1, 4)).toBeNull();
+  });
+
+  it("tell what is unread, and up to where", async () => {
+    await writer.writeRedaction({ redactedEventId: "$5", roomId: ROOM });
+    expect(await messages.countInboundAfter(ROOM, 2, ME)).toBe(3);
+    expect(await messages.countInboundAfter(ROOM, 2, PEER)).toBe(0);
+    expect((await messages.getLastMessageAtOrBefore(ROOM, 9))?.eventId).toBe("$5");
+    expect((await messages.getLastNonDeleted(ROOM))?.eventId).toBe("$4");
+  });
+});
+
+it("purges a cleared history with what was still to be done for it", async () => {
+  await writer.writeMessages([1, 2, 3].map((timestamp) => incoming({ timestamp })));
+  const forgotten: string[] = [];
+  db.onTextsForgotten = (roomId) => void forgotten.push(roomId);
+  expect(await messages.purgeBeforeTimestamp(ROOM, 2)).toBe(2);
+  expect(await db.messages.count()).toBe(1);
+  expect(forgotten).toEqual([ROOM]);
+});
+
+describe("the client's view of a room", () => {
+  const stored = { id: ROOM, name: "Room", unreadCount: 3, updatedAt: 5000, lastMessageTimestamp: 5000 };
+  beforeEach(() => rooms.bulkSyncRooms([{ ...stored, serverUnreadCount: 9, lastReadInboundTs: 4000 }]));
+
+  it.each<[string, Partial<LocalRoom>, Record<string, unknown>, Partial<LocalRoom>]>([
+    ["is not written when nothing is new", { topic: "kept" }, { syncedAt: 1 }, { topic: "kept", unreadCount: 3 }],
+    ["marks the room read", {}, { serverUnreadCount: 0 }, { unreadCount: 0, lastReadInboundTs: 5000 }],
+    ["revives a deleted room", { isDeleted: true, deletedAt: 1 }, {}, { isDeleted: false, deletedAt: null }],
+    ["never goes back in time", {}, { name: "New", updatedAt: 1 }, { name: "New", updatedAt: 5000 }],
+    [
+      "passes over cleared messages",
+      { clearedAtTs: 7000 },
+      { lastMessageTimestamp: 6000 },
+      { lastMessageTimestamp: 5000 },
+    ],
+  ])("%s", async (_, before, entry, after) => {
+    await rooms.updateRoom(ROOM, before);
+    await rooms.bulkSyncRooms([{ ...stored, unreadCount: 9, ...entry }]);
+    expect(await room()).toMatchObject(after);
+  });
+});
+
+it("moves read markers forward only", async () => {
+  await writer.ensureRoomExists(ROOM);
+  await rooms.setUnreadCount(ROOM, 2);
+  expect(await rooms.markAsRead(ROOM, 10)).toBe(true);
+  await rooms.setUnreadCount(ROOM, 1);
+  expect(await rooms.markAsRead(ROOM, 10)).toBe(false);
+  await rooms.updateOutboundWatermark(ROOM, 10);
+  await rooms.updateOutboundWatermark(ROOM, 9);
+  expect(await room()).toMatchObject({ unreadCount: 1, lastReadInboundTs: 10, lastReadOutboundTs: 10 });
+});
+
+it("takes a preview from a push notification only when it is news", async () => {
+  await writer.writeMessage(incoming({ timestamp: 100 }));
+  expect(await rooms.optimisticUpdateFromPush(ROOM, "old", 100)).toBe(false);
+  expect(await rooms.optimisticUpdateFromPush(ROOM, "new", 101)).toBe(true);
+  expect(await room()).toMatchObject({ lastMessagePreview: "new", unreadCount: 1 });
+});
+
+it("deletes rooms and their messages a month after they were tombstoned", async () => {
+  await writer.writeMessages([incoming(), incoming({ roomId: "!recent:test" })]);
+  await writer.writeMessages([incoming({ roomId: "!recent:test" })]);
+  await rooms.bulkTombstoneRooms([ROOM, "!recent:test"], "left");
+  expect(await rooms.getAllRooms()).toEqual([]);
+  await rooms.updateRoom(ROOM, { deletedAt: Date.now() - 31 * DAY });
+  expect(await rooms.garbageCollectTombstones()).toBe(1);
+  expect((await db.messages.toArray()).map(({ roomId }) => roomId)).toEqual(["!recent:test", "!recent:test"]);
+});
+
+it("tells of room changes once they are committed, one list for each transaction", async () => {
+  const calls: RoomChange[][] = [];
+  const stop = rooms.observeRoomChanges((changes) => void calls.push(changes));
+  await rooms.bulkSyncRooms([{ id: "!a" }, { id: "!b" }]);
+  await db
+    .changeMessages(async () => {
+      await rooms.updateRoom("!a", { name: "undone" });
+      throw new Error("rolled back");
+    })
+    .catch(() => {});
+  await rooms.updateRoom("!a", { lastMessageReaction: { emoji: "👍", senderAddress: PEER, timestamp: 1 } });
+  await rooms.updateRoom("!a", { lastMessageReaction: { emoji: "👎", senderAddress: PEER, timestamp: 1 } });
+  await rooms.removeRoom("!b");
+  stop();
+  await rooms.removeRoom("!a");
+  expect(calls).toMatchObject([
+    [{ room: { id: "!a" } }, { room: { id: "!b" } }],
+    [{ room: { id: "!a", name: "", lastMessageReaction: { emoji: "👍" } } }],
+    [{ type: "upsert", room: { lastMessageReaction: { emoji: "👎", senderAddress: PEER } } }],
+    [{ type: "delete", roomId: "!b" }],
+  ]);
+});
+
+it("keeps the time of a removed contact name", async () => {
+  const users = new UserRepository(db);
+  await users.upsertUser({ address: PEER, name: "Peer", updatedAt: 1, syncedAt: 1 });
+  await users.setAlias(PEER, "Friend", 5);
+  expect(await users.getAllAliases()).toEqual(new Map([[PEER, { alias: "Friend", updatedAt: 5 }]]));
+  await users.setAlias(PEER, null, 6);
+  expect(await users.getAllAliases()).toEqual(new Map());
+  expect(await users.getUser(PEER)).toEqual({
+    address: PEER,
+    name: "Peer",
+    updatedAt: 1,
+    syncedAt: 1,
+    aliasUpdatedAt: 6,
+  });
+});
+
+it("forgets search results when they expire, and never fails", async () => {
+  await new SearchCacheRepository(db).put(" Query ", ["result"]);
+  expect(await new SearchCacheRepository(db).get("query")).toEqual(["result"]);
+  await new SearchCacheRepository(db, -1).put("old", []);
+  expect(await new SearchCacheRepository(db).get("old")).toBeNull();
+  db.close();
+  expect(await new SearchCacheRepository(db).get("query")).toBeNull();
+});

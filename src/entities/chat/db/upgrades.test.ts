@@ -1,0 +1,86 @@
+import "fake-indexeddb/auto";
+import { Dexie } from "dexie";
+import { afterEach, beforeEach, expect, it, vi } from "vitest";
+import { ChatDatabase, chatDatabaseName } from "./database";
+
+const schemas = {
+  2: {
+    rooms: "id, updatedAt, membership",
+    messages: "++localId, eventId, clientId, [roomId+timestamp], [roomId+status], senderId",
+    users: "address, updatedAt",
+    pendingOps: "++id, [roomId+createdAt], status",
+    syncState: "key",
+    attachments: "++id, messageLocalId, status",
+    decryptionQueue: "++id, eventId, roomId, status, [status+nextAttemptAt]",
+  },
+};
+const HOUR = 3_600_000;
+
+/** A database as an earlier version left it, opened by this one. */
+async function upgrade(version: number, rows: Record<string, object[]>): Promise<ChatDatabase> {
+  const address = crypto.randomUUID();
+  const old = new Dexie(chatDatabaseName(address));
+  old.version(version).stores(schemas[2]);
+  for (const [table, content] of Object.entries(rows)) await old.table(table).bulkAdd(content);
+  old.close();
+  const db = new ChatDatabase(address);
+  await db.open();
+  return db;
+}
+
+const storage = new Map<string, string>();
+beforeEach(() => {
+  vi.spyOn(console, "info").mockImplementation(() => {});
+  vi.spyOn(console, "warn").mockImplementation(() => {});
+  vi.stubGlobal("localStorage", {
+    getItem: (key: string) => storage.get(key) ?? null,
+    removeItem: (key: string) => storage.delete(key),
+  });
+});
+afterEach(() => {
+  vi.unstubAllGlobals();
+  storage.clear();
+});
+
+it("brings the oldest databases forward: one row for each message, readable previews, queues in today's terms", async () => {
+  const text = { roomId: "!r", type: "text", decryptionStatus: "ok" };
+  const db = await upgrade(2, {
+    rooms: [{ id: "!r", lastMessagePreview: "[encrypted]" }, { id: "!unread" }],
+    messages: [
+      { ...text, eventId: "$1", status: "pending", timestamp: 1, content: "kept not" },
+      { ...text, eventId: "$1", status: "synced", timestamp: 1, content: "kept" },
+      { ...text, eventId: null, status: "pending", timestamp: Date.now() - 25 * HOUR, content: "given up" },
+      { ...text, eventId: null, status: "pending", timestamp: Date.now() - 23 * HOUR, content: "still waits" },
+      { ...text, eventId: "$2", status: "synced", timestamp: 2, content: "" },
+      { ...text, eventId: "$3", status: "read", timestamp: 3, content: "", type: "image" },
+    ],
+    pendingOps: [{ roomId: "!r", status: "pending" }],
+    decryptionQueue: ["pending", "failed", "processing", "dead"].map((status) => ({ status })),
+  });
+
+  const messages = await db.messages.orderBy("localId").toArray();
+  expect(messages.map(({ content }) => content)).toEqual(["kept", "still waits", "[encrypted]", ""]);
+  expect(messages[2].decryptionStatus).toBe("pending");
+  expect(await db.rooms.toArray()).toMatchObject([
+    { id: "!r", lastMessagePreview: "still waits", lastReadOutboundTs: 3, lastReadInboundTs: 0, isDeleted: false },
+    { id: "!unread", lastReadOutboundTs: 0 },
+  ]);
+  const jobs = await db.decryptionQueue.toArray();
+  expect(jobs.map(({ status }) => status)).toEqual(["queued", "waiting", "processing", "dead"]);
+  expect(await db.pendingOps.toArray()).toMatchObject([{ nextAttemptAt: 0 }]);
+});
+
+it.each([
+  [
+    "takes over the deleted rooms",
+    '["!r", "!unknown"]',
+    { isDeleted: true, deleteReason: "removed", membership: "leave" },
+    false,
+  ],
+  ["goes on when their list is damaged", "{", { isDeleted: false }, true],
+])("%s", async (_, list, room, isKept) => {
+  storage.set("merelin-chat-deleted-rooms", list);
+  const db = await upgrade(5, { rooms: [{ id: "!r", membership: "join" }] });
+  expect(await db.rooms.get("!r")).toMatchObject(room);
+  expect(storage.has("merelin-chat-deleted-rooms")).toBe(isKept);
+});
