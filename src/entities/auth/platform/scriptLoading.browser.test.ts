@@ -1,0 +1,15 @@
+import { expect, test } from "vitest";
+import { loadScript } from "./scriptLoading";
+
+const source = (code: string) => URL.createObjectURL(new Blob([code], { type: "text/javascript" }));
+
+test("a script runs before it counts as loaded; one that is missing or late fails with its path", async () => {
+  const good = await loadScript(source("globalThis.hasRun = true"));
+  expect([good.isConnected, (globalThis as { hasRun?: boolean }).hasRun]).toEqual([true, true]);
+
+  await expect(loadScript("./legacy/nothing.js")).rejects.toThrow("Failed to load script ./legacy/nothing.js");
+
+  const late = source("void 0");
+  await expect(loadScript(late, 0)).rejects.toThrow(`Script load timeout (0ms): ${late}`);
+  expect(document.querySelector(`script[src="${late}"]`)).toBeNull();
+});
