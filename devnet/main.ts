@@ -44,8 +44,7 @@ export async function startDevnet({ folder, blockDelay, onWarning }: DevnetOptio
     folder = undefined;
   }
   const kept = folder ? readKept<Kept>(folder) : undefined;
-  const platform = await startPlatform({ ...kept?.platform, blockDelay, onWarning });
-  const homeserver = await startHomeserver(kept?.homeserver);
+  const { platform, homeserver } = await startServers({ ...kept?.platform, blockDelay, onWarning }, kept?.homeserver);
   const controls = { platform: platform.controls, homeserver: homeserver.controls };
   const controlServer = await openControlServer(controls, kept?.controlsPort);
   const people = kept?.people ?? (folder ? seed(platform.controls) : []);
@@ -89,4 +88,14 @@ export async function startDevnet({ folder, blockDelay, onWarning }: DevnetOptio
     people,
     close: () => (closed ??= close()),
   };
+}
+
+async function startServers(platformOptions: PlatformOptions, homeserverOptions?: HomeserverOptions) {
+  try {
+    const platform = await startPlatform(platformOptions);
+    return { platform, homeserver: await startHomeserver(homeserverOptions) };
+  } catch (cause) {
+    if (!homeserverOptions) throw cause;
+    throw new Error("The local network's kept state does not fit this version; `npm run reset` forgets it", { cause });
+  }
 }

@@ -22,7 +22,7 @@ export function devnet(): Plugin {
   return {
     name: "devnet",
     async configureServer(server) {
-      if (!server.httpServer) return; // Vitest's own server has none; tests start a network themselves
+      if (!server.httpServer || process.env.VITEST) return; // tests start a network themselves
       await earlier.runningDevnet?.close();
       const onWarning = (text: string) => server.config.logger.warn(`[local network] ${text}`, { timestamp: true });
       const net = await startDevnet({ folder: ".devnet", onWarning });
