@@ -16,4 +16,7 @@ export const en: Record<string, string> = {
   "boot.clearCache": "Clear cache & retry",
   "boot.clearing": "Clearing…",
   "invite.malformed": "Invalid invite link",
+  "errors.send.textTooLong": "Message too long. Send it in parts.",
+  "bugReport.ctx.editMessage": "Failed to edit a message",
+  "bugReport.ctx.deleteMessage": "Failed to delete a message",
 };

@@ -16,4 +16,7 @@ export const ru: Record<string, string> = {
   "boot.clearCache": "Очистить кэш и повторить",
   "boot.clearing": "Очистка…",
   "invite.malformed": "Неверная ссылка-приглашение",
+  "errors.send.textTooLong": "Сообщение слишком длинное. Отправьте его по частям.",
+  "bugReport.ctx.editMessage": "Не удалось изменить сообщение",
+  "bugReport.ctx.deleteMessage": "Не удалось удалить сообщение",
 };

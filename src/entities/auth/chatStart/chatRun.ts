@@ -108,6 +108,7 @@ export class ChatRun {
     chat.setHelpers(matrixKit, hcrypto);
     hcrypto.onKeysLoaded = (roomId) => {
       db.retryRoomDecryption(roomId);
+      db.syncEngine.retryRoom(roomId).catch(logged("outbox retry"));
       chat.checkPeerKeys(roomId);
     };
     chat.loadLocalAliases().catch(logged("loadLocalAliases"));

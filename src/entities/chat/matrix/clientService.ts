@@ -1,4 +1,4 @@
-import { IndexedDBStore, type MatrixClient } from "matrix-js-sdk";
+import { ClientEvent, IndexedDBStore, type MatrixClient } from "matrix-js-sdk";
 import { serverUrl } from "#shared/config/settings";
 import { MATRIX_HOSTS } from "#shared/lib/chatIdentifiers";
 import { withTimeout } from "#shared/lib/timeout";
@@ -173,12 +173,13 @@ async function startSync(client: MatrixClient): Promise<void> {
 /** At once, not after the first sync as the library does, so that a call arriving with it rings. */
 function startCallHandling(client: MatrixClient): void {
   // Private in the library's types.
-  const hook = client as unknown as { startCallEventHandler(): void };
+  const hooks = client as unknown as { startCallEventHandler(): void; startMatrixRTC(): void };
   try {
-    client.off("sync" as never, hook.startCallEventHandler as never);
+    client.off(ClientEvent.Sync, hooks.startMatrixRTC); // another kind of call, which would follow every room's state
+    client.off(ClientEvent.Sync, hooks.startCallEventHandler);
     client.callEventHandler?.start();
     void client.groupCallEventHandler?.start();
-    hook.startCallEventHandler = () => {};
+    hooks.startCallEventHandler = () => {};
     console.info("[matrix-client] CallEventHandler started eagerly, SDK auto-start unregistered");
   } catch (error) {
     console.warn("[matrix-client] Failed to eagerly start CallEventHandler:", error);

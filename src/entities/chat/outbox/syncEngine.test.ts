@@ -5,6 +5,7 @@ import type { RoomCrypto } from "./roomCrypto";
 
 const { ChatDatabase, MessageRepository, RoomRepository } = await import("#entities/chat/db/index");
 const { getMatrixClientService, resetMatrixClientService } = await import("#entities/chat/matrix/index");
+const { openMediaCache } = await import("#entities/chat/media/index");
 const { useToast } = await import("#shared/lib/toast");
 const { SyncEngine } = await import("./syncEngine");
 
@@ -69,6 +70,7 @@ afterEach(() => {
 describe("texts", () => {
   it("arrive once and in order, although answers are lost and requests refused", async () => {
     server.controls.dropAnswer("/send/m.room.message", 1);
+    server.controls.fail(`${encodeURIComponent(otherRoomId)}/send/`, 429, "M_LIMIT_EXCEEDED", 1);
     const texts = ["1", "2", "3", "4", "5"];
     for (const text of texts) await write(text);
     const other = await write("elsewhere", otherRoomId);
@@ -163,7 +165,8 @@ it("shows the earlier text again when an edit is given up", async () => {
   expect(await messages.getByEventId(eventId)).toMatchObject({ content: "before" });
 });
 
-it("uploads a file once, although its event is refused at first", async () => {
+it("uploads a file once, although its event is refused at first, and keeps it in the media cache", async () => {
+  const cache = openMediaCache({ db });
   const file = new File(["picture"], "a.png", { type: "image/png" });
   const fileInfo = { name: file.name, type: file.type, size: file.size, url: "blob:x" };
   server.controls.fail("/send/m.room.message", 500, "M_UNKNOWN", 1);
@@ -186,4 +189,5 @@ it("uploads a file once, although its event is refused at first", async () => {
   const sent = await messages.getByClientId(clientId);
   expect(sent).toMatchObject({ status: "synced", fileInfo: { url: remoteUrl, secrets } });
   expect(await db.attachments.count()).toBe(0);
+  await until(async () => (await cache.get(remoteUrl!))?.size === file.size);
 });

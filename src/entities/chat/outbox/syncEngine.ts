@@ -3,6 +3,7 @@
  * only add operations, and the working tab sees them. Nothing has to be started.
  */
 import { liveQuery, type Subscription } from "dexie";
+import { MatrixError, safeGetRetryAfterMs } from "matrix-js-sdk";
 import type {
   ChatDatabase,
   MessageRepository,
@@ -29,6 +30,8 @@ const WATCHDOG_MS = 30_000;
 const NOT_CONNECTED_MS = 1000;
 /** Missing keys wake the room when they arrive; this is for the case that nobody tells. */
 const MISSING_KEYS_MS = 30_000;
+/** When the server does not say how long. */
+const RATE_LIMIT_MS = 1000;
 
 /** A file to send: the rest of its payload is known once it is stored. */
 type PayloadFor<T extends OperationType> = T extends "send_file"
@@ -280,8 +283,9 @@ export class SyncEngine {
 
   private async noteFailure(op: PendingOp, error: unknown): Promise<void> {
     const now = Date.now();
-    if (error instanceof EncryptionUnavailableError) {
-      await this.db.pendingOps.update(op.id!, { status: "pending", nextAttemptAt: now + MISSING_KEYS_MS });
+    const pause = pauseWithoutBlame(error);
+    if (pause) {
+      await this.db.pendingOps.update(op.id!, { status: "pending", nextAttemptAt: now + pause });
       return;
     }
     const retries = op.retries + 1;
@@ -341,6 +345,13 @@ export class SyncEngine {
   private report(what: string, error: unknown): void {
     if (!this.isOver) console.error(`[SyncEngine] ${what}`, error);
   }
+}
+
+/** How long to wait when nothing is wrong with the operation itself: that uses up none of its tries. */
+function pauseWithoutBlame(error: unknown): number | undefined {
+  if (error instanceof EncryptionUnavailableError) return MISSING_KEYS_MS;
+  const isTooFast = error instanceof MatrixError && error.isRateLimitError();
+  return isTooFast ? safeGetRetryAfterMs(error, RATE_LIMIT_MS) || RATE_LIMIT_MS : undefined;
 }
 
 /** Whether sending has a chance: the client is signed in, knows its rooms and reaches the server. */

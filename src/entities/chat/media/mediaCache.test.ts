@@ -1,0 +1,48 @@
+import "fake-indexeddb/auto";
+import { expect, it, vi } from "vitest";
+import { ChatDatabase } from "#entities/chat/db/index";
+import { MediaCache } from "./mediaCache";
+import { IndexedDbMediaStore, mediaCachePath } from "./mediaStore";
+
+let databases = 0;
+
+function openCache(maxBytes: number) {
+  const db = new ChatDatabase(`media-${++databases}`);
+  const cache = new MediaCache(db, new IndexedDbMediaStore(db), { maxBytes });
+  const put = (mxc: string, size: number, roomId = "!a") =>
+    cache.put(mxc, new Blob(["x".repeat(size)]), { roomId, category: "media", fileName: mxc });
+  return { db, cache, put };
+}
+
+it("drops what was not used for longest when the limit is exceeded", async () => {
+  const clock = vi.spyOn(Date, "now");
+  const at = (time: number) => clock.mockReturnValue(time);
+  const { cache, put } = openCache(100);
+  at(1);
+  await put("a", 40);
+  at(2);
+  await put("b", 40);
+  at(3);
+  expect((await cache.get("a"))?.type).toBe("application/octet-stream");
+  at(4);
+  await put("c", 30);
+  clock.mockRestore();
+  expect(await cache.get("b")).toBeNull();
+  expect((await cache.get("a"))?.size).toBe(40);
+  expect(await cache.getTotalSize()).toBe(70);
+});
+
+it("deletes a room's files alone, and stores nothing after logout", async () => {
+  const { db, cache, put } = openCache(1000);
+  await Promise.all([put("a", 1), put("b", 2), put("c", 4, "!other")]);
+  expect(await cache.deleteByRoom("!a")).toBe(2);
+  expect(await cache.sizeBreakdown()).toMatchObject({ other: 4, total: 4 });
+  const late = put("late", 1);
+  await cache.clearAll(true);
+  await Promise.all([late, put("later", 1)]);
+  expect([await db.mediaCacheIndex.count(), await db.mediaCacheBlobs.count()]).toEqual([0, 0]);
+});
+
+it("gives every address a path of its own", () => {
+  expect(mediaCachePath("mxc://s/??>>~~")).toMatch(/^media-cache\/[\w-]+$/);
+});
