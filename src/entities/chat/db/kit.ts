@@ -68,6 +68,7 @@ export class ChatDbKit {
     const { signal } = this.ending;
     const stepBack = whenTabLeads(this.db.name, () => {
       this.decryptionWorker.start().catch(this.report("decryption queue not started:"));
+      this.messages.renewBlobUrls().catch(this.report("waiting files not shown:"));
       void this.runDeferredRecovery();
     });
     signal.addEventListener("abort", stepBack);

@@ -64,6 +64,29 @@ export class MessageReader {
     return { messages, targetIndex: messages.indexOf(target) };
   }
 
+  /** Messages up to a time and after it; `anchorIndex` is the place of the first later one. */
+  async getMessagesAroundTimestamp(
+    roomId: string,
+    ts: number,
+    before = 15,
+    after = 35,
+    clearedAtTs?: number,
+  ): Promise<{ messages: LocalMessage[]; anchorIndex: number }> {
+    const [older, newer] = await Promise.all([
+      this.newest(roomId, { after: clearedAtTs, upTo: ts }, before),
+      this.getMessagesAfter(roomId, ts, after, clearedAtTs),
+    ]);
+    return { messages: [...sortLocalMessagesTimelineAsc(older), ...newer], anchorIndex: older.length };
+  }
+
+  async countInRoom(roomId: string): Promise<number> {
+    return this.inRoom(roomId).count();
+  }
+
+  async getRoomIdForEvent(eventId: string): Promise<string | undefined> {
+    return (await this.getByEventId(eventId))?.roomId;
+  }
+
   async getByEventId(eventId: string): Promise<LocalMessage | undefined> {
     return this.db.messages.where("eventId").equals(eventId).first();
   }

@@ -196,6 +196,15 @@ export class OwnMessages extends MessageReader {
     });
   }
 
+  /** Shows the files that wait for sending again: their object URLs ended with the page that made them. */
+  async renewBlobUrls(): Promise<void> {
+    const attachments = await this.db.attachments.toArray();
+    for (const { messageLocalId, localBlob } of attachments) {
+      if (!localBlob) continue;
+      await this.db.messages.update(messageLocalId, { localBlobUrl: URL.createObjectURL(localBlob) });
+    }
+  }
+
   /** Deletes cancelled sends. Returns how many. */
   async cleanupCancelledUploads(maxAgeMs = 300_000): Promise<number> {
     return this.db.changeMessages(async () => {

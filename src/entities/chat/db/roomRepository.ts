@@ -49,6 +49,9 @@ const noLastMessage = {
   lastMessageSystemMeta: undefined,
 } satisfies Partial<LocalRoom>;
 
+/** `MessageRepository.countInboundAfter`. */
+type UnreadCounter = (roomId: string, watermarkTs: number, myAddress: string, clearedAtTs?: number) => Promise<number>;
+
 const tombstone = (deleteReason: DeleteReason) =>
   ({ isDeleted: true, deletedAt: Date.now(), deleteReason, membership: "leave" }) as const;
 
@@ -59,6 +62,14 @@ export class RoomRepository {
   async getAllRooms(): Promise<LocalRoom[]> {
     const rooms = await this.db.rooms.where("membership").anyOf("join", "invite").toArray();
     return this.healUpdatedAt(rooms.filter((room) => !room.isDeleted));
+  }
+
+  async getJoinedRooms(): Promise<LocalRoom[]> {
+    return (await this.getAllRooms()).filter(({ membership }) => membership === "join");
+  }
+
+  async getInvitedRooms(): Promise<LocalRoom[]> {
+    return (await this.getAllRooms()).filter(({ membership }) => membership === "invite");
   }
 
   /** Gives rows without a time of activity one, in the copies only. */
@@ -161,6 +172,31 @@ export class RoomRepository {
     await this.updateRoom(roomId, { unreadCount });
   }
 
+  async recalculateUnreadCount(roomId: string, myAddress: string, counter: UnreadCounter): Promise<boolean> {
+    const room = await this.getRoom(roomId);
+    if (!room) return false;
+    const unreadCount = await counter(roomId, room.lastReadInboundTs || 0, myAddress, room.clearedAtTs);
+    if (unreadCount !== room.unreadCount) await this.setUnreadCount(roomId, unreadCount);
+    return unreadCount !== room.unreadCount;
+  }
+
+  /** Returns how many counts were wrong. */
+  async recalculateAllUnreadCounts(myAddress: string, counter: UnreadCounter): Promise<number> {
+    let changed = 0;
+    for (const { id } of await this.getAllRooms()) {
+      if (await this.recalculateUnreadCount(id, myAddress, counter)) changed++;
+    }
+    return changed;
+  }
+
+  async setPaginationToken(roomId: string, paginationToken: string | null, hasMoreHistory: boolean): Promise<void> {
+    await this.updateRoom(roomId, { paginationToken, hasMoreHistory });
+  }
+
+  async markSynced(roomId: string): Promise<void> {
+    await this.updateRoom(roomId, { syncedAt: Date.now() });
+  }
+
   /** The other side has read own messages up to `timestamp`. */
   async updateOutboundWatermark(roomId: string, timestamp: number): Promise<void> {
     await this.change(
@@ -181,6 +217,10 @@ export class RoomRepository {
   async removeRoom(roomId: string): Promise<void> {
     await this.db.rooms.delete(roomId);
     await deleteMessagesOf(this.db, roomId);
+  }
+
+  async bulkRemoveRooms(roomIds: readonly string[]): Promise<void> {
+    for (const roomId of roomIds) await this.removeRoom(roomId);
   }
 
   async tombstoneRoom(roomId: string, reason: DeleteReason): Promise<void> {
@@ -208,7 +248,7 @@ export class RoomRepository {
     const rooms = await this.db.rooms
       .filter(({ isDeleted, deletedAt }) => isDeleted && !!deletedAt && deletedAt < oldest)
       .toArray();
-    for (const room of rooms) await this.removeRoom(room.id);
+    await this.bulkRemoveRooms(rooms.map(({ id }) => id));
     if (rooms.length) console.info(`[RoomRepo] GC: cleaned ${rooms.length} tombstoned rooms`);
     return rooms.length;
   }
