@@ -120,7 +120,7 @@ it("comes back after a time without any server", async () => {
   await until(() => service.isReady() && service.isChatsReady());
 });
 
-it("keeps one client when a sign-in is started twice", async () => {
+it("keeps one client when a sign-in is started twice, and none when it ends during a change of server", async () => {
   const service = new MatrixClientService();
   services.push(service);
   service.setCredentials(newCredentials());
@@ -129,8 +129,10 @@ it("keeps one client when a sign-in is started twice", async () => {
   await Promise.all([service.init(), service.init()]);
   expect(service.isReady()).toBe(true);
   await until(() => service.isChatsReady());
+  const failover = service.recreateOnNextMirror();
   service.destroy();
   onSync.mockClear();
+  await failover;
   await new Promise((resolve) => setTimeout(resolve, 300));
   expect(onSync).not.toHaveBeenCalled();
   await expect(service.sendText("!room:server", "")).rejects.toThrow("Client not initialized");

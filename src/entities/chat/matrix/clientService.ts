@@ -53,6 +53,7 @@ export class MatrixClientService extends ResilientClient {
 
   /** Never rejects: `isReady` and `error` tell the outcome. A later call takes over from one that still runs. */
   async init(): Promise<void> {
+    this.destroyed = false;
     this.error = false;
     this.ready = false;
     await this.whileBuilding(async () => {
@@ -145,6 +146,7 @@ export class MatrixClientService extends ResilientClient {
 
   /** Credentials and handlers stay, for a later `init`. */
   destroy(): void {
+    this.destroyed = true;
     this.newestBuild++;
     this.watchdog?.stop();
     this.watchdog = undefined;

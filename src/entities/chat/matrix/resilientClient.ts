@@ -21,6 +21,8 @@ export abstract class ResilientClient extends ClientOperations {
   protected torProxyUrl = "";
   protected watchdog?: SyncWatchdog;
   protected failoverActive = false;
+  /** No client is wanted any more. */
+  protected destroyed = false;
   /** Clients being built; more than one only while a later one takes over from an earlier one. */
   private builds = 0;
   private errorRetryAttempt = 0;
@@ -106,6 +108,7 @@ export abstract class ResilientClient extends ClientOperations {
 
   /** Throws when no client could be built there. */
   private async swapClientToHost(host: string, refusedToken?: string | null): Promise<void> {
+    if (this.destroyed) throw new SupersededError();
     this.stopClientOnly();
     this.baseUrl = serverUrl(host);
     try {
@@ -184,7 +187,7 @@ export abstract class ResilientClient extends ClientOperations {
   // Without any client
 
   protected scheduleClientRecovery(): void {
-    if (this.client || this.recoveryTimer) return;
+    if (this.client || this.recoveryTimer || this.destroyed) return;
     globalThis.addEventListener?.("online", this.recoverNow);
     globalThis.document?.addEventListener("visibilitychange", this.recoverNow);
     const delay = Math.min(2000 * 2 ** this.recoveryAttempt++, 60_000);

@@ -153,7 +153,7 @@ it("names a message that was not sent yet by the event id it gets", async () => 
   expect(edit["m.relates_to"]).toEqual({ rel_type: "m.replace", event_id: eventId });
 });
 
-it("shows the earlier text again when an edit is given up", async () => {
+it("shows a message as the others see it when its edit or deletion is given up", async () => {
   const { clientId } = await write("before");
   await until(async () => (await messages.getByClientId(clientId))?.eventId);
   const eventId = (await messages.getByClientId(clientId))!.eventId!;
@@ -163,6 +163,12 @@ it("shows the earlier text again when an edit is given up", async () => {
   await db.pendingOps.toCollection().modify({ maxRetries: 1 });
   await until(isIdle);
   expect(await messages.getByEventId(eventId)).toMatchObject({ content: "before" });
+
+  server.controls.fail("/redact/", 403, "M_FORBIDDEN", 1);
+  await messages.softDelete(eventId);
+  await engine.enqueue("delete_message", roomId, { eventId }, undefined, 1);
+  await until(isIdle);
+  expect(await messages.getByEventId(eventId)).toMatchObject({ content: "before", softDeleted: false });
 });
 
 it("uploads a file once, although its event is refused at first, and keeps it in the media cache", async () => {
