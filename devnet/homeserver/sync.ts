@@ -14,7 +14,8 @@ interface Question {
   filter: SyncFilter;
   /** 0 asks for everything. */
   since: number;
-  stateAfter: boolean;
+  /** The field for the state after the timeline, named as in the request; without one, the state before it is told. */
+  stateAfter?: string;
 }
 
 async function sync(call: Call) {
@@ -27,7 +28,9 @@ async function sync(call: Call) {
     session,
     filter: readFilter(query.get("filter"), user),
     since: query.get("since") ? tokenPosition(query.get("since")!) : 0,
-    stateAfter: world.settings.stateAfter && wishes.some((name) => query.get(name) === "true"),
+    stateAfter: world.settings.stateAfter
+      ? wishes.find((name) => query.get(name) === "true")?.replace("use_", "")
+      : undefined,
   };
   const end = Date.now() + number(query, "timeout", 0);
   for (;;) {
@@ -133,7 +136,7 @@ function timelineAndState({ user, session, filter, stateAfter }: Question, room:
   const shown = (list: RoomEvent[]) => ({ events: list.map((event) => clientEvent(room, event, session, limited)) });
   return {
     timeline: { ...shown(events), limited, prev_batch: syncToken((events[0]?.position ?? room.position + 1) - 1) },
-    state: { [stateAfter ? "state_after" : "state"]: shown(states) },
+    state: { [stateAfter ?? "state"]: shown(states) },
   };
 }
 

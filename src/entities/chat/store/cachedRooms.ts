@@ -40,8 +40,10 @@ export async function loadCachedRooms(state: ChatState): Promise<void> {
 export async function addRoom(state: ChatState, room: DisplayRoom): Promise<void> {
   if (roomOf(state, room.id)) changeRoom(state, room.id, room);
   else putRooms(state, [room]);
+  const { historyVisibility: _, ...row } = storedRoomFromDisplay(roomOf(state, room.id)!, null);
   try {
-    await state.chatDbKitRef.value?.rooms.bulkSyncRooms([storedRoomFromDisplay(roomOf(state, room.id)!, null)]);
+    // a room without messages is no newer than its last one
+    await state.chatDbKitRef.value?.rooms.bulkSyncRooms([{ ...row, lastMessageTimestamp: room.lastMessage?.timestamp }]);
   } catch (error) {
     console.warn("[chat-store] addRoom: room could not be stored:", error);
   }

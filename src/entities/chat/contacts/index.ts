@@ -1,0 +1,3 @@
+/** Finding people, and the conversation with each of them. */
+export { parseDirectoryUser } from "./userSearch";
+export { useContacts, type AddByNicknameResult } from "./useContacts";

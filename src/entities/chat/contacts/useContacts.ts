@@ -1,0 +1,142 @@
+import { onScopeDispose, getCurrentScope, ref, shallowRef } from "vue";
+import type { SearchUserRecord } from "#entities/auth/platform/index";
+import { useUserStore, type UserProfile } from "#entities/auth/profiles/index";
+import { getMatrixClientService } from "#entities/chat/matrix/index";
+import { addressFromMatrixId } from "#entities/chat/messages/index";
+import { PROFILE_AVATAR, useChatStore } from "#entities/chat/store/index";
+import { CHAIN_ADDRESS_PATTERN } from "#shared/lib/chainAddress";
+import { matrixIdLocalPart } from "#shared/lib/chatIdentifiers";
+import { hexEncodeName } from "#shared/lib/hexName";
+import { findOrCreateDirectRoom } from "./directRoom";
+import { cacheResults, mergeHits, searchCached, searchKnown, searchServers } from "./userSearch";
+
+const DEBOUNCE_MS = 300;
+
+export type AddByNicknameResult =
+  { status: "created"; roomId: string } | { status: "not_found" } | { status: "multiple"; candidates: UserProfile[] };
+
+const ownAddress = () => addressFromMatrixId(getMatrixClientService().getUserId() ?? "");
+
+const profileOf = ({ address, name, image }: SearchUserRecord): UserProfile => ({
+  address,
+  name: name || address,
+  image,
+  about: "",
+  site: "",
+  language: "",
+});
+
+/** Searching people and opening the conversation with one of them. Each caller has a search of its own. */
+export function useContacts() {
+  const users = useUserStore();
+  const chat = useChatStore();
+
+  const searchQuery = ref("");
+  const searchResults = shallowRef<UserProfile[]>([]);
+  const isSearching = ref(false);
+  const isCreatingRoom = ref(false);
+  /** A localisation key. */
+  const searchError = ref<string | null>(null);
+
+  let newestSearch = 0;
+  let debounce: ReturnType<typeof setTimeout> | undefined;
+
+  const withoutOneself = (hits: SearchUserRecord[]) => hits.filter(({ address }) => address !== ownAddress());
+
+  /** A search may tell of somebody new, but says nothing about those whose profile the chain has given. */
+  function rememberNew(found: UserProfile[]): void {
+    users.setUsers(found.filter(({ address, name }) => name !== address && !users.getUser(address)));
+  }
+
+  async function searchUsers(text: string): Promise<void> {
+    const query = text.trim();
+    const search = ++newestSearch;
+    const isCurrent = () => search === newestSearch;
+    searchError.value = null;
+    isSearching.value = !!query;
+    if (!query) {
+      searchResults.value = [];
+      return;
+    }
+    const cached = withoutOneself(await searchCached(query));
+    if (cached.length && isCurrent()) searchResults.value = cached.map(profileOf);
+
+    const { hits, isReachable } = await searchServers(query);
+    if (!isCurrent()) return;
+    const known = searchKnown(users.users.values(), query);
+    const found = withoutOneself(mergeHits(hits, known, cached));
+    searchResults.value = found.map((hit) => users.getUser(hit.address) ?? profileOf(hit));
+    rememberNew(searchResults.value);
+    if (!found.length) searchError.value = isReachable ? "search.userNotFound" : "search.serviceUnavailable";
+    isSearching.value = false;
+    await cacheResults(query, found);
+  }
+
+  function debouncedSearch(query: string): void {
+    clearTimeout(debounce);
+    debounce = setTimeout(() => void searchUsers(query), DEBOUNCE_MS);
+  }
+
+  async function openDirectRoom(roomId: string, address: string): Promise<void> {
+    await chat.clearDeletedRoom(roomId);
+    await chat.inviteAbsentPeer(roomId);
+    if (!chat.rooms.some(({ id }) => id === roomId))
+      await chat.addRoom({
+        id: roomId,
+        name: users.getUser(address)?.name ?? address,
+        avatar: PROFILE_AVATAR + address,
+        isGroup: false,
+        members: [matrixIdLocalPart(getMatrixClientService().getUserId()), hexEncodeName(address).toLowerCase()],
+        membership: "join",
+        unreadCount: 0,
+        updatedAt: Date.now(),
+      });
+    chat.setActiveRoom(roomId);
+    chat.refreshRooms();
+  }
+
+  /** Opens the conversation with a person, made when there is none. Null, with nothing changed, when that failed. */
+  async function getOrCreateRoom(address: string): Promise<string | null> {
+    isCreatingRoom.value = true;
+    try {
+      const roomId = await findOrCreateDirectRoom(address);
+      if (roomId) await openDirectRoom(roomId, address);
+      return roomId;
+    } catch (error) {
+      console.error("[useContacts] getOrCreateRoom failed:", error);
+      return null;
+    } finally {
+      isCreatingRoom.value = false;
+    }
+  }
+
+  async function createdOrNot(address: string): Promise<AddByNicknameResult> {
+    const roomId = await getOrCreateRoom(address);
+    return roomId ? { status: "created", roomId } : { status: "not_found" };
+  }
+
+  /** Takes an address or a name as the user typed it. */
+  async function addByNickname(text: string): Promise<AddByNicknameResult> {
+    const wanted = text.trim();
+    if (!wanted || wanted === ownAddress()) return { status: "not_found" };
+    if (CHAIN_ADDRESS_PATTERN.test(wanted)) return createdOrNot(wanted);
+    await searchUsers(wanted);
+    const candidates = searchResults.value;
+    if (candidates.length > 1) return { status: "multiple", candidates };
+    return candidates.length ? createdOrNot(candidates[0].address) : { status: "not_found" };
+  }
+
+  if (getCurrentScope()) onScopeDispose(() => clearTimeout(debounce));
+
+  return {
+    searchQuery,
+    searchResults,
+    isSearching,
+    isCreatingRoom,
+    searchError,
+    searchUsers,
+    debouncedSearch,
+    getOrCreateRoom,
+    addByNickname,
+  };
+}

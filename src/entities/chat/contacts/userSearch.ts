@@ -1,0 +1,79 @@
+/** Searches people in four places: earlier answers, the platform, the home server's directory, and whom we know. */
+import { getAppInitializer, type SearchUserRecord } from "#entities/auth/platform/index";
+import type { UserProfile } from "#entities/auth/profiles/index";
+import { getChatDb, isChatDbReady } from "#entities/chat/db/index";
+import { getMatrixClientService } from "#entities/chat/matrix/index";
+import { CHAIN_ADDRESS_PATTERN } from "#shared/lib/chainAddress";
+import { accountHexId } from "#shared/lib/chatIdentifiers";
+import { hexDecodeName } from "#shared/lib/hexName";
+
+const DIRECTORY_LIMIT = 20;
+const MAX_HEX_NAME = 80;
+
+export interface DirectoryHit {
+  user_id: string;
+  display_name?: string;
+  avatar_url?: string;
+}
+
+/** Nothing for a user who is no account of the platform. */
+export function parseDirectoryUser({ user_id, display_name, avatar_url }: DirectoryHit): SearchUserRecord | undefined {
+  const hexName = accountHexId(user_id).toLowerCase();
+  if (hexName.length > MAX_HEX_NAME || !/^([0-9a-f]{2})+$/.test(hexName)) return undefined;
+  const address = hexDecodeName(hexName);
+  if (!CHAIN_ADDRESS_PATTERN.test(address)) return undefined;
+  return { address, name: display_name && display_name !== user_id ? display_name : address, image: avatar_url ?? "" };
+}
+
+/** A source that fails gives nothing, and the others still count. */
+async function tryToFind(
+  source: string,
+  search: () => Promise<SearchUserRecord[]>,
+): Promise<SearchUserRecord[] | undefined> {
+  try {
+    return await search();
+  } catch (error) {
+    console.warn(`[useContacts] ${source} failed:`, error);
+    return undefined;
+  }
+}
+
+export async function searchCached(query: string): Promise<SearchUserRecord[]> {
+  return (isChatDbReady() && (await getChatDb().searchCache.get<SearchUserRecord[]>(query))) || [];
+}
+
+export async function cacheResults(query: string, found: SearchUserRecord[]): Promise<void> {
+  if (found.length && isChatDbReady()) await getChatDb().searchCache.put(query, found);
+}
+
+const searchPlatform = (query: string) => tryToFind("platform search", () => getAppInitializer().searchUsers(query));
+
+const searchDirectory = (query: string) =>
+  tryToFind("directory search", async () => {
+    const client = getMatrixClientService();
+    if (!client.isReady()) return [];
+    const { results } = await client.searchUserDirectory(query, DIRECTORY_LIMIT);
+    return results.map(parseDirectoryUser).filter((hit) => hit !== undefined);
+  });
+
+export function searchKnown(profiles: Iterable<UserProfile>, query: string): UserProfile[] {
+  const wanted = query.toLowerCase();
+  return [...profiles].filter(({ name, address }) =>
+    [name, address].some((text) => text.toLowerCase().includes(wanted)),
+  );
+}
+
+/** Each person once, in the form of the first source that has them. */
+export function mergeHits(...sources: SearchUserRecord[][]): SearchUserRecord[] {
+  const merged = new Map<string, SearchUserRecord>();
+  for (const hit of sources.flat()) {
+    const key = hit.address.toLowerCase();
+    if (key && !merged.has(key)) merged.set(key, { address: hit.address, name: hit.name, image: hit.image });
+  }
+  return [...merged.values()];
+}
+
+export async function searchServers(query: string): Promise<{ hits: SearchUserRecord[]; isReachable: boolean }> {
+  const answers = await Promise.all([searchPlatform(query), searchDirectory(query)]);
+  return { hits: answers.flatMap((answer) => answer ?? []), isReachable: answers.some((answer) => answer) };
+}
