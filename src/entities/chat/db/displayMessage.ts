@@ -13,6 +13,9 @@ export const localMessageTimelineId = (row: LocalMessage): string => row.eventId
 
 export const isDeletedMessage = (row: LocalMessage): boolean => row.softDeleted || !!row.deleted;
 
+export const awaitsDecryption = ({ decryptionStatus }: LocalMessage): boolean =>
+  decryptionStatus === "pending" || decryptionStatus === "failed";
+
 /** A message that was deleted before the server had it. No timeline shows it. */
 export const isLocalOnlyTombstone = (row: LocalMessage): boolean => !row.eventId && isDeletedMessage(row);
 

@@ -49,6 +49,16 @@ describe("an own message and the server's copy of it", () => {
     expect(await db.pendingOps.count()).toBe(0);
   });
 
+  it("do not become the room's last message again when a newer one has come", async () => {
+    await writer.ensureRoomExists(ROOM);
+    const { clientId } = await submit("hi");
+    await writer.writeMessage(incoming({ eventId: "$newer", timestamp: Date.now() + 10_000 }));
+    await confirm(clientId);
+    await writer.writeRedaction({ redactedEventId: "$own", roomId: ROOM });
+    expect(await room()).toMatchObject({ lastMessageEventId: "$newer", lastMessageLocalStatus: "synced" });
+    expect((await room()).lastMessagePreview).toMatch(/^text/);
+  });
+
   it("keeps what happened to the separate copy", async () => {
     const { clientId } = await submit("hi");
     await echo();
@@ -125,6 +135,12 @@ describe("what changes a message", () => {
       "a deletion, then an old edit and history",
       [write, redact, edit("x", 9), write],
       { softDeleted: true, content: "first" },
+      "🚫 Message deleted",
+    ],
+    [
+      "a deletion seen in the history only",
+      [write, () => writer.writeMessages([{ ...message, content: "", deleted: true }])],
+      { softDeleted: true },
       "🚫 Message deleted",
     ],
     ["a deletion before it", [redact, write], { softDeleted: true }, "🚫 Message deleted"],

@@ -5,7 +5,7 @@
 import { addressFromMatrixId } from "#entities/chat/messages/index";
 import { ENCRYPTED_PLACEHOLDER, type LocalMessage } from "#entities/chat/types";
 import { addDecryptionJobs } from "./decryptionJobs";
-import { isDeletedMessage, localMessageTimelineId } from "./displayMessage";
+import { awaitsDecryption, isDeletedMessage, localMessageTimelineId } from "./displayMessage";
 import { withoutEditMark } from "./editBody";
 import { readMessageText } from "./messageText";
 import { RoomPreviews } from "./roomPreviews";
@@ -110,7 +110,7 @@ export class MessageChanges extends RoomPreviews {
     return this.db.changeMessages(async () => {
       const message = await this.messages.getByEventId(eventId);
       if (!message) return false;
-      const isWaiting = !isDeletedMessage(message) && message.decryptionStatus !== "ok";
+      const isWaiting = !isDeletedMessage(message) && awaitsDecryption(message);
       const details = isWaiting ? readMessageText(body, message.senderId) : {};
       await this.messages.fillPlaceholder(message, details);
       if (isWaiting) await this.refreshPreview({ ...message, ...details, decryptionStatus: "ok" });

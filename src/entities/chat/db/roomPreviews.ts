@@ -2,7 +2,7 @@
 import type { FileInfo, LocalMessage, LocalRoom, MessageType } from "#entities/chat/types";
 import { translate } from "#shared/i18n/index";
 import type { ChatDatabase } from "./database";
-import { isDeletedMessage } from "./displayMessage";
+import { awaitsDecryption, isDeletedMessage } from "./displayMessage";
 import type { MessageRepository } from "./messageRepository";
 import { DELETED_PREVIEW, type RoomRepository } from "./roomRepository";
 import { newRoom } from "./roomSync";
@@ -43,7 +43,7 @@ export class RoomPreviews {
       localStatus: message.status,
       callInfo: message.callInfo,
       systemMeta: message.systemMeta,
-      isUndecrypted: !isDeleted && message.decryptionStatus !== "ok",
+      isUndecrypted: !isDeleted && awaitsDecryption(message),
     };
     await this.rooms.updateLastMessage(message.roomId, last, force);
   }
