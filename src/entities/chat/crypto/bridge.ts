@@ -5,7 +5,6 @@
  * job starts another; one that never answered anything is not tried again.
  */
 import { settings } from "#shared/config/settings";
-import { yieldToEventLoop } from "#shared/lib/eventLoop";
 import { runCryptoJob, type CryptoJob, type CryptoJobOf, type CryptoJobResults } from "./jobs";
 import type { CryptoWorkerReply } from "./worker";
 
@@ -100,14 +99,5 @@ export async function runCrypto<T extends keyof CryptoJobResults>(
       console.warn("[hcrypto] crypto worker unavailable, working on main thread:", error);
     }
   }
-  return (await runOnPage(await make())) as CryptoJobResults[T];
-}
-
-let pageQueue: Promise<unknown> = Promise.resolve();
-
-/** One job after the other, with room for the page's other work between them. */
-function runOnPage(job: CryptoJob): Promise<unknown> {
-  const result = pageQueue.then(yieldToEventLoop).then(() => runCryptoJob(job));
-  pageQueue = result.catch(() => {});
-  return result;
+  return (await runCryptoJob(await make())) as CryptoJobResults[T];
 }

@@ -1,5 +1,7 @@
 import Dexie, { type Table } from "dexie";
 import { hourStampSeconds } from "#shared/lib/chatIdentifiers";
+import { yieldToEventLoop } from "#shared/lib/eventLoop";
+import { sleep } from "#shared/lib/timeout";
 
 interface ChatStorageRecord {
   id: string;
@@ -10,6 +12,8 @@ interface ChatStorageRecord {
 
 const DEFAULT_TTL_SECONDS = 30 * 24 * 3600;
 const WRITE_DELAY_MS = 200;
+/** Records in one write: more would hold up the page. */
+const WRITE_SIZE = 100;
 
 /**
  * A lasting cache of texts with a time to live, one database for each name. Reads of one moment share a transaction, and so
@@ -49,12 +53,15 @@ export class ChatStorage {
   }
 
   async #write(): Promise<void> {
-    await new Promise((resolve) => setTimeout(resolve, WRITE_DELAY_MS));
+    await sleep(WRITE_DELAY_MS);
     this.#writing = undefined;
     const cachedAt = hourStampSeconds();
     const records = [...this.#unwritten].map(([id, message]) => ({ id, message, cachedAt }));
     try {
-      await this.#items.bulkPut(records);
+      for (let i = 0; i < records.length; i += WRITE_SIZE) {
+        await this.#items.bulkPut(records.slice(i, i + WRITE_SIZE));
+        await yieldToEventLoop();
+      }
     } finally {
       for (const { id, message } of records) if (this.#unwritten.get(id) === message) this.#unwritten.delete(id);
     }

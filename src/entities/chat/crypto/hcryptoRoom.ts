@@ -89,19 +89,20 @@ export class HcryptoRoom {
     const sender = accountHexId(event.sender ?? "");
     cryptoTrace("decrypt:route", { roomId: this.roomId, eventId: event.event_id, hash: content.hash, sender });
 
-    let body = await texts?.read(this.roomId, event);
-    if (body === undefined) {
-      body = content.hash
-        ? await this.#decryptEventGroup(sender, String(content.hash), String(content.body))
-        : await this.#sealer.open({
-            body: String(content.body ?? ""),
-            sender,
-            block: content.block,
-            version: content.version ?? 2,
-            notForMe: "no encrypted payload for this user — sender may not have our encryption keys",
-          });
-      texts?.write(this.roomId, event, body);
-    }
+    const sealed = {
+      body: String(content.body ?? ""),
+      sender,
+      block: content.block,
+      version: content.version ?? 2,
+      notForMe: "no encrypted payload for this user — sender may not have our encryption keys",
+    };
+    // With the key at hand, decrypting is quicker than looking up.
+    let body = content.hash ? undefined : this.#sealer.openAtOnce(sealed);
+    body ??= await texts?.read(this.roomId, event);
+    body ??= content.hash
+      ? await this.#decryptEventGroup(sender, String(content.hash), sealed.body)
+      : await this.#sealer.open(sealed);
+    texts?.write(this.roomId, event, body);
     return { body, msgtype: "m.text" };
   }
 

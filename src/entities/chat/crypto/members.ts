@@ -17,7 +17,9 @@ interface LoadOptions {
 
 /** Who is in a room, and with which keys. */
 export class RoomMembers {
-  #keys = new Map<string, MemberKeys>();
+  /** Changes with the keys. */
+  revision = 0;
+  readonly #keys = new Map<string, MemberKeys>();
   readonly #askedAt = new Map<string, number>();
   #loading: Promise<unknown> = Promise.resolve();
   #closed = false;
@@ -82,7 +84,9 @@ export class RoomMembers {
       const users = loaded.map((user) => (user.keys.length < HCRYPTO_KEY_COUNT ? { ...user, keys: [] } : user));
       const changed = users.filter((user) => !isSame(this.#keys.get(user.id), user));
       for (const user of changed) this.#keys.set(user.id, user);
-      if (changed.length) onKeysLoaded?.(this.roomId);
+      if (!changed.length) return;
+      this.revision++;
+      onKeysLoaded?.(this.roomId);
     } catch (error) {
       console.warn("[hcrypto] getusersinfo timed out/failed:", error);
     }

@@ -1,15 +1,16 @@
 /**
  * The key that two people share for one block of the chain. It comes from the twelve published key pairs of both, weighted
- * by hashes over the keys of everybody who takes part, so that both sides reach it without exchanging anything.
+ * by hashes over the keys of everybody who takes part, so that both sides reach it without exchanging anything. Computing
+ * one takes some 10 ms.
  */
 import { mulAddUnsafe } from "@noble/curves/abstract/curve.js";
 import { secp256k1 } from "@noble/curves/secp256k1.js";
 import { pbkdf2 } from "@noble/hashes/pbkdf2.js";
 import { sha256, sha512 } from "@noble/hashes/sha2.js";
-import { bytesToHex, utf8ToBytes } from "@noble/hashes/utils.js";
+import { bytesToHex } from "@noble/hashes/utils.js";
 import { settings } from "#shared/config/settings";
 import { sha224Digest } from "#shared/lib/chatIdentifiers";
-import { AesSiv } from "./aesSiv";
+import { yieldToEventLoop } from "#shared/lib/eventLoop";
 import type { MemberKeys } from "./types";
 
 export const HCRYPTO_KEY_COUNT = 12;
@@ -20,47 +21,26 @@ const order = Point.Fn.ORDER;
 export interface PairKeyRequest {
   /** Everybody who takes part, the own account included, in the order that all of them use. */
   users: Pick<MemberKeys, "id" | "keys">[];
-  myId: string;
   /** The own twelve private keys in hex. */
   privateKeys: string[];
-  targetUserId: string;
   block: number;
+  /** With whom the keys are shared: some of `users`. */
+  targetUserIds: string[];
 }
 
-/** What the keys of one group of people have in common for one block. */
-interface Circle {
-  weights: bigint[];
-  /** The own private keys, weighted and added. */
-  scalar: bigint;
-  ciphers: Map<string, AesSiv>;
-}
-
-const MAX_CIRCLES = 128;
-const circles = new Map<string, Circle>();
-
-/** The cipher under the key shared with `targetUserId`; throws "emptykey" for somebody who takes no part. */
-export function pairCipher({ users, myId, privateKeys, targetUserId, block }: PairKeyRequest): AesSiv {
-  const target = users.find(({ id }) => id === targetUserId);
-  if (!target || targetUserId === myId) throw new Error("emptykey");
-
-  const name = [myId, block, ...users.map(({ id }) => id), keysDigest(users)].join("|");
-  let circle = circles.get(name);
-  if (!circle) {
-    const weights = indexHashes(users, block);
-    const scalar = privateKeys.reduce((sum, key, i) => (sum + BigInt(`0x${key}`) * weights[i]) % order, 0n);
-    circle = { weights, scalar, ciphers: new Map() };
-    if (circles.size >= MAX_CIRCLES) circles.delete(circles.keys().next().value!);
-    circles.set(name, circle);
+/** The 32-byte key shared with each target. */
+export async function computePairKeys(request: PairKeyRequest): Promise<Record<string, Uint8Array>> {
+  const { users, privateKeys, block, targetUserIds } = request;
+  const weights = indexHashes(users, block);
+  const scalar = privateKeys.reduce((sum, key, i) => (sum + BigInt(`0x${key}`) * weights[i]) % order, 0n);
+  const keys: Record<string, Uint8Array> = {};
+  for (const { id, keys: published } of users.filter((user) => targetUserIds.includes(user.id))) {
+    await yieldToEventLoop(); // this may run on the page
+    const points = published.slice(0, HCRYPTO_KEY_COUNT).map((key) => Point.fromHex(key));
+    const shared = mulAddUnsafe(Point, points, weights).multiply(scalar);
+    keys[id] = pbkdf2(sha512, shared.toHex(true), settings.hcryptoSalt, { c: 64, dkLen: 32 });
   }
-
-  let cipher = circle.ciphers.get(targetUserId);
-  if (!cipher) {
-    const points = target.keys.slice(0, HCRYPTO_KEY_COUNT).map((key) => Point.fromHex(key));
-    const shared = mulAddUnsafe(Point, points, circle.weights).multiply(circle.scalar);
-    const key = pbkdf2(sha512, shared.toHex(true), settings.hcryptoSalt, { c: 64, dkLen: 32 });
-    circle.ciphers.set(targetUserId, (cipher = new AesSiv(key)));
-  }
-  return cipher;
+  return keys;
 }
 
 /** One weight for each of the twelve key positions. */
@@ -71,7 +51,3 @@ function indexHashes(users: PairKeyRequest["users"], block: number): bigint[] {
     return BigInt(`0x${bytesToHex(hash)}`) % order;
   });
 }
-
-/** People may publish other keys; a key made with the former ones must not be found then. */
-const keysDigest = (users: PairKeyRequest["users"]) =>
-  bytesToHex(sha256(utf8ToBytes(users.map(({ keys }) => keys.join()).join(";"))));

@@ -1,11 +1,16 @@
+import { randomBytes } from "@noble/hashes/utils.js";
+import { base64 } from "@scure/base";
 import type { Room } from "matrix-js-sdk";
 import { accountHexId, base64Text } from "#shared/lib/chatIdentifiers";
+import { AesSiv } from "./aesSiv";
 import { runCrypto } from "./bridge";
 import { RoomMembers } from "./members";
 import type { CryptoSession, MemberKeys, RawEvent, SealedText, SealedTexts } from "./types";
 
 /** Stands for the chain's height where the keys of a room must not change with it. */
 const FIXED_BLOCK = 10;
+const NONCE_BYTES = 32;
+const MAX_CIPHERS = 512;
 /** Keys that no longer fit are asked for anew at most this often. */
 const RELOAD_MS = 60_000;
 
@@ -18,6 +23,7 @@ export interface Recipients {
 /** What is sealed, as it stands in an event. */
 export interface SealedBody {
   body: string;
+  /** Hex name. */
   sender: string;
   block: unknown;
   version: unknown;
@@ -25,9 +31,13 @@ export interface SealedBody {
   notForMe: string;
 }
 
-/** Seals a text for each person in a room, and opens what others sealed. */
+/**
+ * Seals a text for each person in a room, and opens what others sealed, with AES-SIV under the key that the two share.
+ * Sealing takes microseconds, less than asking the worker; the keys, which take long, come from there and are kept.
+ */
 export class RoomSealer {
   readonly members: RoomMembers;
+  readonly #ciphers = new Map<string, AesSiv>();
 
   constructor(
     roomId: string,
@@ -55,47 +65,47 @@ export class RoomSealer {
 
   /** The base64 text of what is sealed for each of the others. */
   async seal(text: string, { users, block }: Recipients): Promise<string> {
-    const others = users.filter(({ id }) => id !== this.myId);
     if (!users.length) throw new Error("No recipients with published keys — refusing to encrypt empty body");
+    const others = users.map(({ id }) => id).filter((id) => id !== this.myId);
     // Readers take the sender into account, so without own keys nobody could open it.
     if (!others.length || others.length === users.length) throw new Error("emptykey");
-    const entries = others.map(async ({ id }): Promise<[string, SealedText]> => {
-      const request = this.#pairRequest(users, id, block);
-      return [id, await runCrypto(() => ({ type: "encrypt", text, ...request }))];
+    const ciphers = await this.#ciphersFor(users, block, others);
+    const bytes = new TextEncoder().encode(text);
+    const entries = others.map((id, i): [string, SealedText] => {
+      const encrypted = base64.encode(ciphers[i].seal(bytes, NONCE_BYTES));
+      return [id, { encrypted, nonce: base64.encode(randomBytes(NONCE_BYTES)) }];
     });
-    return base64Text.encode(JSON.stringify(Object.fromEntries(await Promise.all(entries))));
+    return base64Text.encode(JSON.stringify(Object.fromEntries(entries)));
   }
 
-  async open({ body, sender, block, version, notForMe }: SealedBody): Promise<string> {
-    const entries = parseSealedTexts(body);
-    const me = this.myId;
-    // The own texts are read from the first of the others' entries: the key is the same for both sides.
-    const peer = sender === me ? Object.keys(entries).find((id) => id !== me) : sender;
-    const encData = peer && entries[sender === me ? peer : me];
-    if (!encData) throw new Error(notForMe);
-
-    const ids = new Set([...Object.keys(entries), sender]);
-    const participants = () => {
-      const users = this.members.participants(ids, Number(version) || 1);
-      if (users.length < ids.size) throw new Error("emptykey"); // may come later
-      return users;
-    };
-    const openFor = (users: MemberKeys[]) => {
-      const request = this.#pairRequest(users, peer, Number(block));
-      return runCrypto(() => ({ type: "decrypt", encData, ...request }));
-    };
-
+  async open(sealed: SealedBody): Promise<string> {
+    const { ids, peer, entry, block, version } = this.#read(sealed);
     await this.members.load(ids);
-    const users = participants();
+    const openFor = async (users: MemberKeys[]) => {
+      if (users.length < ids.length) throw new Error("emptykey"); // may come later
+      return openText((await this.#ciphersFor(users, block, [peer]))[0], entry);
+    };
+    const users = this.members.participants(ids, version);
     try {
       return await openFor(users);
     } catch (error) {
       if (!isSealBroken(error)) throw error;
       // Somebody may have published other keys since these were loaded.
       await this.members.load(ids, { force: true, minAgeMs: RELOAD_MS });
-      const reloaded = participants();
+      const reloaded = this.members.participants(ids, version);
       if (reloaded.every((user, i) => user === users[i])) throw error;
       return await openFor(reloaded);
+    }
+  }
+
+  /** The text, when the key for it is at hand. */
+  openAtOnce(sealed: SealedBody): string | undefined {
+    try {
+      const { ids, peer, entry, block, version } = this.#read(sealed);
+      const cipher = this.#ciphers.get(this.#cipherName(this.members.participants(ids, version), block, peer));
+      return cipher && openText(cipher, entry);
+    } catch {
+      return undefined; // `open` gives the reason
     }
   }
 
@@ -113,15 +123,44 @@ export class RoomSealer {
     });
   }
 
-  #pairRequest(users: MemberKeys[], targetUserId: string, block: number) {
-    return {
-      users: users.map(({ id, keys }) => ({ id, keys })),
-      myId: this.myId,
-      privateKeys: this.session.privateKeys,
-      targetUserId,
-      block,
-    };
+  #read({ body, sender, block, version, notForMe }: SealedBody) {
+    const entries = parseSealedTexts(body);
+    const me = this.myId;
+    // The own texts are read from the first of the others' entries: the key is the same for both sides.
+    const peer = sender === me ? Object.keys(entries).find((id) => id !== me) : sender;
+    const entry = peer && entries[sender === me ? peer : me];
+    if (!entry) throw new Error(notForMe);
+    const ids = [...new Set([...Object.keys(entries), sender])];
+    return { ids, peer, entry, block: Number(block), version: Number(version) || 1 };
   }
+
+  async #ciphersFor(users: MemberKeys[], block: number, targetUserIds: string[]): Promise<AesSiv[]> {
+    const names = targetUserIds.map((id) => this.#cipherName(users, block, id));
+    const missing = targetUserIds.filter((_, i) => !this.#ciphers.has(names[i]));
+    const found = names.map((name) => this.#ciphers.get(name));
+    if (!missing.length) return found as AesSiv[];
+
+    const participants = users.map(({ id, keys }) => ({ id, keys }));
+    const { privateKeys } = this.session;
+    const request = { users: participants, privateKeys, block, targetUserIds: missing };
+    const keys = await runCrypto(() => ({ type: "computeKeys", ...request }));
+    return targetUserIds.map((id, i) => {
+      if (found[i]) return found[i];
+      const cipher = new AesSiv(keys[id]);
+      if (this.#ciphers.size >= MAX_CIPHERS) this.#ciphers.delete(this.#ciphers.keys().next().value!);
+      this.#ciphers.set(names[i], cipher);
+      return cipher;
+    });
+  }
+
+  /** What a pair's key depends on, except the own keys. */
+  #cipherName(users: MemberKeys[], block: number, targetUserId: string): string {
+    return [this.members.revision, block, targetUserId, ...users.map(({ id }) => id)].join();
+  }
+}
+
+function openText(cipher: AesSiv, { encrypted, nonce }: SealedText): string {
+  return new TextDecoder().decode(cipher.open(base64.decode(encrypted), base64.decode(nonce).length));
 }
 
 /** Sealed under other keys, or damaged: trying again with the same keys is of no use. */
@@ -141,7 +180,9 @@ function parseSealedTexts(body: string): SealedTexts {
   } catch (error) {
     throw new Error(`Not hcrypto format (JSON parse failed): ${(error as Error).message}`, { cause: error });
   }
-  const valid = Object.entries(entries).filter(([, entry]) => typeof entry?.encrypted === "string" && entry.nonce);
+  const valid = Object.entries(entries).filter(
+    ([, entry]) => typeof entry?.encrypted === "string" && typeof entry.nonce === "string",
+  );
   if (!valid.length) throw new Error("Empty encrypted body — sender may lack encryption keys");
   return Object.fromEntries(valid) as SealedTexts;
 }

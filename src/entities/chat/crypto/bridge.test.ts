@@ -1,0 +1,59 @@
+import { afterEach, beforeEach, expect, it, vi } from "vitest";
+
+const job = { type: "decryptFile", data: new ArrayBuffer(16), secret: "1" } as const;
+/** What the page's own work on that job says: it was really done there. */
+const pageError = { name: "OperationError" };
+
+class FakeWorker {
+  static made: FakeWorker[] = [];
+  onmessage?: (event: { data: unknown }) => void;
+  onerror?: (event: object) => void;
+  terminate = vi.fn();
+  postMessage = vi.fn<(request: { id: number }) => void>();
+  constructor() {
+    FakeWorker.made.push(this);
+  }
+}
+
+beforeEach(() => {
+  vi.resetModules();
+  vi.stubGlobal("Worker", FakeWorker);
+  vi.spyOn(console, "error").mockImplementation(() => {});
+  vi.spyOn(console, "warn").mockImplementation(() => {});
+  FakeWorker.made = [];
+});
+afterEach(() => {
+  vi.useRealTimers();
+  vi.unstubAllGlobals();
+});
+
+it("stays on the page when the worker never answered", async () => {
+  const { isCryptoWorkerAvailable, runCrypto } = await import("./bridge");
+  expect(isCryptoWorkerAvailable()).toBe(true);
+  const result = runCrypto(() => job);
+  await vi.waitFor(() => expect(FakeWorker.made[0].postMessage).toHaveBeenCalled());
+  FakeWorker.made[0].onerror!({ message: "cannot load" });
+  await expect(result).rejects.toMatchObject(pageError);
+  expect(isCryptoWorkerAvailable()).toBe(false);
+  await expect(runCrypto(() => job)).rejects.toMatchObject(pageError);
+  expect(FakeWorker.made).toHaveLength(1);
+});
+
+it("replaces a worker that has fallen silent, not one that is busy", async () => {
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
+  const { runCrypto } = await import("./bridge");
+  const results = [runCrypto(() => job), runCrypto(() => job)];
+  const [first] = FakeWorker.made;
+  await vi.waitFor(() => expect(first.postMessage).toHaveBeenCalledTimes(2));
+  const [[{ id }]] = first.postMessage.mock.calls;
+  vi.advanceTimersByTime(29_000);
+  first.onmessage!({ data: { id, result: "done" } });
+  expect(await results[0]).toBe("done");
+  vi.advanceTimersByTime(29_000);
+  expect(first.terminate).not.toHaveBeenCalled();
+  vi.advanceTimersByTime(1_000);
+  expect(first.terminate).toHaveBeenCalled();
+  await expect(results[1]).rejects.toMatchObject(pageError);
+  runCrypto(() => job).catch(() => {});
+  await vi.waitFor(() => expect(FakeWorker.made).toHaveLength(2));
+});

@@ -1,0 +1,43 @@
+import "fake-indexeddb/auto";
+import { afterEach, expect, it, vi } from "vitest";
+import { deleteChatStorage, openChatStorage } from "./chatStorage";
+
+const HOUR = 3_600_000;
+
+afterEach(async () => {
+  vi.useRealTimers();
+  await deleteChatStorage("test");
+});
+
+it("keeps texts across openings, for their time to live", async () => {
+  const first = await openChatStorage("test");
+  const written = Promise.all([first.set("room one", "1"), first.set("room two", "2"), first.set("other", "3")]);
+  expect(await first.get("room one")).toBe("1");
+  await written;
+  await first.clear("room ");
+  expect(await Promise.all(["room one", "room two", "other"].map((key) => first.get(key)))).toEqual([
+    undefined,
+    undefined,
+    "3",
+  ]);
+  first.close();
+
+  for (const [days, expected] of [
+    [29, "3"],
+    [30, undefined],
+  ] as const) {
+    vi.setSystemTime(Date.now() + days * 24 * HOUR);
+    const later = await openChatStorage("test");
+    expect(await later.get("other")).toBe(expected);
+    later.close();
+    vi.useRealTimers();
+  }
+});
+
+it("fails to open, with a text that tells what failed", async () => {
+  vi.spyOn(indexedDB, "open").mockImplementation(() => {
+    throw new Error("denied");
+  });
+  await expect(openChatStorage("test")).rejects.toThrow("ChatStorage: error initiating IndexedDB");
+  vi.restoreAllMocks();
+});

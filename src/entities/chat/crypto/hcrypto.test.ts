@@ -1,0 +1,262 @@
+import "fake-indexeddb/auto";
+import { base64 } from "@scure/base";
+import { bytesToHex, utf8ToBytes } from "@noble/hashes/utils.js";
+import { afterEach, beforeAll, describe, expect, it, vi } from "vitest";
+import { base64Text } from "#shared/lib/chatIdentifiers";
+import { deleteDecryptedTexts } from "./decryptedTexts";
+import { encryptBytes } from "./fileCipher";
+import { eventOf, say, TestRoom, type Party } from "./testParties";
+
+// Node has no web workers: this is the page's own way. The worker's is in worker.browser.test.ts.
+beforeAll(() => {
+  vi.spyOn(console, "error").mockImplementation(() => {});
+  vi.spyOn(console, "warn").mockImplementation(() => {});
+});
+
+afterEach(() => void vi.useRealTimers());
+
+async function meet(isDirect: boolean, ...ids: string[]) {
+  const shared = new TestRoom(isDirect);
+  const parties: Party[] = [];
+  for (const id of ids) parties.push(await shared.join(id));
+  for (const { room } of parties) await room.prepare();
+  return { shared, parties };
+}
+
+const keyEvents = (shared: TestRoom) => shared.state.filter((event) => event.type === "m.room.encryption");
+
+describe("one-to-one texts", () => {
+  it("are sealed as computed by other means", async () => {
+    const { parties } = await meet(true, "aa", "bb");
+    parties[0].hcrypto.setBlock({ height: 1_234_567 });
+    parties[0].hcrypto.setBlock({ height: 5 });
+    const content = await parties[0].room.encryptEvent("Hello, Мир! This is a text.");
+    expect(content).toMatchObject({ msgtype: "m.encrypted", block: 1_234_567, version: 2 });
+    const entries = JSON.parse(base64Text.decode(content.body));
+    expect(Object.keys(entries)).toEqual(["bb"]);
+    expect(entries.bb.encrypted).toBe("dBv/wjHrpamZBiuH/dOdOfQXA151qlrS5XNSU17mpeNpCGBmyOM6kOA6GyjUOg==");
+    expect(base64.decode(entries.bb.nonce)).toHaveLength(32);
+  });
+
+  it("are read by both sides, also after one has left", async () => {
+    const { shared, parties } = await meet(true, "aa", "bb");
+    const [a, b] = parties;
+    expect(await say(a, "hi", a, b)).toEqual(["hi", "hi"]);
+    expect(await say(b, "", a, b)).toEqual(["", ""]);
+    shared.setMembership("bb", "leave");
+    expect(a.room.canBeEncrypt()).toBe(true);
+    expect(await say(a, "come back", b)).toEqual(["come back"]);
+  });
+
+  it("open in a crowd with a single load of keys", async () => {
+    const { shared, parties } = await meet(true, "aa", "bb");
+    const events = await Promise.all(
+      Array.from({ length: 20 }, async (_, i) => eventOf("aa", await parties[0].room.encryptEvent(`text ${i}`))),
+    );
+    const reader = await shared.join("bb");
+    reader.hcrypto.rooms.clear();
+    const room = reader.hcrypto.addRoom({ roomId: "!room:server" });
+    const onKeysLoaded = vi.fn();
+    reader.hcrypto.onKeysLoaded = onKeysLoaded;
+    shared.profileRequests.length = 0;
+    const early = reader.hcrypto.rooms.get("!room:server")!;
+    const texts = await Promise.all(events.map(async (event) => (await early.decryptEvent(event)).body));
+    expect(texts).toEqual(events.map((_, i) => `text ${i}`));
+    await room;
+    expect(shared.profileRequests).toEqual([["aa", "bb"]]);
+    expect(onKeysLoaded).toHaveBeenCalledTimes(1);
+  });
+
+  it("open after the sender has published other keys", async () => {
+    const { shared, parties } = await meet(true, "aa", "bb");
+    const renewed = await shared.join("aa", { keySeed: "other" });
+    await renewed.room.prepare();
+    vi.setSystemTime(Date.now() + 60_001);
+    expect(await say(renewed, "new keys", parties[1])).toEqual(["new keys"]);
+  });
+
+  it.each([
+    ["*", "Not hcrypto format (body is not JSON)"],
+    ["YQ", "Not hcrypto format (body is not JSON)"],
+    ["Y", "Invalid Base64 in body"],
+    [base64Text.encode("{"), "Not hcrypto format (JSON parse failed)"],
+    [base64Text.encode("{}"), "Empty encrypted body"],
+    [base64Text.encode('{"cc":{"encrypted":"AA==","nonce":"AA=="}}'), "no encrypted payload for this user"],
+    [base64Text.encode('{"bb":{"encrypted":"AA==","nonce":"AA=="}}'), "AES-SIV: ciphertext is truncated"],
+  ])("with the body %j are refused", async (body, error) => {
+    const { parties } = await meet(true, "aa", "bb");
+    const event = eventOf("aa", { msgtype: "m.encrypted", body, block: 1, version: 2 });
+    await expect(parties[1].room.decryptEvent(event)).rejects.toThrow(error);
+  });
+});
+
+describe("group texts", () => {
+  it("are read by all, under one key published for these members", async () => {
+    const { shared, parties } = await meet(false, "aa", "bb", "cc");
+    const [a, b, c] = parties;
+    expect(await say(a, "one", a, b, c)).toEqual(["one", "one", "one"]);
+    expect(await say(a, "two", a, b, c)).toEqual(["two", "two", "two"]);
+    const hash = "c61d5e571e5ebfc563d4563a6c382c3a"; // of "bb", "cc" and the suffix
+    const [event, ...others] = keyEvents(shared);
+    expect(others).toEqual([]);
+    expect(event).toMatchObject({ state_key: `hcrypto.aa.${hash}`, content: { hash, block: 10, version: 2 } });
+  });
+
+  it("change their key with the members", async () => {
+    const { shared, parties } = await meet(false, "aa", "bb", "cc");
+    const [a, b, c] = parties;
+    const before = eventOf("aa", await a.room.encryptEvent("before"));
+    const d = await shared.join("dd");
+    expect(await say(a, "welcome", b, c, d)).toEqual(["welcome", "welcome", "welcome"]);
+    expect((await b.room.decryptEvent(before)).body).toBe("before");
+    await expect(d.room.decryptEvent(before)).rejects.toThrow("emptyforme");
+
+    shared.setMembership("cc", "ban");
+    const after = eventOf("aa", await a.room.encryptEvent("after"));
+    await expect(c.room.decryptEvent(after)).rejects.toThrow("emptyforme");
+    expect((await d.room.decryptEvent(after)).body).toBe("after");
+  });
+
+  it("share a key until the sync brings it, also between devices", async () => {
+    const { shared, parties } = await meet(false, "aa", "bb", "cc");
+    const phone = await shared.join("aa", { live: false });
+    const desktop = await shared.join("aa", { live: false });
+    await Promise.all([phone.room.prepare(), desktop.room.prepare()]);
+    const contents = await Promise.all([phone.room.encryptEvent("1"), phone.room.encryptEvent("2")]);
+    contents.push(await desktop.room.encryptEvent("3"), await phone.room.encryptEvent("4"));
+    expect(keyEvents(shared)).toHaveLength(1);
+    const read = contents.map(async (content) => (await parties[1].room.decryptEvent(eventOf("aa", content))).body);
+    expect(await Promise.all(read)).toEqual(["1", "2", "3", "4"]);
+  });
+
+  it("get a new key when a member has published other keys", async () => {
+    const { shared, parties } = await meet(false, "aa", "bb", "cc");
+    const [a, , c] = parties;
+    await say(a, "old", c);
+    const b = await shared.join("bb", { keySeed: "other" });
+    await Promise.all([a, b, c].map(({ room }) => room.prepare(true)));
+    expect(await say(a, "new", b, c)).toEqual(["new", "new"]);
+  });
+
+  it("do not open with a key that somebody else published under the sender's name", async () => {
+    const { shared, parties } = await meet(false, "aa", "bb", "cc");
+    const [a, b, c] = parties;
+    await say(a, "true", b);
+    await say(c, "false", b);
+    const [own, foreign] = keyEvents(shared);
+    shared.setState("m.room.encryption", own.state_key, "cc", { ...foreign.content, hash: own.content.hash });
+    const forged = { ...(await c.room.encryptEvent("I am a")), hash: own.content.hash as string };
+    shared.profileRequests.length = 0;
+    await expect(b.room.decryptEvent(eventOf("aa", forged))).rejects.toThrow("No common key event found for hash=");
+    expect(shared.profileRequests).toEqual([]);
+    expect(await say(a, "still me", b, c)).toEqual(["still me", "still me"]);
+  });
+});
+
+describe("whether a room can and must be encrypted", () => {
+  const answers = ({ room }: Party) => [room.canBeEncrypt(), room.requiresEncryption()];
+
+  it("follows the joined members and their keys", async () => {
+    const { shared, parties } = await meet(false, "aa", "bb");
+    const [a] = parties;
+    expect(answers(a)).toEqual([true, true]);
+
+    const onKeysLoaded = vi.fn();
+    a.hcrypto.onKeysLoaded = onKeysLoaded;
+    shared.setMembership("cc", "join"); // without keys so far
+    await a.room.prepare();
+    expect(answers(a)).toEqual([false, true]);
+    await a.room.prepare(true);
+    expect(onKeysLoaded).toHaveBeenCalledTimes(1); // the second load brought nothing new
+    await shared.join("cc");
+    await a.room.prepare(true);
+    expect(answers(a)).toEqual([true, true]);
+    expect(onKeysLoaded).toHaveBeenCalledTimes(2);
+
+    for (let i = 10; i < 60; i++) shared.setMembership(`${i}`, "leave");
+    expect(answers(a)).toEqual([true, true]);
+    for (let i = 10; i < 57; i++) shared.setMembership(`${i}`, "join");
+    expect(answers(a)).toEqual([false, false]);
+  });
+
+  it("is no for a public room and for one that the client does not know yet", async () => {
+    const { shared, parties } = await meet(false, "aa", "bb");
+    shared.isPublic = true;
+    expect(answers(parties[0])).toEqual([false, false]);
+    shared.isPublic = false;
+    parties[0].hcrypto.service.getRoom = () => null;
+    expect(answers(parties[0])).toEqual([false, true]);
+  });
+
+  it("does not count people whom a message names, nor their likes on other servers", async () => {
+    const { shared, parties } = await meet(true, "aa", "bb");
+    const [a, b] = parties;
+    await (await new TestRoom(true).join("ee")).room.prepare();
+    shared.profiles.set("ee", { ...shared.profiles.get("aa")!, id: "ee" });
+    const content = await a.room.encryptEvent("hi");
+    const entries = JSON.parse(base64Text.decode(content.body));
+    const body = base64Text.encode(JSON.stringify({ ...entries, ee: entries.bb }));
+    await expect(b.room.decryptEvent(eventOf("aa", { ...content, body }))).rejects.toThrow("AES-SIV");
+    expect(Object.keys(JSON.parse(base64Text.decode((await b.room.encryptEvent("hi")).body)))).toEqual(["aa"]);
+    const stranger = { ...eventOf("aa", content), sender: "@aa:elsewhere" };
+    await expect(b.room.decryptEvent(stranger)).rejects.toThrow("emptykey");
+  });
+
+  it("keeps known keys when a load fails", async () => {
+    const { parties } = await meet(true, "aa", "bb");
+    parties[0].hcrypto.helpers!.getUsersInfo = () => Promise.reject(new Error("offline"));
+    await parties[0].room.prepare(true);
+    expect(answers(parties[0])).toEqual([true, true]);
+  });
+});
+
+describe("files", () => {
+  const keyText = Array.from({ length: 24 }, (_, i) => i * 1_000_003).join();
+
+  it("are encrypted as computed by other means", async () => {
+    const data = await encryptBytes(utf8ToBytes("Group text, Привет") as Uint8Array<ArrayBuffer>, keyText);
+    expect(bytesToHex(new Uint8Array(data))).toBe("a183a07c1b238d8c6b529fbfb239be00fd5e391794957ecf44a9dcde9453842b");
+  });
+
+  it.each([true, false])("travel with their key (one-to-one: %s)", async (isDirect) => {
+    const { parties } = await meet(isDirect, "aa", "bb", ...(isDirect ? [] : ["cc"]));
+    parties[0].hcrypto.setBlock({ height: 77 });
+    const { file, secrets } = await parties[0].room.encryptFile(new Blob(["picture"]));
+    expect([file.name, file.type]).toEqual(["encrypted", "application/octet-stream"]);
+    expect(secrets).toMatchObject({ block: isDirect ? 77 : 10, v: 2 });
+    for (const { room } of parties) {
+      const key = await room.decryptKey({ sender: "aa", content: { info: { secrets }, pbody: { secrets } } });
+      expect(key.split(",")).toHaveLength(24);
+      const decrypted = await room.decryptFile(new File([file], "x", { type: "encrypted/image/png" }), key);
+      expect([await decrypted.text(), decrypted.name, decrypted.type]).toEqual(["picture", "decrypted", "image/png"]);
+      expect((await room.decryptFile(file, key, "text/plain")).type).toBe("text/plain");
+    }
+  });
+});
+
+describe("decrypted texts", () => {
+  it("are kept under their own event until they are forgotten", async () => {
+    const { parties } = await meet(true, "aa", "bb");
+    const [a, b] = parties;
+    await b.hcrypto.prepare("address");
+    const message = eventOf("aa", await a.room.encryptEvent("first"));
+    const edit = eventOf("aa", await a.room.encryptEvent("second"));
+    edit.content["m.relates_to"] = { rel_type: "m.replace", event_id: message.event_id };
+    edit.content.edited = message.event_id; // means nothing
+    const other = eventOf("aa", await a.room.encryptEvent("third"));
+    const read = () =>
+      Promise.all([message, edit, other].map((event) => b.room.decryptEvent(event).then(({ body }) => body, String)));
+    expect(await read()).toEqual(["first", "second", "third"]);
+
+    b.hcrypto.privateKeys = b.hcrypto.privateKeys.toReversed(); // from here on nothing opens anew
+    b.hcrypto.setBlock({ height: 9 });
+    for (const event of [message, edit, other]) event.content.block = 8;
+    expect(await read()).toEqual(["first", "second", "third"]);
+    await b.hcrypto.forgetTexts("!room:server", message.event_id);
+    const broken = expect.stringContaining("AES-SIV");
+    expect(await read()).toEqual([broken, broken, "third"]);
+    await deleteDecryptedTexts("address");
+    await vi.waitFor(async () => expect(await read()).toEqual([broken, broken, broken]));
+    expect(await indexedDB.databases()).toEqual([]);
+  });
+});

@@ -1,0 +1,121 @@
+/** People with real key pairs who share one room, for the tests of encryption. */
+import "#shared/lib/polyfills";
+import { secp256k1 } from "@noble/curves/secp256k1.js";
+import { sha256 } from "@noble/hashes/sha2.js";
+import { bytesToHex, utf8ToBytes } from "@noble/hashes/utils.js";
+import type { Room } from "matrix-js-sdk";
+import { matrixId } from "#shared/lib/chatIdentifiers";
+import { Hcrypto } from "./hcrypto";
+import type { HcryptoRoom } from "./hcryptoRoom";
+import type { EncryptedContent, MemberKeys, RawEvent } from "./types";
+
+const ROOM_ID = "!room:server";
+
+interface StateEvent extends RawEvent {
+  type: string;
+  state_key: string;
+  sender: string;
+  event_id: string;
+  content: Record<string, unknown>;
+  ts: number;
+}
+
+export interface Party {
+  id: string;
+  hcrypto: Hcrypto;
+  room: HcryptoRoom;
+  /** Shows this person's client the room as it is now. */
+  sync: () => void;
+}
+
+export class TestRoom {
+  readonly profiles = new Map<string, MemberKeys>();
+  /** Ids asked for, one list for each request. */
+  readonly profileRequests: string[][] = [];
+  state: StateEvent[] = [];
+  isPublic = false;
+  #lastEvent = 0;
+
+  constructor(readonly isDirect: boolean) {}
+
+  setState(type: string, stateKey: string, sender: string, content: Record<string, unknown>): string {
+    const ts = ++this.#lastEvent;
+    const event = { type, state_key: stateKey, sender: matrixId(sender), event_id: `$${ts}`, content, ts };
+    this.state = this.state.filter((old) => old.type !== type || old.state_key !== stateKey).concat(event);
+    return event.event_id;
+  }
+
+  setMembership(id: string, membership: string): void {
+    this.setState("m.room.member", matrixId(id), id, { membership });
+  }
+
+  /** Joins the room. Without `live`, the client sees the room as it was at the last `sync`. */
+  async join(id: string, { live = true, keySeed = id } = {}): Promise<Party> {
+    const secrets = Array.from({ length: 12 }, (_, i) => sha256(utf8ToBytes(`${keySeed}${i}`)));
+    const keys = secrets.map((secret) => bytesToHex(secp256k1.getPublicKey(secret)));
+    this.profiles.set(id, { id, keys, source: { id: this.profiles.get(id)?.source?.id ?? this.profiles.size + 1 } });
+    this.setMembership(id, "join");
+
+    let seen = this.state;
+    const hcrypto = new Hcrypto({
+      getRoom: () => clientRoom(live ? this.state : seen),
+      sendStateEvent: async (_room, type, content, stateKey) => ({
+        event_id: this.setState(type, stateKey, id, structuredClone(content)),
+      }),
+      fetchRoomState: async () => this.state,
+    });
+    hcrypto.init({
+      userinfo: { id, keys },
+      private: secrets.map((secret, i) => {
+        const pair = { privateKey: secret, publicKey: secp256k1.getPublicKey(secret) };
+        return { pair, public: keys[i], private: secret };
+      }),
+    });
+    hcrypto.setHelpers({
+      getUsersInfo: async (ids) => {
+        this.profileRequests.push(ids);
+        return ids.map((wanted) => this.profiles.get(wanted) ?? { id: wanted, keys: [] });
+      },
+      isTetatetChat: () => this.isDirect,
+      isChatPublic: () => this.isPublic,
+    });
+    const room = await hcrypto.addRoom({ roomId: ROOM_ID });
+    return { id, hcrypto, room, sync: () => (seen = this.state) };
+  }
+}
+
+/** The event by which a person's message reaches the others. */
+let messages = 0;
+export const eventOf = (sender: string, content: EncryptedContent) => ({
+  event_id: `$message${++messages}`,
+  sender: matrixId(sender),
+  content: content as Record<string, unknown>,
+});
+
+export async function say(from: Party, text: string, ...to: Party[]): Promise<string[]> {
+  const event = eventOf(from.id, await from.room.encryptEvent(text));
+  return await Promise.all(to.map(async (reader) => (await reader.room.decryptEvent(event)).body));
+}
+
+function clientRoom(state: StateEvent[]): Room {
+  const events = state.map((event) => ({
+    getId: () => event.event_id,
+    getTs: () => event.ts,
+    getSender: () => event.sender,
+    getStateKey: () => event.state_key,
+    getContent: () => event.content,
+    type: event.type,
+  }));
+  const getStateEvents = (type: string, stateKey?: string) =>
+    stateKey === undefined
+      ? events.filter((event) => event.type === type)
+      : (events.find((event) => event.type === type && event.getStateKey() === stateKey) ?? null);
+  const joined = () => state.filter((event) => event.content.membership === "join").length;
+  const stub = {
+    roomId: ROOM_ID,
+    getJoinedMemberCount: joined,
+    currentState: { getStateEvents },
+    oldState: { getStateEvents },
+  };
+  return stub as unknown as Room;
+}

@@ -1,0 +1,34 @@
+import { aessiv } from "@noble/ciphers/aes.js";
+import { randomBytes } from "@noble/ciphers/utils.js";
+import { it } from "vitest";
+import { eventOf, TestRoom } from "#entities/chat/crypto/testParties";
+import { sleep } from "#shared/lib/timeout";
+import { longestTask, medianTime, withinBound } from "./measure";
+
+const COUNT = 1000;
+const text = "A text of common length, as people write them to each other all day long.";
+
+it("opening received one-to-one texts whose keys are known", async (context) => {
+  const room = new TestRoom(true);
+  const [sender, reader] = [await room.join("aa"), await room.join("bb")];
+  await reader.hcrypto.prepare("bench");
+  const content = await sender.room.encryptEvent(text);
+  const open = (events: ReturnType<typeof eventOf>[]) =>
+    Promise.all(events.map((event) => reader.room.decryptEvent(event)));
+  const received = () => Array.from({ length: COUNT }, () => eventOf("aa", content));
+  await open(received());
+
+  const key = randomBytes(32);
+  const strings = Array.from({ length: 32 }, () => new Uint8Array());
+  const sealed = aessiv(key, ...strings).encrypt(new TextEncoder().encode(text));
+  const bound = await medianTime(() => {
+    for (let i = 0; i < COUNT; i++) aessiv(key, ...strings).decrypt(sealed);
+  });
+  withinBound(context, `opening ${COUNT} texts`, await medianTime(() => open(received())), bound);
+  const oneByOne = async () => {
+    for (const event of received()) await reader.room.decryptEvent(event);
+  };
+  withinBound(context, `opening ${COUNT} texts one by one`, await medianTime(oneByOne), bound);
+  const openAndStore = () => Promise.all([open(received()), sleep(1000)]);
+  withinBound(context, "longest task on the page while opening texts", await longestTask(openAndStore), 50);
+});

@@ -1,0 +1,38 @@
+import { expect, type TestContext } from "vitest";
+
+declare module "vitest" {
+  interface TaskMeta {
+    figures?: string[];
+  }
+}
+
+/** Prints a figure beside its bound, and fails the bench when it is above. */
+export function withinBound({ task }: TestContext, what: string, figure: number, bound: number, unit = "ms"): void {
+  const mark = figure <= bound ? "ok     " : "TOO BIG";
+  const line = `${mark} ${what}: ${figure.toFixed(2)} ${unit}, bound ${bound.toFixed(2)} ${unit}`;
+  (task.meta.figures ??= []).push(line);
+  expect.soft(figure, what).toBeLessThanOrEqual(bound);
+}
+
+/** The median time in ms of several runs. */
+export async function medianTime(run: () => unknown, runs = 5): Promise<number> {
+  const times: number[] = [];
+  for (let i = 0; i < runs; i++) {
+    const start = performance.now();
+    await run();
+    times.push(performance.now() - start);
+  }
+  return times.sort((a, b) => a - b)[runs >> 1];
+}
+
+/** The longest task, in ms, that kept the page busy meanwhile; the browser reports those from 50 ms on. */
+export async function longestTask(run: () => unknown): Promise<number> {
+  const tasks: number[] = [];
+  await new Promise((resolve) => setTimeout(resolve, 100)); // the task that is running now does not count
+  const observer = new PerformanceObserver((list) => tasks.push(...list.getEntries().map((entry) => entry.duration)));
+  observer.observe({ type: "longtask" });
+  await run();
+  await new Promise((resolve) => setTimeout(resolve, 100));
+  observer.disconnect();
+  return Math.max(0, ...tasks);
+}
