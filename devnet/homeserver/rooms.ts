@@ -164,12 +164,9 @@ function markRead(call: Call, marks: { fullyRead?: unknown; read?: unknown }) {
   const { userId } = session;
   const room = roomOf(call);
   if (membership(room, userId) !== "join") throw forbidden(`User ${userId} not in room ${room.id}`);
-  const find = (id: unknown) => {
-    const event = room.byId.get(String(id));
-    if (!event) throw new MatrixError(404, "M_UNKNOWN", `Could not find event ${id} in room ${room.id}`);
-    return event;
-  };
-  const [fullyRead, read] = [marks.fullyRead, marks.read].map((id) => (id === undefined ? undefined : find(id)));
+  const [fullyRead, read] = [marks.fullyRead, marks.read].map((id) => room.byId.get(String(id)));
+  if (marks.fullyRead && !fullyRead)
+    throw new MatrixError(404, "M_UNKNOWN", `Could not find event ${marks.fullyRead} in room ${room.id}`);
   const user = world.users.get(userId)!;
   if (fullyRead) {
     const data = roomData(user, room.id);

@@ -33,6 +33,7 @@ export function send(
   if (before?.sender === draft.sender && isDeepStrictEqual(before.content, draft.content)) return before;
 
   authorise(room, draft);
+  checkContent(draft);
   refuseDoubleReaction(room, draft);
   const event: RoomEvent = {
     ...draft,
@@ -59,6 +60,24 @@ export function send(
   if (event.type === "m.room.member") audience.add(event.state_key!);
   world.wake([...audience, room.id]);
   return event;
+}
+
+const requiredTexts: Record<string, string[] | undefined> = {
+  "m.room.message": ["body", "msgtype"],
+  "m.room.name": ["name"],
+  "m.room.topic": ["topic"],
+};
+
+function checkContent({ type, content }: Draft) {
+  JSON.stringify(content, (_key, value) => {
+    if (typeof value === "number" && !Number.isSafeInteger(value))
+      throw badRequest("M_BAD_JSON", Number.isInteger(value) ? "JSON integer out of range" : "Bad JSON value: float");
+    return value;
+  });
+  for (const name of requiredTexts[type] ?? []) {
+    if (!(name in content)) throw badRequest("M_UNKNOWN", `'${name}' not in content`);
+    if (typeof content[name] !== "string") throw badRequest("M_UNKNOWN", `'${name}' not a string type`);
+  }
 }
 
 function refuseDoubleReaction(room: Room, draft: Draft) {

@@ -1,0 +1,69 @@
+import "../../../src/shared/lib/polyfills.ts";
+import {
+  ClientEvent,
+  createClient,
+  RoomEvent,
+  type IStartClientOpts,
+  type MatrixClient,
+  type MatrixEvent,
+} from "matrix-js-sdk";
+import { vi } from "vitest";
+
+// the library tells the console of every request
+for (const method of ["debug", "info", "log", "warn", "error"] as const)
+  vi.spyOn(console, method).mockImplementation(() => {});
+
+let count = 0;
+const run = Date.now().toString(36);
+
+/** Registers a new person and gives a client that is signed in but does not sync yet. */
+export async function newPerson(baseUrl: string, name: string) {
+  const username = `${name}-${run}-${count++}`;
+  const guest = createClient({ baseUrl });
+  await guest.registerRequest({ username, password: "pass", auth: { type: "m.login.dummy" } });
+  return signIn(baseUrl, username);
+}
+
+export async function signIn(baseUrl: string, username: string, device_id?: string) {
+  const identifier = { type: "m.id.user", user: username };
+  const answer = await createClient({ baseUrl }).loginRequest({
+    type: "m.login.password",
+    identifier,
+    password: "pass",
+    device_id,
+  });
+  return createClient({
+    baseUrl,
+    userId: answer.user_id,
+    accessToken: answer.access_token,
+    deviceId: answer.device_id,
+    timelineSupport: true,
+  });
+}
+
+/** Starts the sync; the list fills with the bodies of messages that arrive from then on. */
+export async function startSync(client: MatrixClient, options: IStartClientOpts = {}) {
+  const bodies: string[] = [];
+  client.on(RoomEvent.Timeline, (event: MatrixEvent, _room, toStart) => {
+    if (!toStart && event.getType() === "m.room.message") bodies.push(event.getContent().body);
+  });
+  const ready = new Promise<void>((resolve) =>
+    client.on(ClientEvent.Sync, (state) => state === "PREPARED" && resolve()),
+  );
+  await client.startClient({ disablePresence: true, initialSyncLimit: 4, pollTimeout: 20_000, ...options });
+  await ready;
+  return bodies;
+}
+
+const sent = (client: MatrixClient, roomId: string, body: string, txnId: string) =>
+  client.http.authedRequest<{ event_id: string }>(
+    "PUT" as never,
+    `/rooms/${encodeURIComponent(roomId)}/send/m.room.message/${txnId}`,
+    undefined,
+    { msgtype: "m.text", body },
+  );
+
+/** Sends past the library's queue, as the messenger does. */
+export async function say(client: MatrixClient, roomId: string, body: string, txnId = client.makeTxnId()) {
+  return (await sent(client, roomId, body, txnId)).event_id;
+}
