@@ -1,0 +1,86 @@
+import { afterEach, beforeEach, expect, test } from "vitest";
+import { startHomeserver, type HomeserverHandle } from "../index.ts";
+import { newPerson, say, signIn } from "./people.ts";
+
+let home: HomeserverHandle;
+beforeEach(async () => void (home = await startHomeserver()));
+afterEach(() => home.close());
+
+const messages = async (client: Awaited<ReturnType<typeof newPerson>>, roomId: string) => {
+  const { chunk } = await client.createMessagesRequest(roomId, null, 50, "b" as never);
+  return chunk.flatMap((event) => event.content.body ?? []).reverse();
+};
+
+test("requests fail, hang or lose their answer as planned, then work again", async () => {
+  const { controls, urls } = home;
+  const anna = await newPerson(urls.main, "anna");
+  const { room_id } = await anna.createRoom({});
+
+  controls.fail(/^PUT .*\/send\//, 413, "M_TOO_LARGE", 2);
+  await expect(say(anna, room_id, "one", "1")).rejects.toMatchObject({ httpStatus: 413, errcode: "M_TOO_LARGE" });
+  await expect(say(anna, room_id, "one", "1")).rejects.toThrow();
+  await say(anna, room_id, "one", "1");
+
+  controls.dropAnswer("/send/");
+  await expect(say(anna, room_id, "two", "2")).rejects.toThrow("fetch failed");
+  await say(anna, room_id, "two", "2"); // the first request had its effect
+  expect(await messages(anna, room_id)).toEqual(["one", "two"]);
+
+  controls.hang("/versions");
+  const ask = () => fetch(`${urls.main}/_matrix/client/versions`, { signal: AbortSignal.timeout(100) });
+  await expect(ask()).rejects.toThrow("timeout");
+  expect((await ask()).status).toBe(200);
+});
+
+test("the mirror goes on when the main port stops, and the main port comes back at its address", async () => {
+  const { controls, urls } = home;
+  const anna = await newPerson(urls.main, "anna");
+  const ask = (url: string) =>
+    fetch(`${url}/_matrix/client/v3/account/whoami`, { headers: { authorization: `Bearer ${anna.getAccessToken()}` } });
+  await controls.stopPort("main");
+  await expect(ask(urls.main)).rejects.toThrow();
+  expect(await (await ask(urls.mirror)).json()).toMatchObject({ user_id: anna.getUserId() });
+  await controls.startPort("main");
+  expect((await ask(urls.main)).status).toBe(200);
+});
+
+test("a server started from a snapshot knows rooms, sessions, files and transaction ids", async () => {
+  const anna = await newPerson(home.urls.main, "anna");
+  const { room_id } = await anna.createRoom({ name: "Kept" });
+  const eventId = await say(anna, room_id, "hello", "1");
+  const { content_uri } = await anna.uploadContent(new Blob(["file"]));
+  const state = JSON.parse(JSON.stringify(home.snapshot()));
+  const later = await startHomeserver({ state });
+  try {
+    expect(later.name).toBe(home.name);
+    anna.http.opts.baseUrl = anna.baseUrl = later.urls.main;
+    expect(await say(anna, room_id, "hello", "1")).toBe(eventId);
+    expect(await messages(anna, room_id)).toEqual(["hello"]);
+    expect(await (await fetch(anna.mxcUrlToHttp(content_uri)!)).text()).toBe("file");
+    expect(later.snapshot()).toEqual(state);
+  } finally {
+    await later.close();
+  }
+});
+
+test("accounts and switches do what they say", async () => {
+  const { controls, urls } = home;
+  const anna = await newPerson(urls.main, "anna");
+  const userId = anna.getUserId()!;
+  const name = anna.getUserIdLocalpart()!;
+  const { content_uri } = await anna.uploadContent(new Blob(["file"]));
+  controls.settings.openMedia = false;
+  expect((await fetch(anna.mxcUrlToHttp(content_uri)!)).status).toBe(404);
+  controls.settings.turn = false;
+  await expect(anna.turnServer()).rejects.toMatchObject({ httpStatus: 403 });
+
+  const second = await signIn(urls.main, name, anna.getDeviceId()!);
+  await expect(anna.whoami()).rejects.toMatchObject({ errcode: "M_UNKNOWN_TOKEN" }); // its device signed in anew
+  controls.expireTokens(userId);
+  await expect(second.whoami()).rejects.toMatchObject({ errcode: "M_UNKNOWN_TOKEN" });
+  controls.settings.loginsPerMinute = 2;
+  await expect(signIn(urls.main, name)).rejects.toMatchObject({ errcode: "M_LIMIT_EXCEEDED" });
+  controls.settings.loginsPerMinute = Infinity;
+  controls.deactivate(userId);
+  await expect(signIn(urls.main, name)).rejects.toMatchObject({ errcode: "M_USER_DEACTIVATED" });
+});
