@@ -8,95 +8,139 @@ const HEX = hexEncodeName(ADDRESS);
 const POST = "0123456789abcdef".repeat(4);
 const resolve = (id: string) => (id === HEX ? "Anna" : undefined);
 
-/** One row for each call: the function, its arguments and what it must give. */
-const cases = {
-  isVideoNote: [
-    [[{ videoNote: true }], true],
-    [[{ [messages.VIDEO_NOTE_KEY]: true }], true],
-    [[{}], false],
-    [[undefined], false],
+/** For each function: arguments and what it must give for them. */
+const cases: [(...args: never[]) => unknown, [unknown[], unknown][]][] = [
+  [
+    messages.isVideoNote,
+    [
+      [[{ videoNote: true }], true],
+      [[{ [messages.VIDEO_NOTE_KEY]: true }], true],
+      [[{}], false],
+      [[undefined], false],
+    ],
   ],
-  isVoiceMessage: [
-    [["m.audio", undefined, undefined], true],
-    [["m.file", undefined, { waveform: [] }], false],
-    [["m.file", undefined, { waveform: [1] }], true],
-    [["m.file", { [messages.VOICE_KEY]: {} }, undefined], true],
+  [
+    messages.isVoiceMessage,
+    [
+      [["m.audio", undefined, undefined], true],
+      [["m.file", undefined, { waveform: [] }], false],
+      [["m.file", undefined, { waveform: [1] }], true],
+      [["m.file", { [messages.VOICE_KEY]: {} }, undefined], true],
+    ],
   ],
-  messageTypeFromMime: [
-    [["audio/ogg"], "audio"],
-    [["image"], "file"],
-    [[""], "file"],
+  [
+    messages.messageTypeFromMime,
+    [
+      [["audio/ogg"], "audio"],
+      [["image"], "file"],
+      [[""], "file"],
+    ],
   ],
-  ensureFileExtension: [
-    [["a", "image/jpeg; q=1"], "a.jpg"],
-    [["a.tar.gz", "image/png"], "a.tar.gz"],
-    [["a", "encrypted/x"], "a.bin"],
-    [["a", "constructor"], "a.bin"],
+  [
+    messages.ensureFileExtension,
+    [
+      [["a", "image/jpeg; q=1"], "a.jpg"],
+      [["a.tar.gz", "image/png"], "a.tar.gz"],
+      [["a", "encrypted/x"], "a.bin"],
+      [["a", "constructor"], "a.bin"],
+    ],
   ],
-  addressFromMatrixId: [
-    [[`@${HEX}:${DEFAULT_MATRIX_HOST}`], ADDRESS],
-    [[`@${HEX}:elsewhere`], `@${HEX}:elsewhere`],
-    [["@bot:" + DEFAULT_MATRIX_HOST], "bot"],
+  [
+    messages.addressFromMatrixId,
+    [
+      [[`@${HEX}:${DEFAULT_MATRIX_HOST}`], ADDRESS],
+      [[`@${HEX}:elsewhere`], `@${HEX}:elsewhere`],
+      [["@bot:" + DEFAULT_MATRIX_HOST], "bot"],
+    ],
   ],
-  humanizeHexIds: [
-    [[`hi @${HEX}:server!`], `hi ${ADDRESS}`],
-    [[`${HEX} ${"0".repeat(39)}`], `${ADDRESS} ${"0".repeat(39)}`],
-    [["0".repeat(40)], "00000000…"],
+  [
+    messages.humanizeHexIds,
+    [
+      [[`hi @${HEX}:server!`], `hi ${ADDRESS}`],
+      [[`${HEX} ${"0".repeat(39)}`], `${ADDRESS} ${"0".repeat(39)}`],
+      [["0".repeat(40)], "00000000…"],
+    ],
   ],
-  looksLikeHashName: [
-    [["Al"], false],
-    [["A"], true],
-    [["!room:server"], true],
-    [["#abcdef"], true],
-    [["0123abcd…"], true],
-    [["Anna and Bob at the sea"], false],
+  [
+    messages.looksLikeHashName,
+    [
+      [["Al"], false],
+      [["A"], true],
+      [["!room:server"], true],
+      [["#abcdef"], true],
+      [["0123abcd…"], true],
+      [["Anna and Bob at the sea"], false],
+    ],
   ],
-  isUsableRoomName: [
-    [["Anna"], true],
-    [["abcdef"], false],
-    [["@a:b"], false],
-    [[ADDRESS, ADDRESS], false],
+  [
+    messages.isUsableRoomName,
+    [
+      [["Anna"], true],
+      [["abcdef"], false],
+      [["@a:b"], false],
+      [[ADDRESS, ADDRESS], false],
+    ],
   ],
-  isUsableDisplayName: [
-    [["Anna"], true],
-    [["@a:b"], false],
-    [["a".repeat(20)], false],
-    [["a".repeat(19)], true],
+  [
+    messages.isUsableDisplayName,
+    [
+      [["Anna"], true],
+      [["@a:b"], false],
+      [["a".repeat(20)], false],
+      [["a".repeat(19)], true],
+    ],
   ],
-  isValidRoomId: [
-    [["!a_b=c:server.org:8448"], true],
-    [["a:server"], false],
-    [["!a"], false],
-    [[5], false],
+  [
+    messages.isValidRoomId,
+    [
+      [["!a_b=c:server.org:8448"], true],
+      [["a:server"], false],
+      [["!a"], false],
+      [[5], false],
+    ],
   ],
-  isNearTimestamp: [
-    [[60_000, 0], true],
-    [[0, 60_001], false],
-    [[0, undefined], false],
+  [
+    messages.isNearTimestamp,
+    [
+      [[60_000, 0], true],
+      [[0, 60_001], false],
+      [[0, undefined], false],
+    ],
   ],
-  renderMentions: [
-    [[`hi @${HEX}:anna_б!`], "hi @anna_б!"],
-    [[`hi @${HEX}:anna!`, resolve], "hi @Anna!"],
-    [[`@${"a".repeat(33)}:anna`], `@${"a".repeat(33)}:anna`],
-    [[undefined], ""],
+  [
+    messages.renderMentions,
+    [
+      [[`hi @${HEX}:anna_б!`], "hi @anna_б!"],
+      [[`hi @${HEX}:anna!`, resolve], "hi @Anna!"],
+      [[`@${"a".repeat(33)}:anna`], `@${"a".repeat(33)}:anna`],
+      [[undefined], ""],
+    ],
   ],
-  replacePostLinks: [
-    [[`see HTTPS://merelin.example/post?a=1&s=${POST}&b=%20#top now`], "see 📝 Merelin post now"],
-    [[`merelin://index?v=${POST}`], "📝 Merelin post"],
-    [[`https://merelinXexample/post?s=${POST}`], `https://merelinXexample/post?s=${POST}`],
+  [
+    messages.replacePostLinks,
+    [
+      [[`see HTTPS://merelin.example/post?a=1&s=${POST}&b=%20#top now`], "see 📝 Merelin post now"],
+      [[`merelin://index?v=${POST}`], "📝 Merelin post"],
+      [[`https://merelinXexample/post?s=${POST}`], `https://merelinXexample/post?s=${POST}`],
+    ],
   ],
-  parseCallLinkBody: [
-    [[messages.buildCallLinkBody({ url: "https://call", label: "" })], { url: "https://call", label: "https://call" }],
-    [[messages.buildCallLinkBody({ url: "ftp://call", label: "x" })], undefined],
-    [['{ "_callLink":true,"url":"https://call"}'], undefined],
-    [['{"_callLink":true'], undefined],
+  [
+    messages.parseCallLinkBody,
+    [
+      [
+        [messages.buildCallLinkBody({ url: "https://call", label: "" })],
+        { url: "https://call", label: "https://call" },
+      ],
+      [[messages.buildCallLinkBody({ url: "ftp://call", label: "x" })], undefined],
+      [['{ "_callLink":true,"url":"https://call"}'], undefined],
+      [['{"_callLink":true'], undefined],
+    ],
   ],
-} satisfies { [name in keyof typeof messages]?: [unknown[], unknown][] };
+];
 
-describe.each(Object.entries(cases))("%s", (name, rows) => {
-  it.each(rows as [unknown[], unknown][])("%j gives %j", (args, expected) => {
-    const call = messages[name as keyof typeof cases] as (...args: unknown[]) => unknown;
-    expect(call(...args)).toEqual(expected);
+describe.each(cases.map(([call, rows]) => ({ name: call.name, call, rows })))("$name", ({ call, rows }) => {
+  it.each(rows)("%j gives %j", (args, expected) => {
+    expect(call(...(args as never[]))).toEqual(expected);
   });
 });
 
