@@ -1,1 +1,3 @@
-export {}; // publishes nothing yet
+import * as queue from "./client/actions/index.ts";
+
+Object.assign(globalThis, queue);

@@ -1,0 +1,265 @@
+/** One signing address of the queue: its actions, whether the chain knows it, and its part of the stored queue. */
+import type { ChainRecord } from "../records/index.ts";
+import { Action, type ActionExport, type ActionSettings, type ActionStatus } from "./action.ts";
+import { errorCodesAndActions, type Code } from "./failures.ts";
+import type { Interaction } from "./page.ts";
+import { handleRejection, requestUnspents } from "./rejections.ts";
+import { isAhead, isWithin, MINUTE, readTime, SECOND, type Time } from "./times.ts";
+import { Unspents, type UnspentState } from "./unspents.ts";
+
+interface UserWaitRecord {
+  /** Id of the action that the user is asked about. */
+  action: string;
+  error: Code;
+}
+
+export interface AccountExport {
+  status: { value: boolean | null; updated: null; willChange: false };
+  unspents: UnspentState;
+  waitUserAction: UserWaitRecord | null;
+  actions: { updated: Time; value: ActionExport[] };
+}
+
+const PAUSE_AFTER_PASS_MS = 1000;
+const ASK_STATUS_EVERY = MINUTE;
+const ASK_STATUS_LIMIT = 5 * SECOND;
+/** Rejections that are still worth something after a reload, beside the node's own codes. */
+const SURVIVING: Code[] = ["actions_rejectedFromNodes", "actions_checkFail", "newAttempt"];
+
+const isWorthKeeping = ({ rejected }: ActionExport) =>
+  !rejected || SURVIVING.includes(rejected) || Object.hasOwn(errorCodesAndActions, rejected);
+
+export class Account extends Unspents {
+  status: AccountExport["status"] = { value: null, updated: null, willChange: false };
+  readonly actions: { value: Action[]; updated: Time } = { value: [], updated: null };
+  waitUserAction: UserWaitRecord | null = null;
+  /** What the page shows the user for one of the actions. */
+  interaction: Interaction | null = null;
+  /** A request for free coins has failed in this page. */
+  checkRequestUnspentsInAnotherSession = false;
+  #ownWait: UserWaitRecord | null = null;
+  #statusAsked: Time = null;
+  #isPassing = false;
+  readonly #announced = new Set<string>();
+
+  // ---- registration ----
+
+  getStatus(): string {
+    const profiles = this.getActions("userInfo");
+    const pending = profiles.find((action) => action.isPending);
+    if (this.status.value) return "registered";
+    if (profiles.some(({ completed }) => completed)) return "undefined_status";
+    if (!pending) return "not_in_progress_no_processing";
+    if (pending.transaction) return "in_progress_transaction";
+    if (this.unspents.value.length) return "in_progress_hasUnspents";
+    return this.unspents.willChange ? "in_progress_wait_unspents" : "not_in_progress";
+  }
+
+  setStatus(isRegistered: unknown): void {
+    this.status.value = Boolean(isRegistered);
+  }
+
+  /** Whether the chain has the account's profile. Nobody tells the queue after a sign-in, so it asks a node itself. */
+  async isRegistered(): Promise<boolean> {
+    if (!this.status.value && !isWithin(this.#statusAsked, ASK_STATUS_EVERY)) {
+      this.#statusAsked = new Date();
+      const asked = this.#askStatus().catch((error) => console.warn("[action] status not known:", error));
+      let timer: ReturnType<typeof setTimeout>;
+      const limit = new Promise((resolve) => (timer = setTimeout(resolve, ASK_STATUS_LIMIT)));
+      await Promise.race([asked, limit]).finally(() => clearTimeout(timer));
+    }
+    return Boolean(this.status.value);
+  }
+
+  async #askStatus(): Promise<void> {
+    const state = await this.parent.api.rpc("getuserstate", [this.address]);
+    if ([state].flat()[0]?.address !== this.address) return;
+    this.setStatus(true);
+    this.save();
+  }
+
+  checkAccountReadySend(): boolean {
+    return Boolean(this.status.value) && this.unspents.value.length > 0 && this.isCurrentNetwork();
+  }
+
+  isCurrentAccount(): boolean {
+    return this.parent.getCurrentAccount()?.address === this.address;
+  }
+
+  // ---- actions ----
+
+  prepareAction(record: ChainRecord, priority?: number | null): Action {
+    return new Action(this, record, priority);
+  }
+
+  addAction(record: ChainRecord, priority?: number | null, settings?: ActionSettings): Action {
+    const action = new Action(this, record, priority, settings);
+    const { collision, once } = action.options;
+    const others = this.getActions(record.type, (other) => other.isPending);
+    const twin = once && others.find(({ object }) => object.serialize?.() === record.serialize?.());
+    if (twin) return twin;
+    for (const other of others) {
+      if (other.hasLeft || other.sent || !collision || collision(action, other)) continue;
+      other.rejected = "actions_collision";
+      this.trigger(other);
+    }
+    this.actions.value.push(action);
+    return action;
+  }
+
+  getActions(type?: string, filter: (action: Action) => boolean = () => true): Action[] {
+    return this.actions.value.filter((action) => (!type || action.object.type === type) && filter(action));
+  }
+
+  /** What views show until the chain has it; raw actions in place of their display forms when asked. */
+  getTempActions(type?: string, filter?: (action: Action) => boolean, isRaw = false): unknown[] {
+    const isTemporary = (action: Action) =>
+      (!action.completed || Boolean(action.keep)) && (!action.rejected || action.controlReject());
+    const found = this.getActions(type, filter).filter(isTemporary);
+    return isRaw ? found : found.map((action) => action.get());
+  }
+
+  getActionById(id: string): Action | undefined {
+    return this.actions.value.find((action) => action.id === id);
+  }
+
+  async cancelAction(id: string): Promise<void> {
+    const action = this.getActionById(id);
+    if (!action) throw "actions_noAction";
+    action.rejectedByUser();
+  }
+
+  /** Takes every action one step further, one after the other. */
+  async processing(): Promise<void> {
+    if (this.#isPassing) return;
+    const { willChange } = this.unspents;
+    if (willChange && !isAhead(willChange.until)) {
+      this.unspents.willChange = null;
+      this.trigger();
+    }
+    if (this.waitUserAction || !this.isCurrentNetwork()) return;
+
+    this.#isPassing = true;
+    for (const action of this.actions.value.toSorted((a, b) => a.priority - b.priority))
+      await action.processingWithIteractions().catch(() => {}); // the action remembers what it needs to
+    setTimeout(() => (this.#isPassing = false), PAUSE_AFTER_PASS_MS);
+  }
+
+  // ---- rejections ----
+
+  /** Gives null when the rejection is dealt with, else what remains of it. */
+  async actionRejectedWithTriggers(action: Action, code: Code): Promise<Code | null> {
+    try {
+      await handleRejection(this, action, code);
+    } catch (remaining) {
+      action.save();
+      return remaining as Code;
+    }
+    action.announce();
+    return null;
+  }
+
+  requestUnspents(parameters: { reason: string }, options?: { proxy: string }) {
+    return requestUnspents(this, parameters, options);
+  }
+
+  startWaiting(record: UserWaitRecord): void {
+    this.waitUserAction = this.#ownWait = record;
+    this.trigger();
+  }
+
+  /** Ends the question that this page has asked; one of another tab stays. */
+  clearThisWaitUserAction(): void {
+    if (!this.#ownWait) return;
+    this.waitUserAction = this.#ownWait = null;
+    this.trigger();
+  }
+
+  releaseCheckInAnotherSession(): void {
+    for (const action of this.actions.value) action.checkInAnotherSession = false;
+    this.checkRequestUnspentsInAnotherSession = false;
+  }
+
+  // ---- events and storage ----
+
+  trigger(action?: Action): void {
+    this.parent.emit("change", { action, account: this });
+    if (action) {
+      this.parent.emit("action", { action, address: this.address });
+      this.#announceStatus(action);
+    }
+    this.save();
+  }
+
+  triggerGlobal(): void {
+    this.parent.emit("change", { account: this });
+    for (const action of this.actions.value) this.#announceStatus(action);
+  }
+
+  /** Once while the action is on its way, once when it is completed, once when it is rejected. */
+  #announceStatus(action: Action): void {
+    const { status } = action;
+    const mark = markOf(action.id, status);
+    if (this.#announced.has(mark)) return;
+    this.#announced.add(mark);
+    this.parent.emit("actionFiltered", { action, address: this.address, status });
+  }
+
+  save(): void {
+    this.parent.save();
+  }
+
+  export(): AccountExport {
+    const { status, unspents, waitUserAction, actions } = this;
+    const value = actions.value.map((action) => action.export());
+    return { status, unspents, waitUserAction, actions: { updated: actions.updated, value } };
+  }
+
+  /** `withcompleted`: the state comes from another tab that runs now, not from an earlier page. */
+  import(stored: AccountExport, mode?: "withcompleted"): void {
+    this.status.value ||= stored.status.value;
+    const updated = readTime(stored.unspents.updated);
+    if (updated && (!this.unspents.updated || this.unspents.updated < updated)) {
+      const { willChange } = stored.unspents;
+      const coinRequest = willChange && { ...willChange, until: readTime(willChange.until) };
+      this.unspents = { ...stored.unspents, updated, willChange: coinRequest };
+    }
+    this.actions.updated = readTime(stored.actions.updated) ?? this.actions.updated;
+    // an earlier page can no longer end its question, and the queue would wait for it without end
+    if (mode && !this.#ownWait) this.waitUserAction = stored.waitUserAction;
+    if (!this.waitUserAction) {
+      this.interaction?.destroy?.();
+      this.interaction = null;
+    }
+    for (const action of stored.actions.value) {
+      try {
+        this.#importAction(action, mode);
+      } catch (error) {
+        console.warn("[action] not restored:", error);
+      }
+    }
+  }
+
+  #importAction(stored: ActionExport, mode?: "withcompleted"): void {
+    const until = readTime(stored.until);
+    const isDone = stored.completed && !stored.keep;
+    if (until && !isAhead(until)) return;
+    if (isDone && this.#announced.has(markOf(stored.id, "completed"))) return;
+    if ((isDone && !mode) || !isWorthKeeping(stored)) return;
+    const known = this.getActionById(stored.id);
+    if (!known) this.actions.value.push(Action.restore(this, stored));
+    else if (!known.completed || stored.completed) known.import(stored);
+  }
+
+  /** Calls off what is pending and forgets the rest. */
+  clear(): void {
+    this.unspents = { value: [], updated: null, height: 0, willChange: null };
+    this.actions.value = this.actions.value.filter(
+      (action) => action.isPending || (action.completed && Boolean(action.keep)),
+    );
+    for (const action of this.actions.value) action.rejectedByUser();
+    this.save();
+  }
+}
+
+const markOf = (id: string, status: ActionStatus) => `${status === "sent" ? "relay" : status}:${id}`;

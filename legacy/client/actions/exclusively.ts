@@ -1,0 +1,12 @@
+/**
+ * Runs the task unless another tab runs one of that name: then it fails at once with `busy`. Tabs share the stored queue,
+ * so without this two of them could send the same action. Hosts without locks have but one page.
+ */
+export async function exclusively<T>(name: string, busy: string, task: () => Promise<T>): Promise<T> {
+  const { locks } = globalThis.navigator ?? {};
+  if (!locks) return task();
+  return locks.request(name, { ifAvailable: true }, (lock) => {
+    if (!lock) throw busy;
+    return task();
+  });
+}

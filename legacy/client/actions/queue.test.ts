@@ -1,0 +1,351 @@
+/** The whole way of a record, against a chain that checks payload, signatures and amounts as a node does. */
+import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
+import { Chain } from "../../../devnet/platform/chain.ts";
+import { NodeError } from "../../../devnet/platform/errors.ts";
+import { callNode } from "../../../devnet/platform/nodeMethods.ts";
+import { bitcoin } from "../../chain/index.ts";
+import { Comment, kits, UpvoteShare, UserInfo } from "../records/index.ts";
+import type { Action } from "./action.ts";
+import type { NodeClient, QueueApp } from "./page.ts";
+import { Actions } from "./queue.ts";
+import type { UnspentOutput } from "./unspents.ts";
+
+Object.assign(globalThis, { bitcoin, kits });
+
+const keyPair = bitcoin.ECPair.fromPrivateKey(new Uint8Array(32).fill(7));
+const address = bitcoin.payments.p2pkh({ pubkey: keyPair.publicKey }).address!;
+const PROFILE = "sendrawtransactionwithmessage";
+
+let chain: Chain;
+let storage: Map<string, string>;
+/** Replaces the answers to the next calls of a method. The call gets what the node would do. */
+let disturb: Record<string, ((call: () => unknown) => unknown)[]>;
+let calls: string[];
+let queues: Actions[];
+
+const unavailable = () => Promise.reject(new Error("no such screen"));
+
+/** What a page has: its own queue over the shared storage. */
+function openPage(): Actions {
+  const app: QueueApp = {
+    user: { address: { value: address }, keys: () => keyPair },
+    platform: {
+      sdk: { syncStorage: { on: () => {} }, addresses: { storage: { addresses: [] } } },
+      ui: { captcha: unavailable, support: unavailable, edituserinfo: unavailable },
+    },
+  };
+  const rpc = async (method: string, parameters: unknown[] = []) => {
+    calls.push(method);
+    const answer = () => callNode(method, { chain, parameters, node: "node" });
+    return disturb[method]?.length ? disturb[method].shift()!(answer) : answer();
+  };
+  const rpcwide = async (method: string, parameters?: unknown[]) => ({
+    proxy: await rpc(method, parameters).then(
+      (data) => ({ data }),
+      (error: unknown) => ({ error }),
+    ),
+  });
+  const api: NodeClient = {
+    rpc,
+    rpcwide,
+    fetchauth: unavailable,
+    get: { proxywithwalletls: unavailable },
+  };
+  const entry = { getItem: (key: string) => storage.get(key) ?? null, setItem: storage.set.bind(storage) };
+  const queue = new Actions(app, api, entry as unknown as Storage);
+  queue.init();
+  queues.push(queue);
+  return queue;
+}
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  vi.spyOn(console, "warn").mockImplementation(() => {});
+  vi.spyOn(console, "error").mockImplementation(() => {});
+  [chain, storage, disturb, calls, queues] = [new Chain(), new Map(), {}, [], []];
+});
+afterEach(() => {
+  queues.forEach((queue) => queue.destroy());
+  vi.useRealTimers();
+  vi.restoreAllMocks();
+});
+
+const minutes = (count: number) => vi.advanceTimersByTimeAsync(count * 60_000);
+
+function fund(...coins: number[]): void {
+  chain.pay(
+    address,
+    coins.map((amount) => amount * 1e8),
+  );
+  chain.mine();
+}
+
+function profile(name: string): UserInfo {
+  const record = new UserInfo();
+  record.name.set(name);
+  record.language.set("en");
+  record.keys.set(Array.from({ length: 12 }, (_, i) => `key${i}`));
+  return record;
+}
+
+function comment(text: string): Comment {
+  const record = new Comment("a".repeat(64));
+  record.message.set(text);
+  return record;
+}
+
+/** As the messenger does for a newcomer, whom the chain does not know yet. */
+async function register(queue: Actions, record = profile("Alice")): Promise<Action> {
+  await queue.addAccount(address).loadUnspents();
+  const action = await queue.addActionAndSendIfCan(record, null, address);
+  await action.processingWithIteractions(true);
+  return action;
+}
+
+async function registeredPage(...coins: number[]): Promise<Actions> {
+  chain.publish(address, { kind: "userInfo", data: profile("Alice").export() });
+  fund(...coins);
+  const queue = openPage();
+  queue.addAccount(address);
+  return queue;
+}
+
+const sentRecords = () =>
+  [...chain.transactions.values()].filter(({ record, author }) => record && author === address).length;
+const rejectWith = (code: number) => () => {
+  throw new NodeError(code, "refused");
+};
+const disconnected = () => {
+  throw new TypeError("Failed to fetch");
+};
+const loseAnswer = (call: () => unknown) => {
+  call();
+  return disconnected();
+};
+
+test("a profile goes all the way: queued, sent, mined, confirmed", async () => {
+  fund(0.2, 0.2);
+  const queue = openPage();
+  const events: string[] = [];
+  queue.on("actionFiltered", ({ status }) => events.push(status));
+  const account = queue.addAccount(address);
+
+  const action = await register(queue);
+  expect(chain.transactions.get(action.transaction!)?.record?.data).toMatchObject({ n: "Alice" });
+  expect(account.getStatus()).toBe("in_progress_transaction");
+
+  chain.mine();
+  await minutes(2);
+  expect(action.completed).toBe(true);
+  expect(account.getStatus()).toBe("registered");
+  expect(events).toEqual(["relay", "completed"]);
+  expect(account.actualBalance().total).toBeCloseTo(0.4 - 1e-8, 8);
+  expect(sentRecords()).toBe(1);
+});
+
+describe("nothing is sent twice when the page is closed", () => {
+  test.each([
+    ["before the node has answered", (call: () => unknown) => (call(), new Promise(() => {}))],
+    ["before the node has got it", () => new Promise(() => {})],
+  ])("%s", async (_when, hang) => {
+    fund(0.2, 0.2);
+    disturb[PROFILE] = [hang];
+    const first = openPage();
+    void register(first);
+    await vi.advanceTimersByTimeAsync(100);
+    first.destroy();
+
+    const second = openPage();
+    const again = second.addActionAndSendIfCan(profile("Alice"), null, address); // the registration starts over
+    await minutes(1);
+    chain.mine();
+    await minutes(5);
+    chain.mine();
+    await minutes(3);
+    expect(await again).toMatchObject({ completed: true });
+    expect(sentRecords()).toBe(1);
+  });
+
+  test("after it was sent", async () => {
+    fund(0.2, 0.2);
+    const first = openPage();
+    const { id } = await register(first);
+    first.destroy();
+    const second = openPage();
+    chain.mine();
+    await minutes(2);
+    expect(second.getActionById(id)?.completed).toBe(true);
+    expect(sentRecords()).toBe(1);
+  });
+});
+
+test("two tabs share the queue and send each action once", async () => {
+  const [first, second] = [await registeredPage(0.2, 0.2, 0.2), openPage()];
+  await first.addAccount(address).isRegistered();
+  first.addAction(address, comment("from the first"));
+  second.addAction(address, comment("from the second"));
+  await minutes(3);
+  expect(sentRecords() - 1).toBe(2);
+  const ids = (queue: Actions) => queue.addAccount(address).actions.value.map(({ id }) => id);
+  expect(ids(first).toSorted()).toEqual(ids(second).toSorted());
+});
+
+test("somebody who signed in can comment and rate at once", async () => {
+  const queue = await registeredPage(0.2, 0.2);
+  const first = await queue.addActionAndSendIfCan(comment("hello"), 2, address);
+  expect(first.transaction).toBeTruthy();
+
+  chain.publish("Pauthor", { kind: "share", data: { m: "post" } });
+  const post = chain.mine().transactions.find(({ record }) => record?.kind === "share")!;
+  const rating = new UpvoteShare();
+  rating.share.set(post.txid);
+  rating.address.set("Pauthor");
+  rating.value.set(5);
+  const second = await queue.addActionAndSendIfCan(rating, null, address);
+  chain.mine();
+  expect(chain.social.ratings(post.txid)).toMatchObject([{ value: 5 }]);
+  await minutes(2);
+  expect([first.completed, second.completed]).toEqual([true, true]);
+});
+
+describe("refusals", () => {
+  const submit = async (queue: Actions) => queue.addActionAndSendIfCan(comment("hello"), 2, address);
+
+  test("a taken name comes up as the code 18, and the next name is sent", async () => {
+    chain.publish("Pother", { kind: "userInfo", data: profile("Alice").export() });
+    fund(0.2, 0.2);
+    const queue = openPage();
+    const action = await queue.addActionAndSendIfCan(profile("Alice"), null, address);
+    await action.processingWithIteractions(true);
+    expect(action.rejected).toBe(18);
+    expect(await register(queue, profile("Bob"))).toMatchObject({ rejected: null });
+  });
+
+  test.each([
+    ["a limit", 2],
+    ["rated twice", 4],
+    ["another reason", 26],
+  ])("%s (%i) ends the action", async (_name, code) => {
+    const queue = await registeredPage(0.2);
+    disturb[PROFILE] = [rejectWith(code)];
+    await expect(submit(queue)).rejects.toBe(code);
+    await minutes(5);
+    expect(calls.filter((method) => method === PROFILE)).toHaveLength(1);
+  });
+
+  test("spent inputs are replaced by fresh ones, once", async () => {
+    const queue = await registeredPage(0.2, 0.2);
+    disturb[PROFILE] = [rejectWith(-25)];
+    expect((await submit(queue)).transaction).toBeTruthy();
+    disturb[PROFILE] = [rejectWith(-26), rejectWith(-26)];
+    await expect(submit(queue)).rejects.toBe(-26);
+  });
+
+  test("a proxy that refuses (261) is asked again two minutes later", async () => {
+    const queue = await registeredPage(0.2);
+    disturb[PROFILE] = [rejectWith(261), rejectWith(261)];
+    const action = await submit(queue);
+    expect(action).toMatchObject({ rejected: 261, transaction: null });
+    await minutes(1.9);
+    expect(action.transaction).toBeNull();
+    await minutes(0.2);
+    expect(action.transaction).toBeTruthy();
+  });
+
+  test("a lost answer counts as sent when the node has the transaction", async () => {
+    const queue = await registeredPage(0.2);
+    disturb[PROFILE] = [loseAnswer];
+    const submitted = submit(queue);
+    await minutes(1);
+    expect((await submitted).transaction).toBeTruthy();
+    expect(sentRecords() - 1).toBe(1);
+  });
+
+  test("without a network an action stays queued and goes out later", async () => {
+    const queue = await registeredPage(0.2);
+    await queue.addAccount(address).isRegistered();
+    await queue.addAccount(address).loadUnspents();
+    disturb[PROFILE] = [disconnected];
+    disturb.getrawtransaction = [disconnected];
+    const action = queue.addAction(address, comment("hello"));
+    await minutes(1);
+    expect(action).toMatchObject({ transaction: null, rejected: null });
+    await minutes(3);
+    expect(action.transaction).toBeTruthy();
+    expect(sentRecords() - 1).toBe(1);
+  });
+
+  test("a transaction that the nodes lose is counted three times and then ends", async () => {
+    const queue = await registeredPage(0.2);
+    const action = await submit(queue);
+    const lost = () => rejectWith(-5)();
+    disturb.getrawtransaction = Array(4).fill(lost);
+    await minutes(2);
+    expect(action).toMatchObject({ attempts: 2, rejected: null });
+    await minutes(2);
+    expect(action.rejected).toBe("actions_rejectedFromNodes");
+  });
+
+  test("no coins: a newcomer's profile waits for them", async () => {
+    const queue = openPage();
+    const action = await queue.addActionAndSendIfCan(profile("Alice"), null, address);
+    await minutes(1);
+    expect(action.isPending).toBe(true);
+    fund(0.2);
+    await minutes(2);
+    expect(action.transaction).toBeTruthy();
+  });
+});
+
+test("a newer rating of the same post replaces the one that waits", () => {
+  const queue = openPage();
+  const rate = (value: number) => {
+    const record = new UpvoteShare();
+    record.share.set("post");
+    record.value.set(value);
+    return queue.addAction(address, record);
+  };
+  const [first, second] = [rate(1), rate(5)];
+  expect([first.rejected, second.rejected]).toEqual(["actions_collision", null]);
+});
+
+test("a removed account is gone from storage", async () => {
+  const queue = await registeredPage(0.2);
+  await queue.addActionAndSendIfCan(comment("a secret thought"), 2, address);
+  expect(storage.get("actions_v0")).toContain("a secret thought");
+  queue.removeAccount(address);
+  expect(storage.get("actions_v0")).toBe("{}");
+});
+
+describe("outputs", () => {
+  const output = (fields: Partial<UnspentOutput>): UnspentOutput => ({
+    txid: "t",
+    vout: 0,
+    address,
+    amount: 1,
+    scriptPubKey: "",
+    ...fields,
+  });
+
+  test.each<[boolean, Partial<UnspentOutput>]>([
+    [false, { halvtx: true, confirmations: 10 }],
+    [true, { halvtx: true, confirmations: 11 }],
+    [false, { confirmations: 0 }],
+    [true, { confirmations: 1 }],
+    [false, { coinbase: true, halvtx: true, confirmations: 99 }],
+    [true, { coinstake: true, confirmations: 100 }],
+    [true, {}],
+  ])("spendable: %s for %o", (isReady, fields) => {
+    const account = openPage().addAccount(address);
+    account.unspents.value = [output(fields)];
+    expect(account.getActualUnspents(true)).toHaveLength(isReady ? 1 : 0);
+  });
+
+  test("a sudden empty answer is doubted when the account had several outputs", async () => {
+    fund(0.1, 0.1, 0.1);
+    const account = openPage().addAccount(address);
+    await account.loadUnspents();
+    disturb.txunspent = [() => []];
+    expect(await account.loadUnspents()).toHaveLength(3);
+  });
+});

@@ -1,0 +1,248 @@
+/**
+ * The queue of chain actions. It sends records as transactions when the account can pay, follows them until the chain has
+ * them, and keeps them in storage meanwhile, so that neither a reload nor a second tab loses or doubles one.
+ */
+import type { ChainRecord } from "../records/index.ts";
+import { Account, type AccountExport } from "./account.ts";
+import type { Action, ActionSettings, ActionStatus } from "./action.ts";
+import { lookUp } from "./lookup.ts";
+import type { NodeClient, QueueApp } from "./page.ts";
+
+export interface QueueEvents {
+  change: { account: Account; action?: Action };
+  action: { action: Action; address: string };
+  /** An action is on its way, completed or rejected for the first time. */
+  actionFiltered: { action: Action; address: string; status: ActionStatus };
+}
+
+type Event = keyof QueueEvents;
+type Listener = (payload: any) => void; // each event has its own payload; `on` gives the listener its type
+
+const STORAGE_KEY = "actions_v0";
+const PASS_EVERY_MS = 3000;
+/** Coins per virtual byte. */
+const LEAST_FEE_RATE = 0.00001;
+
+export class Actions {
+  readonly app: QueueApp;
+  readonly api: NodeClient;
+  readonly #storage: Pick<Storage, "getItem" | "setItem">;
+  #accounts: Record<string, Account> = {};
+  readonly #listeners = new Map<Event, Listener[]>();
+  readonly #named = new Map<Event, Map<string, Listener>>();
+  #timer?: ReturnType<typeof setInterval>;
+  #isStarted = false;
+  #isWatching = false;
+  /** The storage entry as this queue last read or wrote it. */
+  #stored: string | null = null;
+  #feeRate = 0;
+
+  constructor(app: QueueApp, api: NodeClient, storage: Pick<Storage, "getItem" | "setItem"> = localStorage) {
+    this.app = app;
+    this.api = api;
+    this.#storage = storage;
+  }
+
+  init(): void {
+    if (this.#isStarted) return;
+    this.#isStarted = true;
+    this.load();
+    this.#watchOtherTabs();
+    this.processing();
+    this.#timer = setInterval(() => this.processing(), PASS_EVERY_MS);
+  }
+
+  async prepare(done?: () => void): Promise<void> {
+    this.init();
+    done?.();
+  }
+
+  destroy(): void {
+    clearInterval(this.#timer);
+    this.#isStarted = false;
+    this.#listeners.clear();
+    this.#accounts = {};
+  }
+
+  #watchOtherTabs(): void {
+    if (this.#isWatching) return;
+    this.#isWatching = true;
+    this.app.platform.sdk.syncStorage.on("change", STORAGE_KEY, ({ oldValue, newValue }) => {
+      if (oldValue !== newValue) this.readOtherTabs();
+    });
+    globalThis.addEventListener?.("beforeunload", () => {
+      for (const account of Object.values(this.#accounts)) account.clearThisWaitUserAction();
+    });
+  }
+
+  // ---- storage ----
+
+  load(): void {
+    this.#accounts = {};
+    this.#stored = null;
+    this.#import();
+  }
+
+  /** Takes over what other tabs have changed in the meantime. */
+  readOtherTabs(): void {
+    for (const account of this.#import("withcompleted")) account.triggerGlobal();
+  }
+
+  #import(mode?: "withcompleted"): Account[] {
+    try {
+      const text = this.#storage.getItem(STORAGE_KEY);
+      if (text === this.#stored) return [];
+      this.#stored = text;
+      const accounts = Object.entries(JSON.parse(text || "{}") as Record<string, AccountExport>);
+      return accounts.map(([address, stored]) => {
+        const account = this.addAccount(address);
+        account.import(stored, mode);
+        return account;
+      });
+    } catch (error) {
+      console.warn("[action] stored queue not read:", error);
+      return [];
+    }
+  }
+
+  save(): void {
+    this.#import("withcompleted");
+    this.#write();
+  }
+
+  #write(): void {
+    try {
+      const accounts = Object.entries(this.#accounts).map(([address, account]) => [address, account.export()]);
+      this.#stored = JSON.stringify(Object.fromEntries(accounts));
+      this.#storage.setItem(STORAGE_KEY, this.#stored);
+    } catch (error) {
+      console.warn("[action] queue not stored:", error);
+    }
+  }
+
+  // ---- accounts and actions ----
+
+  addAccount(address: string): Account {
+    return (this.#accounts[address] ??= new Account(address, this));
+  }
+
+  /** Forgets an account with all its actions, here and in storage. For a logout. */
+  removeAccount(address: string): void {
+    this.#import("withcompleted");
+    delete this.#accounts[address];
+    this.#write();
+  }
+
+  getAccounts(): Record<string, Account> {
+    return this.#accounts;
+  }
+
+  getCurrentAccount(): Account | undefined {
+    return this.#accounts[this.app.user.address.value ?? ""];
+  }
+
+  processing(): void {
+    for (const account of Object.values(this.#accounts)) void account.processing();
+  }
+
+  addAction(address: string, record: ChainRecord, priority?: number | null, settings?: ActionSettings): Action {
+    if (!address) throw "address";
+    if (!record) throw "object";
+    const action = this.addAccount(address).addAction(record, priority, settings);
+    action.announce();
+    return action;
+  }
+
+  /**
+   * Queues a record and tries to send it at once. Gives the action when it was sent or goes on by itself, and fails with
+   * the reason when it ended rejected.
+   */
+  async addActionAndSendIfCan(
+    record: ChainRecord,
+    priority?: number | null,
+    address: string | null = this.app.user.address.value,
+    settings: ActionSettings = {},
+  ): Promise<Action> {
+    const signer = address || this.app.user.address.value;
+    if (!signer) throw "actions_address";
+    const action = this.addAction(signer, record, priority, settings);
+    const { account } = action;
+    if ((await account.isRegistered()) && !account.unspents.updated) await account.updateUnspents().catch(() => {});
+    if (!account.checkAccountReadySend()) return action;
+
+    try {
+      await action.processingWithIteractions(true);
+    } catch (failure) {
+      if (settings.rejectIfError && !action.rejected && !action.hasLeft) {
+        action.rejected = "cantsendnow";
+        action.announce();
+        throw failure;
+      }
+    }
+    if (action.rejected && !action.rejectWait) throw action.rejected;
+    return action;
+  }
+
+  async cancelAction(address: string, id: string): Promise<void> {
+    if (!address) throw "actions_noAddress";
+    if (!id) throw "actions_actionId";
+    const account = this.#accounts[address];
+    if (!account) throw "actions_noAccount";
+    await account.cancelAction(id);
+  }
+
+  getActionById(id: string): Action | undefined {
+    return Object.values(this.#accounts)
+      .flatMap(({ actions }) => actions.value)
+      .find((action) => action.id === id);
+  }
+
+  getActionsByApp(application: string): Action[] {
+    return (
+      this.getCurrentAccount()?.getActions(undefined, ({ settings }) => settings.application === application) ?? []
+    );
+  }
+
+  /** Coins per virtual byte. Asked once; whoever asks meanwhile gets the least rate. */
+  async estimateFee(): Promise<number> {
+    if (this.#feeRate) return this.#feeRate;
+    this.#feeRate = LEAST_FEE_RATE;
+    const answer = await this.api.rpc("estimateSmartFee", [1]).catch(() => undefined);
+    return (this.#feeRate = Math.max(answer?.feerate || 0, LEAST_FEE_RATE));
+  }
+
+  // ---- events ----
+
+  /** What a notification socket tells of the chain. */
+  readonly ws = {
+    transaction: async ({ txid, height }: { txid: string; height: number }): Promise<void> => {
+      const accounts = Object.values(this.#accounts).filter(({ unspents }) => height >= unspents.height);
+      const found = await lookUp(this.api, txid).catch(() => undefined);
+      if (found) for (const account of accounts) account.noticeTransaction(found);
+    },
+    block: ({ difference }: { difference?: number }): void => {
+      for (const account of Object.values(this.#accounts)) account.noticeBlocks(difference || 1);
+    },
+  };
+
+  on<E extends Event>(event: E, listener: (payload: QueueEvents[E]) => void): void {
+    this.#listeners.set(event, [...(this.#listeners.get(event) ?? []), listener]);
+  }
+
+  off<E extends Event>(event: E, listener: (payload: QueueEvents[E]) => void): void {
+    const others = this.#listeners.get(event)?.filter((other) => other !== listener);
+    this.#listeners.set(event, others ?? []);
+  }
+
+  /** Sets the listener of that name, or removes it. */
+  clbk<E extends Event>(event: E, name: string, listener?: (payload: QueueEvents[E]) => void): void {
+    const named = this.#named.get(event) ?? new Map<string, Listener>();
+    if (listener) this.#named.set(event, named.set(name, listener));
+    else named.delete(name);
+  }
+
+  emit<E extends Event>(event: E, payload: QueueEvents[E]): void {
+    const listeners = [...(this.#listeners.get(event) ?? []), ...(this.#named.get(event)?.values() ?? [])];
+    for (const listener of listeners) listener(payload);
+  }
+}

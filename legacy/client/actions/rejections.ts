@@ -1,0 +1,91 @@
+/** What an account does about an action that was refused, got lost, or has no coins. */
+import type { Account } from "./account.ts";
+import type { Action } from "./action.ts";
+import { codeOf, errorCodesAndActions, type Code } from "./failures.ts";
+import { inFuture, isWithin, MINUTE, SECOND } from "./times.ts";
+
+const GIVE_UP_AFTER = 20 * MINUTE;
+const COINS_ARRIVE_WITHIN = 280 * SECOND;
+const NEEDS_SUPPORT: Code[] = ["noproxywithwallet", "error", "iplimit", "uniq"];
+
+/** Ends well when the rejection is dealt with; else fails with what remains of it. */
+export async function handleRejection(account: Account, action: Action, code: Code): Promise<void> {
+  if (action.checkInAnotherSession) throw code;
+  if (code === "actions_noinputs") return askForCoins(account, action, code);
+  if (code === "actions_rejectedFromNodes") return followLost(account, action);
+  if (!action.controlReject(code)) throw code;
+  if (action.object.type === "userInfo" && Number(code) === 18) return askForName(account, action, code);
+  if (!Object.hasOwn(errorCodesAndActions, code)) throw code;
+  await errorCodesAndActions[code](action, code);
+}
+
+async function askForCoins(account: Account, action: Action, code: Code): Promise<void> {
+  if (account.checkRequestUnspentsInAnotherSession) throw code;
+  const isNewcomer = action.object.type === "userInfo" && account.getStatus() !== "registered";
+  const reason = isNewcomer ? "registration" : "balance";
+  try {
+    await withUser(account, action, code, () => requestUnspents(account, { reason }));
+  } catch {
+    action.checkInAnotherSession = account.checkRequestUnspentsInAnotherSession = true;
+  }
+}
+
+async function followLost(account: Account, action: Action): Promise<void> {
+  const { rejectedAsk, sendAgain } = action.options;
+  if (!sendAgain && !rejectedAsk) return action.rejectedByUser();
+  if (!action.sent || !action.transaction || isWithin(action.sent, GIVE_UP_AFTER)) return;
+  const answer = await action.checkTransactionWide().catch(() => 0);
+  if (answer > 0) action.setCompleted();
+  else if (answer === 0) action.checkInAnotherSession = true;
+  else if (sendAgain) action.sendAgain();
+  else action.rejectedByUser(); // no screen asks whether to pay a second time
+}
+
+/** A name that the chain refuses. Unless the user gives another, the action keeps the node's code, which tells why. */
+async function askForName(account: Account, action: Action, code: Code): Promise<void> {
+  const { ui } = account.parent.app.platform;
+  const ask = () => ui.edituserinfo({ type: "changeUserName" }, (component) => (account.interaction = component));
+  try {
+    await withUser(account, action, code, ask);
+  } catch {
+    action.checkInAnotherSession = true;
+  }
+}
+
+/** One question to the user at a time, and only to the one who is signed in. */
+async function withUser<T>(account: Account, action: Action, error: Code, ask: () => Promise<T>): Promise<T> {
+  if (!account.isCurrentAccount()) throw "actions_userInteractive";
+  if (account.waitUserAction) throw "actions_waitUserInteractive";
+  account.startWaiting({ action: action.id, error });
+  try {
+    return await ask();
+  } finally {
+    account.clearThisWaitUserAction();
+  }
+}
+
+/** Asks a proxy for free coins, after a captcha. */
+export async function requestUnspents(
+  account: Account,
+  parameters: { reason: string },
+  options?: { proxy: string },
+): Promise<{ action: unknown; proxy: string }> {
+  const { api, app } = account.parent;
+  const proxy = options ?? { proxy: (await api.get.proxywithwalletls()).id };
+  const { ui } = app.platform;
+  const captcha = await ui.captcha(parameters, (component) => (account.interaction = component), proxy);
+  try {
+    const request = { address: account.address, captcha: captcha.id, key: parameters.reason };
+    const answer = await api.fetchauth("free/balance", request, proxy);
+    const until = inFuture(COINS_ARRIVE_WITHIN);
+    account.unspents.willChange = { transaction: null, id: answer, until, proxy: proxy.proxy };
+    account.trigger();
+    return { action: answer, proxy: proxy.proxy };
+  } catch (failure) {
+    console.error("[action] no free coins:", failure);
+    const code = codeOf(failure);
+    if (code === "captcha") return requestUnspents(account, parameters, proxy);
+    if (NEEDS_SUPPORT.includes(code)) ui.support({ parameters, error: failure, options: proxy }).catch(() => {});
+    throw failure;
+  }
+}

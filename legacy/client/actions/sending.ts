@@ -1,0 +1,69 @@
+/** Hands a transaction to the nodes, and finds out what became of it when their answer is lost. */
+import type { Action } from "./action.ts";
+import { assemble } from "./assembly.ts";
+import { codeOf, type Code } from "./failures.ts";
+import { lookUpWide } from "./lookup.ts";
+import { HOUR, inFuture, SECOND } from "./times.ts";
+
+const FIRST_CHECK_MS = 35 * SECOND;
+const LOOK_AGAIN_MS = 10 * SECOND;
+/** The chosen outputs may have been spent meanwhile: built once more with fresh ones. */
+const REBUILD: Code[] = [-27, -26, -25, 16, 261];
+const UNEXPLAINED: Code[] = [...REBUILD, 26];
+/** The time-out, and nodes that are busy: the transaction may have arrived all the same. */
+const NO_ANSWER: Code[] = [2000, 408, 429, -28, -1];
+
+const pause = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));
+
+export async function send(action: Action, isRetry = false, fee?: number): Promise<void> {
+  const { api } = action.account.parent;
+  const { tx, inputs, outputs, delayedUntil, method, parameters } = await assemble(action, isRetry, fee);
+  const txid = tx.getId();
+  // stored before the call: after a reload the transaction is looked up, never built anew beside this one
+  Object.assign(action, { sending: new Date(), ttxid: txid, inputs, outputs });
+  action.announce();
+
+  const accept = (id: string) => markSent(action, id, delayedUntil);
+  try {
+    const answer: unknown = await api.rpc(method, parameters);
+    return accept(typeof answer === "string" ? answer : txid);
+  } catch (failure) {
+    const code = codeOf(failure);
+    const isLost = typeof code !== "number" || NO_ANSWER.includes(code);
+    if (isLost) await pause(LOOK_AGAIN_MS);
+    if (isLost || REBUILD.includes(code)) {
+      const nodes = await lookUpWide(api, txid);
+      if (nodes.known) return accept(txid);
+      if (isLost && !nodes.unknown) throw code; // still open: later passes look it up
+    }
+    forgetSend(action);
+    if (!isLost && !isRetry && REBUILD.includes(code)) {
+      action.save();
+      return send(action, true, fee);
+    }
+    if (UNEXPLAINED.includes(code)) action.logerror({ method, parameters, error: action.packError(failure) });
+    if (!isLost) action.rejected = code;
+    action.announce();
+    throw code;
+  }
+}
+
+export function markSent(action: Action, txid: string, delayedUntil = 0): void {
+  action.transaction = txid;
+  action.sent = new Date();
+  delete action.sending;
+  delete action.ttxid;
+  if (delayedUntil) action.until = new Date(delayedUntil * SECOND + 12 * HOUR);
+  action.checkConfirmationUntil = delayedUntil
+    ? new Date(delayedUntil * SECOND + FIRST_CHECK_MS)
+    : inFuture(FIRST_CHECK_MS);
+  action.announce();
+}
+
+/** Frees the outputs for other actions. */
+export function forgetSend(action: Action): void {
+  delete action.inputs;
+  delete action.outputs;
+  delete action.sending;
+  delete action.ttxid;
+}

@@ -1,0 +1,14 @@
+/** Points in time, which are stored as ISO texts. */
+export type Time = Date | null;
+
+export const SECOND = 1000;
+export const MINUTE = 60 * SECOND;
+export const HOUR = 60 * MINUTE;
+
+export const inFuture = (ms: number): Date => new Date(Date.now() + ms);
+export const isAhead = (time: Time | undefined): boolean => Boolean(time && time.getTime() > Date.now());
+/** Whether less than `ms` have passed since. */
+export const isWithin = (time: Time | undefined, ms: number): boolean =>
+  Boolean(time && time.getTime() > Date.now() - ms);
+
+export const readTime = (text: string | Date | null | undefined): Time => (text ? new Date(text) : null);

@@ -1,0 +1,201 @@
+/** The small actions of the social network: following, blocking, rating, complaining, voting, boosting, leaving. */
+import type { ChainRecord } from "./chainRecord.ts";
+import { plainField, type Field } from "./fields.ts";
+
+const hasValue = (value: unknown): boolean => Boolean(value);
+
+/** Sets only what the form holds. */
+function read(field: Field<any>, value: unknown): void {
+  if (hasValue(value)) field.set(value);
+}
+
+/** An action that names an account and nothing else. */
+abstract class AddressRecord implements ChainRecord {
+  abstract readonly type: string;
+  readonly address = plainField("");
+
+  validation = () => (this.address.v ? false : "address");
+  serialize = () => this.address.v;
+
+  export(stored?: boolean): object {
+    return stored ? { type: this.type, vsaddress: this.address.v } : { address: this.address.v };
+  }
+
+  import(form: any): void {
+    read(this.address, form.vsaddress || form.address);
+  }
+}
+
+export class Subscribe extends AddressRecord {
+  readonly type = "subscribe";
+}
+
+/** Follows with notifications. */
+export class SubscribePrivate extends AddressRecord {
+  readonly type = "subscribePrivate";
+}
+
+export class Unsubscribe extends AddressRecord {
+  readonly type = "unsubscribe";
+
+  override export(stored?: boolean): object {
+    return stored ? super.export(true) : { type: this.type, address: this.address.v };
+  }
+}
+
+export class Blocking extends AddressRecord {
+  readonly type = "blocking";
+}
+
+export class Unblocking extends AddressRecord {
+  readonly type = "unblocking";
+}
+
+/** A rating of a post, or of a mini-app. */
+export class UpvoteShare implements ChainRecord {
+  readonly type = "upvoteShare";
+  readonly ustate = "score";
+  readonly share = plainField("");
+  /** The author. */
+  readonly address = plainField("");
+  readonly value = plainField<number | "">("");
+
+  validation = () => (this.share.v && this.value.v ? false : "share");
+  serialize = () => `${this.share.v}${this.value.v}`;
+  opreturn = () => `${this.address.v} ${this.value.v}`;
+
+  export(stored?: boolean): object {
+    const rating = { share: this.share.v, value: this.value.v };
+    return stored ? { type: this.type, ...rating, vsaddress: this.address.v } : rating;
+  }
+
+  import(form: any): void {
+    read(this.share, form.share);
+    read(this.value, form.value);
+    read(this.address, form.vsaddress);
+  }
+}
+
+/** A rating of a comment. The old scripts know the class by a name with a Cyrillic first letter: see `kits`. */
+export class CommentScore implements ChainRecord {
+  readonly type = "cScore";
+  readonly ustate = "comment_score";
+  readonly comment = plainField("");
+  /** The author. */
+  readonly address = plainField("");
+  readonly value = plainField(0);
+
+  validation = () => (this.comment.v && this.address.v ? false : "comment");
+  serialize = () => `${this.comment.v}${this.value.v}`;
+  opreturn = () => `${this.address.v} ${this.value.v}`;
+
+  export(stored?: boolean): object {
+    const rating = { commentid: this.comment.v, value: String(this.value.v) };
+    return stored ? { type: this.type, ...rating, vsaddress: this.address.v } : rating;
+  }
+
+  import(form: any): void {
+    read(this.comment, form.commentid);
+    read(this.value, Number(form.value));
+    read(this.address, form.vsaddress);
+  }
+}
+
+export class ComplainShare implements ChainRecord {
+  readonly type = "complainShare";
+  readonly share = plainField("");
+  readonly reason = plainField<string | number>("");
+
+  validation = () => (!this.share.v && "share") || (!this.reason.v && "reason");
+  serialize = () => `${this.share.v}_${this.reason.v}`;
+
+  export(stored?: boolean): object {
+    const complaint = { share: this.share.v, reason: this.reason.v };
+    return stored ? { type: this.type, ...complaint } : complaint;
+  }
+
+  import(form: any): void {
+    read(this.share, form.share);
+    read(this.reason, form.reason);
+  }
+}
+
+/** Shows content to the moderators. */
+export class ModFlag implements ChainRecord {
+  readonly type = "modFlag";
+  /** The content. */
+  readonly s2 = plainField("");
+  /** Its author's address. */
+  readonly s3 = plainField("");
+  /** The reason. */
+  readonly i1 = plainField<string | number>("");
+
+  validation = () => (!this.s3.v && "address") || (!this.i1.v && "reason");
+  serialize = () => `${this.s2.v}${this.s3.v}${this.i1.v}`;
+
+  export(stored?: boolean): object {
+    const flag = { s2: this.s2.v, s3: this.s3.v, i1: this.i1.v };
+    return stored ? { type: this.type, ...flag } : flag;
+  }
+
+  import(form: any): void {
+    read(this.s2, form.s2);
+    read(this.s3, form.s3);
+    read(this.i1, form.i1);
+  }
+}
+
+/** A juror's verdict, 0 or 1. */
+export class ModVote implements ChainRecord {
+  readonly type = "modVote";
+  /** The case. */
+  readonly s2 = plainField("");
+  readonly i1 = plainField<string | number>("");
+
+  validation = () => (!this.s2.v && "jury") || (!["0", "1"].includes(String(this.i1.v)) && "verdict");
+  serialize = () => `${this.s2.v}${this.i1.v}`;
+
+  export(stored?: boolean): object {
+    const vote = { s2: this.s2.v, i1: this.i1.v };
+    return stored ? { type: this.type, ...vote } : vote;
+  }
+
+  import(form: any): void {
+    read(this.s2, form.s2);
+    if (form.i1 === 0 || hasValue(form.i1)) this.i1.set(form.i1);
+  }
+}
+
+/** Burns coins to show content more often. */
+export class ContentBoost implements ChainRecord {
+  readonly type = "contentBoost";
+  readonly ustate = "contentBoost";
+  /** Coins. */
+  readonly amount = plainField<number | "">("");
+
+  constructor(public txid = "") {}
+
+  typeop = () => this.type;
+  validation = () => (this.amount.v ? false : "amount");
+  serialize = () => this.txid;
+
+  /** The amount is stored too: without it a boost could not be sent after a reload. */
+  export(stored?: boolean): object {
+    return stored ? { type: this.type, content: this.txid, amount: this.amount.v } : { content: this.txid };
+  }
+
+  import(form: any): void {
+    this.txid = form.content || form.txid || "";
+    read(this.amount, form.amount);
+  }
+}
+
+export class DeleteAccount implements ChainRecord {
+  readonly type = "accDel";
+
+  typeop = () => this.type;
+  validation = () => false as const;
+  serialize = () => "";
+  export = (stored?: boolean) => (stored ? { type: this.type } : {});
+  import = () => {};
+}

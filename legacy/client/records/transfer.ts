@@ -1,0 +1,34 @@
+import type { ChainRecord } from "./chainRecord.ts";
+import type { Donation } from "./comment.ts";
+import { plainField } from "./fields.ts";
+
+/** A plain transfer of coins. It has no hash text, so it is no record for the node. */
+export class Transaction implements ChainRecord {
+  readonly type = "transaction";
+  /** The addresses that pay; the first gets the change. */
+  readonly source = plainField<string[]>([]);
+  readonly reciever = plainField<Donation[]>([]);
+  /** Whether the fee is taken out of the amounts ("include") or paid on top. */
+  readonly feemode = plainField<"include" | "exclude">("exclude");
+  /** Written into the transaction for everybody to read. */
+  readonly message = plainField("");
+
+  constructor() {
+    this.source.set = (list) => void (this.source.v = (list as string[]) || []);
+    this.reciever.set = (list) =>
+      void (this.reciever.v = ((list as Donation[]) || []).filter(({ address, amount }) => address && amount));
+    this.feemode.set = (mode) => void (this.feemode.v = mode === "include" ? "include" : "exclude");
+    this.message.set = (text) => void (this.message.v = (text as string) || "");
+  }
+
+  validation = () => false as const;
+
+  export(): object {
+    const { type, reciever, feemode, message, source } = this;
+    return { type, reciever: reciever.v, feemode: feemode.v, message: message.v, source: source.v };
+  }
+
+  import(form: any): void {
+    for (const name of ["reciever", "feemode", "message", "source"] as const) this[name].set(form[name]);
+  }
+}

@@ -1,0 +1,90 @@
+import type { ChainRecord } from "./chainRecord.ts";
+import { growingList, textField, type OnChange } from "./fields.ts";
+import { isInline, uploadImage, type UploadingApp } from "./images.ts";
+
+const NAME_LENGTH = 20;
+/** Names that hold the platform's words could pass for its own voice. */
+const PLATFORM_WORDS = ["halvora", "merelin"];
+
+interface PlatformInstance {
+  user?: { address?: { value: string | null } };
+  platform?: { whiteList?: readonly string[] };
+}
+
+/** A user's profile with the keys that others need to write to them. Every change publishes a whole new one. */
+export class UserInfo implements ChainRecord {
+  readonly type = "userInfo";
+  on: { change?: OnChange } = {};
+  readonly #changed: OnChange = (name, value) => this.on.change?.(name, value);
+
+  readonly name = textField("name", this.#changed);
+  readonly site = textField("site", this.#changed);
+  readonly language = textField("language", this.#changed);
+  readonly about = textField("about", this.#changed);
+  /** An address, or the picture itself until it is uploaded. */
+  readonly image = textField("image", this.#changed);
+  /** For payments. */
+  readonly addresses = growingList<object>("addresses", this.#changed);
+  /** The address of the user who brought this one. */
+  readonly ref = textField("ref", this.#changed);
+  readonly keys = growingList<string>("keys", this.#changed);
+
+  off(name: "change"): void {
+    delete this.on[name];
+  }
+
+  validation(): string | false {
+    if (this.name.v.length > NAME_LENGTH) return "namelength";
+    const { app } = globalThis as { app?: PlatformInstance };
+    const address = app?.user?.address?.value;
+    if (address && app.platform?.whiteList?.includes(address)) return false;
+    const letters = this.name.v.toLowerCase().replace(/[^a-z]/g, "");
+    return PLATFORM_WORDS.find((word) => letters.includes(word)) ?? false;
+  }
+
+  serialize(): string {
+    const { name, site, language, about, image, ref } = this;
+    return [name.v, site.v, language.v, about.v, image.v, JSON.stringify(this.addresses.v), ref.v, this.keys.v].join(
+      "",
+    );
+  }
+
+  export(stored?: boolean): object {
+    const [name, language, about, site] = [this.name.v, this.language.v, this.about.v, this.site.v];
+    const [image, ref] = [this.image.v, this.ref.v];
+    const addresses = JSON.stringify(this.addresses.v);
+    const keys = this.keys.v.join(",");
+    if (stored) return { type: this.type, name, about, site, language, image, addresses, ref, keys };
+    return { n: name, l: language, a: about, s: site, i: image, b: addresses, r: ref, k: keys };
+  }
+
+  import(form: any): void {
+    this.name.set(form.n || form.name);
+    this.language.set(form.l || form.language);
+    this.about.set(form.a || form.about);
+    this.site.set(form.s || form.site);
+    this.image.set(form.i || form.image);
+    this.addresses.set(JSON.parse(form.b || form.addresses || "[]"));
+    this.ref.set(form.r || form.ref);
+    this.keys.set((form.k || form.keys || "").split(","));
+  }
+
+  checkloaded(): boolean {
+    return isInline(this.image.v);
+  }
+
+  /** Uploads a picture that the record still carries. `done` gets the failure, if there is one. */
+  async uploadImage(app: UploadingApp, done: (error?: unknown) => void): Promise<void> {
+    if (!isInline(this.image.v)) return done();
+    try {
+      this.image.set(await uploadImage(app, this.image.v, "avatar"));
+    } catch (error) {
+      return done(error);
+    }
+    done();
+  }
+
+  clear(): void {
+    for (const field of [this.image, this.name, this.language, this.about, this.site, this.addresses]) field.set(null);
+  }
+}
