@@ -8,6 +8,8 @@ export interface DesktopBridge {
   platform: string;
   onDeepLink?(listener: (url: string) => void): void;
   setBadgeCount?(count: number): void;
+  /** Brings the window back from the tray or behind others. */
+  showWindow?(): void;
 }
 
 declare global {

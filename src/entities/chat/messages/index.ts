@@ -2,6 +2,7 @@
 export * from "./callLink";
 export * from "./media";
 export * from "./names";
+export * from "./placeholder";
 export * from "./systemText";
 export * from "./text";
 

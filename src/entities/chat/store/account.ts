@@ -22,9 +22,14 @@ export function setHelpers(state: ChatState, matrixKit: MatrixKit, hcrypto: Hcry
   startInitialSyncWatch(state);
 }
 
-/** Writes what still waits in memory. Await it before `cleanup`, or the last messages are lost. */
+/** Writes what still waits in memory. */
 export async function disposeWriteBuffer(state: ChatState): Promise<void> {
   await state.chatDbKitRef.value?.eventWriter.disposeBuffer();
 }
 
-export const cleanup = (state: ChatState): void => resetState(state);
+/** Forgets the account at once; resolves when what it had received is in its database. */
+export async function cleanup(state: ChatState): Promise<void> {
+  const writing = disposeWriteBuffer(state);
+  resetState(state);
+  await writing;
+}

@@ -43,7 +43,9 @@ export async function addRoom(state: ChatState, room: DisplayRoom): Promise<void
   const { historyVisibility: _, ...row } = storedRoomFromDisplay(roomOf(state, room.id)!, null);
   try {
     // a room without messages is no newer than its last one
-    await state.chatDbKitRef.value?.rooms.bulkSyncRooms([{ ...row, lastMessageTimestamp: room.lastMessage?.timestamp }]);
+    await state.chatDbKitRef.value?.rooms.bulkSyncRooms([
+      { ...row, lastMessageTimestamp: room.lastMessage?.timestamp },
+    ]);
   } catch (error) {
     console.warn("[chat-store] addRoom: room could not be stored:", error);
   }

@@ -15,6 +15,8 @@
 import { defineStore } from "pinia";
 import { computed } from "vue";
 import { useUserStore } from "#entities/auth/profiles/index";
+import type { DisplayMessage, DisplayRoom } from "#entities/chat/types";
+import { useTranslator } from "#shared/i18n/index";
 import { inviteAbsentPeer } from "./absentPeer";
 import * as account from "./account";
 import { addRoom, loadCachedRooms } from "./cachedRooms";
@@ -35,6 +37,7 @@ import * as members from "./roomMembers";
 import * as prefetch from "./roomPrefetch";
 import { ensureRoomCrypto } from "./roomCrypto";
 import { roomOf } from "./roomRecords";
+import { formatPreview } from "./roomPreview";
 import * as roomSettings from "./roomSettings";
 import { watchSortedRooms } from "./sortedRooms";
 import { createChatState, type ChatState } from "./state";
@@ -42,6 +45,8 @@ import { watchStoredRooms } from "./storedRooms";
 import { getTypingUsers, setTypingUsers } from "./typing";
 import { countUnread } from "./unreadCounts";
 
+export { setNotificationClickHandler } from "./notifyNewMessage";
+export { formatChatDate } from "./roomPreview";
 export type { JoinRoomResult, RoomPeek } from "./joiningRooms";
 export type { RoomPowerLevels } from "./roomMembers";
 export { PROFILE_AVATAR } from "./roomFromSdk";
@@ -102,6 +107,7 @@ export const useChatStore = defineStore("chat", () => {
     refreshRooms: op(refresh.refreshRooms),
     refreshRoomsNow: op(refresh.refreshRoomsNow),
     retryEncryptedPreviews: op(retryEncryptedPreviews),
+    formatPreview: op(formatPreview),
 
     // rooms loaded ahead
     roomFetchStates: state.roomFetchStates,
@@ -170,3 +176,12 @@ export const useChatStore = defineStore("chat", () => {
 });
 
 export type ChatStore = ReturnType<typeof useChatStore>;
+
+/** The one line under a room's name, in the language in use. */
+export function useMessagePreview() {
+  const chat = useChatStore();
+  const { t } = useTranslator();
+  return {
+    formatPreview: (message: DisplayMessage | undefined, room: DisplayRoom) => chat.formatPreview(message, room, t),
+  };
+}

@@ -1,0 +1,63 @@
+/** A sound and a desktop notice for a new message while the window is in the background. */
+import { getDesktopBridge } from "#shared/native/platform";
+
+const SOUND_PAUSE_MS = 1500;
+
+export interface NewMessageNotice {
+  roomId: string;
+  body: string;
+  title?: string;
+  /** Used when there is no title. */
+  fallbackTitle: string;
+}
+
+let openRoom: ((roomId: string) => void) | undefined;
+
+/** Says what a click on a notice does with its room. The returned function takes it back, unless another came since. */
+export function setNotificationClickHandler(handler?: (roomId: string) => void): () => void {
+  openRoom = handler;
+  return () => {
+    if (openRoom === handler) openRoom = undefined;
+  };
+}
+
+export function notifyNewMessage({ roomId, body, title, fallbackTitle }: NewMessageNotice): void {
+  if (typeof document === "undefined") return;
+  if (document.visibilityState === "visible" && document.hasFocus()) return;
+  try {
+    beep();
+  } catch {
+    // a page without sound still shows the notice
+  }
+  try {
+    if (Notification.permission !== "granted") return;
+    const notice = new Notification(title || fallbackTitle, { body, tag: roomId, silent: true });
+    notice.addEventListener("click", () => {
+      notice.close();
+      window.focus();
+      getDesktopBridge()?.showWindow?.();
+      openRoom?.(roomId);
+    });
+  } catch {
+    // some hosts have no notices, others only allow them from a service worker
+  }
+}
+
+let audio: AudioContext | undefined;
+let lastBeepAt = -Infinity;
+
+function beep(): void {
+  if (Date.now() - lastBeepAt < SOUND_PAUSE_MS) return;
+  audio ??= new AudioContext();
+  lastBeepAt = Date.now();
+  if (audio.state === "suspended") audio.resume().catch(() => {});
+  const tone = audio.createOscillator();
+  const volume = audio.createGain();
+  const start = audio.currentTime;
+  tone.frequency.value = 880;
+  volume.gain.setValueAtTime(0.04, start);
+  volume.gain.exponentialRampToValueAtTime(0.0001, start + 0.18);
+  tone.connect(volume).connect(audio.destination);
+  tone.start(start);
+  tone.stop(start + 0.2);
+}

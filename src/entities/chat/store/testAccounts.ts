@@ -1,0 +1,111 @@
+/**
+ * Accounts with a real client, home server and database, for tests in Node. Each device has its own client, also while
+ * several are at work: whatever starts inside `device.run` stays with that device.
+ */
+import { server, until } from "#entities/chat/matrix/testServer";
+import { AsyncLocalStorage } from "node:async_hooks";
+import { expect, vi } from "vitest";
+import type * as Matrix from "#entities/chat/matrix/index";
+import type { ChatState } from "./state";
+
+const service = vi.hoisted(() => ({ current: undefined as unknown }));
+vi.mock("#entities/chat/matrix/index", async (original) => ({
+  ...(await original<typeof Matrix>()),
+  getMatrixClientService: () => (service.current as AsyncLocalStorage<Matrix.MatrixClientService>).getStore(),
+}));
+const running = new AsyncLocalStorage<Matrix.MatrixClientService>();
+service.current = running;
+
+const { effectScope } = await import("vue");
+const { MatrixClientService } = await import("#entities/chat/matrix/clientService");
+const { MatrixKit } = await import("#entities/chat/matrix/index");
+const { Hcrypto } = await import("#entities/chat/crypto/index");
+const { ChatDbKit } = await import("#entities/chat/db/kit");
+const { hexEncodeName } = await import("#shared/lib/hexName");
+const account = await import("./account");
+const { bindAccountKeys } = await import("./pinnedAndMutedRooms");
+const { createChatState } = await import("./state");
+const { watchSortedRooms } = await import("./sortedRooms");
+const { watchStoredRooms } = await import("./storedRooms");
+const { markRoomChanged, refreshRooms } = await import("./refreshRooms");
+const { handleAccountDataEvent } = await import("./contactAliases");
+const { handleRoomAccountData } = await import("./clearedHistory");
+const { handleKicked } = await import("./leavingRooms");
+
+let people = 0;
+
+/** An address that nobody has yet. Its first letters decide the alias of one-to-one rooms, the last ones who it is. */
+export const newAddress = (start = `P${"abcdefghijkmnopqrstuvwxyz"[people]}`) =>
+  `${start.padEnd(8, "x").padEnd(33, "z")}${"123456789ABCDEFGHJKLMNPQRSTUVWXYZ"[people++]}`;
+
+const open: { end(): Promise<void> }[] = [];
+
+export async function endAll(): Promise<void> {
+  await Promise.all(open.splice(0).map((device) => device.end()));
+  server.controls.calm();
+}
+
+/** What the start of the chat does with a client's events. */
+function listen(client: Matrix.MatrixClientService, state: ChatState): void {
+  client.setHandlers({
+    onSync: (syncState) => refreshRooms(state, syncState),
+    onTimeline: (_event, roomId) => markRoomChanged(state, roomId),
+    onRoom: (room) => markRoomChanged(state, room.roomId),
+    onMembership(_event, member) {
+      markRoomChanged(state, member.roomId);
+      refreshRooms(state);
+    },
+    onMyMembership(room, membership, previous) {
+      markRoomChanged(state, room.roomId);
+      if (previous === "join" && ["leave", "ban"].includes(membership) && state.roomsInitialized.value)
+        handleKicked(state, room.roomId, membership === "ban" ? "banned" : "kicked");
+      refreshRooms(state);
+    },
+    onRoomAccountData: (event, room) => void handleRoomAccountData(state, event, room),
+    onAccountData: (event) => void handleAccountDataEvent(state, event),
+  });
+}
+
+/** `device` names the database, so that one account can be there twice. Offline, only the database is opened. */
+export async function signIn({ address = newAddress(), device = "", offline = false } = {}) {
+  const client = new MatrixClientService();
+  const run = <T>(work: () => T): T => running.run(client, work);
+  const names = new Map<string, string>();
+  const profiles = {
+    getUser: (who: string) => {
+      const name = names.get(who);
+      return name ? { address: who, name, image: "", about: "", site: "", language: "" } : undefined;
+    },
+    enqueueProfiles: () => {},
+  };
+  const state = createChatState(profiles);
+  const scope = effectScope();
+  const kit = new ChatDbKit(address + device, async () => undefined);
+  open.push({
+    async end() {
+      client.destroy();
+      scope.stop();
+      await run(() => account.cleanup(state));
+      await kit.dispose();
+      kit.db.close();
+    },
+  });
+  await run(async () => {
+    scope.run(() => {
+      watchSortedRooms(state);
+      watchStoredRooms(state);
+    });
+    bindAccountKeys(state, address);
+    account.setChatDbKit(state, kit);
+    if (offline) return;
+    account.setHelpers(state, new MatrixKit(client), new Hcrypto());
+    listen(client, state);
+    client.setCredentials({ username: hexEncodeName(address), password: address, address });
+    await client.init();
+    expect(client.error).toBe(false);
+    await until(() => state.initialSyncStatus.value === "ready");
+  });
+  const listed = () => state.sortedRooms.value.map(({ name }) => name);
+  const membershipOf = (roomId: string) => client.getRoom(roomId)?.getMyMembership();
+  return { address, client, state, kit, run, names, listed, membershipOf, userId: client.getUserId() ?? "" };
+}
