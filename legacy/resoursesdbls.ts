@@ -1,1 +1,3 @@
-export {}; // publishes nothing yet
+import { ResoursesDB } from "./client/cache/keyValueCache.ts";
+
+Object.assign(globalThis, { ResoursesDB });
