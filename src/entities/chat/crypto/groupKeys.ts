@@ -79,7 +79,8 @@ export class GroupKeys {
       event.type === EVENT_TYPE && event.state_key === stateKey(me, hash) && accountHexId(event.sender ?? "") === me;
 
     // Another device of this account may have published one that the sync has not brought yet.
-    const event = (await service.fetchRoomState(this.roomId)).find(isOwn);
+    if (!service.client) throw new Error("Cannot send state event: no matrix client access");
+    const event = (await service.client.roomState(this.roomId)).find(isOwn);
     let key = event && (await unlessUnreadable(this.#open(event)));
     if (!key) {
       const keyText = randomKey();

@@ -6,16 +6,6 @@ import { DecryptedTexts } from "./decryptedTexts";
 import { HcryptoRoom } from "./hcryptoRoom";
 import type { CryptoSession, HcryptoHelpers, RoomService } from "./types";
 
-const matrixRooms: RoomService = {
-  getRoom: (roomId) => getMatrixClientService().getRoom(roomId),
-  sendStateEvent: (...event) => getMatrixClientService().sendStateEvent(...event),
-  async fetchRoomState(roomId) {
-    const { client } = getMatrixClientService();
-    if (!client) throw new Error("Client not initialized");
-    return await client.roomState(roomId);
-  },
-};
-
 /**
  * End-to-end encryption of one signed-in account: message bodies, the keys of groups, and files. Keys come from the twelve
  * key pairs that each account has and publishes in its profile, together with the height of the chain.
@@ -31,7 +21,11 @@ export class Hcrypto implements CryptoSession {
   onKeysLoaded?: (roomId: string) => void;
   #destroyed = false;
 
-  constructor(readonly service: RoomService = matrixRooms) {}
+  constructor(private readonly getService: () => RoomService = getMatrixClientService) {}
+
+  get service(): RoomService {
+    return this.getService();
+  }
 
   init(user: HcryptoUser): void {
     this.user = user;

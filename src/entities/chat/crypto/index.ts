@@ -1,7 +1,6 @@
 /** End-to-end encryption: see `Hcrypto`. */
-export { getCryptoWorker, isCryptoWorkerAvailable } from "./bridge";
+export { isCryptoWorkerAvailable } from "./bridge";
 export { deleteDecryptedTexts } from "./decryptedTexts";
-export { decryptedFileType } from "./fileCipher";
 export { Hcrypto } from "./hcrypto";
 export { HcryptoRoom, MEMBER_LIMIT } from "./hcryptoRoom";
 export { HCRYPTO_KEY_COUNT } from "./pairKeys";

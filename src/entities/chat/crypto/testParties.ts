@@ -7,7 +7,7 @@ import type { Room } from "matrix-js-sdk";
 import { matrixId } from "#shared/lib/chatIdentifiers";
 import { Hcrypto } from "./hcrypto";
 import type { HcryptoRoom } from "./hcryptoRoom";
-import type { EncryptedContent, MemberKeys, RawEvent } from "./types";
+import type { EncryptedContent, MemberKeys, RawEvent, RoomService } from "./types";
 
 const ROOM_ID = "!room:server";
 
@@ -24,8 +24,12 @@ export interface Party {
   id: string;
   hcrypto: Hcrypto;
   room: HcryptoRoom;
-  /** Shows this person's client the room as it is now. */
-  sync: () => void;
+}
+
+interface JoinOptions {
+  live?: boolean;
+  keySeed?: string;
+  service?: RoomService;
 }
 
 export class TestRoom {
@@ -49,21 +53,26 @@ export class TestRoom {
     this.setState("m.room.member", matrixId(id), id, { membership });
   }
 
-  /** Joins the room. Without `live`, the client sees the room as it was at the last `sync`. */
-  async join(id: string, { live = true, keySeed = id } = {}): Promise<Party> {
+  /**
+   * Joins the room. Without `live`, the client sees the room as it was then. With a `service`, the room is that one's, and
+   * only profiles come from here.
+   */
+  async join(id: string, { live = true, keySeed = id, service }: JoinOptions = {}): Promise<Party> {
     const secrets = Array.from({ length: 12 }, (_, i) => sha256(utf8ToBytes(`${keySeed}${i}`)));
     const keys = secrets.map((secret) => bytesToHex(secp256k1.getPublicKey(secret)));
     this.profiles.set(id, { id, keys, source: { id: this.profiles.get(id)?.source?.id ?? this.profiles.size + 1 } });
     this.setMembership(id, "join");
 
-    let seen = this.state;
-    const hcrypto = new Hcrypto({
+    const seen = this.state;
+    const client = { roomState: async () => this.state } as unknown as RoomService["client"];
+    service ??= {
+      client,
       getRoom: () => clientRoom(live ? this.state : seen),
       sendStateEvent: async (_room, type, content, stateKey) => ({
-        event_id: this.setState(type, stateKey, id, structuredClone(content)),
+        event_id: this.setState(type, stateKey ?? "", id, structuredClone(content)),
       }),
-      fetchRoomState: async () => this.state,
-    });
+    };
+    const hcrypto = new Hcrypto(() => service);
     hcrypto.init({
       userinfo: { id, keys },
       private: secrets.map((secret, i) => {
@@ -80,7 +89,7 @@ export class TestRoom {
       isChatPublic: () => this.isPublic,
     });
     const room = await hcrypto.addRoom({ roomId: ROOM_ID });
-    return { id, hcrypto, room, sync: () => (seen = this.state) };
+    return { id, hcrypto, room };
   }
 }
 

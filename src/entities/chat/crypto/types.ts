@@ -1,4 +1,5 @@
-import type { IStateEventWithRoomId, Room } from "matrix-js-sdk";
+import type { MatrixClient, Room } from "matrix-js-sdk";
+import type { MatrixClientService } from "#entities/chat/matrix/index";
 import type { HcryptoUser } from "#entities/chat/types";
 import type { DecryptedTexts } from "./decryptedTexts";
 
@@ -44,17 +45,9 @@ export interface RawEvent {
   content?: Record<string, any>; // oxlint-disable-line typescript/no-explicit-any -- foreign data, checked where it is read
 }
 
-/** What encryption asks of the home server. */
-export interface RoomService {
-  /** The client's room of this moment: it is another object after a change of home server. */
-  getRoom(roomId: string): Room | null;
-  sendStateEvent(
-    roomId: string,
-    type: string,
-    content: Record<string, unknown>,
-    stateKey: string,
-  ): Promise<{ event_id: string }>;
-  fetchRoomState(roomId: string): Promise<Pick<IStateEventWithRoomId, keyof RawEvent | "state_key">[]>;
+/** What encryption asks of the Matrix client service. */
+export interface RoomService extends Pick<MatrixClientService, "getRoom" | "sendStateEvent"> {
+  client: Pick<MatrixClient, "roomState"> | null;
 }
 
 export interface HcryptoHelpers {
@@ -70,6 +63,7 @@ export interface CryptoSession {
   /** The account's twelve private keys in hex. */
   readonly privateKeys: string[];
   readonly currentblock: { height: number };
+  /** Ask for a room at each use: it is another object after a change of home server. */
   readonly service: RoomService;
   readonly helpers: HcryptoHelpers | null;
   readonly texts: DecryptedTexts | null;
