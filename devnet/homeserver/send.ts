@@ -57,7 +57,10 @@ export function send(
     const user = world.users.get(userId);
     if (user && userId !== event.sender) countUnread(user, room, event);
   }
-  if (event.type === "m.room.member") audience.add(event.state_key!);
+  if (event.type === "m.room.member") {
+    audience.add(event.state_key!);
+    if (event.content.membership !== "join") world.users.get(event.state_key!)?.unread.delete(room.id);
+  }
   world.wake([...audience, room.id]);
   return event;
 }

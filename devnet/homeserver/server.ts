@@ -58,6 +58,7 @@ export class Port {
     } catch (error) {
       if (error instanceof MatrixError)
         return sendJson(response, error.status, { ...error.details, errcode: error.errcode, error: error.message });
+      if (request.destroyed && !request.complete) return; // the client went away in the middle
       console.error("[homeserver]", request.method, request.url, error);
       sendJson(response, 500, { errcode: "M_UNKNOWN", error: "Internal server error" });
     }

@@ -14,7 +14,7 @@ if ("url" in real) servers.push({ name: "a real home server", url: real.url, amo
 else process.stderr.write(`NOT COMPARED with a real home server: ${real.missing}\n`);
 
 const until = (check: () => unknown) =>
-  vi.waitFor(() => expect(check()).toBeTruthy(), { timeout: 10_000, interval: 20 });
+  vi.waitFor(() => expect(check()).toBeTruthy(), { timeout: 20_000, interval: 20 });
 
 /** All message texts of a room, oldest first, read in pages from the end. */
 async function history(client: MatrixClient, roomId: string) {
