@@ -15,7 +15,7 @@ export interface HomeserverSettings {
   dropDontNotify: boolean;
   /** Whether the server has TURN servers to offer; without them it answers 403. */
   turn: boolean;
-  /** Whether a log-in ends the device's earlier log-ins, as the Matrix specification wants and not every server does. */
+  /** Whether a log-in ends the device's earlier log-ins, as the Matrix protocol wants and not every server does. */
   oneTokenPerDevice: boolean;
   /** Log-ins of one account within a minute before the server refuses more. */
   loginsPerMinute: number;

@@ -40,7 +40,7 @@ const rule = (rule_id: string, conditions: Condition[], actions: Action[] = []):
   actions,
 });
 
-/** The rules that the Matrix specification gives every account. */
+/** The rules that every Matrix account starts with. */
 export function defaultPushRules(userId: string): PushRules {
   const localPart = userId.slice(1).split(":")[0];
   const mayMentionRoom = { kind: "sender_notification_permission", key: "room" };
