@@ -115,7 +115,8 @@ export abstract class Unspents {
     const addresses = this.isSignedIn ? this.allAddresses().toReversed() : [this.address];
     let answer: UnspentOutput[];
     try {
-      answer = await this.parent.api.rpc("txunspent", [addresses, 1, 9_999_999]);
+      const listed: unknown = await this.parent.api.rpc("txunspent", [addresses, 1, 9_999_999]);
+      answer = Array.isArray(listed) ? listed : []; // the node client gives an empty record for no data
     } catch (error) {
       console.error("[action] outputs not loaded:", error);
       return undefined;
