@@ -14,7 +14,10 @@ export async function inviteAbsentPeer(state: ChatState, roomId: string): Promis
   if (!room || room.getMyMembership() !== "join" || !state.matrixKit.value?.isTetatetChat(room)) return;
   const others = membersOf(room).all.filter(({ userId }) => !client.isMe(userId));
   const isAlone = others.every(({ membership }) => membership !== "join" && membership !== "invite");
-  const peer = others.find(({ membership }) => membership === "leave");
+  // whoever was removed stays out
+  const peer = others.find(
+    ({ userId, events, membership }) => membership === "leave" && events.member?.getSender() === userId,
+  );
   if (!isAlone || !peer) return;
   const running =
     inviting.get(roomId) ??

@@ -51,7 +51,7 @@ export async function refreshRoomsNow(state: ChatState): Promise<void> {
   await refreshRoomsFromSdk(state);
 }
 
-async function refreshRoomsFromSdk(state: ChatState): Promise<void> {
+export async function refreshRoomsFromSdk(state: ChatState): Promise<void> {
   const client = getMatrixClientService();
   const kit = state.matrixKit.value;
   if (!client.isReady() || !kit) return;

@@ -101,7 +101,7 @@ export function patchSortedRooms(state: ChatState, roomIds: Iterable<string>): v
   if (isChanged) state.sortedRooms.value = rooms;
 }
 
-function showChangedRows(state: ChatState): void {
+export function showChangedRows(state: ChatState): void {
   state.timers.clear("rows quiet");
   state.timers.clear("rows waited");
   if (state.fullRefreshRunning.value) return; // its end shows them
