@@ -5,6 +5,8 @@ type PolledAccount = Required<Pick<AccountSession, "address" | "accessToken" | "
 
 interface Poller extends PolledAccount {
   timer?: ReturnType<typeof setTimeout>;
+  /** By room: an answer names only rooms with something new. */
+  unread: Map<string, number>;
 }
 
 interface SyncAnswer {
@@ -32,7 +34,7 @@ export class BackgroundSync {
   /** Starts polling an account that is no longer the active one. */
   demote({ address, accessToken, homeserverUrl, syncToken }: PolledAccount): void {
     this.stop(address);
-    const poller: Poller = { address, accessToken, homeserverUrl, syncToken };
+    const poller: Poller = { address, accessToken, homeserverUrl, syncToken, unread: new Map() };
     this.pollers.set(address, poller);
     this.schedule(poller);
   }
@@ -72,7 +74,9 @@ export class BackgroundSync {
       const response = await fetch(`${homeserverUrl}/_matrix/client/v3/sync?${query}`, { headers });
       if (response.ok) {
         const answer = (await response.json()) as SyncAnswer;
-        if (isCurrent()) this.reactiveUnreadCounts.set(address, countUnread(answer));
+        noteUnread(poller.unread, answer);
+        const total = [...poller.unread.values()].reduce((sum, count) => sum + count, 0);
+        if (isCurrent()) this.reactiveUnreadCounts.set(address, total);
         poller.syncToken = answer.next_batch || poller.syncToken;
       } else {
         console.warn(`[BackgroundSync] ${address}: HTTP ${response.status}`);
@@ -85,8 +89,9 @@ export class BackgroundSync {
   }
 }
 
-function countUnread({ rooms }: SyncAnswer): number {
-  return Object.values(rooms?.join ?? {})
-    .map((room) => room.unread_notifications?.notification_count)
-    .reduce<number>((sum, count) => sum + (typeof count === "number" ? count : 0), 0);
+function noteUnread(unread: Map<string, number>, { rooms }: SyncAnswer): void {
+  for (const [roomId, room] of Object.entries(rooms?.join ?? {})) {
+    const count = room.unread_notifications?.notification_count;
+    if (typeof count === "number") unread.set(roomId, count);
+  }
 }
