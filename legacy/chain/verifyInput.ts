@@ -1,4 +1,4 @@
-/** Runs the scripts of one input as a node does, for tests that must know whether a transaction would be accepted. */
+/** Runs the scripts of one input as a node does: for the local network, and for tests that build transactions. */
 import { sameBytes } from "./checks.ts";
 import { hash160, sha256 } from "./crypto.ts";
 import * as ecc from "./ecc.ts";
