@@ -1,0 +1,46 @@
+import { server, until } from "#entities/chat/matrix/testServer";
+import { endAll, signIn } from "#entities/chat/store/testAccounts";
+import { createPinia, setActivePinia } from "pinia";
+import { afterAll, afterEach, expect, it, vi } from "vitest";
+
+const platformSearch = vi.hoisted(() => vi.fn());
+vi.mock("#entities/auth/platform/index", () => ({ getAppInitializer: () => ({ searchUsers: platformSearch }) }));
+
+const { useUserStore } = await import("#entities/auth/profiles/index");
+const { useChatStore } = await import("#entities/chat/store/index");
+const { useContacts } = await import("./useContacts");
+
+vi.spyOn(console, "warn").mockImplementation(() => {});
+afterEach(endAll);
+afterAll(() => server.close());
+
+it("finds people, opens the conversation with one, and lets no older search answer last", async () => {
+  const [anna, ben] = [await signIn(), await signIn()];
+  setActivePinia(createPinia());
+  await anna.run(async () => {
+    const contacts = useContacts();
+    const found = () => contacts.searchResults.value.map(({ name }) => name);
+    const hit = (address: string, name: string) => ({ address, name, image: "" });
+    useUserStore().setUser(ben.address, { ...hit(ben.address, "Ben"), about: "gardener", site: "", language: "" });
+
+    let answerFirst = (_: unknown) => {};
+    platformSearch.mockReturnValueOnce(new Promise((resolve) => (answerFirst = resolve)));
+    platformSearch.mockResolvedValue([hit(ben.address, "Benjamin"), hit(anna.address, "Anna")]);
+    const first = contacts.searchUsers("e");
+    await contacts.searchUsers("ben");
+    answerFirst([hit("PEva", "Eva")]);
+    await first;
+    expect([found(), contacts.isSearching.value]).toEqual([["Ben"], false]);
+    expect(useUserStore().getUser(ben.address)?.about).toBe("gardener");
+
+    const added = await contacts.addByNickname("ben");
+    expect(added.status).toBe("created");
+    expect(useChatStore().activeRoom).toMatchObject({ name: "Ben", isGroup: false });
+    await until(() => ben.listed().length === 1);
+
+    platformSearch.mockRejectedValue(new Error("no network"));
+    server.controls.fail("user_directory", 503, "M_UNKNOWN");
+    await contacts.searchUsers("somebody");
+    expect(contacts.searchError.value).toBe("search.serviceUnavailable");
+  });
+});

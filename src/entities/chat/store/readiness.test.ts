@@ -1,0 +1,40 @@
+import { afterEach, beforeEach, expect, it, vi } from "vitest";
+import { effectScope } from "vue";
+import type { DisplayRoom } from "#entities/chat/types";
+import { isListEmptyForSure, markRoomsReady, startInitialSyncWatch, watchEmptyList } from "./readiness";
+import { createChatState, resetState } from "./state";
+
+const state = createChatState({ getUser: () => undefined, enqueueProfiles: () => {} });
+const scope = effectScope();
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  scope.run(() => watchEmptyList(state));
+  startInitialSyncWatch(state);
+});
+afterEach(() => {
+  resetState(state);
+  vi.useRealTimers();
+});
+
+it("goes on after 8 seconds, but calls no list empty that has not been loaded", () => {
+  vi.advanceTimersByTime(8000);
+  expect([state.initialSyncStatus.value, state.roomsInitialized.value]).toEqual(["degraded", true]);
+  vi.advanceTimersByTime(60_000);
+  expect(isListEmptyForSure(state)).toBe(false);
+  expect(markRoomsReady(state)).toBe(true);
+  state.syncState.value = "SYNCING";
+  expect(isListEmptyForSure(state)).toBe(true);
+});
+
+it("takes an empty list of a prepared client for final after 3 quiet seconds", () => {
+  markRoomsReady(state);
+  state.syncState.value = "PREPARED";
+  vi.advanceTimersByTime(2999);
+  expect(isListEmptyForSure(state)).toBe(false);
+  vi.advanceTimersByTime(1);
+  expect(isListEmptyForSure(state)).toBe(true);
+  state.sortedRooms.value = [{ id: "!1" } as DisplayRoom];
+  state.sortedRooms.value = [];
+  expect(isListEmptyForSure(state)).toBe(false);
+});
