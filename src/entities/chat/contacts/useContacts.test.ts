@@ -23,7 +23,7 @@ it("finds people, opens the conversation with one, and lets no older search answ
     const hit = (address: string, name: string) => ({ address, name, image: "" });
     useUserStore().setUser(ben.address, { ...hit(ben.address, "Ben"), about: "gardener", site: "", language: "" });
 
-    let answerFirst = (_: unknown) => {};
+    let answerFirst!: (hits: unknown) => void;
     platformSearch.mockReturnValueOnce(new Promise((resolve) => (answerFirst = resolve)));
     platformSearch.mockResolvedValue([hit(ben.address, "Benjamin"), hit(anna.address, "Anna")]);
     const first = contacts.searchUsers("e");

@@ -1,24 +1,19 @@
 /** Makes encrypted last messages readable in the room list, a few rooms at a time. */
 import type { Room } from "matrix-js-sdk";
 import { isCryptoWorkerAvailable } from "#entities/chat/crypto/index";
+import { readMessageText } from "#entities/chat/db/index";
 import { getMatrixClientService } from "#entities/chat/matrix/index";
 import { ENCRYPTED_PLACEHOLDER } from "#entities/chat/types";
 import { yieldToEventLoop } from "#shared/lib/eventLoop";
-import { liveTimelineEvents, rawEventOf, type RawEvent } from "./clientRoom";
+import { rawEventOf } from "./clientRoom";
 import { ensureRoomCrypto } from "./roomCrypto";
 import { changeRoom, roomOf } from "./roomRecords";
-import { showChangedRowsNow } from "./sortedRooms";
 import type { ChatState } from "./state";
 
 const ROOMS_PER_PASS = 20;
 const ROOMS_AT_ONCE = 5;
 const MAX_ATTEMPTS = 3;
 const ATTEMPT_PAUSE_MS = 10_000;
-
-function newestEncryptedEvent(room: Room): RawEvent | undefined {
-  const event = liveTimelineEvents(room).findLast((candidate) => rawEventOf(candidate).type === "m.room.message");
-  return event && rawEventOf(event).content?.msgtype === "m.encrypted" ? rawEventOf(event) : undefined;
-}
 
 function isCandidate(state: ChatState, { roomId }: Room): boolean {
   const lastMessage = roomOf(state, roomId)?.lastMessage;
@@ -30,18 +25,20 @@ function isCandidate(state: ChatState, { roomId }: Room): boolean {
 
 async function decryptPreview(state: ChatState, room: Room): Promise<void> {
   const { roomId } = room;
-  const event = newestEncryptedEvent(room);
   const kit = state.chatDbKitRef.value;
+  const lastMessage = roomOf(state, roomId)?.lastMessage;
+  const event = lastMessage && room.findEventById(lastMessage.id);
   const crypto = event && (await ensureRoomCrypto(state, roomId));
   if (!crypto) return;
   try {
-    const { body } = await crypto.decryptEvent(event);
+    const { body } = await crypto.decryptEvent(rawEventOf(event));
     if (!body || state.chatDbKitRef.value !== kit) return;
-    state.decryptedPreviews.set(roomId, { eventId: event.event_id ?? "", text: body });
-    const lastMessage = roomOf(state, roomId)?.lastMessage;
-    if (lastMessage?.id === event.event_id)
-      changeRoom(state, roomId, { lastMessage: { ...lastMessage!, content: body } });
-    showChangedRowsNow(state, [roomId]);
+    const { id: eventId, senderId, timestamp } = lastMessage;
+    const { content, type } = readMessageText(body, senderId);
+    state.decryptedPreviews.set(roomId, { eventId, text: content });
+    if (roomOf(state, roomId)?.lastMessage?.id === eventId)
+      changeRoom(state, roomId, { lastMessage: { ...lastMessage, content, type } });
+    await kit?.rooms.updateLastMessage(roomId, { preview: content, type, eventId, senderId, timestamp });
   } catch {
     const count = (state.previewDecryptAttempts.get(roomId)?.count ?? 0) + 1;
     state.previewDecryptAttempts.set(roomId, { count, lastAttempt: Date.now() });

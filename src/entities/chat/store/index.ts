@@ -19,6 +19,7 @@ import type { DisplayMessage, DisplayRoom } from "#entities/chat/types";
 import { useTranslator } from "#shared/i18n/index";
 import { inviteAbsentPeer } from "./absentPeer";
 import * as account from "./account";
+import { watchAppResume } from "./appResume";
 import { addRoom, loadCachedRooms } from "./cachedRooms";
 import * as cleared from "./clearedHistory";
 import * as aliases from "./contactAliases";
@@ -62,6 +63,7 @@ export const useChatStore = defineStore("chat", () => {
   watchSortedRooms(state);
   watchStoredRooms(state);
   readiness.watchEmptyList(state);
+  watchAppResume(state);
 
   const isRoomListAuthoritativeEmpty = computed(() => readiness.isListEmptyForSure(state));
   const isRoomListLoading = computed(() => !state.sortedRooms.value.length && !isRoomListAuthoritativeEmpty.value);

@@ -1,5 +1,6 @@
 /** What the end of a client room's timeline says about its last message, for rooms that the database does not know yet. */
 import type { Room } from "matrix-js-sdk";
+import { readMessageText } from "#entities/chat/db/index";
 import { addressFromMatrixId, isVideoNote, messageTypeFromMime } from "#entities/chat/messages/index";
 import { ENCRYPTED_PLACEHOLDER, type DisplayMessage, type MessageType } from "#entities/chat/types";
 import { liveTimelineEvents, rawEventOf, type RawEvent } from "./clientRoom";
@@ -24,7 +25,10 @@ function baseMessage(event: RawEvent, roomId: string): DisplayMessage {
   };
 }
 
-function previewOf(content: NonNullable<RawEvent["content"]>): { content: string; type: MessageType } {
+function previewOf(
+  content: NonNullable<RawEvent["content"]>,
+  senderId: string,
+): { content: string; type: MessageType } {
   switch (content.msgtype) {
     case "m.encrypted":
       return { content: ENCRYPTED_PLACEHOLDER, type: "text" };
@@ -41,14 +45,14 @@ function previewOf(content: NonNullable<RawEvent["content"]>): { content: string
         ? { content: "[video message]", type: "videoCircle" }
         : { content: "[video]", type: "video" };
     default:
-      return { content: typeof content.body === "string" ? content.body : "", type: "text" };
+      return readMessageText(typeof content.body === "string" ? content.body : "", senderId);
   }
 }
 
 function messageFrom(event: RawEvent, roomId: string): DisplayMessage {
   const base = baseMessage(event, roomId);
   const isDeleted = !Object.keys(event.content ?? {}).length || !!event.unsigned?.redacted_because;
-  return isDeleted ? { ...base, deleted: true } : { ...base, ...previewOf(event.content!) };
+  return isDeleted ? { ...base, deleted: true } : { ...base, ...previewOf(event.content!, base.senderId) };
 }
 
 /** The system line of an ended call. */

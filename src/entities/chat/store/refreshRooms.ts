@@ -7,7 +7,7 @@ import { classifyOpenedRoomHealth } from "#entities/chat/db/index";
 import { getMatrixClientService, type MatrixKit } from "#entities/chat/matrix/index";
 import type { DisplayRoom } from "#entities/chat/types";
 import { yieldToEventLoop } from "#shared/lib/eventLoop";
-import { isListed } from "./clientRoom";
+import { isListed, stateContent } from "./clientRoom";
 import { decryptRoomPreviews, retryEncryptedPreviews } from "./encryptedPreviews";
 import { handleKicked } from "./leavingRooms";
 import { collectMemberNames, loadProfilesForRoomIds } from "./memberNames";
@@ -113,8 +113,10 @@ async function refreshAllRooms(state: ChatState, kit: MatrixKit): Promise<void> 
 
 /** The rooms to show. Those that the account left, perhaps on another device, go out of the list for good. */
 function listedRooms(state: ChatState, rooms: Room[]): Room[] {
+  const ownId = getMatrixClientService().getUserId() ?? "";
   for (const room of rooms) {
-    const health = classifyOpenedRoomHealth(true, room.getMyMembership());
+    // `getMyMembership` says "leave" of a room that has not told of us yet
+    const health = classifyOpenedRoomHealth(true, stateContent(room, "m.room.member", ownId)?.membership);
     if (health.action === "tombstone") handleKicked(state, room.roomId, health.reason);
   }
   return rooms.filter((room) => isListed(room) && !state.leavingRoomIds.has(room.roomId));

@@ -37,6 +37,19 @@ it("lists rooms by activity, pinned ones first, and the same after a start witho
   expect(offline.state.sortedRooms.value.map(({ lastMessage }) => lastMessage?.content)).toContain("soup");
 });
 
+it("makes encrypted last messages readable, and keeps them so", async () => {
+  const [anna, ben] = [await signIn(), await signIn()];
+  const roomId = (await anna.run(() => findOrCreateDirectRoom(ben.address)))!;
+  await ben.run(() => findOrCreateDirectRoom(anna.address));
+  await until(() => ben.client.getRoom(roomId)?.getJoinedMemberCount() === 2);
+  const preview = (device: typeof anna) => device.state.sortedRooms.value[0]?.lastMessage?.content;
+  await ben.say(roomId, "a secret");
+  await until(() => preview(anna) === "a secret");
+  await endAll();
+  const offline = await signIn({ address: anna.address, offline: true });
+  await until(() => preview(offline) === "a secret");
+});
+
 it("forgets a room that was left, declined or closed to the account, and keeps one that could not be left", async () => {
   const [anna, ben] = [await signIn(), await signIn()];
   const invite = async (name: string) => (await ben.client.createRoom({ name, invite: [anna.userId] })).room_id;

@@ -80,15 +80,19 @@ export async function writeMissedPreviews(state: ChatState, records: DisplayRoom
     const row = state.storedRoomMap.value.get(id);
     return row && lastMessage && lastMessage.timestamp > (row.lastMessageTimestamp ?? 0);
   });
-  for (const { id, lastMessage } of missed) {
-    if (state.chatDbKitRef.value !== kit) return;
-    const { content, timestamp, senderId, type, id: eventId, callInfo, systemMeta, deleted } = lastMessage!;
-    const preview = deleted ? DELETED_PREVIEW : content;
-    const isUndecrypted = content === ENCRYPTED_PLACEHOLDER;
-    await kit?.rooms
-      .updateLastMessage(id, { preview, timestamp, senderId, type, eventId, callInfo, systemMeta, isUndecrypted })
-      .catch((error: unknown) => console.warn("[chat-store] preview could not be stored:", error));
-  }
+  if (!kit || !missed.length) return;
+  const write = async () => {
+    for (const { id, lastMessage } of missed) {
+      const { content, timestamp, senderId, type, id: eventId, callInfo, systemMeta, deleted } = lastMessage!;
+      const preview = deleted ? DELETED_PREVIEW : content;
+      const isUndecrypted = content === ENCRYPTED_PLACEHOLDER;
+      const message = { preview, timestamp, senderId, type, eventId, callInfo, systemMeta, isUndecrypted };
+      await kit.rooms.updateLastMessage(id, message);
+    }
+  };
+  await kit.db
+    .transaction("rw", kit.db.rooms, write)
+    .catch((error: unknown) => console.warn("[chat-store] previews could not be stored:", error));
 }
 
 /** Gives rooms without a time that of their newest stored message. */

@@ -4,7 +4,11 @@
  */
 import { server, until } from "#entities/chat/matrix/testServer";
 import { AsyncLocalStorage } from "node:async_hooks";
+import { secp256k1 } from "@noble/curves/secp256k1.js";
+import { sha256 } from "@noble/hashes/sha2.js";
+import { bytesToHex, utf8ToBytes } from "@noble/hashes/utils.js";
 import { expect, vi } from "vitest";
+import type { MemberKeys } from "#entities/chat/crypto/index";
 import type * as Matrix from "#entities/chat/matrix/index";
 import type { ChatState } from "./state";
 
@@ -31,6 +35,7 @@ const { markRoomChanged, refreshRooms } = await import("./refreshRooms");
 const { handleAccountDataEvent } = await import("./contactAliases");
 const { handleRoomAccountData } = await import("./clearedHistory");
 const { handleKicked } = await import("./leavingRooms");
+const { ensureRoomCrypto } = await import("./roomCrypto");
 
 let people = 0;
 
@@ -43,6 +48,28 @@ const open: { end(): Promise<void> }[] = [];
 export async function endAll(): Promise<void> {
   await Promise.all(open.splice(0).map((device) => device.end()));
   server.controls.calm();
+}
+
+/** What the accounts' profiles say of their keys, by hex name. */
+const published = new Map<string, MemberKeys>();
+
+function encryptionOf(address: string, matrixKit: Matrix.MatrixKit) {
+  const id = hexEncodeName(address);
+  const secrets = Array.from({ length: 12 }, (_, n) => sha256(utf8ToBytes(`${address} ${n}`)));
+  const pairs = secrets.map((privateKey) => ({ privateKey, publicKey: secp256k1.getPublicKey(privateKey) }));
+  const keys = pairs.map(({ publicKey }) => bytesToHex(publicKey));
+  published.set(id, { id, keys, source: { id: published.get(id)?.source?.id ?? published.size + 1 } });
+  const hcrypto = new Hcrypto();
+  hcrypto.init({
+    userinfo: { id, keys },
+    private: pairs.map((pair, n) => ({ pair, public: keys[n], private: pair.privateKey })),
+  });
+  hcrypto.setHelpers({
+    getUsersInfo: async (ids) => ids.map((who) => published.get(who) ?? { id: who, keys: [] }),
+    isTetatetChat: (room) => matrixKit.isTetatetChat(room),
+    isChatPublic: (room) => matrixKit.chatIsPublic(room),
+  });
+  return hcrypto;
 }
 
 /** What the start of the chat does with a client's events. */
@@ -80,7 +107,7 @@ export async function signIn({ address = newAddress(), device = "", offline = fa
   };
   const state = createChatState(profiles);
   const scope = effectScope();
-  const kit = new ChatDbKit(address + device, async () => undefined);
+  const kit = new ChatDbKit(address + device, (roomId) => run(() => ensureRoomCrypto(state, roomId)));
   open.push({
     async end() {
       client.destroy();
@@ -98,7 +125,8 @@ export async function signIn({ address = newAddress(), device = "", offline = fa
     bindAccountKeys(state, address);
     account.setChatDbKit(state, kit);
     if (offline) return;
-    account.setHelpers(state, new MatrixKit(client), new Hcrypto());
+    const matrixKit = new MatrixKit(client);
+    account.setHelpers(state, matrixKit, encryptionOf(address, matrixKit));
     listen(client, state);
     client.setCredentials({ username: hexEncodeName(address), password: address, address });
     await client.init();
@@ -107,5 +135,11 @@ export async function signIn({ address = newAddress(), device = "", offline = fa
   });
   const listed = () => state.sortedRooms.value.map(({ name }) => name);
   const membershipOf = (roomId: string) => client.getRoom(roomId)?.getMyMembership();
-  return { address, client, state, kit, run, names, listed, membershipOf, userId: client.getUserId() ?? "" };
+  /** Sends an encrypted text, as the outbox does. */
+  const say = (roomId: string, text: string) =>
+    run(async () => {
+      const crypto = await ensureRoomCrypto(state, roomId);
+      return client.sendEncryptedText(roomId, await crypto!.encryptEvent(text));
+    });
+  return { address, client, state, kit, run, names, listed, membershipOf, say, userId: client.getUserId() ?? "" };
 }
