@@ -6,6 +6,7 @@ const base = { extends: "./vite.config.ts" };
 
 export default defineConfig({
   test: {
+    silent: "passed-only",
     projects: [
       {
         ...base,
@@ -28,6 +29,15 @@ export default defineConfig({
       {
         ...base,
         test: { name: "page", include: ["tests/*.test.ts"], globalSetup: "tests/preview.ts", testTimeout: 30_000 },
+      },
+      {
+        ...base,
+        test: {
+          name: "chat",
+          include: ["tests/chat/*.test.ts"],
+          globalSetup: "tests/chat/servePage.ts",
+          testTimeout: 60_000,
+        },
       },
     ],
   },

@@ -1,4 +1,4 @@
-import { chromium, type Browser, type BrowserContextOptions, type Page } from "playwright";
+import { chromium, type Browser, type BrowserContext, type BrowserContextOptions, type Page } from "playwright";
 import { afterAll, afterEach, beforeAll, inject } from "vitest";
 import { browserPath } from "../tools/browser.js";
 
@@ -13,14 +13,19 @@ export function useChromium(): void {
   afterAll(() => browser.close());
 }
 
+/** A browser profile of its own: nothing is shared with others. */
+export async function newProfile(options: BrowserContextOptions = {}): Promise<BrowserContext> {
+  const context = await browser.newContext(options);
+  context.setDefaultTimeout(10_000);
+  return context;
+}
+
 /** A person's own window on the built page: nothing is shared with other windows. `prepare` runs before the page loads. */
 export async function openPage(
   path = "",
   { prepare, ...options }: BrowserContextOptions & { prepare?: (page: Page) => Promise<unknown> } = {},
 ): Promise<Page> {
-  const context = await browser.newContext(options);
-  const page = await context.newPage();
-  page.setDefaultTimeout(10_000);
+  const page = await (await newProfile(options)).newPage();
   await prepare?.(page);
   await page.goto(new URL(path, inject("page")).href);
   return page;

@@ -1,0 +1,24 @@
+import { build, preview } from "vite";
+import type { TestProject } from "vitest/node";
+
+const root = "tests/chat/page";
+const outDir = "../../../node_modules/.chat-test-page";
+
+/** Builds the page without screens, apart from the one that ships, and serves it. */
+export default async function start(project: TestProject) {
+  await build({
+    configFile: "vite.config.ts",
+    root,
+    logLevel: "warn",
+    build: { outDir, emptyOutDir: true, minify: false, target: "esnext" },
+  });
+  const server = await preview({ configFile: false, root, build: { outDir }, preview: { port: 0 } });
+  project.provide("chatPage", server.resolvedUrls!.local[0]);
+  return () => server.close();
+}
+
+declare module "vitest" {
+  interface ProvidedContext {
+    chatPage: string;
+  }
+}
