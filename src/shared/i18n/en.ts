@@ -19,4 +19,12 @@ export const en: Record<string, string> = {
   "errors.send.textTooLong": "Message too long. Send it in parts.",
   "bugReport.ctx.editMessage": "Failed to edit a message",
   "bugReport.ctx.deleteMessage": "Failed to delete a message",
+  "invite.accepted": "Invite accepted",
+  "invite.acceptFailed": "Failed to accept invite",
+  "joinRoom.success": "You joined the room",
+  "joinRoom.errorBanned": "You are banned from this room",
+  "joinRoom.errorForbidden": "This is a private room. A member must invite you.",
+  "joinRoom.errorNotFound": "Room not found or removed",
+  "joinRoom.errorInvalidId": "Invalid room identifier",
+  "joinRoom.errorUnknown": "Couldn't join the room",
 };

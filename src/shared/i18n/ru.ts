@@ -19,4 +19,12 @@ export const ru: Record<string, string> = {
   "errors.send.textTooLong": "Сообщение слишком длинное. Отправьте его по частям.",
   "bugReport.ctx.editMessage": "Не удалось изменить сообщение",
   "bugReport.ctx.deleteMessage": "Не удалось удалить сообщение",
+  "invite.accepted": "Приглашение принято",
+  "invite.acceptFailed": "Не удалось принять приглашение",
+  "joinRoom.success": "Вы вошли в комнату",
+  "joinRoom.errorBanned": "Вы заблокированы в этой комнате",
+  "joinRoom.errorForbidden": "Это закрытая комната. Вас должен пригласить участник.",
+  "joinRoom.errorNotFound": "Комната не найдена или удалена",
+  "joinRoom.errorInvalidId": "Неверный идентификатор комнаты",
+  "joinRoom.errorUnknown": "Не удалось войти в комнату",
 };
