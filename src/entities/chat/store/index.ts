@@ -27,11 +27,15 @@ import * as names from "./displayNames";
 import { retryEncryptedPreviews } from "./encryptedPreviews";
 import * as joining from "./joiningRooms";
 import * as leaving from "./leavingRooms";
+import { handleTimelineEvent } from "./liveEvents";
 import * as memberNames from "./memberNames";
+import { handleTimelineReset } from "./messageHistory";
 import { setActiveRoom } from "./openRoom";
 import { checkPeerKeys } from "./peerKeys";
+import { handleReceiptEvent } from "./peerReceipts";
 import * as marked from "./pinnedAndMutedRooms";
 import * as readiness from "./readiness";
+import { handleRedactionEvent } from "./redactions";
 import * as refresh from "./refreshRooms";
 import * as access from "./roomAccess";
 import * as members from "./roomMembers";
@@ -174,6 +178,12 @@ export const useChatStore = defineStore("chat", () => {
     setActiveRoom: op(setActiveRoom),
     clearHistory: op(cleared.clearHistory),
     handleRoomAccountData: op(cleared.handleRoomAccountData),
+
+    // what the Matrix client reports
+    handleTimelineEvent: op(handleTimelineEvent),
+    handleTimelineReset: op(handleTimelineReset),
+    handleReceiptEvent: op(handleReceiptEvent),
+    handleRedactionEvent: op(handleRedactionEvent),
   };
 });
 
