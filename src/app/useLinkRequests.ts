@@ -7,7 +7,7 @@ import { useRouter } from "vue-router";
 import { useAuthStore } from "#entities/auth/index";
 import { useContacts } from "#entities/chat/contacts/index";
 import { useChatStore } from "#entities/chat/store/index";
-import { translate } from "#shared/i18n/index";
+import { translate, type TextKey } from "#shared/i18n/index";
 import { AppPages } from "#shared/config/pages";
 import { useToast } from "#shared/lib/toast";
 import { setDeepLinkHandlers } from "./deepLinks";
@@ -48,7 +48,8 @@ export function useLinkRequests() {
     pendingJoinRoomId.value = null;
     if (!roomId) return;
     const result = await chat.joinRoomById(roomId);
-    if (!result.ok) return toast(translate(result.errorMessage), "error");
+    // a key, or the server's own words, which come back unchanged
+    if (!result.ok) return toast(translate(result.errorMessage as TextKey), "error");
     await showChat();
     toast(translate("joinRoom.success"), "success");
   }

@@ -1,9 +1,23 @@
 import { expect, test } from "vitest";
-import { en } from "./en";
-import { ru } from "./ru";
+import type { Dictionary, Text } from "./dictionary";
+import { en } from "./en/index";
+import { translate } from "./index";
+import { ru } from "./ru/index";
 
-test("both languages have the same texts with the same placeholders", () => {
-  const placeholders = (dictionary: Record<string, string>) =>
-    Object.entries(dictionary).map(([key, text]) => [key, ...(text.match(/\{\w+\}/g) ?? []).sort()].join(" "));
-  expect(placeholders(ru)).toEqual(placeholders(en));
+const placeholders = (text: Text) => [text].flat().map((form) => [...new Set(form.match(/\{\w+\}/g))].sort().join(" "));
+
+test("both languages have the same texts, each form with the same placeholders", () => {
+  const used = (dictionary: Dictionary) =>
+    Object.entries(dictionary).map(([key, text]) => [key, ...new Set(placeholders(text))].join(" "));
+  expect(used(ru)).toEqual(used(en));
+});
+
+test.each([
+  ["en", 1, "1 member"],
+  ["en", 21, "21 members"],
+  ["ru", 1, "1 участник"],
+  ["ru", 22, "22 участника"],
+  ["ru", 11, "11 участников"],
+])("the form follows the number: %s, %i", (locale, count, text) => {
+  expect(translate("chat.members", { count }, locale)).toBe(text);
 });

@@ -7,14 +7,24 @@ import { computed, ref } from "vue";
 import { setAndroidLocale } from "#shared/native/appLocale";
 import { isAndroid } from "#shared/native/platform";
 import { useStoredValue } from "#shared/lib/storedValue";
-import { en } from "./en";
-import { ru } from "./ru";
+import type { Dictionary, Text, TextKey } from "./dictionary";
+import { en } from "./en/index";
+import { ru } from "./ru/index";
 
-export type Dictionary = Record<string, string>;
+export type { TextKey };
 /** Values for the placeholders of a text: "{count}" is replaced by `count`. */
 export type TextParameters = Record<string, string | number>;
 
-export const dictionaries: { en: Dictionary; ru: Dictionary } = { en, ru };
+const dictionaries = { en: en as Dictionary, ru };
+type Language = keyof typeof dictionaries;
+
+/** What a text with several forms lists, in this order. */
+const FORMS: Record<Language, Intl.LDMLPluralRule[]> = { en: ["one", "other"], ru: ["one", "few", "many"] };
+const rules = { en: new Intl.PluralRules("en"), ru: new Intl.PluralRules("ru") };
+
+/** Whether the language has texts of its own. */
+export const isSupportedLocale = (code?: string): code is Language =>
+  code !== undefined && Object.hasOwn(dictionaries, code);
 
 const browserLocale = () => (globalThis.navigator?.language?.startsWith("ru") ? "ru" : "en");
 
@@ -27,16 +37,24 @@ function currentLocale(): string {
   }
 }
 
+function formFor(text: Text, language: Language, { count, n = count }: TextParameters): string {
+  if (typeof text === "string") return text;
+  const form = FORMS[language].indexOf(rules[language].select(Number(n)));
+  return text[form] ?? text.at(-1);
+}
+
 function lookUp(key: string, locale: string, parameters: TextParameters = {}): string {
-  const dictionary = Object.hasOwn(dictionaries, locale) ? dictionaries[locale as "en" | "ru"] : en;
-  const text = dictionary[key] ?? dictionaries.en[key] ?? key;
+  const language = isSupportedLocale(locale) ? locale : "en";
+  const text = (dictionaries[language] as Record<string, Text | undefined>)[key] ?? key;
   return Object.entries(parameters).reduce(
     (filled, [name, value]) => filled.replaceAll(`{${name}}`, () => `${value}`),
-    text,
+    formFor(text, language, parameters),
   );
 }
 
-export const translate = (key: string, parameters?: TextParameters) => lookUp(key, currentLocale(), parameters);
+/** In the language in use, or in another known one. */
+export const translate = (key: TextKey, parameters?: TextParameters, locale?: string): string =>
+  lookUp(key, isSupportedLocale(locale) ? locale : currentLocale(), parameters);
 
 export const useLocaleStore = defineStore("locale", () => {
   const locale = ref(currentLocale());
@@ -59,7 +77,7 @@ export const useLocaleStore = defineStore("locale", () => {
 export function useTranslator() {
   const store = useLocaleStore();
   return {
-    t: (key: string, parameters?: TextParameters) => lookUp(key, store.locale, parameters),
+    t: (key: TextKey, parameters?: TextParameters) => lookUp(key, store.locale, parameters),
     locale: computed(() => store.locale),
   };
 }

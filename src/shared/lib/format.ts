@@ -1,14 +1,10 @@
 /** Times, dates and found words as the views show them. */
-import { dictionaries, translate } from "#shared/i18n/index";
+import { isSupportedLocale, translate, type TextKey } from "#shared/i18n/index";
 
-export const isSupportedLocale = (code?: string): code is keyof typeof dictionaries =>
-  code !== undefined && Object.hasOwn(dictionaries, code);
+export { isSupportedLocale };
 
 /** The text of a key in the given language; without a known one in the language in use. */
-export function localeText(key: string, locale?: string): string {
-  const text = isSupportedLocale(locale) ? (dictionaries[locale][key] ?? dictionaries.en[key]) : undefined;
-  return text ?? translate(key);
-}
+export const localeText = (key: TextKey, locale?: string): string => translate(key, {}, locale);
 
 /** Hours and minutes as the device writes them. */
 export const formatTime = (date: Date | number) =>

@@ -21,7 +21,7 @@ test("a first visit speaks the browser's language everywhere; a choice is kept a
   useLocaleStore().setLocale("en");
   expect([t("date.today"), translate("date.today"), root.lang]).toEqual(["Today", "Today", "en"]);
   useLocaleStore().setLocale("de"); // has no dictionary
-  expect([t("date.today"), t("no.such {n}", { n: "$&" })]).toEqual(["Today", "no.such $&"]);
+  expect([t("date.today"), t("chat.inviteGroup", { name: "$&" })]).toEqual(["Today", "You're invited to join $&"]);
 });
 
 test("the theme starts as the system's and stays as chosen; what is stored but not valid counts as missing", async () => {

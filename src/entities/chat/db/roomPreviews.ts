@@ -1,6 +1,6 @@
 /** Keeps each room's last message in the room list what the stored messages say. */
 import type { FileInfo, LocalMessage, LocalRoom, MessageType } from "#entities/chat/types";
-import { translate } from "#shared/i18n/index";
+import { translate, type TextKey } from "#shared/i18n/index";
 import type { ChatDatabase } from "./database";
 import { awaitsDecryption, isDeletedMessage } from "./displayMessage";
 import type { MessageRepository } from "./messageRepository";
@@ -8,7 +8,7 @@ import { DELETED_PREVIEW, type RoomRepository } from "./roomRepository";
 import { newRoom } from "./roomSync";
 
 /** The words for messages whose content is no text to show. */
-const typeWords: Partial<Record<MessageType, string>> = {
+const typeWords: Partial<Record<MessageType, TextKey>> = {
   image: "message.photo",
   video: "message.video",
   audio: "message.voiceMessage",

@@ -1,3 +1,5 @@
+import type { TextKey } from "#shared/i18n/index";
+
 /**
  * The text of a system line. A template that is a localisation key ("system.…") is translated when a translator is given;
  * any other has its first "{sender}" and "{target}" filled in.
@@ -7,12 +9,13 @@ export function fillSystemTemplate(
   senderAddress: string,
   targetAddress: string | undefined,
   resolveName: (address: string) => string,
-  translate?: (key: string, parameters: Record<string, string>) => string,
+  translate?: (key: TextKey, parameters: Record<string, string>) => string,
   extra?: Record<string, string>,
 ): string {
   const sender = resolveName(senderAddress);
   const target = targetAddress ? { target: resolveName(targetAddress) } : undefined;
-  if (translate && template.startsWith("system.")) return translate(template, { sender, ...extra, ...target });
+  if (translate && template.startsWith("system."))
+    return translate(template as TextKey, { sender, ...extra, ...target });
   // functions, since "$&" in a name would mean something to replace()
   const text = template.replace("{sender}", () => sender);
   return target ? text.replace("{target}", () => target.target) : text;

@@ -1,7 +1,7 @@
 /** Looking into a room, joining it and accepting an invitation. */
 import { getMatrixClientService } from "#entities/chat/matrix/index";
 import { isValidRoomId } from "#entities/chat/messages/index";
-import { translate } from "#shared/i18n/index";
+import { translate, type TextKey } from "#shared/i18n/index";
 import { useToast } from "#shared/lib/toast";
 import { stateContent } from "./clientRoom";
 import { setActiveRoom } from "./openRoom";
@@ -25,7 +25,7 @@ export interface RoomPeek {
   isEncrypted: boolean;
 }
 
-const FAILURE_TEXTS: Record<JoinFailure, string> = {
+const FAILURE_TEXTS: Record<JoinFailure, TextKey> = {
   invalid_id: "joinRoom.errorInvalidId",
   banned: "joinRoom.errorBanned",
   forbidden: "joinRoom.errorForbidden",
@@ -33,7 +33,7 @@ const FAILURE_TEXTS: Record<JoinFailure, string> = {
   unknown: "joinRoom.errorUnknown",
 };
 
-const failed = (reason: JoinFailure, errorMessage = FAILURE_TEXTS[reason]): JoinRoomResult => ({
+const failed = (reason: JoinFailure, errorMessage: string = FAILURE_TEXTS[reason]): JoinRoomResult => ({
   ok: false,
   reason,
   errorMessage,

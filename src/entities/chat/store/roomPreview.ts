@@ -9,15 +9,15 @@ import {
 } from "#entities/chat/messages/index";
 import { DELETED_PREVIEW } from "#entities/chat/db/index";
 import type { DisplayMessage, DisplayRoom, MessageType } from "#entities/chat/types";
-import type { TextParameters } from "#shared/i18n/index";
+import type { TextKey, TextParameters } from "#shared/i18n/index";
 import { formatTime, isSameDay, isSupportedLocale, localeText } from "#shared/lib/format";
 import { getDisplayName, getLocalAlias } from "./displayNames";
 import type { ChatState } from "./state";
 
-export type Translate = (key: string, parameters?: TextParameters) => string;
+export type Translate = (key: TextKey, parameters?: TextParameters) => string;
 
 /** What the event writer stores in place of a caption, and what is shown for it. */
-const MEDIA: Partial<Record<MessageType, { icon: string; placeholder: string; key: string }>> = {
+const MEDIA: Partial<Record<MessageType, { icon: string; placeholder: string; key: TextKey }>> = {
   image: { icon: "📷", placeholder: "[photo]", key: "message.photo" },
   video: { icon: "🎬", placeholder: "[video]", key: "message.video" },
   audio: { icon: "🎤", placeholder: "[voice message]", key: "message.voiceMessage" },

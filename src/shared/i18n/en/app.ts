@@ -1,0 +1,53 @@
+export const app = {
+  "nav.chats": "Chats",
+  "nav.contacts": "Contacts",
+  "nav.settings": "Settings",
+  "nav.searchUsers": "Search users",
+  "nav.newGroup": "New group",
+  "nav.back": "Go back",
+  "nav.closeSearch": "Close search",
+
+  "titleBar.appName": "Kavro Chat",
+  "titleBar.minimize": "Minimize",
+  "titleBar.maximize": "Maximize",
+  "titleBar.close": "Close",
+
+  "common.cancel": "Cancel",
+  "common.loading": "Loading...",
+  "common.unknownUser": "User",
+  "common.encryptedChat": "Chat",
+
+  "date.today": "Today",
+  "date.yesterday": "Yesterday",
+
+  "locale.en": "English",
+  "locale.ru": "Русский",
+
+  "boot.loadingScripts": "Loading scripts…",
+  "boot.secureConnection": "Starting secure connection…",
+  "boot.authenticating": "Authenticating…",
+  "boot.connectingServer": "Connecting to server…",
+  "boot.syncingMessages": "Syncing messages…",
+  "boot.loading": "Loading Kavro Chat…",
+  "boot.failed": "Failed to start Kavro Chat",
+  "boot.matrixUnreachable": "Couldn't reach the chat server",
+  "boot.matrixUnreachableHint":
+    "Check your connection and try again. If the problem persists, the server may be temporarily unavailable.",
+  "boot.retry": "Retry",
+  "boot.clearing": "Clearing…",
+  "boot.clearCache": "Clear cache & retry",
+
+  "sync.offline": "Waiting for network...",
+  "sync.connecting": "Connecting...",
+  "sync.catchingUp": "Updating...",
+  "sync.upToDate": "Up to date",
+  "sync.error": "Failed to connect",
+
+  "appBanner.subtitle": "Get the app for a better experience",
+  "appBanner.download": "Download",
+  "appBanner.close": "Close",
+
+  "banner.androidTitle": "Kavro Chat is available as an Android app",
+  "banner.androidCta": "Download APK",
+  "banner.androidDismiss": "Continue in browser",
+};

@@ -1,0 +1,23 @@
+export const wallet = {
+  "wallet.sendNuvot": "Send NUVOT",
+  "wallet.amount": "Amount",
+  "wallet.message": "Message (optional)",
+  "wallet.calculateFees": "Calculate fees",
+  "wallet.fees": "Network fee",
+  "wallet.total": "Total",
+  "wallet.send": "Send",
+  "wallet.balance": "Balance",
+  "wallet.insufficientBalance": "Insufficient balance",
+  "wallet.transactionError": "Transaction failed",
+  "wallet.operationFailed": "Operation failed. Please try again.",
+  "wallet.networkBusy": "The network is busy right now. Please try again in a moment.",
+  "wallet.retry": "Retry",
+  "wallet.fundsFragmented":
+    "Your funds are split across too many small payments to send at once. Try a smaller amount.",
+  "wallet.senderPaysFees": "Sender pays fees",
+  "wallet.receiverPaysFees": "Receiver pays fees",
+  "wallet.sent": "Sent {amount} NUVOT",
+  "wallet.viewTransaction": "View transaction",
+  "wallet.enterAmount": "Enter amount to continue",
+  "wallet.calculateFirst": "Calculate fees first",
+};

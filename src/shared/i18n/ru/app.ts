@@ -1,0 +1,53 @@
+export const app = {
+  "nav.chats": "Чаты",
+  "nav.contacts": "Контакты",
+  "nav.settings": "Настройки",
+  "nav.searchUsers": "Найти людей",
+  "nav.newGroup": "Новая группа",
+  "nav.back": "Назад",
+  "nav.closeSearch": "Закрыть поиск",
+
+  "titleBar.appName": "Kavro Chat",
+  "titleBar.minimize": "Свернуть",
+  "titleBar.maximize": "Развернуть",
+  "titleBar.close": "Закрыть",
+
+  "common.cancel": "Отмена",
+  "common.loading": "Загрузка...",
+  "common.unknownUser": "Пользователь",
+  "common.encryptedChat": "Чат",
+
+  "date.today": "Сегодня",
+  "date.yesterday": "Вчера",
+
+  "locale.en": "English",
+  "locale.ru": "Русский",
+
+  "boot.loadingScripts": "Загрузка скриптов…",
+  "boot.secureConnection": "Запуск защищённого соединения…",
+  "boot.authenticating": "Вход…",
+  "boot.connectingServer": "Подключение к серверу…",
+  "boot.syncingMessages": "Синхронизация сообщений…",
+  "boot.loading": "Загрузка Kavro Chat…",
+  "boot.failed": "Не удалось запустить Kavro Chat",
+  "boot.matrixUnreachable": "Сервер чата недоступен",
+  "boot.matrixUnreachableHint":
+    "Проверьте подключение и попробуйте снова. Если не поможет, возможно, сервер временно не работает.",
+  "boot.retry": "Повторить",
+  "boot.clearing": "Очистка…",
+  "boot.clearCache": "Очистить кэш и повторить",
+
+  "sync.offline": "Ждём сеть...",
+  "sync.connecting": "Подключаемся...",
+  "sync.catchingUp": "Обновляем...",
+  "sync.upToDate": "Всё обновлено",
+  "sync.error": "Не удалось подключиться",
+
+  "appBanner.subtitle": "В приложении удобнее",
+  "appBanner.download": "Скачать",
+  "appBanner.close": "Закрыть",
+
+  "banner.androidTitle": "Kavro Chat есть и как приложение для Android",
+  "banner.androidCta": "Скачать APK",
+  "banner.androidDismiss": "Остаться в браузере",
+};

@@ -1,0 +1,23 @@
+export const wallet = {
+  "wallet.sendNuvot": "Отправить NUVOT",
+  "wallet.amount": "Сумма",
+  "wallet.message": "Сообщение (необязательно)",
+  "wallet.calculateFees": "Рассчитать комиссию",
+  "wallet.fees": "Комиссия сети",
+  "wallet.total": "Итого",
+  "wallet.send": "Отправить",
+  "wallet.balance": "Баланс",
+  "wallet.insufficientBalance": "Недостаточно средств",
+  "wallet.transactionError": "Перевод не удался",
+  "wallet.operationFailed": "Не получилось. Попробуйте ещё раз.",
+  "wallet.networkBusy": "Сеть сейчас перегружена. Попробуйте чуть позже.",
+  "wallet.retry": "Повторить",
+  "wallet.fundsFragmented":
+    "Ваши средства состоят из слишком многих мелких платежей, чтобы отправить их за раз. Попробуйте сумму поменьше.",
+  "wallet.senderPaysFees": "Комиссию платит отправитель",
+  "wallet.receiverPaysFees": "Комиссию платит получатель",
+  "wallet.sent": "Отправлено {amount} NUVOT",
+  "wallet.viewTransaction": "Посмотреть транзакцию",
+  "wallet.enterAmount": "Введите сумму, чтобы продолжить",
+  "wallet.calculateFirst": "Сначала рассчитайте комиссию",
+};
