@@ -65,6 +65,8 @@ export interface PollInfo {
   options: { id: string; text: string }[];
   /** Option id to the addresses that chose it. */
   votes: Record<string, string[]>;
+  /** Voter to the server time of the vote. */
+  voteTimes?: Record<string, number>;
   myVote?: string;
   ended?: boolean;
   endedBy?: string;
@@ -96,7 +98,9 @@ export interface ReactionSummary {
   count: number;
   /** Chain addresses. */
   users: string[];
-  /** Event id of the own reaction. */
+  /** Event id of each reaction to who sent it: one that is taken back is named by its id only. */
+  eventIds?: Record<string, string>;
+  /** Event id of the own reaction; until the server has it, a mark that does not begin with "$". */
   myEventId?: string;
 }
 

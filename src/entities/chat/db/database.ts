@@ -79,7 +79,7 @@ export class ChatDatabase extends Dexie {
    * through here, so such steps can be nested: the inner ones join the outermost.
    */
   changeMessages<T>(work: () => Promise<T>): Promise<T> {
-    const { messages, rooms, pendingOps, attachments, decryptionQueue } = this;
-    return this.transaction("rw", [messages, rooms, pendingOps, attachments, decryptionQueue], work);
+    const { messages, rooms, pendingOps, attachments, decryptionQueue, syncState } = this;
+    return this.transaction("rw", [messages, rooms, pendingOps, attachments, decryptionQueue, syncState], work);
   }
 }

@@ -122,7 +122,7 @@ export class EventWriter extends MessageChanges {
       wanted.forEach((message, i) => outcomes.set(message, results[i]));
       for (const last of newestByRoom(wanted)) await this.showAsLast(last, outcomes.get(last) !== "duplicate");
     });
-    for (const { roomId, eventId } of wanted) await this.applyWaiting(roomId, eventId);
+    await this.applyEarlyChanges(wanted);
     return messages.map((message) => outcomes.get(message) ?? "duplicate");
   }
 

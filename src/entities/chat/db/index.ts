@@ -6,6 +6,7 @@ export { ChatDatabase } from "./database";
 export * from "./displayMessage";
 export { resolveEditBody, withoutEditMark, type EditSource } from "./editBody";
 export { EventWriter, type IncomingMessage } from "./eventWriter";
+export { WHOLE_HISTORY, type HistoryHole } from "./historyHoles";
 export {
   closeChatDb,
   deleteChatDb,
@@ -27,4 +28,12 @@ export type { RoomSyncInput } from "./roomSync";
 export type * from "./rows";
 export type { MergeOutcome } from "./serverMessages";
 export * from "./smallRepositories";
-export { addReaction, applyVoteToPollInfo, isSafeKey, type IncomingReaction } from "./votesAndReactions";
+export {
+  addReaction,
+  applyVoteToPollInfo,
+  isSafeKey,
+  removeReactionEvent,
+  removeReactionOf,
+  type IncomingReaction,
+  type IncomingVote,
+} from "./votesAndReactions";

@@ -9,6 +9,7 @@ import { healCrossDeviceMessages } from "./crossDeviceHeal";
 import { ChatDatabase } from "./database";
 import { DecryptionWorker } from "./decryptionWorker";
 import { EventWriter } from "./eventWriter";
+import { HistoryHoles } from "./historyHoles";
 import type { FetchPreview } from "./linkPreviews";
 import type { RawEvent } from "./messageChanges";
 import { MessageRepository } from "./messageRepository";
@@ -33,6 +34,7 @@ export class ChatDbKit {
   readonly db: ChatDatabase;
   readonly messages: MessageRepository;
   readonly rooms: RoomRepository;
+  readonly historyHoles: HistoryHoles;
   readonly channels: ChannelRepository;
   readonly users: UserRepository;
   readonly callProviders: CallProvidersRepository;
@@ -53,6 +55,7 @@ export class ChatDbKit {
     const db = (this.db = new ChatDatabase(address));
     this.messages = new MessageRepository(db, serverNow);
     this.rooms = new RoomRepository(db);
+    this.historyHoles = new HistoryHoles(db);
     this.channels = new ChannelRepository(db);
     this.users = new UserRepository(db);
     this.callProviders = new CallProvidersRepository(db);

@@ -1,16 +1,23 @@
 /**
  * What happens to messages after they were written: edits, reactions, votes, deletions, late decryption. These events may
- * come before their message, which can take long to decrypt: they wait for it a while.
+ * come before their message: then they wait for it.
  */
 import { addressFromMatrixId } from "#entities/chat/messages/index";
-import { ENCRYPTED_PLACEHOLDER, type LocalMessage } from "#entities/chat/types";
+import { ENCRYPTED_PLACEHOLDER, type LocalMessage, type PollInfo } from "#entities/chat/types";
 import { addDecryptionJobs } from "./decryptionJobs";
 import { awaitsDecryption, isDeletedMessage, localMessageTimelineId } from "./displayMessage";
+import { EarlyChanges, type EarlyChange } from "./earlyChanges";
 import { withoutEditMark } from "./editBody";
 import { readMessageText } from "./messageText";
 import { RoomPreviews } from "./roomPreviews";
 import { Stash } from "./stash";
-import { addReaction, applyVoteToPollInfo, type IncomingReaction } from "./votesAndReactions";
+import {
+  addReaction,
+  applyVoteToPollInfo,
+  removeReactionEvent,
+  type IncomingReaction,
+  type IncomingVote,
+} from "./votesAndReactions";
 
 /** An event as the server sent it; the fields that tell what it changes. */
 export interface RawEvent {
@@ -38,46 +45,38 @@ export interface IncomingReceipt {
   timestamp: number;
 }
 
-interface WaitingPollUpdates {
-  votes: Map<string, { optionId: string; isMine: boolean }>;
-  endedBy: Set<string>;
-}
+/** Of taken-back reactions only the event id is known: their message is looked for among this many of the newest. */
+const REACTION_WINDOW = 500;
 
 export class MessageChanges extends RoomPreviews {
-  /** By message, then by who edited: whose message it is shows only later. */
-  private readonly waitingEdits = new Stash<Map<string, IncomingEdit>>();
-  private readonly waitingReactions = new Stash<IncomingReaction[]>();
-  private readonly waitingPollUpdates = new Stash<WaitingPollUpdates>();
+  private readonly early = new EarlyChanges(this.db);
   protected readonly redacted = new Stash<true>();
 
-  /** To be called once the message is stored. */
-  protected async applyWaiting(roomId: string, eventId: string): Promise<void> {
-    for (const edit of this.waitingEdits.take(eventId)?.values() ?? []) await this.writeEdit(roomId, edit);
-    const reactions = this.waitingReactions.take(eventId);
-    if (reactions) await this.addReactions(reactions);
-    const poll = this.waitingPollUpdates.take(eventId);
-    for (const [voter, { optionId, isMine }] of poll?.votes ?? []) {
-      await this.writePollVote(eventId, voter, optionId, isMine);
-    }
-    for (const address of poll?.endedBy ?? []) await this.writePollEnd(eventId, address);
-    if (this.redacted.get(eventId)) await this.delete(roomId, eventId);
+  /** To be called once these messages are stored. */
+  protected async applyEarlyChanges(messages: readonly { roomId: string; eventId: string }[]): Promise<void> {
+    const roomIds = new Map(messages.map(({ eventId, roomId }) => [eventId, roomId]));
+    await this.db.changeMessages(async () => {
+      for (const change of await this.early.take([...roomIds.keys()])) {
+        if ("edit" in change) await this.writeEdit(roomIds.get(change.edit.targetEventId)!, change.edit);
+        else if ("vote" in change) await this.writeVote(change.vote);
+        else if ("pollEnd" in change) await this.writePollEnd(change.pollEnd.pollEventId, change.pollEnd.endedBy);
+        else await this.addReactions([change.reaction]);
+      }
+    });
+    for (const [eventId, roomId] of roomIds) if (this.redacted.get(eventId)) await this.delete(roomId, eventId);
   }
 
   async writeEdit(roomId: string, edit: IncomingEdit): Promise<void> {
     const { targetEventId, senderAddress, newContent, editTs, encryptedRaw } = edit;
     // The message keeps its readable text until the edit can be read too.
     if (newContent === ENCRYPTED_PLACEHOLDER) return this.queueEdit(roomId, encryptedRaw);
-    const isStored = await this.db.changeMessages(async () => {
+    await this.db.changeMessages(async () => {
       const message = await this.messages.getByEventId(targetEventId);
-      if (message?.senderId !== senderAddress) return !!message;
+      if (!message) return this.early.add(targetEventId, [{ edit }]);
+      if (message.senderId !== senderAddress) return;
       const isApplied = await this.messages.editLocal(targetEventId, newContent, editTs);
       if (isApplied) await this.refreshPreview({ ...message, content: newContent, decryptionStatus: "ok" });
-      return true;
     });
-    if (isStored) return;
-    const waiting = this.waitingEdits.take(targetEventId) ?? new Map<string, IncomingEdit>();
-    if ((editTs ?? 0) >= (waiting.get(senderAddress)?.editTs ?? 0)) waiting.set(senderAddress, edit);
-    this.waitingEdits.put(targetEventId, waiting);
   }
 
   private async queueEdit(roomId: string, raw?: RawEvent): Promise<void> {
@@ -97,7 +96,6 @@ export class MessageChanges extends RoomPreviews {
     const eventId = raw.event_id ?? "";
     const relation = raw.content?.["m.relates_to"];
     if (relation?.rel_type === "m.replace" && relation.event_id) {
-      if (!(await this.messages.getByEventId(relation.event_id))) return false;
       await this.writeEdit(roomId, {
         targetEventId: relation.event_id,
         senderAddress: addressFromMatrixId(raw.sender ?? ""),
@@ -133,45 +131,48 @@ export class MessageChanges extends RoomPreviews {
         const { emoji, senderAddress } = added.at(-1)!;
         await this.rooms.updateLastMessageReaction(room.id, { emoji, senderAddress, timestamp: Date.now() });
       }
+      for (const [eventId, early] of byTarget) {
+        await this.early.add(
+          eventId,
+          early.map((reaction) => ({ reaction })),
+        );
+      }
     });
-    for (const [eventId, early] of byTarget) {
-      this.waitingReactions.put(eventId, [...(this.waitingReactions.take(eventId) ?? []), ...early]);
-    }
   }
 
-  async writePollVote(pollEventId: string, voterAddress: string, optionId: string, isMine: boolean): Promise<void> {
-    const isStored = await this.db.changeMessages(async () => {
-      const pollInfo = (await this.messages.getByEventId(pollEventId))?.pollInfo;
-      if (!pollInfo) return false;
-      const updated = applyVoteToPollInfo(pollInfo, voterAddress, optionId, isMine);
-      if (updated !== pollInfo) await this.messages.updatePollInfo(pollEventId, updated);
-      return true;
-    });
-    if (!isStored) this.pollUpdatesFor(pollEventId).votes.set(voterAddress, { optionId, isMine });
+  async writePollVote(pollEventId: string, voter: string, optionId: string, isMine: boolean): Promise<void> {
+    await this.writeVote({ pollEventId, voter, optionId, isMine });
+  }
+
+  async writeVote(vote: IncomingVote): Promise<void> {
+    await this.changePoll(vote.pollEventId, { vote }, (poll) => applyVoteToPollInfo(poll, vote));
   }
 
   /** Only who asked can end a poll. */
-  async writePollEnd(pollEventId: string, endedByAddress: string): Promise<void> {
-    const isStored = await this.db.changeMessages(async () => {
-      const poll = await this.messages.getByEventId(pollEventId);
-      if (!poll?.pollInfo) return false;
-      const ended = { ...poll.pollInfo, ended: true, endedBy: endedByAddress };
-      if (poll.senderId === endedByAddress) await this.messages.updatePollInfo(pollEventId, ended);
-      return true;
-    });
-    if (!isStored) this.pollUpdatesFor(pollEventId).endedBy.add(endedByAddress);
+  async writePollEnd(pollEventId: string, endedBy: string): Promise<void> {
+    await this.changePoll(pollEventId, { pollEnd: { pollEventId, endedBy } }, (poll, senderId) =>
+      senderId === endedBy ? { ...poll, ended: true, endedBy } : poll,
+    );
   }
 
-  private pollUpdatesFor(pollEventId: string): WaitingPollUpdates {
-    const updates = this.waitingPollUpdates.take(pollEventId) ?? { votes: new Map(), endedBy: new Set() };
-    this.waitingPollUpdates.put(pollEventId, updates);
-    return updates;
+  private async changePoll(
+    pollEventId: string,
+    event: EarlyChange,
+    change: (poll: PollInfo, senderId: string) => PollInfo,
+  ): Promise<void> {
+    await this.db.changeMessages(async () => {
+      const message = await this.messages.getByEventId(pollEventId);
+      if (!message) return this.early.add(pollEventId, [event]);
+      const updated = message.pollInfo && change(message.pollInfo, message.senderId);
+      if (updated && updated !== message.pollInfo) await this.messages.updatePollInfo(pollEventId, updated);
+    });
   }
 
   /** `id`: an event id, or the client id of an own message that is not sent yet. */
   protected async delete(roomId: string, id: string): Promise<void> {
     await this.db.changeMessages(async () => {
       const message = await this.messages.softDelete(id);
+      if (!message && (await this.removeReaction(roomId, id))) return;
       await this.messages.markReplyDeleted(id, roomId);
       const room = await this.rooms.getRoom(roomId);
       if (!message || room?.lastMessageEventId !== localMessageTimelineId(message)) return;
@@ -181,6 +182,21 @@ export class MessageChanges extends RoomPreviews {
       if (last) await this.updateRoomPreview(last, true);
       else await this.rooms.clearLastMessage(roomId);
     });
+  }
+
+  /** Whether the deleted event was a reaction. */
+  private async removeReaction(roomId: string, eventId: string): Promise<boolean> {
+    await this.early.dropReaction(eventId);
+    const newest = await this.messages.getMessages(roomId, REACTION_WINDOW);
+    for (const { eventId: targetId, reactions } of newest) {
+      const left = removeReactionEvent(reactions, eventId);
+      if (!left || !targetId) continue;
+      await this.messages.updateReactions(targetId, left);
+      const room = await this.rooms.getRoom(roomId);
+      if (room?.lastMessageEventId === targetId) await this.rooms.updateLastMessageReaction(roomId, null);
+      return true;
+    }
+    return false;
   }
 
   /** Own messages up to that time are read. */

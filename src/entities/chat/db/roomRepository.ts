@@ -9,6 +9,7 @@ import type {
   SystemMeta,
 } from "#entities/chat/types";
 import type { ChatDatabase } from "./database";
+import { HistoryHoles } from "./historyHoles";
 import { deleteMessagesOf } from "./messageRemoval";
 import { observeRoomChanges, type RoomChange } from "./roomChanges";
 import { mergeRoom, newRoom, type RoomSyncInput } from "./roomSync";
@@ -217,6 +218,7 @@ export class RoomRepository {
   async removeRoom(roomId: string): Promise<void> {
     await this.db.rooms.delete(roomId);
     await deleteMessagesOf(this.db, roomId);
+    await new HistoryHoles(this.db).forget(roomId);
   }
 
   async bulkRemoveRooms(roomIds: readonly string[]): Promise<void> {

@@ -6,14 +6,27 @@ const MAX_KEY_LENGTH = 64;
 export const isSafeKey = (text: unknown): text is string =>
   typeof text === "string" && text.length > 0 && text.length <= MAX_KEY_LENGTH && !(text in Object.prototype);
 
-/** One choice for each voter: a new vote replaces the old one. A vote for no option of the poll changes nothing. */
-export function applyVoteToPollInfo(poll: PollInfo, voter: string, optionId: string, isMine: boolean): PollInfo {
-  if (!isSafeKey(optionId) || !poll.options.some(({ id }) => id === optionId)) return poll;
+export interface IncomingVote {
+  pollEventId: string;
+  voter: string;
+  optionId: string;
+  isMine: boolean;
+  /** Server time, where it is known: votes arrive in any order. */
+  votedAt?: number;
+}
+
+/** One choice for each voter: a newer vote replaces an older one. A vote for no option of the poll changes nothing. */
+export function applyVoteToPollInfo(poll: PollInfo, { voter, optionId, isMine, votedAt }: IncomingVote): PollInfo {
+  const isOption = isSafeKey(optionId) && poll.options.some(({ id }) => id === optionId);
+  if (!isOption || !isSafeKey(voter) || (votedAt ?? Infinity) < (poll.voteTimes?.[voter] ?? 0)) return poll;
   const votes = Object.fromEntries(
-    Object.entries(poll.votes).map(([id, voters]) => [id, voters.filter((address) => address !== voter)]),
+    Object.entries(poll.votes)
+      .map(([id, voters]): [string, string[]] => [id, voters.filter((address) => address !== voter)])
+      .filter(([, voters]) => voters.length),
   );
   votes[optionId] = [...(votes[optionId] ?? []), voter];
-  return { ...poll, votes, ...(isMine && { myVote: optionId }) };
+  const voteTimes = votedAt ? { voteTimes: { ...poll.voteTimes, [voter]: votedAt } } : {};
+  return { ...poll, votes, ...voteTimes, ...(isMine && { myVote: optionId }) };
 }
 
 export interface IncomingReaction {
@@ -33,6 +46,37 @@ export function addReaction(
   if (!isSafeKey(emoji)) return reactions;
   const known = reactions[emoji] ?? { count: 0, users: [] };
   const users = known.users.includes(senderAddress) ? known.users : [...known.users, senderAddress];
-  const myEventId = isMine && eventId.startsWith("$") ? { myEventId: eventId } : {};
-  return { ...reactions, [emoji]: { ...known, users, count: users.length, ...myEventId } };
+  const isFromServer = eventId.startsWith("$");
+  const ids = isFromServer ? { eventIds: { ...known.eventIds, [eventId]: senderAddress } } : {};
+  const myEventId = isMine && (isFromServer || !known.myEventId?.startsWith("$")) ? { myEventId: eventId } : {};
+  return { ...reactions, [emoji]: { ...known, users, count: users.length, ...ids, ...myEventId } };
+}
+
+/** The reactions without one person's; an emoji that nobody is left with goes. */
+export function removeReactionOf(reactions: Reactions, emoji: string, address: string, isMine: boolean): Reactions {
+  if (!Object.hasOwn(reactions, emoji)) return reactions;
+  const { users, eventIds = {}, myEventId, ...summary } = reactions[emoji];
+  const left = users.filter((user) => user !== address);
+  const changed = {
+    ...summary,
+    users: left,
+    count: left.length,
+    eventIds: Object.fromEntries(Object.entries(eventIds).filter(([, user]) => user !== address)),
+    ...(!isMine && myEventId && { myEventId }),
+  };
+  return Object.fromEntries(
+    Object.entries(reactions).flatMap(([key, value]) => {
+      if (key !== emoji) return [[key, value]];
+      return left.length ? [[key, changed]] : [];
+    }),
+  );
+}
+
+/** The same for a reaction known by its event id only; nothing when it is not among them. */
+export function removeReactionEvent(reactions: Reactions | undefined, eventId: string): Reactions | undefined {
+  for (const [emoji, { eventIds = {}, myEventId }] of Object.entries(reactions ?? {})) {
+    if (Object.hasOwn(eventIds, eventId))
+      return removeReactionOf(reactions!, emoji, eventIds[eventId], myEventId === eventId);
+  }
+  return undefined;
 }

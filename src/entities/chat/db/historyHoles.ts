@@ -1,0 +1,35 @@
+/** Remembers which parts of a room's history are still at the home server only. */
+import type { ChatDatabase } from "./database";
+
+/** Between the two times messages may be missing here. */
+export interface HistoryHole {
+  after: number;
+  before: number;
+  /** Where the home server goes on backwards; without it, at the first message stored from `before` on. */
+  token?: string;
+}
+
+/** The whole history, for a room of which nothing is stored yet. */
+export const WHOLE_HISTORY: HistoryHole = { after: 0, before: Number.MAX_SAFE_INTEGER };
+
+const keyOf = (roomId: string) => `holes:${roomId}`;
+
+export class HistoryHoles {
+  constructor(private readonly db: ChatDatabase) {}
+
+  /** The newest first; undefined as long as none of the room's history was ever loaded. */
+  async get(roomId: string): Promise<HistoryHole[] | undefined> {
+    return (await this.db.syncState.get(keyOf(roomId)))?.value as HistoryHole[] | undefined;
+  }
+
+  async change(roomId: string, change: (holes: HistoryHole[] | undefined) => HistoryHole[] | undefined): Promise<void> {
+    await this.db.transaction("rw", this.db.syncState, async () => {
+      const value = change(await this.get(roomId));
+      if (value) await this.db.syncState.put({ key: keyOf(roomId), value });
+    });
+  }
+
+  async forget(roomId: string): Promise<void> {
+    await this.db.syncState.delete(keyOf(roomId));
+  }
+}
