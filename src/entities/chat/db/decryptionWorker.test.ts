@@ -1,5 +1,5 @@
 import "fake-indexeddb/auto";
-import { beforeEach, expect, it, vi } from "vitest";
+import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import type { LocalMessage } from "#entities/chat/types";
 import { healCrossDeviceMessages } from "./crossDeviceHeal";
 import { DecryptionWorker } from "./decryptionWorker";
@@ -19,6 +19,11 @@ beforeEach(() => {
   ({ db, messages, writer } = openTestDatabase());
   bodies = {};
   worker = new DecryptionWorker(db, getDecrypter, writer);
+});
+
+afterEach(() => {
+  worker.dispose();
+  vi.useRealTimers();
 });
 
 const stored = async (id: string) => (await messages.getByEventId(id)) as LocalMessage;
@@ -60,6 +65,19 @@ it("keeps an edit's text over the late first one, and a readable text until its 
   await tickNow();
   expect((await stored(message.eventId)).content).toBe("edited again");
   expect(await jobs()).toEqual([]);
+});
+
+it("keeps an edit that could be read before its message was stored", async () => {
+  const message = incoming();
+  const content = { "m.relates_to": { rel_type: "m.replace", event_id: message.eventId } };
+  const encryptedRaw = { event_id: "$early", sender: PEER, content };
+  const edit = { targetEventId: message.eventId, senderAddress: PEER, newContent: "[encrypted]", encryptedRaw };
+  await writer.writeEdit(ROOM, edit);
+  bodies.$early = "* better";
+  await tickNow();
+  expect(await jobs()).toEqual([]);
+  await writer.writeMessages([message]);
+  expect((await stored(message.eventId)).content).toBe("better");
 });
 
 it("leaves deleted messages deleted", async () => {
@@ -109,6 +127,20 @@ it("notices new jobs by itself once it is started, and none after it was dispose
   await writer.writeMessage(later);
   await tickNow();
   expect((await stored(later.eventId)).decryptionStatus).toBe("pending");
+});
+
+it("does not forget a job that is due only after a long while", async () => {
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout", "Date"] });
+  const message = undecrypted();
+  bodies[message.eventId] = "late";
+  await writer.writeMessage(message);
+  await db.decryptionQueue.toCollection().modify({ nextAttemptAt: Date.now() + 600_000 });
+  await worker.start();
+  const waitHalfAMinute = async () => {
+    vi.advanceTimersByTime(30_000);
+    expect((await stored(message.eventId)).content).toBe("late");
+  };
+  await vi.waitFor(waitHalfAMinute, { interval: 10 });
 });
 
 const job = (eventId: string) => ({

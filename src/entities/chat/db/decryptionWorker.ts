@@ -72,7 +72,8 @@ export class DecryptionWorker {
   private wakeAt(dueAt?: number): void {
     clearTimeout(this.timer);
     if (dueAt === undefined || this.disposed) return;
-    this.timer = setTimeout(() => void this.tick(), Math.min(Math.max(dueAt - Date.now(), 0), MAX_SLEEP_MS));
+    const wake = () => (Date.now() < dueAt ? this.wakeAt(dueAt) : void this.tick());
+    this.timer = setTimeout(wake, Math.min(Math.max(dueAt - Date.now(), 0), MAX_SLEEP_MS));
   }
 
   dispose(): void {
@@ -103,7 +104,9 @@ export class DecryptionWorker {
       let jobs: DecryptionJob[];
       while (!this.disposed && (jobs = await this.claim()).length) await this.work(jobs);
     } catch (error) {
-      if (!isDatabaseClosedError(error)) console.error("[decryption] tick failed:", error);
+      if (isDatabaseClosedError(error)) return;
+      console.error("[decryption] tick failed:", error);
+      this.wakeAt(Date.now() + SCHEDULE_RETRY_MS);
     } finally {
       this.running = false;
     }

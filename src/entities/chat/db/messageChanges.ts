@@ -91,7 +91,7 @@ export class MessageChanges extends RoomPreviews {
     if (room?.lastMessageEventId === localMessageTimelineId(message)) await this.updateRoomPreview(message);
   }
 
-  /** Stores what an event of the decryption queue says. False while its message is not stored. */
+  /** Stores what an event of the decryption queue says. False while it has no row; an edit waits for its message. */
   async writeDecrypted(roomId: string, raw: RawEvent, body: string): Promise<boolean> {
     const eventId = raw.event_id ?? "";
     const relation = raw.content?.["m.relates_to"];
