@@ -77,9 +77,11 @@ it("passes each new event on once, with the sender's transaction id", async () =
   expect(texts()).toHaveLength(2);
 });
 
-it("refuses a text that no event can hold", async () => {
+it("sends fractions as whole numbers, and refuses a text that no event can hold", async () => {
   const service = await connected();
   const { room_id: roomId } = await service.createRoom({});
+  const recording = { msgtype: "m.audio", body: "Audio", info: { duration: 1234.5, waveform: [0.25, 900] } };
+  expect(await service.sendEncryptedText(roomId, recording)).toMatch(/^\$/);
   await expect(service.sendText(roomId, "я".repeat(40_000))).rejects.toThrow("too long");
 });
 

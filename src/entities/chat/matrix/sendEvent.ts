@@ -19,12 +19,16 @@ export async function sendRoomEvent(
   content: object,
   transactionId: string = client.makeTxnId(),
 ): Promise<string> {
-  const size = new TextEncoder().encode(JSON.stringify(content)).length;
+  const json = JSON.stringify(content, wholeNumbers);
+  const size = new TextEncoder().encode(json).length;
   if (size > MAX_CONTENT_BYTES) throw new EventTooLargeError(`The message is too long to be sent (${size} bytes)`);
   const path = `/rooms/${[roomId, "send", type, transactionId].map(encodeURIComponent).join("/")}`;
-  const answer = await client.http.authedRequest<{ event_id: string }>(Method.Put, path, undefined, content);
+  const answer = await client.http.authedRequest<{ event_id: string }>(Method.Put, path, undefined, JSON.parse(json));
   return answer.event_id;
 }
+
+/** A server refuses the whole event for one fraction in it, be it a duration or a width. */
+const wholeNumbers = (_name: string, value: unknown) => (typeof value === "number" ? Math.round(value) : value);
 
 /** Makes the library's own senders, calls above all, take the same way. */
 export function replaceSendEvent(client: MatrixClient): void {
