@@ -39,6 +39,7 @@ export class Account extends Unspents {
   checkRequestUnspentsInAnotherSession = false;
   #ownWait: UserWaitRecord | null = null;
   #statusAsked: Time = null;
+  #askingStatus?: Promise<unknown>;
   #isPassing = false;
   readonly #announced = new Set<string>();
 
@@ -66,8 +67,9 @@ export class Account extends Unspents {
       const asked = this.#askStatus().catch((error) => console.warn("[action] status not known:", error));
       let timer: ReturnType<typeof setTimeout>;
       const limit = new Promise((resolve) => (timer = setTimeout(resolve, ASK_STATUS_LIMIT)));
-      await Promise.race([asked, limit]).finally(() => clearTimeout(timer));
+      this.#askingStatus = Promise.race([asked, limit]).finally(() => clearTimeout(timer));
     }
+    await this.#askingStatus;
     return Boolean(this.status.value);
   }
 
@@ -95,12 +97,12 @@ export class Account extends Unspents {
   addAction(record: ChainRecord, priority?: number | null, settings?: ActionSettings): Action {
     const action = new Action(this, record, priority, settings);
     const { collision, once } = action.options;
-    const others = this.getActions(record.type, (other) => other.isPending);
-    const twin = once && others.find(({ object }) => object.serialize?.() === record.serialize?.());
+    const others = this.getActions(record.type, ({ isPending, rejectWait }) => isPending || Boolean(rejectWait));
+    const twin = once && others.find((other) => other.isPending && other.object.serialize?.() === record.serialize?.());
     if (twin) return twin;
     for (const other of others) {
       if (other.hasLeft || other.sent || !collision || collision(action, other)) continue;
-      other.rejected = "actions_collision";
+      other.reject("actions_collision");
       this.trigger(other);
     }
     this.actions.value.push(action);
@@ -140,7 +142,8 @@ export class Account extends Unspents {
     if (this.waitUserAction || !this.isCurrentNetwork()) return;
 
     this.#isPassing = true;
-    for (const action of this.actions.value.toSorted((a, b) => a.priority - b.priority))
+    const open = this.actions.value.filter(({ completed }) => !completed);
+    for (const action of open.toSorted((a, b) => a.priority - b.priority))
       await action.processingWithIteractions().catch(() => {}); // the action remembers what it needs to
     setTimeout(() => (this.#isPassing = false), PAUSE_AFTER_PASS_MS);
   }

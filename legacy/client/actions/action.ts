@@ -92,7 +92,7 @@ export class Action {
   /** This page has done what it can about the rejection. */
   checkInAnotherSession = false;
   #fingerprint = "";
-  #isRunning = false;
+  #running?: Promise<void>;
 
   constructor(account: Account, record: ChainRecord, priority?: number | null, settings: ActionSettings = {}) {
     this.account = account;
@@ -192,12 +192,12 @@ export class Action {
     if (this.ttxid && (await this.#findInterruptedSend(this.ttxid))) return this.#checkConfirmation();
 
     if (isAhead(this.tryingsend)) throw "actions_tryingsend";
-    if (this.until && !isAhead(this.until)) this.#reject("actions_rejectedByTime");
+    if (this.until && !isAhead(this.until)) throw this.reject("actions_rejectedByTime");
     if (!this.options.sendWithNullStatus && !(await this.account.isRegistered())) throw "actions_waitUserStatus";
     if (this.object.checkloaded?.()) throw "actions_resourses";
     const fault = this.object.validation();
-    if (fault) this.#reject(fault);
-    if (this.options.validation?.(this) === false) this.#reject("validation");
+    if (fault) throw this.reject(fault);
+    if (this.options.validation?.(this) === false) throw this.reject("validation");
 
     this.trysend(true);
     if (this.object.canSend) await this.#askRecord();
@@ -208,9 +208,10 @@ export class Action {
     }
   }
 
-  #reject(code: Code): never {
-    this.rejected = code;
-    throw code;
+  /** Ends the action, also one that waits for another attempt. */
+  reject(code: Code): Code {
+    this.rejectWait = null;
+    return (this.rejected = code);
   }
 
   trysend(isTrying: boolean): void {
@@ -259,10 +260,10 @@ export class Action {
     if (this.attempts < LOST_AFTER) return "newAttempt";
     const isFollowedUp = this.options.rejectedAsk || this.options.sendAgain;
     if (!isFollowedUp) this.sent = this.transaction = null;
-    this.rejected = isFollowedUp ? "actions_rejectedFromNodes" : "actions_rejectedFromNodes_ignore";
+    const code = this.reject(isFollowedUp ? "actions_rejectedFromNodes" : "actions_rejectedFromNodes_ignore");
     this.options.change?.(this, this.account);
     this.announce();
-    return this.rejected;
+    return code;
   }
 
   complete(): void {
@@ -273,16 +274,13 @@ export class Action {
 
   /**
    * A step, and what can be done about its failure. With the flag, a failure that says more than "not now" ends the
-   * action, unless its code is in the given list.
+   * action, unless its code is in the given list. Who calls while a step runs gets the outcome of that one.
    */
-  async processingWithIteractions(rejectIfError?: boolean | string[]): Promise<void> {
-    if (this.#isRunning) throw "actions_tryingsend";
-    this.#isRunning = true;
-    try {
-      await exclusively(`chain action ${this.id}`, "actions_tryingsend", () => this.#step(rejectIfError));
-    } finally {
-      this.#isRunning = false;
-    }
+  processingWithIteractions(rejectIfError?: boolean | string[]): Promise<void> {
+    this.#running ??= exclusively(`chain action ${this.id}`, "actions_tryingsend", () =>
+      this.#step(rejectIfError),
+    ).finally(() => (this.#running = undefined));
+    return this.#running;
   }
 
   async #step(rejectIfError?: boolean | string[]): Promise<void> {
@@ -297,7 +295,7 @@ export class Action {
     if (code && isHandled) {
       code = await this.account.actionRejectedWithTriggers(this, code);
     } else {
-      if (code && this.#endsWith(code, rejectIfError)) this.rejected = code;
+      if (code && this.#endsWith(code, rejectIfError)) this.reject(code);
       this.announce();
     }
     if (code) throw code;
@@ -341,7 +339,7 @@ export class Action {
   }
 
   rejectedByUser(): void {
-    this.rejected = "actions_rejectedByUser";
+    this.reject("actions_rejectedByUser");
     this.announce();
   }
 

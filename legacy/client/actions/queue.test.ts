@@ -190,6 +190,14 @@ test("two tabs share the queue and send each action once", async () => {
   expect(ids(first).toSorted()).toEqual(ids(second).toSorted());
 });
 
+test("comments sent at the same moment spend different outputs", async () => {
+  const queue = await registeredPage(...Array(12).fill(0.1));
+  const texts = ["one", "two", "three", "four", "five", "six"];
+  await Promise.all(texts.map((text) => queue.addActionAndSendIfCan(comment(text), 2, address)));
+  expect(calls.filter((method) => method === PROFILE)).toHaveLength(texts.length); // a refusal would lead to another try
+  expect(sentRecords() - 1).toBe(texts.length);
+});
+
 test("somebody who signed in can comment and rate at once", async () => {
   const queue = await registeredPage(0.2, 0.2);
   const first = await queue.addActionAndSendIfCan(comment("hello"), 2, address);
@@ -250,6 +258,18 @@ describe("refusals", () => {
     expect(action.transaction).toBeNull();
     await minutes(0.2);
     expect(action.transaction).toBeTruthy();
+  });
+
+  test("what waits for its next try can be called off or replaced", async () => {
+    const queue = await registeredPage(0.1, 0.1, 0.1);
+    disturb[PROFILE] = Array(6).fill(rejectWith(261));
+    const cancelled = await submit(queue);
+    const older = await queue.addActionAndSendIfCan(profile("Alice"), null, address);
+    await queue.cancelAction(address, cancelled.id);
+    await queue.addActionAndSendIfCan(profile("Alicia"), null, address);
+    await minutes(5);
+    expect([cancelled.rejected, older.rejected]).toEqual(["actions_rejectedByUser", "actions_collision"]);
+    expect(sentRecords() - 1).toBe(1);
   });
 
   test("a lost answer counts as sent when the node has the transaction", async () => {
@@ -313,7 +333,11 @@ test("a removed account is gone from storage", async () => {
   const queue = await registeredPage(0.2);
   await queue.addActionAndSendIfCan(comment("a secret thought"), 2, address);
   expect(storage.get("actions_v0")).toContain("a secret thought");
+  const otherTab = openPage();
   queue.removeAccount(address);
+  otherTab.save();
+  queue.save();
+  otherTab.removeAccount(address);
   expect(storage.get("actions_v0")).toBe("{}");
 });
 

@@ -28,6 +28,8 @@ export class Actions {
   readonly api: NodeClient;
   readonly #storage: Pick<Storage, "getItem" | "setItem">;
   #accounts: Record<string, Account> = {};
+  /** Tabs that have not heard of a logout yet may still store the account. */
+  readonly #removed = new Set<string>();
   readonly #listeners = new Map<Event, Listener[]>();
   readonly #named = new Map<Event, Map<string, Listener>>();
   #timer?: ReturnType<typeof setInterval>;
@@ -93,7 +95,8 @@ export class Actions {
       const text = this.#storage.getItem(STORAGE_KEY);
       if (text === this.#stored) return [];
       this.#stored = text;
-      const accounts = Object.entries(JSON.parse(text || "{}") as Record<string, AccountExport>);
+      const all = Object.entries(JSON.parse(text || "{}") as Record<string, AccountExport>);
+      const accounts = all.filter(([address]) => !this.#removed.has(address));
       return accounts.map(([address, stored]) => {
         const account = this.addAccount(address);
         account.import(stored, mode);
@@ -113,8 +116,9 @@ export class Actions {
   #write(): void {
     try {
       const accounts = Object.entries(this.#accounts).map(([address, account]) => [address, account.export()]);
-      this.#stored = JSON.stringify(Object.fromEntries(accounts));
-      this.#storage.setItem(STORAGE_KEY, this.#stored);
+      const text = JSON.stringify(Object.fromEntries(accounts));
+      this.#storage.setItem(STORAGE_KEY, text);
+      this.#stored = text;
     } catch (error) {
       console.warn("[action] queue not stored:", error);
     }
@@ -123,13 +127,15 @@ export class Actions {
   // ---- accounts and actions ----
 
   addAccount(address: string): Account {
+    this.#removed.delete(address);
     return (this.#accounts[address] ??= new Account(address, this));
   }
 
-  /** Forgets an account with all its actions, here and in storage. For a logout. */
+  /** Forgets an account with all its actions, here and in storage. For a logout, in every tab. */
   removeAccount(address: string): void {
     this.#import("withcompleted");
     delete this.#accounts[address];
+    this.#removed.add(address);
     this.#write();
   }
 
@@ -174,7 +180,7 @@ export class Actions {
       await action.processingWithIteractions(true);
     } catch (failure) {
       if (settings.rejectIfError && !action.rejected && !action.hasLeft) {
-        action.rejected = "cantsendnow";
+        action.reject("cantsendnow");
         action.announce();
         throw failure;
       }

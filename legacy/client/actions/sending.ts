@@ -16,11 +16,16 @@ const NO_ANSWER: Code[] = [2000, 408, 429, -28, -1];
 const pause = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));
 
 export async function send(action: Action, isRetry = false, fee?: number): Promise<void> {
-  const { api } = action.account.parent;
-  const { tx, inputs, outputs, delayedUntil, method, parameters } = await assemble(action, isRetry, fee);
+  const { account } = action;
+  const { api } = account.parent;
+  const { tx, delayedUntil, method, parameters } = await account.inTurn(async () => {
+    const assembled = await assemble(action, isRetry, fee);
+    const { inputs, outputs } = assembled;
+    Object.assign(action, { sending: new Date(), ttxid: assembled.tx.getId(), inputs, outputs });
+    return assembled;
+  });
   const txid = tx.getId();
   // stored before the call: after a reload the transaction is looked up, never built anew beside this one
-  Object.assign(action, { sending: new Date(), ttxid: txid, inputs, outputs });
   action.announce();
 
   const accept = (id: string) => markSent(action, id, delayedUntil);
@@ -42,7 +47,7 @@ export async function send(action: Action, isRetry = false, fee?: number): Promi
       return send(action, true, fee);
     }
     if (UNEXPLAINED.includes(code)) action.logerror({ method, parameters, error: action.packError(failure) });
-    if (!isLost) action.rejected = code;
+    if (!isLost) action.reject(code);
     action.announce();
     throw code;
   }

@@ -71,6 +71,7 @@ export abstract class Unspents {
   /** A large change has been split once. */
   wasdvii = false;
   #loading?: Promise<UnspentOutput[] | undefined>;
+  #lastTurn: Promise<unknown> = Promise.resolve();
 
   abstract readonly actions: { value: Action[] };
   abstract trigger(action?: Action): void;
@@ -174,6 +175,13 @@ export abstract class Unspents {
         (!onlyReady || checkUnspentReadyBlockChain(output)) &&
         !reserved.has(keyOf(output)),
     );
+  }
+
+  /** Runs tasks that choose outputs one after another, so that no two choose the same. */
+  inTurn<T>(task: () => Promise<T>): Promise<T> {
+    const turn = this.#lastTurn.then(task);
+    this.#lastTurn = turn.catch(() => {});
+    return turn;
   }
 
   /** In coins. Change that is still on its way counts, since the outputs that it comes from don't. */

@@ -98,9 +98,11 @@ export class ProxyRequest {
 /** The time limit covers the wait for the status line; a slow body is read to its end. */
 async function answerOf(limit: number, request: (signal: AbortSignal) => Promise<Response>): Promise<Response> {
   const abort = new AbortController();
-  const timer = setTimeout(() => abort.abort({ code: TIMED_OUT }), limit);
+  const timer = setTimeout(() => abort.abort(), limit);
   try {
     return await request(abort.signal);
+  } catch (failure) {
+    throw abort.signal.aborted ? { code: TIMED_OUT } : failure;
   } finally {
     clearTimeout(timer);
   }

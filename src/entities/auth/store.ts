@@ -4,6 +4,7 @@ import { addAccount, login, logout, removeAccount, startActiveAccount, switchAcc
 import { ChatStarter } from "./chatStart/index";
 import { actAs, fetchUserInfo } from "./ownProfile";
 import { getAppInitializer } from "./platform/appInitializer";
+import { LegacyInstanceBridge } from "./platform/instance";
 import { checkPublishedKeys, republishKeys } from "./publishedKeys";
 import { activeKeys, createAuthState, rereadSessions } from "./state";
 
@@ -18,8 +19,14 @@ export const useAuthStore = defineStore("auth", () => {
   // another tab may have signed an account out
   onVaultChange(() => {
     const before = state.address.value;
+    const known = state.sessions.value;
     rereadSessions(state);
+    for (const { address } of known)
+      if (!state.sessionManager.getSession(address)) getAppInitializer().actions?.removeAccount(address);
     if (before === state.address.value) return;
+    const next = activeKeys(state);
+    if (next) actAs(next);
+    else LegacyInstanceBridge.clearGlobalUser();
     void chat.stop().then(() => startActiveAccount(state, chat));
   });
 

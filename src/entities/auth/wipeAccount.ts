@@ -45,9 +45,7 @@ async function signOutOnServer({ accessToken, homeserverUrl }: AccountSession): 
 
 /** Removes everything that an account has left on this device, but for its session. */
 export async function wipeAccount(address: string, session: AccountSession | null): Promise<void> {
-  const steps: [name: string, work: Promise<unknown>][] = [
-    ...databasesOf(address).map((name): [string, Promise<unknown>] => [name, deleteDatabase(name)]),
-  ];
+  const steps = databasesOf(address).map((name): [name: string, work: Promise<unknown>] => [name, deleteDatabase(name)]);
   if (session) steps.push(["server logout", signOutOnServer(session)]);
 
   for (const key of [...SHARED_KEYS, ...ACCOUNT_KEYS.map((prefix) => prefix + address)]) localStorage.removeItem(key);
@@ -55,6 +53,7 @@ export async function wipeAccount(address: string, session: AccountSession | nul
     if (SHARED_PREFIXES.some((prefix) => key.startsWith(prefix))) localStorage.removeItem(key);
   removeSelfProfile(address);
   getAppInitializer().clearPendingUserInfoAction(address);
+  getAppInitializer().actions?.removeAccount(address);
   for (const name of sessionVault.names()) void sessionVault.remove(name);
 
   await Promise.all(

@@ -45,7 +45,7 @@ export class AppInitializer {
   private blockHeightLastResult = 0;
   private readonly broadcasts: ProfileBroadcasts | null = null;
 
-  constructor(private readonly halvoraInstance: typeof legacyAppConfig) {
+  constructor(halvoraInstance: typeof legacyAppConfig) {
     configureNodes(halvoraInstance.options.listofproxies);
     const { Api, Actions, hSDK } = legacy;
     if (!Api || !Actions || !hSDK) {

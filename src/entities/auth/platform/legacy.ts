@@ -39,6 +39,8 @@ export interface ActionQueue {
   init(): unknown;
   prepare(): Promise<unknown>;
   addAccount(address: string): ChainAccount;
+  /** Forgets the account's actions, here and in storage. */
+  removeAccount(address: string): void;
   addActionAndSendIfCan(
     record: unknown,
     priority?: number | null,
