@@ -12,7 +12,13 @@ export function classicScripts(list: () => Record<string, string>): Plugin {
       configFile: false,
       logLevel: "warn",
       publicDir: false,
-      build: { write: false, sourcemap, modulePreload: false, rolldownOptions: { input, output } },
+      build: {
+        write: false,
+        sourcemap,
+        modulePreload: false,
+        // else every script would carry the packages that a folder's index names, used or not
+        rolldownOptions: { input, output, treeshake: { moduleSideEffects: false } },
+      },
     });
     const files = (result as Rolldown.RolldownOutput).output;
     for (const id of files[0].moduleIds) sources.add(id);

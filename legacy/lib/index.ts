@@ -1,4 +1,4 @@
-/** General functions of the older scripts. `functionsfirst.ts` and `functions.ts` publish them as globals. */
+/** General functions of the older scripts. `functionsfirst.ts` publishes them as globals. */
 export { b64_to_utf8, convertArrayBufferToString, convertStringToArrayBuffer } from "./base64.ts";
 export { clearScripts, clearStringXss, clearTagString, superXSS } from "./cleaning.ts";
 export { isInStandaloneMode, isios, istelevision } from "./device.ts";

@@ -45,7 +45,10 @@ async function signOutOnServer({ accessToken, homeserverUrl }: AccountSession): 
 
 /** Removes everything that an account has left on this device, but for its session. */
 export async function wipeAccount(address: string, session: AccountSession | null): Promise<void> {
-  const steps = databasesOf(address).map((name): [name: string, work: Promise<unknown>] => [name, deleteDatabase(name)]);
+  const steps = databasesOf(address).map((name): [name: string, work: Promise<unknown>] => [
+    name,
+    deleteDatabase(name),
+  ]);
   if (session) steps.push(["server logout", signOutOnServer(session)]);
 
   for (const key of [...SHARED_KEYS, ...ACCOUNT_KEYS.map((prefix) => prefix + address)]) localStorage.removeItem(key);

@@ -1,17 +1,7 @@
 import { legacyAppConfig } from "./instance";
 
 /** In the order in which they build on each other. Each is compiled from legacy/NAME.ts. */
-const SCRIPTS = [
-  "functionsfirst",
-  "functions",
-  "btc17",
-  "sdk",
-  "actions",
-  "kit",
-  "api",
-  "resoursesdbls",
-  "resoursesdb",
-];
+const SCRIPTS = ["functionsfirst", "btc17", "sdk", "actions", "kit", "api", "resoursesdbls", "resoursesdb"];
 
 export function loadScript(src: string, timeoutMs = 15_000): Promise<HTMLScriptElement> {
   return new Promise((resolve, reject) => {

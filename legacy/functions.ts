@@ -1,1 +1,0 @@
-export {}; // publishes nothing yet

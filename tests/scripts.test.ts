@@ -1,0 +1,65 @@
+/** The older client's scripts as they are built, one after the other in a real browser, against the local network. */
+import { expect, inject, test } from "vitest";
+import type { bitcoin } from "../legacy/chain/index.ts";
+import type { Actions } from "../legacy/client/actions/index.ts";
+import type { Api, PlatformApp } from "../legacy/client/api/index.ts";
+import type { UserInfo } from "../legacy/client/records/index.ts";
+import type { hSDK } from "../legacy/client/sdk/index.ts";
+import type { superXSS } from "../legacy/lib/index.ts";
+import { openPage, useChromium } from "./chromium";
+
+interface Scripts {
+  app: PlatformApp & ConstructorParameters<typeof Actions>[0];
+  bitcoin: typeof bitcoin;
+  superXSS: typeof superXSS;
+  Actions: typeof Actions;
+  Api: typeof Api;
+  UserInfo: typeof UserInfo;
+  hSDK: typeof hSDK;
+}
+declare global {
+  var scripts: Scripts & { api: Api };
+}
+
+useChromium();
+
+const control = (name: string, ...values: unknown[]) =>
+  fetch(new URL(`devnet/platform/${name}`, inject("page")), { method: "POST", body: JSON.stringify(values) });
+
+test("a profile goes through all of them to the chain, and comes back", async () => {
+  const page = await openPage();
+  await page.waitForFunction(() => "ResoursesDB" in globalThis && "hSDK" in globalThis);
+  const address = await page.evaluate(async () => {
+    globalThis.scripts = globalThis as unknown as typeof scripts;
+    const { app, Api, bitcoin } = scripts;
+    const keys = bitcoin.ECPair.makeRandom();
+    app.user.address.value = bitcoin.payments.p2pkh({ pubkey: keys.publicKey }).address!;
+    app.user.keys = () => keys;
+    scripts.api = new Api(app);
+    await scripts.api.initIf();
+    return app.user.address.value;
+  });
+  await control("giveCoins", address, 1);
+  await control("mine");
+
+  const transaction = await page.evaluate(async () => {
+    const { app, api, Actions, superXSS, UserInfo } = scripts;
+    const profile = new UserInfo();
+    profile.name.set(superXSS("Alice<script>"));
+    const queue = new Actions(app, api);
+    queue.init();
+    const action = await queue.addActionAndSendIfCan(profile);
+    await action.processingWithIteractions(true);
+    return action.transaction;
+  });
+  expect(transaction).toMatch(/^[\da-f]{64}$/);
+  await control("mine");
+
+  const found = await page.evaluate(async (owner) => {
+    const { app, api, hSDK } = scripts;
+    const { userInfo } = new hSDK({ api, app });
+    await userInfo.load([owner]);
+    return userInfo.get(owner)?.name;
+  }, address);
+  expect(found).toBe("Alice&lt;script&gt;");
+});
