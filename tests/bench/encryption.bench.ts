@@ -29,6 +29,8 @@ it("opening received one-to-one texts whose keys are known", async (context) => 
     for (const event of received()) await reader.room.decryptEvent(event);
   };
   withinBound(context, `opening ${COUNT} texts one by one`, await medianTime(oneByOne), bound);
-  const openAndStore = () => Promise.all([open(received()), sleep(1000)]);
-  withinBound(context, "longest task on the page while opening texts", await longestTask(openAndStore), 50);
+  const longContent = await sender.room.encryptEvent(text.repeat(30));
+  const longTexts = Array.from({ length: COUNT }, () => eventOf("aa", longContent));
+  const openAndStore = () => Promise.all([open(longTexts), sleep(1000)]);
+  withinBound(context, "longest task on the page while opening long texts", await longestTask(openAndStore), 50);
 });

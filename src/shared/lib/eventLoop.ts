@@ -11,3 +11,23 @@ export async function yieldToEventLoop(): Promise<void> {
     port2.postMessage(null);
   });
 }
+
+const TURN_MS = 10;
+let turnEndsAt = 0;
+let last: Promise<unknown> = Promise.resolve();
+
+/**
+ * For short pieces of work of which many may come at once: does one after the other, and lets other work run in between
+ * whenever they have taken 10 ms together.
+ */
+export function workInTurns<T>(work: () => T): Promise<T> {
+  const result = last.then(async () => {
+    if (performance.now() > turnEndsAt) {
+      await yieldToEventLoop();
+      turnEndsAt = performance.now() + TURN_MS;
+    }
+    return work();
+  });
+  last = result.catch(() => {});
+  return result;
+}

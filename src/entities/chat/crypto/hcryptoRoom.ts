@@ -2,6 +2,7 @@ import type { Room } from "matrix-js-sdk";
 import { bytesToHex, hexToBytes } from "@noble/hashes/utils.js";
 import type { FileSecrets } from "#entities/chat/types";
 import { accountHexId } from "#shared/lib/chatIdentifiers";
+import { workInTurns } from "#shared/lib/eventLoop";
 import { runCrypto } from "./bridge";
 import { decryptBytes, decryptedFileType, encryptBytes, encryptFile, randomKey } from "./fileCipher";
 import { GroupKeys } from "./groupKeys";
@@ -97,7 +98,7 @@ export class HcryptoRoom {
       notForMe: "no encrypted payload for this user — sender may not have our encryption keys",
     };
     // With the key at hand, decrypting is quicker than looking up.
-    let body = content.hash ? undefined : this.#sealer.openAtOnce(sealed);
+    let body = content.hash ? undefined : await workInTurns(() => this.#sealer.openAtOnce(sealed));
     body ??= await texts?.read(this.roomId, event);
     body ??= content.hash
       ? await this.#decryptEventGroup(sender, String(content.hash), sealed.body)

@@ -2,6 +2,7 @@ import { randomBytes } from "@noble/hashes/utils.js";
 import { base64 } from "@scure/base";
 import type { Room } from "matrix-js-sdk";
 import { accountHexId, base64Text } from "#shared/lib/chatIdentifiers";
+import { workInTurns } from "#shared/lib/eventLoop";
 import { AesSiv } from "./aesSiv";
 import { runCrypto } from "./bridge";
 import { RoomMembers } from "./members";
@@ -79,11 +80,12 @@ export class RoomSealer {
   }
 
   async open(sealed: SealedBody): Promise<string> {
-    const { ids, peer, entry, block, version } = this.#read(sealed);
+    const { ids, peer, entry, block, version } = await workInTurns(() => this.#read(sealed));
     await this.members.load(ids);
     const openFor = async (users: MemberKeys[]) => {
       if (users.length < ids.length) throw new Error("emptykey"); // may come later
-      return openText((await this.#ciphersFor(users, block, [peer]))[0], entry);
+      const [cipher] = await this.#ciphersFor(users, block, [peer]);
+      return await workInTurns(() => openText(cipher, entry));
     };
     const users = this.members.participants(ids, version);
     try {
