@@ -51,9 +51,11 @@ export async function wipeAccount(address: string, session: AccountSession | nul
   ]);
   if (session) steps.push(["server logout", signOutOnServer(session)]);
 
+  const matrixUser = `@${hexEncodeName(address).toLowerCase()}:`;
+  const prefixes = [...SHARED_PREFIXES, `mxjssdk_memory_filter_FILTER_SYNC_${matrixUser}`];
   for (const key of [...SHARED_KEYS, ...ACCOUNT_KEYS.map((prefix) => prefix + address)]) localStorage.removeItem(key);
   for (const key of Object.keys(localStorage))
-    if (SHARED_PREFIXES.some((prefix) => key.startsWith(prefix))) localStorage.removeItem(key);
+    if (prefixes.some((prefix) => key.startsWith(prefix))) localStorage.removeItem(key);
   removeSelfProfile(address);
   getAppInitializer().clearPendingUserInfoAction(address);
   getAppInitializer().actions?.removeAccount(address);
