@@ -118,8 +118,10 @@ describe("what changes a message", () => {
       writer.writeEdit(ROOM, { targetEventId: "$m", senderAddress, newContent, editTs });
   const write = () => writer.writeMessage(message);
   const redact = () => writer.writeRedaction({ redactedEventId: "$m", roomId: ROOM });
-  const react = (emoji: string) => () =>
-    writer.writeReaction({ eventId: "$r", targetEventId: "$m", emoji, senderAddress: ME, isMine: true });
+  const react =
+    (emoji: string, eventId = "$r") =>
+    () =>
+      writer.writeReaction({ eventId, targetEventId: "$m", emoji, senderAddress: ME, isMine: true });
 
   it.each<[string, (() => Promise<unknown>)[], Partial<LocalMessage>, string]>([
     ["edits out of order", [write, edit("third", 30), edit("second", 20)], { content: "third" }, "third"],
@@ -167,10 +169,11 @@ describe("what changes a message", () => {
     await write();
     await writer.writeMessageBuffered(incoming({ eventId: "$buffered" }));
     await react("👍")();
+    await react("👎", "$kept")();
     await writer.writeRedaction({ redactedEventId: "$r", roomId: ROOM });
     await writer.writeRedaction({ redactedEventId: "$buffered", roomId: ROOM });
     await writer.flushWriteBuffer();
-    expect((await stored("$m")).reactions).toBeUndefined();
+    expect(Object.keys((await stored("$m")).reactions ?? {})).toEqual(["👎"]);
     expect((await stored("$buffered")).softDeleted).toBe(true);
   });
 

@@ -70,8 +70,7 @@ export class EventWriter extends MessageChanges {
 
   /** The same, and takes no more: the end of an account's time on this page. */
   async disposeBuffer(): Promise<void> {
-    await this.writeBuffer?.dispose();
-    await this.reactionBuffer?.dispose();
+    await Promise.all([this.writeBuffer?.dispose(), this.reactionBuffer?.dispose()]);
   }
 
   async writeMessageBuffered(message: IncomingMessage): Promise<void> {
