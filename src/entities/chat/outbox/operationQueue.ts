@@ -61,15 +61,29 @@ export class OperationQueue {
     });
   }
 
-  /** Puts operations back that were in progress when a page went away. */
-  async releaseStranded(activeRooms: ReadonlySet<string>, minAgeMs = CLAIM_LIFE_MS): Promise<PendingOp[]> {
-    return this.db.changeMessages(async () => {
-      const claimed = await this.db.pendingOps.where("status").equals("syncing").toArray();
-      const before = Date.now() - minAgeMs;
-      const stranded = claimed.filter((op) => !activeRooms.has(op.roomId) && (op.lastAttemptAt ?? 0) <= before);
-      for (const op of stranded) await this.db.pendingOps.update(op.id!, { status: "pending", nextAttemptAt: 0 });
-      return stranded;
-    });
+  /**
+   * At a start: puts operations back that were in progress when a page went away, and returns how many. What waits is due at
+   * once: its time comes from a clock that may have been put right since.
+   */
+  async startOver(): Promise<number> {
+    const stranded = await this.db.pendingOps.where("status").equals("syncing").modify({ status: "pending" });
+    await this.db.pendingOps.where("status").equals("pending").modify({ nextAttemptAt: 0 });
+    return stranded;
+  }
+
+  /** Puts operations back that nobody works on any more. Returns how many. */
+  async releaseExpired(activeRooms: ReadonlySet<string>): Promise<number> {
+    const isExpired = (op: PendingOp) =>
+      !activeRooms.has(op.roomId) && (op.lastAttemptAt ?? 0) <= Date.now() - CLAIM_LIFE_MS;
+    return this.db.pendingOps
+      .where("status")
+      .equals("syncing")
+      .and(isExpired)
+      .modify({ status: "pending", nextAttemptAt: 0 });
+  }
+
+  async isWaiting(): Promise<boolean> {
+    return (await this.db.pendingOps.where("status").equals("pending").count()) > 0;
   }
 
   async ofClient(clientId: string, type?: OperationType): Promise<PendingOp[]> {

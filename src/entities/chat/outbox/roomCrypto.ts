@@ -1,3 +1,4 @@
+import { MEMBER_LIMIT } from "#entities/chat/crypto/index";
 import { getJoinRule, getMatrixClientService } from "#entities/chat/matrix/index";
 import { ENCRYPTION_REQUIRED_ERROR } from "#entities/chat/messages/index";
 import type { FileSecrets } from "#entities/chat/types";
@@ -12,9 +13,6 @@ export interface RoomCrypto {
 
 /** Nothing for public rooms and for rooms that the client does not know. */
 export type GetRoomCrypto = (roomId: string) => Promise<RoomCrypto | null | undefined> | RoomCrypto | null | undefined;
-
-/** Rooms of this size are no longer encrypted. */
-const LARGE_ROOM = 50;
 
 /** Members' keys are missing. Nothing is wrong with the message: it waits for them. */
 export class EncryptionUnavailableError extends Error {
@@ -33,7 +31,7 @@ export async function chooseCrypto(
   if (crypto?.canBeEncrypt()) return crypto;
   const room = getMatrixClientService().getRoom(roomId);
   if (!room) throw new Error(`Room not known yet — ${step}`);
-  const isOpen = getJoinRule(room) === "public" || room.getJoinedMemberCount() >= LARGE_ROOM;
+  const isOpen = getJoinRule(room) === "public" || room.getJoinedMemberCount() >= MEMBER_LIMIT;
   if (isOpen && !crypto?.requiresEncryption()) return null;
   throw new EncryptionUnavailableError(step);
 }

@@ -82,12 +82,14 @@ describe("texts", () => {
     expect(stored).toMatchObject({ status: "synced", eventId: expect.stringMatching(/^\$/) });
   });
 
-  it("go on where a closed page left them", async () => {
+  it("go on where a closed page left them, although the clock was put back since", async () => {
     server.controls.delay("/send/m.room.message", 300, 1);
     const first = await write("first");
     await write("second");
     await until(async () => (await db.pendingOps.where("status").equals("syncing").count()) === 1);
     engine.dispose();
+    const tomorrow = Date.now() + 86_400_000;
+    await db.pendingOps.toCollection().modify({ lastAttemptAt: tomorrow, nextAttemptAt: tomorrow });
     startEngine();
     await until(isIdle);
     await until(() => textsIn().length >= 2);

@@ -67,8 +67,8 @@ export class SyncEngine {
   /** No other tab works on the operations now, so those in progress are left from a page that went away. */
   private async lead(): Promise<void> {
     try {
-      const stranded = await this.queue.releaseStranded(this.activeRooms, 0);
-      if (stranded.length) console.info(`[SyncEngine] Recovering ${stranded.length} stranded "syncing" ops`);
+      const stranded = await this.queue.startOver();
+      if (stranded) console.info(`[SyncEngine] Recovering ${stranded} stranded "syncing" ops`);
     } catch (error) {
       this.report("recovery failed:", error);
     }
@@ -236,7 +236,8 @@ export class SyncEngine {
     this.processing = true;
     let wakeAt: number | undefined;
     try {
-      wakeAt = isConnected() ? await this.claimAll() : Date.now() + NOT_CONNECTED_MS;
+      if (isConnected()) wakeAt = await this.claimAll();
+      else if (await this.queue.isWaiting()) wakeAt = Date.now() + NOT_CONNECTED_MS;
     } catch (error) {
       this.report("claiming failed:", error);
     }
@@ -321,9 +322,8 @@ export class SyncEngine {
 
   private async watchdogCheck(): Promise<void> {
     try {
-      const released = await this.queue.releaseStranded(this.activeRooms);
-      if (released.length)
-        console.warn(`[SyncEngine] watchdog: releasing ${released.length} expired "syncing" claim(s)`);
+      const released = await this.queue.releaseExpired(this.activeRooms);
+      if (released) console.warn(`[SyncEngine] watchdog: releasing ${released} expired "syncing" claim(s)`);
       const waiting = await this.db.pendingOps.where("status").anyOf("pending", "syncing").count();
       if (!waiting) return;
       if (!this.online && globalThis.navigator?.onLine) {
