@@ -26,6 +26,12 @@ export interface Settings {
   /** Server that takes profile pictures and shows them, and the key that an upload needs (32 hexadecimal digits). */
   imageHost: string;
   imageHostKey: string;
+  /** Where pictures lie that are named without an address. */
+  siteImages: string;
+  /** Host that took over the videos and previews of closed video servers. */
+  videoArchiveHost: string;
+  /** Parts of picture addresses that have changed: the old one, the new one. */
+  imageRewrites: [string, string][];
   /** Public address of this application: its invitations are links to here. */
   appSite: string;
   /** This application's four-letter code in the platform. */
@@ -54,6 +60,12 @@ const defaults: Settings = {
   ],
   imageHost: "images.halvora.example:8092",
   imageHostKey: "00000000000000000000000000000000",
+  siteImages: "https://merelin.example/images/",
+  videoArchiveHost: "video-archive.halvora.example",
+  imageRewrites: [
+    ["images.merelin.example:8092", "images.halvora.example:8092"],
+    ["test.halvora.example", "halvora.example"],
+  ],
   appSite: "https://kavro.example",
   platformAppCode: "kvro",
   directHosts: ["youtube.com", "googlevideo.com", "vimeo.com", "imgur.com", "i.ytimg.com"],

@@ -12,6 +12,10 @@ export const accounts = {
   "auth.enterKeyOrMnemonic": "Enter private key or mnemonic phrase",
   "auth.keyPlaceholder": "Private key or 12 words...",
   "auth.login": "Log In",
+  "auth.invalidKey": "Invalid private key or mnemonic",
+  "auth.alreadyAdded": "Account already added",
+  "auth.tooManyAccounts": "Maximum 5 accounts allowed",
+  "auth.notKept": "This browser can't store your key safely: you'll be signed out when the page closes.",
 
   "welcome.title": "Kavro Chat",
   "welcome.description": "Decentralized messaging with video calls. Private, secure, and censorship-resistant.",
@@ -85,6 +89,12 @@ export const accounts = {
   "register.cancelConfirmDismiss": "Keep waiting",
   "register.pollAttempt": "Attempt {n}",
   "register.accountAddress": "Account",
+
+  "account.menu": "Accounts",
+  "account.copyAddress": "Copy address",
+  "account.logoutTitle": "Log out?",
+  "account.logoutHint":
+    "Chats and keys of this account are removed from this device. You need your private key or recovery phrase to come back.",
 
   "keys.missing": "Your account has no encryption keys yet",
   "keys.missingHint":

@@ -41,6 +41,7 @@ export const app = {
   "sync.connecting": "Connecting...",
   "sync.catchingUp": "Updating...",
   "sync.upToDate": "Up to date",
+  "sync.connected": "Connected",
   "sync.error": "Failed to connect",
 
   "appBanner.subtitle": "Get the app for a better experience",

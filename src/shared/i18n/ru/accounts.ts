@@ -12,6 +12,10 @@ export const accounts = {
   "auth.enterKeyOrMnemonic": "Введите приватный ключ или мнемоническую фразу",
   "auth.keyPlaceholder": "Приватный ключ или 12 слов...",
   "auth.login": "Войти",
+  "auth.invalidKey": "Неверный приватный ключ или мнемоническая фраза",
+  "auth.alreadyAdded": "Этот аккаунт уже добавлен",
+  "auth.tooManyAccounts": "Можно добавить не больше 5 аккаунтов",
+  "auth.notKept": "Этот браузер не может надёжно хранить ключ: когда вы закроете страницу, придётся войти снова.",
 
   "welcome.title": "Kavro Chat",
   "welcome.description": "Децентрализованные сообщения и видеозвонки. Приватно, безопасно и без цензуры.",
@@ -83,6 +87,12 @@ export const accounts = {
   "register.cancelConfirmDismiss": "Продолжить ожидание",
   "register.pollAttempt": "Попытка {n}",
   "register.accountAddress": "Аккаунт",
+
+  "account.menu": "Аккаунты",
+  "account.copyAddress": "Скопировать адрес",
+  "account.logoutTitle": "Выйти из аккаунта?",
+  "account.logoutHint":
+    "Чаты и ключи этого аккаунта будут удалены с устройства. Чтобы вернуться, понадобится приватный ключ или фраза восстановления.",
 
   "keys.missing": "У вашего аккаунта ещё нет ключей шифрования",
   "keys.missingHint":

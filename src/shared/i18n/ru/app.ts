@@ -41,6 +41,7 @@ export const app = {
   "sync.connecting": "Подключаемся...",
   "sync.catchingUp": "Обновляем...",
   "sync.upToDate": "Всё обновлено",
+  "sync.connected": "Подключено",
   "sync.error": "Не удалось подключиться",
 
   "appBanner.subtitle": "В приложении удобнее",

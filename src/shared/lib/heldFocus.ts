@@ -1,0 +1,41 @@
+/** Dialogs and menus keep the keyboard while they are open, and give the focus back to where it was. */
+import { onBeforeUnmount, onMounted, watch, type Ref } from "vue";
+
+const FOCUSABLE = ["a[href]", "button", "input", "select", "textarea", "[tabindex]"]
+  .map((selector) => `${selector}:not(:disabled, [tabindex="-1"])`)
+  .join();
+
+const focusableIn = (panel: HTMLElement) =>
+  [...panel.querySelectorAll<HTMLElement>(FOCUSABLE)].filter((element) => element.getClientRects().length > 0);
+
+export function useHeldFocus(panel: Ref<HTMLElement | null>, isOpen: () => boolean) {
+  let before: HTMLElement | null = null;
+
+  function takeFocus(): void {
+    if (!panel.value) return;
+    before = document.activeElement as HTMLElement | null;
+    (focusableIn(panel.value)[0] ?? panel.value).focus();
+  }
+
+  /** Leaves the focus alone when it has gone elsewhere meanwhile. */
+  function giveFocusBack(): void {
+    const active = document.activeElement;
+    if (before?.isConnected && (!active || active === document.body || panel.value?.contains(active))) before.focus();
+    before = null;
+  }
+
+  /** For the panel's keydown event: Tab goes round in it. */
+  function keepTabInside(event: KeyboardEvent): void {
+    if (event.key !== "Tab" || !panel.value) return;
+    const elements = focusableIn(panel.value);
+    const active = document.activeElement;
+    const [edge, target] = event.shiftKey ? [elements[0], elements.at(-1)] : [elements.at(-1), elements[0]];
+    if (!target || (active !== edge && active !== panel.value)) return;
+    event.preventDefault();
+    target.focus();
+  }
+
+  onMounted(() => watch(isOpen, (open) => (open ? takeFocus() : giveFocusBack()), { flush: "post", immediate: true }));
+  onBeforeUnmount(giveFocusBack);
+  return { giveFocusBack, keepTabInside };
+}

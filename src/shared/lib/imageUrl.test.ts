@@ -1,0 +1,15 @@
+import { expect, test } from "vitest";
+import { archivedVideoServers, normalizeImageUrl } from "./imageUrl";
+
+archivedVideoServers.push("videos9.example");
+
+test.each([
+  [undefined, ""],
+  ["face.jpg", "https://merelin.example/images/face.jpg"],
+  ["data:image/png;base64,AAAA", "data:image/png;base64,AAAA"],
+  ["https://http://old.example/a.png", "http://old.example/a.png"],
+  ["https://videos9.example/a.jpg", "https://video-archive.halvora.example/a.jpg"],
+  ["https://images.merelin.example:8092/i/1.jpg", "https://images.halvora.example:8092/i/1.jpg"],
+])("%s", (url, address) => {
+  expect(normalizeImageUrl(url)).toBe(address);
+});

@@ -1,0 +1,13 @@
+import { settings } from "#shared/config/settings";
+
+/** Hosts of closed video servers, as the platform lists them. Filled once after the start. */
+export const archivedVideoServers: string[] = [];
+
+/** The address to load a picture from: profiles and posts name pictures in several older forms. */
+export function normalizeImageUrl(url?: string | null): string {
+  if (!url) return "";
+  const full = /^(http|data:|blob:)/.test(url) ? url : settings.siteImages + url;
+  const archived = archivedVideoServers.map((host) => [host, settings.videoArchiveHost]);
+  const rewrites = [...archived, ...settings.imageRewrites, ["https://http://", "http://"]];
+  return rewrites.reduce((address, [old, current]) => address.replace(old, () => current), full);
+}

@@ -1,0 +1,106 @@
+/**
+ * Whether the chat is connected and current. What the Matrix client and the network report is `rawStatus`; screens show
+ * `displayStatus`, which passes over short hiccups and does not flicker. One state per page.
+ */
+import { computed, readonly, ref, watch } from "vue";
+import { useTranslator, type TextKey } from "#shared/i18n/index";
+import { onNetworkChange } from "./connectivity";
+import { Timers } from "./timers";
+
+type Problem = "offline" | "connecting" | "catching_up" | "error";
+export type RawSyncStatus = Problem | "syncing" | "up_to_date";
+export type DisplaySyncStatus = Problem | "up_to_date" | "idle";
+
+export const BANNER_SHOW_DELAY_MS: Record<Problem, number> = {
+  offline: 0,
+  error: 0,
+  connecting: 1500,
+  catching_up: 1500,
+};
+export const MIN_BANNER_VISIBLE_MS = 600;
+export const SAFETY_RESET_MS = 30_000;
+
+export const isProblemStatus = (status: RawSyncStatus | DisplaySyncStatus): status is Problem =>
+  status in BANNER_SHOW_DELAY_MS;
+
+/** What a state of the Matrix client means. "CATCHUP" comes when the server answers again, "SYNCING" after each answer. */
+const MEANINGS: Record<string, RawSyncStatus | undefined> = {
+  PREPARED: "up_to_date",
+  SYNCING: "syncing",
+  CATCHUP: "catching_up",
+  RECONNECTING: "connecting",
+  ERROR: "error",
+  STOPPED: "error",
+};
+
+const TEXTS: Record<DisplaySyncStatus, { key?: TextKey; variant: "info" | "success" | "warning" | "error" }> = {
+  offline: { key: "sync.offline", variant: "warning" },
+  connecting: { key: "sync.connecting", variant: "warning" },
+  catching_up: { key: "sync.catchingUp", variant: "info" },
+  up_to_date: { key: "sync.upToDate", variant: "success" },
+  error: { key: "sync.error", variant: "error" },
+  idle: { variant: "info" },
+};
+
+const rawStatus = ref<RawSyncStatus>("connecting");
+const displayStatus = ref<DisplaySyncStatus>("idle");
+const timers = new Timers();
+let shownAt = 0;
+let started = false;
+
+/** Takes every sync state that the Matrix client reports. */
+export function reportSyncState(state: string): void {
+  const status = navigator.onLine ? MEANINGS[state] : "offline";
+  if (!status) return;
+  rawStatus.value = status;
+  if (!isProblemStatus(status)) timers.clear("safety");
+  else if (!timers.isRunning("safety")) timers.start("safety", SAFETY_RESET_MS, forgetPassingProblem);
+}
+
+/** A client that no longer reports may not leave "Updating..." for ever. Being offline or broken stays until it ends. */
+function forgetPassingProblem(): void {
+  if (rawStatus.value === "connecting" || rawStatus.value === "catching_up") rawStatus.value = "up_to_date";
+}
+
+function display(status: RawSyncStatus): void {
+  if (isProblemStatus(status)) {
+    timers.clear("hide");
+    timers.clear("idle");
+    if (isProblemStatus(displayStatus.value)) displayStatus.value = status;
+    else
+      timers.start("show", BANNER_SHOW_DELAY_MS[status], () => {
+        displayStatus.value = status;
+        shownAt = Date.now();
+      });
+  } else if (timers.isRunning("show")) timers.clear("show");
+  else if (isProblemStatus(displayStatus.value))
+    timers.start("hide", Math.max(0, MIN_BANNER_VISIBLE_MS - (Date.now() - shownAt)), () => {
+      displayStatus.value = "up_to_date";
+      timers.start("idle", 0, () => (displayStatus.value = "idle"));
+    });
+}
+
+function start(): void {
+  if (started) return;
+  started = true;
+  watch(rawStatus, display, { flush: "sync" });
+  onNetworkChange(({ connected }) => {
+    if (!connected) rawStatus.value = "offline";
+    else if (rawStatus.value === "offline") rawStatus.value = "connecting";
+  });
+}
+
+export function useSyncStatus() {
+  start();
+  const { t } = useTranslator();
+  return {
+    rawStatus: readonly(rawStatus),
+    displayStatus: readonly(displayStatus),
+    showBanner: computed(() => displayStatus.value !== "idle"),
+    bannerText: computed(() => {
+      const { key } = TEXTS[displayStatus.value];
+      return key ? t(key) : "";
+    }),
+    bannerVariant: computed(() => TEXTS[displayStatus.value].variant),
+  };
+}
