@@ -1,4 +1,5 @@
 /** Signing in, and changing between the accounts of this device. */
+import { dropMediaCache } from "#entities/chat/media/index";
 import { useChatStore } from "#entities/chat/store/index";
 import { askToKeepStorage } from "#shared/lib/vault";
 import type { ChatStarter } from "./chatStart/index";
@@ -113,6 +114,7 @@ export async function logout(state: AuthState, chat: ChatStarter): Promise<void>
   forgetEncryptionKeys();
 
   await chat.stop();
+  await dropMediaCache();
   useUserStore().cleanup();
   await wipeAccount(account.address, session);
 
