@@ -21,11 +21,7 @@ export class Hcrypto implements CryptoSession {
   onKeysLoaded?: (roomId: string) => void;
   #destroyed = false;
 
-  constructor(private readonly getService: () => RoomService = getMatrixClientService) {}
-
-  get service(): RoomService {
-    return this.getService();
-  }
+  constructor(readonly service: RoomService = getMatrixClientService()) {}
 
   init(user: HcryptoUser): void {
     this.user = user;

@@ -72,7 +72,7 @@ export class TestRoom {
         event_id: this.setState(type, stateKey ?? "", id, structuredClone(content)),
       }),
     };
-    const hcrypto = new Hcrypto(() => service);
+    const hcrypto = new Hcrypto(service);
     hcrypto.init({
       userinfo: { id, keys },
       private: secrets.map((secret, i) => {

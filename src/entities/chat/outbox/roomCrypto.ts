@@ -1,5 +1,5 @@
 import { MEMBER_LIMIT } from "#entities/chat/crypto/index";
-import { getJoinRule, getMatrixClientService } from "#entities/chat/matrix/index";
+import { getJoinRule, type MatrixClientService } from "#entities/chat/matrix/index";
 import { ENCRYPTION_REQUIRED_ERROR } from "#entities/chat/messages/index";
 import type { FileSecrets } from "#entities/chat/types";
 
@@ -23,13 +23,13 @@ export class EncryptionUnavailableError extends Error {
 
 /** The encryption to use; null when the room is known to be one whose messages leave in clear. */
 export async function chooseCrypto(
-  getRoomCrypto: GetRoomCrypto,
+  { service, getRoomCrypto }: { service: MatrixClientService; getRoomCrypto: GetRoomCrypto },
   roomId: string,
   step: string,
 ): Promise<RoomCrypto | null> {
   const crypto = await getRoomCrypto(roomId);
   if (crypto?.canBeEncrypt()) return crypto;
-  const room = getMatrixClientService().getRoom(roomId);
+  const room = service.getRoom(roomId);
   if (!room) throw new Error(`Room not known yet — ${step}`);
   const isOpen = getJoinRule(room) === "public" || room.getJoinedMemberCount() >= MEMBER_LIMIT;
   if (isOpen && !crypto?.requiresEncryption()) return null;

@@ -1,6 +1,6 @@
 /** Does the work of one operation at the home server, and stores what came of it. */
 import type { ChatDatabase, MessageRepository, PendingOp } from "#entities/chat/db/index";
-import { getMatrixClientService } from "#entities/chat/matrix/index";
+import type { MatrixClientService } from "#entities/chat/matrix/index";
 import { getMediaCache, mediaCategoryOf } from "#entities/chat/media/index";
 import type { LocalMessage } from "#entities/chat/types";
 import { withTimeout } from "#shared/lib/timeout";
@@ -11,6 +11,8 @@ import { uploadAttachment, type UploadedAttachment } from "./uploadFile";
 export interface Sender {
   db: ChatDatabase;
   messages: MessageRepository;
+  /** Of the account that wrote: another one may be active by the time that something is sent. */
+  service: MatrixClientService;
   getRoomCrypto: GetRoomCrypto;
   /** Client id to the upload that can be cancelled. */
   activeUploads: Map<string, AbortController>;
@@ -42,7 +44,7 @@ export async function sendOperation(sender: Sender, op: PendingOp): Promise<void
 
 async function sendWithoutFile(sender: Sender, op: PendingOp): Promise<void> {
   const { roomId, clientId } = op;
-  const service = getMatrixClientService();
+  const { service } = sender;
   switch (op.type) {
     case "send_message":
       return sendText(sender, op);
@@ -85,7 +87,7 @@ async function knownEventId(sender: Sender, id: string): Promise<string> {
 
 async function sendText(sender: Sender, { roomId, clientId, payload }: OpOf<"send_message">): Promise<void> {
   const { content: text, replyToEventId, forwardedFrom, noPreview } = payload;
-  const crypto = await chooseCrypto(sender.getRoomCrypto, roomId, "syncSendMessage");
+  const crypto = await chooseCrypto(sender, roomId, "syncSendMessage");
   const repliedTo = replyToEventId && (await findEventId(sender, replyToEventId));
   const content = {
     ...(crypto ? await crypto.encryptEvent(text) : contents.clearText(text)),
@@ -93,50 +95,53 @@ async function sendText(sender: Sender, { roomId, clientId, payload }: OpOf<"sen
     ...contents.forwardMark(forwardedFrom),
     ...(noPreview && { no_preview: true }),
   };
-  const eventId = await getMatrixClientService().sendEncryptedText(roomId, content, clientId);
+  const eventId = await sender.service.sendEncryptedText(roomId, content, clientId);
   await sender.messages.confirmSent(clientId, eventId);
 }
 
 async function sendTransfer(sender: Sender, { roomId, clientId, payload }: OpOf<"send_transfer">): Promise<void> {
   const body = contents.transferBody(payload);
-  const crypto = await chooseCrypto(sender.getRoomCrypto, roomId, "syncSendTransfer");
+  const crypto = await chooseCrypto(sender, roomId, "syncSendTransfer");
   const content = crypto ? await crypto.encryptEvent(body) : contents.clearText(body);
-  const eventId = await getMatrixClientService().sendEncryptedText(roomId, content, clientId);
+  const eventId = await sender.service.sendEncryptedText(roomId, content, clientId);
   await sender.messages.confirmSent(clientId, eventId);
 }
 
 async function sendEdit(sender: Sender, { roomId, clientId, payload }: OpOf<"edit_message">): Promise<void> {
   const eventId = await knownEventId(sender, payload.eventId);
-  const crypto = await chooseCrypto(sender.getRoomCrypto, roomId, "syncEditMessage");
+  const crypto = await chooseCrypto(sender, roomId, "syncEditMessage");
   const encrypted = crypto && (await crypto.encryptEvent(payload.newContent));
   const content = contents.editContent(eventId, payload.newContent, encrypted);
-  await getMatrixClientService().sendEncryptedText(roomId, content, clientId);
+  await sender.service.sendEncryptedText(roomId, content, clientId);
 }
 
-async function sendReaction({ messages }: Sender, { roomId, clientId, payload }: OpOf<"send_reaction">): Promise<void> {
+async function sendReaction(
+  { messages, service }: Sender,
+  { roomId, clientId, payload }: OpOf<"send_reaction">,
+): Promise<void> {
   const { eventId, emoji } = payload;
-  const myEventId = await getMatrixClientService().sendReaction(roomId, eventId, emoji, clientId);
+  const myEventId = await service.sendReaction(roomId, eventId, emoji, clientId);
   const reactions = (await messages.getByEventId(eventId))?.reactions;
   const reaction = reactions?.[emoji];
   if (reaction) await messages.updateReactions(eventId, { ...reactions, [emoji]: { ...reaction, myEventId } });
 }
 
 async function sendFile(sender: Sender, op: OpOf<"send_file">, message: LocalMessage | undefined): Promise<void> {
-  const { db, messages, activeUploads } = sender;
+  const { messages, service, activeUploads } = sender;
   const { roomId, clientId, payload } = op;
   if (message?.eventId && message.status === "synced") return;
-  const attachment = await db.attachments.get(payload.attachmentId);
+  const attachment = await sender.db.attachments.get(payload.attachmentId);
   if (!attachment?.localBlob) throw new Error("Attachment blob not found");
 
   const controller = new AbortController();
   activeUploads.set(clientId, controller);
   try {
-    const crypto = await chooseCrypto(sender.getRoomCrypto, roomId, "syncSendFile upload");
+    const crypto = await chooseCrypto(sender, roomId, "syncSendFile upload");
     const showProgress = (percent: number) => void messages.updateUploadProgress(clientId, percent).catch(() => {});
-    const uploaded = await uploadAttachment(db, attachment, crypto, controller, showProgress);
-    const eventId = message?.eventId ?? (await sendFileEvent(op, uploaded));
+    const uploaded = await uploadAttachment(sender, attachment, crypto, controller, showProgress);
+    const eventId = message?.eventId ?? (await sendFileEvent(service, op, uploaded));
     // Cancelled in the last moment, when nothing could stop it any more.
-    if (controller.signal.aborted) return void (await getMatrixClientService().redactEvent(roomId, eventId));
+    if (controller.signal.aborted) return void (await service.redactEvent(roomId, eventId));
     await confirmFile(messages, op, uploaded, eventId);
   } finally {
     if (activeUploads.get(clientId) === controller) activeUploads.delete(clientId);
@@ -144,11 +149,12 @@ async function sendFile(sender: Sender, op: OpOf<"send_file">, message: LocalMes
 }
 
 function sendFileEvent(
+  service: MatrixClientService,
   { roomId, clientId, payload }: OpOf<"send_file">,
   uploaded: UploadedAttachment,
 ): Promise<string> {
   const content = contents.fileContent(payload, uploaded, uploaded.remoteUrl, uploaded.encryptionSecrets);
-  const sending = getMatrixClientService().sendEncryptedText(roomId, content, clientId);
+  const sending = service.sendEncryptedText(roomId, content, clientId);
   return withTimeout(sending, FILE_EVENT_TIMEOUT_MS, "Media send event");
 }
 

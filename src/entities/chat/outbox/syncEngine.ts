@@ -40,6 +40,8 @@ type PayloadFor<T extends OperationType> = T extends "send_file"
 
 export class SyncEngine {
   private readonly queue: OperationQueue;
+  /** This account's: an account switch gives the page another one. */
+  private readonly service = getMatrixClientService();
   private readonly activeRooms = new Set<string>();
   private readonly activeUploads = new Map<string, AbortController>();
   private online = true;
@@ -236,7 +238,7 @@ export class SyncEngine {
     this.processing = true;
     let wakeAt: number | undefined;
     try {
-      if (isConnected()) wakeAt = await this.claimAll();
+      if (this.isConnected) wakeAt = await this.claimAll();
       else if (await this.queue.isWaiting()) wakeAt = Date.now() + NOT_CONNECTED_MS;
     } catch (error) {
       this.report("claiming failed:", error);
@@ -272,9 +274,9 @@ export class SyncEngine {
   }
 
   private async processClaimedOp(op: PendingOp): Promise<void> {
-    const { db, messages, getRoomCrypto, activeUploads } = this;
+    const { db, messages, service, getRoomCrypto, activeUploads } = this;
     try {
-      await sendOperation({ db, messages, getRoomCrypto, activeUploads }, op);
+      await sendOperation({ db, messages, service, getRoomCrypto, activeUploads }, op);
     } catch (error) {
       if (!this.isOver) await this.noteFailure(op, error);
       return;
@@ -337,6 +339,12 @@ export class SyncEngine {
     }
   }
 
+  /** Whether sending has a chance: the client is signed in, knows its rooms and reaches the server. */
+  private get isConnected(): boolean {
+    const { service } = this;
+    return service.isReady() && service.isChatsReady() && service.getSyncState() !== "ERROR";
+  }
+
   /** The account was left: what is not done stays as it is, for its next start. */
   private get isOver(): boolean {
     return this.disposed || !this.db.isOpen();
@@ -352,10 +360,4 @@ function pauseWithoutBlame(error: unknown): number | undefined {
   if (error instanceof EncryptionUnavailableError) return MISSING_KEYS_MS;
   const isTooFast = error instanceof MatrixError && error.isRateLimitError();
   return isTooFast ? safeGetRetryAfterMs(error, RATE_LIMIT_MS) || RATE_LIMIT_MS : undefined;
-}
-
-/** Whether sending has a chance: the client is signed in, knows its rooms and reaches the server. */
-function isConnected(): boolean {
-  const service = getMatrixClientService();
-  return service.isReady() && service.isChatsReady() && service.getSyncState() !== "ERROR";
 }

@@ -1,5 +1,5 @@
 import type { Attachment, ChatDatabase } from "#entities/chat/db/index";
-import { getMatrixClientService } from "#entities/chat/matrix/index";
+import type { MatrixClientService } from "#entities/chat/matrix/index";
 import { MEDIA_UPLOAD_TIMEOUT_MS, throttleUploadProgress } from "#entities/chat/media/index";
 import { withTimeout } from "#shared/lib/timeout";
 import type { RoomCrypto } from "./roomCrypto";
@@ -17,7 +17,7 @@ function checkNotCancelled(signal: AbortSignal): void {
 
 /** Encrypts and uploads the file, and keeps the result, so that a later failure does not repeat it. */
 export async function uploadAttachment(
-  db: ChatDatabase,
+  { db, service }: { db: ChatDatabase; service: MatrixClientService },
   attachment: Attachment,
   crypto: RoomCrypto | null,
   controller: AbortController,
@@ -32,7 +32,12 @@ export async function uploadAttachment(
   const encryptionSecrets = sealed?.secrets;
   await db.attachments.update(id!, { status: "uploading", encryptionSecrets });
 
-  const upload = uploadWithRetries(sealed?.file ?? attachment.localBlob, signal, throttleUploadProgress(onPercent));
+  const upload = uploadWithRetries(
+    service,
+    sealed?.file ?? attachment.localBlob,
+    signal,
+    throttleUploadProgress(onPercent),
+  );
   const url = await withTimeout(upload, MEDIA_UPLOAD_TIMEOUT_MS, "Media upload").catch((error) => {
     controller.abort(); // a time-out alone would let it go on
     throw error;
@@ -43,6 +48,7 @@ export async function uploadAttachment(
 }
 
 async function uploadWithRetries(
+  service: MatrixClientService,
   file: Blob,
   signal: AbortSignal,
   onProgress: (progress: { loaded: number; total: number }) => void,
@@ -50,7 +56,7 @@ async function uploadWithRetries(
   for (let attempt = 0; ; attempt++) {
     checkNotCancelled(signal);
     try {
-      return await getMatrixClientService().uploadContent(file, onProgress, signal);
+      return await service.uploadContent(file, onProgress, signal);
     } catch (error) {
       if (signal.aborted) throw cancelled();
       if (isNonRetryableUploadError(error) || attempt >= UPLOAD_RETRY_DELAYS_MS.length) throw error;
