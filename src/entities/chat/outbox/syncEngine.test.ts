@@ -199,3 +199,23 @@ it("uploads a file once, although its event is refused at first, and keeps it in
   expect(await db.attachments.count()).toBe(0);
   await until(async () => (await cache.get(remoteUrl!))?.size === file.size);
 });
+
+it("sends nothing from the account that is active by then", async () => {
+  engine.dispose();
+  let findKeys = () => {};
+  const keys = new Promise<RoomCrypto>((resolve) => (findKeys = () => resolve(crypto)));
+  engine = new SyncEngine(db, messages, new RoomRepository(db), () => keys);
+  const { clientId } = await write("mine alone");
+  await until(async () => (await db.pendingOps.where("status").equals("syncing").count()) === 1);
+
+  const next = newCredentials();
+  await getMatrixClientService().invite(roomId, getMatrixClientService().matrixId(next.username));
+  resetMatrixClientService();
+  getMatrixClientService().setCredentials(next);
+  await getMatrixClientService().init();
+  await getMatrixClientService().joinRoom(roomId);
+  await until(() => getMatrixClientService().getRoom(roomId)?.getMyMembership() === "join");
+  findKeys();
+  await until(async () => (await db.pendingOps.toCollection().first())?.status !== "syncing");
+  expect((await messages.getByClientId(clientId))?.eventId).toBeNull();
+});
