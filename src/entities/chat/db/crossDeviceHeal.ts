@@ -27,7 +27,7 @@ export async function healCrossDeviceMessages(tools: HealTools): Promise<void> {
   const { db } = tools;
   if (await db.syncState.get(MARKER)) return;
   const { unqueued, withoutEvent } = await findStuckMessages(db);
-  await db.transaction("rw", db.decryptionQueue, () => addDecryptionJobs(db, unqueued));
+  await db.transaction("rw", db.decryptionQueue, async () => addDecryptionJobs(db, unqueued));
   const outcomes: Outcome[] = [];
   if (withoutEvent.length) console.info(`[local-db] Healing ${withoutEvent.length} cross-device messages...`);
   for (let start = 0; start < withoutEvent.length; start += CROSS_DEVICE_HEAL_CHUNK) {

@@ -80,6 +80,8 @@ export class ChatDatabase extends Dexie {
    */
   changeMessages<T>(work: () => Promise<T>): Promise<T> {
     const { messages, rooms, pendingOps, attachments, decryptionQueue, syncState } = this;
-    return this.transaction("rw", [messages, rooms, pendingOps, attachments, decryptionQueue, syncState], work);
+    return this.transaction("rw", [messages, rooms, pendingOps, attachments, decryptionQueue, syncState], async () =>
+      work(),
+    );
   }
 }

@@ -91,7 +91,7 @@ export class DecryptionWorker {
 
   async enqueue(eventId: string, roomId: string, encryptedBody: string): Promise<void> {
     const { decryptionQueue } = this.db;
-    await this.db.transaction("rw", decryptionQueue, () =>
+    await this.db.transaction("rw", decryptionQueue, async () =>
       addDecryptionJobs(this.db, [{ eventId, roomId, encryptedBody }]),
     );
   }

@@ -5,12 +5,9 @@ import type { ChatDatabase } from "./database";
 export interface HistoryHole {
   after: number;
   before: number;
-  /** Where the home server goes on backwards; without it, at the first message stored from `before` on. */
+  /** Where the home server goes on backwards; without it, at the newest event of all. */
   token?: string;
 }
-
-/** The whole history, for a room of which nothing is stored yet. */
-export const WHOLE_HISTORY: HistoryHole = { after: 0, before: Number.MAX_SAFE_INTEGER };
 
 const keyOf = (roomId: string) => `holes:${roomId}`;
 

@@ -6,7 +6,7 @@ export { ChatDatabase } from "./database";
 export * from "./displayMessage";
 export { resolveEditBody, withoutEditMark, type EditSource } from "./editBody";
 export { EventWriter, type IncomingMessage } from "./eventWriter";
-export { WHOLE_HISTORY, type HistoryHole } from "./historyHoles";
+export type { HistoryHole } from "./historyHoles";
 export {
   closeChatDb,
   deleteChatDb,
@@ -19,7 +19,7 @@ export {
 export { useLiveQuery, type LiveQuery } from "./liveQuery";
 export type { IncomingEdit, IncomingReceipt } from "./messageChanges";
 export { MessageRepository } from "./messageRepository";
-export { readMessageText, transferText, type TextDetails } from "./messageText";
+export { readMessageText, readTransfer, transferText, type TextDetails } from "./messageText";
 export type { NewLocalMessage } from "./ownMessages";
 export { perfMark, perfMeasure } from "./perf";
 export type { RoomChange } from "./roomChanges";

@@ -30,7 +30,8 @@ export function useLiveQuery<Result>(
   function subscribe(retries: number): void {
     stop();
     let timer: ReturnType<typeof setTimeout> | undefined;
-    const subscription = liveQuery(query).subscribe({
+    // Dexie follows a query past its first `await` only when the function itself is an async one
+    const subscription = liveQuery(async () => query()).subscribe({
       next(result) {
         retries = 0;
         data.value = result;

@@ -82,7 +82,7 @@ export class MessageChanges extends RoomPreviews {
   private async queueEdit(roomId: string, raw?: RawEvent): Promise<void> {
     if (!raw?.event_id) return;
     const job = { eventId: raw.event_id, roomId, encryptedBody: JSON.stringify(raw) };
-    await this.db.transaction("rw", this.db.decryptionQueue, () => addDecryptionJobs(this.db, [job]));
+    await this.db.transaction("rw", this.db.decryptionQueue, async () => addDecryptionJobs(this.db, [job]));
   }
 
   /** The room list, when it shows this message. */

@@ -73,12 +73,18 @@ export class MessageRepository extends ServerMessages {
     });
   }
 
-  /** Replaces the reactions, also by none. Equal ones are not written again. */
-  async updateReactions(eventId: string, reactions: Reactions): Promise<void> {
+  /** Equal reactions are not written again. */
+  async changeReactions(eventId: string, change: (reactions: Reactions) => Reactions): Promise<void> {
     await this.modify(eventId, (row) => {
+      const reactions = change(row.reactions ?? {});
       if (isSame(row.reactions ?? {}, reactions)) return false;
       row.reactions = reactions;
     });
+  }
+
+  /** Replaces the reactions, also by none. */
+  async updateReactions(eventId: string, reactions: Reactions): Promise<void> {
+    await this.changeReactions(eventId, () => reactions);
   }
 
   async updateFileInfo(eventId: string, fileInfo: FileInfo): Promise<void> {

@@ -6,15 +6,19 @@ const TRANSFER_START = '{"_transfer":true';
 
 export type TextDetails = Pick<LocalMessage, "type" | "content" | "transferInfo" | "callLinkInfo">;
 
-/** Anybody can write such a body: it counts only when the sender is the one who paid, and it names a transaction. */
+/** Anybody can claim a transfer: it counts only when the sender is the one who paid, and it names a transaction. */
+export function readTransfer(fields: Record<string, unknown>, senderAddress: string): TransferInfo | undefined {
+  const { txId, amount, from, to, message } = fields;
+  if (typeof txId !== "string" || !/^[0-9a-f]{64}$/i.test(txId) || from !== senderAddress) return undefined;
+  if (typeof to !== "string" || !Number.isFinite(Number(amount))) return undefined;
+  const note = typeof message === "string" && message ? { message } : {};
+  return { txId, amount: Number(amount), from: senderAddress, to, ...note };
+}
+
 function parseTransfer(body: string, senderAddress: string): TransferInfo | undefined {
   if (!body.startsWith(TRANSFER_START)) return undefined;
   try {
-    const { txId, amount, from, to, message } = JSON.parse(body) as Record<string, unknown>;
-    if (typeof txId !== "string" || !/^[0-9a-f]{64}$/i.test(txId) || from !== senderAddress) return undefined;
-    if (typeof to !== "string" || !Number.isFinite(Number(amount))) return undefined;
-    const note = typeof message === "string" && message ? { message } : {};
-    return { txId, amount: Number(amount), from: senderAddress, to, ...note };
+    return readTransfer(JSON.parse(body) as Record<string, unknown>, senderAddress);
   } catch {
     return undefined;
   }

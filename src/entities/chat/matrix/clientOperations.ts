@@ -5,6 +5,8 @@ import {
   PushRuleActionName,
   PushRuleKind,
   type IPushRule,
+  type IRoomEvent,
+  type IStateEvent,
   type MatrixClient,
   type MatrixEvent,
   type Room,
@@ -16,6 +18,7 @@ import { ACCOUNT_DATA_TYPES } from "./syncFilter";
 import type { MediaUploadEndpoint, SyncStateName, UploadProgress, UrlPreview } from "./types";
 
 type Content = Record<string, unknown>;
+type RoomEvent = IRoomEvent | IStateEvent;
 
 /** The library knows the standard's event types only; ours go through here. */
 interface UntypedClient {
@@ -88,12 +91,10 @@ export class ClientOperations {
   }
 
   /** Moves the fully-read marker and the public receipt to the event; false when that did not succeed. */
-  async sendReadReceipt(event: MatrixEvent): Promise<boolean> {
-    const roomId = event.getRoomId();
-    const eventId = event.getId();
-    if (!this.client || !roomId || !eventId) return false;
+  async sendReadReceipt(roomId: string, eventId: string): Promise<boolean> {
+    if (!this.client) return false;
     try {
-      await this.client.setRoomReadMarkers(roomId, eventId, event);
+      await this.client.setRoomReadMarkersHttpRequest(roomId, eventId, eventId);
       return true;
     } catch (error) {
       console.warn("[matrix-client] sendReadReceipt error:", error);
@@ -191,6 +192,15 @@ export class ClientOperations {
     } catch (error) {
       console.warn("[matrix-client] scrollback error:", error);
     }
+  }
+
+  /**
+   * A page of a room's history, newest event first; without `from`, its end. Unlike `scrollback` it leaves the room's
+   * timeline alone, so a long history costs no memory. `end` leads to the next page; there is none at the room's first event.
+   */
+  async fetchHistory(roomId: string, from?: string, limit = 50): Promise<{ events: RoomEvent[]; end?: string }> {
+    const page = await this.running.createMessagesRequest(roomId, from ?? null, limit, Direction.Backward);
+    return { events: page.chunk, end: page.chunk.length ? page.end : undefined };
   }
 
   /** The raw event, as the server has it. */

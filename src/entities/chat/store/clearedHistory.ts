@@ -9,7 +9,7 @@ import { liveTimelineEvents } from "./clientRoom";
 import { changeRoom, roomOf } from "./roomRecords";
 import type { ChatState } from "./state";
 
-const CLEAR_TYPE = "m.merelin.clear_history";
+export const CLEAR_TYPE = "m.merelin.clear_history";
 
 async function newestKnownTime(state: ChatState, roomId: string): Promise<number> {
   const room = getMatrixClientService().getRoom(roomId);

@@ -27,14 +27,21 @@ import * as names from "./displayNames";
 import { retryEncryptedPreviews } from "./encryptedPreviews";
 import * as joining from "./joiningRooms";
 import * as leaving from "./leavingRooms";
+import * as forwarding from "./forwarding";
 import { handleTimelineEvent } from "./liveEvents";
 import * as memberNames from "./memberNames";
-import { handleTimelineReset } from "./messageHistory";
-import { setActiveRoom } from "./openRoom";
+import * as history from "./messageHistory";
+import * as selection from "./messageSelection";
+import * as messages from "./messagesInMemory";
+import * as messageWindow from "./messageWindow";
+import { getPreOpenUnreadCount, setActiveRoom } from "./openRoom";
+import * as ownReactions from "./ownReactions";
 import { checkPeerKeys } from "./peerKeys";
 import { handleReceiptEvent } from "./peerReceipts";
 import * as marked from "./pinnedAndMutedRooms";
 import * as readiness from "./readiness";
+import * as pins from "./pinnedMessages";
+import * as reading from "./readMarkers";
 import { handleRedactionEvent } from "./redactions";
 import * as refresh from "./refreshRooms";
 import * as access from "./roomAccess";
@@ -55,6 +62,7 @@ export { formatChatDate } from "./roomPreview";
 export type { JoinRoomResult, RoomPeek } from "./joiningRooms";
 export type { RoomPowerLevels } from "./roomMembers";
 export { PROFILE_AVATAR } from "./roomFromSdk";
+export type { SharedContent } from "./forwarding";
 export type { ForwardRecord, InitialSyncStatus, PeerKeysStatus, RoomFetchState } from "./state";
 
 export const useChatStore = defineStore("chat", () => {
@@ -68,8 +76,11 @@ export const useChatStore = defineStore("chat", () => {
   watchStoredRooms(state);
   readiness.watchEmptyList(state);
   watchAppResume(state);
+  messageWindow.watchMessageWindow(state);
+  reading.watchPageVisibility(state);
 
   const isRoomListAuthoritativeEmpty = computed(() => readiness.isListEmptyForSure(state));
+  const activeMessages = computed<DisplayMessage[]>((previous) => messageWindow.readActiveMessages(state, previous));
   const isRoomListLoading = computed(() => !state.sortedRooms.value.length && !isRoomListAuthoritativeEmpty.value);
 
   return {
@@ -176,14 +187,84 @@ export const useChatStore = defineStore("chat", () => {
     activeRoomId: state.activeRoomId,
     activeRoom: computed(() => (state.activeRoomId.value ? roomOf(state, state.activeRoomId.value) : undefined)),
     setActiveRoom: op(setActiveRoom),
+    getPreOpenUnreadCount: op(getPreOpenUnreadCount),
+    activeMessages,
+    activeMediaMessages: computed(() =>
+      activeMessages.value.filter(({ type }) => type === "image" || type === "video"),
+    ),
+    messageWindowSize: state.messageWindowSize,
+    expandMessageWindow: op(messageWindow.expandMessageWindow),
+    storedMessagesReady: state.storedMessagesReady,
+    isDetachedFromLatest: state.isDetachedFromLatest,
+    enterDetachedMode: op(messageWindow.enterDetachedMode),
+    exitDetachedMode: op(messageWindow.exitDetachedMode),
+    retryMessageDecryption: op(history.retryMessageDecryption),
+
+    // older messages
+    loadRoomMessages: op(history.loadRoomMessages),
+    loadMoreMessages: (roomId: string) => history.loadMoreMessages(state, roomId),
+    prefetchNextBatch: op(history.prefetchNextBatch),
+    loadAllMessages: op(history.loadAllMessages),
+    fetchMessagesAround: op(history.fetchMessagesAround),
     clearHistory: op(cleared.clearHistory),
-    handleRoomAccountData: op(cleared.handleRoomAccountData),
+
+    // reading
+    advanceInboundWatermark: op(reading.advanceInboundWatermark),
+    markRoomAsRead: op(reading.markRoomAsRead),
+
+    // reactions and pins
+    optimisticAddReaction: op(ownReactions.optimisticAddReaction),
+    optimisticRemoveReaction: op(ownReactions.optimisticRemoveReaction),
+    setReactionEventId: op(ownReactions.setReactionEventId),
+    pinnedMessages: state.pinnedMessages,
+    pinnedMessageIndex: state.pinnedMessageIndex,
+    pinMessage: op(pins.pinMessage),
+    unpinMessage: op(pins.unpinMessage),
+    loadPinnedMessages: op(pins.loadPinnedMessages),
+    cyclePinnedMessage: op(pins.cyclePinnedMessage),
+
+    // what the user is doing with messages
+    replyingTo: state.replyingTo,
+    editingMessage: state.editingMessage,
+    deletingMessage: state.deletingMessage,
+    deletingMessages: state.deletingMessages,
+    selectionMode: state.selectionMode,
+    selectedMessageIds: state.selectedMessageIds,
+    enterSelectionMode: op(selection.enterSelectionMode),
+    exitSelectionMode: op(selection.exitSelectionMode),
+    toggleSelection: op(selection.toggleSelection),
+    forwardingMessage: state.forwardingMessage,
+    forwardingMessages: state.forwardingMessages,
+    forwardPickerRequested: state.forwardPickerRequested,
+    bulkForwardWithSenderInfo: state.bulkForwardWithSenderInfo,
+    initForward: op(forwarding.initForward),
+    initBulkForward: op(forwarding.initBulkForward),
+    initExternalShare: op(forwarding.initExternalShare),
+    initPostForward: op(forwarding.initPostForward),
+    cancelForward: op(forwarding.cancelForward),
+    cancelBulkForward: (roomId?: string) => forwarding.cancelBulkForward(state, roomId),
+    saveForwardDraft: op(forwarding.saveForwardDraft),
+    restoreForwardDraft: op(forwarding.restoreForwardDraft),
+    saveBulkForwardDraft: op(forwarding.saveBulkForwardDraft),
+    restoreBulkForwardDraft: op(forwarding.restoreBulkForwardDraft),
+
+    // messages in memory, for searching all rooms
+    messages: state.messages,
+    messagesMap: state.messages,
+    setMessages: op(messages.setMessages),
+    addMessage: op(messages.addMessage),
+    removeMessage: op(messages.removeMessage),
+    updateMessageContent: op(messages.updateMessageContent),
+    updateMessageId: op(messages.updateMessageId),
+    updateMessageIdAndStatus: op(messages.updateMessageIdAndStatus),
+    updateMessageStatus: op(messages.updateMessageStatus),
 
     // what the Matrix client reports
     handleTimelineEvent: op(handleTimelineEvent),
-    handleTimelineReset: op(handleTimelineReset),
+    handleTimelineReset: op(history.handleTimelineReset),
     handleReceiptEvent: op(handleReceiptEvent),
     handleRedactionEvent: op(handleRedactionEvent),
+    handleRoomAccountData: op(cleared.handleRoomAccountData),
   };
 });
 

@@ -1,5 +1,66 @@
-/** What others, and the account's other devices, have read. */
+/** What others have read of the user's messages, and what the user has read on another device. */
 import type { MatrixEvent, Room } from "matrix-js-sdk";
+import { getMatrixClientService } from "#entities/chat/matrix/index";
+import { membersOf } from "./clientRoom";
 import type { ChatState } from "./state";
+import { setUnreadCount, unreadCountOf } from "./unreadCounts";
 
-export function handleReceiptEvent(_state: ChatState, _event: MatrixEvent, _room: Pick<Room, "roomId">): void {}
+interface Receipt {
+  eventId: string;
+  userId: string;
+  /** When it was read; stands in for the time of an event that is not stored. */
+  readAt: number;
+}
+
+type ReceiptContent = Record<string, { "m.read"?: Record<string, { ts?: number }> }>;
+
+const receiptsIn = (content: ReceiptContent): Receipt[] =>
+  Object.entries(content).flatMap(([eventId, { "m.read": readers = {} }]) =>
+    Object.entries(readers).map(([userId, { ts }]) => ({ eventId, userId, readAt: Number(ts) || 0 })),
+  );
+
+/** The time of the newest event that any of these receipts names. */
+async function readUpTo(state: ChatState, receipts: Receipt[]): Promise<number> {
+  const rows = await state.chatDbKitRef.value?.messages.getByEventIds([...new Set(receipts.map((one) => one.eventId))]);
+  const times = new Map(rows?.map(({ eventId, timestamp }) => [eventId, timestamp]));
+  return Math.max(0, ...receipts.map(({ eventId, readAt }) => times.get(eventId) ?? readAt));
+}
+
+/** Never fails. Times only move forwards, so old receipts do no harm. */
+export async function handleReceiptEvent(state: ChatState, event: MatrixEvent, room: Room): Promise<void> {
+  try {
+    const receipts = receiptsIn(event.getContent<ReceiptContent>());
+    const own = receipts.filter(({ userId }) => getMatrixClientService().isMe(userId));
+    await takePeerReceipts(state, room.roomId, receipts);
+    if (own.length) await takeOwnReceipt(state, room, own);
+  } catch (error) {
+    console.error("[chat-store] handleReceiptEvent error:", error);
+  }
+}
+
+async function takePeerReceipts(state: ChatState, roomId: string, receipts: Receipt[]): Promise<void> {
+  const kit = state.chatDbKitRef.value;
+  const peers = receipts.filter(({ userId }) => !getMatrixClientService().isMe(userId));
+  const timestamp = peers.length ? await readUpTo(state, peers) : 0;
+  if (timestamp) await kit?.rooms.updateOutboundWatermark(roomId, timestamp);
+}
+
+async function takeOwnReceipt(state: ChatState, room: Room, receipts: Receipt[]): Promise<void> {
+  const { roomId } = room;
+  const kit = state.chatDbKitRef.value;
+  const timestamp = await readUpTo(state, receipts);
+  await kit?.rooms.markAsRead(roomId, timestamp);
+  if (kit !== state.chatDbKitRef.value) return;
+  // the server's count: some of the messages may have been left unread there
+  const isRead = roomId === state.activeRoomId.value || state.mutedRoomIds.value.has(roomId);
+  setUnreadCount(state, roomId, isRead ? 0 : unreadCountOf(state, room), "read on another device");
+}
+
+/** Receipts from before the start reach nobody as events, but the client knows them. */
+export async function applyExistingReceipts(state: ChatState, room: Room): Promise<void> {
+  const receipts = membersOf(room).all.flatMap(({ userId }) => {
+    const receipt = room.getReadReceiptForUserId(userId);
+    return receipt ? [{ userId, eventId: receipt.eventId, readAt: receipt.data.ts }] : [];
+  });
+  await takePeerReceipts(state, room.roomId, receipts);
+}

@@ -1,6 +1,6 @@
 /** Loads the messages of the rooms that the user is likely to open next. */
 import { triggerRef } from "vue";
-import { loadRoomMessages } from "./messageHistory";
+import { fetchRecentMessages } from "./messageHistory";
 import { roomOf } from "./roomRecords";
 import type { ChatState, RoomFetchState } from "./state";
 
@@ -75,7 +75,7 @@ async function fetchRoom(state: ChatState, roomId: string): Promise<void> {
   const kit = state.chatDbKitRef.value;
   const isCurrent = () => generation === state.fetchGeneration.value && kit === state.chatDbKitRef.value;
   try {
-    await loadRoomMessages(state, roomId);
+    await fetchRecentMessages(state, roomId);
     if (isCurrent()) setFetchState(state, roomId, { status: "success" });
   } catch (error) {
     if (!isCurrent()) return;

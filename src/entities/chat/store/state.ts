@@ -19,7 +19,6 @@ import type {
   LocalRoom,
   MessageType,
 } from "#entities/chat/types";
-import type { MatrixEvent } from "matrix-js-sdk";
 import type { RoomMembers } from "./clientRoom";
 import { Timers } from "#shared/lib/timers";
 
@@ -150,9 +149,9 @@ const conversationState = () => ({
 });
 
 const messageWindowState = () => ({
+  /** How many of the open room's newest messages are wanted, and how many are read: it grows once the list is at rest. */
   messageWindowSize: ref(50),
   effectiveWindowSize: ref(50),
-  messagesQueryVersion: ref(0),
   /** Rows of the open room, as its live query delivers them. */
   storedMessages: shallowRef<LocalMessage[]>([]),
   storedMessagesReady: ref(false),
@@ -160,18 +159,23 @@ const messageWindowState = () => ({
   isDetachedFromLatest: ref(false),
   detachedMessages: shallowRef<DisplayMessage[]>([]),
   preOpenUnread: shallowRef<{ roomId: string; count: number } | null>(null),
-  prefetchRunning: ref(false),
+});
+
+const historyState = () => ({
+  /** Room id to the page of older messages that is being loaded; one at a time. */
+  historyLoads: new Map<string, Promise<unknown>>(),
+  /** Rooms whose stored history was compared with the client's events. */
+  comparedRoomIds: new Set<string>(),
 });
 
 const readMarkerState = () => ({
-  /** Room id to the event whose marker waits until the page is visible. */
-  deferredReceipts: new Map<string, MatrixEvent>(),
-  pendingReceiptTs: new Map<string, number>(),
-  pendingReceiptSince: new Map<string, number>(),
-  lastReceiptSentAt: new Map<string, number>(),
-  confirmedReceiptTs: new Map<string, number>(),
-  lastDeferredFlushAt: ref(0),
+  /** What the user has just seen, collected for a moment. */
   pendingInboundRead: shallowRef<{ roomId: string; timestamp: number } | null>(null),
+  /** Room id to the time up to which it is read, as long as the server does not know. */
+  pendingReceipts: new Map<string, { timestamp: number; since: number }>(),
+  confirmedReceiptTs: new Map<string, number>(),
+  lastReceiptSentAt: new Map<string, number>(),
+  lastReceiptFlushAt: ref(0),
 });
 
 const accountBoundState = () => ({
@@ -182,6 +186,7 @@ const accountBoundState = () => ({
   ...nameState(),
   ...conversationState(),
   ...messageWindowState(),
+  ...historyState(),
   ...readMarkerState(),
 });
 

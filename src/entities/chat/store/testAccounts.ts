@@ -36,6 +36,11 @@ const { handleAccountDataEvent } = await import("./contactAliases");
 const { handleRoomAccountData } = await import("./clearedHistory");
 const { handleKicked } = await import("./leavingRooms");
 const { ensureRoomCrypto } = await import("./roomCrypto");
+const { handleTimelineEvent } = await import("./liveEvents");
+const { handleTimelineReset } = await import("./messageHistory");
+const { readActiveMessages, watchMessageWindow } = await import("./messageWindow");
+const { handleReceiptEvent } = await import("./peerReceipts");
+const { handleRedactionEvent } = await import("./redactions");
 
 let people = 0;
 
@@ -76,7 +81,13 @@ function encryptionOf(address: string, matrixKit: Matrix.MatrixKit) {
 function listen(client: Matrix.MatrixClientService, state: ChatState): void {
   client.setHandlers({
     onSync: (syncState) => refreshRooms(state, syncState),
-    onTimeline: (_event, roomId) => markRoomChanged(state, roomId),
+    onTimeline(event, roomId) {
+      markRoomChanged(state, roomId);
+      if (state.roomsInitialized.value) void handleTimelineEvent(state, event, roomId);
+    },
+    onTimelineReset: (room) => void handleTimelineReset(state, room),
+    onReceipt: (event, room) => void handleReceiptEvent(state, event, room),
+    onRedaction: (event, room) => void handleRedactionEvent(state, event, room),
     onRoom: (room) => markRoomChanged(state, room.roomId),
     onMembership(_event, member) {
       markRoomChanged(state, member.roomId);
@@ -107,7 +118,7 @@ export async function signIn({ address = newAddress(), device = "", offline = fa
   };
   const state = createChatState(profiles);
   const scope = effectScope();
-  const kit = new ChatDbKit(address + device, (roomId) => run(() => ensureRoomCrypto(state, roomId)));
+  const kit = run(() => new ChatDbKit(address + device, (roomId) => run(() => ensureRoomCrypto(state, roomId))));
   open.push({
     async end() {
       client.destroy();
@@ -121,6 +132,7 @@ export async function signIn({ address = newAddress(), device = "", offline = fa
     scope.run(() => {
       watchSortedRooms(state);
       watchStoredRooms(state);
+      watchMessageWindow(state);
     });
     bindAccountKeys(state, address);
     account.setChatDbKit(state, kit);
@@ -133,6 +145,8 @@ export async function signIn({ address = newAddress(), device = "", offline = fa
     expect(client.error).toBe(false);
     await until(() => state.initialSyncStatus.value === "ready");
   });
+  /** The open conversation, as it is shown. */
+  const shown = () => readActiveMessages(state);
   const listed = () => state.sortedRooms.value.map(({ name }) => name);
   const membershipOf = (roomId: string) => client.getRoom(roomId)?.getMyMembership();
   /** Sends an encrypted text, as the outbox does. */
@@ -141,5 +155,17 @@ export async function signIn({ address = newAddress(), device = "", offline = fa
       const crypto = await ensureRoomCrypto(state, roomId);
       return client.sendEncryptedText(roomId, await crypto!.encryptEvent(text));
     });
-  return { address, client, state, kit, run, names, listed, membershipOf, say, userId: client.getUserId() ?? "" };
+  return {
+    address,
+    client,
+    state,
+    kit,
+    run,
+    names,
+    listed,
+    shown,
+    membershipOf,
+    say,
+    userId: client.getUserId() ?? "",
+  };
 }

@@ -28,6 +28,14 @@ export function setUnreadCount(state: ChatState, roomId: string, unread: number,
     .catch((error: unknown) => console.warn(`[chat-store] unread count not stored (${reason}):`, error));
 }
 
+/** Somebody wrote into a room that is not open. The server has counted already, except for muted rooms. */
+export function countNewMessage(state: ChatState, roomId: string): void {
+  const room = getMatrixClientService().getRoom(roomId);
+  const isCounted = room && !state.mutedRoomIds.value.has(roomId);
+  const known = state.storedRoomMap.value.get(roomId)?.unreadCount ?? roomOf(state, roomId)?.unreadCount ?? 0;
+  setUnreadCount(state, roomId, isCounted ? unreadCountOf(state, room) : known + 1, "new message");
+}
+
 /** Takes over the server's counts: what was read on another device is read here too. */
 export async function syncAllUnreadFromMatrix(state: ChatState): Promise<void> {
   const client = getMatrixClientService();

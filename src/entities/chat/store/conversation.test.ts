@@ -1,0 +1,147 @@
+import { server, until } from "#entities/chat/matrix/testServer";
+import { endAll, signIn } from "./testAccounts";
+import { afterAll, afterEach, expect, it, vi } from "vitest";
+
+const { loadMoreMessages, loadRoomMessages } = await import("./messageHistory");
+const { expandMessageWindow } = await import("./messageWindow");
+const { setActiveRoom } = await import("./openRoom");
+const { pinMessage } = await import("./pinnedMessages");
+const { ensureRoomCrypto } = await import("./roomCrypto");
+const { findOrCreateDirectRoom } = await import("#entities/chat/contacts/directRoom");
+
+vi.setConfig({ testTimeout: 30_000 });
+vi.spyOn(console, "warn").mockImplementation(() => {});
+afterEach(endAll);
+afterAll(() => server.close());
+
+type Device = Awaited<ReturnType<typeof signIn>>;
+
+const open = (device: Device, roomId: string) =>
+  device.run(async () => {
+    setActiveRoom(device.state, roomId);
+    await loadRoomMessages(device.state, roomId);
+  });
+
+const sees = (device: Device, expected: string[]) =>
+  vi.waitFor(() => expect(texts(device)).toEqual(expected), { timeout: 8000, interval: 50 });
+
+const texts = (device: Device) =>
+  device
+    .shown()
+    .filter(({ type }) => type === "text")
+    .map(({ content }) => content);
+
+async function edit(device: Device, roomId: string, eventId: string, text: string): Promise<void> {
+  const encrypted = await device.run(async () => (await ensureRoomCrypto(device.state, roomId))!.encryptEvent(text));
+  const relation = { "m.new_content": encrypted, "m.relates_to": { rel_type: "m.replace", event_id: eventId } };
+  await device.client.sendEncryptedText(roomId, { ...encrypted, ...relation });
+}
+
+/** A group of two that exchange plain texts. */
+async function group() {
+  const [anna, ben] = [await signIn(), await signIn()];
+  const { room_id: roomId } = await ben.client.createRoom({
+    name: "Garden",
+    invite: [anna.userId],
+    initial_state: [{ type: "m.room.join_rules", state_key: "", content: { join_rule: "public" } }],
+  });
+  await anna.client.joinRoom(roomId);
+  let count = 0;
+  const say = async (n: number) => {
+    const said = Array.from({ length: n }, () => `text ${++count}`);
+    for (const text of said) await ben.client.sendText(roomId, text);
+    return said;
+  };
+  return { anna, ben, roomId, say };
+}
+
+it("fills the hole that a burst leaves, in the open room and in others", async () => {
+  const { anna, roomId, say } = await group();
+  const before = await say(3);
+  await open(anna, roomId);
+  await sees(anna, before);
+
+  server.controls.delay("/sync", 500, 2);
+  const burst = await say(70);
+  anna.run(() => expandMessageWindow(anna.state, 100));
+  await sees(anna, [...before, ...burst]);
+
+  anna.run(() => setActiveRoom(anna.state, null));
+  server.controls.delay("/sync", 500, 2);
+  const second = await say(60);
+  await until(async () => (await anna.kit.messages.getMessages(roomId, 1))[0].content === second.at(-1));
+  await open(anna, roomId);
+  anna.run(() => expandMessageWindow(anna.state, 200));
+  await sees(anna, [...before, ...burst, ...second]);
+});
+
+it("pages back to the first message, also after a restart", async () => {
+  const { anna, roomId, say } = await group();
+  const said = await say(180);
+  await open(anna, roomId);
+  await anna.run(() => loadMoreMessages(anna.state, roomId));
+  await endAll();
+  const again = await signIn({ address: anna.address });
+  await open(again, roomId);
+  while (await again.run(() => loadMoreMessages(again.state, roomId)));
+  again.run(() => expandMessageWindow(again.state, 500));
+  await until(() => texts(again).length >= said.length);
+  expect(texts(again)).toEqual(said);
+});
+
+async function pair() {
+  const [anna, ben] = [await signIn(), await signIn()];
+  const roomId = (await anna.run(() => findOrCreateDirectRoom(ben.address)))!;
+  await ben.run(() => findOrCreateDirectRoom(anna.address));
+  await until(() => anna.client.getRoom(roomId)?.getJoinedMemberCount() === 2);
+  return { anna, ben, roomId };
+}
+
+it("agrees about edits, reactions, deletions and pins, between people and devices, live and from the history", async () => {
+  const { anna, ben, roomId } = await pair();
+  const phone = await signIn({ address: anna.address, device: "-phone" });
+  for (const device of [anna, ben, phone]) await open(device, roomId);
+  const react = (device: Device, target: string, key: string) => device.client.sendReaction(roomId, target, key);
+
+  const first = await ben.say(roomId, "first");
+  const second = await ben.say(roomId, "second");
+  const third = await anna.say(roomId, "third");
+  for (const device of [anna, ben, phone]) await sees(device, ["first", "second", "third"]);
+
+  await edit(ben, roomId, first, "FIRST");
+  await edit(anna, roomId, second, "forged");
+  await react(anna, first, "👍");
+  const taken = await react(ben, first, "👍");
+  const last = await react(ben, third, "🎉");
+  await anna.client.redactEvent(roomId, third);
+  await ben.client.redactEvent(roomId, taken);
+  await ben.client.redactEvent(roomId, last);
+  await anna.run(() => pinMessage(anna.state, second));
+  await anna.run(() => pinMessage(anna.state, first));
+
+  const summary = (device: Device) => ({
+    texts: device
+      .shown()
+      .filter(({ type }) => type === "text")
+      .map(({ content, edited, deleted }) => [content, !!edited, !!deleted]),
+    reactions: device
+      .shown()
+      .map(({ reactions = {} }) => Object.entries(reactions).map(([key, { users }]) => [key, users]))
+      .flat(),
+    pins: device.state.pinnedMessages.value.map(({ id }) => id),
+  });
+  const expected = {
+    texts: [
+      ["FIRST", true, false],
+      ["second", false, false],
+      ["", false, true],
+    ],
+    reactions: [["👍", [anna.address]]],
+    pins: [second, first],
+  };
+  for (const device of [anna, ben, phone]) await vi.waitFor(() => expect(summary(device)).toEqual(expected), 5000);
+
+  const tablet = await signIn({ address: anna.address, device: "-tablet" });
+  await open(tablet, roomId);
+  await vi.waitFor(() => expect(summary(tablet)).toEqual(expected), 5000);
+});
