@@ -1,0 +1,89 @@
+import type { Page } from "playwright";
+import { expect, inject, test } from "vitest";
+import { newPhrase, type DevnetAccount } from "../devnet/accounts.ts";
+import { ECPair } from "../legacy/chain/index.ts";
+import { openPage, useChromium } from "./chromium";
+
+useChromium();
+
+async function newAccount(name: string) {
+  const phrase = newPhrase();
+  const response = await fetch(new URL("devnet/platform/createAccount", inject("page")), {
+    method: "POST",
+    body: JSON.stringify([{ secret: phrase, name }]),
+  });
+  const { privateKey } = (await response.json()) as DevnetAccount;
+  const wif = ECPair.fromPrivateKey(Buffer.from(privateKey, "hex")).toWIF();
+  return { phrase, hex: privateKey, wif };
+}
+
+/** By keyboard alone. */
+async function typeKey(page: Page, secret: string): Promise<void> {
+  await page.getByRole("textbox").focus();
+  await page.keyboard.insertText(secret);
+  await page.keyboard.press("Enter");
+}
+
+const account = (page: Page, text: string) => page.getByRole("button", { name: text });
+
+test("signs in by keyboard with any form of the key, in Russian, and goes where the visitor was going", async () => {
+  const { phrase, hex, wif } = await newAccount("Anna");
+  // as a phone's keyboard writes it
+  const typedOnPhone = ` ${phrase[0].toUpperCase()}${phrase.slice(1).replace(" ", "  ")}\n`;
+  for (const secret of [typedOnPhone, hex, wif]) {
+    const page = await openPage("#/chat?from=link", { locale: "ru-RU" });
+    await page.getByRole("link", { name: "Начать" }).press("Enter");
+    await typeKey(page, "  ");
+    await page.getByText("Введите приватный ключ или мнемоническую фразу").last().waitFor();
+    await typeKey(page, "not a key");
+    await page.getByText("Неверный приватный ключ").waitFor();
+    await page.getByRole("textbox").clear();
+    await typeKey(page, secret);
+    await page.waitForURL("**/#/chat?from=link");
+    await account(page, "Anna Подключено").waitFor();
+  }
+});
+
+test("keeps a second account beside the first, over a reload too, until each is signed out", async () => {
+  const [clara, boris] = [await newAccount("Clara"), await newAccount("Boris")];
+  const page = await openPage("#/login");
+  await typeKey(page, clara.phrase);
+  await account(page, "Clara Connected").press("Enter");
+  await page.getByRole("menuitem", { name: "Add Account" }).press("Enter");
+  await typeKey(page, boris.hex);
+  await account(page, "Boris Connected").waitFor();
+
+  await page.reload();
+  await account(page, "Boris Connected").press("Enter");
+  await page.getByRole("menuitemradio", { name: "Clara" }).press("Enter");
+  await account(page, "Clara Connected").waitFor();
+
+  for (const name of ["Clara", "Boris"]) {
+    await account(page, name).press("Enter");
+    await page.getByRole("menuitem", { name: "Logout" }).press("Enter");
+    await page.getByRole("dialog").getByRole("button", { name: "Logout" }).press("Enter");
+  }
+  await page.waitForURL("**/#/welcome");
+  await page.reload();
+  await page.getByRole("link", { name: "Get Started" }).waitFor();
+});
+
+test("without the chat server one line says so, and a new attempt connects", async () => {
+  const { phrase } = await newAccount("Dora");
+  const page = await openPage("#/login");
+  await page.route("**/_matrix/**", (route) => route.abort());
+  await typeKey(page, phrase);
+  const retry = page.getByRole("button", { name: "Retry" });
+  await retry.waitFor({ timeout: 20_000 });
+  await page.unroute("**/_matrix/**");
+  await retry.click();
+  await account(page, "Dora Connected").waitFor();
+  expect(await retry.count()).toBe(0);
+});
+
+test("tells an account without encryption keys why nobody can write to it", async () => {
+  const page = await openPage("#/login");
+  await typeKey(page, newPhrase());
+  await page.getByRole("button", { name: "Publish" }).click();
+  await page.getByText("this account has no NUVOT yet").waitFor();
+});
