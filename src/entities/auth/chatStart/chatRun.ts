@@ -99,6 +99,7 @@ export class ChatRun {
     const forgetText = (roomId: string, eventId?: string) =>
       hcrypto.forgetTexts(roomId, eventId).catch(logged("forgetting decrypted texts"));
     const db = initChatDb(address, (roomId) => chat.ensureRoomCrypto(roomId), forgetText, fetchPreview);
+    db.syncEngine.beforeSending = (roomId) => chat.inviteAbsentPeer(roomId);
     chat.setChatDbKit(db);
     openMediaCache(db);
     signal.addEventListener(

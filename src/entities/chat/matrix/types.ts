@@ -1,4 +1,5 @@
 import type { MatrixCall, MatrixEvent, Room, RoomMember, SyncState } from "matrix-js-sdk";
+import type { LinkPreview } from "#entities/chat/types";
 
 /** "PREPARED", "SYNCING", "ERROR", "RECONNECTING", "STOPPED" or "CATCHUP". */
 export type SyncStateName = `${SyncState}`;
@@ -27,14 +28,7 @@ export interface MatrixEventHandlers {
   onTimelineReset(room: Room): void;
 }
 
-export interface UrlPreview {
-  siteName?: string;
-  title?: string;
-  description?: string;
-  imageUrl?: string;
-  imageWidth?: number;
-  imageHeight?: number;
-}
+export type UrlPreview = Omit<LinkPreview, "url">;
 
 export interface MediaUploadEndpoint {
   url: string;

@@ -16,6 +16,7 @@ export interface Sender {
   getRoomCrypto: GetRoomCrypto;
   /** Client id to the upload that can be cancelled. */
   activeUploads: Map<string, AbortController>;
+  beforeSending?: (roomId: string) => Promise<void>;
 }
 
 type OpOf<T extends PendingOp["type"]> = Extract<PendingOp, { type: T }>;
@@ -37,6 +38,7 @@ export async function sendOperation(sender: Sender, op: PendingOp): Promise<void
   const message = MESSAGE_OP_TYPES.includes(op.type) ? await sender.messages.getByClientId(op.clientId) : undefined;
   // Deleted or cancelled while it waited.
   if (message && !message.eventId && (message.softDeleted || message.deleted || message.status === "cancelled")) return;
+  if (message && !message.eventId) await sender.beforeSending?.(op.roomId);
   if (op.type === "send_file") return sendFile(sender, op, message);
   if (message?.eventId) return; // it got out before, and only the answer was lost
   await withTimeout(sendWithoutFile(sender, op), SEND_TIMEOUT_MS, "Message send");

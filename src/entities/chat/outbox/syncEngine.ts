@@ -39,6 +39,8 @@ type PayloadFor<T extends OperationType> = T extends "send_file"
   : OperationPayloads[T];
 
 export class SyncEngine {
+  /** Makes a room ready to receive a message: somebody may have to be invited again. */
+  beforeSending?: (roomId: string) => Promise<void>;
   private readonly queue: OperationQueue;
   /** This account's: an account switch gives the page another one. */
   private readonly service = getMatrixClientService();
@@ -274,9 +276,9 @@ export class SyncEngine {
   }
 
   private async processClaimedOp(op: PendingOp): Promise<void> {
-    const { db, messages, service, getRoomCrypto, activeUploads } = this;
+    const { db, messages, service, getRoomCrypto, activeUploads, beforeSending } = this;
     try {
-      await sendOperation({ db, messages, service, getRoomCrypto, activeUploads }, op);
+      await sendOperation({ db, messages, service, getRoomCrypto, activeUploads, beforeSending }, op);
     } catch (error) {
       if (!this.isOver) await this.noteFailure(op, error);
       return;
