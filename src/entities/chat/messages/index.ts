@@ -1,8 +1,10 @@
 /** The vocabulary of messages that engine, state and views share, and the rules for their texts. */
 export * from "./callLink";
+export { isSafeUrl, parsePostLink, type PostLinkInfo } from "./links";
 export * from "./media";
 export * from "./names";
 export * from "./placeholder";
+export { segmentMessageText } from "./segments";
 export * from "./systemText";
 export * from "./text";
 

@@ -125,6 +125,53 @@ const cases: [(...args: never[]) => unknown, [unknown[], unknown][]][] = [
     ],
   ],
   [
+    messages.parsePostLink,
+    [
+      [[`merelin://post?s=${POST.toUpperCase()}`], { txid: POST, isVideo: false }],
+      [[`https://merelin.example/post?s=${POST}&video=1&c=${POST}`], { txid: POST, commentId: POST, isVideo: true }],
+      [[`https://merelin.example/index?v=${POST}#comment-${POST}`], { txid: POST, commentId: POST, isVideo: true }],
+      [[`merelin://post?s=${POST.slice(1)}`], undefined],
+      [[`https://merelin.example.org/post?s=${POST}`], undefined],
+      [["merelin.example"], undefined],
+    ],
+  ],
+  [
+    messages.isSafeUrl,
+    [
+      [["https://example.org/a"], true],
+      [["www.example.org"], true],
+      [["http://172.32.0.1"], true],
+      [["http://172.20.1.1"], false],
+      [["http://192.168.0.5"], false],
+      [["http://2130706433"], false],
+      [["http://localhost:8080"], false],
+      [["JavaScript:alert(1)"], false],
+      [["ftp://example.org"], false],
+      [["http://"], false],
+    ],
+  ],
+  [
+    messages.segmentMessageText,
+    [
+      [[""], [{ type: "text", content: "" }]],
+      [
+        ["see www.a.org now"],
+        [
+          { type: "text", content: "see " },
+          { type: "link", content: "www.a.org", href: "https://www.a.org" },
+          { type: "text", content: " now" },
+        ],
+      ],
+      [
+        [`https://merelin.example/post?s=${POST}`],
+        [{ type: "merelinLink", content: `https://merelin.example/post?s=${POST}`, txid: POST, isVideo: false }],
+      ],
+      [[`@${HEX}:anna`], [{ type: "mention", content: "@anna", userId: HEX }]],
+      [[`https://a.org/@${HEX}:anna`], [expect.objectContaining({ type: "link" })]],
+      [["http://localhost"], [{ type: "text", content: "http://localhost" }]],
+    ],
+  ],
+  [
     messages.parseCallLinkBody,
     [
       [

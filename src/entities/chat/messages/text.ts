@@ -49,6 +49,10 @@ export interface MessageSegment {
   userId?: string;
   /** Of a link. */
   href?: string;
+  /** Of a link to a post. */
+  txid?: string;
+  commentId?: string;
+  isVideo?: boolean;
 }
 
 export function resolveMentionSegment(segment: MessageSegment, resolveName: ResolveName): MessageSegment {

@@ -1,0 +1,50 @@
+/** Links in messages: what may be opened, and which lead to posts of the social network. */
+import { POST_ID_PATTERN, POST_LINK_HOSTS, UNSAFE_URL_SCHEMES } from "./text";
+
+export interface PostLinkInfo {
+  txid: string;
+  commentId?: string;
+  isVideo: boolean;
+}
+
+const APP_SCHEME = "merelin://";
+
+function readUrl(address: string): URL | undefined {
+  try {
+    return new URL(address);
+  } catch {
+    return undefined;
+  }
+}
+
+const idIn = (value?: string | null): string | undefined => {
+  const id = value?.toLowerCase();
+  return id && POST_ID_PATTERN.test(id) ? id : undefined;
+};
+
+export function parsePostLink(address: string): PostLinkInfo | undefined {
+  const url = readUrl(address.replace(APP_SCHEME, () => `https://${POST_LINK_HOSTS[0]}/`));
+  const isPost = url && POST_LINK_HOSTS.includes(url.hostname) && /^\/(post|index)$/.test(url.pathname);
+  const parameters = url?.searchParams;
+  const txid = isPost ? idIn(parameters?.get("s") ?? parameters?.get("v")) : undefined;
+  if (!url || !parameters || !txid) return undefined;
+  const commentId = idIn(parameters.get("c")) ?? idIn(/^#comment-(.*)$/.exec(url.hash)?.[1]);
+  const isVideo = url.pathname === "/index" || parameters.has("v") || parameters.get("video") === "1";
+  return { txid, ...(commentId && { commentId }), isVideo };
+}
+
+const withScheme = (address: string) => (address.startsWith("www.") ? `https://${address}` : address);
+
+/** Addresses of the reader's own machine and network. */
+const PRIVATE_HOST =
+  /^(localhost|\[::1?\]|(10|127)\.\d+\.\d+\.\d+|192\.168\.\d+\.\d+|172\.(1[6-9]|2\d|3[01])\.\d+\.\d+)$/;
+
+/** Whether an address from a message may be shown as a link. */
+export function isSafeUrl(address: string): boolean {
+  if (!address || UNSAFE_URL_SCHEMES.test(address)) return false;
+  const url = readUrl(withScheme(address));
+  return !!url && /^https?:$/.test(url.protocol) && !PRIVATE_HOST.test(url.hostname);
+}
+
+/** The address that a link written in a message opens. */
+export const linkTarget = withScheme;

@@ -1,0 +1,47 @@
+/** Divides a message's text into what is drawn differently: plain text, links, links to posts, and people. */
+import { isSafeUrl, linkTarget, parsePostLink } from "./links";
+import { LINK_PATTERN, MENTION_PATTERN, POST_LINK_PATTERN, type MessageSegment } from "./text";
+
+interface Found {
+  start: number;
+  end: number;
+  segment: MessageSegment;
+}
+
+function find(text: string, pattern: RegExp, read: (match: RegExpExecArray) => MessageSegment | undefined): Found[] {
+  return [...text.matchAll(pattern)].flatMap((match) => {
+    const segment = read(match);
+    return segment ? [{ start: match.index, end: match.index + match[0].length, segment }] : [];
+  });
+}
+
+const besides = (others: Found[]) => (one: Found) =>
+  others.every((other) => one.end <= other.start || one.start >= other.end);
+
+/** Never empty. Put together, the contents give the text again, but for the ids in mentions. */
+export function segmentMessageText(text: string): MessageSegment[] {
+  const posts = find(text, POST_LINK_PATTERN, ([content]) => {
+    const post = parsePostLink(content);
+    return post && { type: "merelinLink", content, ...post };
+  });
+  const links = find(text, LINK_PATTERN, ([content]) => {
+    const href = linkTarget(content);
+    return isSafeUrl(href) ? { type: "link", content, href } : undefined;
+  }).filter(besides(posts));
+  const mentions = find(text, MENTION_PATTERN, ([, userId, name]) => ({
+    type: "mention",
+    content: `@${name}`,
+    userId,
+  })).filter(besides([...posts, ...links]));
+
+  const segments: MessageSegment[] = [];
+  const addText = (content: string) => void (content && segments.push({ type: "text", content }));
+  let position = 0;
+  for (const { start, end, segment } of [...posts, ...links, ...mentions].sort((a, b) => a.start - b.start)) {
+    addText(text.slice(position, start));
+    segments.push(segment);
+    position = end;
+  }
+  addText(text.slice(position));
+  return segments.length ? segments : [{ type: "text", content: "" }];
+}
