@@ -44,6 +44,9 @@ export function matrixId(localPart: string, serverName: string = DEFAULT_MATRIX_
 /** Key in local storage of the Matrix device id that an account keeps on this device. */
 export const deviceIdKey = (address: string) => `matrix_device_id:${address}`;
 
+/** Name in the vault of the token by which an account is signed in at the home server. */
+export const accessTokenName = (address: string) => `accessToken:${address}`;
+
 const aliasHashes = new Map<string, string>();
 
 /**

@@ -10,17 +10,19 @@ const focusableIn = (panel: HTMLElement) =>
 
 export function useHeldFocus(panel: Ref<HTMLElement | null>, isOpen: () => boolean) {
   let before: HTMLElement | null = null;
+  let held: HTMLElement | null = null; // it is still on the page while it fades out
 
   function takeFocus(): void {
-    if (!panel.value) return;
+    held = panel.value;
+    if (!held) return;
     before = document.activeElement as HTMLElement | null;
-    (focusableIn(panel.value)[0] ?? panel.value).focus();
+    (focusableIn(held)[0] ?? held).focus();
   }
 
   /** Leaves the focus alone when it has gone elsewhere meanwhile. */
   function giveFocusBack(): void {
     const active = document.activeElement;
-    if (before?.isConnected && (!active || active === document.body || panel.value?.contains(active))) before.focus();
+    if (before?.isConnected && (!active || active === document.body || held?.contains(active))) before.focus();
     before = null;
   }
 

@@ -1,0 +1,83 @@
+import { createPinia } from "pinia";
+import { afterEach, beforeEach, expect, test } from "vitest";
+import { page, userEvent } from "vitest/browser";
+import { createApp, defineComponent, h, ref, type App, type Component } from "vue";
+import Avatar from "./Avatar.vue";
+import MenuItem from "./MenuItem.vue";
+import Modal from "./Modal.vue";
+import PopupMenu from "./PopupMenu.vue";
+
+let app: App;
+const mount = (component: Component) => {
+  app = createApp(component);
+  app.use(createPinia()).mount(document.querySelector("main")!);
+};
+beforeEach(() => document.body.replaceChildren(document.createElement("main")));
+afterEach(() => app.unmount());
+
+const focused = () => document.activeElement?.textContent;
+const button = (name: string) => page.getByRole("button", { name });
+
+/** A button that opens a menu; its second item opens a dialog, and a button in that one a further dialog. */
+const Screen = defineComponent(() => {
+  const opener = ref<HTMLElement | null>(null);
+  const open = { menu: ref(false), first: ref(false), second: ref(false) };
+  const set = (name: keyof typeof open, value: boolean) => () => (open[name].value = value);
+  return () => [
+    h("button", { ref: opener, onClick: set("menu", true) }, "Open"),
+    h(
+      PopupMenu,
+      { open: open.menu.value, anchor: opener.value, label: "Menu", onClose: set("menu", false) },
+      {
+        default: () => [
+          h(MenuItem, null, { default: () => "Nothing" }),
+          h(MenuItem, { onClick: set("first", true) }, { default: () => "Ask" }),
+        ],
+      },
+    ),
+    h(
+      Modal,
+      { show: open.first.value, ariaLabel: "First", onClose: set("first", false) },
+      { default: () => [h("button", { onClick: set("second", true) }, "More"), h("button", "Last")] },
+    ),
+    h(Modal, { show: open.second.value, ariaLabel: "Second", onClose: set("second", false) }, { default: () => "…" }),
+  ];
+});
+
+test("menus and dialogs take the keyboard, close one by one from the newest, and give the focus back", async () => {
+  mount(Screen);
+  await button("Open").click();
+  await expect.poll(focused).toBe("Nothing");
+  await userEvent.keyboard("{ArrowUp}");
+  expect(focused()).toBe("Ask");
+  await userEvent.keyboard("{ArrowDown}{End}{Enter}");
+
+  await expect.poll(focused).toBe("More");
+  await userEvent.keyboard("{Shift>}{Tab}{/Shift}");
+  expect(focused()).toBe("Last");
+  await userEvent.keyboard("{Tab}");
+  expect(focused()).toBe("More");
+
+  await userEvent.keyboard("{Enter}");
+  await expect.poll(() => document.activeElement?.getAttribute("aria-label")).toBe("Second");
+  await userEvent.keyboard("{Escape}");
+  await expect.poll(focused).toBe("More");
+  await userEvent.keyboard("{Escape}");
+  await expect.poll(focused).toBe("Open");
+  await expect.element(page.getByRole("dialog")).not.toBeInTheDocument();
+
+  await button("Open").click();
+  await expect.poll(focused).toBe("Nothing");
+  await userEvent.keyboard("{Escape}");
+  await expect.poll(focused).toBe("Open");
+});
+
+test("a picture that failed gives way to initials, until there is another one", async () => {
+  const src = ref("data:image/png;base64,AAAA");
+  mount(() => h(Avatar, { src: src.value, name: "Anna Petrova" }));
+  const picture = () => document.querySelector("img");
+  await expect.poll(picture).toBeNull();
+  await expect.element(page.getByRole("img", { name: "Anna Petrova" })).toHaveTextContent("AP");
+  src.value = "data:image/gif;base64,R0lGODlhAQABAAAAACH5BAEKAAEALAAAAAABAAEAAAICTAEAOw==";
+  await expect.poll(() => picture()?.naturalWidth).toBe(1);
+});
