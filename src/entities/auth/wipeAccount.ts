@@ -1,5 +1,6 @@
+import { accessTokenName } from "#shared/lib/chatIdentifiers";
 import { hexEncodeName } from "#shared/lib/hexName";
-import { sessionVault } from "#shared/lib/vault";
+import { sessionVault, vault } from "#shared/lib/vault";
 import { withTimeout } from "#shared/lib/timeout";
 import { getAppInitializer } from "./platform/appInitializer";
 import { removeSelfProfile } from "./selfProfile";
@@ -60,6 +61,7 @@ export async function wipeAccount(address: string, session: AccountSession | nul
   getAppInitializer().clearPendingUserInfoAction(address);
   getAppInitializer().actions?.removeAccount(address);
   for (const name of sessionVault.names()) void sessionVault.remove(name);
+  void vault.remove(accessTokenName(address));
 
   await Promise.all(
     steps.map(([name, work]) =>

@@ -5,6 +5,7 @@ import type { MatrixCredentials } from "#entities/chat/types";
 import type { MatrixEventHandlers } from "./types";
 
 const { MatrixClientService } = await import("./clientService");
+const { accessTokenName } = await import("#shared/lib/chatIdentifiers");
 const { vault } = await import("#shared/lib/vault");
 type Service = InstanceType<typeof MatrixClientService>;
 
@@ -40,14 +41,14 @@ it("registers a new account, and knows its device again later", async () => {
   expect(first.isMe(`@${credentials.username}:other.server`)).toBe(false);
   const deviceId = first.client!.getDeviceId();
   first.destroy();
-  await vault.remove("accessToken");
+  await vault.remove(accessTokenName(credentials.address));
   expect((await connected(credentials)).client!.getDeviceId()).toBe(deviceId);
 });
 
 it("tells why a sign-in failed", async () => {
   const credentials = newCredentials();
   (await connected(credentials)).destroy();
-  await vault.remove("accessToken");
+  await vault.remove(accessTokenName(credentials.address));
   const wrong = await connect({ ...credentials, password: "wrong" });
   expect(wrong.isReady()).toBe(false);
   expect(wrong.error).toContain("Signup error, username is not available: ");
@@ -89,7 +90,7 @@ it("lets two tabs of one account live together", async () => {
   const credentials = newCredentials();
   const first = await connected(credentials);
   // The second tab signs in anew, which makes the first one's token invalid.
-  await vault.remove("accessToken");
+  await vault.remove(accessTokenName(credentials.address));
   const second = await connected(credentials);
   const { room_id: roomId } = await second.createRoom({ name: "shared" });
   await until(() => first.getRoom(roomId) && first.isReady());

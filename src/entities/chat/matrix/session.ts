@@ -1,5 +1,5 @@
 import { createClient, type ICreateClientOpts, MatrixError, type MatrixClient } from "matrix-js-sdk";
-import { deviceIdKey, matrixIdLocalPart } from "#shared/lib/chatIdentifiers";
+import { accessTokenName, deviceIdKey, matrixIdLocalPart } from "#shared/lib/chatIdentifiers";
 import { sleep } from "#shared/lib/timeout";
 import { openVault, vault } from "#shared/lib/vault";
 import type { MatrixCredentials } from "#entities/chat/types";
@@ -15,7 +15,6 @@ export class DeactivatedError extends Error {
   override message = "M_USER_DEACTIVATED";
 }
 
-const ACCESS_TOKEN = "accessToken";
 const VAULT_DELAY_MS = 500;
 const REQUEST_TIMEOUT_MS = 20_000;
 
@@ -43,7 +42,7 @@ export async function signIn(
     const session = await logInOrRegister(baseUrl, credentials);
     if (session.deviceId && credentials.address)
       localStorage.setItem(deviceIdKey(credentials.address), session.deviceId);
-    await vault.set(ACCESS_TOKEN, session.accessToken);
+    await vault.set(accessTokenName(credentials.address), session.accessToken);
     return session;
   };
   // One after the other, in this tab and among all, so that the second finds what the first stored.
@@ -60,9 +59,10 @@ async function reuseToken(
   credentials: MatrixCredentials,
   refusedToken?: string | null,
 ): Promise<Session | undefined> {
+  const name = accessTokenName(credentials.address);
   // What another tab stored takes a moment to get here.
-  if (refusedToken && vault.get(ACCESS_TOKEN) === refusedToken) await sleep(VAULT_DELAY_MS);
-  const accessToken = vault.get(ACCESS_TOKEN);
+  if (refusedToken && vault.get(name) === refusedToken) await sleep(VAULT_DELAY_MS);
+  const accessToken = vault.get(name);
   if (!accessToken || accessToken === refusedToken) return undefined;
   try {
     const owner = await createMtrxClient({ baseUrl, accessToken, localTimeoutMs: REQUEST_TIMEOUT_MS }).whoami();
