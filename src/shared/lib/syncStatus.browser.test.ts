@@ -1,18 +1,14 @@
 import { createPinia, setActivePinia } from "pinia";
-import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from "vitest";
 import { reportSyncState, useSyncStatus } from "./syncStatus";
 
 setActivePinia(createPinia());
 const { displayStatus } = useSyncStatus();
 
-beforeEach(() => {
-  vi.useFakeTimers();
-  play("PREPARED 500000"); // the page has one status; each story begins with a healthy one
-});
-afterEach(() => {
-  vi.useRealTimers();
-  vi.restoreAllMocks();
-});
+beforeAll(() => void vi.useFakeTimers());
+beforeEach(() => void play("PREPARED 5000")); // the page has one status; each story begins with a healthy one
+afterEach(() => void vi.restoreAllMocks());
+afterAll(() => void vi.useRealTimers());
 
 /** "PREPARED 100 SYNCING": states of the client, and milliseconds between them. Gives what showed after each. */
 function play(story: string): string[] {

@@ -10,6 +10,12 @@ export interface DesktopBridge {
   setBadgeCount?(count: number): void;
   /** Brings the window back from the tray or behind others. */
   showWindow?(): void;
+  minimize?(): void;
+  /** Restores the window when it is maximized. */
+  maximize?(): void;
+  close?(): void;
+  onMaximized?(listener: () => void): void;
+  onUnmaximized?(listener: () => void): void;
 }
 
 declare global {
