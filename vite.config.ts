@@ -19,9 +19,19 @@ export default defineConfig({
       ...Object.fromEntries(legacy().map((name) => [`legacy/${name.replace(".ts", ".js")}`, `legacy/${name}`])),
     })),
   ],
-  build: { chunkSizeWarningLimit: 2000 },
+  build: {
+    chunkSizeWarningLimit: 2000,
+    // lets go of the library's widgets and other parts that only its index names
+    rolldownOptions: { treeshake: { moduleSideEffects: [{ test: /node_modules\/matrix-/, sideEffects: false }] } },
+  },
   // finds every package at the start; found later, it reloads the page in the middle of a test
   optimizeDeps: { entries: ["src/**/*.{ts,vue}", "!**/*.test.ts"] },
-  // matrix-js-sdk's own encryption is never used; without this the build has 8 MB more
-  resolve: { alias: [{ find: /^.*\/rust-crypto\/index\.js$/, replacement: "data:text/javascript," }] },
+  resolve: {
+    alias: [
+      // matrix-js-sdk's own encryption is never used; without this the build has 8 MB more
+      { find: /^.*\/rust-crypto\/index\.js$/, replacement: "data:text/javascript," },
+      // 200 kB that mark look-alikes among the library's own names, which the messenger does not show
+      { find: /^unhomoglyph$/, replacement: "data:text/javascript,export default (text) => text" },
+    ],
+  },
 });

@@ -3,14 +3,15 @@ import { createApp, type App } from "vue";
 import AppRoot from "./AppRoot.vue";
 import { migrateAll } from "./migrations";
 import { createAppRouter } from "./router";
+import { isSignedIn, loadSignedIn } from "./signedIn/index";
 
-/** The application with its first page resolved, ready to be mounted. */
+/** The application with the code of its first page, ready to be mounted. */
 export async function createApplication(pinia: Pinia): Promise<App> {
   await migrateAll();
   const app = createApp(AppRoot);
   app.config.errorHandler = (error, _component, where) => console.error(`[App] Error in ${where}:`, error);
   const router = createAppRouter();
   app.use(pinia).use(router);
-  await router.isReady();
+  await Promise.all([router.isReady(), isSignedIn() && loadSignedIn()]);
   return app;
 }

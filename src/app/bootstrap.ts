@@ -1,6 +1,6 @@
 /**
- * From the first script to an application that can be mounted. Little is loaded with this module: the boot screen shows
- * while the application itself and the older client's scripts are on their way.
+ * From the first script to an application that can be mounted. The boot screen shows while the older client's scripts and
+ * the code of the first page are on their way.
  */
 import { createPinia } from "pinia";
 import { createApp, type App } from "vue";
@@ -12,6 +12,7 @@ import { openVault } from "#shared/lib/vault";
 import { isNative } from "#shared/native/platform";
 import { useThemeStore } from "#shared/ui/theme";
 import AppLoading from "./AppLoading.vue";
+import { createApplication } from "./application";
 
 const BOOT_TIMEOUT_MS = 60_000;
 const SCRIPTS_TIMEOUT_MS = 30_000;
@@ -47,17 +48,15 @@ export async function bootstrap(): Promise<App | null> {
 }
 
 async function startApplication(): Promise<App> {
-  const scripts = loadLegacyScripts();
   const pinia = createPinia();
   useThemeStore(pinia).initTheme();
   useLocaleStore(pinia);
-  if (isNative) await import("./phoneStatusBar").then(({ showStatusBar }) => showStatusBar(pinia));
 
-  const [{ createApplication }] = await Promise.all([
-    import("./application"),
-    openVault(),
-    withTimeout(scripts, SCRIPTS_TIMEOUT_MS, "Chat scripts loading"),
+  const scripts = withTimeout(loadLegacyScripts(), SCRIPTS_TIMEOUT_MS, "Chat scripts loading");
+  const [app] = await Promise.all([
+    openVault().then(() => createApplication(pinia)),
+    scripts.then(() => bootStatus.setStep("auth")),
+    isNative && import("./phoneStatusBar").then(({ showStatusBar }) => showStatusBar(pinia)),
   ]);
-  bootStatus.setStep("auth");
-  return createApplication(pinia);
+  return app;
 }

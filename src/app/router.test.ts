@@ -2,8 +2,8 @@ import type { RouteLocationNormalized } from "vue-router";
 import { expect, test, vi } from "vitest";
 import { guard } from "./router";
 
-const auth = vi.hoisted(() => ({ isAuthenticated: false }));
-vi.mock("#entities/auth/index", () => ({ useAuthStore: () => auth }));
+const isSignedIn = vi.hoisted(() => vi.fn());
+vi.mock("./signedIn/index", () => ({ isSignedIn }));
 
 test.each([
   ["a guest", false, { requiresAuth: true }, { name: "WelcomePage", query: { redirect: "/page?a=1" } }],
@@ -11,7 +11,7 @@ test.each([
   ["a member", true, { requiresAuth: true }, undefined],
   ["a member", true, { requiresGuest: true }, { name: "ChatPage" }],
   ["a member", true, {}, undefined],
-])("%s (signed in: %s) on a page with %j", (_who, isAuthenticated, meta, way) => {
-  auth.isAuthenticated = isAuthenticated;
+])("%s (signed in: %s) on a page with %j", (_who, signedIn, meta, way) => {
+  isSignedIn.mockReturnValue(signedIn);
   expect(guard({ meta, fullPath: "/page?a=1" } as RouteLocationNormalized)).toEqual(way);
 });

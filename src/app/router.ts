@@ -1,9 +1,9 @@
 /** All pages. Each loads its code at the first visit; addresses live in the fragment, so that any static host will do. */
 import { createRouter, createWebHashHistory, type RouteLocationNormalized, type RouteRecordRaw } from "vue-router";
-import { useAuthStore } from "#entities/auth/index";
 import { isValidRoomId } from "#entities/chat/messages/index";
 import { AppPages } from "#shared/config/pages";
 import { CHAIN_ADDRESS_PATTERN } from "#shared/lib/chainAddress";
+import { isSignedIn } from "./signedIn/index";
 import { storedRequests } from "./storedRequests";
 
 declare module "vue-router" {
@@ -39,9 +39,9 @@ const routes: RouteRecordRaw[] = [
 ];
 
 export function guard(to: RouteLocationNormalized) {
-  const { isAuthenticated } = useAuthStore();
-  if (to.meta.requiresAuth && !isAuthenticated) return { name: AppPages.welcome, query: { redirect: to.fullPath } };
-  if (to.meta.requiresGuest && isAuthenticated) return { name: AppPages.chat };
+  const signedIn = isSignedIn();
+  if (to.meta.requiresAuth && !signedIn) return { name: AppPages.welcome, query: { redirect: to.fullPath } };
+  if (to.meta.requiresGuest && signedIn) return { name: AppPages.chat };
 }
 
 export function createAppRouter() {

@@ -1,6 +1,15 @@
-/** What a link asked for before the chat was ready: it waits in local storage, over a sign-in if need be. */
+/** What a link or a notice asked for before the chat was ready: it waits in local storage, over a sign-in if need be. */
+import { ref } from "vue";
+
+/** Changes whenever something new is asked for. */
+export const requestCount = ref(0);
+
 const request = (key: string) => ({
-  set: (value: string) => localStorage.setItem(key, value),
+  set(value: string): void {
+    localStorage.setItem(key, value);
+    requestCount.value++;
+  },
+
   /** Hands it out once. */
   take(): string | null {
     const value = localStorage.getItem(key);
@@ -14,4 +23,6 @@ export const storedRequests = {
   referral: request("merelin-chat-referral"),
   /** Id of a room to join. */
   joinRoom: request("merelin-chat-join-room"),
+  /** Id of a room whose notice was clicked. */
+  noticeRoom: request("merelin-chat-push-room"),
 };

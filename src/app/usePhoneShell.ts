@@ -1,35 +1,35 @@
-/** What the phone shell asks of the application as a whole: the back button, and where to be after a long rest. */
-import { App, type AppState } from "@capacitor/app";
-import type { PluginListenerHandle } from "@capacitor/core";
+/** What the phone shells ask of the page as a whole. */
 import { onMounted, onUnmounted } from "vue";
-import { useRouter } from "vue-router";
-import { useAuthStore } from "#entities/auth/index";
-import { AppPages } from "#shared/config/pages";
 import { handleBackButton } from "#shared/lib/backButton";
-import { isAndroid, isIOS, isNative } from "#shared/native/platform";
+import { isAndroid, isIOS } from "#shared/native/platform";
 
-const LONG_REST_MS = 60_000;
+const FIELDS = "input:not([type=hidden], [type=file]), textarea, select, [contenteditable=true]";
+
+/** iOS keeps its keyboard open until the field loses the focus: a touch beside it does that here. */
+function leaveField({ target }: PointerEvent): void {
+  const field = document.activeElement;
+  if (!(field instanceof HTMLElement && field.matches(FIELDS))) return;
+  if (target instanceof Element && !target.closest(`${FIELDS}, [data-keyboard-aware]`)) field.blur();
+}
+
+function followBackButton(): () => void {
+  const listening = import("@capacitor/app").then(({ App }) =>
+    App.addListener("backButton", () => void (handleBackButton() || App.minimizeApp())),
+  );
+  return async () => (await listening).remove();
+}
+
+function followTouches(): () => void {
+  document.documentElement.classList.add("is-ios");
+  document.addEventListener("pointerdown", leaveField, true);
+  return () => document.removeEventListener("pointerdown", leaveField, true);
+}
 
 export function usePhoneShell(): void {
-  if (!isNative) return;
-  const auth = useAuthStore();
-  const router = useRouter();
-  const listeners: Promise<PluginListenerHandle>[] = [];
-  let restingSince: number | null = null;
-
-  function onStateChange({ isActive }: AppState): void {
-    const rested = isActive && restingSince !== null && Date.now() - restingSince >= LONG_REST_MS;
-    restingSince = isActive ? null : Date.now();
-    if (rested && auth.matrixReady && router.currentRoute.value.name !== AppPages.chat)
-      void router.replace({ name: AppPages.chat });
-  }
-
+  let stop = () => {};
   onMounted(() => {
-    if (isIOS) document.documentElement.classList.add("is-ios");
-    listeners.push(App.addListener("appStateChange", onStateChange));
-    if (isAndroid) listeners.push(App.addListener("backButton", () => void (handleBackButton() || App.minimizeApp())));
+    if (isAndroid) stop = followBackButton();
+    if (isIOS) stop = followTouches();
   });
-  onUnmounted(async () => {
-    for (const listener of await Promise.all(listeners)) await listener.remove();
-  });
+  onUnmounted(() => stop());
 }

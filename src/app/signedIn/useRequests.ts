@@ -1,0 +1,76 @@
+/**
+ * Opens what a link or a notice asked for, as soon as the chat is connected and knows its rooms. A chat opens at once; a
+ * room that is new to the user is shown first.
+ */
+import { onScopeDispose, ref, watch } from "vue";
+import { useRouter } from "vue-router";
+import { useAuthStore } from "#entities/auth/index";
+import { useContacts } from "#entities/chat/contacts/index";
+import { getMatrixClientService } from "#entities/chat/matrix/index";
+import { setNotificationClickHandler, useChatStore } from "#entities/chat/store/index";
+import { translate, type TextKey } from "#shared/i18n/index";
+import { AppPages } from "#shared/config/pages";
+import { useToast } from "#shared/lib/toast";
+import { requestCount, storedRequests } from "../storedRequests";
+
+export function useRequests() {
+  const auth = useAuthStore();
+  const chat = useChatStore();
+  const router = useRouter();
+  const contacts = useContacts();
+  const { toast } = useToast();
+
+  /** The room whose preview waits for an answer. */
+  const pendingJoinRoomId = ref<string | null>(null);
+
+  const showChat = () => router.push({ name: AppPages.chat });
+
+  function open(roomId: string): void {
+    chat.setActiveRoom(roomId);
+    void showChat();
+  }
+
+  async function openReferral(address: string): Promise<void> {
+    if (address === auth.address) return;
+    const roomId = await contacts.getOrCreateRoom(address);
+    if (!roomId) return toast(translate("invite.acceptFailed"), "error");
+    await showChat();
+    toast(translate("invite.accepted"), "success");
+  }
+
+  function openJoined(roomId: string): void {
+    if (chat.rooms.some(({ id }) => id === roomId)) open(roomId);
+    else pendingJoinRoomId.value = roomId;
+  }
+
+  async function confirmJoin(): Promise<void> {
+    const roomId = pendingJoinRoomId.value;
+    pendingJoinRoomId.value = null;
+    if (!roomId) return;
+    const result = await chat.joinRoomById(roomId);
+    // a key, or the server's own words, which come back unchanged
+    if (!result.ok) return toast(translate(result.errorMessage as TextKey), "error");
+    await showChat();
+    toast(translate("joinRoom.success"), "success");
+  }
+
+  function openRequested(): void {
+    if (!auth.matrixReady || !chat.roomsInitialized) return;
+    const [address, joinRoomId, noticeRoomId] = [
+      storedRequests.referral.take(),
+      storedRequests.joinRoom.take(),
+      storedRequests.noticeRoom.take(),
+    ];
+    if (address) void openReferral(address);
+    if (joinRoomId) openJoined(joinRoomId);
+    if (noticeRoomId) {
+      getMatrixClientService().client?.retryImmediately(); // its message may not have come yet
+      open(noticeRoomId);
+    }
+  }
+
+  watch([() => auth.matrixReady && chat.roomsInitialized, requestCount], openRequested, { immediate: true });
+  onScopeDispose(setNotificationClickHandler(storedRequests.noticeRoom.set));
+
+  return { pendingJoinRoomId, confirmJoin };
+}

@@ -1,0 +1,25 @@
+/** Who comes back to the phone application after a long rest finds the chats, not a page left behind. */
+import { App } from "@capacitor/app";
+import { onUnmounted } from "vue";
+import { useRouter } from "vue-router";
+import { useAuthStore } from "#entities/auth/index";
+import { AppPages } from "#shared/config/pages";
+import { isNative } from "#shared/native/platform";
+
+const LONG_REST_MS = 60_000;
+
+export function useReturnToChats(): void {
+  if (!isNative) return;
+  const auth = useAuthStore();
+  const router = useRouter();
+  let restingSince = Infinity;
+
+  const listening = App.addListener("appStateChange", ({ isActive }) => {
+    if (!isActive) return void (restingSince = Date.now());
+    const rested = Date.now() - restingSince >= LONG_REST_MS;
+    restingSince = Infinity;
+    if (rested && auth.matrixReady && router.currentRoute.value.name !== AppPages.chat)
+      void router.replace({ name: AppPages.chat });
+  });
+  onUnmounted(async () => (await listening).remove());
+}
