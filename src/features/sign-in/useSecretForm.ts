@@ -30,6 +30,10 @@ export function useSecretForm(signIn: (secret: string) => Promise<{ error: strin
       if (refusal) error.value = REFUSALS[refusal] ?? "auth.invalidKey";
       else secret.value = "";
       return !refusal;
+    } catch (cause) {
+      console.error("[sign-in]", cause);
+      error.value = "register.networkErrorHint"; // a part of the application could not be loaded
+      return false;
     } finally {
       busy.value = false;
     }
