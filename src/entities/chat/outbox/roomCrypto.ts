@@ -5,6 +5,8 @@ import type { FileSecrets } from "#entities/chat/types";
 
 /** What the outbox asks of a room's encryption. */
 export interface RoomCrypto {
+  /** Asks for the members' keys, where some are missing. */
+  prepare(): Promise<unknown>;
   canBeEncrypt(): boolean;
   requiresEncryption(): boolean;
   encryptEvent(text: string): Promise<Record<string, unknown>>;
@@ -28,6 +30,7 @@ export async function chooseCrypto(
   step: string,
 ): Promise<RoomCrypto | null> {
   const crypto = await getRoomCrypto(roomId);
+  await crypto?.prepare();
   if (crypto?.canBeEncrypt()) return crypto;
   const room = service.getRoom(roomId);
   if (!room) throw new Error(`Room not known yet — ${step}`);

@@ -12,6 +12,7 @@ const { SyncEngine } = await import("./syncEngine");
 /** Stands for a room whose members have their keys, or lack them. */
 const crypto: RoomCrypto & { hasKeys: boolean } = {
   hasKeys: true,
+  prepare: async () => {},
   canBeEncrypt: () => crypto.hasKeys,
   requiresEncryption: () => true,
   encryptEvent: async (text) => ({ msgtype: "m.encrypted", body: btoa(text), block: 1 }),
@@ -160,9 +161,11 @@ it("shows a message as the others see it when its edit or deletion is given up",
   await until(async () => (await messages.getByClientId(clientId))?.eventId);
   const eventId = (await messages.getByClientId(clientId))!.eventId!;
   server.controls.fail("/send/m.room.message", 403, "M_FORBIDDEN", 1);
+  engine.setOnline(false);
   await engine.submitEdit(roomId, eventId, "after");
   expect((await messages.getByEventId(eventId))?.content).toBe("after");
   await db.pendingOps.toCollection().modify({ maxRetries: 1 });
+  engine.setOnline(true);
   await until(isIdle);
   expect(await messages.getByEventId(eventId)).toMatchObject({ content: "before" });
 
