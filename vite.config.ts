@@ -1,4 +1,5 @@
 import { readdirSync } from "node:fs";
+import { resolve } from "node:path";
 import vue from "@vitejs/plugin-vue";
 import { defineConfig } from "vite";
 import { classicScripts } from "./tools/classicScripts.ts";
@@ -31,7 +32,7 @@ export default defineConfig({
       // matrix-js-sdk's own encryption is never used; without this the build has 8 MB more
       { find: /^.*\/rust-crypto\/index\.js$/, replacement: "data:text/javascript," },
       // 200 kB that mark look-alikes among the library's own names, which the messenger does not show
-      { find: /^unhomoglyph$/, replacement: "data:text/javascript,export default (text) => text" },
+      { find: /^unhomoglyph$/, replacement: resolve("tools/unhomoglyph.js") },
     ],
   },
 });
