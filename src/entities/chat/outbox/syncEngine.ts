@@ -208,7 +208,10 @@ export class SyncEngine {
       const op = await this.db.pendingOps.get(id);
       if (!op) return;
       const message = MESSAGE_OP_TYPES.includes(op.type) ? await this.messages.getByClientId(op.clientId) : undefined;
-      if (message && !message.eventId) await this.db.messages.delete(message.localId!);
+      if (message && !message.eventId) {
+        await this.db.messages.delete(message.localId!);
+        await this.db.attachments.where("messageLocalId").equals(message.localId!).delete();
+      }
       await this.db.pendingOps.delete(id);
     });
   }
