@@ -1,8 +1,6 @@
 import { expect, test } from "vitest";
-import type { Dictionary, Text } from "./dictionary";
-import { en } from "./en/index";
+import { en, ru, type Dictionary, type Text } from "./dictionaries";
 import { translate } from "./index";
-import { ru } from "./ru/index";
 
 const placeholders = (text: Text) => [text].flat().map((form) => [...new Set(form.match(/\{\w+\}/g))].sort().join(" "));
 

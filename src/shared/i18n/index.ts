@@ -7,15 +7,13 @@ import { computed, ref } from "vue";
 import { setAndroidLocale } from "#shared/native/appLocale";
 import { isAndroid } from "#shared/native/platform";
 import { useStoredValue } from "#shared/lib/storedValue";
-import type { Dictionary, Text, TextKey } from "./dictionary";
-import { en } from "./en/index";
-import { ru } from "./ru/index";
+import { en, ru, type Text, type TextKey } from "./dictionaries";
 
 export type { TextKey };
 /** Values for the placeholders of a text: "{count}" is replaced by `count`. */
 export type TextParameters = Record<string, string | number>;
 
-const dictionaries = { en: en as Dictionary, ru };
+const dictionaries = { en, ru };
 type Language = keyof typeof dictionaries;
 
 /** What a text with several forms lists, in this order. */
