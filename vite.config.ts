@@ -1,10 +1,19 @@
 import { readdirSync } from "node:fs";
 import { resolve } from "node:path";
 import vue from "@vitejs/plugin-vue";
-import { defineConfig } from "vite";
+import { defineConfig, type Plugin } from "vite";
 import { classicScripts } from "./tools/classicScripts.ts";
 import { devnet } from "./tools/devnet.ts";
 import { folderPages } from "./tools/folderPages.ts";
+
+/** The page waits for this script, so it stands last in the head: all other files are on their way by then. */
+const beforePaint: Plugin = {
+  name: "before-paint",
+  transformIndexHtml: {
+    order: "post",
+    handler: () => [{ tag: "script", attrs: { src: "./before-paint.js" }, injectTo: "head" }],
+  },
+};
 
 const legacy = () => readdirSync("legacy").filter((name) => name.endsWith(".ts"));
 
@@ -12,7 +21,8 @@ export default defineConfig({
   base: "./", // works in any folder of a site, and in the shells
   appType: "mpa", // an unknown address answers 404, not the page
   plugins: [
-    vue(),
+    vue({ features: { optionsAPI: false } }),
+    beforePaint,
     devnet(),
     folderPages(["invite", "join"]),
     classicScripts(() => ({

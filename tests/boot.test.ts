@@ -1,3 +1,4 @@
+import { readdirSync, readFileSync } from "node:fs";
 import { gzipSync } from "node:zlib";
 import { expect, inject, test } from "vitest";
 import { openPage, useChromium } from "./chromium";
@@ -64,12 +65,20 @@ test("a failed start says why; clearing the cache spares the accounts", async ()
   });
 });
 
-test("the loading screen comes quickly: its scripts have at most 100 kB", async () => {
-  const page = await (await fetch(inject("page"))).text();
-  const scripts = [...page.matchAll(/(?:src|href)="([^"]+\.js)"/g)].map(([, path]) => new URL(path, inject("page")));
-  const sizes = await Promise.all(
-    scripts.map(async (url) => gzipSync(new Uint8Array(await (await fetch(url)).arrayBuffer())).length),
+const zipped = (script: string | Uint8Array) => gzipSync(script).length;
+const sum = (sizes: number[]) => sizes.reduce((total, size) => total + size, 0);
+
+test("little is loaded: for a guest's first screen 100 kB of scripts, for all of them together 500 kB", async () => {
+  const page = await openPage();
+  await page.getByRole("link").first().waitFor();
+  const loaded = await page.evaluate(() => performance.getEntriesByType("resource").map(({ name }) => name));
+  const scripts = loaded.filter((url) => url.endsWith(".js") && !url.includes("/legacy/"));
+  const first = await Promise.all(
+    scripts.map(async (url) => zipped(new Uint8Array(await (await fetch(url)).arrayBuffer()))),
   );
-  expect(sizes.length).toBeGreaterThan(2);
-  expect(sizes.reduce((sum, size) => sum + size)).toBeLessThan(100_000);
+  expect(first.length).toBeGreaterThan(2);
+  expect(sum(first)).toBeLessThan(100_000);
+
+  const all = readdirSync("dist/assets").filter((name) => name.endsWith(".js"));
+  expect(sum(all.map((name) => zipped(readFileSync(`dist/assets/${name}`))))).toBeLessThan(500_000);
 });

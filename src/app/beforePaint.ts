@@ -1,4 +1,5 @@
 /** Runs before the page is first painted, so that a dark phone does not flash white. */
+import { LEGACY_SCRIPTS } from "#entities/auth/platform/scriptNames";
 import { showTheme, storedTheme, systemTheme } from "#shared/ui/startTheme";
 
 showTheme(storedTheme() ?? systemTheme());
@@ -8,3 +9,7 @@ const root = document.documentElement;
 new MutationObserver(() => {
   if (root.dir !== "ltr") root.dir = "ltr";
 }).observe(root, { attributeFilter: ["dir"] });
+
+// The start waits for these: on their way before the module that runs them has come.
+for (const href of LEGACY_SCRIPTS)
+  document.head.append(Object.assign(document.createElement("link"), { rel: "preload", as: "script", href }));

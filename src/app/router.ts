@@ -1,6 +1,10 @@
-/** All pages. Each loads its code at the first visit; addresses live in the fragment, so that any static host will do. */
+/**
+ * All pages. Each but the first that a guest sees loads its code at the first visit. Addresses live in the fragment, so
+ * that any static host will do.
+ */
 import { createRouter, createWebHashHistory, type RouteLocationNormalized, type RouteRecordRaw } from "vue-router";
-import { isValidRoomId } from "#entities/chat/messages/index";
+import { isValidRoomId } from "#entities/chat/messages/text";
+import WelcomePage from "#pages/welcome/WelcomePage.vue";
 import { AppPages } from "#shared/config/pages";
 import { CHAIN_ADDRESS_PATTERN } from "#shared/lib/chainAddress";
 import { isSignedIn } from "./signedIn/index";
@@ -27,14 +31,12 @@ function keepRoom({ query }: RouteLocationNormalized) {
   return { name: AppPages.welcome, replace: true };
 }
 
-const welcome = () => import("#pages/welcome/WelcomePage.vue");
-
 const routes: RouteRecordRaw[] = [
-  { path: "/invite", name: AppPages.invite, component: welcome, beforeEnter: keepInvitation },
-  { path: "/join", name: AppPages.joinRoom, component: welcome, beforeEnter: keepRoom },
+  { path: "/invite", name: AppPages.invite, component: WelcomePage, beforeEnter: keepInvitation },
+  { path: "/join", name: AppPages.joinRoom, component: WelcomePage, beforeEnter: keepRoom },
   { path: "/login", name: AppPages.login, component: () => import("#pages/login/LoginPage.vue"), meta: forGuests },
   { path: "/chat", name: AppPages.chat, component: () => import("#pages/chat/ChatPage.vue"), meta: forMembers },
-  { path: "/welcome", name: AppPages.welcome, component: welcome, meta: forGuests },
+  { path: "/welcome", name: AppPages.welcome, component: WelcomePage, meta: forGuests },
   { path: "/:unknown(.*)*", redirect: "/welcome" },
 ];
 

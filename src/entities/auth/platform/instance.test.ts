@@ -2,16 +2,18 @@ import { secp256k1 } from "@noble/curves/secp256k1.js";
 import { sha256 } from "@noble/hashes/sha2.js";
 import { hexToBytes, utf8ToBytes } from "@noble/hashes/utils.js";
 import { expect, test } from "vitest";
-import { fromPrivateKey } from "../../../../legacy/chain/keyPair.ts";
+import { bitcoin } from "../../../../legacy/chain/index.ts";
 import { hexEncodeName } from "#shared/lib/hexName";
 import { legacyAppConfig, LegacyInstanceBridge } from "./instance";
+import { legacy } from "./legacy";
 
 test("signs requests in the user's name, until nobody is signed in", () => {
+  legacy.bitcoin = bitcoin;
   const { user } = legacyAppConfig;
   expect(user.signature).toBeUndefined();
 
   LegacyInstanceBridge.setUserAddress("P1");
-  LegacyInstanceBridge.setUserGetKeyPairFc(() => fromPrivateKey(new Uint8Array(32).fill(7)));
+  LegacyInstanceBridge.setUserGetKeyPairFc(() => bitcoin.ECPair.fromPrivateKey(new Uint8Array(32).fill(7)));
   const { nonce, signature, pubkey, address, v } = user.signature!();
   expect(nonce).toMatch(new RegExp(`^date=[-\\dT:.]+Z,exp=360,s=${hexEncodeName("halvoraproxy")}$`));
   const digest = sha256(utf8ToBytes(nonce));

@@ -2,10 +2,9 @@
  * The application object that the older client's scripts expect on the window: options, the signed-in user with keys and
  * request signature, and the few hooks of the old site that they call. `LegacyInstanceBridge` writes the user into it.
  */
-import { sha256 } from "@noble/hashes/sha2.js";
-import { bytesToHex, utf8ToBytes } from "@noble/hashes/utils.js";
 import { serverUrl, settings } from "#shared/config/settings";
 import { hexEncodeName } from "#shared/lib/hexName";
+import { chainLibrary } from "./legacy";
 import { syncStorage } from "./syncStorage";
 
 /** Proof of identity for the platform's proxies and its notification socket. */
@@ -67,12 +66,14 @@ export const legacyAppConfig = {
   user,
 };
 
+const hex = (bytes: Uint8Array) => [...bytes].map((byte) => byte.toString(16).padStart(2, "0")).join("");
+
 function sign(keys: InstanceKeyPair, target = "halvoraproxy"): RequestSignature {
   const nonce = `date=${new Date().toISOString()},exp=360,s=${hexEncodeName(target)}`;
   return {
     nonce,
-    signature: bytesToHex(keys.sign(sha256(utf8ToBytes(nonce)))),
-    pubkey: bytesToHex(keys.publicKey),
+    signature: hex(keys.sign(chainLibrary().crypto.sha256(nonce))),
+    pubkey: hex(keys.publicKey),
     address: user.address.value,
     v: 1,
   };

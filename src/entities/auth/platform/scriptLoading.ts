@@ -1,7 +1,5 @@
 import { legacyAppConfig } from "./instance";
-
-/** In the order in which they build on each other. Each is compiled from legacy/NAME.ts. */
-const SCRIPTS = ["functionsfirst", "btc17", "sdk", "actions", "kit", "api", "resoursesdbls", "resoursesdb"];
+import { LEGACY_SCRIPTS } from "./scriptNames";
 
 export function loadScript(src: string, timeoutMs = 15_000): Promise<HTMLScriptElement> {
   return new Promise((resolve, reject) => {
@@ -31,13 +29,9 @@ export function loadLegacyScripts(): Promise<void> {
 }
 
 async function loadInOrder(): Promise<void> {
-  // relative to the page, which lies in a folder of its own in the desktop shell
-  const urls = SCRIPTS.map((name) => `./legacy/${name}.js`);
-  // fetched side by side, run one after the other
-  for (const href of urls)
-    document.head.append(Object.assign(document.createElement("link"), { rel: "preload", as: "script", href }));
   try {
-    for (const url of urls) await loadScript(url);
+    // all are on their way already: see src/app/beforePaint.ts
+    for (const url of LEGACY_SCRIPTS) await loadScript(url);
   } catch (error) {
     console.error("Failed to load chat scripts", error);
     throw error;
