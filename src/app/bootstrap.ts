@@ -13,6 +13,7 @@ import { isNative } from "#shared/native/platform";
 import { useThemeStore } from "#shared/ui/theme";
 import AppLoading from "./AppLoading.vue";
 import { createApplication } from "./application";
+import { fetchAhead } from "./signedIn/index";
 
 const BOOT_TIMEOUT_MS = 60_000;
 const SCRIPTS_TIMEOUT_MS = 30_000;
@@ -48,6 +49,7 @@ export async function bootstrap(): Promise<App | null> {
 }
 
 async function startApplication(): Promise<App> {
+  fetchAhead();
   const pinia = createPinia();
   useThemeStore(pinia).initTheme();
   useLocaleStore(pinia);

@@ -8,4 +8,9 @@ export function isSignedIn(): boolean {
   return address !== null && sessions.getSession(address) !== null;
 }
 
+/** Somebody was signed in when this page was last open: what they need is fetched while their accounts are being read. */
+export function fetchAhead(): void {
+  if (sessions.getActiveAddress()) loadSignedIn().catch(() => {}); // the page itself tells of failures
+}
+
 export const loadSignedIn = () => import("./SignedIn.vue");
