@@ -20,6 +20,7 @@ const SMALL_PAGE = 25;
 const LARGE_PAGE = 100;
 const FIRST_SCREEN = 20;
 const PAGES_IN_BACKGROUND = 5;
+const RETRY_MS = 3000;
 
 /** One that cannot be read does not cost the others. */
 async function tryToRead(state: ChatState, event: RawEvent, roomId: string): Promise<DisplayMessage | undefined> {
@@ -121,41 +122,52 @@ async function findRoom(roomId: string, wait: boolean): Promise<Room | null> {
 }
 
 /**
- * Makes the room's recent history whole: everything missed in the open room, a few pages in others. Throws when the server
- * cannot be asked.
+ * Makes the room's recent history whole: everything missed in the open room, a few pages in others. False when that is not
+ * possible yet; throws when the server cannot be asked.
  */
 export async function fetchRecentMessages(
   state: ChatState,
   roomId: string,
   { waitForSdk = false } = {},
-): Promise<void> {
+): Promise<boolean> {
   const kit = state.chatDbKitRef.value;
   const wasOpen = roomId === state.activeRoomId.value;
   const isWanted = () => kit === state.chatDbKitRef.value && (!wasOpen || roomId === state.activeRoomId.value);
   const room = await findRoom(roomId, waitForSdk);
-  if (!room) return console.warn("[chat-store] loadRoomMessages: room not found:", roomId);
-  await compareWithClient(state, room);
+  if (!room) return false;
+  const isCompared = await compareWithClient(state, room);
   for (let pages = 0; wasOpen || pages < PAGES_IN_BACKGROUND; pages++) {
     if (!isWanted() || !(await isIncomplete(state, roomId))) break;
     await loadOlder(state, roomId, PAGE);
   }
-  if (!isWanted()) return;
+  if (!isWanted()) return true;
   await applyExistingReceipts(state, room);
   await resolveReplyQuotes(state, roomId);
   if (wasOpen) await loadPinnedMessages(state, roomId);
+  return isCompared;
 }
 
-/** The same for views, which show what is stored when nothing more can be had. */
+/** The same for views, which show what is stored meanwhile. In the open room it is tried until it succeeds. */
 export async function loadRoomMessages(
   state: ChatState,
   roomId: string,
   options?: { waitForSdk?: boolean },
 ): Promise<void> {
+  const isOpen = () => roomId === state.activeRoomId.value;
+  const kit = state.chatDbKitRef.value;
+  if (isOpen()) state.timers.clear("history of the open room");
   try {
-    await fetchRecentMessages(state, roomId, options);
+    if (await fetchRecentMessages(state, roomId, options)) return;
   } catch (error) {
     console.warn("[chat-store] history not loaded:", roomId, error);
   }
+  if (!isOpen() || kit !== state.chatDbKitRef.value) return;
+  state.timers.start("history of the open room", RETRY_MS, () => isOpen() && void loadRoomMessages(state, roomId));
+}
+
+/** After a change of the connection, events may have been passed over. */
+export function loadOpenRoom(state: ChatState): void {
+  if (state.activeRoomId.value) void loadRoomMessages(state, state.activeRoomId.value);
 }
 
 /** The sync left a hole before the room's newest events. In the open room it is filled at once, else when it is opened. */

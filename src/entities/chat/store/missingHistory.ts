@@ -42,11 +42,15 @@ export async function noteTimelineReset(state: ChatState, room: Room): Promise<v
 
 const MESSAGE_TYPES = ["m.room.message", "m.call.hangup", POLL_START];
 
-/** Once for each room after a start: whether all that the client has of it is stored, too. */
-export async function compareWithClient(state: ChatState, room: Room): Promise<void> {
+/**
+ * Once for each room of a client: whether all that the client has of it is stored, too. False as long as that cannot be
+ * told: before the first room list, live events are not taken yet.
+ */
+export async function compareWithClient(state: ChatState, room: Room): Promise<boolean> {
   const kit = state.chatDbKitRef.value;
-  if (!kit || state.comparedRoomIds.has(room.roomId)) return;
-  state.comparedRoomIds.add(room.roomId);
+  if (state.comparedRooms.value.has(room)) return true;
+  if (!kit || !state.roomsInitialized.value) return false;
+  state.comparedRooms.value.add(room);
   const clearedAt = kit.eventWriter.getClearedAtTs(room.roomId) ?? 0;
   const events = liveTimelineEvents(room).filter(
     (event) => MESSAGE_TYPES.includes(event.getType()) && !editTargetOf(event.event) && event.getTs() > clearedAt,
@@ -55,9 +59,10 @@ export async function compareWithClient(state: ChatState, room: Room): Promise<v
   const rows = await kit.messages.getByEventIds(events.map((event) => event.getId()!));
   const stored = new Set(rows.map(({ eventId }) => eventId));
   const missing = events.find((event) => !stored.has(event.getId()!));
-  if (!missing) return;
+  if (!missing) return true;
   // own messages are stored when they are sent, whatever else is missing
   const older = await kit.messages.getMessages(room.roomId, 20, missing.getTs(), clearedAt);
   const last = older.findLast(({ senderId }) => senderId !== state.accountAddress.value) ?? older[0];
   await addHole(kit, room.roomId, { after: last?.timestamp ?? 0, before: Infinity });
+  return true;
 }

@@ -12,6 +12,7 @@ import { decryptRoomPreviews, retryEncryptedPreviews } from "./encryptedPreviews
 import { handleKicked } from "./leavingRooms";
 import { collectMemberNames, loadProfilesForRoomIds } from "./memberNames";
 import { waitForPreviews } from "./previewWait";
+import { loadOpenRoom } from "./messageHistory";
 import { flushDeferredReceipts } from "./readMarkers";
 import { markRoomsReady } from "./readiness";
 import { roomFromSdk } from "./roomFromSdk";
@@ -94,6 +95,7 @@ async function refreshAllRooms(state: ChatState, kit: MatrixKit): Promise<void> 
     replaceRooms(state, [...records, ...kept]);
     collectMemberNames(state, rooms);
     if (markRoomsReady(state)) scheduleFirstReadyWork(state);
+    loadOpenRoom(state);
     await writeMissedPreviews(state, records);
     await writeChangedRooms(state, records);
     if (state.matrixKit.value !== kit) return;

@@ -5,6 +5,7 @@
  * Lists and maps are shallow: replace them, or change them in place and call `triggerRef`. Maps that are not refs are
  * never shown. What is listed here returns to its initial value when the account is released (`resetState`).
  */
+import type { Room } from "matrix-js-sdk";
 import { isRef, ref, shallowRef } from "vue";
 import type { UserStore } from "#entities/auth/profiles/index";
 import type { Hcrypto } from "#entities/chat/crypto/index";
@@ -164,8 +165,8 @@ const messageWindowState = () => ({
 const historyState = () => ({
   /** Room id to the page of older messages that is being loaded; one at a time. */
   historyLoads: new Map<string, Promise<unknown>>(),
-  /** Rooms whose stored history was compared with the client's events. */
-  comparedRoomIds: new Set<string>(),
+  /** The client's rooms whose events were compared with the stored history. */
+  comparedRooms: shallowRef(new WeakSet<Room>()),
 });
 
 const readMarkerState = () => ({
