@@ -2,6 +2,7 @@
  * Deletes what the application can fetch or make again: databases, caches, settings. The accounts of this device stay, and
  * so does a running registration: their keys exist nowhere else.
  */
+import { accountDatabases, SessionManager } from "#entities/auth/sessions/index";
 import { storageKey } from "#shared/lib/storedValue";
 import { VAULT_DATABASE } from "#shared/lib/vault";
 
@@ -14,10 +15,15 @@ const keptSettings = [
 ].map(storageKey);
 
 export async function clearCache(): Promise<void> {
-  const databases = (await indexedDB.databases?.()) ?? [];
-  await Promise.all(databases.map(({ name }) => name !== VAULT_DATABASE && deleteDatabase(name!)));
+  const names = await databaseNames();
+  await Promise.all(names.map((name) => name !== VAULT_DATABASE && deleteDatabase(name)));
   for (const key of Object.keys(localStorage))
     if (!keptSettings.some((kept) => key.startsWith(kept))) localStorage.removeItem(key);
+}
+
+async function databaseNames(): Promise<string[]> {
+  if (indexedDB.databases) return (await indexedDB.databases()).map(({ name }) => name!);
+  return new SessionManager().getSessions().flatMap(({ address }) => accountDatabases(address));
 }
 
 /** Goes on when another tab blocks the deletion: the browser deletes the database once that tab has closed. */

@@ -4,7 +4,7 @@ import { sessionVault, vault } from "#shared/lib/vault";
 import { withTimeout } from "#shared/lib/timeout";
 import { getAppInitializer } from "./platform/appInitializer";
 import { removeSelfProfile } from "./selfProfile";
-import type { AccountSession } from "./sessions/index";
+import { accountDatabases, type AccountSession } from "./sessions/index";
 
 /** A database that another tab holds open, or a server that does not answer, must not keep a logout from going on. */
 const STEP_LIMIT_MS = 5000;
@@ -14,20 +14,11 @@ const SHARED_KEYS = [
   "merelin-chat:offline-queue",
   "merelin-chat-join-room",
   "merelin-chat-referral",
+  "merelin-chat-push-room",
   "merelin-chat-deleted-rooms",
 ];
 const SHARED_PREFIXES = ["merelin-chat:draft:", "merelin-cache-ts:"];
 const ACCOUNT_KEYS = ["chat_pinned_rooms:", "chat_muted_rooms:", "dsname_", "matrix_device_id:"];
-
-function databasesOf(address: string): string[] {
-  return [
-    `merelin-chat-${address}`,
-    `messages:${address}`,
-    `events:${address}`,
-    `matrix-js-sdk:v7:${hexEncodeName(address).toLowerCase()}`,
-    "merelin-chat-cache",
-  ];
-}
 
 function deleteDatabase(name: string): Promise<void> {
   return new Promise((resolve, reject) => {
@@ -46,7 +37,7 @@ async function signOutOnServer({ accessToken, homeserverUrl }: AccountSession): 
 
 /** Removes everything that an account has left on this device, but for its session. */
 export async function wipeAccount(address: string, session: AccountSession | null): Promise<void> {
-  const steps = databasesOf(address).map((name): [name: string, work: Promise<unknown>] => [
+  const steps = accountDatabases(address).map((name): [name: string, work: Promise<unknown>] => [
     name,
     deleteDatabase(name),
   ]);

@@ -1,3 +1,4 @@
+export { accountDatabases } from "./accountDatabases";
 export { BackgroundSync } from "./backgroundSync";
 export { MAX_SESSIONS, SessionManager, type AccountSession } from "./sessionManager";
 export { migrateSessions } from "./migrateSessions";
