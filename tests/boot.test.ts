@@ -58,11 +58,36 @@ test("a failed start says why; clearing the cache spares the accounts", async ()
   });
   await page.unroute(script);
   await page.getByRole("button", { name: "Clear cache & retry" }).click();
-  await page.waitForURL("**/#/welcome");
+  await page.getByRole("link").first().waitFor();
   expect(await stores()).toEqual({
     databases: ["kavro-chat-vault"],
     settings: ["kavro-chat:activeAccount", "kavro-chat:registration_pending", "kavro-chat:theme"],
   });
+});
+
+test("the account of an earlier version stays signed in; its key moves into protected storage", async () => {
+  const privateKey = "07".repeat(32);
+  const page = await openPage("invite");
+  await page.evaluate(
+    async (account) => {
+      await new Promise((done) => (indexedDB.open("messages").onsuccess = done));
+      localStorage.setItem("kavro-chat:auth", JSON.stringify(account));
+      localStorage.setItem("chat_pinned_rooms", '["!a:b"]');
+    },
+    { address, privateKey },
+  );
+  await page.reload();
+  await page.waitForURL("**/#/chat");
+  const stored = await page.evaluate(() => ({ ...localStorage }));
+  expect(stored).toMatchObject({
+    "kavro-chat:activeAccount": `"${address}"`,
+    [`chat_pinned_rooms:${address}`]: '["!a:b"]',
+  });
+  expect(stored).not.toHaveProperty("chat_pinned_rooms");
+  expect(JSON.stringify(stored)).not.toContain(privateKey);
+  await expect
+    .poll(() => page.evaluate(async () => (await indexedDB.databases()).map(({ name }) => name)))
+    .not.toContain("messages");
 });
 
 const zipped = (script: string | Uint8Array) => gzipSync(script).length;

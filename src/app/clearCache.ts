@@ -21,13 +21,13 @@ export async function clearCache(): Promise<void> {
     if (!keptSettings.some((kept) => key.startsWith(kept))) localStorage.removeItem(key);
 }
 
-async function databaseNames(): Promise<string[]> {
+export async function databaseNames(): Promise<string[]> {
   if (indexedDB.databases) return (await indexedDB.databases()).map(({ name }) => name!);
   return new SessionManager().getSessions().flatMap(({ address }) => accountDatabases(address));
 }
 
 /** Goes on when another tab blocks the deletion: the browser deletes the database once that tab has closed. */
-function deleteDatabase(name: string): Promise<void> {
+export function deleteDatabase(name: string): Promise<void> {
   return new Promise((resolve) => {
     const request = indexedDB.deleteDatabase(name);
     request.onsuccess = request.onerror = request.onblocked = () => resolve();

@@ -3,7 +3,7 @@
  * until the root component takes them.
  */
 import { isValidRoomId } from "#entities/chat/messages/text";
-import { settings } from "#shared/config/settings";
+import { serverUrl, settings } from "#shared/config/settings";
 import { CHAIN_ADDRESS_PATTERN } from "#shared/lib/chainAddress";
 import { getDesktopBridge, isDesktopShell, isIOS, isNative } from "#shared/native/platform";
 
@@ -113,6 +113,6 @@ export function parseAppLink(text: string): AppLink | null {
     return { path: trim(`${url.host}${url.pathname}`), query: url.searchParams };
   }
   const site = (host: string) => host.replace(/^www\./, "");
-  if (site(url.host) !== site(new URL(settings.appSite).host)) return null;
+  if (site(url.host) !== site(new URL(serverUrl(settings.appSite)).host)) return null;
   return { path: trim(url.pathname), query: url.searchParams };
 }

@@ -1,5 +1,6 @@
 import { migrateSessions, SessionManager } from "#entities/auth/sessions/index";
 import { vaultIsPersistent } from "#shared/lib/vault";
+import { databaseNames, deleteDatabase } from "./clearCache";
 
 /** Brings what earlier versions stored on this device up to date. Must run before anything reads it. */
 export async function migrateAll(): Promise<void> {
@@ -8,6 +9,15 @@ export async function migrateAll(): Promise<void> {
   if (vaultIsPersistent.value) await migrateSessions(manager);
   const address = manager.getActiveAddress();
   if (address) migratePerAccountKeys(address);
+  void dropFormerDatabases().catch((error) => console.warn("[migration]", error));
+}
+
+/** Decrypted texts that all accounts once shared, and what an older Matrix library had received. Nothing reads them now. */
+async function dropFormerDatabases(): Promise<void> {
+  const names = await databaseNames();
+  await Promise.all(
+    names.filter((name) => /^(messages|events|files)$|^matrix-js-sdk:v6:/.test(name)).map(deleteDatabase),
+  );
 }
 
 /** Pinned and muted rooms once belonged to the device; now each account has its own. */
