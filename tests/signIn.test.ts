@@ -1,21 +1,11 @@
 import type { Page } from "playwright";
-import { expect, inject, test } from "vitest";
-import { newPhrase, type DevnetAccount } from "../devnet/accounts.ts";
+import { expect, test } from "vitest";
+import { newPhrase } from "../devnet/accounts.ts";
 import { ECPair } from "../legacy/chain/index.ts";
 import { openPage, useChromium } from "./chromium";
+import { newAccount } from "./people";
 
 useChromium();
-
-async function newAccount(name: string) {
-  const phrase = newPhrase();
-  const response = await fetch(new URL("devnet/platform/createAccount", inject("page")), {
-    method: "POST",
-    body: JSON.stringify([{ secret: phrase, name }]),
-  });
-  const { privateKey } = (await response.json()) as DevnetAccount;
-  const wif = ECPair.fromPrivateKey(Buffer.from(privateKey, "hex")).toWIF();
-  return { phrase, hex: privateKey, wif };
-}
 
 /** By keyboard alone. */
 async function typeKey(page: Page, secret: string): Promise<void> {
@@ -27,7 +17,8 @@ async function typeKey(page: Page, secret: string): Promise<void> {
 const account = (page: Page, text: string) => page.getByRole("button", { name: text });
 
 test("signs in by keyboard with any form of the key, in Russian, and goes where the visitor was going", async () => {
-  const { phrase, hex, wif } = await newAccount("Anna");
+  const { phrase, privateKey: hex } = await newAccount("Anna");
+  const wif = ECPair.fromPrivateKey(Buffer.from(hex, "hex")).toWIF();
   // as a phone's keyboard writes it
   const typedOnPhone = ` ${phrase[0].toUpperCase()}${phrase.slice(1).replace(" ", "  ")}\n`;
   for (const secret of [typedOnPhone, hex, wif]) {
@@ -50,7 +41,7 @@ test("keeps a second account beside the first, over a reload too, until each is 
   await typeKey(page, clara.phrase);
   await account(page, "Clara Connected").press("Enter");
   await page.getByRole("menuitem", { name: "Add Account" }).press("Enter");
-  await typeKey(page, boris.hex);
+  await typeKey(page, boris.privateKey);
   await account(page, "Boris Connected").waitFor();
 
   await page.reload();

@@ -1,10 +1,11 @@
+import { useEventListener } from "@vueuse/core";
 import { onMounted } from "vue";
 import { translate } from "#shared/i18n/index";
 import { useToast } from "#shared/lib/toast";
 import { setDeepLinkHandlers } from "./deepLinks";
 import { storedRequests } from "./storedRequests";
 
-/** Keeps what the links from the shells ask for; it is opened once an account is there to do so. */
+/** Keeps what links and notifications from the shells ask for; it is opened once an account is there to do so. */
 export function useLinks(): void {
   const { toast } = useToast();
   onMounted(() =>
@@ -17,4 +18,7 @@ export function useLinks(): void {
       },
     }),
   );
+  useEventListener<CustomEvent<{ roomId?: string }>>(window, "push:openRoom", ({ detail: { roomId } }) => {
+    if (roomId) storedRequests.noticeRoom.set(roomId);
+  });
 }

@@ -23,6 +23,9 @@ export interface Settings {
   matrixServerName: string;
   /** The platform's proxies, in order of preference. */
   proxies: PlatformProxy[];
+  /** The platform's own site, and the picture service of its older client. */
+  platformSite: string;
+  pictureService: string;
   /** Server that takes profile pictures and shows them, and the key that an upload needs (32 hexadecimal digits). */
   imageHost: string;
   imageHostKey: string;
@@ -58,6 +61,8 @@ const defaults: Settings = {
     { host: "proxy1.halvora.example", port: 8899, wss: 8099 },
     { host: "proxy2.halvora.example", port: 8899, wss: 8099 },
   ],
+  platformSite: "halvora.example",
+  pictureService: "pictures.halvora.example",
   imageHost: "images.halvora.example:8092",
   imageHostKey: "00000000000000000000000000000000",
   siteImages: "https://merelin.example/images/",

@@ -33,6 +33,9 @@ interface InstanceUser {
 
 const unavailable = (screen: string) => () => Promise.reject(new Error(`${screen}_ui_unavailable`));
 
+const site = serverUrl(settings.platformSite);
+const pictures = serverUrl(settings.pictureService);
+
 const user: InstanceUser = { address: { value: null }, keys: null };
 
 export const legacyAppConfig = {
@@ -40,9 +43,13 @@ export const legacyAppConfig = {
   menuOpen: () => {},
   mobile: { supportimagegallery: () => null },
   options: {
+    address: site,
     device: "953eec7e-3602-b2b6-3071-e83bd96cb5df",
     fingerPrint: "09060d9018477c8090635488729c83",
+    firebase: `${site}:8888`,
     fullName: "merelin",
+    imageServer: `${pictures}/3/`,
+    imageStorage: `${pictures}/3/images/`,
     imageServerup1: `${serverUrl(settings.imageHost)}/up`,
     listofnodes: null,
     listofproxies: settings.proxies,
@@ -50,6 +57,11 @@ export const legacyAppConfig = {
     matrix: settings.matrixHost,
     name: settings.platformAppCode,
     nav: { navPrefix: "/" },
+    rtc: `${site}:9001/`,
+    rtchttp: `${site}:9091`,
+    rtcws: `${serverUrl(settings.platformSite, "wss")}:9090`,
+    server: `${site}/Shop/AJAXMain.aspx`,
+    url: new URL(site).host,
   },
   platform: {
     matrixchat: { link: () => null },

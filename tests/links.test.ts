@@ -1,0 +1,21 @@
+/** What links from outside open, for somebody who is signed in. */
+import { expect, test } from "vitest";
+import { openPage, useChromium } from "./chromium";
+import { newAccount } from "./people";
+
+useChromium();
+
+test("an invitation opens the chat with its sender, also in a page that is open already", async () => {
+  const [emma, felix, greta] = await Promise.all(["Emma", "Felix", "Greta"].map(newAccount));
+  const page = await openPage(`invite?ref=${felix.address}`);
+  await page.getByRole("link", { name: "Get Started" }).click();
+  await page.getByRole("textbox").fill(emma.privateKey);
+  await page.keyboard.press("Enter");
+  await page.getByText("Invite accepted").waitFor();
+  await page.getByText("Felix").first().waitFor();
+
+  await page.evaluate((address) => void (location.hash = `#/invite?ref=${address}`), greta.address);
+  await page.getByText("Greta").first().waitFor();
+  expect(page.url()).toMatch(/#\/chat$/);
+  expect(await page.evaluate(() => localStorage.getItem("merelin-chat-referral"))).toBeNull();
+});
