@@ -7,11 +7,11 @@ import { getDesktopBridge } from "#shared/native/platform";
 export function useUnreadCount(): void {
   const chat = useChatStore();
   const { t } = useTranslator();
-  watchEffect(() => {
-    const count = chat.totalUnread;
+  const show = (count: number) => {
     const mark = count > 99 ? "(99+) " : count > 0 ? `(${count}) ` : "";
     document.title = mark + t("titleBar.appName");
     getDesktopBridge()?.setBadgeCount?.(count);
-  });
-  onUnmounted(() => getDesktopBridge()?.setBadgeCount?.(0));
+  };
+  watchEffect(() => show(chat.totalUnread));
+  onUnmounted(() => show(0));
 }
