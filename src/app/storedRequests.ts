@@ -25,4 +25,6 @@ export const storedRequests = {
   joinRoom: request("merelin-chat-join-room"),
   /** Id of a room whose notice was clicked. */
   noticeRoom: request("merelin-chat-push-room"),
+  /** What another application shared, as JSON. */
+  share: request("merelin-chat-share-data"),
 };

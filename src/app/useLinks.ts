@@ -2,13 +2,14 @@ import { useEventListener } from "@vueuse/core";
 import { onMounted } from "vue";
 import { translate } from "#shared/i18n/index";
 import { useToast } from "#shared/lib/toast";
+import { isNative } from "#shared/native/platform";
 import { setDeepLinkHandlers } from "./deepLinks";
 import { storedRequests } from "./storedRequests";
 
-/** Keeps what links and notifications from the shells ask for; it is opened once an account is there to do so. */
+/** Keeps what the shells hand over (links, notifications, shared content) until an account is there to open it. */
 export function useLinks(): void {
   const { toast } = useToast();
-  onMounted(() =>
+  onMounted(() => {
     setDeepLinkHandlers({
       onInvite: ({ address }) => storedRequests.referral.set(address),
       onJoin: ({ roomId }) => storedRequests.joinRoom.set(roomId),
@@ -16,8 +17,12 @@ export function useLinks(): void {
         console.warn("[App] malformed kavro deep-link:", url);
         toast(translate("invite.malformed"), "error");
       },
-    }),
-  );
+    });
+    if (isNative)
+      import("./sharedContent")
+        .then(({ followShares }) => followShares())
+        .catch((error) => console.warn("[share-target] The phone shell shares nothing:", error));
+  });
   useEventListener<CustomEvent<{ roomId?: string }>>(window, "push:openRoom", ({ detail: { roomId } }) => {
     if (roomId) storedRequests.noticeRoom.set(roomId);
   });

@@ -56,16 +56,21 @@ export function useRequests() {
 
   function openRequested(): void {
     if (!auth.matrixReady || !chat.roomsInitialized) return;
-    const [address, joinRoomId, noticeRoomId] = [
+    const [address, joinRoomId, noticeRoomId, share] = [
       storedRequests.referral.take(),
       storedRequests.joinRoom.take(),
       storedRequests.noticeRoom.take(),
+      storedRequests.share.take(),
     ];
     if (address) void openReferral(address);
     if (joinRoomId) openJoined(joinRoomId);
     if (noticeRoomId) {
       getMatrixClientService().client?.retryImmediately(); // its message may not have come yet
       open(noticeRoomId);
+    }
+    if (share) {
+      chat.initExternalShare(JSON.parse(share));
+      void showChat();
     }
   }
 

@@ -1,0 +1,47 @@
+import type { ShareReceivedEvent } from "@capgo/capacitor-share-target";
+import { afterEach, expect, test, vi } from "vitest";
+import { followShares } from "./sharedContent";
+
+const plugins = vi.hoisted(() => ({
+  share: (_event: ShareReceivedEvent) => {},
+  writeFile: vi.fn(async ({ path }: { path: string }) => ({ uri: `cache/${path}` })),
+}));
+vi.mock("@capgo/capacitor-share-target", () => ({
+  CapacitorShareTarget: {
+    addListener: async (_name: string, listener: typeof plugins.share) => (plugins.share = listener),
+  },
+}));
+vi.mock("@capacitor/filesystem", () => ({
+  Directory: { Cache: "CACHE" },
+  Filesystem: { readFile: async () => ({ data: "AA==" }), writeFile: plugins.writeFile },
+}));
+
+afterEach(() => vi.unstubAllGlobals());
+
+test("keeps the texts and the first file, under a safe name; without a copy the file's own address", async () => {
+  const setItem = vi.fn();
+  vi.stubGlobal("localStorage", { setItem });
+  vi.spyOn(console, "warn").mockReturnValue();
+  vi.spyOn(Date, "now").mockReturnValue(7);
+  const share = async (event: Partial<ShareReceivedEvent>) => {
+    plugins.share({ title: "", texts: [], files: [], ...event });
+    await vi.waitFor(() => expect(setItem).toHaveBeenCalled());
+    return JSON.parse(setItem.mock.lastCall![1]);
+  };
+  await followShares();
+
+  const [report, other] = ["..report.pdf", "b.txt"].map((name) => ({
+    uri: `content://${name}`,
+    name,
+    mimeType: "a/b",
+  }));
+  const kept = { fileName: "..report.pdf", mimeType: "a/b" };
+  expect(await share({ texts: ["a", "b"], files: [report, other] })).toEqual({
+    ...kept,
+    text: "a\nb",
+    fileUri: "cache/share-7-_report.pdf",
+  });
+  setItem.mockClear();
+  plugins.writeFile.mockRejectedValueOnce(new Error("full"));
+  expect(await share({ files: [report] })).toEqual({ ...kept, fileUri: "content://..report.pdf" });
+});

@@ -1,0 +1,36 @@
+/** What other applications on the phone share with this one: texts, and the first of the files. */
+import { CapacitorShareTarget, type SharedFile, type ShareReceivedEvent } from "@capgo/capacitor-share-target";
+import { Directory, Filesystem } from "@capacitor/filesystem";
+import type { SharedContent } from "#entities/chat/store/index";
+import { storedRequests } from "./storedRequests";
+
+/** A name that is safe in any folder. */
+const plainFileName = (name: string): string =>
+  name
+    .replace(/[^\w.-]/g, "_")
+    .replace(/\.{2,}/g, "_")
+    .replace(/^\.+/, "") || "shared_file";
+
+/** The right to read a shared file may end before the user has chosen a chat, so it is copied. */
+async function keepFile({ uri, name }: SharedFile): Promise<string> {
+  try {
+    const { data } = await Filesystem.readFile({ path: uri });
+    const path = `share-${Date.now()}-${plainFileName(name)}`;
+    return (await Filesystem.writeFile({ path, data, directory: Directory.Cache })).uri;
+  } catch (error) {
+    console.warn("[share-target] cache copy failed, falling back to original URI:", error);
+    return uri;
+  }
+}
+
+async function keepShared({ texts, files }: ShareReceivedEvent): Promise<void> {
+  const content: SharedContent = {};
+  if (texts?.length) content.text = texts.join("\n");
+  const file = files?.[0];
+  if (file) Object.assign(content, { fileUri: await keepFile(file), fileName: file.name, mimeType: file.mimeType });
+  if (content.text || content.fileUri) storedRequests.share.set(JSON.stringify(content));
+}
+
+export async function followShares(): Promise<void> {
+  await CapacitorShareTarget.addListener("shareReceived", (event) => void keepShared(event));
+}
