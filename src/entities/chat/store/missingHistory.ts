@@ -5,7 +5,9 @@
 import type { Direction, Room } from "matrix-js-sdk";
 import { serverNow } from "#entities/chat/matrix/index";
 import type { ChatDbKit, HistoryHole } from "#entities/chat/db/index";
+import type { LocalMessage } from "#entities/chat/types";
 import { yieldToEventLoop } from "#shared/lib/eventLoop";
+import { applyChange, changesAnotherMessage } from "./changedMessages";
 import { liveTimelineEvents } from "./clientRoom";
 import { editTargetOf, POLL_START } from "./eventMessage";
 import type { ChatState } from "./state";
@@ -40,29 +42,40 @@ export async function noteTimelineReset(state: ChatState, room: Room): Promise<v
   if (kit && kit === state.chatDbKitRef.value) await addHole(kit, room.roomId, { after, before, token });
 }
 
+const LOOK_BACK = 100;
 const MESSAGE_TYPES = ["m.room.message", "m.call.hangup", POLL_START];
 
 /**
- * Once for each room of a client: whether all that the client has of it is stored, too. False as long as that cannot be
- * told: before the first room list, live events are not taken yet.
+ * Once for each room of a client: whether all that the client has of it is stored, too, and joins what was stored before this
+ * start. False as long as that cannot be told: before the first room list, live events are not taken yet.
  */
 export async function compareWithClient(state: ChatState, room: Room): Promise<boolean> {
   const kit = state.chatDbKitRef.value;
   if (state.comparedRooms.value.has(room)) return true;
   if (!kit || !state.roomsInitialized.value) return false;
   state.comparedRooms.value.add(room);
-  const clearedAt = kit.eventWriter.getClearedAtTs(room.roomId) ?? 0;
-  const events = liveTimelineEvents(room).filter(
-    (event) => MESSAGE_TYPES.includes(event.getType()) && !editTargetOf(event.event) && event.getTs() > clearedAt,
-  );
+  const { roomId } = room;
+  const clearedAt = kit.eventWriter.getClearedAtTs(roomId) ?? 0;
+  const events = liveTimelineEvents(room).filter((event) => event.getTs() > clearedAt);
+  const messages = events.filter((event) => MESSAGE_TYPES.includes(event.getType()) && !editTargetOf(event.event));
   await kit.eventWriter.flushWriteBuffer();
-  const rows = await kit.messages.getByEventIds(events.map((event) => event.getId()!));
-  const stored = new Set(rows.map(({ eventId }) => eventId));
-  const missing = events.find((event) => !stored.has(event.getId()!));
-  if (!missing) return true;
+  const rows = await kit.messages.getByEventIds(messages.map((event) => event.getId()!));
+  const stored = new Map(rows.map((row) => [row.eventId, row]));
+
   // own messages are stored when they are sent, whatever else is missing
-  const older = await kit.messages.getMessages(room.roomId, 20, missing.getTs(), clearedAt);
-  const last = older.findLast(({ senderId }) => senderId !== state.accountAddress.value) ?? older[0];
-  await addHole(kit, room.roomId, { after: last?.timestamp ?? 0, before: Infinity });
+  const isOfOthers = ({ senderId }: LocalMessage) => senderId !== state.accountAddress.value;
+  const newestBefore = await kit.newestBeforeStart;
+  const isJoint = (row: LocalMessage) => isOfOthers(row) && row.localId! <= newestBefore;
+  const first = messages.map((event) => stored.get(event.getId()!)).find((row) => !row || isOfOthers(row));
+  const isWhole = messages.every((event) => stored.has(event.getId()!));
+  const isBeginning = !room.getLiveTimeline().getPaginationToken("b" as Direction.Backward);
+  if (isWhole && (isBeginning || (first && isJoint(first)))) {
+    for (const { event } of events) if (changesAnotherMessage(event)) await applyChange(state, event, roomId);
+    return true;
+  }
+  const missing = messages.find((event) => !stored.has(event.getId()!)) ?? events[0];
+  const older = await kit.messages.getMessages(roomId, LOOK_BACK, missing?.getTs(), clearedAt);
+  const last = older.findLast(isJoint) ?? (older.length < LOOK_BACK ? undefined : older[0]);
+  await addHole(kit, roomId, { after: last?.timestamp ?? 0, before: Infinity });
   return true;
 }
