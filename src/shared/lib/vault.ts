@@ -86,16 +86,16 @@ class SecretRecords {
   }
 }
 
+const write = (id: string, sealed: string | undefined) => (sealed ? set(id, sealed, database) : del(id, database));
+
 /** Records that outlive the browser; all tabs share them. */
 export const vault = new SecretRecords("record:", async (id, sealed) => {
-  await (sealed ? set(id, sealed, database) : del(id, database));
+  await write(id, sealed);
   channel?.postMessage(id);
 });
 
-/** Records of this tab's browsing session: they survive a reload, not a restart. */
-export const sessionVault = new SecretRecords("kavro-chat:sealed:", (id, sealed) =>
-  sealed ? sessionStorage.setItem(id, sealed) : sessionStorage.removeItem(id),
-);
+/** Records of this browsing session: they survive a reload and a closed tab, not a restart of the browser. */
+export const sessionVault = new SecretRecords("session:", write);
 
 /** Loads all records. Call it before anything else here; later calls wait for the same loading. */
 export const openVault = (): Promise<void> => (opening ??= open());
@@ -108,12 +108,25 @@ async function open(): Promise<void> {
     channel.onmessage = ({ data: id }) => {
       work = work.then(openVault).then(() => reload(id));
     };
-    for (const [id, sealed] of await entries<string, string>(database)) await vault.load(id, sealed);
-    for (const [id, sealed] of Object.entries(sessionStorage)) await sessionVault.load(id, sealed);
+    const isSameSession = continuesSession();
+    for (const [id, sealed] of await entries<string, string>(database)) {
+      if (isSameSession) await sessionVault.load(id, sealed);
+      else if (id.startsWith("session:")) await del(id, database);
+      await vault.load(id, sealed);
+    }
     persistent.value = true;
   } catch (error) {
     console.warn("[vault] No protected storage; secrets stay in memory only:", error);
   }
+}
+
+/** A cookie without a date ends with the browser. This one says nothing else. Web views may have none: they have one tab. */
+function continuesSession(): boolean {
+  const mark = "kavro-chat-session";
+  const isMarked = sessionStorage.getItem(mark) !== null || document.cookie.includes(`${mark}=`);
+  sessionStorage.setItem(mark, "1");
+  document.cookie = `${mark}=1; SameSite=Strict`;
+  return isMarked;
 }
 
 async function reload(id: string): Promise<void> {
