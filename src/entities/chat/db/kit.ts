@@ -55,7 +55,10 @@ export class ChatDbKit {
     fetchPreview?: FetchPreview,
   ) {
     const db = (this.db = new ChatDatabase(address));
-    this.newestBeforeStart = db.messages.toCollection().lastKey().then(Number, () => 0);
+    this.newestBeforeStart = db.messages
+      .toCollection()
+      .lastKey()
+      .then(Number, () => 0);
     this.messages = new MessageRepository(db, serverNow);
     this.rooms = new RoomRepository(db);
     this.historyHoles = new HistoryHoles(db);
