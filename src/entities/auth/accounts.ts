@@ -6,6 +6,7 @@ import type { ChatStarter } from "./chatStart/index";
 import { accountFromSecret, forgetEncryptionKeys, type AccountKeys } from "./keys";
 import { actAs, fetchUserInfo } from "./ownProfile";
 import { LegacyInstanceBridge } from "./platform/instance";
+import { endRegistration, isRegistering } from "./registration/state";
 import { useUserStore } from "./profiles/index";
 import { MAX_SESSIONS } from "./sessions/index";
 import { activeKeys, rereadSessions, type AuthState } from "./state";
@@ -110,6 +111,7 @@ export async function logout(state: AuthState, chat: ChatStarter): Promise<void>
   rereadSessions(state);
   state.userInfo.value = null;
   state.keyState.value = "unknown";
+  if (isRegistering(state, account.address)) endRegistration(state);
   LegacyInstanceBridge.clearGlobalUser();
   forgetEncryptionKeys();
 

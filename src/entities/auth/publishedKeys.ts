@@ -1,13 +1,10 @@
 /** The account's twelve public keys on the chain: without them nobody can write to it, nor it to anybody. */
 import { deriveEncryptionKeys } from "./keys";
-import { listOfKeys } from "./chatStart/memberKeys";
 import { getAppInitializer } from "./platform/appInitializer";
+import { carriedOver, KEY_COUNT, publishedKeysOf } from "./publishedProfile";
 import type { RawProfile } from "./platform/legacy";
+import { isRegistering } from "./registration/state";
 import { activeKeys, type AuthState } from "./state";
-
-const KEY_COUNT = 12;
-
-export const publishedKeysOf = (profile: RawProfile | undefined) => listOfKeys(profile?.k ?? profile?.keys);
 
 export type KeyRepublishResult =
   | { state: "skipped"; reason: "no-credentials" | "registration-in-progress" }
@@ -21,7 +18,7 @@ const messageOf = (error: unknown, fallback: string) => (error instanceof Error 
 /** Finds out whether the account can be written to, and publishes its keys when it has none and can pay for it. */
 export async function checkPublishedKeys(state: AuthState): Promise<void> {
   const address = state.address.value;
-  if (!address) return;
+  if (!address || isRegistering(state, address)) return;
   const platform = getAppInitializer();
   let found: typeof state.keyState.value;
   try {
@@ -48,6 +45,7 @@ export async function checkPublishedKeys(state: AuthState): Promise<void> {
 export async function republishKeys(state: AuthState): Promise<KeyRepublishResult> {
   const account = activeKeys(state);
   if (!account) return { state: "skipped", reason: "no-credentials" };
+  if (isRegistering(state, account.address)) return { state: "skipped", reason: "registration-in-progress" };
   const platform = getAppInitializer();
 
   let profile: RawProfile | undefined;
@@ -61,36 +59,17 @@ export async function republishKeys(state: AuthState): Promise<KeyRepublishResul
   if (!(await platform.checkUnspents(account.address))) return { state: "needs-funds" };
 
   try {
+    const shown = platform.getUserData(account.address);
+    if (!shown?.name) throw new Error("profile has no name");
     await platform.syncNodeTime();
     const keys = deriveEncryptionKeys(account.privateKey).map((key) => key.public);
-    await platform.registerUserProfile(account.address, carriedOver(platform, account.address, profile), keys);
+    const { name, about, image, site, language = "en" } = shown;
+    const fields = { name, about, image, site, language, ...carriedOver(profile) };
+    await platform.registerUserProfile(account.address, fields, keys);
     state.keyState.value = "published";
     return { state: "republished" };
   } catch (error) {
     console.warn("[auth] republishKeysFromUi broadcast failed:", error);
     return { state: "broadcast-failed", reason: messageOf(error, "broadcast-failed") };
-  }
-}
-
-function carriedOver(platform: ReturnType<typeof getAppInitializer>, address: string, raw: RawProfile | undefined) {
-  const shown = platform.getUserData(address);
-  if (!shown?.name) throw new Error("profile has no name");
-  return {
-    name: shown.name,
-    about: shown.about ?? "",
-    language: shown.language || "en",
-    image: shown.image ?? "",
-    site: shown.site ?? raw?.s ?? "",
-    addresses: parseAddresses(raw?.b),
-    ref: raw?.r || null,
-  };
-}
-
-function parseAddresses(text: string | undefined): unknown[] {
-  try {
-    const list: unknown = JSON.parse(text || "[]");
-    return Array.isArray(list) ? list : [];
-  } catch {
-    return [];
   }
 }

@@ -3,6 +3,7 @@ import type { Hcrypto } from "#entities/chat/crypto/index";
 import type { MatrixKit } from "#entities/chat/matrix/index";
 import { computed, ref, shallowRef } from "vue";
 import type { AccountKeys } from "./keys";
+import { createRegistrationState } from "./registration/state";
 import { BackgroundSync, SessionManager } from "./sessions/index";
 import type { ProfileTexts } from "./selfProfile";
 
@@ -41,6 +42,7 @@ export function createAuthState() {
     matrixKit: shallowRef<MatrixKit | null>(null),
     hcrypto: shallowRef<Hcrypto | null>(null),
     keyState: ref<KeyState>("unknown"),
+    ...createRegistrationState(),
   };
 }
 

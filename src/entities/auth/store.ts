@@ -1,17 +1,28 @@
+import { getMatrixClientService } from "#entities/chat/matrix/index";
+import { useAsyncAction } from "#shared/lib/asyncAction";
 import { onVaultChange } from "#shared/lib/vault";
 import { defineStore } from "pinia";
+import { watch } from "vue";
 import { addAccount, login, logout, removeAccount, startActiveAccount, switchAccount } from "./accounts";
+import { pushDisplayName } from "./chatStart/displayName";
 import { ChatStarter } from "./chatStart/index";
+import { editUserData } from "./editProfile";
 import { actAs, fetchUserInfo } from "./ownProfile";
 import { getAppInitializer } from "./platform/appInitializer";
 import { LegacyInstanceBridge } from "./platform/instance";
 import { checkPublishedKeys, republishKeys } from "./publishedKeys";
+import { checkUsername, type RegistrationProfile } from "./registration/index";
+import { RegistrationPoll } from "./registration/poll";
+import * as registration from "./registration/register";
+import type { ProfileTexts } from "./selfProfile";
 import { activeKeys, createAuthState, rereadSessions } from "./state";
 
 /** The accounts of this device, and the running chat of the active one. */
 export const useAuthStore = defineStore("auth", () => {
   const state = createAuthState();
   const chat = new ChatStarter(state, () => void checkPublishedKeys(state));
+  const poll = new RegistrationPoll(state, () => void registration.showConfirmed(state));
+  const editing = useAsyncAction((fields: ProfileTexts) => editUserData(state, fields));
 
   const stored = activeKeys(state);
   if (stored) actAs(stored);
@@ -30,6 +41,21 @@ export const useAuthStore = defineStore("auth", () => {
     void chat.stop().then(() => startActiveAccount(state, chat));
   });
 
+  // a registration ends for all tabs, whichever of them has seen it confirmed
+  watch(state.registrationPending, (isPending) => isPending || poll.stop());
+  watch(state.registrationPhase, (phase, before) => {
+    if (before === "done" && phase === "init") void registration.completeRegistration(state, chat);
+  });
+
+  // the chat may be connected before the profile is known
+  watch(
+    () => state.userInfo.value?.name,
+    (name) => {
+      const { address, matrixReady } = state;
+      if (address.value && matrixReady.value) pushDisplayName(address.value, name, getMatrixClientService());
+    },
+  );
+
   return {
     ...state,
     login: (secret: string) => login(state, chat, secret),
@@ -41,7 +67,16 @@ export const useAuthStore = defineStore("auth", () => {
     initMatrix: () => chat.start(),
     setSyncStatusCallback: chat.setSyncStatusCallback.bind(chat),
     getBackgroundUnreadCount: (address: string) => state.backgroundSync.getUnreadCount(address),
-    checkUsername: (name: string) => getAppInitializer().checkUsernameExists(name),
+    checkUsername,
     republishKeysFromUi: () => republishKeys(state),
+
+    editUserData: editing.execute,
+    isEditingUserData: editing.isLoading,
+
+    register: (profile: RegistrationProfile) => registration.register(state, chat, poll, profile),
+    resumeRegistrationPoll: () => void (poll.isRunning || poll.start()),
+    retryRegistration: () => registration.retryRegistration(state, poll),
+    retryRegistrationWithNewName: (name: string) => registration.retryRegistrationWithNewName(state, poll, name),
+    cancelRegistration: () => registration.cancelRegistration(state, chat, poll),
   };
 });

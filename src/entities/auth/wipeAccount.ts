@@ -1,6 +1,7 @@
-import { accessTokenName } from "#shared/lib/chatIdentifiers";
+import { signOut } from "#entities/chat/matrix/index";
+import { serverUrl, settings } from "#shared/config/settings";
 import { hexEncodeName } from "#shared/lib/hexName";
-import { sessionVault, vault } from "#shared/lib/vault";
+import { sessionVault } from "#shared/lib/vault";
 import { withTimeout } from "#shared/lib/timeout";
 import { getAppInitializer } from "./platform/appInitializer";
 import { removeSelfProfile } from "./selfProfile";
@@ -18,7 +19,7 @@ const SHARED_KEYS = [
   "merelin-chat-deleted-rooms",
 ];
 const SHARED_PREFIXES = ["merelin-chat:draft:", "merelin-cache-ts:"];
-const ACCOUNT_KEYS = ["chat_pinned_rooms:", "chat_muted_rooms:", "dsname_", "matrix_device_id:"];
+const ACCOUNT_KEYS = ["chat_pinned_rooms:", "chat_muted_rooms:", "dsname_"];
 
 function deleteDatabase(name: string): Promise<void> {
   return new Promise((resolve, reject) => {
@@ -28,20 +29,13 @@ function deleteDatabase(name: string): Promise<void> {
   });
 }
 
-/** Ends the account's token, and with it everything that the server still sends to this device. */
-async function signOutOnServer({ accessToken, homeserverUrl }: AccountSession): Promise<void> {
-  if (!accessToken || !homeserverUrl) return;
-  const headers = { Authorization: `Bearer ${accessToken}` };
-  await fetch(`${homeserverUrl}/_matrix/client/v3/logout`, { method: "POST", headers });
-}
-
 /** Removes everything that an account has left on this device, but for its session. */
 export async function wipeAccount(address: string, session: AccountSession | null): Promise<void> {
   const steps = accountDatabases(address).map((name): [name: string, work: Promise<unknown>] => [
     name,
     deleteDatabase(name),
   ]);
-  if (session) steps.push(["server logout", signOutOnServer(session)]);
+  steps.push(["server logout", signOut(session?.homeserverUrl ?? serverUrl(settings.matrixHost), address)]);
 
   const matrixUser = `@${hexEncodeName(address).toLowerCase()}:`;
   const prefixes = [...SHARED_PREFIXES, `mxjssdk_memory_filter_FILTER_SYNC_${matrixUser}`];
@@ -52,7 +46,6 @@ export async function wipeAccount(address: string, session: AccountSession | nul
   getAppInitializer().clearPendingUserInfoAction(address);
   getAppInitializer().actions?.removeAccount(address);
   for (const name of sessionVault.names()) void sessionVault.remove(name);
-  void vault.remove(accessTokenName(address));
 
   await Promise.all(
     steps.map(([name, work]) =>

@@ -2,6 +2,13 @@ export const AVATAR_SIZE = 200;
 
 export class ImageUploadError extends Error {
   override readonly name = "ImageUploadError";
+  /** Of an answer that was no success. */
+  readonly status?: number;
+
+  constructor(message: string, status?: number) {
+    super(message);
+    this.status = status;
+  }
 }
 
 /** The centre square of a picture as a small JPEG file. */
@@ -22,4 +29,16 @@ export async function resizeAvatarImage(picture: Blob, edge = AVATAR_SIZE): Prom
   if (!jpeg?.size) throw new ImageUploadError("Canvas produced empty blob");
   const name = picture instanceof File ? picture.name.replace(/\.[^.]*$/, "") : "avatar";
   return new File([jpeg], `${name || "avatar"}.jpg`, { type: "image/jpeg" });
+}
+
+/** As above, as a data URL. */
+export async function fileToAvatarBase64(file: File): Promise<string> {
+  if (!file.type.startsWith("image/")) throw new ImageUploadError("File is not an image");
+  const avatar = await resizeAvatarImage(file);
+  return new Promise((resolve, reject) => {
+    const reader = new FileReader();
+    reader.onload = () => resolve(reader.result as string);
+    reader.onerror = () => reject(new ImageUploadError("Failed to read file"));
+    reader.readAsDataURL(avatar);
+  });
 }

@@ -5,16 +5,19 @@
  */
 import { withTimeout } from "#shared/lib/timeout";
 import { fetchProfileFeed, fetchSubscribedChannels, type ProfileFeedOptions } from "./channelCalls";
+import { extractErrorCode } from "./errorCode";
 import { legacyAppConfig, LegacyInstanceBridge } from "./instance";
 import { legacy, type ActionQueue, type ChainAction, type ClientSdk, type NodeClient } from "./legacy";
 import type { PlatformProfile, RawProfile, UserInfoRecord } from "./legacy";
 import { callNodeWithFailover, configureNodes, unwrapRpcResult } from "./nodeFailover";
-import { ProfileBroadcasts } from "./profileBroadcasts";
+import { awaitTransaction, ProfileBroadcasts } from "./profileBroadcasts";
 import { mapSearchUserRecords, type SearchUserRecord } from "./userSearch";
 
 const PROXY_CALL_TIMEOUT_MS = 15_000;
 const PROFILE_BROADCAST_TIMEOUT_MS = 45_000;
 const PROFILE_EDIT_TIMEOUT_MS = 30_000;
+/** The client's own time-out, and nodes that are busy. */
+const BUSY_CODES = [2000, 408, 429, -28, -1];
 
 export interface ProfileFields {
   name?: string;
@@ -310,14 +313,23 @@ export class AppInitializer {
   }
 
   async editUserData({ address, userData }: { address: string; userData: ProfileFields }): Promise<EditUserDataResult> {
-    if (!this.actions) return { success: false, reason: "network", error: "Actions not available" };
+    const { actions } = this;
+    if (!actions) return { success: false, reason: "network", error: "Actions not available" };
+    let action: ChainAction | undefined;
+    const send = async () => {
+      action = await actions.addActionAndSendIfCan(profileRecord(userData), null, address);
+      await awaitTransaction(action);
+      return action;
+    };
     try {
-      const sending = this.actions.addActionAndSendIfCan(profileRecord(userData), null, address);
-      return { success: true, action: await withTimeout(sending, PROFILE_EDIT_TIMEOUT_MS, "editUserData") };
+      return { success: true, action: await withTimeout(send(), PROFILE_EDIT_TIMEOUT_MS, "editUserData") };
     } catch (error) {
       console.warn("[appInit] editUserData failed:", error);
+      // what is reported as failed must not be published later
+      if (action && !action.hasLeft && !action.rejected) await actions.cancelAction(address, action.id);
       const text = messageOf(error);
-      const rejected = /rejected|invalid|code\s*1\d/i.test(text);
+      const code = extractErrorCode(error);
+      const rejected = /rejected|invalid|code\s*1\d/i.test(text) || (code !== null && !BUSY_CODES.includes(code));
       return {
         success: false,
         reason: text.includes("timed out") ? "timeout" : rejected ? "rejected" : "network",

@@ -21,6 +21,9 @@ export interface NodeClient {
 }
 
 export interface ChainAction {
+  id: string;
+  /** Its transaction may have reached a node. */
+  hasLeft?: boolean;
   /** Id of the sent transaction, once sent. */
   transaction?: string | null;
   completed?: boolean;
@@ -47,6 +50,7 @@ export interface ActionQueue {
     address?: string | null,
     options?: { rejectIfError?: boolean },
   ): Promise<ChainAction>;
+  cancelAction(address: string, id: string): Promise<void>;
   getCurrentAccount(): ChainAccount | null | undefined;
 }
 

@@ -52,7 +52,8 @@ function hasTransaction(action: ChainAction): boolean {
   return false;
 }
 
-async function awaitTransaction(action: ChainAction): Promise<void> {
+/** Takes a queued action on its way; throws when that fails. */
+export async function awaitTransaction(action: ChainAction): Promise<void> {
   if (hasTransaction(action)) return;
   let failure: unknown;
   try {

@@ -8,4 +8,5 @@ export * from "./powerLevels";
 export { MatrixKit } from "./roomKit";
 export { EventTooLargeError } from "./sendEvent";
 export { serverNow } from "./serverTime";
+export { signOut } from "./session";
 export type { MatrixEventHandlers, MediaUploadEndpoint, SyncStateName, UploadProgress, UrlPreview } from "./types";

@@ -1,5 +1,6 @@
 import { createClient, type ICreateClientOpts, MatrixError, type MatrixClient } from "matrix-js-sdk";
 import { accessTokenName, deviceIdKey, matrixIdLocalPart } from "#shared/lib/chatIdentifiers";
+import { hexEncodeName } from "#shared/lib/hexName";
 import { sleep } from "#shared/lib/timeout";
 import { openVault, vault } from "#shared/lib/vault";
 import type { MatrixCredentials } from "#entities/chat/types";
@@ -45,14 +46,32 @@ export async function signIn(
     await vault.set(accessTokenName(credentials.address), session.accessToken);
     return session;
   };
-  // One after the other, in this tab and among all, so that the second finds what the first stored.
-  const locks = globalThis.navigator?.locks;
-  const turn = latestTurn.then(() => (locks ? locks.request(`sign-in:${credentials.username}`, enter) : enter()));
-  latestTurn = turn.catch(() => {});
-  return await turn;
+  return await inTurn(credentials.username, enter);
+}
+
+/**
+ * Ends the account's token, and with it everything that the server still sends to this device. A log-in that is under way
+ * ends first, or its token would stay behind.
+ */
+export async function signOut(baseUrl: string, address: string): Promise<void> {
+  await inTurn(hexEncodeName(address).toLowerCase(), async () => {
+    const name = accessTokenName(address);
+    const accessToken = vault.get(name);
+    await vault.remove(name);
+    localStorage.removeItem(deviceIdKey(address));
+    if (accessToken) await createMtrxClient({ baseUrl, accessToken, localTimeoutMs: REQUEST_TIMEOUT_MS }).logout();
+  });
 }
 
 let latestTurn: Promise<unknown> = Promise.resolve();
+
+/** One after the other, in this tab and among all, so that the second finds what the first stored. */
+async function inTurn<T>(username: string, work: () => Promise<T>): Promise<T> {
+  const locks = globalThis.navigator?.locks;
+  const turn = latestTurn.then(() => (locks ? locks.request(`sign-in:${username}`, work) : work()));
+  latestTurn = turn.catch(() => {});
+  return (await turn) as T;
+}
 
 async function reuseToken(
   baseUrl: string,

@@ -1,4 +1,4 @@
-/** The recovery phrase of a registration under way. It survives a reload, not the end of the browsing session. */
+/** The recovery phrase of a registration under way. It survives a closed page, not the end of the browsing session. */
 import { sessionVault } from "#shared/lib/vault";
 
 const NAME = "registration:mnemonic";

@@ -1,0 +1,56 @@
+import { getMatrixClientService } from "#entities/chat/matrix/index";
+import { deriveEncryptionKeys } from "./keys";
+import { getAppInitializer, type EditUserDataResult } from "./platform/appInitializer";
+import type { RawProfile } from "./platform/legacy";
+import { useUserStore } from "./profiles/index";
+import { carriedOver, KEY_COUNT, publishedKeysOf } from "./publishedProfile";
+import { readSelfProfile, writeSelfProfile, type ProfileTexts } from "./selfProfile";
+import { activeKeys, type AuthState } from "./state";
+
+const LARGEST_AVATAR = 5 * 1024 * 1024;
+
+/** Publishes the profile with these fields changed. Name and picture follow on the home server. */
+export async function editUserData(auth: AuthState, fields: ProfileTexts): Promise<EditUserDataResult> {
+  const account = activeKeys(auth);
+  if (!account) throw new Error("Not authenticated");
+  const { address, privateKey } = account;
+  const platform = getAppInitializer();
+  let published: RawProfile | undefined;
+  try {
+    [published] = await platform.loadUsersInfoRaw([address]);
+  } catch (error) {
+    return { success: false, reason: "network", error: String(error) };
+  }
+  const onChain = platform.getUserData(address);
+  const text = (field: keyof ProfileTexts) => fields[field] ?? auth.userInfo.value?.[field] ?? onChain?.[field] ?? "";
+  const texts = {
+    name: text("name"),
+    about: text("about"),
+    image: text("image"),
+    site: text("site"),
+    language: text("language"),
+  };
+  if (!texts.name.trim()) return { success: false, reason: "rejected", error: "profile has no name" };
+  const knownKeys = publishedKeysOf(published);
+  const keys = knownKeys.length < KEY_COUNT ? deriveEncryptionKeys(privateKey).map((key) => key.public) : knownKeys;
+  const result = await platform.editUserData({ address, userData: { ...texts, ...carriedOver(published), keys } });
+
+  if (result.success && auth.activeAddress.value === address) {
+    const syncedAt = readSelfProfile(address)?.syncedAt ?? 0;
+    writeSelfProfile({ address, ...texts, localEditedAt: Date.now(), syncedAt });
+    auth.userInfo.value = { ...auth.userInfo.value, ...texts };
+    useUserStore().setUser(address, { address, ...texts, cachedAt: Date.now() });
+    if (fields.image && auth.matrixReady.value)
+      showAvatar(fields.image).catch((error: unknown) => console.warn("[profile] Matrix avatar sync failed:", error));
+  }
+  return result;
+}
+
+async function showAvatar(url: string): Promise<void> {
+  const service = getMatrixClientService();
+  const response = await fetch(url);
+  if (!response.ok) throw new Error(`HTTP ${response.status}`);
+  const picture = await response.blob();
+  if (picture.size > LARGEST_AVATAR) return console.warn("[profile] avatar exceeds Matrix size limit, skipping");
+  await service.setAvatarMxc(await service.uploadAvatar(picture));
+}

@@ -1,0 +1,9 @@
+/** A node's number for a refusal. It comes as a number, as a text, or as a record's `code` or `error`. */
+export function extractErrorCode(failure: unknown): number | null {
+  if (typeof failure === "object" && failure !== null) {
+    const { code, error } = failure as { code?: unknown; error?: unknown };
+    return extractErrorCode(code ?? error);
+  }
+  const code = Number.parseInt(String(failure), 10);
+  return Number.isNaN(code) ? null : code;
+}

@@ -1,0 +1,73 @@
+/**
+ * A new account has no coins to publish its profile with. A proxy gives it some, once for each account, after a captcha.
+ * Where that stands is kept for the browsing session, so that a closed page costs nobody a second captcha.
+ */
+import { sessionVault } from "#shared/lib/vault";
+import { withTimeout } from "#shared/lib/timeout";
+import { getAppInitializer } from "../platform/appInitializer";
+
+interface Captcha {
+  proxyId: string;
+  captchaId?: string;
+  isSolved?: boolean;
+}
+
+const NAME = "registration:captcha";
+const PROXY_TRIES = 3;
+
+const current = (): Captcha | null => JSON.parse(sessionVault.get(NAME) ?? "null");
+const keep = (captcha: Captcha) => sessionVault.set(NAME, JSON.stringify(captcha));
+
+export const isCaptchaSolved = (): boolean => current()?.isSolved ?? false;
+
+/** Finds a proxy whose wallet for newcomers is ready. */
+export async function findRegistrationProxy(): Promise<{ id: string }> {
+  for (let tries = 0; tries < PROXY_TRIES; tries++) {
+    const proxy = await getAppInitializer().getRegistrationProxy();
+    if (!proxy) continue;
+    await keep({ proxyId: proxy.id });
+    return proxy;
+  }
+  throw new Error(`All registration proxies failed (${PROXY_TRIES} attempts)`);
+}
+
+/** A new captcha: from the known proxy, or from another when that one fails. */
+export async function fetchCaptcha(): Promise<{ id: string; img: string }> {
+  const known = current();
+  if (known) {
+    try {
+      return await askForCaptcha(known);
+    } catch (error) {
+      console.warn("[auth] captcha failed, trying another proxy:", error);
+    }
+  }
+  return askForCaptcha({ proxyId: (await findRegistrationProxy()).id });
+}
+
+async function askForCaptcha({ proxyId, captchaId }: Captcha): Promise<{ id: string; img: string }> {
+  const captcha = await getAppInitializer().getCaptcha(proxyId, captchaId);
+  if (!captcha.id) throw new Error("Failed to fetch captcha");
+  await keep({ proxyId, captchaId: captcha.id });
+  return captcha;
+}
+
+export async function submitCaptcha(text: string): Promise<void> {
+  const captcha = current();
+  if (!captcha?.captchaId) throw new Error("No captcha in progress");
+  const { done } = await getAppInitializer().solveCaptcha(captcha.proxyId, captcha.captchaId, text);
+  if (!done) throw new Error("Incorrect captcha solution");
+  await keep({ ...captcha, isSolved: true });
+}
+
+/** Ends well when the account has coins or will get them. The request may have succeeded although its answer got lost. */
+export async function requestFreeCoins(address: string): Promise<void> {
+  const captcha = current();
+  if (!captcha?.captchaId || !captcha.isSolved) throw new Error("Registration state incomplete");
+  const platform = getAppInitializer();
+  try {
+    await platform.requestFreeRegistration(address, captcha.captchaId, captcha.proxyId);
+  } catch (error) {
+    const hasCoins = withTimeout(platform.checkUnspents(address), 15_000, "checkUnspents");
+    if (!(await hasCoins.catch(() => false))) throw error;
+  }
+}

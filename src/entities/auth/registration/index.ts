@@ -1,0 +1,5 @@
+/** What a newcomer does before there is an account to sign in with. None of it needs the chat engine. */
+export { fetchCaptcha, findRegistrationProxy, isCaptchaSolved, submitCaptcha } from "./freeCoins";
+export { checkUsername, generateRegistrationKeys, stopRegistering } from "./newAccount";
+export { loadMnemonic } from "./phrase";
+export type { RegistrationPhase, RegistrationProfile } from "./state";

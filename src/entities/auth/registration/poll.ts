@@ -1,0 +1,162 @@
+/**
+ * Takes a new account to the chain: waits for its coins, publishes its profile, and waits until the chain has it. It goes
+ * on after a reload, and looks at once when the chain moves or the network comes back.
+ */
+import { onNetworkChange } from "#shared/lib/connectivity";
+import { Timers } from "#shared/lib/timers";
+import { withTimeout } from "#shared/lib/timeout";
+import { getLastTransactionNode, onChainActivity } from "../chatStart/chainEvents";
+import { deriveEncryptionKeys, type AccountKeys } from "../keys";
+import { getAppInitializer } from "../platform/appInitializer";
+import { extractErrorCode } from "../platform/errorCode";
+import { activeKeys, type AuthState } from "../state";
+import { PausableTimer } from "./pausableTimer";
+
+const FIRST_DELAY_MS = 3000;
+const LONGEST_DELAY_MS = 60_000;
+const GIVE_UP_MS = 30 * 60_000;
+const GIVE_UP_AFTER_ERRORS = 5;
+const NAME_REFUSED = 18;
+
+/** What one run of the poll knows. A new run makes the older one's answers worthless. */
+interface Run {
+  readonly clock: PausableTimer;
+  readonly ending: AbortController;
+  delay: number;
+  errors: number;
+  isLooking: boolean;
+  /** The node that took the profile knows it first. */
+  node?: string | null;
+}
+
+const limited = <T>(work: Promise<T>, label: string) => withTimeout(work, 15_000, label);
+
+/** One tab at a time, or two would publish the profile. A tab that finds another at work gets nothing. */
+function alone<T>(work: () => Promise<T>): Promise<T | undefined> {
+  if (!globalThis.navigator?.locks) return work();
+  const options = { ifAvailable: true };
+  return navigator.locks.request("kavro-chat:registration", options, (lock) => (lock ? work() : undefined));
+}
+
+export class RegistrationPoll {
+  private run: Run | null = null;
+  private readonly timers = new Timers();
+
+  constructor(
+    private readonly auth: AuthState,
+    private readonly onConfirmed: () => void,
+  ) {
+    onNetworkChange(({ connected }) => connected && auth.registrationErrorMessage.value === "network" && this.start());
+  }
+
+  get isRunning(): boolean {
+    return this.run !== null;
+  }
+
+  start(): void {
+    this.stop();
+    const { auth } = this;
+    const clock = new PausableTimer();
+    const ending = new AbortController();
+    const run: Run = { clock, ending, delay: FIRST_DELAY_MS, errors: 0, isLooking: false };
+    this.run = run;
+    auth.registrationErrorMessage.value = null;
+    auth.registrationPhase.value = auth.registrationProfile.value ? "init" : "confirming";
+
+    const kick = () => {
+      run.delay = FIRST_DELAY_MS;
+      void this.look(run);
+    };
+    const followVisibility = () => (document.hidden ? clock.pause() : clock.resume());
+    followVisibility();
+    document.addEventListener("visibilitychange", followVisibility, ending);
+    ending.signal.addEventListener("abort", onChainActivity(kick));
+    ending.signal.addEventListener(
+      "abort",
+      onNetworkChange(({ connected }) => connected && kick()),
+    );
+    this.timers.repeat("clock", 1000, () => (auth.registrationPollElapsedMs.value = clock.elapsed()));
+    void this.look(run);
+  }
+
+  stop(): void {
+    this.run?.ending.abort();
+    this.run = null;
+    this.timers.clearAll();
+    this.auth.registrationPollAttempt.value = 0;
+    this.auth.registrationPollElapsedMs.value = 0;
+  }
+
+  private async look(run: Run): Promise<void> {
+    if (this.run !== run || run.isLooking) return;
+    const { auth } = this;
+    const account = activeKeys(auth);
+    if (!account) return this.stop();
+    if (run.clock.elapsed() > GIVE_UP_MS) return this.fail("timeout");
+
+    run.isLooking = true;
+    auth.registrationPollAttempt.value++;
+    try {
+      const isDone = await alone(() =>
+        auth.registrationProfile.value ? this.publish(run, account) : this.isOnChain(run, account),
+      );
+      if (this.run !== run) return;
+      run.errors = 0;
+      if (isDone) return this.onConfirmed();
+    } catch (error) {
+      if (this.run !== run) return;
+      console.warn("[auth] registration:", error);
+      if (auth.registrationProfile.value && extractErrorCode(error) === NAME_REFUSED) return this.refuseName();
+      if (++run.errors === GIVE_UP_AFTER_ERRORS) return this.fail("network");
+    } finally {
+      run.isLooking = false;
+    }
+    this.timers.start("look", run.delay, () => void this.look(run));
+    run.delay = Math.min(run.delay * 2, LONGEST_DELAY_MS);
+  }
+
+  /** Answers true when the profile has reached the chain already, in an earlier page for example. */
+  private async publish(run: Run, { address, privateKey }: AccountKeys): Promise<boolean> {
+    const { auth } = this;
+    const platform = getAppInitializer();
+    const profile = auth.registrationProfile.value!;
+    if (profile.address && profile.address !== address) return false; // another account is the active one for now
+    if ((await limited(platform.loadUsersInfoRaw([address]), "getuserprofile")).length) return true;
+    if (!(await limited(platform.checkUnspents(address, getLastTransactionNode()), "checkUnspents"))) return false;
+    if (this.run !== run) return false;
+
+    auth.registrationPhase.value = "broadcasting";
+    await limited(platform.syncNodeTime(), "syncNodeTime");
+    if (this.run !== run) return false;
+    const keys = deriveEncryptionKeys(privateKey).map((key) => key.public);
+    const { registrationNode } = await platform.registerUserProfile(address, profile, keys);
+    if (this.run !== run) return false;
+    run.node = registrationNode;
+    run.delay = FIRST_DELAY_MS;
+    auth.registrationPollAttempt.value = 0;
+    auth.registrationProfile.value = null;
+    auth.registrationPhase.value = "confirming";
+    return false;
+  }
+
+  private async isOnChain({ node }: Run, { address }: AccountKeys): Promise<boolean> {
+    const platform = getAppInitializer();
+    if (["registered", "undefined_status"].includes(platform.getAccountRegistrationStatus())) return true;
+    if (await limited(platform.checkUserRegistered(address, node), "checkUserRegistered")) return true;
+    // unlike the calls above, this one fails without a network
+    return (await limited(platform.loadUsersInfoRaw([address]), "getuserprofile")).length > 0;
+  }
+
+  private fail(reason: "timeout" | "network"): void {
+    this.stop();
+    this.auth.registrationErrorMessage.value = reason;
+    this.auth.registrationPhase.value = "error";
+  }
+
+  /** The profile stays: only its name has to change. */
+  private refuseName(): void {
+    this.stop();
+    this.auth.registrationPhase.value = "error";
+    this.auth.registrationPending.value = false;
+  }
+}

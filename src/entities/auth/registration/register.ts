@@ -1,0 +1,85 @@
+/** From the newcomer's form to a signed-in account, and what can be done when the chain does not take it. */
+import { getMatrixClientService } from "#entities/chat/matrix/index";
+import { useChatStore } from "#entities/chat/store/index";
+import { sleep } from "#shared/lib/timeout";
+import { logout, signInLocally, startActiveAccount } from "../accounts";
+import type { ChatStarter } from "../chatStart/index";
+import { accountFromSecret } from "../keys";
+import { fetchUserInfo } from "../ownProfile";
+import { getAppInitializer } from "../platform/appInitializer";
+import { checkPublishedKeys } from "../publishedKeys";
+import { activeKeys, type AuthState } from "../state";
+import { requestFreeCoins } from "./freeCoins";
+import { clearMnemonic, loadMnemonic } from "./phrase";
+import type { RegistrationPoll } from "./poll";
+import { endRegistration, type RegistrationProfile } from "./state";
+
+const SHOW_SUCCESS_MS = 1500;
+
+/** Signs the new account in as soon as coins are promised. Its chat starts while the profile goes to the chain. */
+export async function register(
+  auth: AuthState,
+  chat: ChatStarter,
+  poll: RegistrationPoll,
+  profile: RegistrationProfile,
+): Promise<void> {
+  const phrase = loadMnemonic();
+  if (!phrase) throw new Error("Registration state incomplete");
+  const account = accountFromSecret(phrase);
+  await requestFreeCoins(account.address);
+
+  // before the account: a page that closes in between must know what is still to be done
+  auth.registrationProfile.value = { ...profile, address: account.address };
+  auth.registrationPhase.value = "init";
+  auth.registrationPending.value = true;
+  await signInLocally(auth, chat, account);
+  auth.userInfo.value = { ...profile, address: account.address };
+  startActiveAccount(auth, chat);
+  poll.start();
+}
+
+export function retryRegistration(auth: AuthState, poll: RegistrationPoll): void {
+  auth.registrationPending.value = true;
+  poll.start();
+}
+
+export function retryRegistrationWithNewName(auth: AuthState, poll: RegistrationPoll, name: string): void {
+  const account = activeKeys(auth);
+  if (!account) throw new Error("Not authenticated");
+  getAppInitializer().clearPendingUserInfoAction(account.address);
+  const { language = "en", about = "", image } = auth.registrationProfile.value ?? {};
+  const profile = { name, language, about, image, address: account.address };
+  auth.registrationProfile.value = profile;
+  auth.userInfo.value = profile;
+  retryRegistration(auth, poll);
+}
+
+/** Removes the new account from this device. */
+export async function cancelRegistration(auth: AuthState, chat: ChatStarter, poll: RegistrationPoll): Promise<void> {
+  poll.stop();
+  await logout(auth, chat);
+}
+
+/** The chain has the account. All tabs learn of it by the stored state. */
+export async function showConfirmed(auth: AuthState): Promise<void> {
+  const { address } = auth;
+  const confirmed = address.value;
+  auth.registrationProfile.value = null;
+  auth.registrationPhase.value = "done";
+  await sleep(SHOW_SUCCESS_MS);
+  if (address.value !== confirmed) return;
+  endRegistration(auth);
+  void clearMnemonic();
+}
+
+/** What waited for the chain to have the account. */
+export async function completeRegistration(auth: AuthState, chat: ChatStarter): Promise<void> {
+  const store = useChatStore();
+  if (auth.matrixReady.value && store.isRoomListLoading) {
+    getMatrixClientService().client?.retryImmediately();
+    void store.refreshRoomsNow();
+  }
+  void chat.start();
+  await fetchUserInfo(auth, { update: true });
+  await checkPublishedKeys(auth);
+}

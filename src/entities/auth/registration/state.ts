@@ -1,0 +1,66 @@
+import { StorageSerializers, useStorage } from "@vueuse/core";
+import { computed, ref } from "vue";
+import { storageKey } from "#shared/lib/storedValue";
+
+/** "init": waits for the coins; "broadcasting" and "confirming": the profile is on its way to the chain. */
+export type RegistrationPhase = "init" | "broadcasting" | "confirming" | "done" | "error";
+
+export interface RegistrationProfile {
+  name: string;
+  language: string;
+  about: string;
+  /** Address of the uploaded picture. */
+  image?: string;
+}
+
+const CANCEL_AFTER_MS = 10 * 60_000;
+
+/** Survives a reload, and is the same in all tabs. */
+const stored = <T>(name: string, fallback: T) =>
+  useStorage<T>(storageKey(`registration_${name}`), fallback, undefined, {
+    serializer: StorageSerializers.object,
+    writeDefaults: false,
+    flush: "sync",
+  });
+
+export function createRegistrationState() {
+  /** A new account waits for the chain. */
+  const registrationPending = stored<boolean>("pending", false);
+  /** What is still to be published, and for which account. */
+  const registrationProfile = stored<(RegistrationProfile & { address?: string }) | null>("profile", null);
+  const registrationPhase = stored<RegistrationPhase>("phase", "init");
+  const registrationPollElapsedMs = ref(0);
+  const isFailed = computed(() => registrationPhase.value === "error");
+
+  return {
+    registrationPending,
+    registrationProfile,
+    registrationPhase,
+    registrationPollAttempt: ref(0),
+    /** Without the time in which nobody looked. */
+    registrationPollElapsedMs,
+    registrationErrorMessage: ref<"timeout" | "network" | null>(null),
+    /** The chain refuses the name: another one is wanted. */
+    registrationUsernameError: computed(
+      () => isFailed.value && !registrationPending.value && registrationProfile.value !== null,
+    ),
+    canCancelRegistration: computed(
+      () => isFailed.value || (registrationPending.value && registrationPollElapsedMs.value >= CANCEL_AFTER_MS),
+    ),
+  };
+}
+
+export type RegistrationState = ReturnType<typeof createRegistrationState>;
+
+/** Whether this account's first profile is still on its way: nothing else may publish one meanwhile. */
+export function isRegistering({ registrationPending, registrationProfile }: RegistrationState, address: string) {
+  const profile = registrationProfile.value;
+  return profile ? (profile.address ?? address) === address : registrationPending.value;
+}
+
+export function endRegistration(state: RegistrationState): void {
+  state.registrationProfile.value = null;
+  state.registrationErrorMessage.value = null;
+  state.registrationPhase.value = "init";
+  state.registrationPending.value = false;
+}
