@@ -35,6 +35,12 @@ const routes: RouteRecordRaw[] = [
   { path: "/invite", name: AppPages.invite, component: WelcomePage, beforeEnter: keepInvitation },
   { path: "/join", name: AppPages.joinRoom, component: WelcomePage, beforeEnter: keepRoom },
   { path: "/login", name: AppPages.login, component: () => import("#pages/login/LoginPage.vue"), meta: forGuests },
+  {
+    path: "/register",
+    name: AppPages.register,
+    component: () => import("#pages/register/RegisterPage.vue"),
+    meta: forGuests,
+  },
   { path: "/chat", name: AppPages.chat, component: () => import("#pages/chat/ChatPage.vue"), meta: forMembers },
   { path: "/welcome", name: AppPages.welcome, component: WelcomePage, meta: forGuests },
   { path: "/:unknown(.*)*", redirect: "/welcome" },

@@ -54,8 +54,11 @@ export function useRequests() {
     toast(translate("joinRoom.success"), "success");
   }
 
+  /** Nobody can write to a new account before the chain has its keys. */
+  const isReady = () => auth.matrixReady && chat.roomsInitialized && !auth.registrationPending;
+
   function openRequested(): void {
-    if (!auth.matrixReady || !chat.roomsInitialized) return;
+    if (!isReady()) return;
     const [address, joinRoomId, noticeRoomId, share] = [
       storedRequests.referral.take(),
       storedRequests.joinRoom.take(),
@@ -74,7 +77,7 @@ export function useRequests() {
     }
   }
 
-  watch([() => auth.matrixReady && chat.roomsInitialized, requestCount], openRequested, { immediate: true });
+  watch([isReady, requestCount], openRequested, { immediate: true });
   onScopeDispose(setNotificationClickHandler(storedRequests.noticeRoom.set));
 
   return { pendingJoinRoomId, confirmJoin };

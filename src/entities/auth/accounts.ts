@@ -1,7 +1,7 @@
 /** Signing in, and changing between the accounts of this device. */
 import { dropMediaCache } from "#entities/chat/media/index";
 import { useChatStore } from "#entities/chat/store/index";
-import { askToKeepStorage } from "#shared/lib/vault";
+import { askToKeepStorage, sessionVault } from "#shared/lib/vault";
 import type { ChatStarter } from "./chatStart/index";
 import { accountFromSecret, forgetEncryptionKeys, type AccountKeys } from "./keys";
 import { actAs, fetchUserInfo } from "./ownProfile";
@@ -15,6 +15,9 @@ import { wipeAccount } from "./wipeAccount";
 export type LoginResult = { data: AccountKeys; error: null } | { data: null; error: string };
 
 const INVALID_SECRET = "Invalid private key or mnemonic";
+
+/** A logout that still removes things: whoever signs in next waits for it, or would lose what is new. */
+let leaving: Promise<unknown> = Promise.resolve();
 
 /** Makes a stored account the active one: from here on the platform acts in its name. */
 function activate(state: AuthState, account: AccountKeys): void {
@@ -49,6 +52,7 @@ export async function login(state: AuthState, chat: ChatStarter, secret: string)
 }
 
 export async function signInLocally(state: AuthState, chat: ChatStarter, account: AccountKeys): Promise<void> {
+  await leaving;
   const first = state.sessions.value.length === 0;
   await state.sessionManager.addSession(account.address, account.privateKey);
   if (state.activeAddress.value !== account.address) await chat.stop();
@@ -86,6 +90,7 @@ export async function addAccount(
 ): Promise<{ error: string | null }> {
   try {
     const account = accountFromSecret(secret);
+    await leaving;
     const sessions = state.sessionManager.getSessions();
     if (sessions.some((session) => session.address === account.address)) return { error: "Account already added" };
     if (sessions.length >= MAX_SESSIONS) return { error: `Maximum ${MAX_SESSIONS} accounts allowed` };
@@ -112,13 +117,17 @@ export async function logout(state: AuthState, chat: ChatStarter): Promise<void>
   state.userInfo.value = null;
   state.keyState.value = "unknown";
   if (isRegistering(state, account.address)) endRegistration(state);
+  for (const name of sessionVault.names()) void sessionVault.remove(name); // a phrase that was shown here
   LegacyInstanceBridge.clearGlobalUser();
   forgetEncryptionKeys();
 
-  await chat.stop();
-  await dropMediaCache();
-  useUserStore().cleanup();
-  await wipeAccount(account.address, session);
+  const remove = async () => {
+    await chat.stop();
+    await dropMediaCache();
+    useUserStore().cleanup();
+    await wipeAccount(account.address, session);
+  };
+  await (leaving = remove().catch((error: unknown) => console.error("[auth] logout:", error)));
 
   const next = activeKeys(state);
   if (!next) return state.backgroundSync.stopAll();
@@ -134,5 +143,6 @@ export async function removeAccount(state: AuthState, chat: ChatStarter, address
   state.backgroundSync.stop(address);
   await state.sessionManager.removeSession(address);
   rereadSessions(state);
-  await wipeAccount(address, session);
+  if (state.registrationProfile.value?.address === address) endRegistration(state);
+  await (leaving = wipeAccount(address, session));
 }

@@ -1,7 +1,6 @@
 import { signOut } from "#entities/chat/matrix/index";
 import { serverUrl, settings } from "#shared/config/settings";
 import { hexEncodeName } from "#shared/lib/hexName";
-import { sessionVault } from "#shared/lib/vault";
 import { withTimeout } from "#shared/lib/timeout";
 import { getAppInitializer } from "./platform/appInitializer";
 import { removeSelfProfile } from "./selfProfile";
@@ -45,7 +44,6 @@ export async function wipeAccount(address: string, session: AccountSession | nul
   removeSelfProfile(address);
   getAppInitializer().clearPendingUserInfoAction(address);
   getAppInitializer().actions?.removeAccount(address);
-  for (const name of sessionVault.names()) void sessionVault.remove(name);
 
   await Promise.all(
     steps.map(([name, work]) =>

@@ -1,0 +1,4 @@
+/** The fields of a profile, for whoever makes one and whoever changes it. */
+export { default as AvatarInput } from "./AvatarInput.vue";
+export { NAME_LENGTH, validateProfileName } from "./profileName";
+export { useAvatarUpload } from "./useAvatarUpload";
