@@ -6,6 +6,7 @@ import { Hcrypto } from "#entities/chat/crypto/index";
 import { closeChatDb, initChatDb } from "#entities/chat/db/index";
 import { getMatrixClientService, MatrixKit, resetMatrixClientService } from "#entities/chat/matrix/index";
 import { cleanup, setChatDbKit, setHelpers } from "#entities/chat/store/account";
+import { handleTimelineEvent } from "#entities/chat/store/liveEvents";
 import { markRoomChanged, refreshRoomsFromSdk } from "#entities/chat/store/refreshRooms";
 import { showChangedRows, watchSortedRooms } from "#entities/chat/store/sortedRooms";
 import { createChatState } from "#entities/chat/store/state";
@@ -28,10 +29,11 @@ function event(roomId: string, type: string, content: object, stateKey?: string)
   return new MatrixEvent({ ...raw, ...state });
 }
 
-const say = (room: Room) =>
-  room.addLiveEvents([event(room.roomId, "m.room.message", { msgtype: "m.text", body: `Text ${count}` })], {
-    addToState: false,
-  });
+async function say(room: Room): Promise<MatrixEvent> {
+  const text = event(room.roomId, "m.room.message", { msgtype: "m.text", body: `Text ${count}` });
+  await room.addLiveEvents([text], { addToState: false });
+  return text;
+}
 
 /** An account whose client has just learnt of so many rooms. */
 async function accountWith(rooms: number) {
@@ -72,8 +74,9 @@ async function accountWith(rooms: number) {
       const start = performance.now();
       for (let n = 0; n < events; n++) {
         const room = client.getRoom(`!${(n * 37) % rooms}:localhost`)!;
-        await say(room);
+        const text = await say(room);
         markRoomChanged(state, room.roomId);
+        await handleTimelineEvent(state, text, room.roomId);
         await refreshRoomsFromSdk(state);
         showChangedRows(state);
         countUnread(state);

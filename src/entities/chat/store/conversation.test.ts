@@ -4,8 +4,9 @@ import { afterAll, afterEach, expect, it, vi } from "vitest";
 
 const { loadMoreMessages, loadRoomMessages } = await import("./messageHistory");
 const { expandMessageWindow } = await import("./messageWindow");
-const { setActiveRoom } = await import("./openRoom");
+const { getPreOpenUnreadCount, setActiveRoom } = await import("./openRoom");
 const { pinMessage } = await import("./pinnedMessages");
+const { advanceInboundWatermark } = await import("./readMarkers");
 const { ensureRoomCrypto } = await import("./roomCrypto");
 const { findOrCreateDirectRoom } = await import("#entities/chat/contacts/directRoom");
 
@@ -144,4 +145,48 @@ it("agrees about edits, reactions, deletions and pins, between people and device
   const tablet = await signIn({ address: anna.address, device: "-tablet" });
   await open(tablet, roomId);
   await vi.waitFor(() => expect(summary(tablet)).toEqual(expected), 5000);
+});
+
+it("shows a message that came before its keys as soon as they are there", async () => {
+  const { anna, ben, roomId } = await pair();
+  const hcrypto = anna.state.hcrypto.value!;
+  const helpers = hcrypto.helpers!;
+  hcrypto.setHelpers({ ...helpers, getUsersInfo: () => Promise.reject(new Error("no network")) });
+  await open(anna, roomId);
+  await ben.say(roomId, "early");
+  await vi.waitFor(() => expect(anna.shown().at(-1)).toMatchObject({ decryptionStatus: "pending" }), 5000);
+  hcrypto.setHelpers(helpers);
+  await anna.run(() => hcrypto.rooms.get(roomId)!.prepare(true));
+  await vi.waitFor(() => expect(texts(anna)).toEqual(["early"]), 10_000);
+  await vi.waitFor(() => expect(anna.state.sortedRooms.value[0].lastMessage?.content).toBe("early"));
+});
+
+it("tells who has read how far, to the other person and to the other device", async () => {
+  const { anna, ben, roomId } = await pair();
+  const phone = await signIn({ address: anna.address, device: "-phone" });
+  await open(ben, roomId);
+  await ben.say(roomId, "one");
+  await ben.say(roomId, "two");
+  const unread = (device: Device) => device.state.sortedRooms.value.find(({ id }) => id === roomId)?.unreadCount;
+  await until(() => unread(anna) === 2 && unread(phone) === 2);
+  await open(anna, roomId);
+  expect(anna.run(() => getPreOpenUnreadCount(anna.state, roomId))).toBe(2);
+  await sees(anna, ["one", "two"]);
+  const statuses = () =>
+    ben
+      .shown()
+      .filter(({ type }) => type === "text")
+      .map(({ status }) => status);
+
+  const [first, second] = anna.shown().filter(({ type }) => type === "text");
+  anna.run(() => advanceInboundWatermark(anna.state, roomId, first.timestamp));
+  await vi.waitFor(() => expect(statuses()).toEqual(["read", "sent"]), 5000);
+  await until(() => unread(phone) === 1);
+  anna.run(() => advanceInboundWatermark(anna.state, roomId, second.timestamp));
+  await vi.waitFor(() => expect(statuses()).toEqual(["read", "read"]), 8000);
+  await until(() => unread(phone) === 0);
+
+  const tablet = await signIn({ address: ben.address, device: "-tablet" });
+  await open(tablet, roomId);
+  await vi.waitFor(() => expect(tablet.shown().at(-1)).toMatchObject({ content: "two", status: "read" }), 5000);
 });

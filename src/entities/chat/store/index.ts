@@ -27,6 +27,7 @@ import * as names from "./displayNames";
 import { retryEncryptedPreviews } from "./encryptedPreviews";
 import * as joining from "./joiningRooms";
 import * as leaving from "./leavingRooms";
+import { loadCachedMessages } from "./formerMessageCache";
 import * as forwarding from "./forwarding";
 import { handleTimelineEvent } from "./liveEvents";
 import * as memberNames from "./memberNames";
@@ -201,6 +202,7 @@ export const useChatStore = defineStore("chat", () => {
     retryMessageDecryption: op(history.retryMessageDecryption),
 
     // older messages
+    loadCachedMessages: op(loadCachedMessages),
     loadRoomMessages: op(history.loadRoomMessages),
     loadMoreMessages: (roomId: string) => history.loadMoreMessages(state, roomId),
     prefetchNextBatch: op(history.prefetchNextBatch),

@@ -46,7 +46,7 @@ async function receiveMessage(state: ChatState, raw: RawEvent, roomId: string): 
 
   addMessage(state, roomId, message);
   await kit?.eventWriter.writeMessageBuffered(toIncoming(message, raw));
-  if (message.type === "system") return;
+  if (message.type === "system" || message.deleted) return;
   if (roomId === state.activeRoomId.value) advanceInboundWatermark(state, roomId, message.timestamp);
   else if (message.senderId !== state.accountAddress.value) announce(state, message);
 }

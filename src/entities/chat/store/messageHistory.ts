@@ -165,9 +165,10 @@ export async function loadRoomMessages(
   state.timers.start("history of the open room", RETRY_MS, () => isOpen() && void loadRoomMessages(state, roomId));
 }
 
-/** After a change of the connection, events may have been passed over. */
-export function loadOpenRoom(state: ChatState): void {
-  if (state.activeRoomId.value) void loadRoomMessages(state, state.activeRoomId.value);
+/** For the open room: a new client, or one that has only now come to know the room, may have passed over events. */
+export function completeOpenRoom(state: ChatState): void {
+  const room = getMatrixClientService().getRoom(state.activeRoomId.value ?? "");
+  if (room && !state.comparedRooms.value.has(room)) void loadRoomMessages(state, room.roomId);
 }
 
 /** The sync left a hole before the room's newest events. In the open room it is filled at once, else when it is opened. */

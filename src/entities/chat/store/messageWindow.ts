@@ -18,6 +18,8 @@ async function readWindow(state: ChatState): Promise<LocalMessage[]> {
   const roomId = state.activeRoomId.value;
   const kit = state.chatDbKitRef.value;
   if (!roomId || !kit) return [];
+  if (state.isDetachedFromLatest.value)
+    return kit.messages.getByEventIds(state.detachedMessages.value.map(({ id }) => id));
   const limit = state.effectiveWindowSize.value;
   return kit.messages.getMessages(roomId, limit, undefined, await shownAfter(kit, roomId));
 }
@@ -37,7 +39,7 @@ export function watchMessageWindow(state: ChatState): void {
   );
   const { data } = useLiveQuery(
     () => readWindow(state),
-    [state.activeRoomId, state.chatDbKitRef, state.effectiveWindowSize],
+    [state.activeRoomId, state.chatDbKitRef, state.effectiveWindowSize, state.detachedMessages],
     [],
   );
   watch(
@@ -53,12 +55,14 @@ export function watchMessageWindow(state: ChatState): void {
 function shownMessages(state: ChatState): DisplayMessage[] {
   const roomId = state.activeRoomId.value;
   if (!roomId) return [];
-  if (state.isDetachedFromLatest.value) return state.detachedMessages.value;
   if (!state.chatDbKitRef.value) return state.messages.value.get(roomId) ?? [];
   const rows = state.storedMessages.value;
-  if (rows[0]?.roomId !== roomId) return []; // still those of the room before
   const readUntil = state.storedRoomMap.value.get(roomId)?.lastReadOutboundTs ?? 0;
-  return localToMessages(rows, readUntil, state.accountAddress.value);
+  // right after a change of rooms these are still the other room's
+  const stored = rows[0]?.roomId === roomId ? localToMessages(rows, readUntil, state.accountAddress.value) : [];
+  if (!state.isDetachedFromLatest.value) return stored;
+  const current = new Map(stored.map((message) => [message.id, message]));
+  return state.detachedMessages.value.map((message) => current.get(message.id) ?? message);
 }
 
 /** The open room's messages, oldest first. Records that say the same stay the same, so that only changed ones are drawn. */

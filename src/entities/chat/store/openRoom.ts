@@ -3,6 +3,7 @@ import { classifyOpenedRoomHealth, perfMark, perfMeasure } from "#entities/chat/
 import { getMatrixClientService } from "#entities/chat/matrix/index";
 import { cancelRoomNotification } from "#shared/native/pushData";
 import { inviteAbsentPeer } from "./absentPeer";
+import { stateContent } from "./clientRoom";
 import { CLEAR_TYPE, handleRoomAccountData } from "./clearedHistory";
 import { tombstoneAndRedirect } from "./leavingRooms";
 import { loadProfilesForRoomIds } from "./memberNames";
@@ -52,9 +53,12 @@ function prepareRoom(state: ChatState, roomId: string): void {
 /** The account may have left the room elsewhere, unnoticed here. */
 function closeWhenLeft(state: ChatState, roomId: string): boolean {
   if (!state.roomsInitialized.value) return false;
-  const room = getMatrixClientService().getRoom(roomId);
-  const membership = room?.getMyMembership();
-  const health = classifyOpenedRoomHealth(!!room, membership);
+  const client = getMatrixClientService();
+  const room = client.getRoom(roomId);
+  // `getMyMembership` says "leave" of a room that has not told of us yet
+  if (!room) return false;
+  const membership = stateContent(room, "m.room.member", client.getUserId() ?? "")?.membership;
+  const health = classifyOpenedRoomHealth(true, membership);
   if (health.action === "keep") return false;
   console.warn("[chat-store] selfHeal: membership is", membership, "— tombstoning", roomId);
   tombstoneAndRedirect(state, roomId, health.reason);

@@ -12,7 +12,7 @@ import { decryptRoomPreviews, retryEncryptedPreviews } from "./encryptedPreviews
 import { handleKicked } from "./leavingRooms";
 import { collectMemberNames, loadProfilesForRoomIds } from "./memberNames";
 import { waitForPreviews } from "./previewWait";
-import { loadOpenRoom } from "./messageHistory";
+import { completeOpenRoom } from "./messageHistory";
 import { flushDeferredReceipts } from "./readMarkers";
 import { markRoomsReady } from "./readiness";
 import { roomFromSdk } from "./roomFromSdk";
@@ -95,7 +95,7 @@ async function refreshAllRooms(state: ChatState, kit: MatrixKit): Promise<void> 
     replaceRooms(state, [...records, ...kept]);
     collectMemberNames(state, rooms);
     if (markRoomsReady(state)) scheduleFirstReadyWork(state);
-    loadOpenRoom(state);
+    completeOpenRoom(state);
     await writeMissedPreviews(state, records);
     await writeChangedRooms(state, records);
     if (state.matrixKit.value !== kit) return;
@@ -151,6 +151,7 @@ async function refreshChangedRooms(state: ChatState, kit: MatrixKit, roomIds: st
   if (state.matrixKit.value !== kit) return;
   putRooms(state, records);
   if (markRoomsReady(state)) scheduleFirstReadyWork(state);
+  completeOpenRoom(state);
   collectMemberNames(state, rooms);
   loadProfilesForRoomIds(
     state,

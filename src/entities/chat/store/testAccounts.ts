@@ -138,7 +138,9 @@ export async function signIn({ address = newAddress(), device = "", offline = fa
     account.setChatDbKit(state, kit);
     if (offline) return;
     const matrixKit = new MatrixKit(client);
-    account.setHelpers(state, matrixKit, encryptionOf(address, matrixKit));
+    const hcrypto = encryptionOf(address, matrixKit);
+    hcrypto.onKeysLoaded = (roomId) => kit.retryRoomDecryption(roomId);
+    account.setHelpers(state, matrixKit, hcrypto);
     listen(client, state);
     client.setCredentials({ username: hexEncodeName(address), password: address, address });
     await client.init();

@@ -1,0 +1,78 @@
+import "#shared/lib/polyfills";
+import { it } from "vitest";
+import { effectScope, watch } from "vue";
+import { closeChatDb, initChatDb, type IncomingMessage } from "#entities/chat/db/index";
+import { cleanup, setChatDbKit } from "#entities/chat/store/account";
+import { readActiveMessages, watchMessageWindow } from "#entities/chat/store/messageWindow";
+import { setActiveRoom } from "#entities/chat/store/openRoom";
+import { createChatState } from "#entities/chat/store/state";
+import { withinBound } from "./measure";
+
+const FEW = 1000;
+const MANY = 100_000;
+const BATCH = 5000;
+const ROOMS = 2;
+const TURNS = 50;
+
+/** An account with rooms that hold so many messages each. */
+async function accountWith(stored: number) {
+  const state = createChatState({ getUser: () => undefined, enqueueProfiles: () => {} });
+  const scope = effectScope();
+  scope.run(() => watchMessageWindow(state));
+  const kit = initChatDb(`bench-open-${stored}`, async () => undefined);
+  setChatDbKit(state, kit);
+  const message = (roomId: string, n: number): IncomingMessage => ({
+    eventId: `$${roomId}-${n}`,
+    roomId,
+    senderId: "PPeer",
+    content: `Text ${n} of common length, as people write them to each other all day long.`,
+    timestamp: 1e12 + n,
+    type: "text",
+  });
+  for (let room = 0; room < ROOMS; room++) {
+    for (let start = 0; start < stored; start += BATCH) {
+      const batch = Array.from({ length: Math.min(BATCH, stored) }, (_, n) => message(`!${room}`, start + n));
+      await kit.db.messages.bulkAdd(batch.map((one) => kit.eventWriter.toLocalMessage(one)));
+    }
+  }
+  return {
+    /** Until its messages can be drawn. */
+    async open(roomId: string) {
+      const isShown = new Promise<void>((resolve) => {
+        const stop = watch(
+          state.storedMessages,
+          () => {
+            if (!readActiveMessages(state).length) return;
+            stop();
+            resolve();
+          },
+          { flush: "sync" },
+        );
+      });
+      setActiveRoom(state, roomId);
+      await isShown;
+    },
+    async end() {
+      await cleanup(state);
+      scope.stop();
+      await closeChatDb();
+    },
+  };
+}
+
+async function openingTime(stored: number): Promise<number> {
+  const account = await accountWith(stored);
+  for (let turn = 0; turn < 4; turn++) await account.open(`!${turn % ROOMS}`);
+  const start = performance.now();
+  for (let turn = 0; turn < TURNS; turn++) await account.open(`!${turn % ROOMS}`);
+  const time = performance.now() - start;
+  await account.end();
+  return time / TURNS;
+}
+
+it("opening a room, however many messages are stored", async (context) => {
+  const few = await openingTime(FEW);
+  const many = await openingTime(MANY);
+  withinBound(context, `opening a room with ${MANY} stored messages and with ${FEW}`, many / few, 1.3, "times");
+  withinBound(context, `opening a room with ${MANY} stored messages`, many, 50);
+});
