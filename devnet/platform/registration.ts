@@ -24,11 +24,11 @@ export class Registration {
     this.#chain = chain;
   }
 
-  /** The captcha of that id, or a new one. */
+  /** The next captcha under that id, or under a new one. A solved one stays. */
   captcha(wanted: unknown) {
     const known = this.#captchas.get(String(wanted));
     const id = known ? String(wanted) : randomUUID();
-    const captcha = known ?? { solution: this.fixedSolution || randomLetters(), solved: false };
+    const captcha = known?.solved ? known : { solution: this.fixedSolution || randomLetters(), solved: false };
     this.#captchas.set(id, captcha);
     return { id, img: drawing(captcha.solution), done: captcha.solved };
   }

@@ -285,8 +285,8 @@ export class AppInitializer {
   }
 
   private async askProxy<T>(proxy: string, path: string, data: object, label: string): Promise<T> {
-    if (!this.api) throw new Error("node client not available");
-    const answer = await withTimeout(this.api.fetchauth<T>(path, data, { proxy }), PROXY_CALL_TIMEOUT_MS, label);
+    const api = await this.readyApi(); // after a reload it does not know its proxies yet
+    const answer = await withTimeout(api.fetchauth<T>(path, data, { proxy }), PROXY_CALL_TIMEOUT_MS, label);
     return (answer as { data?: T }).data ?? answer;
   }
 

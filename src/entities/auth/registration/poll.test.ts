@@ -1,0 +1,113 @@
+import { afterEach, beforeEach, expect, it, vi } from "vitest";
+import { effectScope, ref } from "vue";
+import type { AuthState } from "../state";
+import { RegistrationPoll } from "./poll";
+import { createRegistrationState } from "./state";
+
+const platform = {
+  loadUsersInfoRaw: vi.fn<() => Promise<object[]>>(),
+  checkUnspents: vi.fn<() => Promise<boolean>>(),
+  syncNodeTime: async () => {},
+  registerUserProfile: vi.fn<(address: string, profile: object, keys: string[]) => Promise<object>>(),
+  getAccountRegistrationStatus: () => "in_progress_transaction",
+  checkUserRegistered: vi.fn<() => Promise<boolean>>(),
+};
+vi.mock("../platform/appInitializer", () => ({ getAppInitializer: () => platform }));
+vi.mock("../keys", () => ({ deriveEncryptionKeys: () => [{ public: "key" }] }));
+vi.mock("#shared/lib/connectivity", () => ({ onNetworkChange: () => () => {} }));
+let tellOfBlock = () => {};
+vi.mock("../chatStart/chainEvents", () => ({
+  getLastTransactionNode: () => null,
+  onChainActivity: (listener: () => void) => ((tellOfBlock = listener), () => {}),
+}));
+
+const page = Object.assign(new EventTarget(), { hidden: false });
+vi.stubGlobal("document", page);
+function show(isShown: boolean): void {
+  page.hidden = !isShown;
+  page.dispatchEvent(new Event("visibilitychange"));
+}
+
+const MINUTE = 60_000;
+const profile = { name: "Anna", language: "en", about: "", address: "PAnna" };
+const onConfirmed = vi.fn<() => void>();
+let auth: AuthState;
+let poll: RegistrationPoll;
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  vi.clearAllMocks();
+  platform.loadUsersInfoRaw.mockResolvedValue([]);
+  platform.checkUnspents.mockResolvedValue(false);
+  platform.checkUserRegistered.mockResolvedValue(false);
+  platform.registerUserProfile.mockResolvedValue({ registrationNode: "node" });
+  const state = effectScope().run(createRegistrationState)!;
+  auth = { ...state, address: ref("PAnna"), privateKey: ref("secret") } as unknown as AuthState;
+  auth.registrationPending.value = true;
+  auth.registrationProfile.value = profile;
+  poll = new RegistrationPoll(auth, onConfirmed);
+});
+afterEach(() => {
+  poll.stop();
+  vi.useRealTimers();
+});
+
+it("publishes the profile once the coins are there, looking ever more rarely but at once after a block", async () => {
+  poll.start();
+  await vi.advanceTimersByTimeAsync(8000);
+  expect(platform.checkUnspents).toHaveBeenCalledTimes(2); // at 0 and 3 s
+  platform.checkUnspents.mockResolvedValue(true);
+  tellOfBlock();
+  await vi.advanceTimersByTimeAsync(0);
+  expect(platform.registerUserProfile).toHaveBeenCalledExactlyOnceWith("PAnna", profile, ["key"]);
+  expect(auth.registrationPhase.value).toBe("confirming");
+  platform.checkUserRegistered.mockResolvedValue(true);
+  await vi.advanceTimersByTimeAsync(3000);
+  expect(onConfirmed).toHaveBeenCalledOnce();
+});
+
+it("gives up after five failures in a row, or 30 minutes of which the hidden ones don't count", async () => {
+  platform.loadUsersInfoRaw.mockRejectedValue(new TypeError("Failed to fetch"));
+  poll.start();
+  await vi.advanceTimersByTimeAsync(44_000);
+  expect(auth.registrationErrorMessage.value).toBeNull();
+  await vi.advanceTimersByTimeAsync(2000);
+  expect(auth.registrationErrorMessage.value).toBe("network");
+
+  platform.loadUsersInfoRaw.mockResolvedValue([]);
+  poll.start();
+  await vi.advanceTimersByTimeAsync(9 * MINUTE);
+  expect(auth.canCancelRegistration.value).toBe(false);
+  show(false);
+  await vi.advanceTimersByTimeAsync(60 * MINUTE);
+  show(true);
+  expect(auth.canCancelRegistration.value).toBe(false);
+  await vi.advanceTimersByTimeAsync(2 * MINUTE);
+  expect(auth.canCancelRegistration.value).toBe(true);
+  expect(auth.registrationPhase.value).toBe("init");
+  await vi.advanceTimersByTimeAsync(20 * MINUTE);
+  expect(auth.registrationErrorMessage.value).toBe("timeout");
+  expect(auth.canCancelRegistration.value).toBe(true);
+});
+
+it.each([18, "18", { code: 18 }, { error: { code: "18" } }])(
+  "keeps the profile when %j refuses its name",
+  async (refusal) => {
+    platform.checkUnspents.mockResolvedValue(true);
+    platform.registerUserProfile.mockRejectedValue(refusal);
+    poll.start();
+    await vi.advanceTimersByTimeAsync(5 * MINUTE);
+    expect(platform.registerUserProfile).toHaveBeenCalledOnce();
+    expect(auth.registrationUsernameError.value).toBe(true);
+    expect(auth.registrationProfile.value).toEqual(profile);
+  },
+);
+
+it("never publishes the profile for another account", async () => {
+  platform.checkUnspents.mockResolvedValue(true);
+  auth.address = ref("PBoris") as AuthState["address"];
+  poll.start();
+  await vi.advanceTimersByTimeAsync(5 * MINUTE);
+  expect(platform.registerUserProfile).not.toHaveBeenCalled();
+  expect(auth.registrationProfile.value).toEqual(profile);
+});

@@ -1,0 +1,171 @@
+/** A newcomer on the built page. The network is this file's own: its chain stands still on request. */
+import type { BrowserContext, Page } from "playwright";
+import { preview, type PreviewServer } from "vite";
+import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
+import { newProfile, useChromium } from "./chromium";
+
+useChromium();
+
+let server: PreviewServer;
+let site: string;
+beforeAll(async () => {
+  server = await preview({ preview: { port: 0 } });
+  site = server.resolvedUrls!.local[0];
+  await control("fixCaptcha", "RIGHT");
+});
+afterAll(() => server.close());
+beforeEach(async () => {
+  await control("calm");
+  await control("autoMine", true);
+});
+
+async function control<T>(name: string, ...values: unknown[]): Promise<T> {
+  const response = await fetch(new URL(`devnet/platform/${name}`, site), {
+    method: "POST",
+    body: JSON.stringify(values),
+  });
+  return response.json();
+}
+
+const press = (page: Page, name: string) => page.getByRole("button", { name }).click();
+const nameField = (page: Page) => page.getByLabel("Display Name");
+const words = (page: Page) => page.getByRole("listitem").allTextContents();
+
+async function open(profile: BrowserContext, path = "#/register"): Promise<Page> {
+  const page = await profile.newPage();
+  await page.goto(new URL(path, site).href);
+  return page;
+}
+
+async function closeAndReturn(page: Page): Promise<Page> {
+  const profile = page.context();
+  await page.close();
+  return open(profile, "");
+}
+
+async function fillIn(page: Page, name: string): Promise<void> {
+  await nameField(page).fill(name);
+  await page.getByRole("checkbox").check({ force: true });
+}
+
+async function solveCaptcha(page: Page, answer = "right"): Promise<void> {
+  await page.getByRole("img", { name: "Captcha" }).waitFor();
+  await page.getByRole("textbox").fill(answer);
+  await press(page, "Submit");
+}
+
+async function complete(page: Page): Promise<void> {
+  await page.getByRole("checkbox").check({ force: true });
+  await press(page, "Complete Registration");
+}
+
+/** Up to the chain, which is told before what to make of it. */
+async function register(name: string): Promise<Page> {
+  const page = await open(await newProfile());
+  await fillIn(page, name);
+  await press(page, "Continue");
+  await solveCaptcha(page);
+  await complete(page);
+  return page;
+}
+
+test("whoever closes the page at any step finds everything again and gets to the chats", async () => {
+  let page = await open(await newProfile());
+  await fillIn(page, "Nora");
+  await page.getByLabel("About").fill("I'm new here");
+  await page.locator("input[type=file]").setInputFiles("public/kavro-icon.png");
+  await press(page, "Continue");
+  await page.getByRole("img", { name: "Captcha" }).waitFor();
+
+  page = await closeAndReturn(page);
+  await page.getByRole("link", { name: "Create Account" }).click();
+  await solveCaptcha(page, "wrong");
+  await page.getByText("Incorrect captcha").waitFor();
+  await press(page, "Go back");
+  expect(await nameField(page).inputValue()).toBe("Nora");
+  expect(await page.getByLabel("About").inputValue()).toBe("I'm new here");
+  expect(await page.locator(".avatar img").getAttribute("src")).toMatch(/\/i\/\w+$/);
+  await press(page, "Continue");
+  await solveCaptcha(page);
+  await page.getByText("Write down these 12 words").waitFor();
+  const phrase = await words(page);
+  expect(phrase).toHaveLength(12);
+
+  page = await closeAndReturn(page);
+  await page.getByRole("link", { name: "Create Account" }).click();
+  await page.getByText("Write down these 12 words").waitFor();
+  expect(await words(page)).toEqual(phrase);
+  await control("fail", "txunspent", {}, 1000); // the coins don't arrive
+  await complete(page);
+  await page.getByText("Preparing account").waitFor();
+
+  page = await closeAndReturn(page);
+  await page.getByText("Preparing account").waitFor();
+  await control("mine");
+  await control("autoMine", false);
+  await control("calm");
+  await page.getByText("Registering on the blockchain").waitFor();
+
+  page = await closeAndReturn(page);
+  await page.getByText("Registering on the blockchain").waitFor();
+  await control("mine");
+  await page.getByText("Account successfully created!").waitFor();
+  await page.getByRole("button", { name: "Nora Connected" }).waitFor();
+  expect(await page.getByText("no encryption keys").count()).toBe(0);
+  const calls = await control<{ call: string }[]>("calls");
+  expect(calls.filter(({ call }) => call.startsWith("sendraw"))).toHaveLength(1);
+});
+
+test("a name that only the chain refuses is asked for once more, after a reload too", async () => {
+  await control("fail", "sendrawtransactionwithmessage", { error: 18 });
+  const page = await register("Olga");
+  await page.getByText("The chosen display name was rejected").waitFor();
+  await page.reload();
+  await nameField(page).fill("not allowed");
+  await press(page, "Try with a new name");
+  await page.getByText("Name can only contain").waitFor();
+
+  await press(page, "Cancel registration");
+  expect(await words(page)).toHaveLength(12); // the last chance to save them
+  await press(page, "Keep waiting");
+  await nameField(page).fill("Olga_2");
+  await press(page, "Try with a new name");
+  await page.getByRole("button", { name: "Olga_2 Connected" }).waitFor();
+});
+
+test("each refusal of the free coins has its words and a way on; an answer that got lost costs nothing", async () => {
+  await control("fail", "free/balance", { error: "iplimit" });
+  const page = await register("Piet");
+  await page.getByText("Too many accounts were created from your network").waitFor();
+  await control("fail", "free/balance", { error: "captcha" });
+  await press(page, "Try Again");
+  await page.getByText("The captcha has expired").waitFor();
+  await solveCaptcha(page);
+
+  await page.route("**/free/balance", async (route) => {
+    await route.fetch();
+    await route.abort();
+  });
+  await complete(page);
+  await page.getByText("Unable to reach the network").waitFor();
+  await control("mine");
+  await page.unroute("**/free/balance");
+  await press(page, "Try Again");
+  await page.getByRole("button", { name: "Piet Connected" }).waitFor();
+});
+
+test("who gives up leaves nothing behind, and may begin again at once", async () => {
+  await control("fail", "sendrawtransactionwithmessage", { error: 18 });
+  const page = await register("Rosa");
+  await press(page, "Cancel registration");
+  const phrase = await words(page);
+  await page.getByRole("dialog").getByRole("button", { name: "Cancel registration" }).click();
+  expect(await nameField(page).inputValue()).toBe("");
+  await fillIn(page, "Rosa");
+  await press(page, "Continue");
+  await solveCaptcha(page);
+  await page.getByText("Write down these 12 words").waitFor();
+  expect(await words(page)).not.toEqual(phrase);
+  await complete(page);
+  await page.getByRole("button", { name: "Rosa Connected" }).waitFor();
+});
