@@ -3,7 +3,8 @@
  * `curl ADDRESS/platform/mine -d '[3]'` calls `controls.platform.mine(3)`. Without a body, a value is shown.
  */
 import type { IncomingMessage, ServerResponse } from "node:http";
-import { openServer, readText, sendJson } from "./platform/http.ts";
+import { openServer } from "./localServer.ts";
+import { readText, sendJson } from "./platform/http.ts";
 
 type Controls = Record<string, object>;
 

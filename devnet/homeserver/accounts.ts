@@ -12,10 +12,11 @@ const hash = (password: string, salt: string) => scryptSync(password, salt, 32, 
 const randomName = (length: number) => randomBytes(length).toString("hex").slice(0, length).toUpperCase();
 
 function availableId(world: World, username: string) {
-  if (!/^[a-z0-9=_\-./+]+$/.test(username))
+  if (!/^[a-z0-9=\-./+][a-z0-9=_\-./+]*$/.test(username))
     throw badRequest("M_INVALID_USERNAME", "User ID can only contain characters a-z, 0-9, or '=_-./+'");
   if (/^\d+$/.test(username)) throw badRequest("M_INVALID_USERNAME", "Numeric user IDs are reserved for guest users.");
   const id = `@${username}:${world.name}`;
+  if (id.length > 255) throw badRequest("M_INVALID_USERNAME", "User ID may not be longer than 255 characters");
   if (world.users.has(id)) throw badRequest("M_USER_IN_USE", "User ID already taken.");
   return id;
 }
@@ -238,7 +239,9 @@ function searchPeople({ world, body, session }: Call) {
   const limit = Number(body.limit ?? 10);
   const found = [...world.users.values()].filter(({ id, displayname, deactivated }) => {
     const words = [id.slice(1).split(":")[0], ...displayname.toLowerCase().split(/\s+/)];
-    return !deactivated && id !== session.userId && (id === term || words.some((word) => word.startsWith(term)));
+    return (
+      term && !deactivated && id !== session.userId && (id === term || words.some((word) => word.startsWith(term)))
+    );
   });
   const results = found.slice(0, limit).map(({ id, displayname, avatarUrl }) => ({
     user_id: id,

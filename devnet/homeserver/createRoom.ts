@@ -3,8 +3,8 @@ import { memberContent } from "./accounts.ts";
 import { badRequest, forbidden } from "./errors.ts";
 import { newRoom, stateEvent, type Content, type Room } from "./room.ts";
 import type { Call } from "./routing.ts";
-import { checkedPowerLevels } from "./rules.ts";
-import { send } from "./send.ts";
+import { checkedPowerLevels, isUserId } from "./rules.ts";
+import { clientEvent, send } from "./send.ts";
 import type { World } from "./world.ts";
 
 interface InitialState {
@@ -36,6 +36,7 @@ export function createRoom({ world, session, body }: Call) {
   if (!["10", "11", "12"].includes(version))
     throw badRequest("M_UNSUPPORTED_ROOM_VERSION", "Your homeserver does not support this room version");
   for (const userId of wishes.invite ?? []) checkUserId(world, userId);
+  if (wishes.room_alias_name?.includes(":")) throw badRequest("M_UNKNOWN", "':' is not permitted in the alias name");
   const alias = wishes.room_alias_name && `#${wishes.room_alias_name}:${world.name}`;
   if (alias && world.aliases.has(alias)) throw badRequest("M_ROOM_IN_USE", "Room alias already taken");
 
@@ -112,7 +113,7 @@ function presetState(wishes: Wishes): InitialState[] {
 }
 
 export function checkUserId(world: World, userId: string) {
-  if (!/^@[^:]+:.+$/.test(userId)) throw badRequest("M_INVALID_PARAM", "Expected UserID string to start with '@'");
+  if (!isUserId(userId)) throw badRequest("M_UNKNOWN", `Invalid user_id: ${userId}`);
   const server = userId.slice(userId.indexOf(":") + 1);
   if (server !== world.name) throw forbidden(`Federation denied with ${server}.`);
 }
@@ -138,6 +139,5 @@ export function inviteState(room: Room, userId: string) {
   const stripped = events.flatMap((event) =>
     event ? [{ type: event.type, state_key: event.state_key, sender: event.sender, content: event.content }] : [],
   );
-  const { type, state_key, sender, content, event_id, origin_server_ts } = own;
-  return { events: [...stripped, { type, state_key, sender, content, event_id, origin_server_ts }] };
+  return { events: [...stripped, clientEvent(room, own)] };
 }

@@ -44,6 +44,6 @@ export function readFilter(given: string | null, user?: User): SyncFilter & Even
   try {
     return JSON.parse(definition);
   } catch {
-    throw badRequest("M_INVALID_PARAM", "Filter is not JSON");
+    throw badRequest("M_NOT_JSON", "Invalid filter JSON");
   }
 }

@@ -1,5 +1,5 @@
 /** Reading back: pages of a room's events, single events, and rooms that one has not joined. */
-import { notFound } from "./errors.ts";
+import { badRequest, notFound } from "./errors.ts";
 import { passes, readFilter } from "./filter.ts";
 import { canSee, indexAfter, membership, stateBefore, type Room, type RoomEvent } from "./room.ts";
 import { checkReader } from "./rooms.ts";
@@ -11,11 +11,13 @@ const shown = ({ session }: Call, room: Room, events: RoomEvent[]) =>
 
 function messages(call: Call) {
   const { world, session, params, query } = call;
-  const room = findRoom(world, params[0]);
+  const room = findRoom(call, params[0]);
   if (!wasIn(room, session.userId) || world.users.get(session.userId)!.forgotten.has(room.id))
     checkReader(room, session.userId);
   const filter = readFilter(query.get("filter"));
-  const back = query.get("dir") !== "f";
+  const direction = query.get("dir") ?? "f";
+  if (!["b", "f"].includes(direction)) throw badRequest("M_INVALID_PARAM", "Query parameter dir must be b or f");
+  const back = direction === "b";
   const from = query.get("from") ? tokenPosition(query.get("from")!) : back ? world.position : 0;
   const index = indexAfter(room, from);
   const candidates = back ? room.events.slice(0, index).reverse() : room.events.slice(index);
@@ -34,9 +36,9 @@ function messages(call: Call) {
 const wasIn = (room: Room, userId: string) => ["join", "leave", "ban"].includes(membership(room, userId) ?? "");
 
 function findEvent({ world, session, params }: Call) {
-  const room = findRoom(world, params[0]);
-  const event = room.byId.get(params[1]);
-  if (!event || !canSee(room, session.userId, event)) throw notFound("Event not found.");
+  const room = world.rooms.get(params[0]);
+  const event = room?.byId.get(params[1]);
+  if (!room || !event || !canSee(room, session.userId, event)) throw notFound("Event not found.");
   return { room, event };
 }
 
@@ -60,7 +62,7 @@ function context(call: Call) {
 /** What a visitor sees of a room before joining. */
 function preview(call: Call) {
   const { world, session, params, query } = call;
-  const room = findRoom(world, params[0]);
+  const room = findRoom(call, params[0]);
   checkReader(room, session.userId);
   const events = room.events.filter((event) => canSee(room, session.userId, event)).slice(-number(query, "limit", 10));
   return {
@@ -77,7 +79,7 @@ function preview(call: Call) {
 /** New events of a room that one only visits: waits for the next when there is none. */
 async function visitorEvents(call: Call) {
   const { world, session, query, gone } = call;
-  const room = findRoom(world, query.get("room_id") ?? "");
+  const room = findRoom(call, query.get("room_id") ?? "");
   checkReader(room, session.userId);
   const from = query.get("from") ? tokenPosition(query.get("from")!) : world.position;
   const fresh = () => room.events.slice(indexAfter(room, from)).filter((event) => canSee(room, session.userId, event));

@@ -3,10 +3,11 @@
  * state in memory. It listens on loopback only, on two ports that show the same data. It is as strict as a server in
  * the field, and `controls` makes it misbehave.
  */
+import { openServer } from "../localServer.ts";
 import { deactivate, endSessions } from "./accounts.ts";
 import type { HomeserverControls, HomeserverSettings } from "./controls.ts";
 import { Disturbances } from "./disturbances.ts";
-import { Port } from "./server.ts";
+import { Responder } from "./server.ts";
 import { World } from "./world.ts";
 
 export type { HomeserverControls, HomeserverSettings, PortName, RequestMatch } from "./controls.ts";
@@ -15,7 +16,7 @@ export type { HomeserverControls, HomeserverSettings, PortName, RequestMatch } f
 export type HomeserverSnapshot = Record<string, unknown>;
 
 export interface HomeserverOptions {
-  /** Ports to listen on; 0 or none takes a free one. */
+  /** Ports to listen on; without them, or where somebody else has taken one, free ones. */
   port?: number;
   mirrorPort?: number;
   /** Server name in user ids, aliases and media addresses; without one, "localhost:" and the port. A `state` has its own. */
@@ -48,15 +49,12 @@ export async function startHomeserver(options: HomeserverOptions = {}): Promise<
   const unknownRequests: string[] = [];
   const world = new World(settings);
   if (options.state) world.restore(options.state);
-  const ports = {
-    main: new Port(world, disturbances, unknownRequests, options.port ?? 0),
-    mirror: new Port(world, disturbances, unknownRequests, options.mirrorPort ?? 0),
-  };
-  await ports.main.open();
-  await ports.mirror.open();
+  const responder = new Responder(world, disturbances, unknownRequests);
+  const open = (port?: number) => openServer(port, (request, response) => void responder.serve(request, response));
+  const ports = { main: await open(options.port), mirror: await open(options.mirrorPort) };
   world.name ||= options.name ?? `localhost:${ports.main.port}`;
 
-  const url = ({ port }: Port) => `http://127.0.0.1:${port}`;
+  const url = ({ port }: { port: number }) => `http://127.0.0.1:${port}`;
   return {
     urls: { main: url(ports.main), mirror: url(ports.mirror) },
     name: world.name,
@@ -70,13 +68,13 @@ export async function startHomeserver(options: HomeserverOptions = {}): Promise<
       calm: () => disturbances.clear(),
       expireTokens: (userId, deviceId) => endSessions(world, userId, deviceId),
       deactivate: (userId) => deactivate(world, userId),
-      stopPort: (port) => ports[port].close(),
-      startPort: (port) => ports[port].open(),
+      stopPort: (port) => ports[port].stop(),
+      startPort: (port) => ports[port].start(),
     },
     snapshot: () => world.snapshot(),
     async close() {
       for (const room of world.rooms.values()) for (const timer of room.typing.values()) clearTimeout(timer);
-      await Promise.all([ports.main.close(), ports.mirror.close()]);
+      await Promise.all([ports.main.stop(), ports.mirror.stop()]);
     },
   };
 }

@@ -11,9 +11,17 @@ export function keepMedia(world: World, bytes: Buffer, type: string, name?: stri
 }
 
 function upload({ world, bytes, contentType, query }: Call) {
-  // clients encode the name twice
-  const name = decodeURIComponent(query.get("filename") ?? "") || undefined;
+  const name = decodedAgain(query.get("filename") ?? "") || undefined;
   return { content_uri: keepMedia(world, bytes, contentType || "application/octet-stream", name) };
+}
+
+/** Some clients encode the name twice. */
+function decodedAgain(name: string) {
+  try {
+    return decodeURIComponent(name);
+  } catch {
+    return name;
+  }
 }
 
 function download({ world, params }: Call) {
@@ -33,6 +41,8 @@ function download({ world, params }: Call) {
 
 /** The picture itself: how small it is shown is the page's affair. */
 function thumbnail(call: Call) {
+  for (const side of ["width", "height"])
+    if (!call.query.get(side)) throw badRequest("M_MISSING_PARAM", `Missing required integer query parameter ${side}`);
   const answer = download(call);
   if (!answer.headers["Content-Type"].startsWith("image/"))
     throw badRequest("M_UNKNOWN", "Cannot find any thumbnails for the requested media");

@@ -1,5 +1,5 @@
 /** Push rules: which events notify a person, and so count as unread. */
-import { notFound } from "./errors.ts";
+import { badRequest, notFound } from "./errors.ts";
 import { stateEvent, type Content, type Room, type RoomEvent } from "./room.ts";
 import { mentionLevel, userLevel } from "./rules.ts";
 import type { User } from "./world.ts";
@@ -114,9 +114,10 @@ export function findPushRule(user: User, kind: string, ruleId: string) {
 
 export function putPushRule(user: User, kind: string, ruleId: string, body: Content) {
   const rules = user.pushRules[kind as Kind];
-  if (!rules) throw notFound("Not found");
+  if (!rules) throw badRequest("M_UNKNOWN", `Unknown template: ${kind}`);
   const { actions, conditions, pattern } = body as Partial<PushRule>;
-  const values = { actions: actions ?? [], ...(conditions && { conditions }), ...(pattern && { pattern }) };
+  if (!Array.isArray(actions)) throw badRequest("M_UNKNOWN", "No actions found");
+  const values = { actions, ...(conditions && { conditions }), ...(pattern && { pattern }) };
   const old = rules.find((one) => one.rule_id === ruleId);
   if (old) Object.assign(old, values);
   else rules.unshift({ rule_id: ruleId, default: false, enabled: true, ...values });

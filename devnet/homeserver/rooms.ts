@@ -8,6 +8,7 @@ import { userLevel, eventLevel } from "./rules.ts";
 import { clientEvent, send } from "./send.ts";
 
 function roomByAlias({ world }: Call, alias: string) {
+  if (!/^#.+:.+$/.test(alias)) throw badRequest("M_INVALID_PARAM", "Room alias invalid");
   const found = world.aliases.get(alias);
   if (!found) throw notFound(`Room alias ${alias} not found`);
   return found;
@@ -16,6 +17,8 @@ function roomByAlias({ world }: Call, alias: string) {
 function join(call: Call) {
   const { world, session, params } = call;
   const { userId } = session;
+  if (!/^([#!].+:.+|![\w-]{43})$/.test(params[0]))
+    throw badRequest("M_UNKNOWN", `${params[0]} was not legal room ID or room alias`);
   const id = params[0].startsWith("#") ? roomByAlias(call, params[0]).roomId : params[0];
   const room = world.rooms.get(id);
   // a room that everybody left is gone for this server, which would have to ask others for it
@@ -33,11 +36,11 @@ function join(call: Call) {
   return { room_id: room.id };
 }
 
-/** The room of the path, as far as the asking person is in it or was once. */
-const roomOf = ({ world, params }: Call) => findRoom(world, params[0]);
+const roomOf = (call: Call) => findRoom(call, call.params[0]);
 
 function leave(call: Call) {
   const { userId } = call.session;
+  if (!call.world.rooms.has(call.params[0])) throw new MatrixError(404, "M_UNKNOWN", "Not a known room");
   const room = roomOf(call);
   const content: Content = { membership: "leave", ...(call.body.reason ? { reason: call.body.reason } : {}) };
   send(call.world, room, { type: "m.room.member", sender: userId, state_key: userId, content }, call);
@@ -62,7 +65,8 @@ function remove(action: "kick" | "ban" | "unban") {
 
 function forget(call: Call) {
   const { userId } = call.session;
-  const room = roomOf(call);
+  const room = call.world.rooms.get(call.params[0]);
+  if (!room) return {};
   if (["join", "invite"].includes(membership(room, userId) ?? ""))
     throw badRequest("M_UNKNOWN", `User ${userId} in room ${room.id}`);
   call.world.users.get(userId)!.forgotten.add(room.id);
@@ -73,7 +77,7 @@ function deleteAlias(call: Call) {
   const { world, session, params } = call;
   const found = world.aliases.get(params[0]);
   if (!found) throw notFound("Unknown room alias");
-  const room = findRoom(world, found.roomId);
+  const room = findRoom(call, found.roomId);
   if (found.creator !== session.userId) {
     if (membership(room, session.userId) !== "join") throw forbidden(`User ${session.userId} not in room ${room.id}`);
     if (userLevel(room, session.userId) < eventLevel(room, "m.room.canonical_alias", true))
@@ -85,7 +89,7 @@ function deleteAlias(call: Call) {
 
 function putAlias(call: Call) {
   const { world, session, params, body } = call;
-  const room = findRoom(world, requiredText(body, "room_id"));
+  const room = findRoom(call, requiredText(body, "room_id"));
   if (!params[0].startsWith("#") || !params[0].endsWith(`:${world.name}`))
     throw badRequest("M_INVALID_PARAM", "Room alias must be local");
   if (world.aliases.has(params[0])) throw new MatrixError(409, "M_UNKNOWN", `Room alias ${params[0]} already exists`);
@@ -163,7 +167,7 @@ function markRead(call: Call, marks: { fullyRead?: unknown; read?: unknown }) {
   const { world, session } = call;
   const { userId } = session;
   const room = roomOf(call);
-  if (membership(room, userId) !== "join") throw forbidden(`User ${userId} not in room ${room.id}`);
+  if (membership(room, userId) !== "join") return {};
   const [fullyRead, read] = [marks.fullyRead, marks.read].map((id) => room.byId.get(String(id)));
   if (marks.fullyRead && !fullyRead)
     throw new MatrixError(404, "M_UNKNOWN", `Could not find event ${marks.fullyRead} in room ${room.id}`);
@@ -191,6 +195,7 @@ function typing(call: Call) {
   const room = roomOf(call);
   if (params[1] !== userId) throw badRequest("M_FORBIDDEN", "Cannot set another user's typing state");
   if (membership(room, userId) !== "join") throw forbidden(`User ${userId} not in room ${room.id}`);
+  if (typeof body.typing !== "boolean") throw badRequest("M_BAD_JSON", "typing must be true or false");
   const wasTyping = room.typing.has(userId);
   const changed = () => {
     room.typingPosition = room.position = ++world.position;

@@ -1,4 +1,4 @@
-import { badRequest, MatrixError, notFound } from "./errors.ts";
+import { badRequest, forbidden, MatrixError } from "./errors.ts";
 import type { Content } from "./room.ts";
 import type { Session, World } from "./world.ts";
 
@@ -73,8 +73,9 @@ export function tokenPosition(token: string) {
   return Number(token.slice(1));
 }
 
-export function findRoom(world: World, id: string) {
+/** A room that the server does not know answers like one that the person is not in. */
+export function findRoom({ world, session }: Call, id: string) {
   const room = world.rooms.get(id);
-  if (!room) throw notFound("Unknown room");
+  if (!room) throw forbidden(`User ${session.userId} not in room ${id}`);
   return room;
 }

@@ -1,5 +1,5 @@
 /** Who may do what in a room: the authorisation rules of room versions 10 to 12. */
-import { badRequest, forbidden, MatrixError } from "./errors.ts";
+import { badRequest, forbidden, MatrixError, notFound } from "./errors.ts";
 import { membership, stateEvent, type Content, type Room, type RoomEvent } from "./room.ts";
 
 export type Draft = Pick<RoomEvent, "type" | "sender" | "content" | "state_key" | "redacts">;
@@ -18,6 +18,8 @@ interface PowerLevels {
   ban?: number;
   redact?: number;
 }
+
+export const isUserId = (text: string) => /^@[^:]+:.+$/.test(text);
 
 const powerLevels = (room: Room) => stateEvent(room, "m.room.power_levels")?.content as PowerLevels | undefined;
 
@@ -59,11 +61,13 @@ export function authorise(room: Room, event: Draft) {
   if (has < needs)
     throw forbidden(`You don't have permission to post that to the room. user_level (${has}) < send_level (${needs})`);
   if (state_key?.startsWith("@") && state_key !== sender) throw forbidden("You are not allowed to set others state");
+  if (type === "m.call.invite" && stateEvent(room, "m.room.join_rules")?.content.join_rule === "public")
+    throw forbidden("Call invites are not allowed in public rooms.");
   if (type === "m.room.power_levels") authorisePowerLevels(room, sender, event.content);
-  if (type === "m.room.redaction") {
+  if (type === "m.room.redaction" && has < actionLevel(room, "redact")) {
     const target = room.byId.get(event.redacts ?? "");
-    if (target && target.sender !== sender && has < actionLevel(room, "redact"))
-      throw forbidden("You don't have permission to redact events");
+    if (!target) throw notFound(`Could not find event ${event.redacts}`);
+    if (target.sender !== sender) throw forbidden("You don't have permission to redact events");
   }
 }
 
@@ -136,6 +140,8 @@ export function checkedPowerLevels(room: Room, content: Content): PowerLevels {
   for (const action of actions) if (content[action] !== undefined) levels[action] = content[action] as number;
   for (const [name, level] of Object.entries(levels))
     if (!Number.isSafeInteger(level)) throw badRequest("M_BAD_JSON", `"${name}": ${level} is not of type 'integer'`);
+  for (const userId of Object.keys(users))
+    if (!isUserId(userId)) throw badRequest("M_UNKNOWN", `Not a valid user_id: ${userId}`);
   for (const creator of creators(room))
     if (creator in users) throw badRequest("M_UNKNOWN", `Creator user ${creator} must not appear in content.users`);
   return content as PowerLevels;

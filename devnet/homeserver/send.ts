@@ -41,7 +41,7 @@ export function send(
     room_id: room.id,
     origin_server_ts: Date.now(),
     position: world.position + 1,
-    visibility: (stateEvent(room, "m.room.history_visibility")?.content.history_visibility as string) ?? "shared",
+    visibility: visibilityOf(room, draft),
     replaces: before?.event_id,
     device,
     transaction,
@@ -63,6 +63,13 @@ export function send(
   }
   world.wake([...audience, room.id]);
   return event;
+}
+
+/** Who may read an event is settled when it is sent. Opening a room to the world is seen by the world. */
+function visibilityOf(room: Room, { type, content }: Draft) {
+  const now = stateEvent(room, "m.room.history_visibility")?.content.history_visibility as string | undefined;
+  const opens = type === "m.room.history_visibility" && content.history_visibility === "world_readable";
+  return opens ? "world_readable" : (now ?? "shared");
 }
 
 const requiredTexts: Record<string, string[] | undefined> = {
@@ -98,7 +105,7 @@ function redact(room: Room, redaction: RoomEvent) {
   if (!event || event.type === "m.room.create") return;
   const kept = keptFields[event.type] ?? [];
   event.content = Object.fromEntries(Object.entries(event.content).filter(([name]) => kept.includes(name)));
-  event.redactedBy = redaction.event_id;
+  event.redactedBy ??= redaction.event_id;
 }
 
 const plain = ({ type, sender, content, state_key, origin_server_ts, event_id, redacts }: RoomEvent) => ({

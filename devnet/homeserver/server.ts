@@ -1,5 +1,4 @@
-import { createServer, type IncomingMessage, type Server, type ServerResponse } from "node:http";
-import type { AddressInfo } from "node:net";
+import type { IncomingMessage, ServerResponse } from "node:http";
 import { accountRoutes, sessionOf } from "./accounts.ts";
 import type { Disturbances } from "./disturbances.ts";
 import { badRequest, MatrixError } from "./errors.ts";
@@ -13,42 +12,19 @@ import type { Session, World } from "./world.ts";
 
 const routes = [...accountRoutes, ...roomRoutes, ...historyRoutes, ...syncRoutes, ...mediaRoutes];
 
-/** One port of the home server; it can be closed and opened again at the same address. */
-export class Port {
-  private server?: Server;
+/** Answers the requests of all ports. */
+export class Responder {
   private readonly world: World;
   private readonly disturbances: Disturbances;
   private readonly unknownRequests: string[];
-  port: number;
 
-  constructor(world: World, disturbances: Disturbances, unknownRequests: string[], port: number) {
+  constructor(world: World, disturbances: Disturbances, unknownRequests: string[]) {
     this.world = world;
     this.disturbances = disturbances;
     this.unknownRequests = unknownRequests;
-    this.port = port;
   }
 
-  async open() {
-    if (this.server) return;
-    const server = createServer((request, response) => void this.serve(request, response));
-    await new Promise<void>((resolve, reject) => {
-      server.once("error", reject).listen(this.port, "127.0.0.1", resolve);
-    });
-    this.server = server;
-    this.port = (server.address() as AddressInfo).port;
-  }
-
-  async close() {
-    const server = this.server;
-    if (!server) return;
-    this.server = undefined;
-    await new Promise((resolve) => {
-      server.close(resolve);
-      server.closeAllConnections();
-    });
-  }
-
-  private async serve(request: IncomingMessage, response: ServerResponse) {
+  async serve(request: IncomingMessage, response: ServerResponse) {
     for (const [name, value] of Object.entries(crossOrigin)) response.setHeader(name, value);
     if (request.method === "OPTIONS") return void response.writeHead(200).end();
     try {

@@ -50,7 +50,8 @@ export class Chain {
   /** Told of every block, and of every transaction that waits for one. */
   onBlock: (block: Block) => void = () => {};
   onTransaction: () => void = () => {};
-  onRefusal: (reason: string) => void = () => {};
+  /** Told of refused transactions and of records that look wrong. */
+  onWarning: (text: string) => void = () => {};
 
   constructor(state?: ChainState) {
     if (!state) return;
@@ -89,7 +90,7 @@ export class Chain {
     try {
       return this.#check(hex, record);
     } catch (error) {
-      if (error instanceof NodeError) this.onRefusal(`transaction refused (${error.code}): ${error.message}`);
+      if (error instanceof NodeError) this.onWarning(`transaction refused (${error.code}): ${error.message}`);
       throw error;
     }
   }
@@ -117,8 +118,10 @@ export class Chain {
 
     const author = spent[0].address;
     if (record) {
-      checkPayload(transaction, record);
+      checkPayload(transaction, record, this.social.authorOf(record.data.share ?? record.data.commentid));
       this.social.check(author, record, this.#waiting);
+      const keys = record.kind === "userInfo" ? String(record.data.k).split(",").filter(Boolean).length : 12;
+      if (keys !== 12) this.onWarning(`the profile of ${author} has ${keys} keys, not 12`);
     }
     this.#accept(transaction, author, record);
     return txid;
@@ -131,6 +134,7 @@ export class Chain {
 
   /** Writes a record for somebody without a signature, as if it had been sent at that time. */
   publish(author: string, record: ChainRecord, time = this.time): string {
+    if (hashText(record) === undefined) throw new Error(`unknown kind "${record.kind}"`);
     this.social.check(author, record, this.#waiting);
     return this.#accept(chainTransaction([], record), author, record, time);
   }
@@ -178,8 +182,11 @@ function parse(hex: string): Transaction {
   }
 }
 
-/** The transaction must carry the kind and the hash of exactly the record that came with it. */
-function checkPayload(transaction: Transaction, record: ChainRecord): void {
+/**
+ * The transaction must carry the kind and the hash of exactly the record that came with it. A rating carries its value
+ * too, behind the address of the rated content's author where the client knows it.
+ */
+function checkPayload(transaction: Transaction, record: ChainRecord, ratedAuthor: string): void {
   const [kind, hash, extra] = payloadOf(transaction) ?? [];
   const refuse = (reason: string) => new NodeError(rejection.invalid, reason);
   if (!kind || !hash) throw refuse("the first output is no payload");
@@ -192,8 +199,9 @@ function checkPayload(transaction: Transaction, record: ChainRecord): void {
   const found = Buffer.from(hash).toString("hex");
   if (found !== expected) throw refuse(`the payload's hash is ${found}, but ${expected} for the text ${text}`);
   const isRating = record.kind === "upvoteShare" || record.kind === "cScore";
-  const value = Buffer.from(extra ?? [])
-    .toString()
-    .split(" ")[1];
-  if (isRating && value !== String(record.data.value)) throw refuse("the payload lacks the rating's value");
+  const rating = extra && Buffer.from(extra).toString();
+  const wanted: (string | undefined)[] = isRating
+    ? [ratedAuthor, ""].map((author) => `${author} ${record.data.value}`)
+    : [undefined];
+  if (!wanted.includes(rating)) throw refuse(`the payload ends with "${rating}", not with "${wanted[0]}"`);
 }

@@ -1,5 +1,7 @@
 /** What goes wrong on request: the next calls fail, wait, or never get an answer. */
+import type { ServerResponse } from "node:http";
 import { setTimeout as wait } from "node:timers/promises";
+import { sendJson } from "./http.ts";
 
 export interface Failure {
   /** Status of the answer; 500 when none is given. */
@@ -9,7 +11,7 @@ export interface Failure {
 }
 
 interface Disturbance {
-  /** A node method or a path of the proxy, such as "txunspent" or "captcha"; "*" for any. */
+  /** A node method or a path, such as "txunspent", "captcha" or "up" (to the image host); "*" for any. */
   call: string;
   times: number;
   failure?: Failure;
@@ -28,12 +30,15 @@ export class Disturbances {
     this.#list = [];
   }
 
-  /** Waits as told; gives the failure to answer with, "silence" for no answer at all, or nothing. */
-  async meet(call: string): Promise<Failure | "silence" | undefined> {
+  /** Waits, fails or stays silent as told. True when the call has had its answer, or shall have none. */
+  async meet(call: string, response: ServerResponse): Promise<boolean> {
     const met = this.#list.find((disturbance) => disturbance.call === call || disturbance.call === "*");
-    if (!met) return undefined;
+    if (!met) return false;
     if (--met.times <= 0) this.#list = this.#list.filter((other) => other !== met);
     if (met.delay) await wait(met.delay, undefined, { ref: false });
-    return met.silent ? "silence" : met.failure;
+    if (!met.failure) return Boolean(met.silent);
+    const { status = 500, error = "error" } = met.failure;
+    sendJson(response, status, { error: typeof error === "number" ? { code: error, message: "made to fail" } : error });
+    return true;
   }
 }

@@ -11,14 +11,21 @@ export class NodeError extends Error {
 /** A refusal of the proxy itself: a short text. */
 export class ProxyError extends Error {}
 
-export const INVALID_PARAMETERS = -32602;
+/** A call in a form that no client should send. */
+export class MalformedCall extends NodeError {
+  constructor(message: string) {
+    super(-32602, message);
+  }
+}
+
 export const UNKNOWN_METHOD = -32601;
+export const INTERNAL_ERROR = -32603;
 
 /** Codes with which a node refuses a transaction. */
 export const rejection = {
   tooManyRatings: 4,
   ownPost: 5,
-  nameTaken: 18,
+  nameNotAllowed: 18,
   missingInputs: -25,
   invalid: -26,
   alreadyMined: -27,

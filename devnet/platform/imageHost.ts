@@ -1,7 +1,9 @@
 /** Takes profile pictures and shows them again. */
 import { createHash } from "node:crypto";
 import type { IncomingMessage, ServerResponse } from "node:http";
-import { allowAnyOrigin, openServer, readText, sendJson, type LocalServer } from "./http.ts";
+import { openServer, type LocalServer } from "../localServer.ts";
+import type { Disturbances } from "./disturbances.ts";
+import { allowAnyOrigin, readText, sendJson } from "./http.ts";
 
 const FORMATS: [start: string, type: string][] = [
   ["ffd8ff", "image/jpeg"],
@@ -15,13 +17,19 @@ export interface ImageHost extends LocalServer {
   images: Record<string, string>;
 }
 
-export async function openImageHost(port?: number, images: Record<string, string> = {}): Promise<ImageHost> {
-  const server = await openServer(port, (request, response) => void answer(images, request, response));
+export async function openImageHost(
+  disturbances: Disturbances,
+  port?: number,
+  images: Record<string, string> = {},
+): Promise<ImageHost> {
+  const server = await openServer(port, async (request, response) => {
+    if (allowAnyOrigin(request, response) || (await disturbances.meet(request.url!.slice(1), response))) return;
+    await answer(images, request, response);
+  });
   return Object.assign(server, { images });
 }
 
 async function answer(images: ImageHost["images"], request: IncomingMessage, response: ServerResponse) {
-  if (allowAnyOrigin(request, response)) return;
   const id = /^\/i\/(\w+)$/.exec(request.url!)?.[1];
   if (request.method === "POST" && request.url === "/up") {
     sendJson(response, 200, takeImage(images, new URLSearchParams(await readText(request))));

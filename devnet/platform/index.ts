@@ -52,10 +52,10 @@ export async function startPlatform(options: PlatformOptions = {}): Promise<Plat
     nodes: NODES,
     stoppedNodes: new Set(),
   };
-  const images = await openImageHost(ports?.images, state?.images);
+  const images = await openImageHost(network.disturbances, ports?.images, state?.images);
   const proxies = await Promise.all(NODES.map((node, i) => Proxy.open(network, node, ports?.proxies[i])));
   const miner = new Miner(chain, blockDelay);
-  chain.onRefusal = (reason) => log.warn(reason);
+  chain.onWarning = (text) => log.warn(text);
   chain.onBlock = (block) => proxies.forEach((proxy) => proxy.tell(block));
   miner.start();
 

@@ -1,7 +1,7 @@
 /** The methods that a node answers, each with its positional parameters. */
 import { script, Transaction } from "../../legacy/chain/index.ts";
 import type { Chain } from "./chain.ts";
-import { INVALID_PARAMETERS, NodeError, UNKNOWN_TRANSACTION } from "./errors.ts";
+import { MalformedCall, NodeError, UNKNOWN_TRANSACTION } from "./errors.ts";
 import { missedNotices } from "./notices.ts";
 import type { Entry, Profile } from "./socialNetwork.ts";
 import { COIN, outputsOf, spentBy } from "./transactions.ts";
@@ -20,15 +20,15 @@ const sumOf = (ratings: { value: number }[]) => ratings.reduce((sum, { value }) 
 
 function listOf(value: unknown, name: string): string[] {
   if (Array.isArray(value)) return value;
-  throw new NodeError(INVALID_PARAMETERS, `${name} must be a list`);
+  throw new MalformedCall(`${name} must be a list`);
 }
 
 function textOf(value: unknown, name: string): string {
   if (typeof value === "string" && value) return value;
-  throw new NodeError(INVALID_PARAMETERS, `${name} must be a text`);
+  throw new MalformedCall(`${name} must be a text`);
 }
 
-const profileRecord = ({ address, id, regdate, data }: Profile) => ({ address, id, ...data, regdate });
+const profileRecord = ({ address, id, regdate, data }: Profile) => ({ ...data, address, id, regdate });
 
 /** Texts of posts travel percent-encoded. */
 function postRecord({ social }: Chain, { id, address, time, height, data }: Entry, reader?: string) {
@@ -113,7 +113,7 @@ const methods: Record<string, Method> = {
       return profile ? profileRecord(profile) : [];
     }),
   searchusers: ({ social }, [query, type]) => {
-    if (type !== "users") throw new NodeError(INVALID_PARAMETERS, 'the second parameter must be "users"');
+    if (type !== "users") throw new MalformedCall('the second parameter must be "users"');
     const text = textOf(query, "query").toLowerCase();
     return [...social.profiles.values()]
       .filter(({ address, data }) => address.toLowerCase() === text || String(data.n).toLowerCase().includes(text))
@@ -147,8 +147,7 @@ const methods: Record<string, Method> = {
 
   sendrawtransaction: (chain, [hex]) => chain.send(textOf(hex, "hex")),
   sendrawtransactionwithmessage: (chain, [hex, data, kind]) => {
-    if (typeof data !== "object" || data === null)
-      throw new NodeError(INVALID_PARAMETERS, "the record must be an object");
+    if (typeof data !== "object" || data === null) throw new MalformedCall("the record must be an object");
     return chain.send(textOf(hex, "hex"), { kind: textOf(kind, "kind"), data });
   },
   getrawtransaction: (chain, [txid]) => rawTransaction(chain, textOf(txid, "txid")),
@@ -175,11 +174,12 @@ const methods: Record<string, Method> = {
     return { height: chain.height, channels };
   },
   getprofilefeed: (chain, parameters) => {
-    if (parameters.length !== 11) throw new NodeError(INVALID_PARAMETERS, "expected 11 parameters");
+    if (parameters.length !== 11) throw new MalformedCall("expected 11 parameters");
     const [, start, count] = parameters;
     const posts = chain.social.postsOf(textOf(parameters[10], "address"));
-    const from = start ? posts.findIndex(({ id }) => id === start) + 1 : 0;
-    return posts.slice(from, from + (Number(count) || 10)).map((post) => postRecord(chain, post));
+    const last = posts.findIndex(({ id }) => id === start);
+    if (start && last < 0) return []; // a post that is gone has no next page
+    return posts.slice(last + 1, last + 1 + (Number(count) || 10)).map((post) => postRecord(chain, post));
   },
   getrawtransactionwithmessagebyid: (chain, [ids]) =>
     listOf(ids, "ids").flatMap((id) => {

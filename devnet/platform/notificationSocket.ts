@@ -70,6 +70,7 @@ function registrationProblem(message: Record<string, any> | undefined, registere
   const problem = signatureProblem(message.signature);
   if (problem) return problem;
   if (typeof message.device !== "string" || !message.device) return "no device id";
+  if (!Number.isInteger(message.block)) return "no block height";
   const signer = message.signature.address;
   return message.address === signer || registered.has(signer) ? undefined : "signed for another address";
 }

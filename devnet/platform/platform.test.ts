@@ -138,6 +138,7 @@ test("refuses what a real node refuses", async () => {
   expect(await send({ from: alice, kind: "userInfo", hashed: mine.hashed, fee: 0 }, mine.data), "no fee").toBe(-26);
   expect(await send({ from: alice, kind: "userInfo", hashed: taken.hashed }, taken.data), "taken name").toBe(18);
   expect(await send({ ...rating, from: alice }, stars), "own post").toBe(5);
+  expect(await send({ ...rating, rating: `${boris.address} 5` }, stars), "another author").toBe(-26);
   expect(await send(rating, stars), "first rating").toBeUndefined();
   expect(await send(rating, stars), "second rating").toBe(4);
 
@@ -154,6 +155,7 @@ test("checks who signs a request", async () => {
   const good = sign(alice);
   const cases: [string, object | undefined, number][] = [
     ["right", good, 200],
+    ["for the proxy's session", sign(alice, (await post("ping", {})).data.session), 200],
     ["missing", undefined, 500],
     ["another scope", sign(alice, "elsewhere"), 500],
     ["another address", { ...good, address: boris.address }, 500],
@@ -177,6 +179,7 @@ test("fails on request, names unknown calls, and serves a call through the node 
   expect((await call("getnodeinfo", [], { node: "node-b" })).node).toBe("node-b");
   controls.startNode(0);
 
+  expect((await post("rpc/getnodeinfo", { method: "getnodeinfo" })).error.code).toBe(-32602);
   expect((await post("rpc/getsomething", { method: "getsomething", parameters: [] })).error.code).toBe(-32601);
   expect(controls.unknownCalls).toEqual(["rpc/getsomething"]);
 });

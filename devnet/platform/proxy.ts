@@ -4,15 +4,16 @@
  */
 import type { IncomingMessage, ServerResponse } from "node:http";
 import type { PlatformProxy } from "../../src/shared/config/settings.ts";
+import { openServer, type LocalServer } from "../localServer.ts";
 import type { Block, Chain } from "./chain.ts";
 import type { CallLog } from "./callLog.ts";
 import type { Disturbances } from "./disturbances.ts";
-import { NODE_BUSY, NodeError, ProxyError, UNKNOWN_METHOD } from "./errors.ts";
-import { allowAnyOrigin, openServer, readText, sendJson, type LocalServer } from "./http.ts";
+import { INTERNAL_ERROR, MalformedCall, NODE_BUSY, NodeError, ProxyError, UNKNOWN_METHOD } from "./errors.ts";
+import { allowAnyOrigin, readText, sendJson } from "./http.ts";
 import { callNode, isNodeMethod } from "./nodeMethods.ts";
 import { NotificationSocket } from "./notificationSocket.ts";
 import type { Registration } from "./registration.ts";
-import { isExpired, SCOPE, signatureProblem } from "./signatures.ts";
+import { isExpired, SCOPE, SESSION, signatureProblem } from "./signatures.ts";
 
 /** What all proxies of a network share. */
 export interface Network {
@@ -44,6 +45,7 @@ export class Proxy {
   static async open(network: Network, node: string, ports: { port?: number; wss?: number } = {}): Promise<Proxy> {
     const proxy = new Proxy(network, node);
     proxy.#http = await openServer(ports.port, (request, response) => void proxy.#answer(request, response));
+    proxy.#http.server.maxRequestsPerSocket = 1; // after a restart no client meets a dead connection that it had kept
     proxy.#socketServer = await openServer(ports.wss);
     proxy.#notifications = new NotificationSocket(proxy.#socketServer.server, network, node);
     return proxy;
@@ -73,18 +75,17 @@ export class Proxy {
     try {
       const body = await readBody(request, path);
       log.received({ node: this.node, call: method ?? path, body });
-      const disturbed = await disturbances.meet(method ?? path);
-      if (disturbed === "silence") return;
-      if (disturbed) return sendJson(response, disturbed.status ?? 500, { error: errorOf(disturbed.error) });
+      if (await disturbances.meet(method ?? path, response)) return;
       const node = method ? this.#nodeFor(body) : this.node;
       const data = method ? this.#callNode(method, body, node) : this.#callProxy(path, body);
       sendJson(response, 200, { data, node });
     } catch (error) {
-      if (!(error instanceof NodeError) && !(error instanceof ProxyError))
-        log.warn(`${path}: ${(error as Error).stack}`);
-      const answer =
-        error instanceof NodeError ? { code: error.code, message: error.message } : (error as Error).message;
-      sendJson(response, 500, { error: answer });
+      const { message, stack } = error as Error;
+      if (error instanceof MalformedCall) log.warn(`${path}: ${message}`);
+      else if (!(error instanceof NodeError || error instanceof ProxyError)) log.warn(`${path}: ${stack}`);
+      // a node's refusal always has a code: without one the client sends the call again
+      const code = error instanceof NodeError ? error.code : INTERNAL_ERROR;
+      sendJson(response, 500, { error: method ? { code, message } : message });
     }
   }
 
@@ -100,17 +101,17 @@ export class Proxy {
       this.#network.log.unknown(`rpc/${method}`);
       throw new NodeError(UNKNOWN_METHOD, `Method not found: ${method}`);
     }
-    if (body.method !== method) throw new ProxyError(`path and body name different methods: ${method}, ${body.method}`);
-    if (!Array.isArray(body.parameters)) throw new ProxyError("parameters must be a list");
-    if (body.signature) throw new ProxyError("node calls are not signed");
+    if (body.method !== method) throw new MalformedCall(`the body names another method: ${body.method}`);
+    if (!Array.isArray(body.parameters)) throw new MalformedCall("parameters must be a list");
+    if (body.signature) throw new MalformedCall("node calls are not signed");
     return callNode(method, { chain: this.#network.chain, parameters: body.parameters, node });
   }
 
   #callProxy(path: string, body: Body): unknown {
     const { chain, registration, log } = this.#network;
     if (SIGNED.includes(path)) this.#checkSignature(path, body);
-    if (path === "ping") return { session: SCOPE, height: chain.height, node: this.node };
-    if (path === "nodes/select") return { node: { key: body.fixed || this.node } };
+    if (path === "ping") return { session: SESSION, height: chain.height, node: this.node };
+    if (path === "nodes/select") return { node: { key: body.fixed || this.#nodeInsteadOf("") } };
     if (path === "nodes/canchange") return { node: { key: this.#nodeInsteadOf(body.node) } };
     if (path === "info") {
       const wallet = { addresses: { registration: { ready: true, unspents: 100 } } };
@@ -120,7 +121,8 @@ export class Proxy {
     if (path === "captcha") return registration.captcha(body.captcha);
     if (path === "makecaptcha") return registration.solve(body.captcha, body.text);
     if (path === "free/balance") {
-      if (body.address !== body.signature.address) throw new ProxyError("error");
+      if (body.address !== body.signature.address) throw new MalformedCall("coins are asked for another address");
+      if (!["registration", "balance"].includes(body.key)) throw new MalformedCall(`unknown purpose ${body.key}`);
       return registration.pay(body.address, body.captcha);
     }
     if (path === "peertubeserversList") return { archivedPeertubeServers: [] };
@@ -128,16 +130,17 @@ export class Proxy {
     throw new ProxyError(`unknown path ${path}`);
   }
 
+  /** This proxy's own node if it works, else another; the same again when there is none. */
   #nodeInsteadOf(failed: string): string {
     const { nodes, stoppedNodes } = this.#network;
-    return nodes.find((node) => node !== failed && !stoppedNodes.has(node)) ?? failed;
+    return [this.node, ...nodes].find((node) => node !== failed && !stoppedNodes.has(node)) ?? failed;
   }
 
   /** `info` may come without a signature, but not with a wrong one. */
   #checkSignature(path: string, { signature }: Body): void {
     if (path === "info" && !signature) return;
     const { log } = this.#network;
-    const problem = signatureProblem(signature);
+    const problem = signatureProblem(signature, [SCOPE, SESSION]);
     if (problem) {
       log.warn(`${path}: ${problem}`);
       throw new ProxyError("signature");
@@ -146,19 +149,16 @@ export class Proxy {
   }
 }
 
-const errorOf = (error: number | string = "error") =>
-  typeof error === "number" ? { code: error, message: "made to fail" } : error;
-
 /** The list of archived video servers is asked with GET as well; everything else is a POST with a JSON object. */
 async function readBody(request: IncomingMessage, path: string): Promise<Body> {
   if (request.method === "GET" && path === "peertubeserversList") return {};
-  if (request.method !== "POST") throw new ProxyError(`${request.method} is not allowed`);
-  if (!request.headers["content-type"]?.startsWith("application/json")) throw new ProxyError("expected a JSON body");
+  if (request.method !== "POST") throw new MalformedCall(`${request.method} is not allowed`);
+  if (!request.headers["content-type"]?.startsWith("application/json")) throw new MalformedCall("expected a JSON body");
   try {
     const body: unknown = JSON.parse(await readText(request));
     if (typeof body === "object" && body !== null && !Array.isArray(body)) return body;
   } catch {
     // the same answer as for a JSON text that is no object
   }
-  throw new ProxyError("the body is no JSON object");
+  throw new MalformedCall("the body is no JSON object");
 }

@@ -2,9 +2,9 @@
 import { secp256k1 } from "@noble/curves/secp256k1.js";
 import { payments } from "../../legacy/chain/index.ts";
 
-/** The scope of all proxies; their `session` repeats it. */
+/** What a signature is made for: the proxies in general, or the session that a proxy has named. */
 export const SCOPE = "halvoraproxy";
-const SCOPE_HEX = Buffer.from(SCOPE).toString("hex");
+export const SESSION = "local-session";
 
 export interface RequestSignature {
   nonce: string;
@@ -21,11 +21,12 @@ const isSignature = (value: any): value is RequestSignature =>
   value.v === 1;
 
 /** Says what is wrong with a signature, or nothing. */
-export function signatureProblem(value: unknown): string | undefined {
+export function signatureProblem(value: unknown, scopes = [SCOPE]): string | undefined {
   if (!isSignature(value)) return "no complete signature";
   const nonce = /^date=\d{4}-\d\d-\d\dT\d\d:\d\d:\d\d\.\d{3}Z,exp=360,s=([\da-f]+)$/.exec(value.nonce);
   if (!nonce) return `malformed nonce "${value.nonce}"`;
-  if (nonce[1] !== SCOPE_HEX) return `signed for another scope: ${nonce[1]}`;
+  const scope = Buffer.from(nonce[1], "hex").toString();
+  if (!scopes.includes(scope)) return `signed for another scope: ${scope}`;
   try {
     const publicKey = Buffer.from(value.pubkey, "hex");
     if (payments.p2pkh({ pubkey: publicKey }).address !== value.address) return "the key belongs to another address";

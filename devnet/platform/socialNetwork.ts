@@ -46,6 +46,8 @@ export class SocialNetwork {
     [...this.comments.values()].filter((comment) => comment.data.postid === postId);
   byName = (name: string): Profile | undefined =>
     [...this.profiles.values()].find((profile) => sameName(profile.data.n, name));
+  /** Who wrote a post or comment; empty when nobody did. */
+  authorOf = (id: string): string => (this.posts.get(id) ?? this.comments.get(id))?.address ?? "";
   /** Newest first. */
   postsOf = (address: string): Entry[] =>
     [...this.posts.values()].filter((post) => post.address === address).toSorted((a, b) => b.time - a.time);
@@ -54,9 +56,11 @@ export class SocialNetwork {
   check(author: string, { kind, data }: ChainRecord, waiting: ChainTransaction[]): void {
     const others = waiting.filter(({ record }) => record?.kind === kind);
     if (kind === "userInfo") {
+      if (!String(data.n).trim()) throw new NodeError(rejection.nameNotAllowed, "the name is blank");
       const owner = this.byName(data.n)?.address;
       const taken = others.some((other) => other.author !== author && sameName(other.record!.data.n, data.n));
-      if (taken || (owner && owner !== author)) throw new NodeError(rejection.nameTaken, `the name ${data.n} is taken`);
+      if (taken || (owner && owner !== author))
+        throw new NodeError(rejection.nameNotAllowed, `the name ${data.n} is taken`);
     }
     if (kind === "upvoteShare") {
       const rated =

@@ -169,6 +169,7 @@ describe.each(servers)("$name", { timeout: 60_000 }, ({ url, amount }) => {
       ],
       [cara, `PUT ${path}/state/m.room.pinned_events/`, { pinned: [event] }, "200"],
       [ben, `PUT ${path}/state/m.room.pinned_events/`, { pinned: [] }, "403 M_FORBIDDEN"],
+      [ben, `PUT ${path}/redact/$unknown/7`, {}, "404 M_NOT_FOUND"],
       // a given map of event levels replaces the server's own
       [anna, `PUT ${path}/state/m.room.power_levels/`, { ...levels, events: { "m.room.encryption": 0 } }, "200"],
       [ben, `PUT ${path}/state/m.room.encryption/key`, {}, "200"],
@@ -181,6 +182,7 @@ describe.each(servers)("$name", { timeout: 60_000 }, ({ url, amount }) => {
       ],
       [cara, `PUT ${path}/state/m.room.power_levels/`, { ...levels, users: { [c]: 50 } }, "403 M_FORBIDDEN"],
       [anna, `PUT ${path}/state/m.room.power_levels/`, { users: { [a]: "100" } }, "400 M_BAD_JSON"],
+      [anna, `PUT ${path}/state/m.room.power_levels/`, { users: { [a]: 100, nobody: 0 } }, "400 M_UNKNOWN"],
       [cara, `PUT ${path}/state/own.state/${b}`, {}, "403 M_FORBIDDEN"],
       [ben, `PUT ${path}/send/m.reaction/2`, reaction, "200"],
       [ben, `PUT ${path}/send/m.reaction/3`, reaction, "400 M_DUPLICATE_ANNOTATION"],
@@ -188,6 +190,9 @@ describe.each(servers)("$name", { timeout: 60_000 }, ({ url, amount }) => {
       [ben, `PUT ${path}/send/m.call.hangup/6`, { duration: 0.5 }, "400 M_BAD_JSON"],
       [ben, `PUT ${path}/send/m.room.message/4`, { body: "x".repeat(65_000), msgtype: "m.text" }, "413 M_TOO_LARGE"],
       [ben, `POST ${path}/read_markers`, { "m.fully_read": "$unknown" }, "404 M_UNKNOWN"],
+      [anna, `PUT ${path}/state/m.room.join_rules/`, { join_rule: "public" }, "200"],
+      [ben, `PUT ${path}/send/m.call.invite/8`, {}, "403 M_FORBIDDEN"],
+      [anna, `PUT ${path}/state/m.room.join_rules/`, { join_rule: "invite" }, "200"],
       [ben, `PUT ${path}/typing/${a}`, { typing: true }, "400 M_FORBIDDEN"],
       [cara, `POST ${path}/kick`, { user_id: a }, "403 M_FORBIDDEN"],
       [ben, `POST ${path}/invite`, { user_id: a }, "403 M_FORBIDDEN"],
@@ -209,6 +214,8 @@ describe.each(servers)("$name", { timeout: 60_000 }, ({ url, amount }) => {
       [anna, "GET /register/available?username=5050", undefined, "400 M_INVALID_USERNAME"],
       [anna, `GET /register/available?username=${ben.getUserIdLocalpart()}`, undefined, "400 M_USER_IN_USE"],
       [anna, "GET /sync?filter=99", undefined, "400 M_INVALID_PARAM"],
+      [anna, `GET /rooms/!unknown${server}/messages?dir=b`, undefined, "403 M_FORBIDDEN"],
+      [anna, "POST /join/unknown", {}, "400 M_UNKNOWN"],
       [anna, "GET /no/such/thing", undefined, "404 M_UNRECOGNIZED"],
     ];
     const answers: string[] = [];
