@@ -1,9 +1,10 @@
 import { server, until } from "#entities/chat/matrix/testServer";
 import { endAll, signIn } from "./testAccounts";
-import { afterAll, afterEach, expect, it, vi } from "vitest";
+import { afterAll, afterEach, describe, expect, it, vi } from "vitest";
 
-const { loadMoreMessages, loadRoomMessages } = await import("./messageHistory");
-const { expandMessageWindow } = await import("./messageWindow");
+const { cleanup, setChatDbKit } = await import("./account");
+const { fetchMessagesAround, loadMoreMessages, loadRoomMessages } = await import("./messageHistory");
+const { enterDetachedMode, exitDetachedMode, expandMessageWindow } = await import("./messageWindow");
 const { getPreOpenUnreadCount, setActiveRoom } = await import("./openRoom");
 const { pinMessage } = await import("./pinnedMessages");
 const { advanceInboundWatermark } = await import("./readMarkers");
@@ -189,4 +190,55 @@ it("tells who has read how far, to the other person and to the other device", as
   const tablet = await signIn({ address: ben.address, device: "-tablet" });
   await open(tablet, roomId);
   await vi.waitFor(() => expect(tablet.shown().at(-1)).toMatchObject({ content: "two", status: "read" }), 5000);
+});
+
+describe("while a message is being decrypted", () => {
+  /** Ben says something that Anna's device holds back until it is released. */
+  async function heldBack() {
+    const { anna, ben, roomId } = await pair();
+    await open(anna, roomId);
+    const crypto = (await anna.run(() => ensureRoomCrypto(anna.state, roomId)))!;
+    const gate = Promise.withResolvers<void>();
+    const decrypt = crypto.decryptEvent.bind(crypto);
+    const decrypting = vi.spyOn(crypto, "decryptEvent").mockImplementation(async (event) => {
+      const body = await decrypt(event);
+      await gate.promise;
+      return body;
+    });
+    const eventId = await ben.say(roomId, "held back");
+    await until(() => decrypting.mock.calls.length);
+    return { anna, ben, roomId, eventId, release: gate.resolve };
+  }
+
+  it("a deletion is not lost", async () => {
+    const { anna, ben, roomId, eventId, release } = await heldBack();
+    await ben.client.redactEvent(roomId, eventId);
+    await until(() => anna.client.getRoom(roomId)?.findEventById(eventId)?.isRedacted());
+    release();
+    await vi.waitFor(() => expect(anna.shown().at(-1)).toMatchObject({ id: eventId, deleted: true, content: "" }));
+  });
+
+  it("a change of accounts keeps it out of the other one's database", async () => {
+    const { anna, release } = await heldBack();
+    const eva = await signIn();
+    await anna.run(() => cleanup(anna.state));
+    setChatDbKit(anna.state, eva.kit);
+    release();
+    await new Promise((resolve) => setTimeout(resolve, 300));
+    await eva.kit.eventWriter.flushWriteBuffer();
+    expect(await eva.kit.db.messages.count()).toBe(0);
+  });
+});
+
+it("shows what only the server has around an old message, and comes back", async () => {
+  const { anna, ben, roomId, say } = await group();
+  const oldest = await ben.client.sendText(roomId, "the oldest");
+  await say(120);
+  await open(anna, roomId);
+  const around = await anna.run(() => fetchMessagesAround(anna.state, roomId, oldest));
+  anna.run(() => enterDetachedMode(anna.state, roomId, around));
+  expect(texts(anna).slice(0, 2)).toEqual(["the oldest", "text 1"]);
+  await anna.run(() => exitDetachedMode(anna.state, roomId));
+  await vi.waitFor(() => expect(texts(anna).at(-1)).toBe("text 120"));
+  expect(texts(anna)).not.toContain("text 1");
 });
