@@ -48,7 +48,7 @@ import * as refresh from "./refreshRooms";
 import * as access from "./roomAccess";
 import * as members from "./roomMembers";
 import * as prefetch from "./roomPrefetch";
-import { ensureRoomCrypto } from "./roomCrypto";
+import { ensureRoomCrypto, retryMessageDecryption } from "./roomCrypto";
 import { roomOf } from "./roomRecords";
 import { formatPreview } from "./roomPreview";
 import * as roomSettings from "./roomSettings";
@@ -199,7 +199,7 @@ export const useChatStore = defineStore("chat", () => {
     isDetachedFromLatest: state.isDetachedFromLatest,
     enterDetachedMode: op(messageWindow.enterDetachedMode),
     exitDetachedMode: op(messageWindow.exitDetachedMode),
-    retryMessageDecryption: op(history.retryMessageDecryption),
+    retryMessageDecryption: op(retryMessageDecryption),
 
     // older messages
     loadCachedMessages: op(loadCachedMessages),

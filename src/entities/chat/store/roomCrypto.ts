@@ -14,3 +14,12 @@ export async function ensureRoomCrypto(state: ChatState, roomId: string): Promis
     return undefined;
   }
 }
+
+/** For the user who asks to try one message again. */
+export async function retryMessageDecryption(state: ChatState, eventId: string): Promise<boolean> {
+  try {
+    return (await state.chatDbKitRef.value?.decryptionWorker.decryptMessageNow(eventId)) ?? false;
+  } catch {
+    return false;
+  }
+}
