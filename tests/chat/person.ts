@@ -1,27 +1,40 @@
 /** People who use the chat, each in a browser profile of their own. */
 import type { BrowserContext, Page } from "playwright";
-import { inject } from "vitest";
+import { expect, inject, vi } from "vitest";
 import { newPhrase } from "../../devnet/accounts.ts";
 import type { Devnet } from "../../devnet/main.ts";
 import { newProfile } from "../chromium";
+import type * as actions from "./page/actions";
 import type {} from "./page/main";
 
 export interface Person {
+  name: string;
   address: string;
   secret: string;
   profile: BrowserContext;
   page: Page;
 }
 
+type Actions = typeof actions;
+
+const names = new Map<string, string>();
+export const nameOf = (address: string) => names.get(address);
+
 export async function newPerson(net: Devnet, name: string): Promise<Person> {
   const secret = newPhrase();
   const { address } = net.controls.platform.createAccount({ secret, name });
+  names.set(address, name);
+  return { name, address, secret, ...(await signIn(net, secret)) };
+}
+
+/** On a device where nobody was signed in before. */
+export async function signIn(net: Devnet, secret: string): Promise<{ profile: BrowserContext; page: Page }> {
   const profile = await newProfile();
   await profile.addInitScript((settings) => void (globalThis.settings = settings), net.settings);
   const page = await openChat(profile);
   await page.evaluate((given) => engine.auth.login(given), secret);
   await whenConnected(page);
-  return { address, secret, profile, page };
+  return { profile, page };
 }
 
 /** A tab; whoever was signed in before still is. */
@@ -35,9 +48,35 @@ export async function openChat(profile: BrowserContext): Promise<Page> {
 export const whenConnected = (page: Page) =>
   page.waitForFunction(() => engine.auth.matrixReady && engine.chat.initialSyncStatus === "ready");
 
+/** `act(anna, "say", roomId, "Hello")` */
+export async function act<Name extends keyof Actions>(
+  { page }: Pick<Person, "page">,
+  action: Name,
+  ...args: Parameters<Actions[Name]>
+): Promise<Awaited<ReturnType<Actions[Name]>>> {
+  const call = ([name, given]: [string, unknown[]]) => (engine as any)[name](...given);
+  return await page.evaluate(call, [action, args] as [string, unknown[]]);
+}
+
 /** Opens the conversation of two people, as the first of them. */
 export async function directRoom(person: Person, other: Person): Promise<string> {
   const roomId = await person.page.evaluate((address) => engine.contacts.getOrCreateRoom(address), other.address);
   if (!roomId) throw new Error("no room");
   return roomId;
 }
+
+/** The conversation's messages as the person's database has them, without what the system tells. */
+export async function messagesOf({ page }: Pick<Person, "page">, roomId: string) {
+  const messages = await page.evaluate((id) => engine.messages(id), roomId);
+  return messages.filter(({ type }) => type !== "system");
+}
+
+export const soon = <T>(check: () => Promise<T>) => vi.waitFor(check, { timeout: 20_000, interval: 100 });
+
+/** Waits for a message with that text. */
+export const messageOf = (person: Person, roomId: string, text: string) =>
+  soon(async () => {
+    const message = (await messagesOf(person, roomId)).find(({ content }) => content === text);
+    expect(message, `"${text}" at ${person.name}'s`).toMatchObject({ status: "sent" });
+    return message!;
+  });

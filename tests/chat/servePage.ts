@@ -1,11 +1,14 @@
+import { mkdtemp, rm } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
 import { build, preview } from "vite";
 import type { TestProject } from "vitest/node";
 
 const root = "tests/chat/page";
-const outDir = "../../../node_modules/.chat-test-page";
 
 /** Builds the page without screens, apart from the one that ships, and serves it. */
 export default async function start(project: TestProject) {
+  const outDir = await mkdtemp(join(tmpdir(), "chat-page-"));
   await build({
     configFile: "vite.config.ts",
     root,
@@ -14,7 +17,10 @@ export default async function start(project: TestProject) {
   });
   const server = await preview({ configFile: false, root, build: { outDir }, preview: { port: 0 } });
   project.provide("chatPage", server.resolvedUrls!.local[0]);
-  return () => server.close();
+  return async () => {
+    await server.close();
+    await rm(outDir, { recursive: true });
+  };
 }
 
 declare module "vitest" {

@@ -1,0 +1,157 @@
+/**
+ * Short runs in which everything that can go wrong does, at moments that a seed decides. Then all is well again, and every
+ * text that was taken is there exactly once, in order, on both sides.
+ *
+ * `CHAOS=200 npx vitest run --project chat chaos` makes 200 new runs; `CHAOS_SEED=17` repeats one that failed.
+ */
+import { setTimeout as sleep } from "node:timers/promises";
+import { expect, test, vi } from "vitest";
+import { startDevnet, type Devnet } from "../../devnet/main.ts";
+import { useChromium } from "../chromium";
+import { act, directRoom, messagesOf, newPerson, openChat, type Person } from "./person";
+
+useChromium();
+
+const TEXTS = 5;
+const SPAN_MS = 1500;
+const RUNS_AT_ONCE = 4;
+
+const { CHAOS, CHAOS_SEED } = process.env;
+const newSeeds = Array.from({ length: Number(CHAOS ?? 0) }, () => Math.floor(Math.random() * 1e9));
+const seeds = CHAOS_SEED ? [Number(CHAOS_SEED)] : CHAOS ? newSeeds : [1, 2, 3, 4, 5, 6, 7, 8];
+
+/** Whole numbers from 0 to below `limit`; the seed alone decides them. */
+function randomFrom(seed: number) {
+  return (limit: number) => {
+    seed = (seed + 0x6d2b79f5) | 0;
+    let mixed = Math.imul(seed ^ (seed >>> 15), 1 | seed);
+    mixed = (mixed + Math.imul(mixed ^ (mixed >>> 7), 61 | mixed)) ^ mixed;
+    return Math.floor((((mixed ^ (mixed >>> 14)) >>> 0) / 2 ** 32) * limit);
+  };
+}
+
+interface Writer extends Person {
+  accepted: string[];
+  /** The page closed before it said whether it had taken the text. */
+  unsure: string[];
+  /** A page cannot be loaded without network: one trouble after the other. */
+  trouble: Promise<void>;
+}
+
+async function write(writer: Writer, roomId: string, text: string) {
+  while (writer.page.isClosed()) await sleep(10);
+  try {
+    await act(writer, "say", roomId, text);
+    writer.accepted.push(text);
+  } catch {
+    writer.unsure.push(text);
+  }
+}
+
+interface Scene {
+  net: Devnet;
+  roomId: string;
+  writers: Writer[];
+}
+
+/** Something that goes wrong: its name and the doing. */
+function planTrouble({ net, roomId, writers }: Scene, random: (limit: number) => number): [string, () => unknown] {
+  const { homeserver } = net.controls;
+  const writer = writers[random(2)];
+  const { name, profile, address } = writer;
+  const userId = `@${Buffer.from(address).toString("hex")}:${net.settings.matrixServerName}`;
+  const ms = random(1000);
+  const times = 1 + random(3);
+  const request = [/PUT .*\/send\//, /PUT .*\/send\//, /\/sync/, /./][random(4)];
+  const inTurn = (work: () => Promise<void>) => () => (writer.trouble = writer.trouble.then(work));
+
+  const closePage = inTurn(async () => {
+    await writer.page.close();
+    await sleep(ms);
+    writer.page = await openChat(profile);
+    void act(writer, "open", roomId).catch(() => {}); // it may be closed again
+  });
+  const cutNetwork = inTurn(async () => {
+    await profile.setOffline(true);
+    await sleep(ms);
+    await profile.setOffline(false);
+  });
+  const stopServer = async () => {
+    await Promise.all([homeserver.stopPort("main"), homeserver.stopPort("mirror")]);
+    await sleep(ms);
+    await Promise.all([homeserver.startPort("main"), homeserver.startPort("mirror")]);
+  };
+  const troubles: [string, () => unknown][] = [
+    [`${name}'s page is closed for ${ms} ms`, closePage],
+    [`${name} has no network for ${ms} ms`, cutNetwork],
+    [`the server stops for ${ms} ms`, stopServer],
+    [`${name} is signed out by the server`, () => homeserver.expireTokens(userId)],
+    [`${times} × no answer to ${request}`, () => homeserver.dropAnswer(request, times)],
+    [`${times} × error 502 for ${request}`, () => homeserver.fail(request, 502, "M_UNKNOWN", times)],
+    [`${times} × "too fast" for ${request}`, () => homeserver.fail(request, 429, "M_LIMIT_EXCEEDED", times)],
+    [`${times} × ${ms} ms of waiting for ${request}`, () => homeserver.delay(request, ms, times)],
+  ];
+  return troubles[random(troubles.length)];
+}
+
+/** Texts that nobody knows to be taken may be there, in their place, or not. */
+async function expectAllTexts(reader: Writer, { roomId, writers }: Scene) {
+  const messages = await messagesOf(reader, roomId);
+  for (const { name, address, accepted, unsure } of writers) {
+    const texts = messages.filter(({ senderId }) => senderId === address).map(({ content }) => content);
+    expect(texts, `${name}'s texts at ${reader.name}'s`).toEqual([...new Set(texts)].sort());
+    expect(
+      texts.filter((text) => !unsure.includes(text)),
+      `${name}'s texts at ${reader.name}'s`,
+    ).toEqual(accepted);
+  }
+  expect(messages.filter(({ status }) => status !== "sent")).toEqual([]);
+}
+
+async function run(seed: number) {
+  const random = randomFrom(seed);
+  const net = await startDevnet();
+  const story: string[] = [];
+  const at = async (pause: number, name: string, work: () => unknown) => {
+    await sleep(pause);
+    story.push(name);
+    await work();
+  };
+  const people = await Promise.all([newPerson(net, "Anna"), newPerson(net, "Ben")]);
+  try {
+    const writers = people.map((one): Writer => ({ ...one, accepted: [], unsure: [], trouble: Promise.resolve() }));
+    const [anna, ben] = writers;
+    const scene = { net, writers, roomId: await directRoom(anna, ben) };
+    await directRoom(ben, anna);
+    for (const writer of writers) await act(writer, "open", scene.roomId);
+
+    const troubles = Array.from({ length: 2 + random(4) }, () => at(random(SPAN_MS), ...planTrouble(scene, random)));
+    const writing = writers.map(async (writer) => {
+      const pauses = Array.from({ length: TEXTS }, () => random((2 * SPAN_MS) / TEXTS));
+      for (const [i, pause] of pauses.entries()) {
+        const text = `${writer.name} ${i + 1}`;
+        await at(pause, text, () => write(writer, scene.roomId, text));
+      }
+    });
+    await Promise.all([...troubles, ...writing]);
+    net.controls.homeserver.calm();
+    for (const writer of writers)
+      await vi.waitFor(() => expectAllTexts(writer, scene), { timeout: 40_000, interval: 100 });
+  } catch (error) {
+    throw new Error([`CHAOS_SEED=${seed}: ${error}`, ...story].join("\n  "), { cause: error });
+  } finally {
+    await Promise.all(people.map(({ profile }) => profile.close()));
+    await net.close();
+  }
+}
+
+test("texts survive all kinds of trouble", { timeout: 60_000 + 20_000 * seeds.length }, async () => {
+  const waiting = [...seeds];
+  const failures: unknown[] = [];
+  const work = async () => {
+    for (let seed = waiting.shift(); seed !== undefined; seed = waiting.shift())
+      await run(seed).catch((error) => failures.push(error));
+  };
+  await Promise.all(Array.from({ length: RUNS_AT_ONCE }, work));
+  expect(failures).toEqual([]);
+});

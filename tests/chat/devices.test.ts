@@ -1,0 +1,82 @@
+/** One account in two tabs and on two devices, and what happens while its page is closed. */
+import { beforeEach, expect, test } from "vitest";
+import { startDevnet, type Devnet } from "../../devnet/main.ts";
+import { useChromium } from "../chromium";
+import { act, directRoom, messageOf, messagesOf, newPerson, openChat, signIn, soon, type Person } from "./person";
+import { expectConversation } from "./shown";
+
+useChromium();
+
+let net: Devnet;
+let anna: Person;
+let ben: Person;
+let roomId: string;
+
+beforeEach(async () => {
+  net = await startDevnet();
+  [anna, ben] = await Promise.all([newPerson(net, "Anna"), newPerson(net, "Ben")]);
+  roomId = await directRoom(anna, ben);
+  await directRoom(ben, anna);
+  return net.close;
+});
+
+test("changes of messages made while the page was closed", async () => {
+  for (const text of ["one", "two", "three"]) await act(ben, "say", roomId, text);
+  await act(ben, "ask", roomId, "Four?", "Yes", "No");
+  await messageOf(anna, roomId, "Four?");
+  await anna.page.close();
+
+  const [one, two, three, four] = (await messagesOf(ben, roomId)).map(({ id }) => id);
+  await act(ben, "edit", roomId, one, "ONE");
+  await act(ben, "react", roomId, two, "👍");
+  await act(ben, "deleteForAll", roomId, three);
+  await act(ben, "vote", roomId, four, "opt-1");
+  await soon(async () => expect(await ben.page.evaluate(() => engine.chat.getDbKit().db.pendingOps.count())).toBe(0));
+
+  anna.page = await openChat(anna.profile);
+  await act(anna, "open", roomId);
+  const expected = ["Ben: ONE [edited]", "Ben: two [👍 Ben]", "Ben: - []", "Ben: Four? [Yes , No Ben]"];
+  await expectConversation([anna, ben], roomId, expected);
+});
+
+test("two tabs send and receive everything once, also when one is closed or both are signed out", async () => {
+  const second = { ...anna, page: await openChat(anna.profile) };
+  const tabs = [anna, second];
+  for (const tab of tabs) await act(tab, "open", roomId);
+  const texts: string[] = [];
+  const say = async (person: Person, text: string) => {
+    texts.push(text);
+    await act(person, "say", roomId, text);
+  };
+  const everybodySees = async (...people: Person[]) => {
+    const seen = async (person: Person) => (await messagesOf(person, roomId)).map(({ content }) => content).sort();
+    for (const person of people) await soon(async () => expect(await seen(person)).toEqual(texts.toSorted()));
+  };
+  for (const n of [1, 2, 3]) await Promise.all([...tabs, ben].map((person, i) => say(person, `${i} says ${n}`)));
+  await everybodySees(...tabs, ben);
+
+  const userId = (await anna.page.evaluate(() => engine.service().getUserId()))!;
+  net.controls.homeserver.expireTokens(userId);
+  await Promise.all([...tabs, ben].map((person, i) => say(person, `${i} after signing in again`)));
+  await everybodySees(...tabs, ben);
+
+  await say(anna, "last words");
+  await anna.page.close();
+  await say(second, "alone");
+  await everybodySees(second, ben);
+});
+
+test("two devices show the same, whichever the account uses", async () => {
+  const phone = { ...anna, ...(await signIn(net, anna.secret)) };
+  for (const device of [anna, phone]) await act(device, "open", roomId);
+  await act(anna, "say", roomId, "from the laptop");
+  await act(phone, "say", roomId, "from the phone", await messageOf(phone, roomId, "from the laptop"));
+  await act(ben, "say", roomId, "from Ben", await messageOf(ben, roomId, "from the phone"));
+  await act(phone, "edit", roomId, (await messageOf(phone, roomId, "from the laptop")).id, "from home");
+  await act(anna, "deleteForAll", roomId, (await messageOf(anna, roomId, "from the phone")).id);
+  await expectConversation([anna, phone, ben], roomId, [
+    "Anna: from home [edited]",
+    "Anna: - []",
+    "Ben: from Ben [to undefined: ]",
+  ]);
+});

@@ -1,0 +1,32 @@
+/** What people see of a conversation, in one line for each message. */
+import { expect } from "vitest";
+import { messagesOf, nameOf, soon, whenConnected, type Person } from "./person";
+
+/** What each message of a conversation shows, oldest first. */
+export async function shown(person: Person, roomId: string) {
+  return (await messagesOf(person, roomId)).map((message) => {
+    const { senderId, content, deleted, edited, replyTo, reactions = {}, pollInfo, status, decryptionStatus } = message;
+    const marks = [
+      edited && "edited",
+      replyTo && `to ${nameOf(replyTo.senderId)}: ${replyTo.content}`,
+      ...Object.entries(reactions).map(([emoji, { users }]) => `${emoji} ${users.map(nameOf)}`),
+      ...(pollInfo?.options.map(({ id, text }) => `${text} ${(pollInfo.votes[id] ?? []).map(nameOf)}`) ?? []),
+      pollInfo?.ended && "ended",
+      status !== "sent" && status,
+      decryptionStatus,
+    ];
+    return `${nameOf(senderId)}: ${deleted ? "-" : content} [${marks.filter(Boolean).join(", ")}]`;
+  });
+}
+
+/** All of them see this, also after a reload, before and after the server is asked. */
+export async function expectConversation(people: Person[], roomId: string, expected: string[]) {
+  for (const person of people) await soon(async () => expect(await shown(person, roomId)).toEqual(expected));
+  for (const person of people) {
+    await person.page.reload();
+    await person.page.waitForFunction(() => globalThis.engine?.chat.chatDbKitRef);
+    expect(await shown(person, roomId)).toEqual(expected);
+    await whenConnected(person.page);
+    expect(await shown(person, roomId)).toEqual(expected);
+  }
+}

@@ -1,0 +1,89 @@
+/** Conversations between browsers, over our home server and, where there is one, over a real one. */
+import { beforeEach, describe, expect, test } from "vitest";
+import { startRealHomeserver } from "../../devnet/homeserver/tests/realHomeserver.ts";
+import { startDevnet, type Devnet } from "../../devnet/main.ts";
+import { useChromium } from "../chromium";
+import { act, directRoom, messageOf, newPerson } from "./person";
+import { expectConversation } from "./shown";
+
+useChromium();
+
+const real = await startRealHomeserver();
+if ("missing" in real) process.stderr.write(`NOT COMPARED with a real home server: ${real.missing}\n`);
+const servers = [
+  { name: "our home server", matrix: {} },
+  ...("url" in real
+    ? [
+        {
+          name: "a real home server",
+          matrix: { matrixHost: real.url, matrixMirrors: [], matrixServerName: "localhost" },
+        },
+      ]
+    : []),
+];
+
+describe.each(servers)("$name", ({ matrix }) => {
+  let net: Devnet;
+  beforeEach(async () => {
+    net = await startDevnet();
+    Object.assign(net.settings, matrix);
+    return net.close;
+  });
+
+  test("two people", async () => {
+    const [anna, ben] = await Promise.all([newPerson(net, "Anna"), newPerson(net, "Ben")]);
+    const roomId = await directRoom(anna, ben);
+    expect(await directRoom(ben, anna)).toBe(roomId);
+
+    await act(anna, "say", roomId, "Hello");
+    await act(ben, "say", roomId, "Hi", await messageOf(ben, roomId, "Hello"));
+    await act(anna, "react", roomId, (await messageOf(anna, roomId, "Hi")).id, "👍");
+    await act(ben, "edit", roomId, (await messageOf(ben, roomId, "Hi")).id, "Hi Anna");
+
+    await act(anna, "ask", roomId, "Where?", "Here", "There");
+    const { id: pollId } = await messageOf(anna, roomId, "Where?");
+    await messageOf(ben, roomId, "Where?");
+    await act(ben, "vote", roomId, pollId, "opt-1");
+    await act(anna, "vote", roomId, pollId, "opt-0");
+    await act(anna, "vote", roomId, pollId, "opt-1");
+
+    await act(ben, "sendFile", roomId, "map.txt", "Turn left");
+    const file = await act(anna, "readFile", await messageOf(anna, roomId, "map.txt"));
+    expect(file).toMatchObject({ text: "Turn left", stored: expect.not.stringContaining("left") });
+
+    await act(anna, "say", roomId, "Wrong");
+    await act(anna, "deleteForAll", roomId, (await messageOf(anna, roomId, "Wrong")).id);
+    await act(anna, "endPoll", roomId, pollId);
+
+    await expectConversation([anna, ben], roomId, [
+      "Anna: Hello []",
+      "Ben: Hi Anna [edited, to Anna: Hello, 👍 Anna]",
+      "Anna: Where? [Here , There Ben,Anna, ended]",
+      "Ben: map.txt []",
+      "Anna: - []",
+    ]);
+  });
+
+  test("a group, whose members change", async () => {
+    const people = await Promise.all(["Anna", "Ben", "Cleo"].map((name) => newPerson(net, name)));
+    const [anna, ben, cleo] = people;
+    const roomId = await act(anna, "createGroup", "Garden", [ben.address]);
+    await act(ben, "join", roomId);
+    await act(anna, "say", roomId, "Just us");
+    await act(ben, "say", roomId, "Yes", await messageOf(ben, roomId, "Just us"));
+    await messageOf(anna, roomId, "Yes");
+
+    await anna.page.evaluate(([id, address]) => engine.chat.inviteMember(id, address), [roomId, cleo.address]);
+    await act(cleo, "join", roomId);
+    for (const person of people) {
+      await act(person, "say", roomId, `${person.name} is here`);
+      for (const reader of people) await messageOf(reader, roomId, `${person.name} is here`);
+    }
+    await act(cleo, "sendFile", roomId, "plan.txt", "Roses");
+    expect(await act(ben, "readFile", await messageOf(ben, roomId, "plan.txt"))).toMatchObject({ text: "Roses" });
+
+    const together = ["Anna: Anna is here []", "Ben: Ben is here []", "Cleo: Cleo is here []", "Cleo: plan.txt []"];
+    await expectConversation([anna, ben], roomId, ["Anna: Just us []", "Ben: Yes [to Anna: Just us]", ...together]);
+    await expectConversation([cleo], roomId, [expect.stringMatching(/^Ben: \[encrypted\]/), ...together]);
+  });
+});
