@@ -6,6 +6,7 @@ import type { RawProfile } from "./profiles.ts";
 
 /** The expiring cache that the page loads beside this script. */
 interface ExpiringCache {
+  clearAll(store: string): Promise<unknown>;
   get(store: string, id: string): Promise<{ data: RawProfile; date: number }>;
   set(store: string, lifetime: number, id: string, value: RawProfile): Promise<unknown>;
 }
@@ -29,8 +30,7 @@ const now = () => Math.floor(Date.now() / 1000);
 
 export class ProfileCache {
   readonly #copies = new Map<string, Copy>();
-  readonly #stored =
-    page.ResoursesDB && new page.ResoursesDB(page.testhalvora ? "hsdk_test" : "hsdk_production", 1, [STORE]);
+  #stored = page.ResoursesDB && new page.ResoursesDB(page.testhalvora ? "hsdk_test" : "hsdk_production", 1, [STORE]);
 
   get = (address: string): RawProfile | undefined => this.#copies.get(address)?.profile;
 
@@ -42,6 +42,13 @@ export class ProfileCache {
       if (!this.#copies.has(address)) this.#copies.set(address, { profile: data, loaded: date });
     });
     await Promise.allSettled(recalled); // an absent copy is a failure of the cache
+  }
+
+  /** Forgets what is stored. Nothing is stored any more, not even what is on its way. */
+  async close(): Promise<void> {
+    const stored = this.#stored;
+    this.#stored = undefined;
+    await stored?.clearAll(STORE);
   }
 
   isFresh(address: string): boolean {

@@ -25,7 +25,7 @@ const BATCH_DELAY = 10;
 
 export class Profiles {
   readonly #api: Pick<Api, "rpc">;
-  readonly #cache = new ProfileCache();
+  #cache = new ProfileCache();
   readonly #loading = new Map<string, Promise<void>>();
   #nextBatch?: { addresses: string[]; loaded: Promise<void> };
 
@@ -48,6 +48,13 @@ export class Profiles {
         }),
       ),
     );
+  }
+
+  /** For a logout: the profiles tell whom somebody knows. */
+  async forget(): Promise<void> {
+    const former = this.#cache;
+    this.#cache = new ProfileCache();
+    await former.close();
   }
 
   getRawProfile = (address: string): RawProfile | undefined => this.#cache.get(address);
@@ -88,10 +95,11 @@ export class Profiles {
   }
 
   async #loadBatch(addresses: string[]): Promise<void> {
+    const cache = this.#cache;
     await new Promise((resolve) => setTimeout(resolve, BATCH_DELAY));
     if (this.#nextBatch?.addresses === addresses) this.#nextBatch = undefined;
     const answer: unknown = await this.#api.rpc(nodeMethods.profiles, [addresses]);
     if (!Array.isArray(answer)) throw new Error("[hsdk] the node's profiles are no list");
-    for (const profile of answer as RawProfile[]) this.#cache.save(profile.address, profile);
+    for (const profile of answer as RawProfile[]) cache.save(profile.address, profile);
   }
 }

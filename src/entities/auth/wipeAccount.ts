@@ -35,6 +35,7 @@ export async function wipeAccount(address: string, session: AccountSession | nul
     deleteDatabase(name),
   ]);
   steps.push(["server logout", signOut(session?.homeserverUrl ?? serverUrl(settings.matrixHost), address)]);
+  steps.push(["people", Promise.resolve(getAppInitializer().hsdk?.userInfo.forget?.())]);
 
   const matrixUser = `@${hexEncodeName(address).toLowerCase()}:`;
   const prefixes = [...SHARED_PREFIXES, `mxjssdk_memory_filter_FILTER_SYNC_${matrixUser}`];

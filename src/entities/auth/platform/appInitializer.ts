@@ -10,7 +10,7 @@ import { legacyAppConfig, LegacyInstanceBridge } from "./instance";
 import { legacy, type ActionQueue, type ChainAction, type ClientSdk, type NodeClient } from "./legacy";
 import type { PlatformProfile, RawProfile, UserInfoRecord } from "./legacy";
 import { callNodeWithFailover, configureNodes, unwrapRpcResult } from "./nodeFailover";
-import { awaitTransaction, ProfileBroadcasts } from "./profileBroadcasts";
+import { ProfileBroadcasts } from "./profileBroadcasts";
 import { mapSearchUserRecords, type SearchUserRecord } from "./userSearch";
 
 const PROXY_CALL_TIMEOUT_MS = 15_000;
@@ -315,18 +315,16 @@ export class AppInitializer {
   async editUserData({ address, userData }: { address: string; userData: ProfileFields }): Promise<EditUserDataResult> {
     const { actions } = this;
     if (!actions) return { success: false, reason: "network", error: "Actions not available" };
-    let action: ChainAction | undefined;
     const send = async () => {
-      action = await actions.addActionAndSendIfCan(profileRecord(userData), null, address);
-      await awaitTransaction(action);
-      return action;
+      const account = actions.addAccount(address);
+      await account.loadUnspents();
+      if (account.actualBalance().total <= 0) throw new Error("rejected: no coins"); // it would wait in the queue for ever
+      return actions.addActionAndSendIfCan(profileRecord(userData), null, address);
     };
     try {
       return { success: true, action: await withTimeout(send(), PROFILE_EDIT_TIMEOUT_MS, "editUserData") };
     } catch (error) {
       console.warn("[appInit] editUserData failed:", error);
-      // what is reported as failed must not be published later
-      if (action && !action.hasLeft && !action.rejected) await actions.cancelAction(address, action.id);
       const text = messageOf(error);
       const code = extractErrorCode(error);
       const rejected = /rejected|invalid|code\s*1\d/i.test(text) || (code !== null && !BUSY_CODES.includes(code));

@@ -21,9 +21,6 @@ export interface NodeClient {
 }
 
 export interface ChainAction {
-  id: string;
-  /** Its transaction may have reached a node. */
-  hasLeft?: boolean;
   /** Id of the sent transaction, once sent. */
   transaction?: string | null;
   completed?: boolean;
@@ -33,6 +30,8 @@ export interface ChainAction {
 
 export interface ChainAccount {
   loadUnspents(): Promise<unknown>;
+  /** In coins, with change that is on its way. */
+  actualBalance(): { total: number };
   getStatus(): string;
   /** Marks the account as known to the chain, so that its comments and ratings are sent. */
   setStatus?(status: string): void;
@@ -50,7 +49,6 @@ export interface ActionQueue {
     address?: string | null,
     options?: { rejectIfError?: boolean },
   ): Promise<ChainAction>;
-  cancelAction(address: string, id: string): Promise<void>;
   getCurrentAccount(): ChainAccount | null | undefined;
 }
 
@@ -85,6 +83,8 @@ export interface ClientSdk {
   userInfo: {
     load(addresses: string[], light?: boolean, update?: boolean): Promise<unknown>;
     get(address: string): PlatformProfile | null | undefined;
+    /** Everybody, also in storage. */
+    forget?(): Promise<void>;
     getRawProfile?(address: string): RawProfile | null | undefined;
   };
 }

@@ -52,8 +52,7 @@ function hasTransaction(action: ChainAction): boolean {
   return false;
 }
 
-/** Takes a queued action on its way; throws when that fails. */
-export async function awaitTransaction(action: ChainAction): Promise<void> {
+async function awaitTransaction(action: ChainAction): Promise<void> {
   if (hasTransaction(action)) return;
   let failure: unknown;
   try {

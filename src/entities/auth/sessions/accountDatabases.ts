@@ -7,6 +7,4 @@ export const accountDatabases = (address: string): string[] => [
   `events:${address}`,
   `matrix-js-sdk:v7:${hexEncodeName(address).toLowerCase()}`,
   "merelin-chat-cache",
-  // profiles of the people that the account met
-  "hsdk_production",
 ];

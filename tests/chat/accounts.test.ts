@@ -1,0 +1,123 @@
+/** What becomes of accounts: their profile on the chain, and their traces on the device. */
+import type { Page } from "playwright";
+import { beforeEach, expect, test } from "vitest";
+import { accountFromPhrase, newPhrase } from "../../devnet/accounts.ts";
+import { startDevnet, type Devnet } from "../../devnet/main.ts";
+import { hexEncodeName } from "../../src/shared/lib/hexName.ts";
+import { useChromium } from "../chromium";
+import { act, directRoom, messageOf, newPerson, signIn, soon, whenConnected } from "./person";
+
+useChromium();
+
+let net: Devnet;
+beforeEach(async () => {
+  net = await startDevnet();
+  return net.close;
+});
+
+/** Everything that the browser keeps for the site, as one text. */
+const storage = (page: Page) =>
+  page.evaluate(async () => {
+    const result = <T>(request: IDBRequest<T>) =>
+      new Promise<T>((resolve, reject) => {
+        request.onsuccess = () => resolve(request.result);
+        request.onerror = () => reject(request.error);
+      });
+    const plain = (_key: string, value: unknown) => {
+      if (value instanceof ArrayBuffer) return new TextDecoder().decode(value);
+      if (ArrayBuffer.isView(value)) return new TextDecoder().decode(value);
+      return value instanceof Map ? [...value] : value;
+    };
+    const found: unknown[] = [{ ...localStorage }, { ...sessionStorage }, document.cookie, await caches.keys()];
+    for (const { name } of await indexedDB.databases()) {
+      const database = await result(indexedDB.open(name!));
+      for (const store of database.objectStoreNames) {
+        const records = database.transaction(store).objectStore(store);
+        found.push([name, store, await result(records.getAllKeys()), await result(records.getAll())]);
+      }
+      database.close();
+    }
+    return JSON.stringify(found, plain);
+  });
+
+test("after a logout nothing of the account is left here, its token is worth nothing, and the next account goes on", async () => {
+  const [anna, boris] = [await newPerson(net, "Anna"), await newPerson(net, "Boris")];
+  const roomId = await directRoom(anna, boris);
+  await act(boris, "say", await directRoom(boris, anna), "A secret text");
+  await messageOf(anna, roomId, "A secret text");
+  const { page, address, secret } = anna;
+  const { privateKey, accessToken } = await page.evaluate(
+    (own) => engine.auth.sessionManager.getSession(own)!,
+    address,
+  );
+  const people = [address, hexEncodeName(address), boris.address, hexEncodeName(boris.address)];
+  const secrets = [privateKey, accessToken!, secret, "A secret text", roomId];
+  const tracesLeft = async (traces: string[]) => {
+    const left = (await storage(page)).toLowerCase();
+    return traces.filter((trace) => left.includes(trace.toLowerCase()));
+  };
+  expect(await tracesLeft([...people, ...secrets])).toEqual([...people, "A secret text", roomId]);
+
+  const clara = newPhrase();
+  net.controls.platform.createAccount({ secret: clara, name: "Clara" });
+  await page.evaluate((phrase) => engine.auth.addAccount(phrase), clara);
+  await whenConnected(page);
+  await page.evaluate((own) => engine.auth.switchAccount(own), address);
+  await whenConnected(page);
+  await page.evaluate(() => engine.auth.logout());
+  await whenConnected(page);
+  expect(await page.evaluate(() => engine.auth.userInfo?.name)).toBe("Clara");
+  expect(await tracesLeft(secrets)).toEqual([]);
+  const whoami = new URL("/_matrix/client/v3/account/whoami", net.settings.matrixHost);
+  expect((await fetch(whoami, { headers: { Authorization: `Bearer ${accessToken}` } })).status).toBe(401);
+
+  await page.evaluate(() => engine.auth.logout());
+  expect(await tracesLeft([...people, ...secrets])).toEqual([]);
+
+  // while the log-in is still under way
+  await page.evaluate(async (phrase) => {
+    await engine.auth.login(phrase);
+    await engine.auth.logout();
+  }, secret);
+  expect(await tracesLeft([...people, ...secrets])).toEqual([]);
+});
+
+/** As the chain has it. */
+async function profileOf(address: string): Promise<Record<string, string>> {
+  const [{ host, port }] = net.settings.proxies!;
+  const response = await fetch(`http://${host}:${port}/rpc/getuserprofile`, {
+    method: "POST",
+    headers: { "content-type": "application/json" },
+    body: JSON.stringify({ method: "getuserprofile", parameters: [[address]] }),
+  });
+  return (await response.json()).data[0];
+}
+
+test("keys and changes are published without losing the rest of the profile; what is refused stays unpublished", async () => {
+  const { platform } = net.controls;
+  const secret = newPhrase();
+  const { address } = accountFromPhrase(secret);
+  const kept = { n: "Dana", s: "dana.example", b: '[{"cur":"nuvot","add":"P1"}]', r: "PReferrer" };
+  platform.publish(address, "userInfo", { ...kept, l: "ru", a: "Old words", i: "", k: "" });
+  platform.giveCoins(address, 1);
+  platform.mine();
+  const { page } = await signIn(net, secret);
+  await soon(async () => expect((await profileOf(address)).k?.split(",")).toHaveLength(12));
+  expect(await profileOf(address)).toMatchObject({ ...kept, a: "Old words" });
+  const { k } = await profileOf(address);
+
+  const edit = (fields: object) =>
+    page.evaluate(async (given) => {
+      const result = await engine.auth.editUserData(given);
+      return result?.success ? "published" : result?.reason;
+    }, fields);
+  expect(await edit({ about: "New words" })).toBe("published");
+  await soon(async () => expect(await profileOf(address)).toMatchObject({ ...kept, k, a: "New words" }));
+
+  platform.fail("sendrawtransactionwithmessage", { error: 18 });
+  expect(await edit({ name: "Taken" })).toBe("rejected");
+  expect(await page.evaluate(() => engine.auth.userInfo)).toMatchObject({ name: "Dana", about: "New words" });
+  await page.waitForTimeout(3500); // the queue looks every 3 s
+  platform.mine();
+  expect(await profileOf(address)).toMatchObject({ n: "Dana" });
+});
