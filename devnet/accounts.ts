@@ -14,6 +14,7 @@ const hex = (bytes: Uint8Array) => Buffer.from(bytes).toString("hex");
 export const newPhrase = (): string => bip39.generateMnemonic();
 
 export function accountFromPhrase(phrase: string): DevnetAccount {
+  if (!bip39.validateMnemonic(phrase)) throw new Error("no recovery phrase: a word or the order is wrong");
   const node = bip32.fromSeed(bip39.mnemonicToSeedSync(phrase)).derivePath("m/44'/0'/0'/0'");
   return accountFromKey(hex(node.privateKey!));
 }

@@ -1,35 +1,67 @@
 /**
- * The controls of the local network over plain HTTP, for tests in another process and for a person at the keyboard:
- * `curl ADDRESS/platform/mine -d '[3]'` calls `controls.platform.mine(3)`. Without a body, a value is shown.
+ * The controls of the local network over plain HTTP, for tests in another process and for a person at the keyboard.
+ * A GET shows a value, or what there is; a POST calls: `curl ADDRESS/platform/mine -d '[3]'` does
+ * `controls.platform.mine(3)`. An object posted to settings changes them.
  */
 import type { IncomingMessage, ServerResponse } from "node:http";
 import { openServer } from "./localServer.ts";
-import { readText, sendJson } from "./platform/http.ts";
+import { readText } from "./platform/http.ts";
 
-type Controls = Record<string, object>;
+type Controls = Record<string, unknown>;
 
 export const openControlServer = (controls: Controls, port?: number) =>
   openServer(port, (request, response) => void answer(controls, request, response));
 
 async function answer(controls: Controls, request: IncomingMessage, response: ServerResponse): Promise<void> {
+  const send = (status: number, value: unknown) =>
+    void response
+      .writeHead(status, { "content-type": "application/json" })
+      .end(`${JSON.stringify(value ?? null, null, 2)}\n`);
   // a browser names the page that calls; no page may steer the network
-  if (request.headers.origin) return sendJson(response, 403, { error: "not for pages" });
+  if (request.headers.origin) return send(403, { error: "not for pages" });
   const path = request.url!.split("/").filter(Boolean);
-  const owner = path.slice(0, -1).reduce(member, controls) as Record<string, unknown> | undefined;
+  const owner = path.slice(0, -1).reduce(member, controls);
   const value = path.length ? member(owner, path.at(-1)!) : controls;
   try {
-    if (value === undefined) return sendJson(response, 404, { error: `no ${request.url}` });
-    if (typeof value !== "function") return sendJson(response, 200, describe(value));
-    const text = await readText(request);
-    sendJson(response, 200, (await value.apply(owner, text ? JSON.parse(text) : [])) ?? null);
+    if (value === undefined) send(404, { error: `no ${request.url}` });
+    else if (request.method === "POST") send(200, await change(owner, value, await readText(request)));
+    else if (path.length) send(200, typeof value === "function" ? parameters(value) : value);
+    else response.end(overview(controls, `http://${request.headers.host}`));
   } catch (error) {
-    sendJson(response, 500, { error: (error as Error).message });
+    send(500, { error: (error as Error).message });
   }
 }
 
 const member = (owner: unknown, name: string): unknown =>
-  typeof owner === "object" && owner !== null && Object.hasOwn(owner, name) ? (owner as any)[name] : undefined;
+  typeof owner === "object" && owner !== null && Object.hasOwn(owner, name) ? (owner as Controls)[name] : undefined;
 
-/** A value as it is, functions by name. */
-const describe = (value: unknown): unknown =>
-  JSON.parse(JSON.stringify(value, (_key, part) => (typeof part === "function" ? "(call with a list)" : part)));
+/** Calls a function with a list of arguments or with a single one, or sets members of an object. */
+function change(owner: unknown, value: unknown, text: string): unknown {
+  const given: unknown = text ? JSON.parse(text) : [];
+  if (typeof value === "function") return value.apply(owner, Array.isArray(given) ? given : [given]);
+  const unknown = Object.keys(given as object).find((name) => member(value, name) === undefined);
+  if (unknown || Array.isArray(value)) throw new Error(`${unknown ?? "this"} cannot be set`);
+  return Object.assign(value as object, given);
+}
+
+const parameters = (call: unknown) => /\([^)]*\)/.exec(String(call))![0].replace(/\s+/g, " ");
+
+function overview(controls: Controls, address: string): string {
+  const lines = Object.entries(controls).flatMap(([part, members]) =>
+    typeof members === "object" && !Array.isArray(members)
+      ? Object.entries(members!).map(
+          ([name, value]) => `  /${part}/${name}${typeof value === "function" ? ` ${parameters(value)}` : ""}`,
+        )
+      : `  /${part}`,
+  );
+  return `Controls of the local network. Explained in devnet/platform/controls.ts and devnet/homeserver/controls.ts.
+
+  curl ${address}/platform/warnings
+  curl ${address}/platform/giveCoins -d '["Alice", 5]'
+  curl ${address}/platform/createAccount -d '{"name": "Cara"}'
+  curl ${address}/platform/fail -d '["txunspent", {"error": 429}, 2]'
+  curl ${address}/homeserver/settings -d '{"turn": false}'
+
+${lines.join("\n")}
+`;
+}

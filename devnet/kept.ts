@@ -2,24 +2,8 @@
 import { existsSync, mkdirSync, readFileSync, renameSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 
-/** True while another process runs a network on this folder: two of them would overwrite each other's state. */
-export function isTaken(folder: string): boolean {
-  const file = join(folder, "pid");
-  if (!existsSync(file)) return false;
-  const pid = Number(readFileSync(file, "utf8"));
-  try {
-    return pid !== process.pid && process.kill(pid, 0);
-  } catch {
-    return false;
-  }
-}
-
-export function take(folder: string): void {
-  mkdirSync(folder, { recursive: true });
-  writeFileSync(join(folder, "pid"), String(process.pid));
-}
-
 export function readKept<T>(folder: string): T | undefined {
+  mkdirSync(folder, { recursive: true });
   const file = join(folder, "state.json");
   return existsSync(file) ? (JSON.parse(readFileSync(file, "utf8")) as T) : undefined;
 }

@@ -1,4 +1,5 @@
 import { mkdtempSync, rmSync } from "node:fs";
+import { createServer } from "node:http";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { expect, test } from "vitest";
@@ -36,6 +37,38 @@ test("two people and their channels are there from the first start, and at the s
   expect(second.people).toEqual(people);
   expect(await channels()).toEqual(known);
   expect((await call("getnodeinfo", [])).height).toBe(height);
+
+  const warnings: string[] = [];
+  const beside = await startDevnet({ folder, onWarning: (text) => warnings.push(text) });
+  expect(warnings).toEqual([expect.stringContaining("running already")]);
+  expect(beside.people.map(({ name }) => name)).toEqual(["Alice", "Boris"]);
+  await beside.close();
   await second.close();
+
+  const stranger = createServer().listen(Number(new URL(settings.matrixHost!).port), "127.0.0.1");
+  const third = await startDevnet({ folder });
+  expect(third.people).toEqual(people);
+  expect(third.settings).toMatchObject({ matrixServerName: settings.matrixServerName, proxies: settings.proxies });
+  expect(third.settings.matrixHost).not.toBe(settings.matrixHost);
+  await third.close();
+  stranger.close();
   rmSync(folder, { recursive: true });
+});
+
+test("the controls explain themselves, call and set", async () => {
+  const net = await startDevnet();
+  const ask = async (path: string, body?: string) => {
+    const answer = await fetch(net.controlsUrl + path, body === undefined ? {} : { method: "POST", body });
+    return answer.text();
+  };
+  expect(await ask("/")).toContain("/platform/giveCoins (to, coins)");
+  const cara = JSON.parse(await ask("/platform/createAccount", '{"name": "Cara"}'));
+  expect(cara.address).toMatch(/^P/);
+  expect(JSON.parse(await ask("/platform/giveCoins", '["cara", 2]'))).toHaveLength(64);
+  await ask("/homeserver/settings", '{"turn": false}');
+  expect(net.controls.homeserver.settings.turn).toBe(false);
+  expect(await ask("/homeserver/settings", '{"tern": false}')).toContain("tern cannot be set");
+  const fromPage = await fetch(`${net.controlsUrl}/platform/mine`, { method: "POST", headers: { origin: "http://x" } });
+  expect(fromPage.status).toBe(403);
+  await net.close();
 });

@@ -1,8 +1,9 @@
 /** The local network: everything the messenger talks to, on this machine only. */
+import { resolve } from "node:path";
 import type { Settings } from "../src/shared/config/settings.ts";
 import { openControlServer } from "./controlServer.ts";
 import { startHomeserver, type HomeserverControls, type HomeserverOptions } from "./homeserver/index.ts";
-import { isTaken, readKept, take, writeKept } from "./kept.ts";
+import { readKept, writeKept } from "./kept.ts";
 import { startPlatform, type PlatformControls, type PlatformOptions } from "./platform/index.ts";
 import { seed, type Person } from "./seed.ts";
 
@@ -38,30 +39,35 @@ interface Kept {
 
 const SAVE_EVERY = 30_000;
 
-export async function startDevnet({ folder, blockDelay, onWarning }: DevnetOptions = {}): Promise<Devnet> {
-  if (folder && isTaken(folder)) {
-    onWarning?.("another local network is running; this one starts empty and keeps nothing");
-    folder = undefined;
+export async function startDevnet(options: DevnetOptions = {}): Promise<Devnet> {
+  const { blockDelay, onWarning } = options;
+  let folder = options.folder && resolve(options.folder);
+  let kept = folder ? readKept<Kept>(folder) : undefined;
+  if (kept && (await isRunning(kept.controlsPort, folder))) {
+    onWarning?.("a local network is running already; this one starts anew and keeps nothing");
+    folder = kept = undefined;
   }
-  const kept = folder ? readKept<Kept>(folder) : undefined;
   const { platform, homeserver } = await startServers({ ...kept?.platform, blockDelay, onWarning }, kept?.homeserver);
   const controls = { platform: platform.controls, homeserver: homeserver.controls };
-  const controlServer = await openControlServer(controls, kept?.controlsPort);
-  const people = kept?.people ?? (folder ? seed(platform.controls) : []);
+  const people = kept?.people ?? (options.folder ? seed(platform.controls) : []);
+  const controlServer = await openControlServer({ ...controls, people, folder }, kept?.controlsPort);
 
   function save() {
     if (!folder) return;
     const { main, mirror } = homeserver.urls;
     const ports = { port: Number(new URL(main).port), mirrorPort: Number(new URL(mirror).port) };
-    writeKept(folder, {
-      platform: { ports: platform.ports, state: platform.snapshot() },
-      homeserver: { ...ports, name: homeserver.name, state: homeserver.snapshot() },
-      controlsPort: controlServer.port,
-      people,
-    } satisfies Kept);
+    try {
+      writeKept(folder, {
+        platform: { ports: platform.ports, state: platform.snapshot() },
+        homeserver: { ...ports, name: homeserver.name, state: homeserver.snapshot() },
+        controlsPort: controlServer.port,
+        people,
+      } satisfies Kept);
+    } catch (error) {
+      onWarning?.(`the network's state could not be kept: ${error}`); // a full disk, or more than a file can hold
+    }
   }
   if (folder) {
-    take(folder);
     save();
     process.on("exit", save);
   }
@@ -88,6 +94,16 @@ export async function startDevnet({ folder, blockDelay, onWarning }: DevnetOptio
     people,
     close: () => (closed ??= close()),
   };
+}
+
+/** Whether a network that keeps its state in the folder answers at the port. */
+async function isRunning(port: number, folder?: string): Promise<boolean> {
+  try {
+    const answer = await fetch(`http://127.0.0.1:${port}/folder`, { signal: AbortSignal.timeout(2000) });
+    return (await answer.json()) === folder;
+  } catch {
+    return false;
+  }
 }
 
 async function startServers(platformOptions: PlatformOptions, homeserverOptions?: HomeserverOptions) {

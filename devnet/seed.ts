@@ -1,5 +1,4 @@
 /** The people and channels of a fresh local network. */
-import { randomBytes } from "node:crypto";
 import { newPhrase } from "./accounts.ts";
 import type { PlatformControls } from "./platform/index.ts";
 
@@ -95,7 +94,7 @@ export function seed(platform: PlatformControls): Person[] {
   const now = Math.floor(Date.now() / 1000);
 
   channels.forEach(({ name, about, language, posts }, channelIndex) => {
-    const author = platform.createAccount({ secret: randomBytes(32).toString("hex"), name, about }).address;
+    const author = platform.createAccount({ name, about }).address;
     for (const reader of addresses) platform.publish(reader, "subscribe", { address: author });
     posts.forEach(([title, text, ...tags], i) => {
       const texts = { c: title, m: text, u: "", t: tags, i: [], l: language };

@@ -1,3 +1,4 @@
+import type { IncomingMessage, ServerResponse } from "node:http";
 import type { Plugin, PreviewServer, ViteDevServer } from "vite";
 import { startDevnet, type Devnet } from "../devnet/main.ts";
 
@@ -11,6 +12,7 @@ export function devnet(): Plugin {
     // stands in for public/settings.js: a classic script before the entry, so the settings are there from the first line
     server.middlewares.use("/settings.js", (req, res) => {
       const settings = { ...net.settings, appSite: `http://${req.headers.host}` };
+      forgetOtherNetwork(net.settings.matrixServerName!, req, res);
       res.setHeader("content-type", "text/javascript").end(`globalThis.settings = ${JSON.stringify(settings)}`);
     });
     // tests know the page's address only, and find the controls here
@@ -38,6 +40,14 @@ export function devnet(): Plugin {
   };
 }
 
+/** After a reset the page's accounts are unknown here: a browser that last met another network drops them. */
+function forgetOtherNetwork(name: string, { headers }: IncomingMessage, response: ServerResponse): void {
+  const cookie = `network-${headers.host!.split(":").at(-1)}=`; // all ports of a host share their cookies
+  const last = headers.cookie?.split("; ").find((one) => one.startsWith(cookie));
+  if (last && last !== cookie + name) response.setHeader("clear-site-data", '"storage"');
+  response.setHeader("set-cookie", `${cookie}${name}; Max-Age=31536000; SameSite=Lax`);
+}
+
 function summary(page: string, { people, controlsUrl }: Devnet): string {
   const width = Math.max(0, ...people.map(({ name }) => name.length));
   return [
@@ -47,7 +57,7 @@ function summary(page: string, { people, controlsUrl }: Devnet): string {
     "  Sign in with one of these recovery phrases, and with the other in a private window:",
     ...people.map(({ name, phrase }) => `    ${name.padEnd(width)}  ${phrase}`),
     "",
-    `  Controls of the local network:  ${controlsUrl}`,
+    `  Coins, blocks, failures and more:  curl ${controlsUrl}`,
     "  Ctrl-C stops everything. Accounts and chats are kept; `npm run reset` forgets them.",
     "",
   ].join("\n");

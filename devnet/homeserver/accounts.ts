@@ -64,7 +64,7 @@ function login({ world, body }: Call) {
 function limitLogins(user: User, perMinute: number) {
   const now = Date.now();
   const recent = (loginTimes.get(user) ?? []).filter((time) => time > now - 60_000);
-  if (recent.length >= perMinute) {
+  if (perMinute && recent.length >= perMinute) {
     const retry_after_ms = recent[0] + 60_000 - now;
     throw new MatrixError(429, "M_LIMIT_EXCEEDED", "Too Many Requests", { retry_after_ms });
   }
@@ -287,6 +287,10 @@ export const accountRoutes = [
     },
   })),
   route("GET", "/voip/turnServer", turnServer),
+  // clients that can call ask for conference servers
+  route("GET", "/_matrix/client/unstable/org.matrix.msc4143/rtc/transports", () => {
+    throw new MatrixError(404, "M_UNRECOGNIZED", "Unrecognized request");
+  }),
   openRoute("GET", "/profile/*", profile),
   openRoute("GET", "/profile/*/*", profile),
   route("PUT", "/profile/*/displayname", setProfile("displayname")),

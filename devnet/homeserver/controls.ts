@@ -17,7 +17,7 @@ export interface HomeserverSettings {
   turn: boolean;
   /** Whether a log-in ends the device's earlier log-ins, as the Matrix protocol wants and not every server does. */
   oneTokenPerDevice: boolean;
-  /** Log-ins of one account within a minute before the server refuses more. */
+  /** Log-ins of one account within a minute before the server refuses more; 0 for any number. */
   loginsPerMinute: number;
   /** Largest upload in bytes. */
   maxUploadSize: number;

@@ -42,7 +42,7 @@ export async function startHomeserver(options: HomeserverOptions = {}): Promise<
     dropDontNotify: false,
     turn: true,
     oneTokenPerDevice: true,
-    loginsPerMinute: Infinity,
+    loginsPerMinute: 0,
     maxUploadSize: 200 * 2 ** 20,
   };
   const disturbances = new Disturbances();

@@ -1,3 +1,4 @@
+import { randomBytes } from "node:crypto";
 import { accountFromKey, accountFromPhrase, type DevnetAccount } from "../accounts.ts";
 import type { ReceivedCall } from "./callLog.ts";
 import type { Failure } from "./disturbances.ts";
@@ -6,8 +7,8 @@ import type { Network, Proxy } from "./proxy.ts";
 import { COIN } from "./transactions.ts";
 
 export interface NewAccount {
-  /** Recovery phrase, or a private key in hexadecimal. */
-  secret: string;
+  /** Recovery phrase, or a private key in hexadecimal; a new key when none is given. */
+  secret?: string;
   name: string;
   about?: string;
   /** Address of a picture. */
@@ -22,7 +23,8 @@ export interface PlatformControls {
   mine(blocks?: number): number;
   /** Whether blocks come by themselves: soon after a transaction, and every minute. */
   autoMine(on: boolean): void;
-  giveCoins(address: string, coins: number): string;
+  /** To an address or a profile's name; gives the transaction id. */
+  giveCoins(to: string, coins: number): string;
   /** An account with a profile, its chat keys and coins, mined at once. */
   createAccount(account: NewAccount): DevnetAccount;
   /** Writes a record in somebody's name (a post, a comment, who follows whom) and gives its transaction id. */
@@ -60,9 +62,11 @@ export function createControls(network: Network, proxies: Proxy[], miner: Miner)
       return chain.height;
     },
     autoMine: (on) => (on ? miner.start() : miner.stop()),
-    giveCoins: (address, coins) => chain.pay(address, [Math.round(coins * COIN)]),
+    giveCoins: (to, coins) => chain.pay(chain.social.byName(to)?.address ?? to, [Math.round(coins * COIN)]),
     createAccount({ secret, name, about = "", image = "", coins = 1 }) {
-      const account = secret.includes(" ") ? accountFromPhrase(secret) : accountFromKey(secret);
+      const account = secret?.includes(" ")
+        ? accountFromPhrase(secret)
+        : accountFromKey(secret ?? randomBytes(32).toString("hex"));
       const profile = { n: name, l: "en", a: about, s: "", i: image, b: "[]", r: "", k: account.chatKeys.join(",") };
       controls.publish(account.address, "userInfo", profile);
       chain.pay(

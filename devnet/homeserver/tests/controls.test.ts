@@ -80,7 +80,7 @@ test("accounts and switches do what they say", async () => {
   await expect(second.whoami()).rejects.toMatchObject({ errcode: "M_UNKNOWN_TOKEN" });
   controls.settings.loginsPerMinute = 2;
   await expect(signIn(urls.main, name)).rejects.toMatchObject({ errcode: "M_LIMIT_EXCEEDED" });
-  controls.settings.loginsPerMinute = Infinity;
+  controls.settings.loginsPerMinute = 0;
   controls.deactivate(userId);
   await expect(signIn(urls.main, name)).rejects.toMatchObject({ errcode: "M_USER_DEACTIVATED" });
 });
