@@ -39,8 +39,10 @@ const member = (owner: unknown, name: string): unknown =>
 function change(owner: unknown, value: unknown, text: string): unknown {
   const given: unknown = text ? JSON.parse(text) : [];
   if (typeof value === "function") return value.apply(owner, Array.isArray(given) ? given : [given]);
-  const unknown = Object.keys(given as object).find((name) => member(value, name) === undefined);
-  if (unknown || Array.isArray(value)) throw new Error(`${unknown ?? "this"} cannot be set`);
+  const unknown = Object.keys(given as object).find(
+    (name) => Array.isArray(value) || !Object.hasOwn(value as object, name),
+  );
+  if (unknown) throw new Error(`${unknown} cannot be set`);
   return Object.assign(value as object, given);
 }
 

@@ -68,7 +68,44 @@ test("the controls explain themselves, call and set", async () => {
   await ask("/homeserver/settings", '{"turn": false}');
   expect(net.controls.homeserver.settings.turn).toBe(false);
   expect(await ask("/homeserver/settings", '{"tern": false}')).toContain("tern cannot be set");
+  expect(JSON.parse(await ask("/platform/unknownCalls", "[]")), "nothing to set").toEqual([]);
   const fromPage = await fetch(`${net.controlsUrl}/platform/mine`, { method: "POST", headers: { origin: "http://x" } });
   expect(fromPage.status).toBe(403);
+  await net.close();
+});
+
+test("the services around the messenger answer at the addresses of the settings", async () => {
+  const net = await startDevnet();
+  const { settings } = net;
+  const json = async (address: string, options = {}) => (await fetch(address, options)).json() as Promise<any>;
+
+  const gifs = `${settings.gifService}/api/v1/${settings.gifServiceKey}/gifs`;
+  const first = (await json(`${gifs}/search?q=cat&per_page=10&page=1&rating=pg-13`)).data;
+  const second = (await json(`${gifs}/search?q=cat&per_page=10&page=2&rating=pg-13`)).data;
+  expect([first.data.length, first.has_next, second.data.length, second.has_next]).toEqual([10, true, 5, false]);
+  const emoji = "android/keyboard/emojikitchen/20201001/u1f600/u1f600_u2615.png";
+  for (const [url, start] of [
+    [first.data[0].file.md.gif.url, "GIF89a"],
+    [`${settings.emojiPictures}/${emoji}`, "PNG"],
+  ])
+    expect(await (await fetch(url)).text()).toContain(start);
+
+  const headers = { authorization: `Bearer ${settings.issueTrackerToken}`, "x-github-api-version": "2022-11-28" };
+  const repository = `${settings.issueTracker}/repos/${settings.issueRepository}`;
+  const send = (method: string, path: string, body: object) =>
+    json(`${repository}/${path}`, { method, headers, body: JSON.stringify(body) });
+  const { number } = await send("POST", "issues", { title: "It broke", body: "", labels: ["bug-report"] });
+  await send("POST", `issues/${number}/comments`, { body: "mended" });
+  await send("PATCH", `issues/${number}`, { state: "closed", state_reason: "completed" });
+  expect(await json(`${settings.issueRepositoryPage}/issues/${number}`)).toMatchObject({
+    title: "It broke",
+    state: "closed",
+    comments: ["mended"],
+  });
+  const picture = { message: "screenshot", content: btoa("picture") };
+  const { content } = await send("PUT", "contents/bug-screenshots/1.jpg", picture);
+  expect(await (await fetch(content.download_url)).text()).toBe("picture");
+  expect((await fetch(`${repository}/issues`, { method: "POST", body: "{}" })).status).toBe(401);
+  expect((await json(settings.latestRelease!)).assets[1].name).toMatch(/\.apk$/);
   await net.close();
 });

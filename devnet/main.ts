@@ -5,6 +5,8 @@ import { openControlServer } from "./controlServer.ts";
 import { startHomeserver, type HomeserverControls, type HomeserverOptions } from "./homeserver/index.ts";
 import { readKept, writeKept } from "./kept.ts";
 import { startPlatform, type PlatformControls, type PlatformOptions } from "./platform/index.ts";
+import { GIF_KEY } from "./platform/pictureServices.ts";
+import { REPOSITORY, REPOSITORY_TOKEN } from "./platform/repository.ts";
 import { seed, type Person } from "./seed.ts";
 
 export interface DevnetOptions {
@@ -88,6 +90,7 @@ export async function startDevnet(options: DevnetOptions = {}): Promise<Devnet> 
       matrixServerName: homeserver.name,
       proxies: platform.proxies,
       imageHost: platform.imageHost,
+      ...webSettings(platform.webServices),
     },
     controls,
     controlsUrl: `http://127.0.0.1:${controlServer.port}`,
@@ -95,6 +98,17 @@ export async function startDevnet(options: DevnetOptions = {}): Promise<Devnet> 
     close: () => (closed ??= close()),
   };
 }
+
+const webSettings = (address: string): Partial<Settings> => ({
+  gifService: address,
+  gifServiceKey: GIF_KEY,
+  emojiPictures: address,
+  issueTracker: address,
+  issueRepository: REPOSITORY,
+  issueRepositoryPage: `${address}/${REPOSITORY}`,
+  issueTrackerToken: REPOSITORY_TOKEN,
+  latestRelease: `${address}/repos/${REPOSITORY}/releases/latest`,
+});
 
 /** Whether a network that keeps its state in the folder answers at the port. */
 async function isRunning(port: number, folder?: string): Promise<boolean> {

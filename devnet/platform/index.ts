@@ -11,17 +11,20 @@ import { openImageHost } from "./imageHost.ts";
 import { Miner } from "./miner.ts";
 import { Proxy, type Network } from "./proxy.ts";
 import { Registration } from "./registration.ts";
+import type { RepositoryState } from "./repository.ts";
+import { openWebServices } from "./webServices.ts";
 
 export type { NewAccount, PlatformControls } from "./controls.ts";
 
 export interface PlatformSnapshot {
   chain: ChainState;
   images: Record<string, string>;
+  repository?: RepositoryState;
 }
 
 export interface PlatformOptions {
   /** Ports of an earlier run; free ones when there are none. */
-  ports?: { proxies: { port: number; wss: number }[]; images: number };
+  ports?: { proxies: { port: number; wss: number }[]; images: number; web?: number };
   state?: PlatformSnapshot;
   /** Milliseconds from a transaction to its block. */
   blockDelay?: number;
@@ -32,6 +35,8 @@ export interface PlatformOptions {
 export interface Platform {
   proxies: PlatformProxy[];
   imageHost: string;
+  /** GIF search, emoji pictures, bug reports and releases. */
+  webServices: string;
   ports: NonNullable<PlatformOptions["ports"]>;
   controls: PlatformControls;
   snapshot(): PlatformSnapshot;
@@ -53,6 +58,7 @@ export async function startPlatform(options: PlatformOptions = {}): Promise<Plat
     stoppedNodes: new Set(),
   };
   const images = await openImageHost(network.disturbances, ports?.images, state?.images);
+  const web = await openWebServices(network.disturbances, ports?.web, state?.repository);
   const proxies = await Promise.all(NODES.map((node, i) => Proxy.open(network, node, ports?.proxies[i])));
   const miner = new Miner(chain, blockDelay);
   chain.onWarning = (text) => log.warn(text);
@@ -62,12 +68,13 @@ export async function startPlatform(options: PlatformOptions = {}): Promise<Plat
   return {
     proxies: proxies.map((proxy) => proxy.address),
     imageHost: `http://127.0.0.1:${images.port}`,
-    ports: { proxies: proxies.map((proxy) => proxy.address), images: images.port },
+    webServices: `http://127.0.0.1:${web.port}`,
+    ports: { proxies: proxies.map((proxy) => proxy.address), images: images.port, web: web.port },
     controls: createControls(network, proxies, miner),
-    snapshot: () => ({ chain: chain.snapshot(), images: images.images }),
+    snapshot: () => ({ chain: chain.snapshot(), images: images.images, repository: web.repository }),
     async close() {
       miner.stop();
-      await Promise.all([...proxies, images].map((server) => server.stop()));
+      await Promise.all([...proxies, images, web].map((server) => server.stop()));
     },
   };
 }

@@ -35,6 +35,19 @@ export interface Settings {
   videoArchiveHost: string;
   /** Parts of picture addresses that have changed: the old one, the new one. */
   imageRewrites: [string, string][];
+  /** GIF search, and this application's key for it. */
+  gifService: string;
+  gifServiceKey: string;
+  /** Pictures that join two emoji. */
+  emojiPictures: string;
+  /** REST interface of the tracker that takes bug reports, the repository there (OWNER/NAME), and its web page. */
+  issueTracker: string;
+  issueRepository: string;
+  issueRepositoryPage: string;
+  /** Lets reports in. Every visitor can read it: it must open nothing else. */
+  issueTrackerToken: string;
+  /** Tells of the newest release for phones. */
+  latestRelease: string;
   /** Public address of this application: its invitations are links to here. */
   appSite: string;
   /** This application's four-letter code in the platform. */
@@ -71,6 +84,14 @@ const defaults: Settings = {
     ["images.merelin.example:8092", "images.halvora.example:8092"],
     ["test.halvora.example", "halvora.example"],
   ],
+  gifService: "gifs.example",
+  gifServiceKey: "",
+  emojiPictures: "emoji-pictures.example",
+  issueTracker: "api.source.example",
+  issueRepository: "kavro/chat",
+  issueRepositoryPage: "https://source.example/kavro/chat",
+  issueTrackerToken: "",
+  latestRelease: "https://api.source.example/repos/kavro/chat/releases/latest",
   appSite: "https://kavro.example",
   platformAppCode: "kvro",
   directHosts: ["youtube.com", "googlevideo.com", "vimeo.com", "imgur.com", "i.ytimg.com"],
