@@ -40,6 +40,9 @@ export interface Media {
   data: string;
 }
 
+/** After a crash the kept state is older than what clients have seen: new events must not take the places of lost ones. */
+const AFTER_RESTART = 10_000;
+
 /** Everything the server knows. Each change takes the next `position`; sync tokens are positions. */
 export class World {
   position = 0;
@@ -105,13 +108,14 @@ export class World {
   restore(snapshot: Content) {
     const state = JSON.parse(JSON.stringify(snapshot), (_key, value) => unpack(value));
     this.name = state.name;
-    this.position = state.position;
+    this.position = state.position + AFTER_RESTART;
     for (const part of ["users", "sessions", "aliases", "media"] as const)
       for (const [key, value] of state[part]) (this[part] as Map<string, unknown>).set(key, value);
     for (const { id, version, events, receipts } of state.rooms) {
       const room = newRoom(id, version);
       for (const event of events) this.addEvent(room, event);
       room.receipts = receipts;
+      for (const { position } of room.receipts.values()) room.position = Math.max(room.position, position);
       this.rooms.set(id, room);
     }
   }

@@ -51,4 +51,5 @@ function takeImage(images: ImageHost["images"], form: URLSearchParams) {
   return { success: true, data: { ident } };
 }
 
-const formatOf = (bytes: Buffer) => FORMATS.find(([start]) => bytes.toString("hex", 0, 4).startsWith(start))?.[1];
+export const formatOf = (bytes: Buffer) =>
+  FORMATS.find(([start]) => bytes.toString("hex", 0, 4).startsWith(start))?.[1];

@@ -26,7 +26,7 @@ export function answerPictures({ method, path, query, address }: Question): Buff
   if (gif) return colours(Number(gif[1]));
   if (path === `api/v1/${GIF_KEY}/gifs/trending`) return gifPage(titles, query, address);
   if (path !== `api/v1/${GIF_KEY}/gifs/search`) return undefined;
-  const text = query.get("q")!.toLowerCase();
+  const text = (query.get("q") ?? "").toLowerCase();
   return gifPage(
     titles.filter((title) => title.toLowerCase().includes(text)),
     query,

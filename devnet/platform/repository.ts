@@ -38,7 +38,7 @@ interface Question {
   address: string;
 }
 
-export function answerRepository(state: RepositoryState, question: Question): Uint8Array | object {
+export function answerRepository(state: RepositoryState, question: Question): Buffer | object {
   const { method, path, headers, body, address } = question;
   const call = `${method} ${path.replace(`${REPOSITORY}/`, "")}`;
   const issue = state.issues.find(({ number }) => number === Number(/issues\/(\d+)/.exec(path)?.[1]));

@@ -2,6 +2,7 @@
 import { openServer } from "../localServer.ts";
 import type { Disturbances } from "./disturbances.ts";
 import { allowAnyOrigin, readText, sendJson } from "./http.ts";
+import { formatOf } from "./imageHost.ts";
 import { answerPictures } from "./pictureServices.ts";
 import { answerRepository, Refusal, type RepositoryState } from "./repository.ts";
 
@@ -14,7 +15,7 @@ export async function openWebServices(disturbances: Disturbances, port?: number,
     try {
       const call = { method: request.method!, path, query, headers: request.headers, address: origin };
       const answer = answerPictures(call) ?? answerRepository(repository, { ...call, body: await readText(request) });
-      if (answer instanceof Uint8Array) response.end(answer);
+      if (answer instanceof Buffer) response.setHeader("content-type", formatOf(answer) ?? "text/plain").end(answer);
       else sendJson(response, request.method === "POST" || request.method === "PUT" ? 201 : 200, answer);
     } catch (error) {
       sendJson(response, error instanceof Refusal ? error.status : 500, { message: (error as Error).message });

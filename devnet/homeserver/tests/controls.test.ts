@@ -57,7 +57,7 @@ test("a server started from a snapshot knows rooms, sessions, files and transact
     expect(await say(anna, room_id, "hello", "1")).toBe(eventId);
     expect(await messages(anna, room_id)).toEqual(["hello"]);
     expect(await (await fetch(anna.mxcUrlToHttp(content_uri)!)).text()).toBe("file");
-    expect(later.snapshot()).toEqual(state);
+    expect(later.snapshot()).toEqual({ ...state, position: expect.any(Number) });
   } finally {
     await later.close();
   }
