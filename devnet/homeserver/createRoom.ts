@@ -48,7 +48,13 @@ export function createRoom({ world, session, body }: Call) {
     send(world, room, { type, sender, state_key: key, content }, { session, eventId });
   try {
     const creator = version === "10" ? { creator: sender } : {};
-    put("m.room.create", { ...wishes.creation_content, ...creator, room_version: version }, "", `$${createId}`);
+    const others = own && equals(wishes).length ? { additional_creators: equals(wishes) } : {};
+    put(
+      "m.room.create",
+      { ...wishes.creation_content, ...creator, ...others, room_version: version },
+      "",
+      `$${createId}`,
+    );
     put("m.room.member", memberContent(world.users.get(sender), "join"), sender);
     put("m.room.power_levels", firstPowerLevels(room, sender, wishes));
     if (alias) put("m.room.canonical_alias", { alias });
@@ -70,11 +76,10 @@ export function createRoom({ world, session, body }: Call) {
 function firstPowerLevels(room: Room, sender: string, wishes: Wishes) {
   const override = wishes.power_level_content_override ?? {};
   const above = room.version === "12";
-  const equals = presetOf(wishes) === "trusted_private_chat" ? (wishes.invite ?? []) : [];
   if (!above && override.users && !(sender in (override.users as object)))
     throw badRequest("M_UNKNOWN", `Not a valid power_level_content_override: 'users' did not contain ${sender}`);
   const content = {
-    users: Object.fromEntries([...(above ? [] : [sender]), ...equals].map((userId) => [userId, 100])),
+    users: Object.fromEntries((above ? [] : [sender, ...equals(wishes)]).map((userId) => [userId, 100])),
     users_default: 0,
     events: {
       "m.room.name": 50,
@@ -91,13 +96,16 @@ function firstPowerLevels(room: Room, sender: string, wishes: Wishes) {
     ban: 50,
     kick: 50,
     redact: 50,
-    invite: 0,
+    invite: presetOf(wishes) === "public_chat" ? 50 : 0,
     historical: 100,
     ...override, // each given member replaces the whole of ours, `events` too
   };
   checkedPowerLevels(room, content);
   return content;
 }
+
+/** Who is invited as the creator's equal. */
+const equals = (wishes: Wishes) => (presetOf(wishes) === "trusted_private_chat" ? (wishes.invite ?? []) : []);
 
 const presetOf = ({ preset, visibility }: Wishes) =>
   preset ?? (visibility === "public" ? "public_chat" : "private_chat");

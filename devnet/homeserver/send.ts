@@ -52,7 +52,7 @@ export function send(
   const audience = new Set(room.joined);
   world.position++;
   world.addEvent(room, event);
-  if (event.redacts) redact(room, event);
+  if (event.redacts) redact(world, room, event);
   for (const userId of room.joined) {
     const user = world.users.get(userId);
     if (user && userId !== event.sender) countUnread(user, room, event);
@@ -100,12 +100,17 @@ function refuseDoubleReaction(room: Room, draft: Draft) {
   if (same) throw badRequest("M_DUPLICATE_ANNOTATION", "Can't send same reaction twice");
 }
 
-function redact(room: Room, redaction: RoomEvent) {
+function redact(world: World, room: Room, redaction: RoomEvent) {
   const event = room.byId.get(redaction.redacts!);
   if (!event || event.type === "m.room.create") return;
   const kept = keptFields[event.type] ?? [];
   event.content = Object.fromEntries(Object.entries(event.content).filter(([name]) => kept.includes(name)));
   event.redactedBy ??= redaction.event_id;
+  for (const userId of room.joined) {
+    const unread = world.users.get(userId)?.unread;
+    const counted = unread?.get(room.id)?.filter(({ position }) => position !== event.position);
+    if (counted) unread!.set(room.id, counted);
+  }
 }
 
 const plain = ({ type, sender, content, state_key, origin_server_ts, event_id, redacts }: RoomEvent) => ({

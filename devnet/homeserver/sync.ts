@@ -128,11 +128,13 @@ function timelineAndState({ user, session, filter, stateAfter }: Question, room:
     start = index;
   }
   const after = stateBefore(room, end);
-  const before = stateBefore(room, start);
-  const missing = [...after].map(([key, event]) => (events.includes(event) ? before.get(key) : event));
+  const before = stateBefore(room, start + 1); // with the first of the events, which the state then leaves out
+  const missing = [...after]
+    .map(([key, event]) => (events.includes(event) ? before.get(key) : event))
+    .filter((event) => event && !events.includes(event)) as RoomEvent[];
   const states = (stateAfter ? [...after.values()] : missing).filter(
-    (event) => event && event.position > from && passes(filter.room?.state, event),
-  ) as RoomEvent[];
+    (event) => event.position > from && passes(filter.room?.state, event),
+  );
   const shown = (list: RoomEvent[]) => ({ events: list.map((event) => clientEvent(room, event, session, limited)) });
   return {
     timeline: { ...shown(events), limited, prev_batch: syncToken((events[0]?.position ?? room.position + 1) - 1) },

@@ -62,7 +62,11 @@ export function createControls(network: Network, proxies: Proxy[], miner: Miner)
       return chain.height;
     },
     autoMine: (on) => (on ? miner.start() : miner.stop()),
-    giveCoins: (to, coins) => chain.pay(chain.social.byName(to)?.address ?? to, [Math.round(coins * COIN)]),
+    giveCoins(to, coins) {
+      const address = chain.social.byName(to)?.address ?? to;
+      if (address.length <= 20) throw new Error(`nobody is called ${to}`); // too short for an address
+      return chain.pay(address, [Math.round(coins * COIN)]);
+    },
     createAccount({ secret, name, about = "", image = "", coins = 1 }) {
       const account = secret?.includes(" ")
         ? accountFromPhrase(secret)

@@ -65,20 +65,23 @@ describe.each(servers)("$name", { timeout: 60_000 }, ({ url, amount }) => {
 
     await ben.joinRoom(room_id);
     const bodies = Array.from({ length: 12 }, (_, index) => `message ${index}`);
-    let last = "";
-    for (const body of bodies) last = await say(anna, room_id, body);
+    const ids: string[] = [];
+    for (const body of bodies) ids.push(await say(anna, room_id, body));
     await until(() => heard.includes("message 11"));
     const room = ben.getRoom(room_id)!;
     expect(room.getUnreadNotificationCount()).toBe(12);
+    expect(await ask(anna, `PUT /rooms/${encodeURIComponent(room_id)}/redact/${ids[0]}/1`, {})).toBe("200");
+    await until(() => room.getUnreadNotificationCount() === 11);
 
     await startSync(anna);
+    const last = ids.at(-1)!;
     await ben.setRoomReadMarkers(room_id, last, room.findEventById(last));
     await until(() => anna.getRoom(room_id)?.getEventReadUpTo(ben.getUserId()!) === last);
     await until(() => room.getUnreadNotificationCount() === 0);
 
     await ben.scrollback(room, 50);
     const events = room.getLiveTimeline().getEvents();
-    expect(events.flatMap((event) => event.getContent().body ?? [])).toEqual(bodies);
+    expect(events.flatMap((event) => event.getContent().body ?? [])).toEqual(bodies.slice(1));
     expect(events[0].getType()).toBe("m.room.create");
   });
 
