@@ -31,16 +31,15 @@ export class ProfileBatchLoader {
   async flush(): Promise<void> {
     this.scheduled = false;
     if (!this.pending.size || this.isFlushing) return;
-    const addresses = [...this.pending];
-    this.pending.clear();
     this.isFlushing = true;
-    for (let start = 0; start < addresses.length; start += CHUNK_SIZE) {
-      if (start) await sleep(CHUNK_PAUSE_MS);
-      await this.loadChunk(addresses.slice(start, start + CHUNK_SIZE)).catch(() => {});
+    while (this.pending.size) {
+      const chunk = [...this.pending].slice(0, CHUNK_SIZE);
+      for (const address of chunk) this.pending.delete(address);
+      await this.loadChunk(chunk).catch(() => {});
+      if (this.pending.size) await sleep(CHUNK_PAUSE_MS);
     }
     this.isFlushing = false;
     this.onDone();
-    this.schedule();
   }
 
   clear(): void {

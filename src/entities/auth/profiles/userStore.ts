@@ -59,8 +59,10 @@ export const useUserStore = defineStore("user", () => {
   }
 
   async function reloadInChunks(addresses: string[], pauseMs: number, label: string): Promise<void> {
+    const askedFor = users.value;
     for (let start = 0; start < addresses.length; start += REVALIDATION_CHUNK) {
       if (start) await sleep(pauseMs);
+      if (users.value !== askedFor) return; // signed out meanwhile
       await load(addresses.slice(start, start + REVALIDATION_CHUNK), { update: true }).catch((error: unknown) =>
         console.warn(`[UserStore] ${label} failed:`, error),
       );

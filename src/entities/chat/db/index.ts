@@ -22,7 +22,7 @@ export { MessageRepository } from "./messageRepository";
 export { readMessageText, readTransfer, transferText, type TextDetails } from "./messageText";
 export type { NewLocalMessage } from "./ownMessages";
 export { perfMark, perfMeasure } from "./perf";
-export type { RoomChange } from "./roomChanges";
+export { roomIdOf, type RoomChange } from "./roomChanges";
 export * from "./roomRepository";
 export type { RoomSyncInput } from "./roomSync";
 export type * from "./rows";

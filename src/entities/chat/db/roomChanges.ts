@@ -5,10 +5,22 @@ import type { ChatDatabase } from "./database";
 
 export type RoomChange = { type: "upsert"; room: LocalRoom } | { type: "delete"; roomId: string };
 
-/** The changes of one transaction arrive in one list, in the order of the writes. Returns the function that ends it. */
+export const roomIdOf = (change: RoomChange) => (change.type === "upsert" ? change.room.id : change.roomId);
+
+/**
+ * The changes of one transaction arrive in one list, in the order of the writes, also those of other tabs. Returns the
+ * function that ends it.
+ */
 export function observeRoomChanges(db: ChatDatabase, callback: (changes: RoomChange[]) => void): () => void {
   const pending = new Map<Transaction, RoomChange[]>();
   let stopped = false;
+
+  const otherTabs = new BroadcastChannel(`rooms:${db.name}`);
+  otherTabs.onmessage = async ({ data: roomIds }: MessageEvent<string[]>) => {
+    const rooms = await db.rooms.bulkGet(roomIds).catch(() => undefined);
+    if (!rooms || stopped) return;
+    callback(rooms.map((room, i) => (room ? { type: "upsert", room } : { type: "delete", roomId: roomIds[i] })));
+  };
 
   function note(innermost: Transaction, change: RoomChange): void {
     let transaction = innermost;
@@ -19,7 +31,9 @@ export function observeRoomChanges(db: ChatDatabase, callback: (changes: RoomCha
     transaction.on("complete", () => {
       const committed = pending.get(transaction);
       pending.delete(transaction);
-      if (committed && !stopped) callback(committed);
+      if (!committed || stopped) return;
+      callback(committed);
+      otherTabs.postMessage([...new Set(committed.map(roomIdOf))]);
     });
     transaction.on("abort", () => void pending.delete(transaction));
   }
@@ -39,6 +53,7 @@ export function observeRoomChanges(db: ChatDatabase, callback: (changes: RoomCha
   db.rooms.hook("deleting", onDelete);
   return () => {
     stopped = true;
+    otherTabs.close();
     db.rooms.hook("creating").unsubscribe(onCreate);
     db.rooms.hook("updating").unsubscribe(onUpdate);
     db.rooms.hook("deleting").unsubscribe(onDelete);

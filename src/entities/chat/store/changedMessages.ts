@@ -8,9 +8,9 @@ import {
 } from "#entities/chat/db/index";
 import { addressFromMatrixId } from "#entities/chat/messages/index";
 import { getMatrixClientService } from "#entities/chat/matrix/index";
-import { ENCRYPTED_PLACEHOLDER } from "#entities/chat/types";
-import type { RawEvent } from "./clientRoom";
-import { decryptBody, editTargetOf, isRedacted } from "./eventMessage";
+import { ENCRYPTED_PLACEHOLDER, type DisplayMessage } from "#entities/chat/types";
+import { latestEditOf, type RawEvent } from "./clientRoom";
+import { decryptBody, editTargetOf, isRedacted, readMessage } from "./eventMessage";
 import { changeMessage } from "./messagesInMemory";
 import type { ChatState } from "./state";
 
@@ -27,7 +27,7 @@ interface Change {
 }
 
 /** The text that an edit gives its message. */
-export async function readEdit(state: ChatState, event: RawEvent, roomId: string): Promise<string> {
+async function readEdit(state: ChatState, event: RawEvent, roomId: string): Promise<string> {
   const content = event.content ?? {};
   const text = await resolveEditBody({
     raw: event,
@@ -37,6 +37,24 @@ export async function readEdit(state: ChatState, event: RawEvent, roomId: string
     encryptedPlaceholder: ENCRYPTED_PLACEHOLDER,
   });
   return withoutEditMark(text);
+}
+
+/** The message with the text of the edit that the server tells of together with its event. */
+export async function withLatestEdit(
+  state: ChatState,
+  event: RawEvent,
+  message: DisplayMessage | undefined,
+): Promise<DisplayMessage | undefined> {
+  const latest = latestEditOf(event);
+  if (!message || !latest || message.deleted) return message;
+  const content = await readEdit(state, latest, message.roomId);
+  return content === ENCRYPTED_PLACEHOLDER ? message : { ...message, content, edited: true };
+}
+
+/** One message as the server has it. */
+export async function fetchMessage(state: ChatState, roomId: string, id: string): Promise<DisplayMessage | undefined> {
+  const event = (await getMatrixClientService().fetchRoomEvent(roomId, id)) as RawEvent | null;
+  return event ? withLatestEdit(state, event, await readMessage(state, event, roomId)) : undefined;
 }
 
 async function edit(state: ChatState, { event, roomId, targetId, senderAddress, writer }: Change): Promise<void> {

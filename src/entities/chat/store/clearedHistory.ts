@@ -11,6 +11,10 @@ import type { ChatState } from "./state";
 
 export const CLEAR_TYPE = "m.merelin.clear_history";
 
+/** Up to this time nothing of the room is shown. */
+export const clearedAtOf = (state: ChatState, roomId: string): number =>
+  state.chatDbKitRef.value?.eventWriter.getClearedAtTs(roomId) ?? 0;
+
 async function newestKnownTime(state: ChatState, roomId: string): Promise<number> {
   const room = getMatrixClientService().getRoom(roomId);
   const [stored] = (await state.chatDbKitRef.value?.messages.getMessages(roomId, 1)) ?? [];
@@ -38,7 +42,7 @@ export async function clearHistory(state: ChatState, roomId: string): Promise<vo
 /** Clears here what was cleared up to that time, on whichever device. Times only move forwards. */
 export async function applyClearedAt(state: ChatState, roomId: string, clearedAt: number): Promise<void> {
   const kit = state.chatDbKitRef.value;
-  if (!kit || clearedAt <= (kit.eventWriter.getClearedAtTs(roomId) ?? 0)) return;
+  if (!kit || clearedAt <= clearedAtOf(state, roomId)) return;
   kit.eventWriter.setClearedAtTs(roomId, clearedAt);
   forgetInMemory(state, roomId, clearedAt);
   const newerMessage = await kit.messages.getMessages(roomId, 1, undefined, clearedAt);
@@ -60,7 +64,7 @@ function forgetInMemory(state: ChatState, roomId: string, clearedAt: number): vo
   if (state.activeRoomId.value === roomId) state.messageWindowSize.value = 50;
 }
 
-/** Another device cleared the room. Also called with what the client knows when a room is opened. */
+/** Another device cleared the room. Also called with what the client knows when a room is opened. Never fails. */
 export async function handleRoomAccountData(
   state: ChatState,
   event: Pick<MatrixEvent, "getType" | "getContent">,
@@ -68,5 +72,8 @@ export async function handleRoomAccountData(
 ): Promise<void> {
   if (event.getType() !== CLEAR_TYPE) return;
   const clearedAt: unknown = event.getContent().cleared_at_ts;
-  if (typeof clearedAt === "number" && clearedAt > 0) await applyClearedAt(state, room.roomId, clearedAt);
+  if (typeof clearedAt !== "number") return;
+  await applyClearedAt(state, room.roomId, clearedAt).catch((error: unknown) =>
+    console.warn("[chat-store] history not cleared here:", room.roomId, error),
+  );
 }

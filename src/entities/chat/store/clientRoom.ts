@@ -8,6 +8,12 @@ export type RawEvent = Partial<IEvent>;
 
 export const rawEventOf = (event: MatrixEvent): RawEvent => event.event;
 
+/** The newest edit of the message, which fetched events and those after a gap carry with them. */
+export function latestEditOf({ sender, unsigned }: RawEvent): RawEvent | undefined {
+  const edit: RawEvent | undefined = unsigned?.["m.relations"]?.["m.replace"];
+  return edit?.content && edit.sender === sender ? edit : undefined;
+}
+
 /** Events of the room's newest, unbroken stretch of history, oldest first. */
 export const liveTimelineEvents = (room: Room): MatrixEvent[] => room.getLiveTimeline().getEvents();
 

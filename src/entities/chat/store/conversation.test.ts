@@ -2,6 +2,8 @@ import { server, until } from "#entities/chat/matrix/testServer";
 import { endAll, signIn } from "./testAccounts";
 import { afterAll, afterEach, describe, expect, it, vi } from "vitest";
 
+const { Dexie } = await import("dexie");
+const { hexEncodeName } = await import("#shared/lib/hexName");
 const { cleanup, setChatDbKit } = await import("./account");
 const { fetchMessagesAround, loadMoreMessages, loadRoomMessages } = await import("./messageHistory");
 const { enterDetachedMode, exitDetachedMode, expandMessageWindow } = await import("./messageWindow");
@@ -89,6 +91,24 @@ it("pages back to the first message, also after a restart", async () => {
   again.run(() => expandMessageWindow(again.state, 500));
   await until(() => texts(again).length >= said.length);
   expect(texts(again)).toEqual(said);
+});
+
+it("learns of a deletion that the client never told of", async () => {
+  const { anna, ben, roomId, say } = await group();
+  await say(1);
+  const last = await ben.client.sendText(roomId, "a mistake");
+  await open(anna, roomId);
+  await sees(anna, ["text 1", "a mistake"]);
+  const { address } = anna;
+  const clientData = `matrix-js-sdk:v7:${hexEncodeName(address)}`;
+  await endAll();
+  await Dexie.delete(clientData);
+  const benAgain = await signIn({ address: ben.address });
+  await benAgain.client.redactEvent(roomId, last);
+  const again = await signIn({ address });
+  await until(() => again.state.sortedRooms.value[0].lastMessage?.content === "🚫 Message deleted");
+  await open(again, roomId);
+  await sees(again, ["text 1", ""]);
 });
 
 async function pair() {

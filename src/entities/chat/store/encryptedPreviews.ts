@@ -1,12 +1,11 @@
 /** Makes encrypted last messages readable in the room list, a few rooms at a time. */
 import type { Room } from "matrix-js-sdk";
 import { isCryptoWorkerAvailable } from "#entities/chat/crypto/index";
-import { readMessageText } from "#entities/chat/db/index";
 import { getMatrixClientService } from "#entities/chat/matrix/index";
 import { ENCRYPTED_PLACEHOLDER } from "#entities/chat/types";
 import { yieldToEventLoop } from "#shared/lib/eventLoop";
-import { rawEventOf } from "./clientRoom";
-import { ensureRoomCrypto } from "./roomCrypto";
+import { withLatestEdit } from "./changedMessages";
+import { readMessage } from "./eventMessage";
 import { changeRoom, roomOf } from "./roomRecords";
 import type { ChatState } from "./state";
 
@@ -26,23 +25,22 @@ function isCandidate(state: ChatState, { roomId }: Room): boolean {
 async function decryptPreview(state: ChatState, room: Room): Promise<void> {
   const { roomId } = room;
   const kit = state.chatDbKitRef.value;
-  const lastMessage = roomOf(state, roomId)?.lastMessage;
-  const event = lastMessage && room.findEventById(lastMessage.id);
-  const crypto = event && (await ensureRoomCrypto(state, roomId));
-  if (!crypto) return;
-  try {
-    const { body } = await crypto.decryptEvent(rawEventOf(event));
-    if (!body || state.chatDbKitRef.value !== kit) return;
-    const { id: eventId, senderId, timestamp } = lastMessage;
-    const { content, type } = readMessageText(body, senderId);
-    state.decryptedPreviews.set(roomId, { eventId, text: content });
-    if (roomOf(state, roomId)?.lastMessage?.id === eventId)
-      changeRoom(state, roomId, { lastMessage: { ...lastMessage, content, type } });
-    await kit?.rooms.updateLastMessage(roomId, { preview: content, type, eventId, senderId, timestamp });
-  } catch {
+  const shown = () => roomOf(state, roomId)?.lastMessage;
+  const event = room.findEventById(shown()?.id ?? "")?.event;
+  const message = event && (await withLatestEdit(state, event, await readMessage(state, event, roomId)));
+  if (!message || state.chatDbKitRef.value !== kit) return;
+  const { id: eventId, content, type, senderId, timestamp } = message;
+  if (content === ENCRYPTED_PLACEHOLDER) {
     const count = (state.previewDecryptAttempts.get(roomId)?.count ?? 0) + 1;
     state.previewDecryptAttempts.set(roomId, { count, lastAttempt: Date.now() });
+    return;
   }
+  const current = shown();
+  // it may have been edited or deleted meanwhile
+  if (message.deleted || current?.id !== eventId || current.content !== ENCRYPTED_PLACEHOLDER) return;
+  state.decryptedPreviews.set(roomId, { eventId, text: content });
+  changeRoom(state, roomId, { lastMessage: { ...current, content, type } });
+  await kit?.rooms.updateLastMessage(roomId, { preview: content, type, eventId, senderId, timestamp });
 }
 
 /** Takes the next 20 of the rooms that need it, so that a few hopeless ones do not hold up the others. */
@@ -55,7 +53,9 @@ export async function decryptRoomPreviews(state: ChatState, rooms: Room[]): Prom
   const size = isCryptoWorkerAvailable() ? ROOMS_AT_ONCE : 1;
   for (let i = 0; i < chosen.length; i += size) {
     if (i) await yieldToEventLoop();
-    await Promise.all(chosen.slice(i, i + size).map((room) => decryptPreview(state, room)));
+    const tried = chosen.slice(i, i + size).map((room) => decryptPreview(state, room));
+    for (const { reason } of (await Promise.allSettled(tried)).filter((result) => result.status === "rejected"))
+      console.warn("[chat-store] preview not decrypted:", reason);
   }
 }
 

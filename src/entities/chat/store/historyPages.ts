@@ -3,6 +3,7 @@ import type { HistoryHole } from "#entities/chat/db/index";
 import { getMatrixClientService } from "#entities/chat/matrix/index";
 import type { DisplayMessage } from "#entities/chat/types";
 import { applyChange, changesAnotherMessage } from "./changedMessages";
+import { clearedAtOf } from "./clearedHistory";
 import type { RawEvent } from "./clientRoom";
 import { readMessage, toIncoming } from "./eventMessage";
 import { setMessages } from "./messagesInMemory";
@@ -27,14 +28,11 @@ export async function tryToRead(
   }
 }
 
-/** `events`: the oldest first. `isAmidStored`: older messages are stored already, and may have been taken back since. */
-async function storeHistory(
-  state: ChatState,
-  roomId: string,
-  events: RawEvent[],
-  isAmidStored: boolean,
-): Promise<void> {
+/** `page`: the oldest event first. `isAmidStored`: older messages are stored already, and may have been taken back since. */
+async function storeHistory(state: ChatState, roomId: string, page: RawEvent[], isAmidStored: boolean): Promise<void> {
   const kit = state.chatDbKitRef.value;
+  const clearedAt = clearedAtOf(state, roomId);
+  const events = page.filter((event) => event.origin_server_ts! > clearedAt);
   const read = await Promise.all(events.map((event) => tryToRead(state, event, roomId)));
   const messages = await resolveQuotes(
     state,

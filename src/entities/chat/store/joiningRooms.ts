@@ -74,7 +74,9 @@ export async function peekRoom(roomId: string): Promise<RoomPeek | undefined> {
   const { client } = getMatrixClientService();
   if (!isValidRoomId(roomId) || !client) return undefined;
   try {
-    const room = await client.peekInRoom(roomId);
+    const known = client.getRoom(roomId);
+    // a visitor's view would take the place of the member's
+    const room = known?.getMyMembership() === "join" ? known : await client.peekInRoom(roomId);
     const topic: unknown = stateContent(room, "m.room.topic")?.topic;
     return {
       name: room.name,

@@ -3,15 +3,11 @@ import type { Room } from "matrix-js-sdk";
 import { readMessageText } from "#entities/chat/db/index";
 import { addressFromMatrixId, isVideoNote, messageTypeFromMime } from "#entities/chat/messages/index";
 import { ENCRYPTED_PLACEHOLDER, type DisplayMessage, type MessageType } from "#entities/chat/types";
-import { liveTimelineEvents, rawEventOf, type RawEvent } from "./clientRoom";
+import { latestEditOf, liveTimelineEvents, rawEventOf, type RawEvent } from "./clientRoom";
 import { parseFileInfo } from "./fileInfo";
 import type { ChatState } from "./state";
 
 const NO_ACTIVITY = new Set(["m.reaction", "m.receipt", "m.typing", "m.presence"]);
-
-/** An edit, or a message that an edit replaced. */
-const isEdited = ({ content, unsigned }: RawEvent) =>
-  content?.["m.relates_to"]?.rel_type === "m.replace" || !!unsigned?.["m.relations"]?.["m.replace"];
 
 function baseMessage(event: RawEvent, roomId: string): DisplayMessage {
   return {
@@ -52,7 +48,8 @@ function previewOf(
 function messageFrom(event: RawEvent, roomId: string): DisplayMessage {
   const base = baseMessage(event, roomId);
   const isDeleted = !Object.keys(event.content ?? {}).length || !!event.unsigned?.redacted_because;
-  return isDeleted ? { ...base, deleted: true } : { ...base, ...previewOf(event.content!, base.senderId) };
+  if (isDeleted) return { ...base, deleted: true };
+  return { ...base, ...previewOf(latestEditOf(event)?.content?.["m.new_content"] ?? event.content!, base.senderId) };
 }
 
 /** The system line of an ended call. */
@@ -112,7 +109,7 @@ export function readTimelineEnd(state: ChatState, room: Room): TimelineEnd {
   for (let i = events.length - 1; i >= 0; i--) {
     const event = rawEventOf(events[i]);
     const isMessage = event.type === "m.room.message";
-    if (isMessage && isEdited(event)) continue;
+    if (isMessage && event.content?.["m.relates_to"]?.rel_type === "m.replace") continue;
     if (!NO_ACTIVITY.has(event.type ?? "")) activityTime ??= event.origin_server_ts;
     if (isMessage) return { activityTime, lastMessage: messageFrom(event, room.roomId) };
     if (event.type === "m.call.hangup") systemMessage ??= callMessageFrom(event, room.roomId);

@@ -42,13 +42,15 @@ async function receiveMessage(state: ChatState, raw: RawEvent, roomId: string): 
   const read = await readMessage(state, raw, roomId);
   if (!read || isLeft()) return;
   const [message] = await resolveQuotes(state, [read]);
+  // after a start the client repeats the last minutes
+  const isKnown = !!(await kit?.messages.getByEventId(message.id));
   if (isLeft()) return;
 
   addMessage(state, roomId, message);
   await kit?.eventWriter.writeMessageBuffered(toIncoming(message, raw));
   if (message.type === "system" || message.deleted) return;
   if (roomId === state.activeRoomId.value) advanceInboundWatermark(state, roomId, message.timestamp);
-  else if (message.senderId !== state.accountAddress.value) announce(state, message);
+  else if (!isKnown && message.senderId !== state.accountAddress.value) announce(state, message);
 }
 
 function announce(state: ChatState, { roomId, senderId, content }: DisplayMessage): void {

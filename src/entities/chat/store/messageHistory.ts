@@ -3,9 +3,9 @@ import type { Room } from "matrix-js-sdk";
 import { getMatrixClientService } from "#entities/chat/matrix/index";
 import type { DisplayMessage } from "#entities/chat/types";
 import { sleep } from "#shared/lib/timeout";
-import { readEdit } from "./changedMessages";
+import { withLatestEdit } from "./changedMessages";
+import { clearedAtOf } from "./clearedHistory";
 import type { RawEvent } from "./clientRoom";
-import { isRedacted } from "./eventMessage";
 import { loadOlder, tryToRead } from "./historyPages";
 import { compareWithClient, holesOf, noteTimelineReset, shownAfter } from "./missingHistory";
 import { applyExistingReceipts } from "./peerReceipts";
@@ -90,7 +90,9 @@ export function completeOpenRoom(state: ChatState): void {
 
 /** The sync left a hole before the room's newest events. In the open room it is filled at once, else when it is opened. */
 export async function handleTimelineReset(state: ChatState, room: Room): Promise<void> {
-  await noteTimelineReset(state, room);
+  await noteTimelineReset(state, room).catch((error: unknown) =>
+    console.warn("[chat-store] gap not noted:", room.roomId, error),
+  );
   if (room.roomId === state.activeRoomId.value) await loadRoomMessages(state, room.roomId);
 }
 
@@ -134,14 +136,10 @@ export async function fetchMessagesAround(
   roomId: string,
   eventId: string,
 ): Promise<DisplayMessage[]> {
-  const events = (await getMatrixClientService().fetchEventContext(roomId, eventId)).map(
-    ({ event }): RawEvent => event,
-  );
-  const messages = events.map(async (event) => {
-    const message = await tryToRead(state, event, roomId);
-    const edit: RawEvent | undefined = event.unsigned?.["m.relations"]?.["m.replace"];
-    if (!message || !edit?.content || edit.sender !== event.sender || isRedacted(event)) return message;
-    return { ...message, content: await readEdit(state, edit, roomId), edited: true };
+  const events = await getMatrixClientService().fetchEventContext(roomId, eventId);
+  const shown = events.filter((event) => event.getTs() > clearedAtOf(state, roomId));
+  const messages = shown.map(async ({ event }: { event: RawEvent }) => {
+    return await withLatestEdit(state, event, await tryToRead(state, event, roomId));
   });
   const read = (await Promise.all(messages)).filter((message) => message !== undefined);
   return resolveQuotes(state, read);

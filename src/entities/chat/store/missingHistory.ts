@@ -10,6 +10,7 @@ import { yieldToEventLoop } from "#shared/lib/eventLoop";
 import { applyChange, changesAnotherMessage } from "./changedMessages";
 import { liveTimelineEvents } from "./clientRoom";
 import { editTargetOf, POLL_START } from "./eventMessage";
+import { redact, redactedIdOf } from "./redactions";
 import type { ChatState } from "./state";
 
 /** The holes still to be filled, the newest first. Nothing is known of a room that was never loaded. */
@@ -70,7 +71,11 @@ export async function compareWithClient(state: ChatState, room: Room): Promise<b
   const isWhole = messages.every((event) => stored.has(event.getId()!));
   const isBeginning = !room.getLiveTimeline().getPaginationToken("b" as Direction.Backward);
   if (isWhole && (isBeginning || (first && isJoint(first)))) {
-    for (const { event } of events) if (changesAnotherMessage(event)) await applyChange(state, event, roomId);
+    for (const { event } of events) {
+      const redactedId = event.type === "m.room.redaction" && redactedIdOf(event);
+      if (redactedId) await redact(state, roomId, redactedId);
+      else if (changesAnotherMessage(event)) await applyChange(state, event, roomId);
+    }
     return true;
   }
   const missing = messages.find((event) => !stored.has(event.getId()!)) ?? events[0];

@@ -1,6 +1,7 @@
 /** What others have read of the user's messages, and what the user has read on another device. */
 import type { MatrixEvent, Room } from "matrix-js-sdk";
 import { getMatrixClientService } from "#entities/chat/matrix/index";
+import { clearedAtOf } from "./clearedHistory";
 import { membersOf } from "./clientRoom";
 import type { ChatState } from "./state";
 import { setUnreadCount, unreadCountOf } from "./unreadCounts";
@@ -49,11 +50,13 @@ async function takeOwnReceipt(state: ChatState, room: Room, receipts: Receipt[])
   const { roomId } = room;
   const kit = state.chatDbKitRef.value;
   const timestamp = await readUpTo(state, receipts);
-  await kit?.rooms.markAsRead(roomId, timestamp);
+  if (!(await kit?.rooms.markAsRead(roomId, timestamp))) return;
+  // some of the messages may have been left unread there; the server does not count those of muted rooms
+  const unread = state.mutedRoomIds.value.has(roomId)
+    ? await kit!.messages.countInboundAfter(roomId, timestamp, state.accountAddress.value, clearedAtOf(state, roomId))
+    : unreadCountOf(state, room);
   if (kit !== state.chatDbKitRef.value) return;
-  // the server's count: some of the messages may have been left unread there
-  const isRead = roomId === state.activeRoomId.value || state.mutedRoomIds.value.has(roomId);
-  setUnreadCount(state, roomId, isRead ? 0 : unreadCountOf(state, room), "read on another device");
+  setUnreadCount(state, roomId, roomId === state.activeRoomId.value ? 0 : unread, "read on another device");
 }
 
 /** Receipts from before the start reach nobody as events, but the client knows them. */

@@ -16,17 +16,13 @@ function readIds(key: string): ReadonlySet<string> {
   }
 }
 
-function save(state: ChatState): void {
-  const keys = keysOf(state.accountAddress.value);
-  localStorage.setItem(keys.pinned, JSON.stringify([...state.pinnedRoomIds.value]));
-  localStorage.setItem(keys.muted, JSON.stringify([...state.mutedRoomIds.value]));
-}
-
-function withMember(ids: ReadonlySet<string>, id: string, isMember: boolean): ReadonlySet<string> {
-  const changed = new Set(ids);
-  if (isMember) changed.add(id);
-  else changed.delete(id);
-  return changed;
+/** Goes from what is stored: another tab may have changed it. */
+function store(state: ChatState, list: "pinned" | "muted", change: (ids: Set<string>) => void): void {
+  const key = keysOf(state.accountAddress.value)[list];
+  const ids = new Set(readIds(key));
+  change(ids);
+  state[`${list}RoomIds`].value = ids;
+  localStorage.setItem(key, JSON.stringify([...ids]));
 }
 
 /** Switches to the lists of an account. */
@@ -38,15 +34,13 @@ export function bindAccountKeys(state: ChatState, address: string): void {
 }
 
 export function togglePinRoom(state: ChatState, roomId: string): void {
-  const pinned = state.pinnedRoomIds.value;
-  state.pinnedRoomIds.value = withMember(pinned, roomId, !pinned.has(roomId));
-  save(state);
+  const isPinned = state.pinnedRoomIds.value.has(roomId);
+  store(state, "pinned", (ids) => (isPinned ? ids.delete(roomId) : ids.add(roomId)));
 }
 
 /** Mutes here at once, and for the account's other devices when the server can be reached. */
 export async function setRoomMute(state: ChatState, roomId: string, muted: boolean): Promise<void> {
-  state.mutedRoomIds.value = withMember(state.mutedRoomIds.value, roomId, muted);
-  save(state);
+  store(state, "muted", (ids) => (muted ? ids.add(roomId) : ids.delete(roomId)));
   try {
     await getMatrixClientService().setRoomMuted(roomId, muted);
   } catch (error) {
@@ -63,8 +57,7 @@ export async function syncMutedRoomsFromMatrix(state: ChatState): Promise<void> 
   try {
     const muted = await getMatrixClientService().getMutedRoomIds();
     if (address !== state.accountAddress.value) return;
-    state.mutedRoomIds.value = new Set([...state.mutedRoomIds.value, ...muted]);
-    save(state);
+    store(state, "muted", (ids) => muted.forEach((roomId) => ids.add(roomId)));
   } catch (error) {
     console.warn("[chat-store] Failed to sync mute rules from Matrix:", error);
   }

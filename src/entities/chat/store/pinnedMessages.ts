@@ -2,8 +2,9 @@
 import { localToMessages } from "#entities/chat/db/index";
 import { getMatrixClientService } from "#entities/chat/matrix/index";
 import type { DisplayMessage } from "#entities/chat/types";
-import { stateContent, type RawEvent } from "./clientRoom";
-import { readMessage } from "./eventMessage";
+import { fetchMessage } from "./changedMessages";
+import { clearedAtOf } from "./clearedHistory";
+import { stateContent } from "./clientRoom";
 import type { ChatState } from "./state";
 
 const PINNED = "m.room.pinned_events";
@@ -11,18 +12,15 @@ const PINNED = "m.room.pinned_events";
 const idsIn = (content?: Record<string, unknown> | null): string[] =>
   Array.isArray(content?.pinned) ? content.pinned.filter((id) => typeof id === "string") : [];
 
-async function fetchMessage(state: ChatState, roomId: string, id: string): Promise<DisplayMessage | undefined> {
-  const event = (await getMatrixClientService().fetchRoomEvent(roomId, id)) as RawEvent | null;
-  return event ? await readMessage(state, event, roomId) : undefined;
-}
-
 /** Shows these messages in the order given: from the database, and from the server where a message was never loaded. */
 async function showPinned(state: ChatState, roomId: string, ids: string[]): Promise<void> {
   const rows = (await state.chatDbKitRef.value?.messages.getByEventIds(ids)) ?? [];
   const stored = new Map(localToMessages(rows, undefined, state.accountAddress.value).map((row) => [row.id, row]));
   const messages = await Promise.all(ids.map((id) => stored.get(id) ?? fetchMessage(state, roomId, id)));
   if (roomId !== state.activeRoomId.value) return;
-  state.pinnedMessages.value = messages.filter((message) => !!message && !message.deleted) as DisplayMessage[];
+  const clearedAt = clearedAtOf(state, roomId);
+  const isShown = (message?: DisplayMessage) => !!message && !message.deleted && message.timestamp > clearedAt;
+  state.pinnedMessages.value = messages.filter(isShown) as DisplayMessage[];
   const last = Math.max(0, state.pinnedMessages.value.length - 1);
   state.pinnedMessageIndex.value = Math.min(state.pinnedMessageIndex.value, last);
 }

@@ -4,8 +4,11 @@
  */
 import { onScopeDispose } from "vue";
 import { getMatrixClientService } from "#entities/chat/matrix/index";
+import type { MatrixEvent } from "matrix-js-sdk";
 import { isNative } from "#shared/native/platform";
 import { cancelRoomNotification } from "#shared/native/pushData";
+import { clearedAtOf } from "./clearedHistory";
+import { liveTimelineEvents } from "./clientRoom";
 import type { ChatState } from "./state";
 import { setUnreadCount } from "./unreadCounts";
 
@@ -54,7 +57,8 @@ async function sendPending(state: ChatState, roomId: string): Promise<void> {
   const pending = state.pendingReceipts.get(roomId);
   if (!pending || !mayTellServer()) return;
   const event = await findEventAtOrBefore(state, roomId, pending.timestamp);
-  if (!event || event.timestamp <= (state.confirmedReceiptTs.get(roomId) ?? 0)) return;
+  if (!event) return;
+  if (event.timestamp <= (state.confirmedReceiptTs.get(roomId) ?? 0)) return void state.pendingReceipts.delete(roomId);
   state.lastReceiptSentAt.set(roomId, Date.now());
   if (!(await getMatrixClientService().sendReadReceipt(roomId, event.id))) return;
   state.confirmedReceiptTs.set(roomId, Math.max(event.timestamp, state.confirmedReceiptTs.get(roomId) ?? 0));
@@ -63,13 +67,27 @@ async function sendPending(state: ChatState, roomId: string): Promise<void> {
 
 const mayTellServer = () => isNative || typeof document === "undefined" || document.visibilityState === "visible";
 
-/** The newest message that the server knows up to a time; never a newer one, which may be unread. */
+/**
+ * The newest event that the server knows up to a time; never a newer one, which may be unread. Some are in the database only,
+ * and those from before the first start in the client only.
+ */
 async function findEventAtOrBefore(state: ChatState, roomId: string, timestamp: number) {
   const kit = state.chatDbKitRef.value;
   await kit?.eventWriter.flushWriteBuffer();
-  const rows = await kit?.messages.getMessages(roomId, 20, timestamp + 1, kit.eventWriter.getClearedAtTs(roomId));
-  const row = rows?.findLast(({ eventId }) => eventId);
-  return row && { id: row.eventId!, timestamp: row.timestamp };
+  const rows = (await kit?.messages.getMessages(roomId, 20, timestamp + 1, clearedAtOf(state, roomId))) ?? [];
+  const known = [
+    ...rows.map((row) => ({ id: row.eventId ?? "", timestamp: row.timestamp })),
+    ...clientEvents(roomId).map((event) => ({ id: event.getId() ?? "", timestamp: event.getTs() })),
+  ];
+  return known
+    .filter((event) => event.id.startsWith("$") && event.timestamp <= timestamp)
+    .sort((a, b) => a.timestamp - b.timestamp)
+    .at(-1);
+}
+
+function clientEvents(roomId: string): MatrixEvent[] {
+  const room = getMatrixClientService().getRoom(roomId);
+  return room ? liveTimelineEvents(room) : [];
 }
 
 /** Tells the server what it could not be told before. */
@@ -98,13 +116,7 @@ export function watchPageVisibility(state: ChatState): void {
 /** From the room list, without opening the room. */
 export async function markRoomAsRead(state: ChatState, roomId: string): Promise<void> {
   setUnreadCount(state, roomId, 0, "marked as read");
-  const kit = state.chatDbKitRef.value;
-  if (!kit) return;
-  try {
-    const clearedAt = kit.eventWriter.getClearedAtTs(roomId);
-    const newest = await kit.messages.getLastInboundTimestamp(roomId, state.accountAddress.value, clearedAt);
-    await commitInboundRead(state, roomId, newest);
-  } catch (error) {
-    console.warn("[chat-store] markRoomAsRead failed:", error);
-  }
+  const [stored] = (await state.chatDbKitRef.value?.messages.getMessages(roomId, 1).catch(() => [])) ?? [];
+  const newest = Math.max(stored?.timestamp ?? 0, clientEvents(roomId).at(-1)?.getTs() ?? 0);
+  await commitInboundRead(state, roomId, newest);
 }

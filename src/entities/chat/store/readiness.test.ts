@@ -25,6 +25,8 @@ it("goes on after 8 seconds, but calls no list empty that has not been loaded", 
   expect(markRoomsReady(state)).toBe(true);
   state.syncState.value = "SYNCING";
   expect(isListEmptyForSure(state)).toBe(true);
+  state.syncState.value = "ERROR";
+  expect(isListEmptyForSure(state)).toBe(true);
 });
 
 it("takes an empty list of a prepared client for final after 3 quiet seconds", () => {

@@ -30,24 +30,25 @@ export function setSyncState(state: ChatState, syncState: string): void {
   state.syncState.value = syncState;
 }
 
-export function isListEmptyForSure(state: ChatState): boolean {
-  if (state.sortedRooms.value.length) return false;
-  const isUpToDate = state.initialSyncStatus.value === "ready" && state.syncState.value === "SYNCING";
-  return isUpToDate || state.emptyListConfirmed.value;
-}
+export const isListEmptyForSure = (state: ChatState): boolean =>
+  !state.sortedRooms.value.length && state.emptyListConfirmed.value;
 
-/** Confirms an empty list when the client is ready and no room comes within 3 seconds; never before it is ready. */
+/**
+ * Confirms an empty list when the client is up to date, or when no room comes within 3 seconds after it is ready; never
+ * before. A lost network changes nothing about it.
+ */
 export function watchEmptyList(state: ChatState): void {
+  const confirm = () => void (state.emptyListConfirmed.value = true);
   watch(
     () => ({
       isEmpty: !state.sortedRooms.value.length,
-      mayBeConfirmed: state.initialSyncStatus.value === "ready" && state.syncState.value === "PREPARED",
+      syncState: state.initialSyncStatus.value === "ready" ? state.syncState.value : null,
     }),
-    ({ isEmpty, mayBeConfirmed }) => {
+    ({ isEmpty, syncState }) => {
       if (!isEmpty) state.emptyListConfirmed.value = false;
-      if (!isEmpty || !mayBeConfirmed) state.timers.clear("empty list");
-      else if (!state.timers.isRunning("empty list"))
-        state.timers.start("empty list", EMPTY_AFTER_MS, () => (state.emptyListConfirmed.value = true));
+      if (!isEmpty || syncState !== "PREPARED") state.timers.clear("empty list");
+      else if (!state.timers.isRunning("empty list")) state.timers.start("empty list", EMPTY_AFTER_MS, confirm);
+      if (isEmpty && syncState === "SYNCING") confirm();
     },
     { flush: "sync" },
   );

@@ -1,10 +1,8 @@
 /** Fills in what a reply quotes: its event names the other message by id only. */
 import { isDeletedMessage, type ChatDbKit } from "#entities/chat/db/index";
 import { renderMentions, replacePostLinks } from "#entities/chat/messages/index";
-import { getMatrixClientService } from "#entities/chat/matrix/index";
 import { ENCRYPTED_PLACEHOLDER, type DisplayMessage, type ReplyQuote } from "#entities/chat/types";
-import type { RawEvent } from "./clientRoom";
-import { readMessage } from "./eventMessage";
+import { fetchMessage } from "./changedMessages";
 import type { ChatState } from "./state";
 
 const QUOTE_LENGTH = 100;
@@ -43,12 +41,6 @@ export async function resolveQuotes(state: ChatState, messages: DisplayMessage[]
   });
 }
 
-async function fetchQuoted(state: ChatState, roomId: string, id: string): Promise<Quoted | undefined> {
-  const event = (await getMatrixClientService().fetchRoomEvent(roomId, id)) as RawEvent | null;
-  const message = event && (await readMessage(state, event, roomId));
-  return message && isReadable(message) ? message : undefined;
-}
-
 /** Completes the stored quotes of a room's newest messages; what was never loaded is asked of the server. */
 export async function resolveReplyQuotes(state: ChatState, roomId: string): Promise<void> {
   const kit = state.chatDbKitRef.value;
@@ -64,8 +56,9 @@ export async function resolveReplyQuotes(state: ChatState, roomId: string): Prom
   if (!ids.length) return;
   const stored = await storedMessages(kit, ids);
   const missing = ids.filter((id) => !stored.some((quoted) => quoted.id === id)).slice(0, FETCHED_AT_ONCE);
-  const fetched = await Promise.all(missing.map((id) => fetchQuoted(state, roomId, id)));
-  const quotes = new Map([...stored, ...fetched].flatMap((quoted) => (quoted ? [[quoted.id, quoteOf(quoted)]] : [])));
+  const fetched = await Promise.all(missing.map((id) => fetchMessage(state, roomId, id)));
+  const known = [...stored, ...fetched.filter((message) => message !== undefined).filter(isReadable)];
+  const quotes = new Map(known.map((quoted) => [quoted.id, quoteOf(quoted)]));
   const patches = replies.flatMap(({ eventId, replyTo }) => {
     const quote = quotes.get(replyTo!.id);
     return eventId && quote ? { eventId, replyTo: quote } : [];

@@ -3,8 +3,10 @@ import type { Room, RoomMember } from "matrix-js-sdk";
 import { getMatrixClientService, type MatrixKit } from "#entities/chat/matrix/index";
 import { addressFromMatrixId, isUsableDisplayName, isUsableRoomName } from "#entities/chat/messages/index";
 import { ENCRYPTED_PLACEHOLDER, type DisplayMessage, type DisplayRoom, type MessageStatus } from "#entities/chat/types";
+import { clearedAtOf } from "./clearedHistory";
 import { membersOf, stateContent, type RoomMembers } from "./clientRoom";
 import { readTimelineEnd } from "./lastTimelineMessage";
+import { roomToLastMessage } from "./roomFromLocal";
 import { roomOf } from "./roomRecords";
 import type { ChatState } from "./state";
 import { unreadCountOf } from "./unreadCounts";
@@ -30,7 +32,7 @@ export function roomFromSdk(state: ChatState, kit: MatrixKit, room: Room): Displ
   const peerAddress = peer && addressFromMatrixId(peer.userId);
   const previous = roomOf(state, room.roomId);
   const { activityTime, lastMessage: newestMessage } = readTimelineEnd(state, room);
-  const lastMessage = chooseLastMessage(state, room.roomId, newestMessage, previous?.lastMessage);
+  const lastMessage = chooseLastMessage(state, room.roomId, previous?.lastMessage, newestMessage);
   const membership = room.getMyMembership() === "invite" ? "invite" : "join";
   const topic: unknown = stateContent(room, "m.room.topic")?.topic;
 
@@ -79,27 +81,28 @@ function membershipTime(room: Room, ownUserId: string, membership: "join" | "inv
 }
 
 /**
- * The newest of what the timeline, the memory and the previous record hold. Of one and the same message the readable
- * form is taken, with the furthest delivery state that any of them knows.
+ * The newest of what the memory, the previous record and the timeline hold. Of one and the same message the readable form is
+ * taken, as the database has it if it can, with the furthest delivery state that any of them knows.
  */
 function chooseLastMessage(
   state: ChatState,
   roomId: string,
   ...others: (DisplayMessage | undefined)[]
 ): DisplayMessage | undefined {
-  const clearedAt = state.chatDbKitRef.value?.eventWriter.getClearedAtTs(roomId) ?? 0;
-  const candidates = [...others, state.messages.value.get(roomId)?.at(-1)].filter(
+  const clearedAt = clearedAtOf(state, roomId);
+  const candidates = [state.messages.value.get(roomId)?.at(-1), ...others].filter(
     (message): message is DisplayMessage => !!message && message.timestamp > clearedAt,
   );
   if (!candidates.length) return undefined;
   const newest = candidates.reduce((best, message) => (message.timestamp > best.timestamp ? message : best));
-  const copies = candidates.filter(({ id }) => id === newest.id);
-  const chosen = copies.find(({ content }) => content !== ENCRYPTED_PLACEHOLDER) ?? newest;
+  const row = state.storedRoomMap.value.get(roomId);
+  const stored = row && roomToLastMessage(row, state.decryptedPreviews.get(roomId));
+  const copies = (stored ? [stored, ...candidates] : candidates).filter(({ id }) => id === newest.id);
+  const chosen =
+    copies.find(({ deleted }) => deleted) ?? copies.find(({ content }) => content !== ENCRYPTED_PLACEHOLDER) ?? newest;
   const status = copies.reduce(
     (best, message) => (STATUS_RANK[message.status] > STATUS_RANK[best] ? message.status : best),
     chosen.status,
   );
-  const decrypted = state.decryptedPreviews.get(roomId);
-  const isReadable = chosen.content !== ENCRYPTED_PLACEHOLDER || decrypted?.eventId !== chosen.id;
-  return { ...chosen, status, ...(!isReadable && { content: decrypted.text }) };
+  return { ...chosen, status };
 }

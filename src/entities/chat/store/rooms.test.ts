@@ -6,6 +6,7 @@ const { findOrCreateDirectRoom } = await import("#entities/chat/contacts/directR
 const { declineInvite, leaveGroup } = await import("./leavingRooms");
 const { togglePinRoom } = await import("./pinnedAndMutedRooms");
 const { acceptInvite } = await import("./joiningRooms");
+const { markRoomAsRead } = await import("./readMarkers");
 
 vi.spyOn(console, "warn").mockImplementation(() => {});
 afterEach(endAll);
@@ -35,6 +36,21 @@ it("lists rooms by activity, pinned ones first, and the same after a start witho
   const offline = await signIn({ address: anna.address, offline: true });
   await until(() => offline.listed().join() === "Ben,Garden,Kitchen");
   expect(offline.state.sortedRooms.value.map(({ lastMessage }) => lastMessage?.content)).toContain("soup");
+});
+
+it("lists the same in a second tab of the account", async () => {
+  const [anna, ben] = [await signIn(), await signIn()];
+  const { room_id: roomId } = await ben.client.createRoom({ name: "Garden", invite: [anna.userId] });
+  await until(() => anna.membershipOf(roomId) === "invite");
+  await anna.run(() => acceptInvite(anna.state, roomId));
+  const second = await signIn({ address: anna.address });
+  const rowOf = ({ state }: typeof anna) => state.sortedRooms.value[0] ?? {};
+  for (const text of ["tomatoes", "beans"]) {
+    await ben.client.sendText(roomId, text);
+    await until(() => [anna, second].every((tab) => rowOf(tab).lastMessage?.content === text));
+  }
+  await anna.run(() => markRoomAsRead(anna.state, roomId));
+  await until(() => [anna, second].every((tab) => !rowOf(tab).unreadCount));
 });
 
 it("makes encrypted last messages readable, and keeps them so", async () => {

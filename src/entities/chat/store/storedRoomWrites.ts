@@ -78,7 +78,11 @@ export async function writeMissedPreviews(state: ChatState, records: DisplayRoom
   const kit = state.chatDbKitRef.value;
   const missed = records.filter(({ id, lastMessage }) => {
     const row = state.storedRoomMap.value.get(id);
-    return row && lastMessage && lastMessage.timestamp > (row.lastMessageTimestamp ?? 0);
+    if (!row || !lastMessage) return false;
+    const isDeletion = lastMessage.deleted && row.lastMessageEventId === lastMessage.id;
+    return isDeletion
+      ? row.lastMessagePreview !== DELETED_PREVIEW
+      : lastMessage.timestamp > (row.lastMessageTimestamp ?? 0);
   });
   if (!kit || !missed.length) return;
   const write = async () => {

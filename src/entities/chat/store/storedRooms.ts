@@ -1,6 +1,6 @@
 /** Mirrors the joined and invited rows of the rooms table in memory, from the moment an account's database is there. */
 import { triggerRef, watch } from "vue";
-import type { ChatDbKit, RoomChange } from "#entities/chat/db/index";
+import { roomIdOf, type ChatDbKit, type RoomChange } from "#entities/chat/db/index";
 import type { LocalRoom } from "#entities/chat/types";
 import { stopPreviewWait } from "./previewWait";
 import { keepBuiltRoom } from "./roomFromLocal";
@@ -37,7 +37,7 @@ function applyChanges(state: ChatState, changes: RoomChange[]): void {
   const changed: string[] = [];
   for (const change of changes) {
     if (change.type === "delete" || !isListed(change.room)) {
-      const roomId = change.type === "delete" ? change.roomId : change.room.id;
+      const roomId = roomIdOf(change);
       if (rows.delete(roomId)) changed.push(roomId);
       continue;
     }
@@ -76,7 +76,7 @@ export function watchStoredRooms(state: ChatState): void {
       const newerIds = new Set<string>();
       onCleanup(
         kit.rooms.observeRoomChanges((changes) => {
-          for (const change of changes) newerIds.add(change.type === "delete" ? change.roomId : change.room.id);
+          for (const change of changes) newerIds.add(roomIdOf(change));
           applyChanges(state, changes);
         }),
       );

@@ -6,6 +6,9 @@ const { getDisplayName } = await import("./displayNames");
 const { setContactAlias } = await import("./contactAliases");
 const { clearHistory } = await import("./clearedHistory");
 const { roomOf } = await import("./roomRecords");
+const { fetchMessagesAround, loadRoomMessages } = await import("./messageHistory");
+const { setActiveRoom } = await import("./openRoom");
+const { markRoomAsRead } = await import("./readMarkers");
 const { setRoomMute, syncMutedRoomsFromMatrix } = await import("./pinnedAndMutedRooms");
 
 vi.spyOn(console, "warn").mockImplementation(() => {});
@@ -40,7 +43,7 @@ it("clears a history everywhere up to the newest message, whatever the device's 
   const ben = await signIn();
   const { room_id: roomId } = await laptop.client.createRoom({ name: "Garden", invite: [ben.userId] });
   await ben.client.joinRoom(roomId);
-  await ben.client.sendText(roomId, "old");
+  const old = await ben.client.sendText(roomId, "old");
   const lastWords = (device: typeof phone) => roomOf(device.state, roomId)?.lastMessage?.content;
   await until(() => lastWords(laptop) === "old" && lastWords(phone) === "old");
 
@@ -48,14 +51,46 @@ it("clears a history everywhere up to the newest message, whatever the device's 
   await laptop.run(() => clearHistory(laptop.state, roomId));
   vi.mocked(Date.now).mockRestore();
   await until(() => !lastWords(laptop) && !lastWords(phone));
+  phone.run(() => setActiveRoom(phone.state, roomId));
+  await phone.run(() => loadRoomMessages(phone.state, roomId));
+  expect(await phone.run(() => fetchMessagesAround(phone.state, roomId, old))).toEqual([]);
+  expect([phone.state.messages.value.get(roomId), lastWords(phone)]).toEqual([[], undefined]);
   await ben.client.sendText(roomId, "new");
   await until(() => lastWords(laptop) === "new" && lastWords(phone) === "new");
 });
 
-it("takes over rooms muted on the other device", async () => {
+it("marks a room as read for all devices, also one that was never opened here", async () => {
+  const address = newAddress();
+  const [laptop, ben] = [await signIn({ address }), await signIn()];
+  const { room_id: roomId } = await laptop.client.createRoom({ name: "Garden", invite: [ben.userId] });
+  await ben.client.joinRoom(roomId);
+  await ben.client.sendText(roomId, "one");
+  const unread = ({ state }: typeof ben) => state.sortedRooms.value[0]?.unreadCount;
+  await until(() => unread(laptop) === 1);
+  const phone = await signIn({ address, device: "-phone" });
+  await until(() => unread(phone) === 1);
+  await phone.run(() => markRoomAsRead(phone.state, roomId));
+  await until(() => !unread(laptop) && !unread(phone));
+});
+
+it("takes over rooms muted on the other device, and counts in them by itself", async () => {
   const [laptop, phone] = await twoDevices();
   const { room_id: roomId } = await laptop.client.createRoom({ name: "Garden" });
   await laptop.run(() => setRoomMute(laptop.state, roomId, true));
   await phone.run(() => syncMutedRoomsFromMatrix(phone.state));
   expect([...phone.state.mutedRoomIds.value]).toEqual([roomId]);
+
+  const ben = await signIn();
+  await laptop.client.invite(roomId, ben.userId);
+  await ben.client.joinRoom(roomId);
+  const unread = ({ state }: typeof ben) => state.sortedRooms.value[0]?.unreadCount;
+  for (const count of [1, 2]) {
+    await ben.client.sendText(roomId, "one more");
+    await until(() => unread(laptop) === count);
+  }
+  await endAll();
+  const again = await signIn({ address: laptop.address });
+  await until(() => again.client.getSyncState() === "SYNCING");
+  await new Promise((resolve) => setTimeout(resolve, 500));
+  expect(unread(again)).toBe(2);
 });

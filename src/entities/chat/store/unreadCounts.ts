@@ -2,15 +2,23 @@
 import type { NotificationCountType, Room } from "matrix-js-sdk";
 import { triggerRef } from "vue";
 import { getMatrixClientService } from "#entities/chat/matrix/index";
+import { liveTimelineEvents } from "./clientRoom";
 import { changeRoom, roomOf } from "./roomRecords";
 import { isHiddenRoom, showChangedRowsNow } from "./sortedRooms";
 import type { ChatState } from "./state";
 
-/** The server reports nothing unread for muted rooms, so for them the count kept here stands. */
+/** The server does not count the messages of muted rooms, so for them the count kept here stands. */
 export function unreadCountOf(state: ChatState, room: Room): number {
-  const count = room.getUnreadNotificationCount("total" as NotificationCountType.Total) ?? 0;
-  if (count || !state.mutedRoomIds.value.has(room.roomId)) return count;
-  return state.storedRoomMap.value.get(room.roomId)?.unreadCount ?? roomOf(state, room.roomId)?.unreadCount ?? 0;
+  const { roomId } = room;
+  const kept = state.storedRoomMap.value.get(roomId)?.unreadCount ?? roomOf(state, roomId)?.unreadCount;
+  if (kept !== undefined && state.mutedRoomIds.value.has(roomId)) return kept;
+  // it has not told yet that it knows what was read here
+  const readUntil = Math.max(
+    state.pendingReceipts.get(roomId)?.timestamp ?? 0,
+    state.confirmedReceiptTs.get(roomId) ?? 0,
+  );
+  if (readUntil && readUntil >= (liveTimelineEvents(room).at(-1)?.getTs() ?? Infinity)) return 0;
+  return room.getUnreadNotificationCount("total" as NotificationCountType.Total) ?? 0;
 }
 
 /** Sets a room's count everywhere; `reason` names the caller should the database refuse. */
