@@ -53,7 +53,10 @@ async function group() {
   let count = 0;
   const say = async (n: number) => {
     const said = Array.from({ length: n }, () => `text ${++count}`);
-    for (const text of said) await ben.client.sendText(roomId, text);
+    for (const text of said) {
+      await ben.client.sendText(roomId, text);
+      await new Promise((resolve) => setTimeout(resolve, 2)); // texts of one millisecond have no order
+    }
     return said;
   };
   return { anna, ben, roomId, say };
@@ -87,6 +90,7 @@ it("pages back to the first message, also after a restart", async () => {
   await endAll();
   const again = await signIn({ address: anna.address });
   await open(again, roomId);
+  expect(again.state.messages.value.get(roomId)?.at(-1)?.content).toBe(said.at(-1)); // searching finds it
   while (await again.run(() => loadMoreMessages(again.state, roomId)));
   again.run(() => expandMessageWindow(again.state, 500));
   await until(() => texts(again).length >= said.length);

@@ -1,6 +1,6 @@
 /** How a room leaves the list for good, and how it comes back. */
 import { triggerRef } from "vue";
-import { getMatrixClientService } from "#entities/chat/matrix/index";
+import { getMatrixClientService, getMemberPowerLevel } from "#entities/chat/matrix/index";
 import type { DeleteReason } from "#entities/chat/types";
 import { removeMember } from "./roomMembers";
 import { dropRooms, roomOf } from "./roomRecords";
@@ -53,12 +53,16 @@ export function handleKicked(state: ChatState, roomId: string, reason: DeleteRea
   if (roomOf(state, roomId) || state.storedRoomMap.value.has(roomId)) tombstoneAndRedirect(state, roomId, reason);
 }
 
-/** Deletes a group for everybody: all whom the server lets us remove go first. */
+/** Deletes a group for everybody, as far as the account may: all others go first. */
 export function removeRoom(state: ChatState, roomId: string): Promise<void> {
   return leaveGroup(state, roomId, "removed", async () => {
     const client = getMatrixClientService();
     const room = client.getRoom(roomId);
-    for (const { userId, membership } of room?.getMembers() ?? []) {
+    const mayRemove = room?.currentState.hasSufficientPowerLevelFor(
+      "kick",
+      getMemberPowerLevel(room, client.getUserId()),
+    );
+    for (const { userId, membership } of mayRemove ? room!.getMembers() : []) {
       if (membership !== "join" || client.isMe(userId)) continue;
       await removeMember(roomId, userId, "kick").catch((error: unknown) =>
         console.warn("[chat-store] removeRoom: kick failed for", userId, error),

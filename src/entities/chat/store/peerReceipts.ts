@@ -59,11 +59,15 @@ async function takeOwnReceipt(state: ChatState, room: Room, receipts: Receipt[])
   setUnreadCount(state, roomId, roomId === state.activeRoomId.value ? 0 : unread, "read on another device");
 }
 
+/** Of a large group's members only those who read last can have read furthest. */
+const NEWEST_READERS = 20;
+
 /** Receipts from before the start reach nobody as events, but the client knows them. */
 export async function applyExistingReceipts(state: ChatState, room: Room): Promise<void> {
   const receipts = membersOf(room).all.flatMap(({ userId }) => {
     const receipt = room.getReadReceiptForUserId(userId);
     return receipt ? [{ userId, eventId: receipt.eventId, readAt: receipt.data.ts }] : [];
   });
-  await takePeerReceipts(state, room.roomId, receipts);
+  receipts.sort((a, b) => b.readAt - a.readAt);
+  await takePeerReceipts(state, room.roomId, receipts.slice(0, NEWEST_READERS));
 }
