@@ -1,4 +1,4 @@
-/** A newcomer on the built page. The network is this file's own: its chain stands still on request. */
+/** A newcomer on the built page. The network is this file's own: its blocks come quickly, or not at all. */
 import type { BrowserContext, Page } from "playwright";
 import { preview, type PreviewServer } from "vite";
 import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
@@ -8,15 +8,22 @@ useChromium();
 
 let server: PreviewServer;
 let site: string;
+let isMining = true;
+let miner: ReturnType<typeof setInterval>;
 beforeAll(async () => {
   server = await preview({ preview: { port: 0 } });
   site = server.resolvedUrls!.local[0];
   await control("fixCaptcha", "RIGHT");
+  await control("autoMine", false);
+  miner = setInterval(() => isMining && void control("mine"), 300);
 });
-afterAll(() => server.close());
+afterAll(async () => {
+  clearInterval(miner);
+  await server.close();
+});
 beforeEach(async () => {
+  isMining = true;
   await control("calm");
-  await control("autoMine", true);
 });
 
 async function control<T>(name: string, ...values: unknown[]): Promise<T> {
@@ -101,14 +108,13 @@ test("whoever closes the page at any step finds everything again and gets to the
 
   page = await closeAndReturn(page);
   await page.getByText("Preparing account").waitFor();
-  await control("mine");
-  await control("autoMine", false);
+  isMining = false;
   await control("calm");
   await page.getByText("Registering on the blockchain").waitFor();
 
   page = await closeAndReturn(page);
   await page.getByText("Registering on the blockchain").waitFor();
-  await control("mine");
+  isMining = true;
   await page.getByText("Account successfully created!").waitFor();
   await page.getByRole("button", { name: "Nora Connected" }).waitFor();
   expect(await page.getByText("no encryption keys").count()).toBe(0);
@@ -122,14 +128,14 @@ test("a name that only the chain refuses is asked for once more, after a reload 
   await page.getByText("The chosen display name was rejected").waitFor();
   await page.reload();
   await nameField(page).fill("not allowed");
-  await press(page, "Try with a new name");
+  await press(page, "Back to name entry");
   await page.getByText("Name can only contain").waitFor();
 
   await press(page, "Cancel registration");
   expect(await words(page)).toHaveLength(12); // the last chance to save them
   await press(page, "Keep waiting");
   await nameField(page).fill("Olga_2");
-  await press(page, "Try with a new name");
+  await press(page, "Back to name entry");
   await page.getByRole("button", { name: "Olga_2 Connected" }).waitFor();
 });
 
@@ -148,7 +154,6 @@ test("each refusal of the free coins has its words and a way on; an answer that 
   });
   await complete(page);
   await page.getByText("Unable to reach the network").waitFor();
-  await control("mine");
   await page.unroute("**/free/balance");
   await press(page, "Try Again");
   await page.getByRole("button", { name: "Piet Connected" }).waitFor();
@@ -160,6 +165,7 @@ test("who gives up leaves nothing behind, and may begin again at once", async ()
   await press(page, "Cancel registration");
   const phrase = await words(page);
   await page.getByRole("dialog").getByRole("button", { name: "Cancel registration" }).click();
+  await page.getByLabel("About").waitFor(); // the form again, and empty
   expect(await nameField(page).inputValue()).toBe("");
   await fillIn(page, "Rosa");
   await press(page, "Continue");

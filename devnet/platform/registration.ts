@@ -59,5 +59,5 @@ function drawing(text: string): string {
     return `<text x="${24 + i * 32}" y="46" transform="rotate(${turn} ${24 + i * 32} 40)">${letter}</text>`;
   });
   const style = 'font-family="monospace" font-size="34" text-anchor="middle" fill="#345"';
-  return `<svg xmlns="http://www.w3.org/2000/svg" width="180" height="70"><g ${style}>${letters.join("")}</g></svg>`;
+  return `<svg xmlns="http://www.w3.org/2000/svg" width="180" height="70" viewBox="0 0 180 70"><g ${style}>${letters.join("")}</g></svg>`;
 }
