@@ -23,7 +23,7 @@ export function forwardClientEvents(client: MatrixClient, { handlers, isOpen, on
   client.on(RoomMemberEvent.Membership, (event, member) => {
     if (isOpen()) handlers.onMembership?.(event, member);
   });
-  client.on(RoomEvent.Timeline, (event, _room, _toStart, _removed, data) => {
+  client.on(RoomEvent.Timeline, (event, room, _toStart, _removed, data) => {
     learnServerTime(event);
     const roomId = event.getRoomId();
     // Events loaded around an old message also join a timeline, but are no news.
@@ -31,13 +31,12 @@ export function forwardClientEvents(client: MatrixClient, { handlers, isOpen, on
     const content = event.getContent();
     if (content.msgtype === "m.file") addFileDescription(content);
     handlers.onTimeline?.(event, roomId);
+    // `RoomEvent.Redaction` tells only of the few events that the client still has
+    if (event.isRedaction() && room) handlers.onRedaction?.(event, room);
   });
   client.on(RoomMemberEvent.Typing, (event, member) => handlers.onTyping?.(event, member));
   client.on(RoomEvent.Receipt, (event, room) => {
     if (isOpen()) handlers.onReceipt?.(event, room);
-  });
-  client.on(RoomEvent.Redaction, (event, room) => {
-    if (isOpen()) handlers.onRedaction?.(event, room);
   });
   client.on(RoomEvent.MyMembership, (room, membership, previous) =>
     handlers.onMyMembership?.(room, membership, previous),

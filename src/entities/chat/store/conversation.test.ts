@@ -170,6 +170,11 @@ it("agrees about edits, reactions, deletions and pins, between people and device
   const tablet = await signIn({ address: anna.address, device: "-tablet" });
   await open(tablet, roomId);
   await vi.waitFor(() => expect(summary(tablet)).toEqual(expected), 5000);
+
+  await edit(ben, roomId, second, "SECOND");
+  await ben.client.redactEvent(roomId, first);
+  const pinned = () => tablet.state.pinnedMessages.value.map(({ content }) => content);
+  await vi.waitFor(() => expect(pinned()).toEqual(["SECOND"]), 5000);
 });
 
 it("shows a message that came before its keys as soon as they are there", async () => {

@@ -7,10 +7,10 @@ import { isNative } from "#shared/native/platform";
 import { applyChange, changesAnotherMessage } from "./changedMessages";
 import { rawEventOf, type RawEvent } from "./clientRoom";
 import { getDisplayName } from "./displayNames";
-import { readMessage, toIncoming } from "./eventMessage";
+import { editTargetOf, readMessage, toIncoming } from "./eventMessage";
 import { addMessage } from "./messagesInMemory";
 import { notifyNewMessage } from "./notifyNewMessage";
-import { loadPinnedMessages } from "./pinnedMessages";
+import { loadPinnedMessages, updatePinned } from "./pinnedMessages";
 import { advanceInboundWatermark } from "./readMarkers";
 import { resolveQuotes } from "./replyQuotes";
 import { changeRoom, roomOf } from "./roomRecords";
@@ -23,8 +23,9 @@ export async function handleTimelineEvent(state: ChatState, event: MatrixEvent, 
   if (!raw.event_id || raw.event_id.startsWith("~")) return; // not at the server yet
   try {
     noteRoomState(state, raw, roomId);
-    if (changesAnotherMessage(raw)) await applyChange(state, raw, roomId);
-    else await receiveMessage(state, raw, roomId);
+    if (!changesAnotherMessage(raw)) return await receiveMessage(state, raw, roomId);
+    await applyChange(state, raw, roomId);
+    await updatePinned(state, roomId, editTargetOf(raw));
   } catch (error) {
     console.error("[chat-store] handleTimelineEvent error:", error);
   }

@@ -34,6 +34,11 @@ export async function loadPinnedMessages(state: ChatState, roomId: string): Prom
   }
 }
 
+/** A message was edited or deleted; pinned, it is shown in two places. */
+export async function updatePinned(state: ChatState, roomId: string, messageId: unknown): Promise<void> {
+  if (state.pinnedMessages.value.some(({ id }) => id === messageId)) await loadPinnedMessages(state, roomId);
+}
+
 /** Changes the list as the server has it now: one that this device remembers may be outdated, and is written as a whole. */
 async function changePinned(state: ChatState, change: (ids: string[]) => string[]): Promise<void> {
   const roomId = state.activeRoomId.value;

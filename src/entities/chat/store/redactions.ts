@@ -3,6 +3,7 @@ import type { MatrixEvent, Room } from "matrix-js-sdk";
 import { removeReactionEvent } from "#entities/chat/db/index";
 import { rawEventOf, type RawEvent } from "./clientRoom";
 import { changeMessage, removeMessage } from "./messagesInMemory";
+import { updatePinned } from "./pinnedMessages";
 import type { ChatState } from "./state";
 
 export const redactedIdOf = ({ redacts, content }: RawEvent): string | undefined => redacts ?? content?.redacts;
@@ -15,6 +16,7 @@ export async function redact(state: ChatState, roomId: string, redactedEventId: 
     if (left) changeMessage(state, roomId, id, () => ({ reactions: left }));
   }
   await state.chatDbKitRef.value?.eventWriter.writeRedaction({ redactedEventId, roomId });
+  await updatePinned(state, roomId, redactedEventId);
 }
 
 export async function handleRedactionEvent(
