@@ -148,6 +148,7 @@ test("each refusal of the free coins has its words and a way on; an answer that 
   await page.getByText("The captcha has expired").waitFor();
   await solveCaptcha(page);
 
+  isMining = false; // so the coins can't be seen yet
   await page.route("**/free/balance", async (route) => {
     await route.fetch();
     await route.abort();
@@ -155,6 +156,8 @@ test("each refusal of the free coins has its words and a way on; an answer that 
   await complete(page);
   await page.getByText("Unable to reach the network").waitFor();
   await page.unroute("**/free/balance");
+  await control("mine");
+  isMining = true;
   await press(page, "Try Again");
   await page.getByRole("button", { name: "Piet Connected" }).waitFor();
 });

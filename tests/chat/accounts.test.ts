@@ -71,6 +71,17 @@ test("after a logout nothing of the account is left here, its token is worth not
   const whoami = new URL("/_matrix/client/v3/account/whoami", net.settings.matrixHost);
   expect((await fetch(whoami, { headers: { Authorization: `Bearer ${accessToken}` } })).status).toBe(401);
 
+  // the same for an account that is not the active one
+  await page.evaluate((phrase) => engine.auth.addAccount(phrase), secret);
+  await whenConnected(page);
+  await messageOf(anna, await directRoom(anna, boris), "A secret text");
+  const active = accountFromPhrase(clara).address;
+  await page.evaluate((other) => engine.auth.switchAccount(other), active);
+  await whenConnected(page);
+  await page.evaluate((own) => engine.auth.removeAccount(own), address);
+  expect(await tracesLeft(secrets)).toEqual([]);
+  expect(await page.evaluate(() => [engine.auth.address, engine.auth.matrixReady])).toEqual([active, true]);
+
   await page.evaluate(() => engine.auth.logout());
   expect(await tracesLeft([...people, ...secrets])).toEqual([]);
 

@@ -1,4 +1,4 @@
-import { ref, watch, type Ref } from "vue";
+import { computed, ref, watch, type Ref } from "vue";
 import { checkUsername } from "#entities/auth/registration/index";
 import { validateProfileName } from "#features/profile/index";
 import { useTranslator } from "#shared/i18n/index";
@@ -8,26 +8,24 @@ const TYPING_PAUSE_MS = 500;
 /** Follows a name while it is typed: first the rules, then, after a pause, whether somebody has it. */
 export function useNameCheck(name: Ref<string>) {
   const { t } = useTranslator();
-  const error = ref<string | null>(null);
+  const fault = ref<ReturnType<typeof validateProfileName>>(null);
   const isChecking = ref(false);
 
   /** Answers whether the name can be had. */
   async function check(): Promise<boolean> {
     const wanted = name.value.trim();
-    const fault = validateProfileName(wanted);
-    error.value = fault && t(...fault);
-    if (fault || !wanted) return false;
+    fault.value = validateProfileName(wanted);
+    if (fault.value || !wanted) return false;
     const isTaken = (await checkUsername(wanted)) !== null;
-    if (isTaken && wanted === name.value.trim()) error.value = t("register.nameTaken");
+    if (isTaken && wanted === name.value.trim()) fault.value = ["register.nameTaken"];
     return !isTaken;
   }
 
   watch(
     name,
     (_name, _before, onCleanup) => {
-      const fault = validateProfileName(name.value.trim());
-      error.value = fault && t(...fault);
-      isChecking.value = !fault && name.value.trim() !== "";
+      fault.value = validateProfileName(name.value.trim());
+      isChecking.value = !fault.value && name.value.trim() !== "";
       if (!isChecking.value) return;
       let isCurrent = true;
       const timer = setTimeout(async () => {
@@ -42,5 +40,5 @@ export function useNameCheck(name: Ref<string>) {
     { immediate: true },
   );
 
-  return { error, isChecking, check };
+  return { error: computed(() => fault.value && t(...fault.value)), isChecking, check };
 }

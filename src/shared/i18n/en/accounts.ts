@@ -92,7 +92,6 @@ export const accounts = {
     "Your seed phrase was already shown — save it if you haven't. NUVOT or a profile transaction may already be on the blockchain. Local data for this account will be deleted.",
   "register.cancelConfirmAction": "Cancel registration",
   "register.cancelConfirmDismiss": "Keep waiting",
-  "register.recoveryPhrase": "Your recovery phrase",
   "register.pollAttempt": "Attempt {n}",
   "register.accountAddress": "Account",
 

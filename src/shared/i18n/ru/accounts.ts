@@ -90,7 +90,6 @@ export const accounts = {
     "Seed-фраза уже была показана — сохраните её, если ещё не сделали. NUVOT или транзакция профиля могут уже быть в блокчейне. Локальные данные этого аккаунта будут удалены.",
   "register.cancelConfirmAction": "Отменить регистрацию",
   "register.cancelConfirmDismiss": "Продолжить ожидание",
-  "register.recoveryPhrase": "Ваша фраза восстановления",
   "register.pollAttempt": "Попытка {n}",
   "register.accountAddress": "Аккаунт",
 
