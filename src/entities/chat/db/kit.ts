@@ -43,8 +43,6 @@ export class ChatDbKit {
   readonly syncEngine: SyncEngine;
   readonly eventWriter: EventWriter;
   readonly decryptionWorker: DecryptionWorker;
-  /** Local id of the newest message that an earlier start had stored. */
-  readonly newestBeforeStart: Promise<number>;
 
   private readonly roomRetries = new Map<string, ReturnType<typeof setTimeout>>();
   private readonly ending = new AbortController();
@@ -55,10 +53,6 @@ export class ChatDbKit {
     fetchPreview?: FetchPreview,
   ) {
     const db = (this.db = new ChatDatabase(address));
-    this.newestBeforeStart = db.messages
-      .toCollection()
-      .lastKey()
-      .then(Number, () => 0);
     this.messages = new MessageRepository(db, serverNow);
     this.rooms = new RoomRepository(db);
     this.historyHoles = new HistoryHoles(db);

@@ -97,6 +97,24 @@ it("pages back to the first message, also after a restart", async () => {
   expect(texts(again)).toEqual(said);
 });
 
+it("keeps the open conversation whole when another client takes over, and learns what was taken back meanwhile", async () => {
+  const { anna, ben, roomId, say } = await group();
+  const before = await say(5);
+  const liked = await ben.client.sendText(roomId, "liked");
+  const like = await ben.client.sendReaction(roomId, liked, "👍");
+  await open(anna, roomId);
+  const likes = () => Object.keys(anna.shown().find(({ id }) => id === liked)?.reactions ?? {});
+  await until(() => likes().length);
+
+  anna.client.destroy();
+  await ben.client.redactEvent(roomId, like);
+  const missed = await say(60);
+  anna.run(() => expandMessageWindow(anna.state, 100));
+  await anna.run(() => anna.client.init());
+  await sees(anna, [...before, "liked", ...missed]);
+  await until(() => !likes().length);
+});
+
 it("learns of a deletion that the client never told of", async () => {
   const { anna, ben, roomId, say } = await group();
   await say(1);

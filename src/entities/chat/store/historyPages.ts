@@ -46,7 +46,7 @@ async function storeHistory(state: ChatState, roomId: string, page: RawEvent[], 
     if (kit !== state.chatDbKitRef.value) return;
     if (changesAnotherMessage(event)) await applyChange(state, event, roomId);
     const redactedId = isAmidStored && event.type === "m.room.redaction" && redactedIdOf(event);
-    if (redactedId && !byId.has(redactedId)) await redact(state, roomId, redactedId);
+    if (redactedId) await redact(state, roomId, redactedId);
   }
 }
 

@@ -3,7 +3,7 @@
  * or in a burst, others are passed over; and what was received when the page closed may not have been stored.
  */
 import type { Direction, Room } from "matrix-js-sdk";
-import { serverNow } from "#entities/chat/matrix/index";
+import { getMatrixClientService, serverNow } from "#entities/chat/matrix/index";
 import type { ChatDbKit, HistoryHole } from "#entities/chat/db/index";
 import type { LocalMessage } from "#entities/chat/types";
 import { yieldToEventLoop } from "#shared/lib/eventLoop";
@@ -43,6 +43,16 @@ export async function noteTimelineReset(state: ChatState, room: Room): Promise<v
   if (kit && kit === state.chatDbKitRef.value) await addHole(kit, room.roomId, { after, before, token });
 }
 
+/** A client that starts, also one that takes over from another, may pass over events after those stored by then. */
+export function noteClientStart(state: ChatState): void {
+  const { client } = getMatrixClientService();
+  const kit = state.chatDbKitRef.value;
+  if (!kit || client === state.startedClient.value) return;
+  state.startedClient.value = client;
+  const newest = kit.db.messages.toCollection().lastKey();
+  state.newestBeforeStart.value = Promise.resolve(newest).then(Number, () => 0);
+}
+
 const LOOK_BACK = 100;
 const MESSAGE_TYPES = ["m.room.message", "m.call.hangup", POLL_START];
 
@@ -65,7 +75,7 @@ export async function compareWithClient(state: ChatState, room: Room): Promise<b
 
   // own messages are stored when they are sent, whatever else is missing
   const isOfOthers = ({ senderId }: LocalMessage) => senderId !== state.accountAddress.value;
-  const newestBefore = await kit.newestBeforeStart;
+  const newestBefore = await state.newestBeforeStart.value;
   const isJoint = (row: LocalMessage) => isOfOthers(row) && row.localId! <= newestBefore;
   const first = messages.map((event) => stored.get(event.getId()!)).find((row) => !row || isOfOthers(row));
   const isWhole = messages.every((event) => stored.has(event.getId()!));

@@ -13,6 +13,7 @@ import { handleKicked } from "./leavingRooms";
 import { collectMemberNames, loadProfilesForRoomIds } from "./memberNames";
 import { waitForPreviews } from "./previewWait";
 import { completeOpenRoom } from "./messageHistory";
+import { noteClientStart } from "./missingHistory";
 import { flushDeferredReceipts } from "./readMarkers";
 import { markRoomsReady } from "./readiness";
 import { roomFromSdk } from "./roomFromSdk";
@@ -36,6 +37,7 @@ export const markRoomChanged = (state: ChatState, roomId: string): void => void 
 /** Asks for a refresh; many requests in a row give one. */
 export function refreshRooms(state: ChatState, syncState?: string): void {
   if (syncState) {
+    noteClientStart(state);
     state.syncState.value = syncState;
     state.lastRecordedSyncState.value = syncState;
   }

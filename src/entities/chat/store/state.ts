@@ -5,7 +5,7 @@
  * Lists and maps are shallow: replace them, or change them in place and call `triggerRef`. Maps that are not refs are
  * never shown. What is listed here returns to its initial value when the account is released (`resetState`).
  */
-import type { Room } from "matrix-js-sdk";
+import type { MatrixClient, Room } from "matrix-js-sdk";
 import { isRef, ref, shallowRef } from "vue";
 import type { UserStore } from "#entities/auth/profiles/index";
 import type { Hcrypto } from "#entities/chat/crypto/index";
@@ -167,6 +167,9 @@ const historyState = () => ({
   historyLoads: new Map<string, Promise<unknown>>(),
   /** The client's rooms whose events were compared with the stored history. */
   comparedRooms: shallowRef(new WeakSet<Room>()),
+  /** The client in use, and the local id of the newest message that was stored before it started. */
+  startedClient: shallowRef<MatrixClient | null>(null),
+  newestBeforeStart: shallowRef(Promise.resolve(0)),
 });
 
 const readMarkerState = () => ({
