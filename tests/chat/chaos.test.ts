@@ -17,8 +17,10 @@ const SPAN_MS = 1500;
 const RUNS_AT_ONCE = 4;
 
 const { CHAOS, CHAOS_SEED } = process.env;
-const newSeeds = Array.from({ length: Number(CHAOS ?? 0) }, () => Math.floor(Math.random() * 1e9));
-const seeds = CHAOS_SEED ? [Number(CHAOS_SEED)] : CHAOS ? newSeeds : [1, 2, 3, 4, 5, 6, 7, 8];
+/** In new runs requests may also stay without an answer, which counts as a failure after minutes only. */
+const quickSeeds = [1, 2, 3, 4, 5, 6, 7, 8];
+const newSeeds = Array.from({ length: Number(CHAOS ?? 0) }, () => 100 + Math.floor(Math.random() * 1e9));
+const seeds = CHAOS_SEED ? [Number(CHAOS_SEED)] : CHAOS ? newSeeds : quickSeeds;
 
 /** Whole numbers from 0 to below `limit`; the seed alone decides them. */
 function randomFrom(seed: number) {
@@ -49,20 +51,24 @@ async function write(writer: Writer, roomId: string, text: string) {
 }
 
 interface Scene {
+  isQuick: boolean;
   net: Devnet;
   roomId: string;
   writers: Writer[];
 }
 
 /** Something that goes wrong: its name and the doing. */
-function planTrouble({ net, roomId, writers }: Scene, random: (limit: number) => number): [string, () => unknown] {
+function planTrouble(
+  { isQuick, net, roomId, writers }: Scene,
+  random: (limit: number) => number,
+): [string, () => unknown] {
   const { homeserver } = net.controls;
   const writer = writers[random(2)];
   const { name, profile, address } = writer;
   const userId = `@${Buffer.from(address).toString("hex")}:${net.settings.matrixServerName}`;
   const ms = random(1000);
   const times = 1 + random(3);
-  const request = [/PUT .*\/send\//, /PUT .*\/send\//, /\/sync/, /./][random(4)];
+  const request = [/PUT .*\/send\//, /PUT .*\/(send|state)\//, /\/sync/, /./][random(4)];
   const inTurn = (work: () => Promise<void>) => () => (writer.trouble = writer.trouble.then(work));
 
   const closePage = inTurn(async () => {
@@ -91,6 +97,10 @@ function planTrouble({ net, roomId, writers }: Scene, random: (limit: number) =>
     [`${times} × "too fast" for ${request}`, () => homeserver.fail(request, 429, "M_LIMIT_EXCEEDED", times)],
     [`${times} × ${ms} ms of waiting for ${request}`, () => homeserver.delay(request, ms, times)],
   ];
+  if (!isQuick) {
+    troubles.push([`silence for ${request}`, () => homeserver.hang(request)]);
+    troubles.push(["only the mirror is left", () => homeserver.stopPort("main")]);
+  }
   return troubles[random(troubles.length)];
 }
 
@@ -108,8 +118,22 @@ async function expectAllTexts(reader: Writer, { roomId, writers }: Scene) {
   expect(messages.filter(({ status }) => status !== "sent")).toEqual([]);
 }
 
+async function conversation(anna: Person, ben: Person) {
+  const roomId = await directRoom(anna, ben);
+  expect(await directRoom(ben, anna)).toBe(roomId);
+  return roomId;
+}
+
+/** Here everybody publishes a key before the first text. */
+async function group(anna: Person, ben: Person) {
+  const roomId = await act(anna, "createGroup", "Garden", [ben.address]);
+  await act(ben, "join", roomId);
+  return roomId;
+}
+
 async function run(seed: number) {
   const random = randomFrom(seed);
+  const isQuick = quickSeeds.includes(seed);
   const net = await startDevnet();
   const story: string[] = [];
   const at = async (pause: number, name: string, work: () => unknown) => {
@@ -121,8 +145,7 @@ async function run(seed: number) {
   try {
     const writers = people.map((one): Writer => ({ ...one, accepted: [], unsure: [], trouble: Promise.resolve() }));
     const [anna, ben] = writers;
-    const scene = { net, writers, roomId: await directRoom(anna, ben) };
-    await directRoom(ben, anna);
+    const scene = { isQuick, net, writers, roomId: await (random(2) ? conversation : group)(anna, ben) };
     for (const writer of writers) await act(writer, "open", scene.roomId);
 
     const troubles = Array.from({ length: 2 + random(4) }, () => at(random(SPAN_MS), ...planTrouble(scene, random)));
@@ -136,7 +159,7 @@ async function run(seed: number) {
     await Promise.all([...troubles, ...writing]);
     net.controls.homeserver.calm();
     for (const writer of writers)
-      await vi.waitFor(() => expectAllTexts(writer, scene), { timeout: 40_000, interval: 100 });
+      await vi.waitFor(() => expectAllTexts(writer, scene), { timeout: isQuick ? 40_000 : 200_000, interval: 100 });
   } catch (error) {
     throw new Error([`CHAOS_SEED=${seed}: ${error}`, ...story].join("\n  "), { cause: error });
   } finally {
@@ -145,13 +168,13 @@ async function run(seed: number) {
   }
 }
 
-test("texts survive all kinds of trouble", { timeout: 60_000 + 20_000 * seeds.length }, async () => {
+test("texts survive all kinds of trouble", { timeout: 200_000 + 60_000 * seeds.length }, async () => {
   const waiting = [...seeds];
-  const failures: unknown[] = [];
+  const failures: string[] = [];
   const work = async () => {
     for (let seed = waiting.shift(); seed !== undefined; seed = waiting.shift())
-      await run(seed).catch((error) => failures.push(error));
+      await run(seed).catch((error: Error) => failures.push(error.message));
   };
   await Promise.all(Array.from({ length: RUNS_AT_ONCE }, work));
-  expect(failures).toEqual([]);
+  expect(failures.join("\n\n")).toBe("");
 });
