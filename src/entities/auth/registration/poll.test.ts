@@ -103,6 +103,18 @@ it.each([18, "18", { code: 18 }, { error: { code: "18" } }])(
   },
 );
 
+it("waits for a profile that an earlier page may have sent", async () => {
+  platform.checkUnspents.mockResolvedValue(true);
+  platform.registerUserProfile.mockRejectedValue("actions_alreadySending");
+  poll.start();
+  await vi.advanceTimersByTimeAsync(4 * MINUTE);
+  expect(auth.registrationErrorMessage.value).toBeNull();
+  platform.loadUsersInfoRaw.mockResolvedValue([{}]);
+  tellOfBlock();
+  await vi.advanceTimersByTimeAsync(0);
+  expect(onConfirmed).toHaveBeenCalledOnce();
+});
+
 it("never publishes the profile for another account", async () => {
   platform.checkUnspents.mockResolvedValue(true);
   auth.address = ref("PBoris") as AuthState["address"];
