@@ -23,6 +23,13 @@ export class EncryptionUnavailableError extends Error {
   }
 }
 
+/** The client does not have the room. It may have been made after the client's last sync. */
+export class RoomUnknownError extends Error {
+  constructor(step: string) {
+    super(`Room not known yet — ${step}`);
+  }
+}
+
 /** The encryption to use; null when the room is known to be one whose messages leave in clear. */
 export async function chooseCrypto(
   { service, getRoomCrypto }: { service: MatrixClientService; getRoomCrypto: GetRoomCrypto },
@@ -33,7 +40,7 @@ export async function chooseCrypto(
   await crypto?.prepare();
   if (crypto?.canBeEncrypt()) return crypto;
   const room = service.getRoom(roomId);
-  if (!room) throw new Error(`Room not known yet — ${step}`);
+  if (!room) throw new RoomUnknownError(step);
   const isOpen = getJoinRule(room) === "public" || room.getJoinedMemberCount() >= MEMBER_LIMIT;
   if (isOpen && !crypto?.requiresEncryption()) return null;
   throw new EncryptionUnavailableError(step);

@@ -1,6 +1,6 @@
 import { newCredentials, server, until } from "#entities/chat/matrix/testServer";
 import type { MatrixEvent } from "matrix-js-sdk";
-import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it } from "vitest";
+import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it, vi } from "vitest";
 import type { RoomCrypto } from "./roomCrypto";
 
 const { ChatDatabase, MessageRepository, RoomRepository } = await import("#entities/chat/db/index");
@@ -117,6 +117,15 @@ describe("texts", () => {
     await engine.retryRoom(roomId);
     await until(() => textsIn().length === 1);
     expect(arrived[0].getContent().msgtype).toBe("m.encrypted");
+  });
+
+  it("wait for a room that only the next sync will tell of", async () => {
+    crypto.hasKeys = false;
+    const syncState = vi.spyOn(getMatrixClientService(), "getSyncState").mockReturnValue("PREPARED");
+    await write("early", "!new:room");
+    await until(async () => (await db.pendingOps.toCollection().first())?.nextAttemptAt);
+    expect(await db.pendingOps.toCollection().first()).toMatchObject({ status: "pending", retries: 0 });
+    syncState.mockRestore();
   });
 
   it("fail at once when no event can hold them, and say so", async () => {

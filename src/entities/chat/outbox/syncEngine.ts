@@ -14,14 +14,14 @@ import type {
   PendingOp,
   RoomRepository,
 } from "#entities/chat/db/index";
-import { EventTooLargeError, getMatrixClientService } from "#entities/chat/matrix/index";
+import { EventTooLargeError, getMatrixClientService, type SyncStateName } from "#entities/chat/matrix/index";
 import type { LocalMessage } from "#entities/chat/types";
 import { translate } from "#shared/i18n/index";
 import { whenTabLeads } from "#shared/lib/tabLead";
 import { useToast } from "#shared/lib/toast";
 import { OperationQueue } from "./operationQueue";
 import { retryDelay } from "./retryDelay";
-import { EncryptionUnavailableError, type GetRoomCrypto } from "./roomCrypto";
+import { EncryptionUnavailableError, RoomUnknownError, type GetRoomCrypto } from "./roomCrypto";
 import { MESSAGE_OP_TYPES, sendOperation } from "./sendOperation";
 import { undoDeletion, undoEdit } from "./undoOperation";
 
@@ -291,7 +291,7 @@ export class SyncEngine {
 
   private async noteFailure(op: PendingOp, error: unknown): Promise<void> {
     const now = Date.now();
-    const pause = pauseWithoutBlame(error);
+    const pause = pauseWithoutBlame(error, this.service.getSyncState());
     if (pause) {
       await this.db.pendingOps.update(op.id!, { status: "pending", nextAttemptAt: now + pause });
       return;
@@ -361,8 +361,9 @@ export class SyncEngine {
 }
 
 /** How long to wait when nothing is wrong with the operation itself: that uses up none of its tries. */
-function pauseWithoutBlame(error: unknown): number | undefined {
+function pauseWithoutBlame(error: unknown, syncState: SyncStateName | null): number | undefined {
   if (error instanceof EncryptionUnavailableError) return MISSING_KEYS_MS;
+  if (error instanceof RoomUnknownError && syncState !== "SYNCING") return NOT_CONNECTED_MS;
   const isTooFast = error instanceof MatrixError && error.isRateLimitError();
   return isTooFast ? safeGetRetryAfterMs(error, RATE_LIMIT_MS) || RATE_LIMIT_MS : undefined;
 }
