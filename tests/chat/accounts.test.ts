@@ -5,7 +5,7 @@ import { accountFromPhrase, newPhrase } from "../../devnet/accounts.ts";
 import { startDevnet, type Devnet } from "../../devnet/main.ts";
 import { hexEncodeName } from "../../src/shared/lib/hexName.ts";
 import { useChromium } from "../chromium";
-import { act, directRoom, messageOf, newPerson, signIn, soon, whenConnected } from "./person";
+import { act, directRoom, messageOf, newPerson, openChat, signIn, soon, whenConnected } from "./person";
 
 useChromium();
 
@@ -46,12 +46,12 @@ test("after a logout nothing of the account is left here, its token is worth not
   await act(boris, "say", await directRoom(boris, anna), "A secret text");
   await messageOf(anna, roomId, "A secret text");
   const { page, address, secret } = anna;
-  const { privateKey, accessToken } = await page.evaluate(
-    (own) => engine.auth.sessionManager.getSession(own)!,
-    address,
-  );
+  const [privateKey, accessToken] = await page.evaluate(() => [
+    engine.auth.privateKey!,
+    engine.service().client!.getAccessToken()!,
+  ]);
   const people = [address, hexEncodeName(address), boris.address, hexEncodeName(boris.address)];
-  const secrets = [privateKey, accessToken!, secret, "A secret text", roomId];
+  const secrets = [privateKey, accessToken, secret, "A secret text", roomId];
   const tracesLeft = async (traces: string[]) => {
     const left = (await storage(page)).toLowerCase();
     return traces.filter((trace) => left.includes(trace.toLowerCase()));
@@ -64,9 +64,13 @@ test("after a logout nothing of the account is left here, its token is worth not
   await whenConnected(page);
   await page.evaluate((own) => engine.auth.switchAccount(own), address);
   await whenConnected(page);
+  const tabs = [page, await openChat(anna.profile)];
+  await whenConnected(tabs[1]);
   await page.evaluate(() => engine.auth.logout());
-  await whenConnected(page);
-  expect(await page.evaluate(() => engine.auth.userInfo?.name)).toBe("Clara");
+  for (const tab of tabs) {
+    await soon(async () => expect(await tab.evaluate(() => engine.auth.userInfo?.name)).toBe("Clara"));
+    await whenConnected(tab);
+  }
   expect(await tracesLeft(secrets)).toEqual([]);
   const whoami = new URL("/_matrix/client/v3/account/whoami", net.settings.matrixHost);
   expect((await fetch(whoami, { headers: { Authorization: `Bearer ${accessToken}` } })).status).toBe(401);
@@ -91,6 +95,48 @@ test("after a logout nothing of the account is left here, its token is worth not
     await engine.auth.logout();
   }, secret);
   expect(await tracesLeft([...people, ...secrets])).toEqual([]);
+});
+
+test("five accounts live side by side: the one chosen last is active, and the others' messages are counted", async () => {
+  const [anna, ben] = [await newPerson(net, "Anna"), await newPerson(net, "Ben")];
+  const roomId = await directRoom(anna, ben);
+  await directRoom(ben, anna);
+  await anna.profile.clock.install();
+  const { page } = anna;
+  await page.reload(); // no conversation is open
+  await whenConnected(page);
+  await act(ben, "say", roomId, "one");
+  await messageOf(anna, roomId, "one");
+
+  const others = [1, 2, 3, 4].map(newPhrase);
+  const add = (phrase: string) => page.evaluate((secret) => engine.auth.addAccount(secret), phrase);
+  for (const phrase of others) expect(await add(phrase)).toEqual({ error: null });
+  expect(await add(others[0])).toEqual({ error: "Account already added" });
+  expect(await add(newPhrase())).toEqual({ error: "Maximum 5 accounts allowed" });
+
+  const switchTo = (addresses: string[]) =>
+    page.evaluate((all) => Promise.all(all.map((one) => engine.auth.switchAccount(one))), addresses);
+  const [first, second, third] = others.map((phrase) => accountFromPhrase(phrase).address);
+  await switchTo([first, anna.address, second, first, third]);
+  await whenConnected(page);
+  const shown = () =>
+    page.evaluate(() => [engine.auth.address, engine.service().getUserId(), engine.chat.rooms.length]);
+  expect(await shown()).toEqual([third, expect.stringContaining(hexEncodeName(third).toLowerCase()), 0]);
+
+  const unread = (address: string) => page.evaluate((one) => engine.auth.getBackgroundUnreadCount(one), address);
+  await anna.profile.clock.fastForward(30_000);
+  await soon(async () => expect(await unread(anna.address)).toBe(1));
+  await act(ben, "say", roomId, "two");
+  await messageOf(ben, roomId, "two");
+  await anna.profile.clock.fastForward(60_000);
+  await soon(async () => expect(await unread(anna.address)).toBe(2));
+  expect(await unread(first)).toBe(0);
+
+  await switchTo([anna.address]);
+  await whenConnected(page);
+  await act(anna, "open", roomId);
+  await messageOf(anna, roomId, "two");
+  expect(await unread(anna.address)).toBe(0);
 });
 
 /** As the chain has it. */

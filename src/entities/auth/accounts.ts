@@ -5,6 +5,7 @@ import { askToKeepStorage, sessionVault } from "#shared/lib/vault";
 import type { ChatStarter } from "./chatStart/index";
 import { accountFromSecret, forgetEncryptionKeys, type AccountKeys } from "./keys";
 import { actAs, fetchUserInfo } from "./ownProfile";
+import { getAppInitializer } from "./platform/appInitializer";
 import { LegacyInstanceBridge } from "./platform/instance";
 import { endRegistration, isRegistering } from "./registration/state";
 import { useUserStore } from "./profiles/index";
@@ -16,8 +17,14 @@ export type LoginResult = { data: AccountKeys; error: null } | { data: null; err
 
 const INVALID_SECRET = "Invalid private key or mnemonic";
 
-/** A logout that still removes things: whoever signs in next waits for it, or would lose what is new. */
-let leaving: Promise<unknown> = Promise.resolve();
+let latestTurn: Promise<unknown> = Promise.resolve();
+
+/** Sign-ins, switches and logouts come one after the other: side by side they would mix two accounts. */
+function inTurn<T>(change: () => Promise<T>): Promise<T> {
+  const turn = latestTurn.then(change);
+  latestTurn = turn.catch(() => {});
+  return turn;
+}
 
 /** Makes a stored account the active one: from here on the platform acts in its name. */
 function activate(state: AuthState, account: AccountKeys): void {
@@ -51,16 +58,19 @@ export async function login(state: AuthState, chat: ChatStarter, secret: string)
   }
 }
 
-export async function signInLocally(state: AuthState, chat: ChatStarter, account: AccountKeys): Promise<void> {
-  await leaving;
-  const first = state.sessions.value.length === 0;
-  await state.sessionManager.addSession(account.address, account.privateKey);
-  if (state.activeAddress.value !== account.address) await chat.stop();
-  activate(state, account);
-  if (first) void askToKeepStorage();
-}
+export const signInLocally = (state: AuthState, chat: ChatStarter, account: AccountKeys): Promise<void> =>
+  inTurn(async () => {
+    const first = state.sessions.value.length === 0;
+    await state.sessionManager.addSession(account.address, account.privateKey);
+    if (state.activeAddress.value !== account.address) await chat.stop();
+    activate(state, account);
+    if (first) void askToKeepStorage();
+  });
 
-export async function switchAccount(state: AuthState, chat: ChatStarter, address: string): Promise<void> {
+export const switchAccount = (state: AuthState, chat: ChatStarter, address: string): Promise<void> =>
+  inTurn(() => changeTo(state, chat, address));
+
+async function changeTo(state: AuthState, chat: ChatStarter, address: string): Promise<void> {
   if (address === state.activeAddress.value) return;
   const session = state.sessionManager.getSession(address);
   if (!session) {
@@ -69,18 +79,9 @@ export async function switchAccount(state: AuthState, chat: ChatStarter, address
     state.matrixError.value = text;
     return;
   }
-  const left = state.activeAddress.value;
   await chat.stop();
   activate(state, session);
-  state.backgroundSync.promote(address);
-  if (left) countUnreadOf(state, left);
   startActiveAccount(state, chat);
-}
-
-function countUnreadOf(state: AuthState, address: string): void {
-  const { accessToken, homeserverUrl, syncToken } = state.sessionManager.getSession(address) ?? {};
-  if (accessToken && homeserverUrl && syncToken)
-    state.backgroundSync.demote({ address, accessToken, homeserverUrl, syncToken });
 }
 
 export async function addAccount(
@@ -89,60 +90,78 @@ export async function addAccount(
   secret: string,
 ): Promise<{ error: string | null }> {
   try {
-    const account = accountFromSecret(secret);
-    await leaving;
-    const sessions = state.sessionManager.getSessions();
-    if (sessions.some((session) => session.address === account.address)) return { error: "Account already added" };
-    if (sessions.length >= MAX_SESSIONS) return { error: `Maximum ${MAX_SESSIONS} accounts allowed` };
-    await state.sessionManager.addSession(account.address, account.privateKey);
-    rereadSessions(state);
-    await switchAccount(state, chat, account.address);
-    return { error: null };
+    const { address, privateKey } = accountFromSecret(secret);
+    return await inTurn(async () => {
+      const sessions = state.sessionManager.getSessions();
+      if (sessions.some((session) => session.address === address)) return { error: "Account already added" };
+      if (sessions.length >= MAX_SESSIONS) return { error: `Maximum ${MAX_SESSIONS} accounts allowed` };
+      await state.sessionManager.addSession(address, privateKey);
+      await changeTo(state, chat, address);
+      return { error: null };
+    });
   } catch (error) {
     console.warn("[auth] account not added:", error instanceof Error ? error.name : "");
     return { error: INVALID_SECRET };
   }
 }
 
+/** Signs the active account out and removes all that it has on this device. */
+export const logout = (state: AuthState, chat: ChatStarter): Promise<void> =>
+  inTurn(async () => {
+    const address = state.address.value;
+    if (!address) return;
+    await state.sessionManager.removeSession(address);
+    for (const name of sessionVault.names()) void sessionVault.remove(name); // a phrase that was shown here
+    await leave(state, chat, address, () => wipeAccount(address));
+  });
+
 /**
- * Signs the active account out and removes all that it has on this device. The session goes first, so that no screen
- * takes the account for signed in while the rest is wiped. Where another account remains, its chat starts.
+ * The session of the active account has gone already: no screen may take it for signed in while the rest follows. Where
+ * another account remains, its chat starts.
  */
-export async function logout(state: AuthState, chat: ChatStarter): Promise<void> {
-  const account = activeKeys(state);
-  if (!account) return;
-  const session = state.sessionManager.getSession(account.address);
-  await state.sessionManager.removeSession(account.address);
+async function leave(state: AuthState, chat: ChatStarter, left: string, wipe: () => unknown): Promise<void> {
   rereadSessions(state);
   state.userInfo.value = null;
   state.keyState.value = "unknown";
-  if (isRegistering(state, account.address)) endRegistration(state);
-  for (const name of sessionVault.names()) void sessionVault.remove(name); // a phrase that was shown here
+  if (isRegistering(state, left)) endRegistration(state);
   LegacyInstanceBridge.clearGlobalUser();
   forgetEncryptionKeys();
+  await dropMediaCache();
+  await chat.stop();
+  useUserStore().cleanup();
+  const wiped = wipe();
+  startRemaining(state, chat);
+  await wiped;
+}
 
-  const remove = async () => {
-    await chat.stop();
-    await dropMediaCache();
-    useUserStore().cleanup();
-    await wipeAccount(account.address, session);
-  };
-  await (leaving = remove().catch((error: unknown) => console.error("[auth] logout:", error)));
-
+function startRemaining(state: AuthState, chat: ChatStarter): void {
   const next = activeKeys(state);
-  if (!next) return state.backgroundSync.stopAll();
-  state.backgroundSync.promote(next.address);
+  if (!next) return;
   activate(state, next);
   startActiveAccount(state, chat);
 }
 
 /** Forgets an account. For one that is not active, nothing else changes. */
-export async function removeAccount(state: AuthState, chat: ChatStarter, address: string): Promise<void> {
+export function removeAccount(state: AuthState, chat: ChatStarter, address: string): Promise<void> {
   if (address === state.activeAddress.value) return logout(state, chat);
-  const session = state.sessionManager.getSession(address);
-  state.backgroundSync.stop(address);
-  await state.sessionManager.removeSession(address);
-  rereadSessions(state);
-  if (state.registrationProfile.value?.address === address) endRegistration(state);
-  await (leaving = wipeAccount(address, session));
+  return inTurn(async () => {
+    await state.sessionManager.removeSession(address);
+    rereadSessions(state);
+    if (state.registrationProfile.value?.address === address) endRegistration(state);
+    await wipeAccount(address);
+  });
 }
+
+/** Another tab has signed an account in or out. This one keeps its own account for as long as that is signed in. */
+export const followOtherTabs = (state: AuthState, chat: ChatStarter): Promise<void> =>
+  inTurn(async () => {
+    const known = state.sessions.value;
+    const left = state.address.value;
+    state.sessions.value = state.sessionManager.getSessions();
+    const { actions, hsdk } = getAppInitializer();
+    for (const { address } of known) if (!state.sessionManager.getSession(address)) actions?.removeAccount(address);
+    if (state.address.value) return;
+    if (left) return leave(state, chat, left, () => hsdk?.userInfo.forget?.());
+    rereadSessions(state);
+    startRemaining(state, chat);
+  });

@@ -1,6 +1,6 @@
 /** What the store "auth" holds. The modules of this folder take it as their first argument. */
 import type { Hcrypto } from "#entities/chat/crypto/index";
-import type { MatrixKit } from "#entities/chat/matrix/index";
+import { getMatrixClientService, type MatrixKit } from "#entities/chat/matrix/index";
 import { computed, ref, shallowRef } from "vue";
 import type { AccountKeys } from "./keys";
 import { createRegistrationState } from "./registration/state";
@@ -25,7 +25,7 @@ export function createAuthState() {
 
   return {
     sessionManager,
-    backgroundSync: new BackgroundSync(),
+    backgroundSync: new BackgroundSync(() => getMatrixClientService().baseUrl),
     sessions,
     activeAddress,
     address,

@@ -1,21 +1,18 @@
 import { getMatrixClientService } from "#entities/chat/matrix/index";
 import { useAsyncAction } from "#shared/lib/asyncAction";
-import { onVaultChange } from "#shared/lib/vault";
 import { defineStore } from "pinia";
 import { watch } from "vue";
-import { addAccount, login, logout, removeAccount, startActiveAccount, switchAccount } from "./accounts";
+import { addAccount, followOtherTabs, login, logout, removeAccount, switchAccount } from "./accounts";
 import { pushDisplayName } from "./chatStart/displayName";
 import { ChatStarter } from "./chatStart/index";
 import { editUserData } from "./editProfile";
 import { actAs, fetchUserInfo } from "./ownProfile";
-import { getAppInitializer } from "./platform/appInitializer";
-import { LegacyInstanceBridge } from "./platform/instance";
 import { checkPublishedKeys, republishKeys } from "./publishedKeys";
 import { checkUsername, type RegistrationProfile } from "./registration/index";
 import { RegistrationPoll } from "./registration/poll";
 import * as registration from "./registration/register";
 import type { ProfileTexts } from "./selfProfile";
-import { activeKeys, createAuthState, rereadSessions } from "./state";
+import { activeKeys, createAuthState } from "./state";
 
 /** The accounts of this device, and the running chat of the active one. */
 export const useAuthStore = defineStore("auth", () => {
@@ -27,18 +24,9 @@ export const useAuthStore = defineStore("auth", () => {
   const stored = activeKeys(state);
   if (stored) actAs(stored);
 
-  // another tab may have signed an account out
-  onVaultChange(() => {
-    const before = state.address.value;
-    const known = state.sessions.value;
-    rereadSessions(state);
-    for (const { address } of known)
-      if (!state.sessionManager.getSession(address)) getAppInitializer().actions?.removeAccount(address);
-    if (before === state.address.value) return;
-    const next = activeKeys(state);
-    if (next) actAs(next);
-    else LegacyInstanceBridge.clearGlobalUser();
-    void chat.stop().then(() => startActiveAccount(state, chat));
+  state.sessionManager.onOtherTabs(() => void followOtherTabs(state, chat));
+  watch(state.inactiveAccounts, (accounts) => state.backgroundSync.follow(accounts.map((account) => account.address)), {
+    immediate: true,
   });
 
   // a registration ends for all tabs, whichever of them has seen it confirmed

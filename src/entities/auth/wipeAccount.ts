@@ -1,10 +1,9 @@
 import { signOut } from "#entities/chat/matrix/index";
-import { serverUrl, settings } from "#shared/config/settings";
 import { hexEncodeName } from "#shared/lib/hexName";
 import { withTimeout } from "#shared/lib/timeout";
 import { getAppInitializer } from "./platform/appInitializer";
 import { removeSelfProfile } from "./selfProfile";
-import { accountDatabases, type AccountSession } from "./sessions/index";
+import { accountDatabases } from "./sessions/index";
 
 /** A database that another tab holds open, or a server that does not answer, must not keep a logout from going on. */
 const STEP_LIMIT_MS = 5000;
@@ -29,12 +28,12 @@ function deleteDatabase(name: string): Promise<void> {
 }
 
 /** Removes everything that an account has left on this device, but for its session. */
-export async function wipeAccount(address: string, session: AccountSession | null): Promise<void> {
+export async function wipeAccount(address: string): Promise<void> {
   const steps = accountDatabases(address).map((name): [name: string, work: Promise<unknown>] => [
     name,
     deleteDatabase(name),
   ]);
-  steps.push(["server logout", signOut(session?.homeserverUrl ?? serverUrl(settings.matrixHost), address)]);
+  steps.push(["server logout", signOut(address)]);
   steps.push(["people", Promise.resolve(getAppInitializer().hsdk?.userInfo.forget?.())]);
 
   const matrixUser = `@${hexEncodeName(address).toLowerCase()}:`;

@@ -63,8 +63,6 @@ export class ChatRun {
     auth.matrixError.value = null;
     pushDisplayName(account.address, auth.userInfo.value?.name, service);
     this.replayAliases();
-    this.keepConnection();
-    this.pollOtherAccounts();
     followChain(account.address, hcrypto, this.ending.signal);
     await runChatHooks("ready", service);
   }
@@ -115,7 +113,7 @@ export class ChatRun {
     chat.loadLocalAliases().catch(logged("loadLocalAliases"));
     auth.matrixKit.value = matrixKit;
     auth.hcrypto.value = hcrypto;
-    service.setHandlers(clientEventHandlers(auth, { service, db, address, signal, onSyncState: this.onSyncState }));
+    service.setHandlers(clientEventHandlers(db, signal, this.onSyncState));
     return hcrypto;
   }
 
@@ -131,8 +129,8 @@ export class ChatRun {
     auth.hcrypto.value?.destroy();
     auth.hcrypto.value = null;
     await runChatHooks("stop");
-    await useChatStore().cleanup();
-    await closeChatDb();
+    for (const leave of [useChatStore().cleanup, closeChatDb])
+      await withTimeout(leave(), 5000, "leaving the chat").catch(logged("leaving the chat")); // the next account waits
   }
 
   /** The account's private contact names may have changed elsewhere while this device was away. */
@@ -141,21 +139,5 @@ export class ChatRun {
     if (!content) return;
     const event = { getType: () => ALIASES, getContent: <T>() => content as T };
     useChatStore().handleAccountDataEvent(event).catch(logged("contact aliases"));
-  }
-
-  /** What another tab, or the unread counter of a left account, needs to go on without signing in again. */
-  private keepConnection(): void {
-    const { client } = getMatrixClientService();
-    const token = client?.getAccessToken();
-    const url = client?.getHomeserverUrl();
-    if (token && url) void this.auth.sessionManager.updateConnectionInfo(this.account.address, token, url);
-  }
-
-  private pollOtherAccounts(): void {
-    for (const session of this.auth.sessionManager.getSessions()) {
-      const { address, accessToken, homeserverUrl, syncToken } = session;
-      if (address !== this.account.address && accessToken && homeserverUrl && syncToken)
-        this.auth.backgroundSync.demote({ address, accessToken, homeserverUrl, syncToken });
-    }
   }
 }

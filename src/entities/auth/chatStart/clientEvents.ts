@@ -1,25 +1,18 @@
 import type { ChatDbKit } from "#entities/chat/db/index";
-import type { MatrixClientService, MatrixEventHandlers } from "#entities/chat/matrix/index";
+import type { MatrixEventHandlers } from "#entities/chat/matrix/index";
 import { useChatStore } from "#entities/chat/store/index";
 import { hexDecodeName } from "#shared/lib/hexName";
 import { matrixIdLocalPart } from "#shared/lib/chatIdentifiers";
-import type { AuthState } from "../state";
 import { runChatHooks } from "./hooks";
 
 const PEER_KEY_CHECK_DELAY_MS = 500;
 
-interface Wiring {
-  service: MatrixClientService;
-  db: ChatDbKit;
-  address: string;
-  onSyncState(state: string): void;
-  /** Ends the timers that are still waiting when the account is left. */
-  signal: AbortSignal;
-}
-
-/** Hands every event of the client on to the store "chat". */
-export function clientEventHandlers(auth: AuthState, wiring: Wiring): MatrixEventHandlers {
-  const { service, db, address, signal } = wiring;
+/** Hands every event of the client on to the store "chat". `signal` ends what is still waiting when the account is left. */
+export function clientEventHandlers(
+  db: ChatDbKit,
+  signal: AbortSignal,
+  onSyncState: (state: string) => void,
+): MatrixEventHandlers {
   const chat = useChatStore();
   const keyChecks = new Map<string, ReturnType<typeof setTimeout>>();
   signal.addEventListener("abort", () => keyChecks.forEach(clearTimeout));
@@ -40,8 +33,6 @@ export function clientEventHandlers(auth: AuthState, wiring: Wiring): MatrixEven
       previousState = state;
       if (state === "PREPARED" || state === "SYNCING") {
         chat.refreshRooms(state);
-        const token = service.client?.store.getSyncToken();
-        if (token) void auth.sessionManager.updateSyncToken(address, token);
         if (wasBroken && state === "SYNCING") {
           console.info("[auth] Sync recovered from disconnect — forcing full refresh");
           chat.refreshRooms("PREPARED");
@@ -50,7 +41,7 @@ export function clientEventHandlers(auth: AuthState, wiring: Wiring): MatrixEven
         if (state !== "STOPPED") console.warn("[auth] Sync state:", state);
         chat.setSyncState(state);
       }
-      wiring.onSyncState(state);
+      onSyncState(state);
     },
     onTimeline(event, roomId) {
       if (!roomId) return;

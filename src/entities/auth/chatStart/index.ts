@@ -1,5 +1,6 @@
 import { bootStatus } from "#shared/lib/bootStatus";
 import { onNetworkChange } from "#shared/lib/connectivity";
+import type { AccountKeys } from "../keys";
 import { activeKeys, type AuthState } from "../state";
 import { ChatRun } from "./chatRun";
 
@@ -9,6 +10,7 @@ const RETRY_MS = 30_000;
 export class ChatStarter {
   private run: ChatRun | null = null;
   private starting: Promise<void> | null = null;
+  private ending: Promise<void> | undefined;
   private retryTimer: ReturnType<typeof setTimeout> | undefined;
   private syncStatusCallback: ((state: string) => void) | null = null;
 
@@ -34,8 +36,9 @@ export class ChatStarter {
       this.auth.matrixError.value = "No credentials";
       return Promise.resolve();
     }
-    if (this.starting && this.run?.account.address === account.address) return this.starting;
-    if (this.run && !this.run.ended && this.auth.matrixReady.value) return Promise.resolve();
+    if (this.run?.account.address !== account.address) void this.stop();
+    if (this.starting) return this.starting;
+    if (this.auth.matrixReady.value) return Promise.resolve();
     const starting = this.startAccount(account).finally(() => {
       if (this.starting === starting) this.starting = null;
     });
@@ -45,22 +48,21 @@ export class ChatStarter {
   /** Ends the chat of the account that is being left. */
   async stop(): Promise<void> {
     clearTimeout(this.retryTimer);
-    const run = this.run;
+    const { run } = this;
     this.run = null;
     this.starting = null;
     this.auth.chatStart.value = "idle";
-    await run?.end();
+    if (run) this.ending = run.end();
+    await this.ending;
   }
 
-  private async startAccount(account: ConstructorParameters<typeof ChatRun>[1]): Promise<void> {
+  private async startAccount(account: AccountKeys): Promise<void> {
     const { auth } = this;
     clearTimeout(this.retryTimer);
-    const left = this.run?.account.address === account.address ? null : this.run;
-    const run = (left === null && this.run) || new ChatRun(auth, account, (state) => this.syncStatusCallback?.(state));
-    this.run = run;
+    const run = (this.run ??= new ChatRun(auth, account, (state) => this.syncStatusCallback?.(state)));
     auth.chatStart.value = "starting";
     try {
-      await left?.end();
+      await this.ending; // of the account before
       if (run.ended) return;
       await run.start();
       if (run.ended) return;

@@ -138,9 +138,9 @@ export class AppInitializer {
     options?: { update?: boolean },
   ): Promise<PlatformProfile | null> {
     if (!this.actions) return null;
+    this.actions.addAccount(address); // at once: after a wait the account may have been signed out
     await this.readyApi();
     this.syncNodeTime().catch((error: unknown) => console.warn("[appInit] syncNodeTime failed:", error));
-    this.actions.addAccount(address);
     return this.loadUserData([address], callback, options);
   }
 

@@ -1,12 +1,13 @@
+import { accessTokenName } from "#shared/lib/chatIdentifiers";
+import { vault } from "#shared/lib/vault";
 import { shallowReactive } from "vue";
-import type { AccountSession } from "./sessionManager";
 
-type PolledAccount = Required<Pick<AccountSession, "address" | "accessToken" | "homeserverUrl" | "syncToken">>;
-
-interface Poller extends PolledAccount {
-  timer?: ReturnType<typeof setTimeout>;
-  /** By room: an answer names only rooms with something new. */
+interface Account {
+  /** Where the last answer ended. The first one names all rooms, later ones only those with something new. */
+  since?: string;
   unread: Map<string, number>;
+  /** Another sign-in brings a better one. */
+  refusedToken?: string;
 }
 
 interface SyncAnswer {
@@ -14,84 +15,73 @@ interface SyncAnswer {
   rooms?: { join?: Record<string, { unread_notifications?: { notification_count?: unknown } }> };
 }
 
-/** No events at all: just the rooms' unread counts and the next token. */
+const INTERVAL_MS = 30_000;
+/** A hidden page asks this many times more rarely. */
+const HIDDEN_FACTOR = 10;
+
+/**
+ * As little as servers can be asked for. They leave out rooms of which they have nothing to tell: so one event of each, and
+ * the mark of what was read elsewhere.
+ */
 const FILTER = JSON.stringify({
-  room: { timeline: { limit: 0 }, state: { lazy_load_members: true, types: [] }, ephemeral: { types: [] } },
+  event_fields: ["event_id"],
+  room: {
+    timeline: { limit: 1 },
+    state: { lazy_load_members: true, types: [] },
+    ephemeral: { types: [] },
+    account_data: { types: ["m.fully_read"] },
+  },
   presence: { types: [] },
   account_data: { types: [] },
 });
 
 /** Keeps the unread counts of the accounts that are not active, without a chat engine for each. */
 export class BackgroundSync {
-  readonly reactiveUnreadCounts = shallowReactive(new Map<string, number>());
-  private readonly pollers = new Map<string, Poller>();
-  private foreground = true;
+  private readonly unreadCounts = shallowReactive(new Map<string, number>());
+  private readonly accounts = new Map<string, Account>();
+  private timer: ReturnType<typeof setInterval> | undefined;
+  private rounds = 0;
 
-  get interval(): number {
-    return this.foreground ? 30_000 : 300_000;
-  }
-
-  /** Starts polling an account that is no longer the active one. */
-  demote({ address, accessToken, homeserverUrl, syncToken }: PolledAccount): void {
-    this.stop(address);
-    const poller: Poller = { address, accessToken, homeserverUrl, syncToken, unread: new Map() };
-    this.pollers.set(address, poller);
-    this.schedule(poller);
-  }
-
-  promote(address: string): void {
-    this.stop(address);
-  }
-
-  stop(address: string): void {
-    clearTimeout(this.pollers.get(address)?.timer);
-    this.pollers.delete(address);
-    this.reactiveUnreadCounts.delete(address);
-  }
-
-  stopAll(): void {
-    for (const address of this.pollers.keys()) this.stop(address);
-  }
+  constructor(private readonly homeserverUrl: () => string) {}
 
   getUnreadCount(address: string): number {
-    return this.reactiveUnreadCounts.get(address) ?? 0;
+    return this.unreadCounts.get(address) ?? 0;
   }
 
-  setAppState(foreground: boolean): void {
-    this.foreground = foreground;
-  }
-
-  private schedule(poller: Poller): void {
-    poller.timer = setTimeout(() => void this.poll(poller), this.interval);
-  }
-
-  private async poll(poller: Poller): Promise<void> {
-    const { address, accessToken, homeserverUrl } = poller;
-    const isCurrent = () => this.pollers.get(address) === poller;
-    try {
-      const query = new URLSearchParams({ timeout: "0", since: poller.syncToken, filter: FILTER });
-      const headers = { Authorization: `Bearer ${accessToken}` };
-      const response = await fetch(`${homeserverUrl}/_matrix/client/v3/sync?${query}`, { headers });
-      if (response.ok) {
-        const answer = (await response.json()) as SyncAnswer;
-        noteUnread(poller.unread, answer);
-        const total = [...poller.unread.values()].reduce((sum, count) => sum + count, 0);
-        if (isCurrent()) this.reactiveUnreadCounts.set(address, total);
-        poller.syncToken = answer.next_batch || poller.syncToken;
-      } else {
-        console.warn(`[BackgroundSync] ${address}: HTTP ${response.status}`);
-        if ((response.status === 401 || response.status === 403) && isCurrent()) this.stop(address);
-      }
-    } catch (error) {
-      console.warn(`[BackgroundSync] ${address}: fetch error`, error);
+  /** Counts for exactly these accounts from now on. */
+  follow(addresses: string[]): void {
+    for (const address of this.accounts.keys()) {
+      if (addresses.includes(address)) continue;
+      this.accounts.delete(address);
+      this.unreadCounts.delete(address);
     }
-    if (isCurrent()) this.schedule(poller);
+    for (const address of addresses) if (!this.accounts.has(address)) this.accounts.set(address, { unread: new Map() });
+    clearInterval(this.timer);
+    if (this.accounts.size) this.timer = setInterval(() => this.pollAll(), INTERVAL_MS);
   }
-}
 
-function noteUnread(unread: Map<string, number>, { rooms }: SyncAnswer): void {
-  for (const [roomId, room] of Object.entries(rooms?.join ?? {})) {
-    const count = room.unread_notifications?.notification_count;
-    if (typeof count === "number") unread.set(roomId, count);
+  private pollAll(): void {
+    if (++this.rounds % HIDDEN_FACTOR && document.hidden) return;
+    for (const [address, account] of this.accounts)
+      this.poll(address, account).catch((error: unknown) => console.warn(`[BackgroundSync] ${address}:`, error));
+  }
+
+  private async poll(address: string, account: Account): Promise<void> {
+    const token = vault.get(accessTokenName(address));
+    if (!token || token === account.refusedToken) return;
+    const query = new URLSearchParams({ timeout: "0", filter: FILTER, ...(account.since && { since: account.since }) });
+    const response = await fetch(`${this.homeserverUrl()}/_matrix/client/v3/sync?${query}`, {
+      headers: { Authorization: `Bearer ${token}` },
+      signal: AbortSignal.timeout(INTERVAL_MS),
+    });
+    if (response.status === 401 || response.status === 403) account.refusedToken = token;
+    if (!response.ok) throw new Error(`HTTP ${response.status}`);
+
+    const { next_batch, rooms } = (await response.json()) as SyncAnswer;
+    account.since = next_batch;
+    for (const [roomId, { unread_notifications }] of Object.entries(rooms?.join ?? {}))
+      account.unread.set(roomId, Number(unread_notifications?.notification_count) || 0);
+    const total = [...account.unread.values()].reduce((sum, count) => sum + count, 0);
+    if (this.accounts.get(address) === account) this.unreadCounts.set(address, total);
   }
 }

@@ -1,26 +1,16 @@
-/**
- * The accounts of this device and which one is active. Private keys and tokens lie in protected storage, each in a
- * record of its own: tokens change with every sync, keys never do.
- */
-import { vault } from "#shared/lib/vault";
+/** The accounts of this device and which one is active. Their private keys lie in protected storage. */
+import { onVaultChange, vault } from "#shared/lib/vault";
 
 export interface AccountSession {
   address: string;
   /** 64 lower-case hex digits. */
   privateKey: string;
   addedAt: number;
-  /** Where the last Matrix sync ended. */
-  syncToken?: string;
-  accessToken?: string;
-  homeserverUrl?: string;
 }
-
-type Tokens = Pick<AccountSession, "syncToken" | "accessToken" | "homeserverUrl">;
 
 export const MAX_SESSIONS = 5;
 
 const KEY_PREFIX = "account:";
-const TOKENS_PREFIX = "tokens:";
 const ACTIVE_KEY = "kavro-chat:activeAccount";
 
 function parse<T>(json: string | null): T | null {
@@ -38,7 +28,6 @@ export class SessionManager {
       .names(KEY_PREFIX)
       .map((name) => parse<AccountSession>(vault.get(name)))
       .filter((session) => session !== null)
-      .map((session) => ({ ...session, ...parse<Tokens>(vault.get(TOKENS_PREFIX + session.address)) }))
       .sort((a, b) => a.addedAt - b.addedAt);
   }
 
@@ -58,13 +47,14 @@ export class SessionManager {
     await vault.set(KEY_PREFIX + address, JSON.stringify({ address, privateKey, addedAt }));
   }
 
+  /** Where others remain, the first of them becomes the active one. */
   async removeSession(address: string): Promise<void> {
+    if (this.getActiveAddress() === address) {
+      const next = this.getSessions().find((session) => session.address !== address);
+      if (next) this.setActive(next.address);
+      else localStorage.removeItem(ACTIVE_KEY);
+    }
     await vault.remove(KEY_PREFIX + address);
-    await vault.remove(TOKENS_PREFIX + address);
-    if (this.getActiveAddress() !== address) return;
-    const next = this.getSessions()[0];
-    if (next) this.setActive(next.address);
-    else localStorage.removeItem(ACTIVE_KEY);
   }
 
   setActive(address: string): void {
@@ -72,17 +62,8 @@ export class SessionManager {
     localStorage.setItem(ACTIVE_KEY, JSON.stringify(address));
   }
 
-  updateSyncToken(address: string, syncToken: string): Promise<void> {
-    return this.updateTokens(address, { syncToken });
-  }
-
-  updateConnectionInfo(address: string, accessToken: string, homeserverUrl: string): Promise<void> {
-    return this.updateTokens(address, { accessToken, homeserverUrl });
-  }
-
-  private async updateTokens(address: string, changed: Tokens): Promise<void> {
-    if (!vault.get(KEY_PREFIX + address)) return;
-    const name = TOKENS_PREFIX + address;
-    await vault.set(name, JSON.stringify({ ...parse<Tokens>(vault.get(name)), ...changed }));
+  /** Calls the listener when another tab has added or removed an account. */
+  onOtherTabs(listener: () => void): void {
+    onVaultChange((name) => name.startsWith(KEY_PREFIX) && listener());
   }
 }

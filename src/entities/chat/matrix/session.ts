@@ -1,5 +1,6 @@
 import { createClient, type ICreateClientOpts, MatrixError, type MatrixClient } from "matrix-js-sdk";
-import { accessTokenName, deviceIdKey, matrixIdLocalPart } from "#shared/lib/chatIdentifiers";
+import { serverUrl } from "#shared/config/settings";
+import { accessTokenName, deviceIdKey, MATRIX_HOSTS, matrixIdLocalPart } from "#shared/lib/chatIdentifiers";
 import { hexEncodeName } from "#shared/lib/hexName";
 import { sleep } from "#shared/lib/timeout";
 import { openVault, vault } from "#shared/lib/vault";
@@ -53,13 +54,16 @@ export async function signIn(
  * Ends the account's token, and with it everything that the server still sends to this device. A log-in that is under way
  * ends first, or its token would stay behind.
  */
-export async function signOut(baseUrl: string, address: string): Promise<void> {
+export async function signOut(address: string): Promise<void> {
   await inTurn(hexEncodeName(address).toLowerCase(), async () => {
     const name = accessTokenName(address);
     const accessToken = vault.get(name);
     await vault.remove(name);
     localStorage.removeItem(deviceIdKey(address));
-    if (accessToken) await createMtrxClient({ baseUrl, accessToken, localTimeoutMs: REQUEST_TIMEOUT_MS }).logout();
+    if (!accessToken) return;
+    const askOn = (host: string) =>
+      createMtrxClient({ baseUrl: serverUrl(host), accessToken, localTimeoutMs: REQUEST_TIMEOUT_MS }).logout();
+    await Promise.any(MATRIX_HOSTS.map(askOn)); // whichever can be reached
   });
 }
 
