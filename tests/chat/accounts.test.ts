@@ -139,6 +139,20 @@ test("five accounts live side by side: the one chosen last is active, and the ot
   expect(await unread(anna.address)).toBe(0);
 });
 
+test("a chat that could not start shows what it has, and starts by itself once the server answers", async () => {
+  const [anna, ben] = [await newPerson(net, "Anna"), await newPerson(net, "Ben")];
+  const roomId = await directRoom(anna, ben);
+  const { homeserver } = net.controls;
+  await Promise.all([homeserver.stopPort("main"), homeserver.stopPort("mirror")]);
+  await anna.profile.clock.install();
+  await anna.page.reload();
+  await anna.page.waitForFunction(() => engine?.auth.chatStart === "failed");
+  expect(await anna.page.evaluate(() => engine.chat.sortedRooms.map(({ id }) => id))).toEqual([roomId]);
+  await homeserver.startPort("mirror");
+  await anna.profile.clock.fastForward(60_000);
+  await whenConnected(anna.page);
+});
+
 /** As the chain has it. */
 async function profileOf(address: string): Promise<Record<string, string>> {
   const [{ host, port }] = net.settings.proxies!;

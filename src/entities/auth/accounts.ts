@@ -112,14 +112,14 @@ export const logout = (state: AuthState, chat: ChatStarter): Promise<void> =>
     if (!address) return;
     await state.sessionManager.removeSession(address);
     for (const name of sessionVault.names()) void sessionVault.remove(name); // a phrase that was shown here
-    await leave(state, chat, address, () => wipeAccount(address));
+    await leave(state, chat, address);
   });
 
 /**
  * The session of the active account has gone already: no screen may take it for signed in while the rest follows. Where
  * another account remains, its chat starts.
  */
-async function leave(state: AuthState, chat: ChatStarter, left: string, wipe: () => unknown): Promise<void> {
+async function leave(state: AuthState, chat: ChatStarter, left: string): Promise<void> {
   rereadSessions(state);
   state.userInfo.value = null;
   state.keyState.value = "unknown";
@@ -129,16 +129,13 @@ async function leave(state: AuthState, chat: ChatStarter, left: string, wipe: ()
   await dropMediaCache();
   await chat.stop();
   useUserStore().cleanup();
-  const wiped = wipe();
-  startRemaining(state, chat);
-  await wiped;
-}
-
-function startRemaining(state: AuthState, chat: ChatStarter): void {
+  const wiped = state.sessionManager.getSession(left) ? undefined : wipeAccount(left); // another tab may be quick
   const next = activeKeys(state);
-  if (!next) return;
-  activate(state, next);
-  startActiveAccount(state, chat);
+  if (next) {
+    activate(state, next);
+    startActiveAccount(state, chat);
+  }
+  await wiped;
 }
 
 /** Forgets an account. For one that is not active, nothing else changes. */
@@ -158,10 +155,11 @@ export const followOtherTabs = (state: AuthState, chat: ChatStarter): Promise<vo
     const known = state.sessions.value;
     const left = state.address.value;
     state.sessions.value = state.sessionManager.getSessions();
-    const { actions, hsdk } = getAppInitializer();
-    for (const { address } of known) if (!state.sessionManager.getSession(address)) actions?.removeAccount(address);
+    for (const { address } of known)
+      if (!state.sessionManager.getSession(address)) getAppInitializer().actions?.removeAccount(address);
     if (state.address.value) return;
-    if (left) return leave(state, chat, left, () => hsdk?.userInfo.forget?.());
+    if (left) return leave(state, chat, left);
     rereadSessions(state);
-    startRemaining(state, chat);
+    const account = activeKeys(state);
+    if (account) activate(state, account); // the chat starts when this tab shows it
   });

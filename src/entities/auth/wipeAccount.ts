@@ -1,5 +1,4 @@
 import { signOut } from "#entities/chat/matrix/index";
-import { hexEncodeName } from "#shared/lib/hexName";
 import { withTimeout } from "#shared/lib/timeout";
 import { getAppInitializer } from "./platform/appInitializer";
 import { removeSelfProfile } from "./selfProfile";
@@ -36,11 +35,9 @@ export async function wipeAccount(address: string): Promise<void> {
   steps.push(["server logout", signOut(address)]);
   steps.push(["people", Promise.resolve(getAppInitializer().hsdk?.userInfo.forget?.())]);
 
-  const matrixUser = `@${hexEncodeName(address).toLowerCase()}:`;
-  const prefixes = [...SHARED_PREFIXES, `mxjssdk_memory_filter_FILTER_SYNC_${matrixUser}`];
   for (const key of [...SHARED_KEYS, ...ACCOUNT_KEYS.map((prefix) => prefix + address)]) localStorage.removeItem(key);
   for (const key of Object.keys(localStorage))
-    if (prefixes.some((prefix) => key.startsWith(prefix))) localStorage.removeItem(key);
+    if (SHARED_PREFIXES.some((prefix) => key.startsWith(prefix))) localStorage.removeItem(key);
   removeSelfProfile(address);
   getAppInitializer().clearPendingUserInfoAction(address);
   getAppInitializer().actions?.removeAccount(address);

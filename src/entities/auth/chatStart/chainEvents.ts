@@ -21,7 +21,9 @@ export function onChainActivity(listener: () => void): () => void {
 
 const announce = () => listeners.forEach((listener) => listener());
 
+/** The chain tells of everybody's changes: those of strangers are no concern of this page. */
 async function reloadProfile(address: string): Promise<void> {
+  if (!useUserStore().getUser(address)) return;
   const platform = getAppInitializer();
   await platform.loadUsersInfo([address], { update: true });
   const profile = platform.getUserData(address);

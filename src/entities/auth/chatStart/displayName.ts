@@ -5,7 +5,7 @@ export function pushDisplayName(address: string, name: string | undefined, servi
   const key = `dsname_${address}`;
   if (!name || localStorage.getItem(key) === name) return;
   service.setDisplayName(name).then(
-    () => localStorage.setItem(key, name),
+    () => service.isReady() && localStorage.setItem(key, name), // not after a logout
     (error: unknown) => console.warn("[profile] setDisplayName failed:", error),
   );
 }

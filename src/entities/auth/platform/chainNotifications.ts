@@ -103,11 +103,12 @@ export class BlockchainSocketClient {
     const api = this.options?.getApi();
     if (!api) return undefined;
     try {
+      await api.rpc("getnodeinfo"); // leaves a proxy that no longer answers
       const { url, dummy } = await api.get.currentwss();
       if (!dummy) return url || undefined;
       console.info("[blockchain-ws] proxy is in direct/dummy mode — skipping WS");
     } catch (error) {
-      console.warn("[blockchain-ws] currentwss() failed:", error);
+      console.warn("[blockchain-ws] no proxy to connect to:", error);
     }
     return undefined;
   }

@@ -6,6 +6,7 @@ import { settings, type PlatformProxy } from "#shared/config/settings";
 
 const REQUEST_TIMEOUT_MS = 10_000;
 const CUT_OFF_MS = 30_000;
+/** 0 stands for no answer. */
 const RETRYABLE_STATUSES = new Set([0, 429, 502, 503, 504]);
 
 export interface NodeCall {
@@ -44,15 +45,11 @@ function cutOffNode(node: string, now: number): void {
   console.warn(`[node-failover] ${node} cut off for ${CUT_OFF_MS / 1000}s`);
 }
 
-async function post(url: string, body: string): Promise<Response> {
-  const abort = new AbortController();
-  const timer = setTimeout(() => abort.abort(new Error(`timeout after ${REQUEST_TIMEOUT_MS}ms`)), REQUEST_TIMEOUT_MS);
-  try {
-    const headers = { "Content-Type": "application/json" };
-    return await fetch(url, { method: "POST", headers, body, signal: abort.signal });
-  } finally {
-    clearTimeout(timer);
-  }
+/** The answer with its body, which has to come in time too. */
+async function post(url: string, body: string): Promise<{ status: number; text: string }> {
+  const headers = { "Content-Type": "application/json" };
+  const response = await fetch(url, { method: "POST", headers, body, signal: AbortSignal.timeout(REQUEST_TIMEOUT_MS) });
+  return { status: response.status, text: await response.text() };
 }
 
 /** The JSON answer of the first node that serves the call. Throws when none does, or when one refuses it for good. */
@@ -66,22 +63,15 @@ export async function callNodeWithFailover({ method, parameters = [], node, node
   const failures: string[] = [];
 
   for (const url of orderNodes(urls, now)) {
-    let response: Response;
-    try {
-      response = await post(url + path, body);
-    } catch (error) {
-      failures.push(`${url}: ${error instanceof Error ? error.message : String(error)}`);
-      cutOffNode(url, now);
-      continue;
-    }
-    if (response.ok) {
+    const answer = await post(url + path, body).catch((error: unknown) => ({ status: 0, text: String(error) }));
+    if (answer.status >= 200 && answer.status < 300) {
       nodeCutoffUntil.delete(url);
       nodeStartIndex = urls.indexOf(url);
-      return response.json();
+      return JSON.parse(answer.text);
     }
-    if (!RETRYABLE_STATUSES.has(response.status))
-      throw new Error(`[node-failover] non-retriable HTTP ${response.status} from ${url}${path}`);
-    failures.push(`${url}: HTTP ${response.status}`);
+    if (!RETRYABLE_STATUSES.has(answer.status))
+      throw new Error(`[node-failover] non-retriable HTTP ${answer.status} from ${url}${path}`);
+    failures.push(`${url}: ${answer.status ? `HTTP ${answer.status}` : answer.text}`);
     cutOffNode(url, now);
   }
   throw new Error(`[node-failover] all nodes failed for ${path}: ${failures.join("; ")}`);

@@ -90,7 +90,7 @@ export class MatrixClientService extends ResilientClient {
     checkWanted();
 
     const dbName = `v7:${credentials.username}`;
-    const store = new IndexedDBStore({ indexedDB, localStorage, dbName });
+    const store = new IndexedDBStore({ indexedDB, dbName });
     const client: MatrixClient = createMtrxClient({
       baseUrl,
       ...session,
