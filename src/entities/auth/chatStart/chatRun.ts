@@ -102,7 +102,10 @@ export class ChatRun {
     openMediaCache(db);
     signal.addEventListener(
       "abort",
-      onNetworkChange(({ connected }) => db.syncEngine.setOnline(connected)),
+      onNetworkChange(({ connected }) => {
+        db.syncEngine.setOnline(connected);
+        if (connected) service.noticeNetworkChange();
+      }),
     );
     chat.setHelpers(matrixKit, hcrypto);
     hcrypto.onKeysLoaded = (roomId) => {

@@ -115,6 +115,18 @@ it("moves to the mirror when the home server is gone, and back", async () => {
   expect(service.baseUrl).toBe(server.urls.main);
 });
 
+it("asks for news at once on another network, where the waiting request may be dead", async () => {
+  const onSync = vi.fn();
+  const service = await connected(newCredentials(), { onSync });
+  await until(() => onSync.mock.lastCall![0] === "SYNCING");
+  server.controls.hang("/sync");
+  await service.createRoom({ name: "news" }); // ends the request that waits; the next one gets no answer
+  const { room_id: roomId } = await service.createRoom({ name: "more news" });
+  service.noticeNetworkChange();
+  await until(() => service.getRoom(roomId), 3000);
+  expect(onSync.mock.calls.flat()).not.toContain("RECONNECTING");
+});
+
 it("comes back after a time without any server", async () => {
   const service = await connected();
   server.controls.fail("/account/whoami", 500, "M_UNKNOWN", 3); // the first try, then both hosts

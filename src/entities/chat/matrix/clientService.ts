@@ -6,6 +6,7 @@ import type { MatrixCredentials } from "#entities/chat/types";
 import { forwardClientEvents } from "./clientEvents";
 import { ResilientClient, SupersededError } from "./resilientClient";
 import { replaceSendEvent } from "./sendEvent";
+import { LongPoll } from "./longPoll";
 import { createMtrxClient, DeactivatedError, signIn } from "./session";
 import { SYNC_FILTER } from "./syncFilter";
 import type { MatrixEventHandlers, SyncStateName } from "./types";
@@ -21,6 +22,7 @@ export class MatrixClientService extends ResilientClient {
   private credentials?: MatrixCredentials;
   private handlers: Partial<MatrixEventHandlers> = {};
   private newestBuild = 0;
+  private readonly longPoll = new LongPoll();
 
   constructor(host: string = MATRIX_HOSTS[0]) {
     super();
@@ -35,6 +37,11 @@ export class MatrixClientService extends ResilientClient {
   setHandlers(handlers: Partial<MatrixEventHandlers>): void {
     const given = Object.entries(handlers).filter(([, handler]) => handler);
     Object.assign(this.handlers, Object.fromEntries(given));
+  }
+
+  /** The device is on a network again, or on another one. */
+  noticeNetworkChange(): void {
+    this.longPoll.renew();
   }
 
   /** Not empty while traffic goes through Tor. */
@@ -99,7 +106,7 @@ export class MatrixClientService extends ResilientClient {
       localTimeoutMs: REQUEST_TIMEOUT_MS,
       fetchFn: async (input, init) => {
         try {
-          return await fetch(input, init);
+          return await this.longPoll.fetch(input, init);
         } catch (error) {
           // The library does not watch the request that it aborts when a client stops.
           if (init?.signal?.aborted && this.client !== client) return new Promise(() => {});

@@ -1,0 +1,28 @@
+const MOVED = "another network";
+
+/**
+ * A sync request waits up to a minute for news. When the device has changed its network meanwhile, the connection may be
+ * dead without a word.
+ */
+export class LongPoll {
+  private waiting?: AbortController;
+
+  /** Ends what waits as if there were no news; the library then asks again. */
+  renew(): void {
+    this.waiting?.abort(MOVED);
+  }
+
+  fetch = async (input: URL | RequestInfo, init?: RequestInit): Promise<Response> => {
+    const { pathname, searchParams } = new URL(String(input));
+    const since = searchParams.get("since");
+    if (!since || !pathname.endsWith("/sync")) return fetch(input, init);
+    const waiting = (this.waiting = new AbortController());
+    init?.signal?.addEventListener("abort", () => waiting.abort());
+    try {
+      return await fetch(input, { ...init, signal: waiting.signal });
+    } catch (error) {
+      if (waiting.signal.reason !== MOVED) throw error;
+      return Response.json({ next_batch: since });
+    }
+  };
+}
