@@ -4,7 +4,7 @@ import { getAppInitializer } from "./platform/appInitializer";
 import { carriedOver, KEY_COUNT, publishedKeysOf } from "./publishedProfile";
 import type { RawProfile } from "./platform/legacy";
 import { isRegistering } from "./registration/state";
-import { activeKeys, type AuthState } from "./state";
+import { activeKeys, type AuthState, type KeyState } from "./state";
 
 export type KeyRepublishResult =
   | { state: "skipped"; reason: "no-credentials" | "registration-in-progress" }
@@ -18,9 +18,10 @@ const messageOf = (error: unknown, fallback: string) => (error instanceof Error 
 /** Finds out whether the account can be written to, and publishes its keys when it has none and can pay for it. */
 export async function checkPublishedKeys(state: AuthState): Promise<void> {
   const address = state.address.value;
-  if (!address || isRegistering(state, address)) return;
+  if (!address || isRegistering(state, address) || state.keyState.value === "checking") return;
+  state.keyState.value = "checking";
   const platform = getAppInitializer();
-  let found: typeof state.keyState.value;
+  let found: KeyState;
   try {
     const cached = platform.getUserData(address)?.keys?.filter(Boolean).length ?? 0;
     if (cached >= KEY_COUNT) found = "published";

@@ -11,7 +11,7 @@ import type { ProfileTexts } from "./selfProfile";
 export type ChatStartState = "idle" | "starting" | "ready" | "failed";
 
 /** Whether others can encrypt for the account: its twelve public keys must be on the chain. */
-export type KeyState = "unknown" | "published" | "missing" | "missing-no-coins";
+export type KeyState = "unknown" | "checking" | "published" | "missing" | "missing-no-coins";
 
 export type OwnProfile = ProfileTexts & { address?: string; [field: string]: unknown };
 

@@ -3,6 +3,7 @@ import { useAsyncAction } from "#shared/lib/asyncAction";
 import { defineStore } from "pinia";
 import { watch } from "vue";
 import { addAccount, followOtherTabs, login, logout, removeAccount, switchAccount } from "./accounts";
+import { onChainActivity } from "./chatStart/chainEvents";
 import { pushDisplayName } from "./chatStart/displayName";
 import { ChatStarter } from "./chatStart/index";
 import { editUserData } from "./editProfile";
@@ -27,6 +28,12 @@ export const useAuthStore = defineStore("auth", () => {
   state.sessionManager.onOtherTabs(() => void followOtherTabs(state, chat));
   watch(state.inactiveAccounts, (accounts) => state.backgroundSync.follow(accounts.map((account) => account.address)), {
     immediate: true,
+  });
+
+  // what no node could tell at the start
+  onChainActivity(() => {
+    if (!state.userInfo.value) void fetchUserInfo(state);
+    if (state.keyState.value === "unknown") void checkPublishedKeys(state);
   });
 
   // a registration ends for all tabs, whichever of them has seen it confirmed

@@ -35,10 +35,12 @@ async function reloadProfile(address: string): Promise<void> {
 /** Follows the chain for an account until `signal` ends it: the height for encryption, coins, changed profiles. */
 export function followChain(address: string, hcrypto: Hcrypto, signal: AbortSignal): void {
   const platform = getAppInitializer();
-  const setHeight = (height: number) => {
-    if (height > 0 && !signal.aborted) hcrypto.setBlock({ height });
+  const noticeBlock = (height: number) => {
+    if (signal.aborted || height <= hcrypto.currentblock.height) return;
+    hcrypto.setBlock({ height });
+    announce();
   };
-  const fetchHeight = () => void platform.getBlockHeight().then(setHeight);
+  const fetchHeight = () => void platform.getBlockHeight().then(noticeBlock);
   fetchHeight();
   const timer = setInterval(fetchHeight, BLOCK_HEIGHT_INTERVAL_MS);
 
@@ -49,10 +51,7 @@ export function followChain(address: string, hcrypto: Hcrypto, signal: AbortSign
     getApi: () => platform.getRawApi(),
     getLastKnownBlock: () => hcrypto.currentblock.height,
     handlers: {
-      onBlock({ height }) {
-        setHeight(height);
-        announce();
-      },
+      onBlock: ({ height }) => noticeBlock(height),
       onTransaction({ node }: TransactionNotice) {
         if (node) lastTransactionNode = node;
         announce();
