@@ -8,6 +8,7 @@ import { pushDisplayName } from "./chatStart/displayName";
 import { ChatStarter } from "./chatStart/index";
 import { editUserData } from "./editProfile";
 import { actAs, fetchUserInfo } from "./ownProfile";
+import { getAppInitializer } from "./platform/appInitializer";
 import { checkPublishedKeys, republishKeys } from "./publishedKeys";
 import { checkUsername, type RegistrationProfile } from "./registration/index";
 import { RegistrationPoll } from "./registration/poll";
@@ -63,6 +64,9 @@ export const useAuthStore = defineStore("auth", () => {
     setSyncStatusCallback: chat.setSyncStatusCallback.bind(chat),
     getBackgroundUnreadCount: (address: string) => state.backgroundSync.getUnreadCount(address),
     checkUsername,
+    getMerelinUserData: (address: string) => getAppInitializer().getUserData(address),
+    loadUsersInfo: (addresses: string[], options?: { update?: boolean }) =>
+      getAppInitializer().loadUsersInfo(addresses, options),
     republishKeysFromUi: () => republishKeys(state),
 
     editUserData: editing.execute,

@@ -47,7 +47,9 @@ export class ChatRun {
     const hcrypto = (this.hcrypto ??= this.build());
     const service = getMatrixClientService();
     bootStatus.setStep("matrix");
+    await runChatHooks("connecting", service);
     const result = await connectMatrixWithRetry(service, {
+      signal: this.ending.signal,
       onAttempt: (n, max) =>
         this.progress(
           n === 1 ? "Connecting to Matrix server..." : `Reconnecting to Matrix server (attempt ${n}/${max})...`,

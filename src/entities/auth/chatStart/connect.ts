@@ -5,6 +5,8 @@ export interface ConnectOptions {
   maxAttempts?: number;
   baseDelayMs?: number;
   maxDelayMs?: number;
+  /** No further attempt is made once it is aborted. */
+  signal?: AbortSignal;
   sleep?(ms: number): Promise<void>;
   onAttempt?(attempt: number, max: number): void;
   onAttemptFail?(attempt: number, error: Error): void;
@@ -31,7 +33,7 @@ export async function connectMatrixWithRetry(
   const max = Math.max(1, options.maxAttempts ?? 3);
   let lastError: Error | null = null;
 
-  for (let attempt = 1; attempt <= max; attempt++) {
+  for (let attempt = 1; attempt <= max && !options.signal?.aborted; attempt++) {
     options.onAttempt?.(attempt, max);
     try {
       await withTimeout(service.init(), attemptTimeoutMs, `Matrix server connection (attempt ${attempt}/${max})`);

@@ -3,6 +3,8 @@ import type { MatrixCall } from "matrix-js-sdk/lib/webrtc/call";
 
 /** What higher layers (calls, push) do when an account's chat starts and ends. A failing hook never stops the start. */
 export interface ChatHooks {
+  /** The service is about to connect. */
+  connecting?(service: MatrixClientService): void | Promise<void>;
   /** The account's chat is connected. */
   ready?(service: MatrixClientService): void | Promise<void>;
   incomingCall?(call: MatrixCall): void;

@@ -115,6 +115,15 @@ it("moves to the mirror when the home server is gone, and back", async () => {
   expect(service.baseUrl).toBe(server.urls.main);
 });
 
+it("signs nobody in who has left before a server was found", async () => {
+  const credentials = newCredentials();
+  server.controls.delay("/versions", 50);
+  const connecting = connect(credentials);
+  services[0].destroy();
+  await connecting;
+  expect(vault.get(accessTokenName(credentials.address))).toBeNull();
+});
+
 it("asks for news at once on another network, where the waiting request may be dead", async () => {
   const onSync = vi.fn();
   const service = await connected(newCredentials(), { onSync });

@@ -66,6 +66,7 @@ export class MatrixClientService extends ResilientClient {
     await this.whileBuilding(async () => {
       try {
         if (!this.failoverActive) this.baseUrl = serverUrl(await this.pingServers());
+        if (this.destroyed) return;
         this.ensureWatchdog();
         this.ready = (await this.getClient()) !== null;
       } catch (error) {

@@ -15,7 +15,7 @@ export class LongPoll {
   fetch = async (input: URL | RequestInfo, init?: RequestInit): Promise<Response> => {
     const { pathname, searchParams } = new URL(String(input));
     const since = searchParams.get("since");
-    if (!since || !pathname.endsWith("/sync")) return fetch(input, init);
+    if (!since || !pathname.endsWith("/sync") || init?.signal?.aborted) return fetch(input, init);
     const waiting = (this.waiting = new AbortController());
     init?.signal?.addEventListener("abort", () => waiting.abort());
     try {
