@@ -6,7 +6,7 @@
  * storage, secrets stay in memory only and `vaultIsPersistent` is false: they are never written in clear.
  *
  * A record is written as a whole, and tabs write side by side: so one record for each account's private key, and another
- * for its often changing tokens.
+ * for its token.
  */
 import { base64 } from "@scure/base";
 import { createStore, del, entries, get, set, type UseStore } from "idb-keyval";
