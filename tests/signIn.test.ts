@@ -7,9 +7,9 @@ import { newAccount } from "./people";
 
 useChromium();
 
-/** By keyboard alone. */
+/** By keyboard alone: the field has the focus. */
 async function typeKey(page: Page, secret: string): Promise<void> {
-  await page.getByRole("textbox").focus();
+  await page.locator("textarea:focus").waitFor();
   await page.keyboard.insertText(secret);
   await page.keyboard.press("Enter");
 }
