@@ -111,8 +111,11 @@ it("moves to the mirror when the home server is gone, and back", async () => {
   } finally {
     await server.controls.startPort("main");
   }
+  server.controls.hang("/state");
+  const waiting = expect(service.client!.roomState(roomId)).rejects.toThrow("abort"); // nobody waits for ever
   await service.recreateOnNextMirror();
   expect(service.baseUrl).toBe(server.urls.main);
+  await waiting;
 });
 
 it("signs nobody in who has left before a server was found", async () => {

@@ -109,8 +109,9 @@ export class MatrixClientService extends ResilientClient {
         try {
           return await this.longPoll.fetch(input, init);
         } catch (error) {
-          // The library does not watch the request that it aborts when a client stops.
-          if (init?.signal?.aborted && this.client !== client) return new Promise(() => {});
+          // The library no longer watches its sync when a client stops. Whoever waits for other requests must hear of it.
+          const isSync = /\/sync\b/.test(String(input));
+          if (isSync && init?.signal?.aborted && this.client !== client) return new Promise(() => {});
           throw error;
         }
       },
