@@ -112,9 +112,11 @@ it("moves to the mirror when the home server is gone, and back", async () => {
     await server.controls.startPort("main");
   }
   server.controls.hang("/state");
-  const waiting = expect(service.client!.roomState(roomId)).rejects.toThrow("abort"); // nobody waits for ever
+  const left = service.client!;
+  const waiting = expect(left.roomState(roomId)).rejects.toThrow("abort");
   await service.recreateOnNextMirror();
   expect(service.baseUrl).toBe(server.urls.main);
+  left.http.abort(); // as its time limit does
   await waiting;
 });
 
