@@ -14,7 +14,7 @@ useChromium();
 
 const TEXTS = 5;
 const SPAN_MS = 1500;
-const RUNS_AT_ONCE = 4;
+const RUNS_AT_ONCE = process.env.CHAOS ? 8 : 4; // new runs spend most of their time waiting
 
 const { CHAOS, CHAOS_SEED } = process.env;
 /** In new runs requests may also stay without an answer, which counts as a failure after minutes only. */
@@ -106,7 +106,7 @@ function planTrouble(
 
 /** Texts that nobody knows to be taken may be there, in their place, or not. */
 async function expectAllTexts(reader: Writer, { roomId, writers }: Scene) {
-  const messages = await messagesOf(reader, roomId);
+  const messages = (await messagesOf(reader, roomId)).filter(({ type }) => type === "text");
   for (const { name, address, accepted, unsure } of writers) {
     const texts = messages.filter(({ senderId }) => senderId === address).map(({ content }) => content);
     expect(texts, `${name}'s texts at ${reader.name}'s`).toEqual([...new Set(texts)].sort());

@@ -65,11 +65,9 @@ export async function directRoom(person: Person, other: Person): Promise<string>
   return roomId;
 }
 
-/** The conversation's messages as the person's database has them, without what the system tells. */
-export async function messagesOf({ page }: Pick<Person, "page">, roomId: string) {
-  const messages = await page.evaluate((id) => engine.messages(id), roomId);
-  return messages.filter(({ type }) => type !== "system");
-}
+/** The conversation as the person's database has it. */
+export const messagesOf = ({ page }: Pick<Person, "page">, roomId: string) =>
+  page.evaluate((id) => engine.messages(id), roomId);
 
 export const soon = <T>(check: () => Promise<T>) => vi.waitFor(check, { timeout: 20_000, interval: 100 });
 

@@ -5,6 +5,7 @@ import { messagesOf, nameOf, soon, whenConnected, type Person } from "./person";
 /** What each message of a conversation shows, oldest first. */
 export async function shown(person: Person, roomId: string) {
   return (await messagesOf(person, roomId)).map((message) => {
+    if (message.systemMeta) return `${nameOf(message.senderId)}: ${message.systemMeta.template}`;
     const { senderId, content, deleted, edited, replyTo, reactions = {}, pollInfo, status, decryptionStatus } = message;
     const marks = [
       edited && "edited",

@@ -48,6 +48,8 @@ describe.each(servers)("$name", ({ matrix }) => {
     await act(anna, "vote", roomId, pollId, "opt-1");
 
     await act(ben, "sendFile", roomId, "map.txt", "Turn left");
+    const atServer = await anna.page.evaluate((id) => engine.service().fetchHistory(id), roomId);
+    expect(JSON.stringify(atServer)).not.toMatch(/Hello|Hi|Turn left/);
     const file = await act(anna, "readFile", await messageOf(anna, roomId, "map.txt"));
     expect(file).toMatchObject({ text: "Turn left", stored: expect.not.stringContaining("left") });
 
@@ -83,7 +85,8 @@ describe.each(servers)("$name", ({ matrix }) => {
     expect(await act(ben, "readFile", await messageOf(ben, roomId, "plan.txt"))).toMatchObject({ text: "Roses" });
 
     const together = ["Anna: Anna is here []", "Ben: Ben is here []", "Cleo: Cleo is here []", "Cleo: plan.txt []"];
-    await expectConversation([anna, ben], roomId, ["Anna: Just us []", "Ben: Yes [to Anna: Just us]", ...together]);
+    const beginning = ["Anna: system.changedName", "Anna: Just us []", "Ben: Yes [to Anna: Just us]"];
+    await expectConversation([anna, ben], roomId, [...beginning, ...together]);
     await expectConversation([cleo], roomId, [expect.stringMatching(/^Ben: \[encrypted\]/), ...together]);
   });
 });

@@ -21,7 +21,9 @@ const previousContent = (event: RawEvent) => event.unsigned?.prev_content;
 
 /** Whether the event belongs to the room's creation, which would fill the conversation with notices. */
 const isSetUp = (event: RawEvent, roomId: string): boolean => {
-  const created = getMatrixClientService().getRoom(roomId)?.currentState.getStateEvents("m.room.create", "")?.getTs();
+  const room = getMatrixClientService().getRoom(roomId);
+  if (!room) return true; // the client is only just getting to know it: later events come again with its history
+  const created = room.currentState.getStateEvents("m.room.create", "")?.getTs();
   return isNearTimestamp(event.origin_server_ts ?? 0, created);
 };
 
