@@ -71,7 +71,7 @@ test("after a logout nothing of the account is left here, its token is worth not
     await soon(async () => expect(await tab.evaluate(() => engine.auth.userInfo?.name)).toBe("Clara"));
     await whenConnected(tab);
   }
-  expect(await tracesLeft(secrets)).toEqual([]);
+  await soon(async () => expect(await tracesLeft(secrets)).toEqual([])); // the second tab clears up behind the screen
   const whoami = new URL("/_matrix/client/v3/account/whoami", net.settings.matrixHost);
   expect((await fetch(whoami, { headers: { Authorization: `Bearer ${accessToken}` } })).status).toBe(401);
 
@@ -82,8 +82,10 @@ test("after a logout nothing of the account is left here, its token is worth not
   const active = accountFromPhrase(clara).address;
   await page.evaluate((other) => engine.auth.switchAccount(other), active);
   await whenConnected(page);
+  const drafts = [roomId, "!claras:room"].map((id) => `merelin-chat:draft:${id}`);
+  await page.evaluate((keys) => keys.forEach((key) => localStorage.setItem(key, "Half a")), drafts);
   await page.evaluate((own) => engine.auth.removeAccount(own), address);
-  expect(await tracesLeft(secrets)).toEqual([]);
+  expect(await tracesLeft([...secrets, ...drafts])).toEqual([drafts[1]]); // the active account's
   expect(await page.evaluate(() => [engine.auth.address, engine.auth.matrixReady])).toEqual([active, true]);
 
   await page.evaluate(() => engine.auth.logout());

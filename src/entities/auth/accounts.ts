@@ -11,7 +11,7 @@ import { endRegistration, isRegistering } from "./registration/state";
 import { useUserStore } from "./profiles/index";
 import { MAX_SESSIONS } from "./sessions/index";
 import { activeKeys, rereadSessions, type AuthState } from "./state";
-import { wipeAccount } from "./wipeAccount";
+import { wipeAccount, wipeDraftsOf, wipeSharedRecords } from "./wipeAccount";
 
 export type LoginResult = { data: AccountKeys; error: null } | { data: null; error: string };
 
@@ -129,6 +129,7 @@ async function leave(state: AuthState, chat: ChatStarter, left: string): Promise
   await dropMediaCache();
   await chat.stop();
   useUserStore().cleanup();
+  wipeSharedRecords();
   const wiped = state.sessionManager.getSession(left) ? undefined : wipeAccount(left); // another tab may be quick
   const next = activeKeys(state);
   if (next) {
@@ -145,6 +146,7 @@ export function removeAccount(state: AuthState, chat: ChatStarter, address: stri
     await state.sessionManager.removeSession(address);
     rereadSessions(state);
     if (state.registrationProfile.value?.address === address) endRegistration(state);
+    await wipeDraftsOf(address);
     await wipeAccount(address);
   });
 }

@@ -1,3 +1,5 @@
+import { ChatDatabase } from "#entities/chat/db/index";
+import { removeDraft } from "#entities/chat/drafts/index";
 import { signOut } from "#entities/chat/matrix/index";
 import { withTimeout } from "#shared/lib/timeout";
 import { getAppInitializer } from "./platform/appInitializer";
@@ -26,7 +28,26 @@ function deleteDatabase(name: string): Promise<void> {
   });
 }
 
-/** Removes everything that an account has left on this device, but for its session. */
+/** What is kept once for the whole page, whoever wrote it: drafts, and what a link or notice asked for. */
+export function wipeSharedRecords(): void {
+  for (const key of Object.keys(localStorage))
+    if (SHARED_KEYS.includes(key) || SHARED_PREFIXES.some((prefix) => key.startsWith(prefix)))
+      localStorage.removeItem(key);
+}
+
+/** For an account that is not in use: the drafts of the one that is stay. */
+export async function wipeDraftsOf(address: string): Promise<void> {
+  const db = new ChatDatabase(address);
+  try {
+    (await db.rooms.toCollection().primaryKeys()).forEach(removeDraft);
+  } catch (error) {
+    console.warn("[auth] drafts not removed:", error);
+  } finally {
+    db.close();
+  }
+}
+
+/** Removes everything that an account has left on this device under its own name, but for its session. */
 export async function wipeAccount(address: string): Promise<void> {
   const steps = accountDatabases(address).map((name): [name: string, work: Promise<unknown>] => [
     name,
@@ -35,9 +56,7 @@ export async function wipeAccount(address: string): Promise<void> {
   steps.push(["server logout", signOut(address)]);
   steps.push(["people", Promise.resolve(getAppInitializer().hsdk?.userInfo.forget?.())]);
 
-  for (const key of [...SHARED_KEYS, ...ACCOUNT_KEYS.map((prefix) => prefix + address)]) localStorage.removeItem(key);
-  for (const key of Object.keys(localStorage))
-    if (SHARED_PREFIXES.some((prefix) => key.startsWith(prefix))) localStorage.removeItem(key);
+  for (const prefix of ACCOUNT_KEYS) localStorage.removeItem(prefix + address);
   removeSelfProfile(address);
   getAppInitializer().clearPendingUserInfoAction(address);
   getAppInitializer().actions?.removeAccount(address);

@@ -33,7 +33,12 @@ async function reloadProfile(address: string): Promise<void> {
 }
 
 /** Follows the chain for an account until `signal` ends it: the height for encryption, coins, changed profiles. */
-export function followChain(address: string, hcrypto: Hcrypto, signal: AbortSignal): void {
+export function followChain(
+  address: string,
+  hcrypto: Hcrypto,
+  signal: AbortSignal,
+  onOwnProfileChange: () => void,
+): void {
   const platform = getAppInitializer();
   const noticeBlock = (height: number) => {
     if (signal.aborted || height <= hcrypto.currentblock.height) return;
@@ -57,6 +62,7 @@ export function followChain(address: string, hcrypto: Hcrypto, signal: AbortSign
         announce();
       },
       onUserInfo({ addrFrom }) {
+        if (addrFrom === address) return onOwnProfileChange();
         reloadProfile(addrFrom).catch((error: unknown) => console.warn("[auth] profile not reloaded:", error));
       },
     },

@@ -12,6 +12,7 @@ import { onNetworkChange } from "#shared/lib/connectivity";
 import { bootStatus } from "#shared/lib/bootStatus";
 import { withTimeout } from "#shared/lib/timeout";
 import type { AccountKeys } from "../keys";
+import { fetchUserInfo } from "../ownProfile";
 import type { AuthState } from "../state";
 import { followChain } from "./chainEvents";
 import { clientEventHandlers } from "./clientEvents";
@@ -65,7 +66,7 @@ export class ChatRun {
     auth.matrixError.value = null;
     pushDisplayName(account.address, auth.userInfo.value?.name, service);
     this.replayAliases();
-    followChain(account.address, hcrypto, this.ending.signal);
+    followChain(account.address, hcrypto, this.ending.signal, () => void fetchUserInfo(auth, { update: true }));
     await runChatHooks("ready", service);
   }
 
