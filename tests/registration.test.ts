@@ -111,6 +111,8 @@ test("whoever closes the page at any step finds everything again and gets to the
   isMining = false;
   await control("calm");
   await page.getByText("Registering on the blockchain").waitFor();
+  // a page closed in the middle of sending would make the next one wait for two minutes, to be sure
+  await page.waitForFunction(() => localStorage["kavro-chat:registration_phase"] === '"confirming"');
 
   page = await closeAndReturn(page);
   await page.getByText("Registering on the blockchain").waitFor();

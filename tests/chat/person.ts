@@ -46,7 +46,7 @@ export async function openChat(profile: BrowserContext): Promise<Page> {
 }
 
 export const whenConnected = (page: Page) =>
-  page.waitForFunction(() => engine.auth.matrixReady && engine.chat.initialSyncStatus === "ready");
+  page.waitForFunction(() => globalThis.engine?.auth.matrixReady && engine.chat.initialSyncStatus === "ready");
 
 /** `act(anna, "say", roomId, "Hello")` */
 export async function act<Name extends keyof Actions>(

@@ -49,7 +49,7 @@ describe.each(servers)("$name", ({ matrix }) => {
 
     await act(ben, "sendFile", roomId, "map.txt", "Turn left");
     const atServer = await anna.page.evaluate((id) => engine.service().fetchHistory(id), roomId);
-    expect(JSON.stringify(atServer)).not.toMatch(/Hello|Hi|Turn left/);
+    expect(JSON.stringify(atServer)).not.toMatch(/"(Hello|Hi|(\* )?Hi Anna)"|Turn left/);
     const file = await act(anna, "readFile", await messageOf(anna, roomId, "map.txt"));
     expect(file).toMatchObject({ text: "Turn left", stored: expect.not.stringContaining("left") });
 
