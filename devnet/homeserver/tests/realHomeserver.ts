@@ -15,7 +15,7 @@ export async function startRealHomeserver(): Promise<{ url: string } | { missing
   if (process.getuid?.() !== 0) return { missing: `${tool} needs root` };
   try {
     await run(tool, ["install"]);
-    const { stdout } = await run(tool, ["start"]);
+    const { stdout } = await run("flock", ["-o", tool, tool, "start"]); // test files start it side by side
     return { url: /http:\S+/.exec(stdout)![0] };
   } catch (error) {
     return { missing: `it did not start: ${error}` };
