@@ -6,12 +6,16 @@ import {
   type LocalRoom,
   type LocalStatus,
   type MessageStatus,
+  type ReplyQuote,
 } from "#entities/chat/types";
 
 /** Event id, or the client id until the server has confirmed the message. */
 export const localMessageTimelineId = (row: LocalMessage): string => row.eventId ?? row.clientId;
 
 export const isDeletedMessage = (row: LocalMessage): boolean => row.softDeleted || !!row.deleted;
+
+/** The quote of a deleted message tells nothing but that. */
+export const emptiedQuote = (quote: ReplyQuote): ReplyQuote => ({ ...quote, deleted: true, senderId: "", content: "" });
 
 export const awaitsDecryption = ({ decryptionStatus }: LocalMessage): boolean =>
   decryptionStatus === "pending" || decryptionStatus === "failed";

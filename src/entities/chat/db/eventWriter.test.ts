@@ -177,11 +177,13 @@ describe("what changes a message", () => {
     expect((await stored("$buffered")).softDeleted).toBe(true);
   });
 
-  it("empties the quotes of a deleted message", async () => {
+  it("empties the quotes of a deleted message, also one that is stored later", async () => {
     const replyTo = { id: "$m", senderId: PEER, content: "first", type: "text" } as const;
     await writer.writeMessages([message, incoming({ eventId: "$reply", replyTo })]);
     await redact();
-    expect((await stored("$reply")).replyTo).toEqual({ ...replyTo, senderId: "", content: "", deleted: true });
+    await writer.writeMessages([incoming({ eventId: "$late", replyTo })]);
+    const emptied = { ...replyTo, senderId: "", content: "", deleted: true };
+    for (const id of ["$reply", "$late"]) expect((await stored(id)).replyTo).toEqual(emptied);
   });
 });
 

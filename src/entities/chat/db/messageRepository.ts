@@ -3,7 +3,7 @@
  * (`OwnMessages`), what the server delivers (`ServerMessages`), and here what happens to messages afterwards.
  */
 import type { FileInfo, LocalMessage, PollInfo, Reactions, ReplyQuote } from "#entities/chat/types";
-import { isDeletedMessage } from "./displayMessage";
+import { emptiedQuote, isDeletedMessage } from "./displayMessage";
 import { deleteMessagesOf } from "./messageRemoval";
 import { ServerMessages } from "./serverMessages";
 
@@ -53,7 +53,7 @@ export class MessageRepository extends ServerMessages {
       : await this.inRoom(roomId).reverse().limit(QUOTE_WINDOW).toArray();
     for (const { localId, replyTo } of candidates) {
       if (replyTo?.id !== eventId) continue;
-      await this.db.messages.update(localId!, { replyTo: { ...replyTo, deleted: true, senderId: "", content: "" } });
+      await this.db.messages.update(localId!, { replyTo: emptiedQuote(replyTo) });
     }
   }
 

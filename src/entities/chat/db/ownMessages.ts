@@ -1,7 +1,7 @@
 /** Own messages on their way to the home server. */
 import type { FileInfo, LocalMessage, LocalStatus, MessageDetails, MessageType } from "#entities/chat/types";
 import type { ChatDatabase } from "./database";
-import { isDeletedMessage, localMessageTimelineId } from "./displayMessage";
+import { emptiedQuote, isDeletedMessage, localMessageTimelineId } from "./displayMessage";
 import { MessageReader } from "./messageReader";
 
 export interface NewLocalMessage extends Pick<
@@ -59,6 +59,7 @@ export class OwnMessages extends MessageReader {
         softDeleted: false,
         decryptionStatus: "ok",
       };
+      await this.emptyQuotesOfDeleted([message]);
       message.localId = await this.db.messages.add(message);
       const preview = this.getPreviewText(
         message.type,
@@ -82,6 +83,15 @@ export class OwnMessages extends MessageReader {
       await alsoStore?.(message);
       return message;
     });
+  }
+
+  /** What a new message quotes may have been deleted since the quote was made. */
+  protected async emptyQuotesOfDeleted(messages: readonly LocalMessage[]): Promise<void> {
+    const replies = messages.filter(({ replyTo }) => replyTo?.content);
+    const quoted = await this.getByEventIds(replies.map(({ replyTo }) => replyTo!.id));
+    const deleted = new Set(quoted.filter(isDeletedMessage).map(({ eventId }) => eventId));
+    for (const message of replies)
+      if (deleted.has(message.replyTo!.id)) message.replyTo = emptiedQuote(message.replyTo!);
   }
 
   /** The room list's text for a new own message. */

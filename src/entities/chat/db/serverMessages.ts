@@ -48,6 +48,7 @@ export class ServerMessages extends OwnMessages {
         }
         if (!known) byEventId.set(eventIdOf(message), message);
       }
+      await this.emptyQuotesOfDeleted(added);
       await this.db.messages.bulkAdd(added);
       await addDecryptionJobs(this.db, added);
       return outcomes;
