@@ -6,7 +6,7 @@ import { cleanup, setChatDbKit } from "#entities/chat/store/account";
 import { readActiveMessages, watchMessageWindow } from "#entities/chat/store/messageWindow";
 import { setActiveRoom } from "#entities/chat/store/openRoom";
 import { createChatState } from "#entities/chat/store/state";
-import { withinBound } from "./measure";
+import { medianTime, withinBound } from "./measure";
 
 const FEW = 1000;
 const MANY = 100_000;
@@ -62,12 +62,10 @@ async function accountWith(stored: number) {
 
 async function openingTime(stored: number): Promise<number> {
   const account = await accountWith(stored);
-  for (let turn = 0; turn < 4; turn++) await account.open(`!${turn % ROOMS}`);
-  const start = performance.now();
-  for (let turn = 0; turn < TURNS; turn++) await account.open(`!${turn % ROOMS}`);
-  const time = performance.now() - start;
+  let turn = 0;
+  const time = await medianTime(() => account.open(`!${turn++ % ROOMS}`), TURNS);
   await account.end();
-  return time / TURNS;
+  return time;
 }
 
 it("opening a room, however many messages are stored", async (context) => {
