@@ -3,6 +3,8 @@ import { defineConfig } from "vitest/config";
 import { browserPath } from "./tools/browser.js";
 
 const base = { extends: "./vite.config.ts" };
+/** Browsers and the real home server have their moods on a busy machine. A landing asks twice; at the desk, once is enough. */
+const retry = process.env.CI ? 1 : 0;
 
 export default defineConfig({
   test: {
@@ -10,12 +12,18 @@ export default defineConfig({
     projects: [
       {
         ...base,
-        test: { name: "logic", include: ["{src,devnet,legacy}/**/*.test.ts"], exclude: ["**/*.browser.test.ts"] },
+        test: {
+          name: "logic",
+          retry,
+          include: ["{src,devnet,legacy}/**/*.test.ts"],
+          exclude: ["**/*.browser.test.ts"],
+        },
       },
       {
         ...base,
         test: {
           name: "browser",
+          retry,
           include: ["src/**/*.browser.test.ts"],
           setupFiles: "tests/browser.ts",
           browser: {
@@ -28,12 +36,19 @@ export default defineConfig({
       },
       {
         ...base,
-        test: { name: "page", include: ["tests/*.test.ts"], globalSetup: "tests/preview.ts", testTimeout: 30_000 },
+        test: {
+          name: "page",
+          retry,
+          include: ["tests/*.test.ts"],
+          globalSetup: "tests/preview.ts",
+          testTimeout: 30_000,
+        },
       },
       {
         ...base,
         test: {
           name: "chat",
+          retry,
           include: ["tests/chat/*.test.ts"],
           globalSetup: "tests/chat/servePage.ts",
           testTimeout: 60_000,

@@ -66,12 +66,13 @@ describe.each(servers)("$name", { timeout: 60_000 }, ({ url, amount }) => {
     await ben.joinRoom(room_id);
     const bodies = Array.from({ length: 12 }, (_, index) => `message ${index}`);
     const ids: string[] = [];
-    for (const body of bodies) ids.push(await say(anna, room_id, body));
-    await until(() => heard.includes("message 11"));
+    for (const body of bodies.slice(0, 11)) ids.push(await say(anna, room_id, body));
+    await until(() => heard.includes("message 10"));
     const room = ben.getRoom(room_id)!;
-    expect(room.getUnreadNotificationCount()).toBe(12);
+    expect(room.getUnreadNotificationCount()).toBe(11);
     expect(await ask(anna, `PUT /rooms/${encodeURIComponent(room_id)}/redact/${ids[0]}/1`, {})).toBe("200");
-    await until(() => room.getUnreadNotificationCount() === 11);
+    ids.push(await say(anna, room_id, bodies[11])); // a real server may tell the lower count with the next message only
+    await until(() => heard.includes("message 11") && room.getUnreadNotificationCount() === 11);
 
     await startSync(anna);
     const last = ids.at(-1)!;
