@@ -45,8 +45,19 @@ export async function openChat(profile: BrowserContext): Promise<Page> {
   return page;
 }
 
-export const whenConnected = (page: Page) =>
-  page.waitForFunction(() => globalThis.engine?.auth.matrixReady && engine.chat.initialSyncStatus === "ready");
+export async function whenConnected(page: Page): Promise<void> {
+  const isConnected = () => globalThis.engine?.auth.matrixReady && engine.chat.initialSyncStatus === "ready";
+  try {
+    await page.waitForFunction(isConnected);
+  } catch (cause) {
+    const state = await page.evaluate(() => {
+      const { address, chatStart, matrixError, matrixReady } = engine.auth;
+      const { initialSyncStatus, syncState } = engine.chat;
+      return { address, chatStart, matrixError, matrixReady, initialSyncStatus, syncState };
+    });
+    throw new Error(`Not connected: ${JSON.stringify(state)}`, { cause });
+  }
+}
 
 /** `act(anna, "say", roomId, "Hello")` */
 export async function act<Name extends keyof Actions>(

@@ -1,6 +1,7 @@
 import { getMatrixClientService } from "#entities/chat/matrix/index";
 import { deriveEncryptionKeys } from "./keys";
-import { getAppInitializer, type EditUserDataResult } from "./platform/appInitializer";
+import { getAppInitializer } from "./platform/appInitializer";
+import type { EditUserDataResult } from "./platform/profileEdit";
 import type { RawProfile } from "./platform/legacy";
 import { useUserStore } from "./profiles/index";
 import { carriedOver, KEY_COUNT, publishedKeysOf } from "./publishedProfile";

@@ -1,5 +1,7 @@
 /** The way to the platform's proxies and nodes, and the older client's scripts that know it. */
-export { getAppInitializer, type AppInitializer, type EditUserDataResult, type ProfileFields } from "./appInitializer";
+export { getAppInitializer, type AppInitializer } from "./appInitializer";
 export { legacyAppConfig, LegacyInstanceBridge, type RequestSignature } from "./instance";
+export type { EditUserDataResult } from "./profileEdit";
+export type { ProfileFields } from "./profileRecord";
 export { loadLegacyScripts } from "./scriptLoading";
 export type { SearchUserRecord } from "./userSearch";

@@ -1,0 +1,52 @@
+import type { NodeClient } from "./legacy";
+import { callNodeWithFailover, unwrapRpcResult } from "./nodeFailover";
+
+/** After a fetch that found nothing, nodes are left alone for so long. */
+const COOLDOWN_MS = 45_000;
+
+const heightOf = (answer: unknown) => Number((answer as { height?: number } | null)?.height) || 0;
+
+/** The chain's height, asked for once at a time: through the node client, else straight from the nodes. */
+export class ChainHeight {
+  private inFlight: Promise<number> | null = null;
+  private cooldownUntil = 0;
+  private lastResult = 0;
+
+  constructor(private readonly api: NodeClient | null) {}
+
+  /** The last known height (or 0) while nodes are not asked again. */
+  get(): Promise<number> {
+    if (this.inFlight) return this.inFlight;
+    if (Date.now() < this.cooldownUntil) return Promise.resolve(this.lastResult);
+    this.inFlight = this.fetch().finally(() => (this.inFlight = null));
+    return this.inFlight;
+  }
+
+  private async fetch(): Promise<number> {
+    const height = (await this.fromClient()) || (await this.fromNodes());
+    if (height > 0) this.lastResult = height;
+    this.cooldownUntil = height > 0 ? 0 : Date.now() + COOLDOWN_MS;
+    return height;
+  }
+
+  private async fromClient(): Promise<number> {
+    if (!this.api) return 0;
+    try {
+      const height = heightOf(await this.api.rpc("getnodeinfo"));
+      if (!height) console.warn("[appInit] getBlockHeight via SDK returned 0 — falling back to direct node failover");
+      return height;
+    } catch (error) {
+      console.warn("[appInit] getBlockHeight via SDK failed — falling back to direct node failover:", error);
+      return 0;
+    }
+  }
+
+  private async fromNodes(): Promise<number> {
+    try {
+      return heightOf(unwrapRpcResult(await callNodeWithFailover({ method: "getnodeinfo" })));
+    } catch (error) {
+      console.warn("[appInit] getBlockHeight error (all nodes failed):", error);
+      return 0;
+    }
+  }
+}

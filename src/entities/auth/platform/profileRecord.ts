@@ -1,0 +1,27 @@
+import { legacy, type UserInfoRecord } from "./legacy";
+
+/** An account's profile as it goes to the chain. A new record replaces the whole old one. */
+export interface ProfileFields {
+  name?: string;
+  language?: string;
+  about?: string;
+  site?: string;
+  image?: string;
+  addresses?: unknown;
+  ref?: unknown;
+  keys?: string[] | null;
+}
+
+export function profileRecord(fields: ProfileFields): UserInfoRecord {
+  const clean = (text = "") => (legacy.superXSS ? legacy.superXSS(text) : text);
+  const record = new legacy.UserInfo!();
+  record.name.set(clean(fields.name));
+  record.language.set(clean(fields.language));
+  record.about.set(clean(fields.about));
+  record.site.set(clean(fields.site));
+  record.image.set(clean(fields.image));
+  record.addresses.set(fields.addresses ?? []);
+  record.ref.set(fields.ref ?? null);
+  record.keys.set(fields.keys ?? null);
+  return record;
+}
