@@ -72,6 +72,12 @@ export class ChatDatabase extends Dexie {
       const version = this.version(number).stores(schemas[number] ?? {});
       if (upgrades[number]) version.upgrade(upgrades[number]);
     }
+    // Another tab signs the account out: what this one still writes must not bring the database back.
+    this.on("versionchange", ({ newVersion }) => {
+      if (newVersion) return true;
+      this.close();
+      return false;
+    });
   }
 
   /**

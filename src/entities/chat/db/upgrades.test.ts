@@ -84,3 +84,10 @@ it.each([
   expect(await db.rooms.get("!r")).toMatchObject(room);
   expect(storage.has("merelin-chat-deleted-rooms")).toBe(isKept);
 });
+
+it("stays deleted when another tab has deleted it, whatever is still written", async () => {
+  const db = await upgrade(2, {});
+  await Dexie.delete(db.name);
+  await expect(db.decryptionQueue.count()).rejects.toThrow("Database has been closed");
+  expect(await Dexie.exists(db.name)).toBe(false);
+});
