@@ -12,14 +12,19 @@ import type { MatrixEventHandlers, SyncStateName } from "./types";
 
 interface Receiver {
   handlers: Partial<MatrixEventHandlers>;
+  /** Whether the client is still the one in use. */
+  isCurrent(): boolean;
   /** Whether the first sync is complete: before that, most events only repeat what the rooms already show. */
   isOpen(): boolean;
-  onSync(state: SyncStateName): void;
+  onSync(state: SyncStateName): unknown;
   onLoggedOut(): void;
 }
 
 /** Passes the client's events on to the handlers that are set when they arrive. */
-export function forwardClientEvents(client: MatrixClient, { handlers, isOpen, onSync, onLoggedOut }: Receiver): void {
+export function forwardClientEvents(
+  client: MatrixClient,
+  { handlers, isCurrent, isOpen, onSync, onLoggedOut }: Receiver,
+): void {
   client.on(RoomMemberEvent.Membership, (event, member) => {
     if (isOpen()) handlers.onMembership?.(event, member);
   });
@@ -34,14 +39,18 @@ export function forwardClientEvents(client: MatrixClient, { handlers, isOpen, on
     // `RoomEvent.Redaction` tells only of the few events that the client still has
     if (event.isRedaction() && room) handlers.onRedaction?.(event, room);
   });
-  client.on(RoomMemberEvent.Typing, (event, member) => handlers.onTyping?.(event, member));
+  client.on(RoomMemberEvent.Typing, (event, member) => {
+    if (isCurrent()) handlers.onTyping?.(event, member);
+  });
   client.on(RoomEvent.Receipt, (event, room) => {
     if (isOpen()) handlers.onReceipt?.(event, room);
   });
-  client.on(RoomEvent.MyMembership, (room, membership, previous) =>
-    handlers.onMyMembership?.(room, membership, previous),
-  );
-  client.on(CallEventHandlerEvent.Incoming, (call) => handlers.onIncomingCall?.(call));
+  client.on(RoomEvent.MyMembership, (room, membership, previous) => {
+    if (isCurrent()) handlers.onMyMembership?.(room, membership, previous);
+  });
+  client.on(CallEventHandlerEvent.Incoming, (call) => {
+    if (isCurrent()) handlers.onIncomingCall?.(call);
+  });
   client.on(ClientEvent.Room, (room) => {
     if (isOpen()) handlers.onRoom?.(room);
   });
@@ -53,7 +62,7 @@ export function forwardClientEvents(client: MatrixClient, { handlers, isOpen, on
   });
   client.on(RoomStateEvent.Events, (event) => {
     const roomId = event.getRoomId();
-    if (event.getType() === "m.room.encryption" && roomId) handlers.onEncryptionKeyArrived?.(roomId);
+    if (isCurrent() && event.getType() === "m.room.encryption" && roomId) handlers.onEncryptionKeyArrived?.(roomId);
   });
   client.on(RoomEvent.TimelineReset, (room) => {
     if (isOpen() && room) handlers.onTimelineReset?.(room);

@@ -135,10 +135,13 @@ export class MatrixClientService extends ResilientClient {
   }
 
   private initEvents(client: MatrixClient): void {
+    // A client that was stopped still works through what it has received: that may be another account's by now.
+    const isCurrent = () => this.client === client;
     forwardClientEvents(client, {
       handlers: this.handlers,
-      isOpen: () => this.chatsReady,
-      onSync: (state) => this.noteSync(state),
+      isCurrent,
+      isOpen: () => isCurrent() && this.chatsReady,
+      onSync: (state) => isCurrent() && this.noteSync(state),
       onLoggedOut: () => void this.renewSession(client),
     });
   }

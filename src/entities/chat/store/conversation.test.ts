@@ -277,6 +277,26 @@ describe("while a message is being decrypted", () => {
   });
 });
 
+it("a page of history that comes after a change of accounts stays out of the other one's database", async () => {
+  const { anna, ben, roomId } = await pair();
+  await ben.say(roomId, "said before");
+  const eva = await signIn();
+  const gate = Promise.withResolvers<void>();
+  const fetchHistory = anna.client.fetchHistory.bind(anna.client);
+  const fetching = vi.spyOn(anna.client, "fetchHistory").mockImplementation(async (...place) => {
+    const page = await fetchHistory(...place);
+    await gate.promise;
+    return page;
+  });
+  const loading = anna.run(() => loadMoreMessages(anna.state, roomId));
+  await until(() => fetching.mock.calls.length);
+  await anna.run(() => cleanup(anna.state));
+  setChatDbKit(anna.state, eva.kit);
+  gate.resolve();
+  await loading;
+  expect(await eva.kit.db.messages.count()).toBe(0);
+});
+
 it("shows what only the server has around an old message, and comes back", async () => {
   const { anna, ben, roomId, say } = await group();
   const oldest = await ben.client.sendText(roomId, "the oldest");

@@ -65,6 +65,7 @@ async function loadPage(state: ChatState, roomId: string, limit: number): Promis
   if (!kit || !hole) return false;
   try {
     const page = await getMatrixClientService().fetchHistory(roomId, hole.token, limit);
+    if (kit !== state.chatDbKitRef.value) return false; // another account must not get these
     const events = page.events.reverse();
     await storeHistory(state, roomId, events, hole.after > 0);
     if (kit !== state.chatDbKitRef.value) return false;

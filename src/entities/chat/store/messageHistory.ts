@@ -63,7 +63,7 @@ export async function fetchRecentMessages(
   const wasOpen = roomId === state.activeRoomId.value;
   const isWanted = () => kit === state.chatDbKitRef.value && (!wasOpen || roomId === state.activeRoomId.value);
   const room = await findRoom(roomId, waitForSdk);
-  if (!room) return false;
+  if (!room || kit !== state.chatDbKitRef.value) return false;
   const isCompared = await compareWithClient(state, room);
   for (let pages = 0; wasOpen || pages < PAGES_IN_BACKGROUND; pages++) {
     if (!isWanted() || !(await isIncomplete(state, roomId))) break;
