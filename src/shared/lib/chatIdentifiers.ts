@@ -103,7 +103,5 @@ export const base64Text = {
   },
 };
 
-export const readBlobAsArrayBuffer = (blob: Blob): Promise<ArrayBuffer> => blob.arrayBuffer();
-
 /** Unix time in seconds at the start of the current hour. */
 export const hourStampSeconds = () => Math.floor(Date.now() / 3_600_000) * 3600;

@@ -1,14 +1,7 @@
+import type { MemberKeys } from "#entities/chat/crypto/index";
 import { hexDecodeName } from "#shared/lib/hexName";
 import { getAppInitializer } from "../platform/appInitializer";
 import type { RawProfile } from "../platform/legacy";
-
-export interface MemberKeys {
-  /** Hex name of the member's address. */
-  id: string;
-  keys: string[];
-  /** The profile on the chain; its number orders the members when keys are derived. */
-  source?: RawProfile;
-}
 
 export function listOfKeys(keys: string | string[] | undefined): string[] {
   return (Array.isArray(keys) ? keys : (keys ?? "").split(",")).filter(Boolean);

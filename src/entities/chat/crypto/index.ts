@@ -1,6 +1,5 @@
 /** End-to-end encryption: see `Hcrypto`. */
 export { isCryptoWorkerAvailable } from "./bridge";
-export { deleteDecryptedTexts } from "./decryptedTexts";
 export { Hcrypto } from "./hcrypto";
 export { HcryptoRoom, MEMBER_LIMIT } from "./hcryptoRoom";
 export { HCRYPTO_KEY_COUNT } from "./pairKeys";
