@@ -1,6 +1,7 @@
 import { defineConfig } from "oxlint";
 
-const layers = ["shared", "entities", "features", "widgets", "pages", "app"];
+/** Each may use those before it. */
+const layers = ["shared", "entities/platform", "entities/chat", "entities/auth", "features", "widgets", "pages", "app"];
 
 export default defineConfig({
   plugins: ["typescript", "unicorn", "oxc", "import", "vue"],

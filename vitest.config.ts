@@ -3,8 +3,10 @@ import { defineConfig } from "vitest/config";
 import { browserPath } from "./tools/browser.js";
 
 const base = { extends: "./vite.config.ts" };
-/** Browsers and the real home server have their moods on a busy machine. A landing asks twice; at the desk, once is enough. */
-const retry = process.env.CI ? 1 : 0;
+/** Patience costs nothing while all is well. */
+const patient = { testTimeout: 60_000, hookTimeout: 60_000, expect: { poll: { timeout: 20_000 } } };
+/** After the tests that need no browser, and a few files at a time: browsers make each other wait. */
+const inBrowser = { ...patient, sequence: { groupOrder: 1 }, maxWorkers: 4 };
 
 export default defineConfig({
   test: {
@@ -13,8 +15,8 @@ export default defineConfig({
       {
         ...base,
         test: {
+          ...patient,
           name: "logic",
-          retry,
           include: ["{src,devnet,legacy}/**/*.test.ts"],
           exclude: ["**/*.browser.test.ts"],
         },
@@ -22,8 +24,8 @@ export default defineConfig({
       {
         ...base,
         test: {
+          ...inBrowser,
           name: "browser",
-          retry,
           include: ["src/**/*.browser.test.ts"],
           setupFiles: "tests/browser.ts",
           browser: {
@@ -37,21 +39,19 @@ export default defineConfig({
       {
         ...base,
         test: {
+          ...inBrowser,
           name: "page",
-          retry,
           include: ["tests/*.test.ts"],
           globalSetup: "tests/preview.ts",
-          testTimeout: 30_000,
         },
       },
       {
         ...base,
         test: {
+          ...inBrowser,
           name: "chat",
-          retry,
           include: ["tests/chat/*.test.ts"],
           globalSetup: "tests/chat/servePage.ts",
-          testTimeout: 60_000,
         },
       },
     ],

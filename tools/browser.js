@@ -1,7 +1,7 @@
 import { existsSync } from "node:fs";
 import { delimiter, join } from "node:path";
 
-/** The path of a Chromium on PATH; without one, Playwright uses its own download. */
-export const browserPath = ["chromium", "chromium-browser", "google-chrome"]
+/** The path of a Chromium on PATH, best the one without a window: its pages open several times as fast. */
+export const browserPath = ["chromium-headless-shell", "chromium", "chromium-browser", "google-chrome"]
   .flatMap((name) => process.env.PATH.split(delimiter).map((folder) => join(folder, name)))
   .find(existsSync);

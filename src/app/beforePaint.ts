@@ -1,5 +1,5 @@
 /** Runs before the page is first painted, so that a dark phone does not flash white. */
-import { LEGACY_SCRIPTS } from "#entities/auth/platform/scriptNames";
+import { LEGACY_SCRIPTS } from "#entities/platform/scriptNames";
 import { showTheme, storedTheme, systemTheme } from "#shared/ui/startTheme";
 
 showTheme(storedTheme() ?? systemTheme());

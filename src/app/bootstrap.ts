@@ -4,7 +4,7 @@
  */
 import { createPinia } from "pinia";
 import { createApp, type App } from "vue";
-import { loadLegacyScripts } from "#entities/auth/platform/scriptLoading";
+import { loadLegacyScripts } from "#entities/platform/scriptLoading";
 import { useLocaleStore } from "#shared/i18n/index";
 import { bootStatus } from "#shared/lib/bootStatus";
 import { withTimeout } from "#shared/lib/timeout";

@@ -1,10 +1,11 @@
 import "#shared/lib/polyfills";
 import { it } from "vitest";
 import { effectScope, watch } from "vue";
-import { closeChatDb, initChatDb, type IncomingMessage } from "#entities/chat/db/index";
+import { type IncomingMessage } from "#entities/chat/db/index";
+import { closeChatDb, initChatDb } from "#entities/chat/kit/index";
 import { cleanup, setChatDbKit } from "#entities/chat/store/account";
-import { readActiveMessages, watchMessageWindow } from "#entities/chat/store/messageWindow";
-import { setActiveRoom } from "#entities/chat/store/openRoom";
+import { readActiveMessages, watchMessageWindow } from "#entities/chat/store/conversation/messageWindow";
+import { setActiveRoom } from "#entities/chat/store/conversation/openRoom";
 import { createChatState } from "#entities/chat/store/state";
 import { medianTime, withinBound } from "./measure";
 

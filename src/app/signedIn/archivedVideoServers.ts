@@ -1,4 +1,4 @@
-import { toProxyUrls } from "#entities/auth/platform/nodeFailover";
+import { toProxyUrls } from "#entities/platform/nodeFailover";
 import { settings } from "#shared/config/settings";
 import { archivedVideoServers } from "#shared/lib/imageUrl";
 

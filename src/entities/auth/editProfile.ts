@@ -1,9 +1,9 @@
 import { getMatrixClientService } from "#entities/chat/matrix/index";
 import { deriveEncryptionKeys } from "./keys";
-import { getAppInitializer } from "./platform/appInitializer";
-import type { EditUserDataResult } from "./platform/profileEdit";
-import type { RawProfile } from "./platform/legacy";
-import { useUserStore } from "./profiles/index";
+import { getAppInitializer } from "#entities/platform/appInitializer";
+import type { EditUserDataResult } from "#entities/platform/profileEdit";
+import type { RawProfile } from "#entities/platform/legacy";
+import { useUserStore } from "#entities/platform/profiles/index";
 import { carriedOver, KEY_COUNT, publishedKeysOf } from "./publishedProfile";
 import { readSelfProfile, writeSelfProfile, type ProfileTexts } from "./selfProfile";
 import { activeKeys, type AuthState } from "./state";

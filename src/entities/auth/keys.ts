@@ -1,7 +1,7 @@
 /** From what a person types to the keys of an account, and from there to its twelve encryption key pairs. */
 import type { EncryptionKeyEntry } from "#entities/chat/types";
 import { bytesToHex, hexToBytes } from "@noble/hashes/utils.js";
-import { chainLibrary } from "./platform/legacy";
+import { chainLibrary } from "#entities/platform/legacy";
 
 type KeyPair = ReturnType<ReturnType<typeof chainLibrary>["ECPair"]["fromPrivateKey"]>;
 

@@ -1,9 +1,9 @@
 import { withTimeout } from "#shared/lib/timeout";
 import { KeyPairFactory, type AccountKeys } from "./keys";
-import { getAppInitializer } from "./platform/appInitializer";
-import { LegacyInstanceBridge } from "./platform/instance";
-import type { PlatformProfile } from "./platform/legacy";
-import { useUserStore } from "./profiles/index";
+import { getAppInitializer } from "#entities/platform/appInitializer";
+import { LegacyInstanceBridge } from "#entities/platform/instance";
+import type { PlatformProfile } from "#entities/platform/legacy";
+import { useUserStore } from "#entities/platform/profiles/index";
 import { mergeSelfProfile, readSelfProfile, writeSelfProfile } from "./selfProfile";
 import { activeKeys, type AuthState, type OwnProfile } from "./state";
 

@@ -1,8 +1,8 @@
 /** The account's twelve public keys on the chain: without them nobody can write to it, nor it to anybody. */
 import { deriveEncryptionKeys } from "./keys";
-import { getAppInitializer } from "./platform/appInitializer";
+import { getAppInitializer } from "#entities/platform/appInitializer";
 import { carriedOver, KEY_COUNT, publishedKeysOf } from "./publishedProfile";
-import type { RawProfile } from "./platform/legacy";
+import type { RawProfile } from "#entities/platform/legacy";
 import { isRegistering } from "./registration/state";
 import { activeKeys, type AuthState, type KeyState } from "./state";
 

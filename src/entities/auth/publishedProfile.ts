@@ -1,6 +1,6 @@
 /** A new profile record replaces the account's old one on the chain. This is what must not get lost with the old one. */
 import { listOfKeys } from "./chatStart/memberKeys";
-import type { RawProfile } from "./platform/legacy";
+import type { RawProfile } from "#entities/platform/legacy";
 
 export const KEY_COUNT = 12;
 

@@ -8,7 +8,7 @@ import { pushDisplayName } from "./chatStart/displayName";
 import { ChatStarter } from "./chatStart/index";
 import { editUserData } from "./editProfile";
 import { actAs, fetchUserInfo } from "./ownProfile";
-import { getAppInitializer } from "./platform/appInitializer";
+import { getAppInitializer } from "#entities/platform/appInitializer";
 import { checkPublishedKeys, republishKeys } from "./publishedKeys";
 import { checkUsername, type RegistrationProfile } from "./registration/index";
 import { RegistrationPoll } from "./registration/poll";

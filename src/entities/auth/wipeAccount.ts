@@ -2,7 +2,7 @@ import { ChatDatabase } from "#entities/chat/db/index";
 import { removeDraft } from "#entities/chat/drafts/index";
 import { signOut } from "#entities/chat/matrix/index";
 import { withTimeout } from "#shared/lib/timeout";
-import { getAppInitializer } from "./platform/appInitializer";
+import { getAppInitializer } from "#entities/platform/appInitializer";
 import { removeSelfProfile } from "./selfProfile";
 import { accountDatabases } from "./sessions/index";
 

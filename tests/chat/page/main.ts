@@ -2,7 +2,7 @@
 import "#shared/lib/polyfills";
 import { createPinia, setActivePinia } from "pinia";
 import { useAuthStore } from "#entities/auth/index";
-import { loadLegacyScripts } from "#entities/auth/platform/scriptLoading";
+import { loadLegacyScripts } from "#entities/platform/scriptLoading";
 import { useContacts } from "#entities/chat/contacts/index";
 import { localToMessages } from "#entities/chat/db/index";
 import { getMatrixClientService } from "#entities/chat/matrix/index";

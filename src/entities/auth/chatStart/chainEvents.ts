@@ -1,8 +1,8 @@
 import type { Hcrypto } from "#entities/chat/crypto/index";
-import { useUserStore } from "../profiles/index";
-import { getAppInitializer } from "../platform/appInitializer";
-import { BlockchainSocketClient, type TransactionNotice } from "../platform/chainNotifications";
-import { legacyAppConfig } from "../platform/instance";
+import { useUserStore } from "#entities/platform/profiles/index";
+import { getAppInitializer } from "#entities/platform/appInitializer";
+import { BlockchainSocketClient, type TransactionNotice } from "#entities/platform/chainNotifications";
+import { legacyAppConfig } from "#entities/platform/instance";
 
 const BLOCK_HEIGHT_INTERVAL_MS = 60_000;
 

@@ -3,7 +3,7 @@
  * and starts the account's background work. `end` undoes all of it; a run that ended while it was waiting does nothing
  * more, so two accounts never mix.
  */
-import { closeChatDb, initChatDb } from "#entities/chat/db/index";
+import { closeChatDb, initChatDb } from "#entities/chat/kit/index";
 import { Hcrypto } from "#entities/chat/crypto/index";
 import { getMatrixClientService, MatrixKit, resetMatrixClientService } from "#entities/chat/matrix/index";
 import { fetchPreview, openMediaCache } from "#entities/chat/media/index";

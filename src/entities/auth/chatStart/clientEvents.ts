@@ -1,4 +1,4 @@
-import type { ChatDbKit } from "#entities/chat/db/index";
+import type { ChatDbKit } from "#entities/chat/kit/index";
 import type { MatrixEventHandlers } from "#entities/chat/matrix/index";
 import { useChatStore } from "#entities/chat/store/index";
 import { hexDecodeName } from "#shared/lib/hexName";

@@ -1,7 +1,7 @@
 import type { MemberKeys } from "#entities/chat/crypto/index";
 import { hexDecodeName } from "#shared/lib/hexName";
-import { getAppInitializer } from "../platform/appInitializer";
-import type { RawProfile } from "../platform/legacy";
+import { getAppInitializer } from "#entities/platform/appInitializer";
+import type { RawProfile } from "#entities/platform/legacy";
 
 export function listOfKeys(keys: string | string[] | undefined): string[] {
   return (Array.isArray(keys) ? keys : (keys ?? "").split(",")).filter(Boolean);

@@ -4,7 +4,7 @@
  */
 import { sessionVault } from "#shared/lib/vault";
 import { withTimeout } from "#shared/lib/timeout";
-import { getAppInitializer } from "../platform/appInitializer";
+import { getAppInitializer } from "#entities/platform/appInitializer";
 
 interface Captcha {
   proxyId: string;

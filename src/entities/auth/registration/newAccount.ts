@@ -1,8 +1,8 @@
 import { accountFromSecret, type AccountKeys } from "../keys";
 import { actAs } from "../ownProfile";
-import { getAppInitializer } from "../platform/appInitializer";
-import { LegacyInstanceBridge } from "../platform/instance";
-import { chainLibrary } from "../platform/legacy";
+import { getAppInitializer } from "#entities/platform/appInitializer";
+import { LegacyInstanceBridge } from "#entities/platform/instance";
+import { chainLibrary } from "#entities/platform/legacy";
 import { loadMnemonic, saveMnemonic } from "./phrase";
 
 /** The address that owns the name, or nothing. */

@@ -7,8 +7,8 @@ import { Timers } from "#shared/lib/timers";
 import { withTimeout } from "#shared/lib/timeout";
 import { getLastTransactionNode, onChainActivity } from "../chatStart/chainEvents";
 import { deriveEncryptionKeys, type AccountKeys } from "../keys";
-import { getAppInitializer } from "../platform/appInitializer";
-import { extractErrorCode } from "../platform/errorCode";
+import { getAppInitializer } from "#entities/platform/appInitializer";
+import { extractErrorCode } from "#entities/platform/errorCode";
 import { activeKeys, type AuthState } from "../state";
 import { PausableTimer } from "./pausableTimer";
 

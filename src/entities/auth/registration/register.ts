@@ -6,7 +6,7 @@ import { logout, signInLocally, startActiveAccount } from "../accounts";
 import type { ChatStarter } from "../chatStart/index";
 import { accountFromSecret } from "../keys";
 import { fetchUserInfo } from "../ownProfile";
-import { getAppInitializer } from "../platform/appInitializer";
+import { getAppInitializer } from "#entities/platform/appInitializer";
 import { checkPublishedKeys } from "../publishedKeys";
 import { activeKeys, type AuthState } from "../state";
 import { requestFreeCoins } from "./freeCoins";

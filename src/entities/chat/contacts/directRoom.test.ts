@@ -4,7 +4,7 @@ import { afterAll, afterEach, expect, it, vi } from "vitest";
 
 const { hexEncodeName } = await import("#shared/lib/hexName");
 const { directRoomAliasHash } = await import("#shared/lib/chatIdentifiers");
-const { inviteAbsentPeer } = await import("#entities/chat/store/absentPeer");
+const { inviteAbsentPeer } = await import("#entities/chat/store/members/absentPeer");
 const { findOrCreateDirectRoom } = await import("./directRoom");
 
 type Person = Awaited<ReturnType<typeof signIn>>;

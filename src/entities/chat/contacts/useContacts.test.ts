@@ -4,9 +4,9 @@ import { createPinia, setActivePinia } from "pinia";
 import { afterAll, afterEach, expect, it, vi } from "vitest";
 
 const platformSearch = vi.hoisted(() => vi.fn());
-vi.mock("#entities/auth/platform/index", () => ({ getAppInitializer: () => ({ searchUsers: platformSearch }) }));
+vi.mock("#entities/platform/index", () => ({ getAppInitializer: () => ({ searchUsers: platformSearch }) }));
 
-const { useUserStore } = await import("#entities/auth/profiles/index");
+const { useUserStore } = await import("#entities/platform/profiles/index");
 const { useChatStore } = await import("#entities/chat/store/index");
 const { useContacts } = await import("./useContacts");
 

@@ -1,6 +1,6 @@
 import { onScopeDispose, getCurrentScope, ref, shallowRef } from "vue";
-import type { SearchUserRecord } from "#entities/auth/platform/index";
-import { useUserStore, type UserProfile } from "#entities/auth/profiles/index";
+import type { SearchUserRecord } from "#entities/platform/index";
+import { useUserStore, type UserProfile } from "#entities/platform/profiles/index";
 import { getMatrixClientService } from "#entities/chat/matrix/index";
 import { addressFromMatrixId } from "#entities/chat/messages/index";
 import { PROFILE_AVATAR, useChatStore } from "#entities/chat/store/index";

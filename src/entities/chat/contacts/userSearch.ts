@@ -1,7 +1,7 @@
 /** Searches people in four places: earlier answers, the platform, the home server's directory, and whom we know. */
-import { getAppInitializer, type SearchUserRecord } from "#entities/auth/platform/index";
-import type { UserProfile } from "#entities/auth/profiles/index";
-import { getChatDb, isChatDbReady } from "#entities/chat/db/index";
+import { getAppInitializer, type SearchUserRecord } from "#entities/platform/index";
+import type { UserProfile } from "#entities/platform/profiles/index";
+import { getChatDb, isChatDbReady } from "#entities/chat/kit/index";
 import { getMatrixClientService } from "#entities/chat/matrix/index";
 import { CHAIN_ADDRESS_PATTERN } from "#shared/lib/chainAddress";
 import { accountHexId } from "#shared/lib/chatIdentifiers";

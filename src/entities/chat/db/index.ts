@@ -1,23 +1,14 @@
-/**
- * The chat database of the signed-in account and what keeps it current. `getChatDb()` gives its parts; views read it with
- * `useLiveQuery`, events reach it through `eventWriter`, own messages through `messages.createLocal` and the outbox.
- */
+/** The chat database of an account, and what writes into it. Views read it with `useLiveQuery`. */
+export { healCrossDeviceMessages } from "./crossDeviceHeal";
 export { ChatDatabase } from "./database";
+export { DecryptionWorker } from "./decryptionWorker";
 export * from "./displayMessage";
 export { resolveEditBody, withoutEditMark, type EditSource } from "./editBody";
 export { EventWriter, type IncomingMessage } from "./eventWriter";
-export type { HistoryHole } from "./historyHoles";
-export {
-  closeChatDb,
-  deleteChatDb,
-  getChatDb,
-  initChatDb,
-  isChatDbReady,
-  readUserAliases,
-  type ChatDbKit,
-} from "./kit";
+export { HistoryHoles, type HistoryHole } from "./historyHoles";
 export { useLiveQuery, type LiveQuery } from "./liveQuery";
-export type { IncomingEdit, IncomingReceipt } from "./messageChanges";
+export type { FetchPreview } from "./linkPreviews";
+export type { IncomingEdit, IncomingReceipt, RawEvent } from "./messageChanges";
 export { MessageRepository } from "./messageRepository";
 export { readMessageText, readTransfer, transferText, type TextDetails } from "./messageText";
 export type { NewLocalMessage } from "./ownMessages";

@@ -1,6 +1,6 @@
 /** Binds the state to the signed-in account, and releases it. */
 import type { Hcrypto } from "#entities/chat/crypto/index";
-import type { ChatDbKit } from "#entities/chat/db/index";
+import type { ChatDbKit } from "#entities/chat/kit/index";
 import type { MatrixKit } from "#entities/chat/matrix/index";
 import { startInitialSyncWatch } from "./readiness";
 import { resetState, type ChatState } from "./state";

@@ -2,10 +2,10 @@
 import { onScopeDispose } from "vue";
 import { getMatrixClientService } from "#entities/chat/matrix/index";
 import { isNative } from "#shared/native/platform";
-import { flushDeferredReceipts } from "./readMarkers";
-import { refreshRooms } from "./refreshRooms";
+import { flushDeferredReceipts } from "./reading/readMarkers";
+import { refreshRooms } from "./rooms/refreshRooms";
 import type { ChatState } from "./state";
-import { syncAllUnreadFromMatrix } from "./unreadCounts";
+import { syncAllUnreadFromMatrix } from "./rooms/unreadCounts";
 
 export function watchAppResume(state: ChatState): void {
   if (!isNative) return;

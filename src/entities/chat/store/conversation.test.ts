@@ -5,11 +5,11 @@ import { afterAll, afterEach, describe, expect, it, vi } from "vitest";
 const { Dexie } = await import("dexie");
 const { hexEncodeName } = await import("#shared/lib/hexName");
 const { cleanup, setChatDbKit } = await import("./account");
-const { fetchMessagesAround, loadMoreMessages, loadRoomMessages } = await import("./messageHistory");
-const { enterDetachedMode, exitDetachedMode, expandMessageWindow } = await import("./messageWindow");
-const { getPreOpenUnreadCount, setActiveRoom } = await import("./openRoom");
-const { pinMessage } = await import("./pinnedMessages");
-const { advanceInboundWatermark } = await import("./readMarkers");
+const { fetchMessagesAround, loadMoreMessages, loadRoomMessages } = await import("./conversation/loadHistory");
+const { enterDetachedMode, exitDetachedMode, expandMessageWindow } = await import("./conversation/messageWindow");
+const { getPreOpenUnreadCount, setActiveRoom } = await import("./conversation/openRoom");
+const { pinMessage } = await import("./conversation/pinnedMessages");
+const { advanceInboundWatermark } = await import("./reading/readMarkers");
 const { ensureRoomCrypto } = await import("./roomCrypto");
 const { findOrCreateDirectRoom } = await import("#entities/chat/contacts/directRoom");
 

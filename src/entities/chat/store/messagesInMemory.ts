@@ -5,7 +5,7 @@
 import { triggerRef } from "vue";
 import { compareDisplayMessages } from "#entities/chat/db/index";
 import type { DisplayMessage, MessageStatus } from "#entities/chat/types";
-import { roomOf, setLastMessage } from "./roomRecords";
+import { roomOf, setLastMessage } from "./rooms/roomIndex";
 import type { ChatState } from "./state";
 
 const MAX_PER_ROOM = 200;

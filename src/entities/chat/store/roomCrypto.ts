@@ -1,6 +1,6 @@
 import type { HcryptoRoom } from "#entities/chat/crypto/index";
 import { getMatrixClientService } from "#entities/chat/matrix/index";
-import { isRoomPublic } from "./roomAccess";
+import { isRoomPublic } from "./members/roomAccess";
 import type { ChatState } from "./state";
 
 /** The room's encryption object, which asks for the keys that it lacks; none for public rooms and rooms that the client does not know. */

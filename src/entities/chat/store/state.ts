@@ -7,9 +7,9 @@
  */
 import type { MatrixClient, Room } from "matrix-js-sdk";
 import { isRef, ref, shallowRef } from "vue";
-import type { UserStore } from "#entities/auth/profiles/index";
+import type { UserStore } from "#entities/platform/profiles/index";
 import type { Hcrypto } from "#entities/chat/crypto/index";
-import type { ChatDbKit } from "#entities/chat/db/index";
+import type { ChatDbKit } from "#entities/chat/kit/index";
 import type { MatrixKit } from "#entities/chat/matrix/index";
 import type {
   DisplayMessage,

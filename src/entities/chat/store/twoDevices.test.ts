@@ -2,14 +2,14 @@ import { server, until } from "#entities/chat/matrix/testServer";
 import { endAll, newAddress, signIn } from "./testAccounts";
 import { afterAll, afterEach, expect, it, vi } from "vitest";
 
-const { getDisplayName } = await import("./displayNames");
-const { setContactAlias } = await import("./contactAliases");
-const { clearHistory } = await import("./clearedHistory");
-const { roomOf } = await import("./roomRecords");
-const { fetchMessagesAround, loadRoomMessages } = await import("./messageHistory");
-const { setActiveRoom } = await import("./openRoom");
-const { markRoomAsRead } = await import("./readMarkers");
-const { setRoomMute, syncMutedRoomsFromMatrix } = await import("./pinnedAndMutedRooms");
+const { getDisplayName } = await import("./people/displayNames");
+const { setContactAlias } = await import("./people/contactAliases");
+const { clearHistory } = await import("./conversation/clearedHistory");
+const { roomOf } = await import("./rooms/roomIndex");
+const { fetchMessagesAround, loadRoomMessages } = await import("./conversation/loadHistory");
+const { setActiveRoom } = await import("./conversation/openRoom");
+const { markRoomAsRead } = await import("./reading/readMarkers");
+const { setRoomMute, syncMutedRoomsFromMatrix } = await import("./rooms/pinnedAndMutedRooms");
 
 vi.spyOn(console, "warn").mockImplementation(() => {});
 afterEach(endAll);

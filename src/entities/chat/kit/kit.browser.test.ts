@@ -1,0 +1,53 @@
+import { afterEach, expect, it, vi } from "vitest";
+import { markAppReady } from "#shared/lib/appReady";
+import { ChatDatabase, chatDatabaseName } from "#entities/chat/db/database";
+import { closeChatDb, deleteChatDb, getChatDb, initChatDb, isChatDbReady, readUserAliases } from "./kit";
+import { incoming, ME, ROOM } from "#entities/chat/db/testSetup";
+
+const noCrypto = async () => null;
+afterEach(closeChatDb);
+
+async function textsOf(address: string): Promise<string[]> {
+  const db = new ChatDatabase(address);
+  const messages = await db.messages.toArray();
+  db.close();
+  return messages.map(({ content }) => content);
+}
+
+it("writes what was received for an account to that account's database, also when another one follows at once", async () => {
+  const first = initChatDb("PFirst", noCrypto);
+  expect(initChatDb("PFirst", noCrypto)).toBe(first);
+  first.eventWriter.enableBatching();
+  await first.eventWriter.writeMessageBuffered(incoming({ content: "for the first" }));
+
+  const second = initChatDb("PSecond", noCrypto);
+  expect(getChatDb()).toBe(second);
+  await first.eventWriter.writeMessageBuffered(incoming({ content: "too late" }));
+  await vi.waitFor(async () => expect(await textsOf("PFirst")).toEqual(["for the first"]));
+  await vi.waitFor(() => expect(first.messages.getMessages(ROOM)).rejects.toThrow("Database has been closed"));
+  expect(await textsOf("PSecond")).toEqual([]);
+});
+
+it("has no database after the account was left, and nothing on the device after it signed out", async () => {
+  await initChatDb("PFirst", noCrypto).users.setAlias("PPeer", "Friend");
+  await closeChatDb();
+  expect(isChatDbReady()).toBe(false);
+  expect(getChatDb).toThrow("[local-db] ChatDatabase not initialized. Call initChatDb() after login.");
+  expect((await readUserAliases("PFirst")).get("PPeer")?.alias).toBe("Friend");
+
+  initChatDb("PFirst", noCrypto);
+  await deleteChatDb();
+  expect((await indexedDB.databases()).map(({ name }) => name)).not.toContain(chatDatabaseName("PFirst"));
+});
+
+it("settles what earlier runs left, after the first room list", async () => {
+  const earlier = initChatDb("PThird", noCrypto);
+  await earlier.eventWriter.ensureRoomExists(ROOM);
+  const { localId } = await earlier.messages.createLocal({ roomId: ROOM, senderId: ME, content: "stranded" });
+  await earlier.db.messages.update(localId!, { timestamp: 1 });
+  await closeChatDb();
+
+  const kit = initChatDb("PThird", noCrypto);
+  markAppReady();
+  await vi.waitFor(async () => expect((await kit.db.messages.get(localId!))?.status).toBe("failed"), 5000);
+});

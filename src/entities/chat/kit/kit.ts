@@ -1,0 +1,197 @@
+/** The chat database of the signed-in account with everything that works on it. One exists at a time. */
+import type { HcryptoRoom } from "#entities/chat/crypto/index";
+import { getMatrixClientService, serverNow } from "#entities/chat/matrix/index";
+import { SyncEngine } from "#entities/chat/outbox/index";
+import { afterAppReady } from "#shared/lib/appReady";
+import { isDatabaseClosedError } from "#shared/lib/closedDatabase";
+import { whenTabLeads } from "#shared/lib/tabLead";
+import {
+  CallProvidersRepository,
+  ChannelRepository,
+  ChatDatabase,
+  DecryptionWorker,
+  EventWriter,
+  healCrossDeviceMessages,
+  HistoryHoles,
+  ListenedRepository,
+  MessageRepository,
+  RoomRepository,
+  SearchCacheRepository,
+  UserRepository,
+  type FetchPreview,
+  type RawEvent,
+  type StoredAlias,
+} from "#entities/chat/db/index";
+
+const APP_READY_MS = 30_000;
+const RECOVERY_DELAY_MS = 1000;
+const ROOM_RETRY_MS = 500;
+
+/** Nothing for public rooms and for rooms that the client does not know. */
+export type GetRoomCrypto = (roomId: string) => Promise<HcryptoRoom | null | undefined>;
+
+export class ChatDbKit {
+  readonly db: ChatDatabase;
+  readonly messages: MessageRepository;
+  readonly rooms: RoomRepository;
+  readonly historyHoles: HistoryHoles;
+  readonly channels: ChannelRepository;
+  readonly users: UserRepository;
+  readonly callProviders: CallProvidersRepository;
+  readonly listened: ListenedRepository;
+  readonly searchCache: SearchCacheRepository;
+  readonly syncEngine: SyncEngine;
+  readonly eventWriter: EventWriter;
+  readonly decryptionWorker: DecryptionWorker;
+
+  private readonly roomRetries = new Map<string, ReturnType<typeof setTimeout>>();
+  private readonly ending = new AbortController();
+
+  constructor(
+    readonly address: string,
+    private readonly getRoomCrypto: GetRoomCrypto,
+    fetchPreview?: FetchPreview,
+  ) {
+    const db = (this.db = new ChatDatabase(address));
+    this.messages = new MessageRepository(db, serverNow);
+    this.rooms = new RoomRepository(db);
+    this.historyHoles = new HistoryHoles(db);
+    this.channels = new ChannelRepository(db);
+    this.users = new UserRepository(db);
+    this.callProviders = new CallProvidersRepository(db);
+    this.listened = new ListenedRepository(db);
+    this.searchCache = new SearchCacheRepository(db);
+    this.eventWriter = new EventWriter(db, this.messages, this.rooms, fetchPreview);
+    this.syncEngine = new SyncEngine(db, this.messages, this.rooms, getRoomCrypto);
+    this.decryptionWorker = new DecryptionWorker(db, getRoomCrypto, this.eventWriter);
+    this.startWork();
+  }
+
+  private startWork(): void {
+    const { signal } = this.ending;
+    const stepBack = whenTabLeads(this.db.name, () => {
+      this.decryptionWorker.start().catch(this.report("decryption queue not started:"));
+      this.messages.renewBlobUrls().catch(this.report("waiting files not shown:"));
+      void this.runDeferredRecovery();
+    });
+    signal.addEventListener("abort", stepBack);
+    globalThis.addEventListener?.(
+      "online",
+      () => void this.decryptionWorker.retryAllWaiting().catch(this.report("decryption retry failed:")),
+      { signal },
+    );
+  }
+
+  /** Puts in order what earlier runs left behind, once the first room list is shown. */
+  private async runDeferredRecovery(): Promise<void> {
+    await afterAppReady(APP_READY_MS);
+    await new Promise((resolve) => setTimeout(resolve, RECOVERY_DELAY_MS));
+    if (this.ending.signal.aborted) return;
+    const { db, messages, rooms, searchCache, decryptionWorker, eventWriter, getRoomCrypto } = this;
+    const tasks: [work: Promise<number | void>, found: string][] = [
+      [messages.recoverStuckMedia(), "message(s) without a send operation marked as failed"],
+      [messages.cleanupCancelledUploads(), "cancelled upload(s) deleted"],
+      [decryptionWorker.recoverLatestStuckMessages(), "latest stuck encrypted message(s) re-queued for decryption"],
+      [
+        healCrossDeviceMessages({ db, changes: eventWriter, getDecrypter: getRoomCrypto, fetchEvent }),
+        "cross-device messages",
+      ],
+      [rooms.garbageCollectTombstones(), "tombstoned room(s) deleted"],
+      [searchCache.garbageCollect(), "expired search result(s) deleted"],
+    ];
+    for (const [work, found] of tasks) {
+      work.then(
+        (count) => void (count && console.info(`[local-db] Recovery: ${count} ${found}`)),
+        this.report(`recovery failed (${found}):`),
+      );
+    }
+  }
+
+  /** A database that was closed under running work is no failure. */
+  private report(what: string) {
+    return (error: unknown) => {
+      if (!isDatabaseClosedError(error)) console.warn(`[local-db] ${what}`, error);
+    };
+  }
+
+  /** The room was opened or its keys arrived: tries its undecrypted messages again, after a moment of quiet. */
+  retryRoomDecryption(roomId: string): void {
+    if (this.ending.signal.aborted) return;
+    clearTimeout(this.roomRetries.get(roomId));
+    const retry = () => {
+      this.roomRetries.delete(roomId);
+      this.decryptionWorker.retryForRoom(roomId).catch(this.report("decryption retry failed:"));
+    };
+    this.roomRetries.set(roomId, setTimeout(retry, ROOM_RETRY_MS));
+  }
+
+  /** Ends all work. What was received is still written, to this account's database. */
+  async dispose(): Promise<void> {
+    this.ending.abort();
+    for (const timer of this.roomRetries.values()) clearTimeout(timer);
+    this.decryptionWorker.dispose();
+    this.syncEngine.dispose();
+    await this.eventWriter.disposeBuffer();
+  }
+}
+
+async function fetchEvent(roomId: string, eventId: string): Promise<RawEvent | undefined> {
+  const events = await getMatrixClientService().fetchEventContext(roomId, eventId, 5);
+  return events.find((event) => event.getId() === eventId)?.event as RawEvent | undefined;
+}
+
+let current: ChatDbKit | undefined;
+
+/**
+ * The kit of the account, built unless it exists; that of another account is closed.
+ * `forgetText` is told whose decrypted text may not be kept any longer: a deleted message, or without an event all of a room.
+ */
+export function initChatDb(
+  address: string,
+  getRoomCrypto: GetRoomCrypto,
+  forgetText?: (roomId: string, eventId?: string) => void,
+  fetchPreview?: FetchPreview,
+): ChatDbKit {
+  if (current?.address === address) return current;
+  void closeChatDb();
+  current = new ChatDbKit(address, getRoomCrypto, fetchPreview);
+  current.db.onTextsForgotten = forgetText;
+  return current;
+}
+
+export const isChatDbReady = (): boolean => !!current;
+
+export function getChatDb(): ChatDbKit {
+  if (!current) throw new Error("[local-db] ChatDatabase not initialized. Call initChatDb() after login.");
+  return current;
+}
+
+/** Takes the kit out of use at once; resolves when what it had received is written and its database is closed. */
+async function release(): Promise<ChatDatabase | undefined> {
+  const kit = current;
+  current = undefined;
+  await kit?.dispose();
+  kit?.db.close();
+  return kit?.db;
+}
+
+/** The account is left and stays on this device. */
+export async function closeChatDb(): Promise<void> {
+  await release();
+}
+
+/** The account signs out: nothing of it stays. */
+export async function deleteChatDb(): Promise<void> {
+  await (await release())?.delete();
+}
+
+/** The contact names of an account, also before it is signed in. */
+export async function readUserAliases(address: string): Promise<Map<string, StoredAlias>> {
+  if (current?.address === address) return current.users.getAllAliases();
+  const db = new ChatDatabase(address);
+  try {
+    return await new UserRepository(db).getAllAliases();
+  } finally {
+    db.close();
+  }
+}

@@ -1,0 +1,79 @@
+/**
+ * Clearing a room's history: everything up to a time is gone for this account, on all its devices. That time is the
+ * newest known event's, not the clock's: a fast clock would swallow messages still to come.
+ */
+import type { MatrixEvent, Room } from "matrix-js-sdk";
+import { triggerRef } from "vue";
+import { getMatrixClientService } from "#entities/chat/matrix/index";
+import { liveTimelineEvents } from "../clientRoom";
+import { changeRoom, roomOf } from "../rooms/roomIndex";
+import type { ChatState } from "../state";
+
+export const CLEAR_TYPE = "m.merelin.clear_history";
+
+/** Up to this time nothing of the room is shown. */
+export const clearedAtOf = (state: ChatState, roomId: string): number =>
+  state.chatDbKitRef.value?.eventWriter.getClearedAtTs(roomId) ?? 0;
+
+async function newestKnownTime(state: ChatState, roomId: string): Promise<number> {
+  const room = getMatrixClientService().getRoom(roomId);
+  const [stored] = (await state.chatDbKitRef.value?.messages.getMessages(roomId, 1)) ?? [];
+  return Math.max(
+    room ? (liveTimelineEvents(room).at(-1)?.getTs() ?? 0) : 0,
+    stored?.timestamp ?? 0,
+    state.messages.value.get(roomId)?.at(-1)?.timestamp ?? 0,
+    roomOf(state, roomId)?.lastMessage?.timestamp ?? 0,
+  );
+}
+
+export async function clearHistory(state: ChatState, roomId: string): Promise<void> {
+  const kit = state.chatDbKitRef.value;
+  await kit?.eventWriter.flushWriteBuffer();
+  const clearedAt = await newestKnownTime(state, roomId);
+  if (!clearedAt || state.chatDbKitRef.value !== kit) return;
+  await applyClearedAt(state, roomId, clearedAt);
+  try {
+    await getMatrixClientService().setRoomAccountData(roomId, CLEAR_TYPE, { cleared_at_ts: clearedAt });
+  } catch (error) {
+    console.warn("[chat-store] clearHistory: failed to set account_data, continuing with local-only clear:", error);
+  }
+}
+
+/** Clears here what was cleared up to that time, on whichever device. Times only move forwards. */
+export async function applyClearedAt(state: ChatState, roomId: string, clearedAt: number): Promise<void> {
+  const kit = state.chatDbKitRef.value;
+  if (!kit || clearedAt <= clearedAtOf(state, roomId)) return;
+  kit.eventWriter.setClearedAtTs(roomId, clearedAt);
+  forgetInMemory(state, roomId, clearedAt);
+  const newerMessage = await kit.messages.getMessages(roomId, 1, undefined, clearedAt);
+  if (newerMessage.length) await kit.rooms.updateRoom(roomId, { clearedAtTs: clearedAt });
+  else await kit.rooms.clearHistory(roomId, clearedAt);
+  await kit.messages.purgeBeforeTimestamp(roomId, clearedAt);
+}
+
+function forgetInMemory(state: ChatState, roomId: string, clearedAt: number): void {
+  state.decryptedPreviews.delete(roomId);
+  const messages = state.messages.value.get(roomId) ?? [];
+  state.messages.value.set(
+    roomId,
+    messages.filter(({ timestamp }) => timestamp > clearedAt),
+  );
+  triggerRef(state.messages);
+  if ((roomOf(state, roomId)?.lastMessage?.timestamp ?? Infinity) <= clearedAt)
+    changeRoom(state, roomId, { lastMessage: undefined });
+  if (state.activeRoomId.value === roomId) state.messageWindowSize.value = 50;
+}
+
+/** Another device cleared the room. Also called with what the client knows when a room is opened. Never fails. */
+export async function handleRoomAccountData(
+  state: ChatState,
+  event: Pick<MatrixEvent, "getType" | "getContent">,
+  room: Pick<Room, "roomId">,
+): Promise<void> {
+  if (event.getType() !== CLEAR_TYPE) return;
+  const clearedAt: unknown = event.getContent().cleared_at_ts;
+  if (typeof clearedAt !== "number") return;
+  await applyClearedAt(state, room.roomId, clearedAt).catch((error: unknown) =>
+    console.warn("[chat-store] history not cleared here:", room.roomId, error),
+  );
+}

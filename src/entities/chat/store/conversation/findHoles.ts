@@ -1,0 +1,97 @@
+/**
+ * Finds the holes in a room's stored history. The sync brings only the last few events of each room, so after an absence,
+ * or in a burst, others are passed over; and what was received when the page closed may not have been stored.
+ */
+import type { Direction, Room } from "matrix-js-sdk";
+import { getMatrixClientService, serverNow } from "#entities/chat/matrix/index";
+import type { HistoryHole } from "#entities/chat/db/index";
+import type { ChatDbKit } from "#entities/chat/kit/index";
+import type { LocalMessage } from "#entities/chat/types";
+import { yieldToEventLoop } from "#shared/lib/eventLoop";
+import { applyChange, changesAnotherMessage } from "../events/changedMessages";
+import { liveTimelineEvents } from "../clientRoom";
+import { editTargetOf, POLL_START } from "../events/eventMessage";
+import { redact, redactedIdOf } from "../events/redactions";
+import type { ChatState } from "../state";
+
+/** The holes still to be filled, the newest first. Nothing is known of a room that was never loaded. */
+export async function holesOf(kit: ChatDbKit, roomId: string): Promise<HistoryHole[]> {
+  const holes = (await kit.historyHoles.get(roomId)) ?? [{ after: 0, before: Infinity }];
+  const clearedAt = kit.eventWriter.getClearedAtTs(roomId) ?? 0;
+  return holes.filter(({ before }) => before > clearedAt);
+}
+
+/** Messages up to this time are not shown: they lie behind a hole, and seem to follow what they do not. */
+export async function shownAfter(kit: ChatDbKit, roomId: string): Promise<number> {
+  const [hole] = await holesOf(kit, roomId);
+  return Math.max(kit.eventWriter.getClearedAtTs(roomId) ?? 0, hole?.token ? hole.before - 1 : 0);
+}
+
+async function addHole(kit: ChatDbKit, roomId: string, hole: HistoryHole): Promise<void> {
+  if (!(await kit.historyHoles.get(roomId))) return; // its first load begins at the newest event anyway
+  await kit.historyHoles.change(roomId, (holes = []) => [hole, ...(hole.after ? holes : [])]);
+}
+
+/** The sync passed over events before those that it brings now. */
+export async function noteTimelineReset(state: ChatState, room: Room): Promise<void> {
+  const kit = state.chatDbKitRef.value;
+  const live = room.getLiveTimeline();
+  const token = live.getPaginationToken("b" as Direction.Backward) ?? undefined;
+  const older = room.getUnfilteredTimelineSet().getTimelines();
+  const after = Math.max(0, ...older.map((timeline) => timeline.getEvents().at(-1)?.getTs() ?? 0));
+  await yieldToEventLoop(); // the new events are added meanwhile
+  const before = live.getEvents()[0]?.getTs() ?? serverNow();
+  if (kit && kit === state.chatDbKitRef.value) await addHole(kit, room.roomId, { after, before, token });
+}
+
+/** A client that starts, also one that takes over from another, may pass over events after those stored by then. */
+export function noteClientStart(state: ChatState): void {
+  const { client } = getMatrixClientService();
+  const kit = state.chatDbKitRef.value;
+  if (!kit || client === state.startedClient.value) return;
+  state.startedClient.value = client;
+  const newest = kit.db.messages.toCollection().lastKey();
+  state.newestBeforeStart.value = Promise.resolve(newest).then(Number, () => 0);
+}
+
+const LOOK_BACK = 100;
+const MESSAGE_TYPES = ["m.room.message", "m.call.hangup", POLL_START];
+
+/**
+ * Once for each room of a client: whether all that the client has of it is stored, too, and joins what was stored before this
+ * start. False as long as that cannot be told: before the first room list, live events are not taken yet.
+ */
+export async function compareWithClient(state: ChatState, room: Room): Promise<boolean> {
+  const kit = state.chatDbKitRef.value;
+  if (state.comparedRooms.value.has(room)) return true;
+  if (!kit || !state.roomsInitialized.value) return false;
+  state.comparedRooms.value.add(room);
+  const { roomId } = room;
+  const clearedAt = kit.eventWriter.getClearedAtTs(roomId) ?? 0;
+  const events = liveTimelineEvents(room).filter((event) => event.getTs() > clearedAt);
+  const messages = events.filter((event) => MESSAGE_TYPES.includes(event.getType()) && !editTargetOf(event.event));
+  await kit.eventWriter.flushWriteBuffer();
+  const rows = await kit.messages.getByEventIds(messages.map((event) => event.getId()!));
+  const stored = new Map(rows.map((row) => [row.eventId, row]));
+
+  // own messages are stored when they are sent, whatever else is missing
+  const isOfOthers = ({ senderId }: LocalMessage) => senderId !== state.accountAddress.value;
+  const newestBefore = await state.newestBeforeStart.value;
+  const isJoint = (row: LocalMessage) => isOfOthers(row) && row.localId! <= newestBefore;
+  const first = messages.map((event) => stored.get(event.getId()!)).find((row) => !row || isOfOthers(row));
+  const isWhole = messages.every((event) => stored.has(event.getId()!));
+  const isBeginning = !room.getLiveTimeline().getPaginationToken("b" as Direction.Backward);
+  if (isWhole && (isBeginning || (first && isJoint(first)))) {
+    for (const { event } of events) {
+      const redactedId = event.type === "m.room.redaction" && redactedIdOf(event);
+      if (redactedId) await redact(state, roomId, redactedId);
+      else if (changesAnotherMessage(event)) await applyChange(state, event, roomId);
+    }
+    return true;
+  }
+  const missing = messages.find((event) => !stored.has(event.getId()!)) ?? events[0];
+  const older = await kit.messages.getMessages(roomId, LOOK_BACK, missing?.getTs(), clearedAt);
+  const last = older.findLast(isJoint) ?? (older.length < LOOK_BACK ? undefined : older[0]);
+  await addHole(kit, roomId, { after: last?.timestamp ?? 0, before: Infinity });
+  return true;
+}

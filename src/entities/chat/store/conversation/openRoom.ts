@@ -1,0 +1,72 @@
+/** Opening a room, and closing it. */
+import { classifyOpenedRoomHealth, perfMark, perfMeasure } from "#entities/chat/db/index";
+import { getMatrixClientService } from "#entities/chat/matrix/index";
+import { cancelRoomNotification } from "#shared/native/pushData";
+import { inviteAbsentPeer } from "../members/absentPeer";
+import { stateContent } from "../clientRoom";
+import { CLEAR_TYPE, handleRoomAccountData } from "./clearedHistory";
+import { tombstoneAndRedirect } from "../members/leavingRooms";
+import { loadProfilesForRoomIds } from "../people/memberNames";
+import { FIRST_WINDOW } from "./messageWindow";
+import { exitSelectionMode } from "./messageSelection";
+import { roomOf } from "../rooms/roomIndex";
+import type { ChatState } from "../state";
+import { setUnreadCount } from "../rooms/unreadCounts";
+
+/** Loads no messages by itself: the view says when. */
+export function setActiveRoom(state: ChatState, roomId: string | null): void {
+  perfMark("setActiveRoom-start");
+  if (roomId !== state.activeRoomId.value) {
+    exitSelectionMode(state);
+    state.isDetachedFromLatest.value = false;
+    state.detachedMessages.value = [];
+    state.pinnedMessages.value = [];
+    state.pinnedMessageIndex.value = 0;
+  }
+  void state.chatDbKitRef.value?.eventWriter.flushWriteBuffer();
+  state.activeRoomId.value = roomId;
+  state.messageWindowSize.value = FIRST_WINDOW;
+  if (roomId) prepareRoom(state, roomId);
+  perfMark("setActiveRoom-end");
+  perfMeasure("setActiveRoom", "setActiveRoom-start", "setActiveRoom-end");
+}
+
+function prepareRoom(state: ChatState, roomId: string): void {
+  state.chatDbKitRef.value?.retryRoomDecryption(roomId);
+  loadProfilesForRoomIds(state, [roomId]);
+  if (roomOf(state, roomId)?.membership === "invite") return;
+  const room = getMatrixClientService().getRoom(roomId);
+  room
+    ?.loadMembersIfNeeded()
+    .then(() => loadProfilesForRoomIds(state, [roomId]))
+    .catch(() => {}); // names come with the next refresh
+  const cleared = room?.getAccountData(CLEAR_TYPE);
+  if (cleared) void handleRoomAccountData(state, cleared, room!);
+  if (closeWhenLeft(state, roomId)) return;
+  void inviteAbsentPeer(state, roomId);
+  const unread = state.storedRoomMap.value.get(roomId)?.unreadCount ?? roomOf(state, roomId)?.unreadCount ?? 0;
+  state.preOpenUnread.value = { roomId, count: unread };
+  setUnreadCount(state, roomId, 0, "opened");
+  void cancelRoomNotification(roomId);
+}
+
+/** The account may have left the room elsewhere, unnoticed here. */
+function closeWhenLeft(state: ChatState, roomId: string): boolean {
+  if (!state.roomsInitialized.value) return false;
+  const client = getMatrixClientService();
+  const room = client.getRoom(roomId);
+  // `getMyMembership` says "leave" of a room that has not told of us yet
+  if (!room) return false;
+  const membership = stateContent(room, "m.room.member", client.getUserId() ?? "")?.membership;
+  const health = classifyOpenedRoomHealth(true, membership);
+  if (health.action === "keep") return false;
+  console.warn("[chat-store] selfHeal: membership is", membership, "— tombstoning", roomId);
+  tombstoneAndRedirect(state, roomId, health.reason);
+  return true;
+}
+
+/** How many messages were unread when the room was opened. */
+export function getPreOpenUnreadCount(state: ChatState, roomId: string): number | undefined {
+  const opened = state.preOpenUnread.value;
+  return opened?.roomId === roomId ? opened.count : undefined;
+}

@@ -1,0 +1,69 @@
+import { expect, it, vi } from "vitest";
+import { matrixId } from "#shared/lib/chatIdentifiers";
+import { hexEncodeName } from "#shared/lib/hexName";
+import type { RawEvent } from "../clientRoom";
+import { readMessage } from "./eventMessage";
+import { createChatState } from "../state";
+
+const CREATED = 1_000_000;
+vi.mock("#entities/chat/matrix/index", () => ({
+  getMatrixClientService: () => ({
+    getRoom: () => ({ currentState: { getStateEvents: () => ({ getTs: () => CREATED }) } }),
+  }),
+}));
+
+const names: Record<string, string> = { PAnna: "Anna", PBen: "Ben" };
+const state = createChatState({
+  getUser: (address) => ({ address, name: names[address], image: "", about: "", site: "", language: "" }),
+  enqueueProfiles: () => {},
+});
+const idOf = (address: string) => matrixId(hexEncodeName(address).toLowerCase());
+const [ANNA, BEN] = [idOf("PAnna"), idOf("PBen")];
+const TX = "ab".repeat(32);
+
+const read = (type: string, content: object, more: object = {}) =>
+  readMessage(
+    state,
+    { event_id: "$1", type, sender: ANNA, content, origin_server_ts: CREATED + 120_000, ...more } as RawEvent,
+    "!room",
+  );
+
+it.each<[string, object, object]>([
+  ["m.text", { body: "hi", url_preview: { url: "https://a" } }, { type: "text", content: "hi", senderId: "PAnna" }],
+  ["m.image", { body: "cat", info: { mimetype: "image/png" } }, { type: "image", content: "cat.png" }],
+  ["m.image", { body: "cat" }, { type: "image", content: "cat" }],
+  ["m.video", { info: { videoNote: true } }, { type: "videoCircle" }],
+  ["m.video", { info: {} }, { type: "video" }],
+  ["m.audio", { info: { duration: 4500, waveform: [0, 1, 1024] } }, { type: "audio", fileInfo: { duration: 5 } }],
+  ["m.file", { body: JSON.stringify({ name: "a", type: "audio/ogg", url: "u" }) }, { type: "file", content: "a" }],
+  ["m.file", { body: JSON.stringify({ name: "a", type: "encrypted/image/png", url: "u" }) }, { type: "image" }],
+  ["m.notice", { txId: TX, amount: 5, from: "PAnna", to: "PBen" }, { type: "transfer", content: "Sent 5 NUVOT" }],
+  ["m.notice", { txId: TX, amount: 5, from: "PBen", to: "PAnna", body: "paid" }, { type: "text", content: "paid" }],
+  ["m.encrypted", { body: "00" }, { type: "text", content: "[encrypted]" }],
+])("%s %j", async (msgtype, content, expected) => {
+  expect(await read("m.room.message", { msgtype, ...content })).toMatchObject(expected);
+});
+
+it("marks what was taken back", async () => {
+  const redacted = { unsigned: { redacted_because: {} } };
+  expect(await read("m.room.message", { body: "x" }, redacted)).toMatchObject({ deleted: true, content: "" });
+  expect(await read("m.room.message", {})).toMatchObject({ deleted: true, content: "" });
+});
+
+const join = { membership: "join" };
+const levels = (level: number) => ({ users: { [BEN]: level } });
+it.each<[string, object, object, string | undefined]>([
+  ["m.room.member", join, { state_key: ANNA }, "Anna joined"],
+  ["m.room.member", join, { state_key: ANNA, origin_server_ts: CREATED + 30_000 }, undefined],
+  ["m.room.member", { ...join, displayname: "A" }, { state_key: ANNA, unsigned: { prev_content: join } }, undefined],
+  ["m.room.member", { membership: "leave" }, { state_key: BEN }, "Anna removed Ben"],
+  ["m.room.name", { name: "Team" }, {}, "Anna changed name"],
+  ["m.room.name", { name: "#" + "0f".repeat(28) }, {}, undefined],
+  ["m.room.power_levels", levels(50), { unsigned: { prev_content: levels(0) } }, "Anna marked moderator Ben"],
+  ["m.room.power_levels", levels(10), { unsigned: { prev_content: levels(0) } }, undefined],
+  ["m.room.power_levels", levels(50), {}, undefined],
+  ["m.room.topic", {}, {}, "Anna cleared description"],
+  ["m.room.encryption", {}, {}, undefined],
+])("%s %j %j", async (type, content, more, expected) => {
+  expect((await read(type, content, more))?.content).toBe(expected);
+});

@@ -1,0 +1,161 @@
+/** Reads an event of a room as a message of its conversation: live events and history alike. */
+import { isSafeKey, readMessageText, readTransfer, transferText, type IncomingMessage } from "#entities/chat/db/index";
+import { addressFromMatrixId, messageTypeFromMime } from "#entities/chat/messages/index";
+import {
+  ENCRYPTED_PLACEHOLDER,
+  type DisplayMessage,
+  type FileInfo,
+  type MessageDetails,
+  type MessageType,
+  type PollInfo,
+} from "#entities/chat/types";
+import { yieldToEventLoop } from "#shared/lib/eventLoop";
+import type { RawEvent } from "../clientRoom";
+import { parseFileInfo } from "./fileInfo";
+import { callMessageFrom } from "../rooms/lastTimelineMessage";
+import { ensureRoomCrypto } from "../roomCrypto";
+import type { ChatState } from "../state";
+import { buildSystemMessage } from "./systemMessage";
+
+export const POLL_START = "org.matrix.msc3381.poll.start";
+const DECRYPTIONS_PER_TURN = 5;
+
+type Content = NonNullable<RawEvent["content"]>;
+type Words = { type: MessageType; content: string } & MessageDetails;
+
+const text = (value: unknown): string => (typeof value === "string" ? value : "");
+
+export const isRedacted = ({ content, unsigned }: RawEvent): boolean =>
+  !!unsigned?.redacted_because || !Object.keys(content ?? {}).length;
+
+/** The id of the message that the event gives a new text. */
+export function editTargetOf({ content }: RawEvent): string | undefined {
+  const relation = content?.["m.relates_to"];
+  return relation?.rel_type === "m.replace" ? relation.event_id : undefined;
+}
+
+/** The decrypted body, or the placeholder for it. A burst of events lets the page breathe in between. */
+export async function decryptBody(state: ChatState, event: RawEvent, roomId: string): Promise<string> {
+  const crypto = await ensureRoomCrypto(state, roomId);
+  if (!crypto) return ENCRYPTED_PLACEHOLDER;
+  state.decryptionTurns.value = (state.decryptionTurns.value + 1) % DECRYPTIONS_PER_TURN;
+  if (!state.decryptionTurns.value) await yieldToEventLoop();
+  try {
+    return (await crypto.decryptEvent(event)).body;
+  } catch (error) {
+    console.warn("[chat-store] message not decrypted yet:", event.event_id, error);
+    return ENCRYPTED_PLACEHOLDER;
+  }
+}
+
+function mediaType(msgtype: string, file?: FileInfo): MessageType {
+  switch (msgtype) {
+    case "m.image":
+      return "image";
+    case "m.audio":
+      return "audio";
+    case "m.video":
+      return file?.videoNote ? "videoCircle" : "video";
+    default: {
+      const type = file ? messageTypeFromMime(file.type) : "file";
+      return type === "audio" ? "file" : type; // music, not a voice message
+    }
+  }
+}
+
+async function wordsOf(state: ChatState, event: RawEvent, content: Content, roomId: string): Promise<Words> {
+  const body = text(content.body);
+  const sender = addressFromMatrixId(event.sender ?? "");
+  switch (content.msgtype) {
+    case "m.encrypted":
+      return readMessageText(await decryptBody(state, event, roomId), sender);
+    case "m.notice": {
+      const transferInfo = readTransfer({ ...content, message: body }, sender);
+      return transferInfo
+        ? { type: "transfer", content: transferText(transferInfo), transferInfo }
+        : { type: "text", content: body };
+    }
+    case "m.image":
+    case "m.audio":
+    case "m.video":
+    case "m.file": {
+      const fileInfo = parseFileInfo(content, content.msgtype);
+      return { type: mediaType(content.msgtype, fileInfo), content: fileInfo?.name ?? body, fileInfo };
+    }
+    default:
+      return readMessageText(body, sender);
+  }
+}
+
+/** The quoted message is known by its id only; `resolveQuotes` fills in the rest. */
+function quoteOf(content: Content): Pick<MessageDetails, "replyTo"> {
+  const relation = content["m.relates_to"];
+  const id = relation?.["m.in_reply_to"]?.event_id ?? (relation?.rel_type === "m.reference" && relation.event_id);
+  return typeof id === "string" && id ? { replyTo: { id, senderId: "", content: "", type: "text" } } : {};
+}
+
+function originOf({ forwarded_from: origin }: Content): Pick<MessageDetails, "forwardedFrom"> {
+  const senderId = text(origin?.sender_id);
+  const senderName = text(origin?.sender_name);
+  return senderId ? { forwardedFrom: { senderId, ...(senderName && { senderName }) } } : {};
+}
+
+function readPoll(content: Content): PollInfo {
+  const poll: Content = content[POLL_START] ?? content;
+  const answers: Content[] = Array.isArray(poll.answers) ? poll.answers : [];
+  const options = answers.map((answer) => ({
+    id: text(answer?.id),
+    text: text(answer?.body) || text(answer?.["org.matrix.msc1767.text"]),
+  }));
+  const question = text(poll.question?.body) || text(poll.question);
+  return { question, options: options.filter(({ id }) => isSafeKey(id)), votes: {} };
+}
+
+/** Nothing for events that are no message by themselves. */
+export async function readMessage(
+  state: ChatState,
+  event: RawEvent,
+  roomId: string,
+): Promise<DisplayMessage | undefined> {
+  const base = {
+    id: event.event_id ?? "",
+    roomId,
+    senderId: addressFromMatrixId(event.sender ?? ""),
+    timestamp: event.origin_server_ts ?? 0,
+    status: "sent",
+  } as const;
+  const deleted: DisplayMessage = { ...base, type: "text", content: "", deleted: true };
+  const content = event.content ?? {};
+  switch (event.type) {
+    case "m.room.message": {
+      if (isRedacted(event)) return deleted;
+      if (editTargetOf(event)) return undefined;
+      const details = { ...quoteOf(content), ...originOf(content) };
+      const words = await wordsOf(state, event, content, roomId);
+      // it may have been taken back while it was decrypted
+      return isRedacted(event) ? deleted : { ...base, ...details, ...words };
+    }
+    case POLL_START: {
+      if (isRedacted(event)) return deleted;
+      const pollInfo = readPoll(content);
+      return { ...base, type: "poll", content: pollInfo.question, pollInfo };
+    }
+    case "m.call.hangup":
+      return isRedacted(event) ? undefined : callMessageFrom(event, roomId);
+    default:
+      return buildSystemMessage(state, event, roomId);
+  }
+}
+
+/** The message as the database takes it. */
+export function toIncoming(message: DisplayMessage, event: RawEvent): IncomingMessage {
+  const { id: eventId, status: _, _key, edited: __, uploadProgress: ___, decryptionStatus: ____, ...details } = message;
+  const isUndecrypted = message.content === ENCRYPTED_PLACEHOLDER && event.content?.msgtype === "m.encrypted";
+  return {
+    ...details,
+    eventId,
+    clientId: event.unsigned?.transaction_id,
+    noPreview: !!event.content?.no_preview,
+    ...(isUndecrypted && { encryptedRaw: event }),
+  };
+}

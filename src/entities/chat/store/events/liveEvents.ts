@@ -1,0 +1,66 @@
+/** Live events of the rooms: from the Matrix client into the database, and to the user's notice. */
+import type { MatrixEvent } from "matrix-js-sdk";
+import type { DisplayMessage } from "#entities/chat/types";
+import { ENCRYPTED_PLACEHOLDER } from "#entities/chat/types";
+import { translate } from "#shared/i18n/index";
+import { isNative } from "#shared/native/platform";
+import { applyChange, changesAnotherMessage } from "./changedMessages";
+import { rawEventOf, type RawEvent } from "../clientRoom";
+import { getDisplayName } from "../people/displayNames";
+import { editTargetOf, readMessage, toIncoming } from "./eventMessage";
+import { addMessage } from "../messagesInMemory";
+import { notifyNewMessage } from "./notifyNewMessage";
+import { loadPinnedMessages, updatePinned } from "../conversation/pinnedMessages";
+import { advanceInboundWatermark } from "../reading/readMarkers";
+import { resolveQuotes } from "./replyQuotes";
+import { changeRoom, roomOf } from "../rooms/roomIndex";
+import type { ChatState } from "../state";
+import { countNewMessage } from "../rooms/unreadCounts";
+
+/** Never throws. Events of a room may finish in another order than they came: the views go by their times. */
+export async function handleTimelineEvent(state: ChatState, event: MatrixEvent, roomId: string): Promise<void> {
+  const raw = rawEventOf(event);
+  if (!raw.event_id || raw.event_id.startsWith("~")) return; // not at the server yet
+  try {
+    noteRoomState(state, raw, roomId);
+    if (!changesAnotherMessage(raw)) return await receiveMessage(state, raw, roomId);
+    await applyChange(state, raw, roomId);
+    await updatePinned(state, roomId, editTargetOf(raw));
+  } catch (error) {
+    console.error("[chat-store] handleTimelineEvent error:", error);
+  }
+}
+
+function noteRoomState(state: ChatState, { type, content }: RawEvent, roomId: string): void {
+  if (type === "m.room.topic") changeRoom(state, roomId, { topic: String(content?.topic ?? "") });
+  if (type === "m.room.pinned_events" && roomId === state.activeRoomId.value) void loadPinnedMessages(state, roomId);
+}
+
+/** Own messages come back this way too: the database joins them with what is stored by their ids. */
+async function receiveMessage(state: ChatState, raw: RawEvent, roomId: string): Promise<void> {
+  const kit = state.chatDbKitRef.value;
+  const isLeft = () => state.chatDbKitRef.value !== kit;
+  const read = await readMessage(state, raw, roomId);
+  if (!read || isLeft()) return;
+  const [message] = await resolveQuotes(state, [read]);
+  // after a start the client repeats the last minutes
+  const isKnown = !!(await kit?.messages.getByEventId(message.id));
+  if (isLeft()) return;
+
+  addMessage(state, roomId, message);
+  await kit?.eventWriter.writeMessageBuffered(toIncoming(message, raw));
+  if (message.type === "system" || message.deleted) return;
+  if (roomId === state.activeRoomId.value) advanceInboundWatermark(state, roomId, message.timestamp);
+  else if (!isKnown && message.senderId !== state.accountAddress.value) announce(state, message);
+}
+
+function announce(state: ChatState, { roomId, senderId, content }: DisplayMessage): void {
+  countNewMessage(state, roomId);
+  if (isNative || state.mutedRoomIds.value.has(roomId)) return;
+  notifyNewMessage({
+    roomId,
+    title: roomOf(state, roomId)?.name || getDisplayName(state, senderId),
+    body: content && content !== ENCRYPTED_PLACEHOLDER ? content : translate("notifications.newMessage"),
+    fallbackTitle: translate("titleBar.appName"),
+  });
+}

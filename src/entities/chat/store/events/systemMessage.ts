@@ -1,0 +1,105 @@
+/** System lines: what changed in a room, as part of its conversation. */
+import { addressFromMatrixId, humanizeHexIds, isNearTimestamp } from "#entities/chat/messages/index";
+import { getMatrixClientService } from "#entities/chat/matrix/index";
+import type { DisplayMessage } from "#entities/chat/types";
+import type { RawEvent } from "../clientRoom";
+import { getDisplayName } from "../people/displayNames";
+import type { ChatState } from "../state";
+
+interface Change {
+  template: string;
+  targetAddr?: string;
+  extra?: Record<string, string>;
+}
+
+const MODERATOR_LEVEL = 50;
+/** One-to-one rooms are named so; nobody chose that name. */
+const HASH_NAME = /^#?[0-9a-f]{20,}$/i;
+
+const text = (value: unknown): string => (typeof value === "string" ? value : "");
+const previousContent = (event: RawEvent) => event.unsigned?.prev_content;
+
+/** Whether the event belongs to the room's creation, which would fill the conversation with notices. */
+const isSetUp = (event: RawEvent, roomId: string): boolean => {
+  const room = getMatrixClientService().getRoom(roomId);
+  if (!room) return true; // the client is only just getting to know it: later events come again with its history
+  const created = room.currentState.getStateEvents("m.room.create", "")?.getTs();
+  return isNearTimestamp(event.origin_server_ts ?? 0, created);
+};
+
+function membershipChange(event: RawEvent, roomId: string): Change | undefined {
+  const membership = event.content?.membership as string;
+  // a new name or picture repeats the membership
+  if (previousContent(event)?.membership === membership) return undefined;
+  const targetAddr = addressFromMatrixId(event.state_key || event.sender || "");
+  const isOwn = !event.state_key || event.state_key === event.sender;
+  if ((membership === "invite" || (membership === "join" && isOwn)) && isSetUp(event, roomId)) return undefined;
+  const templates: Record<string, string> = {
+    join: isOwn ? "system.joined" : "system.added",
+    leave: isOwn ? "system.left" : "system.removed",
+    ban: "system.banned",
+    invite: "system.invited",
+  };
+  if (!Object.hasOwn(templates, membership)) return undefined;
+  return { template: templates[membership], ...(!isOwn && { targetAddr }) };
+}
+
+/** The first member who became a moderator, or no longer is one. */
+function rankChange(event: RawEvent, roomId: string): Change | undefined {
+  const previous = previousContent(event);
+  if (!previous || isSetUp(event, roomId)) return undefined;
+  const levelIn = (content: RawEvent["content"], userId: string): number => {
+    const own: unknown = Object.hasOwn(content?.users ?? {}, userId) ? content!.users[userId] : content?.users_default;
+    return typeof own === "number" ? own : 0;
+  };
+  const userIds = new Set([...Object.keys(event.content?.users ?? {}), ...Object.keys(previous.users ?? {})]);
+  for (const userId of userIds) {
+    const isModerator = levelIn(event.content, userId) >= MODERATOR_LEVEL;
+    if (isModerator === levelIn(previous, userId) >= MODERATOR_LEVEL) continue;
+    const template = isModerator ? "system.markedModerator" : "system.unmarkedModerator";
+    return { template, targetAddr: addressFromMatrixId(userId) };
+  }
+  return undefined;
+}
+
+function changeOf(event: RawEvent, roomId: string): Change | undefined {
+  const { content = {} } = event;
+  switch (event.type) {
+    case "m.room.member":
+      return membershipChange(event, roomId);
+    case "m.room.power_levels":
+      return rankChange(event, roomId);
+    case "m.room.name": {
+      const name = text(content.name);
+      return name && !HASH_NAME.test(name) ? { template: "system.changedName", extra: { name } } : undefined;
+    }
+    case "m.room.avatar":
+      return isSetUp(event, roomId) ? undefined : { template: "system.changedPhoto" };
+    case "m.room.topic":
+      return { template: text(content.topic) ? "system.setDescription" : "system.clearedDescription" };
+    case "m.room.pinned_events":
+      return { template: "system.pinnedMessage" };
+    default:
+      return undefined;
+  }
+}
+
+/** The line for a state event; none for one that says nothing to the members. */
+export function buildSystemMessage(state: ChatState, event: RawEvent, roomId: string): DisplayMessage | undefined {
+  const change = changeOf(event, roomId);
+  if (!change) return undefined;
+  const senderAddr = addressFromMatrixId(event.sender ?? "");
+  // for places that cannot translate: "Anna changed name"
+  const words = change.template.slice("system.".length).replace(/[A-Z]/g, " $&").toLowerCase();
+  const names = [senderAddr, change.targetAddr].map((address) => address && getDisplayName(state, address));
+  return {
+    id: event.event_id ?? "",
+    roomId,
+    senderId: senderAddr,
+    content: humanizeHexIds([names[0], words, names[1]].filter(Boolean).join(" ")),
+    timestamp: event.origin_server_ts ?? 0,
+    status: "sent",
+    type: "system",
+    systemMeta: { senderAddr, ...change },
+  };
+}

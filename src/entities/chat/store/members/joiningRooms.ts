@@ -1,0 +1,115 @@
+/** Looking into a room, joining it and accepting an invitation. */
+import { getMatrixClientService } from "#entities/chat/matrix/index";
+import { isValidRoomId } from "#entities/chat/messages/index";
+import { translate, type TextKey } from "#shared/i18n/index";
+import { useToast } from "#shared/lib/toast";
+import { stateContent } from "../clientRoom";
+import { setActiveRoom } from "../conversation/openRoom";
+import { markRoomChanged, refreshRooms, refreshRoomsNow } from "../rooms/refreshRooms";
+import { isBannedFromRoom } from "./roomAccess";
+import { changeRoom } from "../rooms/roomIndex";
+import type { ChatState } from "../state";
+
+type JoinFailure = "invalid_id" | "banned" | "forbidden" | "not_found" | "unknown";
+
+export type JoinRoomResult =
+  | { ok: true }
+  /** The message is a localisation key, or the server's own text for "unknown". */
+  | { ok: false; reason: JoinFailure; errorMessage: string };
+
+export interface RoomPeek {
+  name: string;
+  topic?: string;
+  avatar?: string | null;
+  memberCount: number;
+  isEncrypted: boolean;
+}
+
+const FAILURE_TEXTS: Record<JoinFailure, TextKey> = {
+  invalid_id: "joinRoom.errorInvalidId",
+  banned: "joinRoom.errorBanned",
+  forbidden: "joinRoom.errorForbidden",
+  not_found: "joinRoom.errorNotFound",
+  unknown: "joinRoom.errorUnknown",
+};
+
+const failed = (reason: JoinFailure, errorMessage: string = FAILURE_TEXTS[reason]): JoinRoomResult => ({
+  ok: false,
+  reason,
+  errorMessage,
+});
+
+/** The code and text of a server's refusal, wherever the library puts them. */
+export function refusalOf(error: unknown): { errcode?: string; message?: string } {
+  const { errcode, data, message } = (error ?? {}) as {
+    errcode?: string;
+    message?: string;
+    data?: { errcode?: string; error?: string };
+  };
+  return { errcode: errcode ?? data?.errcode, message: data?.error || message || undefined };
+}
+
+const amBanned = (roomId: string) => isBannedFromRoom(roomId, getMatrixClientService().getUserId() ?? "");
+
+export async function joinRoomById(state: ChatState, roomId: string): Promise<JoinRoomResult> {
+  if (!isValidRoomId(roomId)) return failed("invalid_id");
+  if (amBanned(roomId)) return failed("banned");
+  try {
+    await getMatrixClientService().joinRoom(roomId);
+    await refreshRoomsNow(state);
+    setActiveRoom(state, roomId);
+    return { ok: true };
+  } catch (error) {
+    console.warn("[chat-store] joinRoomById error:", error);
+    if (amBanned(roomId)) return failed("banned");
+    const { errcode, message } = refusalOf(error);
+    if (errcode === "M_FORBIDDEN") return failed("forbidden");
+    if (errcode === "M_NOT_FOUND") return failed("not_found");
+    return failed("unknown", message);
+  }
+}
+
+/** What a room tells people who are not in it; nothing for most. */
+export async function peekRoom(roomId: string): Promise<RoomPeek | undefined> {
+  const { client } = getMatrixClientService();
+  if (!isValidRoomId(roomId) || !client) return undefined;
+  try {
+    const known = client.getRoom(roomId);
+    // a visitor's view would take the place of the member's
+    const room = known?.getMyMembership() === "join" ? known : await client.peekInRoom(roomId);
+    const topic: unknown = stateContent(room, "m.room.topic")?.topic;
+    return {
+      name: room.name,
+      topic: typeof topic === "string" ? topic : undefined,
+      avatar: room.getAvatarUrl(client.baseUrl, 96, 96, "crop"),
+      memberCount: room.getJoinedMemberCount(),
+      isEncrypted: !!stateContent(room, "m.set.encrypted")?.encrypted,
+    };
+  } catch (error) {
+    console.warn("[chat-store] peekRoom failed:", error);
+    return undefined;
+  } finally {
+    client.stopPeeking(); // else the library goes on asking for the room's events
+  }
+}
+
+/** Tells the user when it did not work, and answers whether it did. */
+export async function acceptInvite(state: ChatState, roomId: string): Promise<boolean> {
+  try {
+    if (amBanned(roomId)) throw new Error("banned from room");
+    await getMatrixClientService().joinRoom(roomId);
+  } catch (error) {
+    console.warn("[chat-store] acceptInvite error:", error);
+    const key = amBanned(roomId) ? FAILURE_TEXTS.banned : FAILURE_TEXTS.unknown;
+    useToast().toast(translate(key), "error");
+    return false;
+  }
+  changeRoom(state, roomId, { membership: "join" });
+  markRoomChanged(state, roomId);
+  refreshRooms(state);
+  if (state.activeRoomId.value === roomId) {
+    state.profilesLoadedRoomIds.delete(roomId);
+    setActiveRoom(state, roomId);
+  }
+  return true;
+}

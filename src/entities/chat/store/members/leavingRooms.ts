@@ -1,0 +1,84 @@
+/** How a room leaves the list for good, and how it comes back. */
+import { triggerRef } from "vue";
+import { getMatrixClientService, getMemberPowerLevel } from "#entities/chat/matrix/index";
+import type { DeleteReason } from "#entities/chat/types";
+import { removeMember } from "./roomMembers";
+import { dropRooms, roomOf } from "../rooms/roomIndex";
+import type { ChatState } from "../state";
+
+/** Takes a room out of memory; its row in the database is not touched. */
+export function removeRoomLocally(state: ChatState, roomId: string): void {
+  dropRooms(state, [roomId]);
+  if (state.messages.value.delete(roomId)) triggerRef(state.messages);
+  if (state.activeRoomId.value === roomId) state.activeRoomId.value = null;
+}
+
+/** Marks the stored room as left, so that it stays out of the list after a restart, and removes it here. */
+export function tombstoneAndRedirect(state: ChatState, roomId: string, reason: DeleteReason): void {
+  state.chatDbKitRef.value?.rooms
+    .tombstoneRoom(roomId, reason)
+    .catch((error: unknown) => console.warn("[chat-store] tombstoneAndRedirect failed:", error));
+  removeRoomLocally(state, roomId);
+}
+
+/**
+ * Takes a room out of the list at once and leaves it on the server. Should the server refuse, the room comes back with
+ * the next refresh.
+ */
+export async function leaveGroup(
+  state: ChatState,
+  roomId: string,
+  reason: DeleteReason = "left",
+  beforeLeaving?: () => Promise<void>,
+): Promise<void> {
+  const client = getMatrixClientService();
+  state.leavingRoomIds.add(roomId);
+  tombstoneAndRedirect(state, roomId, reason);
+  try {
+    await beforeLeaving?.();
+    await client.leaveRoom(roomId);
+    await client.forgetRoom(roomId);
+  } catch (error) {
+    console.warn("[chat-store] leaveGroup error:", error);
+  } finally {
+    state.leavingRoomIds.delete(roomId);
+  }
+}
+
+export const declineInvite = (state: ChatState, roomId: string): Promise<void> => leaveGroup(state, roomId);
+
+/** Somebody else, or another device of the account, ended the membership. */
+export function handleKicked(state: ChatState, roomId: string, reason: DeleteReason = "kicked"): void {
+  if (state.leavingRoomIds.has(roomId)) return;
+  if (roomOf(state, roomId) || state.storedRoomMap.value.has(roomId)) tombstoneAndRedirect(state, roomId, reason);
+}
+
+/** Deletes a group for everybody, as far as the account may: all others go first. */
+export function removeRoom(state: ChatState, roomId: string): Promise<void> {
+  return leaveGroup(state, roomId, "removed", async () => {
+    const client = getMatrixClientService();
+    const room = client.getRoom(roomId);
+    const mayRemove = room?.currentState.hasSufficientPowerLevelFor(
+      "kick",
+      getMemberPowerLevel(room, client.getUserId()),
+    );
+    for (const { userId, membership } of mayRemove ? room!.getMembers() : []) {
+      if (membership !== "join" || client.isMe(userId)) continue;
+      await removeMember(roomId, userId, "kick").catch((error: unknown) =>
+        console.warn("[chat-store] removeRoom: kick failed for", userId, error),
+      );
+    }
+    const alias = room?.getCanonicalAlias();
+    if (alias && !(await client.deleteAlias(alias)))
+      console.warn("[chat-store] removeRoom: deleteAlias failed:", alias);
+  });
+}
+
+/** Brings a room back that was left or deleted, before it is opened again. */
+export async function clearDeletedRoom(state: ChatState, roomId: string): Promise<void> {
+  try {
+    await state.chatDbKitRef.value?.rooms.reviveRoom(roomId);
+  } catch (error) {
+    console.warn("[chat-store] clearDeletedRoom: revive failed", error);
+  }
+}

@@ -1,0 +1,23 @@
+import { triggerRef } from "vue";
+import { MEMBER_LIMIT } from "#entities/chat/crypto/index";
+import { getMatrixClientService } from "#entities/chat/matrix/index";
+import { isRoomPublic } from "./roomAccess";
+import type { ChatState, PeerKeysStatus } from "../state";
+
+function statusOf(state: ChatState, roomId: string): PeerKeysStatus {
+  const memberCount = getMatrixClientService().getRoom(roomId)?.getJoinedMemberCount() ?? 0;
+  if (isRoomPublic(roomId) || memberCount >= MEMBER_LIMIT) return "not-encrypted";
+  const crypto = state.hcrypto.value?.rooms.get(roomId);
+  if (!crypto) return "unknown";
+  return crypto.canBeEncrypt() ? "available" : "missing";
+}
+
+/** Whether messages to the room can be encrypted for all its members; remembered for the views. */
+export function checkPeerKeys(state: ChatState, roomId: string): PeerKeysStatus {
+  const status = statusOf(state, roomId);
+  if (state.peerKeysStatus.value.get(roomId) !== status) {
+    state.peerKeysStatus.value.set(roomId, status);
+    triggerRef(state.peerKeysStatus);
+  }
+  return status;
+}

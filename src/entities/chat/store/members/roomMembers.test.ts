@@ -1,0 +1,51 @@
+import { server, until } from "#entities/chat/matrix/testServer";
+import { endAll, signIn } from "../testAccounts";
+import { afterAll, afterEach, expect, it, vi } from "vitest";
+
+const { acceptInvite, joinRoomById } = await import("./joiningRooms");
+const members = await import("./roomMembers");
+const { setRoomPublic } = await import("../rooms/roomSettings");
+
+vi.spyOn(console, "warn").mockImplementation(() => {});
+afterEach(endAll);
+afterAll(() => server.close());
+
+it("lets people in and out as their rank allows", async () => {
+  const [anna, ben, eva] = [await signIn(), await signIn(), await signIn()];
+  const { room_id: roomId } = await anna.client.createRoom({ name: "Garden" });
+  await until(() => anna.membershipOf(roomId) === "join");
+  const as = <T>({ run }: typeof anna, work: () => T) => run(work);
+  const join = (who: typeof anna) => as(who, () => joinRoomById(who.state, roomId));
+
+  expect(await join(ben)).toMatchObject({ ok: false, reason: "forbidden" });
+  expect(await as(anna, () => members.inviteMember(anna.state, roomId, ben.address))).toBe(true);
+  await until(() => ben.membershipOf(roomId) === "invite");
+  expect(await as(ben, () => acceptInvite(ben.state, roomId))).toBe(true);
+  expect(await as(anna, () => setRoomPublic(roomId, true))).toBe(true);
+  expect(await join(eva)).toEqual({ ok: true });
+  expect(eva.state.activeRoomId.value).toBe(roomId);
+
+  await until(() => ben.client.getRoom(roomId)?.getMember(eva.userId)?.membership === "join");
+  expect(await as(ben, () => members.kickMember(ben.state, roomId, eva.address))).toBe(false);
+  expect(await as(anna, () => members.setMemberPowerLevel(roomId, ben.address, 50))).toBe(true);
+  await until(() => as(ben, () => members.getRoomPowerLevels(roomId)).myLevel === 50);
+  expect(await as(ben, () => members.kickMember(ben.state, roomId, eva.address))).toBe(true);
+  expect(await as(anna, () => members.banMember(anna.state, roomId, ben.address))).toBe(true);
+
+  await until(() => ben.membershipOf(roomId) === "ban");
+  expect(await join(ben)).toMatchObject({ ok: false, reason: "banned" });
+  await until(() => as(anna, () => members.getBannedMembers(roomId)).length === 1);
+  expect(await as(anna, () => members.inviteMember(anna.state, roomId, ben.address))).toBe(false);
+  expect(await as(anna, () => members.unbanMember(roomId, ben.userId))).toBe(true);
+  await until(() => ben.membershipOf(roomId) === "leave");
+  expect(await join(ben)).toEqual({ ok: true });
+});
+
+it("says so when an invitation no longer holds", async () => {
+  const [anna, ben] = [await signIn(), await signIn()];
+  const { room_id: roomId } = await anna.client.createRoom({ name: "Garden", invite: [ben.userId] });
+  await until(() => ben.membershipOf(roomId) === "invite");
+  server.controls.fail("/join/", 403, "M_FORBIDDEN", 1);
+  expect(await ben.run(() => acceptInvite(ben.state, roomId))).toBe(false);
+  expect(await ben.run(() => joinRoomById(ben.state, "garden"))).toMatchObject({ ok: false, reason: "invalid_id" });
+});

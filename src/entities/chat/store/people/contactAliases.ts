@@ -1,0 +1,120 @@
+/**
+ * The user's own names for contacts. They belong to the account: each change goes into its account data, and of two
+ * devices' changes the later one holds.
+ */
+import type { MatrixEvent } from "matrix-js-sdk";
+import { readUserAliases } from "#entities/chat/kit/index";
+import { getMatrixClientService } from "#entities/chat/matrix/index";
+import { withTimeout } from "#shared/lib/timeout";
+import { isPlainName } from "../clientRoom";
+import { addressKey } from "./displayNames";
+import type { ChatState } from "../state";
+
+const ALIASES_TYPE = "m.merelin.contact_aliases";
+const SYNC_TIMEOUT_MS = 5000;
+
+/** An empty name says that the alias was removed. */
+interface AliasEntry {
+  name: string;
+  updatedAt: number;
+}
+
+/** Entries by address; those that make no sense are left out. */
+function readEntries(content: Record<string, unknown> | null): Map<string, AliasEntry> {
+  const entries = new Map<string, AliasEntry>();
+  for (const [key, value] of Object.entries(content?.aliases ?? {})) {
+    const { name, updatedAt } = (value ?? {}) as Partial<AliasEntry>;
+    const address = addressKey(key);
+    if (!isPlainName(address) || typeof updatedAt !== "number") continue;
+    if (updatedAt > (entries.get(address)?.updatedAt ?? -1))
+      entries.set(address, { name: typeof name === "string" ? name.trim() : "", updatedAt });
+  }
+  return entries;
+}
+
+async function applyAlias(state: ChatState, address: string, alias: string, updatedAt: number): Promise<void> {
+  const aliases = new Map(state.localAliases.value);
+  if (alias) aliases.set(address, alias);
+  else aliases.delete(address);
+  state.localAliases.value = aliases;
+  state.aliasTimes.set(address, updatedAt);
+  try {
+    await state.chatDbKitRef.value?.users.setAlias(address, alias || null, updatedAt);
+  } catch (error) {
+    console.warn("[chat-store] alias could not be stored:", error);
+  }
+}
+
+/** Writes what this device knows better into the account data; what was changed offline goes along. */
+async function publishAliases(state: ChatState): Promise<void> {
+  const client = getMatrixClientService();
+  const entries = readEntries(client.getAccountData(ALIASES_TYPE));
+  const newer = [...state.aliasTimes].filter(([address, time]) => time > (entries.get(address)?.updatedAt ?? 0));
+  if (!newer.length) return;
+  for (const [address, updatedAt] of newer)
+    entries.set(address, { name: state.localAliases.value.get(address) ?? "", updatedAt });
+  const writing = client.setAccountData(ALIASES_TYPE, { aliases: Object.fromEntries(entries) });
+  await withTimeout(writing, SYNC_TIMEOUT_MS, "account_data sync");
+}
+
+function publishSoon(state: ChatState): void {
+  state.timers.start("publish aliases", 0, () => {
+    publishAliases(state).catch((error: unknown) =>
+      console.warn("[chat-store] setContactAlias: account_data sync failed (best-effort):", error),
+    );
+  });
+}
+
+/** A blank name removes the alias. */
+export async function setContactAlias(state: ChatState, id: string, name: string): Promise<void> {
+  if (!id) return;
+  const address = addressKey(id);
+  const updatedAt = Math.max(Date.now(), (state.aliasTimes.get(address) ?? 0) + 1);
+  const storing = applyAlias(state, address, name.trim(), updatedAt);
+  publishSoon(state);
+  await storing;
+}
+
+/** Takes over what another device changed later than this one. */
+export async function handleAccountDataEvent(
+  state: ChatState,
+  event: Pick<MatrixEvent, "getType" | "getContent">,
+): Promise<void> {
+  if (event.getType() !== ALIASES_TYPE) return;
+  const kit = state.chatDbKitRef.value;
+  for (const [address, { name, updatedAt }] of readEntries(event.getContent())) {
+    // a removed alias leaves its time in the database only
+    const stored = await kit?.users.getAliasUpdatedAt(address).catch(() => 0);
+    if (state.chatDbKitRef.value !== kit) return;
+    const known = Math.max(stored ?? 0, state.aliasTimes.get(address) ?? 0);
+    if (known) state.aliasTimes.set(address, known);
+    if (updatedAt > known) await applyAlias(state, address, name, updatedAt);
+  }
+  publishSoon(state);
+}
+
+function takeStored(state: ChatState, stored: Map<string, { alias: string; updatedAt: number }>): void {
+  state.localAliases.value = new Map([...stored].map(([address, { alias }]) => [address, alias]));
+  for (const [address, { updatedAt }] of stored) state.aliasTimes.set(address, updatedAt);
+}
+
+export async function loadLocalAliases(state: ChatState): Promise<void> {
+  const kit = state.chatDbKitRef.value;
+  try {
+    const stored = await kit?.users.getAllAliases();
+    if (stored && state.chatDbKitRef.value === kit) takeStored(state, stored);
+  } catch (error) {
+    console.warn("[chat-store] loadLocalAliases failed:", error);
+  }
+}
+
+/** Shows the account's aliases before its chat has started. */
+export async function hydrateLocalAliasesEarly(state: ChatState, address: string): Promise<void> {
+  if (!address || state.localAliases.value.size) return;
+  try {
+    const stored = await readUserAliases(address);
+    if (!state.localAliases.value.size) takeStored(state, stored);
+  } catch (error) {
+    console.warn("[chat-store] hydrateLocalAliasesEarly failed:", error);
+  }
+}

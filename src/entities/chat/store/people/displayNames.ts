@@ -1,0 +1,38 @@
+/** What a person is called: the user's own name for the contact, then the chain's, then what rooms say. */
+import { isUsableDisplayName } from "#entities/chat/messages/index";
+import { hexDecodeName } from "#shared/lib/hexName";
+import type { ChatState } from "../state";
+
+/** The address behind a hex name; any other text is taken as an address. */
+export function addressKey(id: string): string {
+  if (!/^[0-9a-f]+$/i.test(id)) return id;
+  try {
+    const decoded = hexDecodeName(id);
+    return /^[a-z0-9]+$/i.test(decoded) ? decoded : id;
+  } catch {
+    return id;
+  }
+}
+
+export const getLocalAlias = (state: ChatState, id: string): string | undefined =>
+  id ? state.localAliases.value.get(addressKey(id)) : undefined;
+
+export const hasLocalAlias = (state: ChatState, id: string): boolean => getLocalAlias(state, id) !== undefined;
+
+export function getDisplayName(state: ChatState, id: string): string {
+  return getLocalAlias(state, id) ?? nameWithoutAlias(state, id, isUsableDisplayName);
+}
+
+/** The name without the user's own one for the contact. */
+export function getCanonicalDisplayName(state: ChatState, id: string): string {
+  return nameWithoutAlias(state, id, Boolean);
+}
+
+/** A Matrix name is free to choose, a chain name belongs to one account: so the chain's goes first. */
+function nameWithoutAlias(state: ChatState, id: string, isUsable: (name?: string) => boolean): string {
+  if (!id) return "?";
+  const address = addressKey(id);
+  const memberNames = state.memberDisplayNames.value;
+  const names = [state.profiles.getUser(address)?.name, memberNames.get(id), memberNames.get(address)];
+  return names.find(isUsable) ?? (id.length > 16 ? `${id.slice(0, 8)}…${id.slice(-4)}` : id);
+}

@@ -1,0 +1,63 @@
+/** Names and profiles of the people in the rooms. */
+import type { Room } from "matrix-js-sdk";
+import { triggerRef } from "vue";
+import { getMatrixClientService } from "#entities/chat/matrix/index";
+import { addressFromMatrixId } from "#entities/chat/messages/index";
+import { hexDecodeName } from "#shared/lib/hexName";
+import { isPlainName, membersOf } from "../clientRoom";
+import { isRoomShareableByLink } from "../members/roomAccess";
+import { roomOf } from "../rooms/roomIndex";
+import type { ChatState } from "../state";
+
+/** Rooms whose members are known already cost nothing. */
+export function collectMemberNames(state: ChatState, rooms: Room[]): void {
+  const names = state.memberDisplayNames.value;
+  const changed = rooms.filter((room) => !state.namedMembers.value.has(membersOf(room)));
+  for (const room of changed) {
+    const members = membersOf(room);
+    state.namedMembers.value.add(members);
+    state.profilesLoadedRoomIds.delete(room.roomId);
+    for (const member of members.all) {
+      const address = addressFromMatrixId(member.userId);
+      const name = member.rawDisplayName || member.name;
+      if (name && name !== address) names.set(address, name);
+    }
+  }
+  if (changed.length) triggerRef(state.memberDisplayNames);
+  if (state.roomIndex.value.size) state.namesReady.value = true;
+}
+
+function peopleOf(state: ChatState, roomId: string): string[] {
+  const room = getMatrixClientService().getRoom(roomId);
+  if (room) return membersOf(room).addresses;
+  return (roomOf(state, roomId)?.members ?? []).map(hexDecodeName).filter(isPlainName);
+}
+
+/** Asks for the profiles that these rooms still lack; of a room open to everybody only for that of the last speaker. */
+export function loadProfilesForRoomIds(state: ChatState, roomIds: string[]): void {
+  const missing = new Set<string>();
+  for (const roomId of roomIds) {
+    if (state.profilesLoadedRoomIds.has(roomId)) continue;
+    const record = roomOf(state, roomId);
+    const isOpenToAll = record?.isGroup && isRoomShareableByLink(state, roomId);
+    const people = isOpenToAll ? [record.lastMessage?.senderId ?? ""].filter(isPlainName) : peopleOf(state, roomId);
+    const unknown = people.filter((address) => !state.profiles.getUser(address));
+    for (const address of unknown) missing.add(address);
+    if (people.length && !unknown.length && !isOpenToAll) state.profilesLoadedRoomIds.add(roomId);
+  }
+  if (missing.size) state.profiles.enqueueProfiles([...missing]);
+}
+
+export async function loadMembersForRooms(state: ChatState, roomIds: string[]): Promise<void> {
+  const client = getMatrixClientService();
+  if (client.isReady()) {
+    const rooms = roomIds.map((roomId) => client.getRoom(roomId)).filter((room) => !!room);
+    await Promise.allSettled(rooms.map((room) => room.loadMembersIfNeeded()));
+    collectMemberNames(state, rooms);
+  }
+  loadProfilesForRoomIds(state, roomIds);
+}
+
+export function clearProfileCache(state: ChatState, roomIds: string[]): void {
+  for (const roomId of roomIds) state.profilesLoadedRoomIds.delete(roomId);
+}

@@ -1,0 +1,73 @@
+/** What others have read of the user's messages, and what the user has read on another device. */
+import type { MatrixEvent, Room } from "matrix-js-sdk";
+import { getMatrixClientService } from "#entities/chat/matrix/index";
+import { clearedAtOf } from "../conversation/clearedHistory";
+import { membersOf } from "../clientRoom";
+import type { ChatState } from "../state";
+import { setUnreadCount, unreadCountOf } from "../rooms/unreadCounts";
+
+interface Receipt {
+  eventId: string;
+  userId: string;
+  /** When it was read; stands in for the time of an event that is not stored. */
+  readAt: number;
+}
+
+type ReceiptContent = Record<string, { "m.read"?: Record<string, { ts?: number }> }>;
+
+const receiptsIn = (content: ReceiptContent): Receipt[] =>
+  Object.entries(content).flatMap(([eventId, { "m.read": readers = {} }]) =>
+    Object.entries(readers).map(([userId, { ts }]) => ({ eventId, userId, readAt: Number(ts) || 0 })),
+  );
+
+/** The time of the newest event that any of these receipts names. */
+async function readUpTo(state: ChatState, receipts: Receipt[]): Promise<number> {
+  const rows = await state.chatDbKitRef.value?.messages.getByEventIds([...new Set(receipts.map((one) => one.eventId))]);
+  const times = new Map(rows?.map(({ eventId, timestamp }) => [eventId, timestamp]));
+  return Math.max(0, ...receipts.map(({ eventId, readAt }) => times.get(eventId) ?? readAt));
+}
+
+/** Never fails. Times only move forwards, so old receipts do no harm. */
+export async function handleReceiptEvent(state: ChatState, event: MatrixEvent, room: Room): Promise<void> {
+  try {
+    const receipts = receiptsIn(event.getContent<ReceiptContent>());
+    const own = receipts.filter(({ userId }) => getMatrixClientService().isMe(userId));
+    await takePeerReceipts(state, room.roomId, receipts);
+    if (own.length) await takeOwnReceipt(state, room, own);
+  } catch (error) {
+    console.error("[chat-store] handleReceiptEvent error:", error);
+  }
+}
+
+async function takePeerReceipts(state: ChatState, roomId: string, receipts: Receipt[]): Promise<void> {
+  const kit = state.chatDbKitRef.value;
+  const peers = receipts.filter(({ userId }) => !getMatrixClientService().isMe(userId));
+  const timestamp = peers.length ? await readUpTo(state, peers) : 0;
+  if (timestamp) await kit?.rooms.updateOutboundWatermark(roomId, timestamp);
+}
+
+async function takeOwnReceipt(state: ChatState, room: Room, receipts: Receipt[]): Promise<void> {
+  const { roomId } = room;
+  const kit = state.chatDbKitRef.value;
+  const timestamp = await readUpTo(state, receipts);
+  if (!(await kit?.rooms.markAsRead(roomId, timestamp))) return;
+  // some of the messages may have been left unread there; the server does not count those of muted rooms
+  const unread = state.mutedRoomIds.value.has(roomId)
+    ? await kit!.messages.countInboundAfter(roomId, timestamp, state.accountAddress.value, clearedAtOf(state, roomId))
+    : unreadCountOf(state, room);
+  if (kit !== state.chatDbKitRef.value) return;
+  setUnreadCount(state, roomId, roomId === state.activeRoomId.value ? 0 : unread, "read on another device");
+}
+
+/** Of a large group's members only those who read last can have read furthest. */
+const NEWEST_READERS = 20;
+
+/** Receipts from before the start reach nobody as events, but the client knows them. */
+export async function applyExistingReceipts(state: ChatState, room: Room): Promise<void> {
+  const receipts = membersOf(room).all.flatMap(({ userId }) => {
+    const receipt = room.getReadReceiptForUserId(userId);
+    return receipt ? [{ userId, eventId: receipt.eventId, readAt: receipt.data.ts }] : [];
+  });
+  receipts.sort((a, b) => b.readAt - a.readAt);
+  await takePeerReceipts(state, room.roomId, receipts.slice(0, NEWEST_READERS));
+}

@@ -1,0 +1,122 @@
+/**
+ * Telling what the user has read: the database at once, the home server at most every 3 seconds for each room, and not
+ * while the page is hidden. What the server does not know yet is told again after the next room refresh.
+ */
+import { onScopeDispose } from "vue";
+import { getMatrixClientService } from "#entities/chat/matrix/index";
+import type { MatrixEvent } from "matrix-js-sdk";
+import { isNative } from "#shared/native/platform";
+import { cancelRoomNotification } from "#shared/native/pushData";
+import { clearedAtOf } from "../conversation/clearedHistory";
+import { liveTimelineEvents } from "../clientRoom";
+import type { ChatState } from "../state";
+import { setUnreadCount } from "../rooms/unreadCounts";
+
+const COLLECT_MS = 100;
+const SEND_PAUSE_MS = 3000;
+const FLUSH_PAUSE_MS = 5000;
+const STALE_MS = 30_000;
+
+/** The user has seen the room's messages up to a time. */
+export function advanceInboundWatermark(state: ChatState, roomId: string, timestamp: number): void {
+  const pending = state.pendingInboundRead.value;
+  if (pending && pending.roomId !== roomId) commitPending(state);
+  const seen = pending?.roomId === roomId ? Math.max(pending.timestamp, timestamp) : timestamp;
+  state.pendingInboundRead.value = { roomId, timestamp: seen };
+  if (!state.timers.isRunning("read")) state.timers.start("read", COLLECT_MS, () => commitPending(state));
+}
+
+function commitPending(state: ChatState): void {
+  const pending = state.pendingInboundRead.value;
+  state.pendingInboundRead.value = null;
+  state.timers.clear("read");
+  if (pending) void commitInboundRead(state, pending.roomId, pending.timestamp);
+}
+
+export async function commitInboundRead(state: ChatState, roomId: string, timestamp: number): Promise<void> {
+  if (!timestamp) return;
+  void cancelRoomNotification(roomId);
+  try {
+    await state.chatDbKitRef.value?.rooms.markAsRead(roomId, timestamp);
+    keepPending(state, roomId, timestamp);
+    const pause = (state.lastReceiptSentAt.get(roomId) ?? 0) + SEND_PAUSE_MS - Date.now();
+    if (pause <= 0) await sendPending(state, roomId);
+    else state.timers.start(`read marker ${roomId}`, pause, () => void sendPending(state, roomId));
+  } catch (error) {
+    console.warn("[chat-store] read marker failed:", error);
+  }
+}
+
+function keepPending({ pendingReceipts, confirmedReceiptTs }: ChatState, roomId: string, timestamp: number): void {
+  const pending = pendingReceipts.get(roomId) ?? { timestamp: 0, since: Date.now() };
+  if (timestamp > Math.max(pending.timestamp, confirmedReceiptTs.get(roomId) ?? 0))
+    pendingReceipts.set(roomId, { ...pending, timestamp });
+}
+
+async function sendPending(state: ChatState, roomId: string): Promise<void> {
+  const pending = state.pendingReceipts.get(roomId);
+  if (!pending || !mayTellServer()) return;
+  const event = await findEventAtOrBefore(state, roomId, pending.timestamp);
+  if (!event) return;
+  if (event.timestamp <= (state.confirmedReceiptTs.get(roomId) ?? 0)) return void state.pendingReceipts.delete(roomId);
+  state.lastReceiptSentAt.set(roomId, Date.now());
+  if (!(await getMatrixClientService().sendReadReceipt(roomId, event.id))) return;
+  state.confirmedReceiptTs.set(roomId, Math.max(event.timestamp, state.confirmedReceiptTs.get(roomId) ?? 0));
+  if ((state.pendingReceipts.get(roomId)?.timestamp ?? 0) <= pending.timestamp) state.pendingReceipts.delete(roomId);
+}
+
+const mayTellServer = () => isNative || typeof document === "undefined" || document.visibilityState === "visible";
+
+/**
+ * The newest event that the server knows up to a time; never a newer one, which may be unread. Some are in the database only,
+ * and those from before the first start in the client only.
+ */
+async function findEventAtOrBefore(state: ChatState, roomId: string, timestamp: number) {
+  const kit = state.chatDbKitRef.value;
+  await kit?.eventWriter.flushWriteBuffer();
+  const rows = (await kit?.messages.getMessages(roomId, 20, timestamp + 1, clearedAtOf(state, roomId))) ?? [];
+  const known = [
+    ...rows.map((row) => ({ id: row.eventId ?? "", timestamp: row.timestamp })),
+    ...clientEvents(roomId).map((event) => ({ id: event.getId() ?? "", timestamp: event.getTs() })),
+  ];
+  return known
+    .filter((event) => event.id.startsWith("$") && event.timestamp <= timestamp)
+    .sort((a, b) => a.timestamp - b.timestamp)
+    .at(-1);
+}
+
+function clientEvents(roomId: string): MatrixEvent[] {
+  const room = getMatrixClientService().getRoom(roomId);
+  return room ? liveTimelineEvents(room) : [];
+}
+
+/** Tells the server what it could not be told before. */
+export function flushDeferredReceipts(state: ChatState): void {
+  if (!state.pendingReceipts.size || !mayTellServer()) return;
+  if (Date.now() - state.lastReceiptFlushAt.value < FLUSH_PAUSE_MS) return;
+  state.lastReceiptFlushAt.value = Date.now();
+  for (const [roomId, { since }] of state.pendingReceipts) {
+    const age = Date.now() - since;
+    if (age > STALE_MS)
+      console.warn(`[chat-store] stale read receipt for room ${roomId} — pending for ${Math.round(age / 1000)}s`);
+    sendPending(state, roomId).catch((error: unknown) => console.warn("[chat-store] sendReadReceipt error:", error));
+  }
+}
+
+export function watchPageVisibility(state: ChatState): void {
+  if (typeof document === "undefined") return;
+  const flush = () => {
+    state.lastReceiptFlushAt.value = 0;
+    flushDeferredReceipts(state);
+  };
+  document.addEventListener("visibilitychange", flush);
+  onScopeDispose(() => document.removeEventListener("visibilitychange", flush));
+}
+
+/** From the room list, without opening the room. */
+export async function markRoomAsRead(state: ChatState, roomId: string): Promise<void> {
+  setUnreadCount(state, roomId, 0, "marked as read");
+  const [stored] = (await state.chatDbKitRef.value?.messages.getMessages(roomId, 1).catch(() => [])) ?? [];
+  const newest = Math.max(stored?.timestamp ?? 0, clientEvents(roomId).at(-1)?.getTs() ?? 0);
+  await commitInboundRead(state, roomId, newest);
+}

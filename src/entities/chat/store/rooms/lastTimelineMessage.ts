@@ -1,0 +1,119 @@
+/** What the end of a client room's timeline says about its last message, for rooms that the database does not know yet. */
+import type { Room } from "matrix-js-sdk";
+import { readMessageText } from "#entities/chat/db/index";
+import { addressFromMatrixId, isVideoNote, messageTypeFromMime } from "#entities/chat/messages/index";
+import { ENCRYPTED_PLACEHOLDER, type DisplayMessage, type MessageType } from "#entities/chat/types";
+import { latestEditOf, liveTimelineEvents, rawEventOf, type RawEvent } from "../clientRoom";
+import { parseFileInfo } from "../events/fileInfo";
+import type { ChatState } from "../state";
+
+const NO_ACTIVITY = new Set(["m.reaction", "m.receipt", "m.typing", "m.presence"]);
+
+function baseMessage(event: RawEvent, roomId: string): DisplayMessage {
+  return {
+    id: event.event_id ?? "",
+    roomId,
+    senderId: addressFromMatrixId(event.sender ?? ""),
+    content: "",
+    timestamp: event.origin_server_ts ?? 0,
+    status: "sent",
+    type: "text",
+  };
+}
+
+function previewOf(
+  content: NonNullable<RawEvent["content"]>,
+  senderId: string,
+): { content: string; type: MessageType } {
+  switch (content.msgtype) {
+    case "m.encrypted":
+      return { content: ENCRYPTED_PLACEHOLDER, type: "text" };
+    case "m.file": {
+      const file = parseFileInfo(content, "m.file");
+      return { content: file?.name ?? "[file]", type: file ? messageTypeFromMime(file.type) : "file" };
+    }
+    case "m.image":
+      return { content: "[photo]", type: "image" };
+    case "m.audio":
+      return { content: "[voice message]", type: "audio" };
+    case "m.video":
+      return isVideoNote(content.info)
+        ? { content: "[video message]", type: "videoCircle" }
+        : { content: "[video]", type: "video" };
+    default:
+      return readMessageText(typeof content.body === "string" ? content.body : "", senderId);
+  }
+}
+
+function messageFrom(event: RawEvent, roomId: string): DisplayMessage {
+  const base = baseMessage(event, roomId);
+  const isDeleted = !Object.keys(event.content ?? {}).length || !!event.unsigned?.redacted_because;
+  if (isDeleted) return { ...base, deleted: true };
+  return { ...base, ...previewOf(latestEditOf(event)?.content?.["m.new_content"] ?? event.content!, base.senderId) };
+}
+
+/** The system line of an ended call. */
+export function callMessageFrom(event: RawEvent, roomId: string): DisplayMessage {
+  const base = baseMessage(event, roomId);
+  const { reason, offer_type, version, duration } = event.content ?? {};
+  const isVideo = offer_type === "video" || version === 1;
+  const missed = reason === "invite_timeout";
+  const answered = isVideo ? "system.videoCall" : "system.voiceCall";
+  const unanswered = isVideo ? "system.missedVideoCall" : "system.missedVoiceCall";
+  return {
+    ...base,
+    type: "system",
+    callInfo: {
+      callType: isVideo ? "video" : "voice",
+      missed,
+      duration: typeof duration === "number" ? Math.round(duration / 1000) : 0,
+    },
+    systemMeta: { template: missed ? unanswered : answered, senderAddr: base.senderId },
+  };
+}
+
+const MEMBERSHIP_TEMPLATES: Record<string, { own: string; others: string }> = {
+  join: { own: "system.joined", others: "system.added" },
+  leave: { own: "system.left", others: "system.removed" },
+  invite: { own: "system.invited", others: "system.invited" },
+};
+
+function membershipMessageFrom(state: ChatState, event: RawEvent, roomId: string): DisplayMessage | undefined {
+  const templates = MEMBERSHIP_TEMPLATES[event.content?.membership as string];
+  if (!templates) return undefined;
+  const base = baseMessage(event, roomId);
+  const targetAddr = event.state_key ? addressFromMatrixId(event.state_key) : base.senderId;
+  const isOwn = targetAddr === base.senderId;
+  return {
+    ...base,
+    type: "system",
+    content: state.memberDisplayNames.value.get(base.senderId) ?? `${base.senderId.slice(0, 8)}...`,
+    systemMeta: {
+      template: isOwn ? templates.own : templates.others,
+      senderAddr: base.senderId,
+      ...(!isOwn && { targetAddr }),
+    },
+  };
+}
+
+export interface TimelineEnd {
+  activityTime?: number;
+  lastMessage?: DisplayMessage;
+}
+
+/** Goes back until both are known; a call or a change of members stands in where there is no message. */
+export function readTimelineEnd(state: ChatState, room: Room): TimelineEnd {
+  const events = liveTimelineEvents(room);
+  let activityTime: number | undefined;
+  let systemMessage: DisplayMessage | undefined;
+  for (let i = events.length - 1; i >= 0; i--) {
+    const event = rawEventOf(events[i]);
+    const isMessage = event.type === "m.room.message";
+    if (isMessage && event.content?.["m.relates_to"]?.rel_type === "m.replace") continue;
+    if (!NO_ACTIVITY.has(event.type ?? "")) activityTime ??= event.origin_server_ts;
+    if (isMessage) return { activityTime, lastMessage: messageFrom(event, room.roomId) };
+    if (event.type === "m.call.hangup") systemMessage ??= callMessageFrom(event, room.roomId);
+    if (event.type === "m.room.member") systemMessage ??= membershipMessageFrom(state, event, room.roomId);
+  }
+  return { activityTime, lastMessage: systemMessage };
+}

@@ -1,0 +1,108 @@
+/** Builds the record of a room from what the Matrix client knows. */
+import type { Room, RoomMember } from "matrix-js-sdk";
+import { getMatrixClientService, type MatrixKit } from "#entities/chat/matrix/index";
+import { addressFromMatrixId, isUsableDisplayName, isUsableRoomName } from "#entities/chat/messages/index";
+import { ENCRYPTED_PLACEHOLDER, type DisplayMessage, type DisplayRoom, type MessageStatus } from "#entities/chat/types";
+import { clearedAtOf } from "../conversation/clearedHistory";
+import { membersOf, stateContent, type RoomMembers } from "../clientRoom";
+import { readTimelineEnd } from "./lastTimelineMessage";
+import { roomToLastMessage } from "./roomFromLocal";
+import { roomOf } from "./roomIndex";
+import type { ChatState } from "../state";
+import { unreadCountOf } from "./unreadCounts";
+
+/** Marks an avatar that is the profile picture of the address behind it. */
+export const PROFILE_AVATAR = "__halvora__:";
+
+const SHOWN_NAMES = 3;
+const STATUS_RANK: Record<MessageStatus, number> = {
+  sending: 0,
+  failed: 0,
+  cancelled: 0,
+  sent: 1,
+  delivered: 2,
+  read: 3,
+};
+
+export function roomFromSdk(state: ChatState, kit: MatrixKit, room: Room): DisplayRoom {
+  const members = membersOf(room);
+  const isGroup = !kit.isTetatetChat(room);
+  const ownUserId = getMatrixClientService().getUserId() ?? "";
+  const peer = members.all.find((member) => member.userId !== ownUserId);
+  const peerAddress = peer && addressFromMatrixId(peer.userId);
+  const previous = roomOf(state, room.roomId);
+  const { activityTime, lastMessage: newestMessage } = readTimelineEnd(state, room);
+  const lastMessage = chooseLastMessage(state, room.roomId, previous?.lastMessage, newestMessage);
+  const membership = room.getMyMembership() === "invite" ? "invite" : "join";
+  const topic: unknown = stateContent(room, "m.room.topic")?.topic;
+
+  return {
+    id: room.roomId,
+    name: isGroup ? groupName(room, members, ownUserId) : directName(state, peer, previous?.name, room.name),
+    avatar: isGroup ? groupAvatar(room) : peerAddress && PROFILE_AVATAR + peerAddress,
+    isGroup,
+    members: members.joined,
+    invitedMembers: members.invited,
+    membership,
+    unreadCount: room.roomId === state.activeRoomId.value ? 0 : unreadCountOf(state, room),
+    topic: typeof topic === "string" ? topic : undefined,
+    updatedAt: Math.max(activityTime ?? membershipTime(room, ownUserId, membership), lastMessage?.timestamp ?? 0),
+    lastMessage,
+  };
+}
+
+/** A group without a name of its own is called after its members. */
+function groupName(room: Room, { all }: RoomMembers, ownUserId: string): string {
+  if (!room.name.startsWith("#") || room.name.length <= 20) return room.name || room.roomId;
+  const others = all.filter((member) => member.userId !== ownUserId);
+  const names = others.slice(0, SHOWN_NAMES).map((member) => member.rawDisplayName || member.name || "?");
+  return names.join(", ") + (others.length > SHOWN_NAMES ? "..." : "");
+}
+
+/** The other person's name: the chain's, then what rooms say, then the one shown before, then the address. */
+function directName(state: ChatState, peer: RoomMember | undefined, previousName = "", roomName = ""): string {
+  if (!peer) return previousName || roomName;
+  const address = addressFromMatrixId(peer.userId);
+  const memberName = state.memberDisplayNames.value.get(address);
+  const names = [state.profiles.getUser(address)?.name, peer.rawDisplayName, memberName, previousName];
+  return names.find((name) => isUsableDisplayName(name) && isUsableRoomName(name, address)) ?? address;
+}
+
+function groupAvatar(room: Room): string | undefined {
+  const url: unknown = stateContent(room, "m.room.avatar")?.url;
+  return typeof url === "string" && url ? (getMatrixClientService().mxcToHttp(url) ?? url) : undefined;
+}
+
+/** When the account was invited or joined; a room without any known time goes to the end of the list. */
+function membershipTime(room: Room, ownUserId: string, membership: "join" | "invite"): number {
+  const time = (type: string, key: string) => room.currentState.getStateEvents(type, key)?.getTs();
+  if (membership === "join") return time("m.room.member", ownUserId) || 0;
+  return time("m.room.member", ownUserId) || time("m.room.create", "") || 1;
+}
+
+/**
+ * The newest of what the memory, the previous record and the timeline hold. Of one and the same message the readable form is
+ * taken, as the database has it if it can, with the furthest delivery state that any of them knows.
+ */
+function chooseLastMessage(
+  state: ChatState,
+  roomId: string,
+  ...others: (DisplayMessage | undefined)[]
+): DisplayMessage | undefined {
+  const clearedAt = clearedAtOf(state, roomId);
+  const candidates = [state.messages.value.get(roomId)?.at(-1), ...others].filter(
+    (message): message is DisplayMessage => !!message && message.timestamp > clearedAt,
+  );
+  if (!candidates.length) return undefined;
+  const newest = candidates.reduce((best, message) => (message.timestamp > best.timestamp ? message : best));
+  const row = state.storedRoomMap.value.get(roomId);
+  const stored = row && roomToLastMessage(row, state.decryptedPreviews.get(roomId));
+  const copies = (stored ? [stored, ...candidates] : candidates).filter(({ id }) => id === newest.id);
+  const chosen =
+    copies.find(({ deleted }) => deleted) ?? copies.find(({ content }) => content !== ENCRYPTED_PLACEHOLDER) ?? newest;
+  const status = copies.reduce(
+    (best, message) => (STATUS_RANK[message.status] > STATUS_RANK[best] ? message.status : best),
+    chosen.status,
+  );
+  return { ...chosen, status };
+}

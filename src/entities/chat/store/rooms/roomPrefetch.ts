@@ -1,0 +1,104 @@
+/** Loads the messages of the rooms that the user is likely to open next. */
+import { triggerRef } from "vue";
+import { fetchRecentMessages } from "../conversation/loadHistory";
+import { roomOf } from "./roomIndex";
+import type { ChatState, RoomFetchState } from "../state";
+
+const MAX_FETCHES = 5;
+const MAX_RETRIES = 3;
+const IDLE: RoomFetchState = { status: "idle", retryCount: 0, lastAttemptAt: 0 };
+
+const fetchStateOf = (state: ChatState, roomId: string) => state.roomFetchStates.value.get(roomId) ?? IDLE;
+
+function setFetchState(state: ChatState, roomId: string, changes: Partial<RoomFetchState>): void {
+  state.roomFetchStates.value.set(roomId, { ...fetchStateOf(state, roomId), error: undefined, ...changes });
+  triggerRef(state.roomFetchStates);
+}
+
+function mayFetch(state: ChatState, roomId: string): boolean {
+  const room = roomOf(state, roomId);
+  if (!room || room.membership === "invite" || roomId === state.activeRoomId.value) return false;
+  const { status, retryCount, lastAttemptAt } = fetchStateOf(state, roomId);
+  if (status === "success" || status === "loading") return false;
+  const pause = Math.min(1000 * 2 ** (retryCount - 1), 10_000);
+  return status !== "error" || (retryCount < MAX_RETRIES && Date.now() - lastAttemptAt >= pause);
+}
+
+/** A newer generation drops what older ones still wait for: the user has scrolled on. */
+export function ensureRoomsLoaded(
+  state: ChatState,
+  roomIds: string[],
+  priority: "high" | "low" = "high",
+  generation?: number,
+): void {
+  if (generation !== undefined && generation > state.fetchGeneration.value) startGeneration(state, generation);
+  const queue = state.fetchQueue.value;
+  const enqueue = (roomId: string) => {
+    const firstLow = priority === "high" ? queue.findIndex((entry) => entry.priority === "low") : -1;
+    queue.splice(firstLow < 0 ? queue.length : firstLow, 0, { roomId, priority });
+  };
+  for (const roomId of roomIds) {
+    const queued = queue.findIndex((entry) => entry.roomId === roomId);
+    if (queued >= 0) {
+      if (priority !== "high" || queue[queued].priority === "high") continue;
+      queue.splice(queued, 1);
+      enqueue(roomId);
+    } else if (mayFetch(state, roomId)) {
+      setFetchState(state, roomId, { status: "loading", lastAttemptAt: Date.now() });
+      enqueue(roomId);
+    }
+  }
+  pumpFetchQueue(state);
+}
+
+function startGeneration(state: ChatState, generation: number): void {
+  state.fetchGeneration.value = generation;
+  state.fetchQueue.value = [];
+  for (const [roomId, { status }] of state.roomFetchStates.value)
+    if (status === "loading") setFetchState(state, roomId, { status: "idle" });
+}
+
+function pumpFetchQueue(state: ChatState): void {
+  while (state.fetchesInFlight.value < MAX_FETCHES) {
+    const next = state.fetchQueue.value.shift();
+    if (!next) return;
+    state.fetchesInFlight.value++;
+    void fetchRoom(state, next.roomId).finally(() => {
+      state.fetchesInFlight.value = Math.max(0, state.fetchesInFlight.value - 1);
+      pumpFetchQueue(state);
+    });
+  }
+}
+
+async function fetchRoom(state: ChatState, roomId: string): Promise<void> {
+  const generation = state.fetchGeneration.value;
+  const kit = state.chatDbKitRef.value;
+  const isCurrent = () => generation === state.fetchGeneration.value && kit === state.chatDbKitRef.value;
+  try {
+    await fetchRecentMessages(state, roomId);
+    if (isCurrent()) setFetchState(state, roomId, { status: "success" });
+  } catch (error) {
+    if (!isCurrent()) return;
+    const retryCount = fetchStateOf(state, roomId).retryCount + 1;
+    console.warn(`[viewport-fetch] Room ${roomId} failed (attempt ${retryCount}):`, error);
+    setFetchState(state, roomId, { status: "error", retryCount, lastAttemptAt: Date.now(), error: String(error) });
+  }
+}
+
+export const preloadRoomsByIds = (state: ChatState, roomIds: string[]): void => ensureRoomsLoaded(state, roomIds);
+
+export function retryRoomFetch(state: ChatState, roomId: string): void {
+  setFetchState(state, roomId, IDLE);
+  ensureRoomsLoaded(state, [roomId]);
+}
+
+/** The rooms above and below the open one. */
+export function preloadVisibleRooms(state: ChatState): void {
+  const rooms = state.sortedRooms.value;
+  const open = rooms.findIndex(({ id }) => id === state.activeRoomId.value);
+  const neighbours = open < 0 ? [] : [rooms[open - 1], rooms[open + 1]];
+  preloadRoomsByIds(
+    state,
+    neighbours.filter((room) => room !== undefined).map(({ id }) => id),
+  );
+}

@@ -1,0 +1,75 @@
+import { expect, it, vi } from "vitest";
+import type { DisplayMessage, DisplayRoom, LocalRoom } from "#entities/chat/types";
+import { getDisplayName } from "../people/displayNames";
+import { roomToLastMessage } from "./roomFromLocal";
+import { formatChatDate, formatPreview } from "./roomPreview";
+import { createChatState } from "../state";
+
+const ben = "PBenxxxxxxxxxxxxxxxxxxxxxxxxxxxxxx";
+const eva = "PEvaxxxxxxxxxxxxxxxxxxxxxxxxxxxxxx";
+
+const state = createChatState({
+  getUser: (address) =>
+    address === ben ? { address, name: "Ben", image: "", about: "", site: "", language: "" } : undefined,
+  enqueueProfiles: () => {},
+});
+state.accountAddress.value = "PMe";
+state.memberDisplayNames.value = new Map([
+  [ben, "Somebody else"],
+  [eva, "a".repeat(20)],
+]);
+
+it("names people by their chain profile, not by what they call themselves in rooms", () => {
+  expect(getDisplayName(state, ben)).toBe("Ben");
+  expect(getDisplayName(state, eva)).toBe("PEvaxxxx…xxxx");
+  expect(getDisplayName(state, "")).toBe("?");
+  state.localAliases.value = new Map([[ben, "Benny"]]);
+  expect(getDisplayName(state, ben)).toBe("Benny");
+  state.localAliases.value = new Map();
+});
+
+const systemMeta = { template: "{sender} joined", senderAddr: ben };
+
+it.each<[Partial<DisplayMessage>, string]>([
+  [{ content: "soup" }, "soup"],
+  [{ content: "[encrypted]" }, ""],
+  [{ deleted: true, content: "" }, "🚫 message.deleted"],
+  [{ type: "image", content: "[photo]" }, "📷 message.photo"],
+  [{ type: "image", content: "my cat" }, "📷 my cat"],
+  [{ type: "file", content: "" }, "📎 message.file"],
+  [{ type: "transfer", transferInfo: { txId: "", amount: 5, from: "", to: "" } }, "💸 5 NUVOT"],
+  [{ type: "system", content: "x", systemMeta }, "Ben joined"],
+  [{ type: "system", content: `!abc:server went away` }, "system.unknownEvent"],
+])("previews %o", (message, preview) => {
+  const whole = { id: "$1", senderId: ben, content: "", type: "text", ...message } as DisplayMessage;
+  const room = { isGroup: false } as DisplayRoom;
+  expect(formatPreview(state, whole, room, (key) => key)).toBe(preview);
+});
+
+it("says who spoke in a group", () => {
+  const preview = (senderId: string) =>
+    formatPreview(
+      state,
+      { senderId, content: "hi", type: "text" } as DisplayMessage,
+      { isGroup: true } as DisplayRoom,
+      (key) => key,
+    );
+  expect([ben, eva, "PMe"].map(preview)).toEqual(["Ben: hi", "common.unknownUser: hi", "contactList.you: hi"]);
+});
+
+it("shows a decrypted text only for the message that it belongs to", () => {
+  const row = { lastMessagePreview: "[encrypted]", lastMessageEventId: "$2" } as LocalRoom;
+  expect(roomToLastMessage(row, { eventId: "$2", text: "mine" })?.content).toBe("mine");
+  expect(roomToLastMessage(row, { eventId: "$1", text: "older" })?.content).toBe("[encrypted]");
+});
+
+it("dates a chat by how long ago it was", () => {
+  vi.useFakeTimers({ now: new Date(2026, 5, 20, 12) });
+  const label = (...date: [number, number, number, number]) => formatChatDate(new Date(...date), "en");
+  expect(label(2026, 5, 20, 9)).toMatch(/^0?9:00/);
+  expect(label(2026, 5, 19, 23)).toBe("Yesterday");
+  expect(label(2026, 5, 14, 13)).toBe("Sun");
+  expect(label(2026, 5, 12, 9)).toBe("Jun 12");
+  expect(label(2025, 5, 12, 9)).toBe("Jun 12, 2025");
+  vi.useRealTimers();
+});

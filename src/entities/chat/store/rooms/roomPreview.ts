@@ -1,0 +1,88 @@
+/** The two small texts of a room's row: what was said last, and when. */
+import {
+  fillSystemTemplate,
+  humanizeHexIds,
+  isEncryptedPlaceholder,
+  looksLikeHashName,
+  renderMentions,
+  replacePostLinks,
+} from "#entities/chat/messages/index";
+import { DELETED_PREVIEW } from "#entities/chat/db/index";
+import type { DisplayMessage, DisplayRoom, MessageType } from "#entities/chat/types";
+import type { TextKey, TextParameters } from "#shared/i18n/index";
+import { formatTime, isSameDay, isSupportedLocale, localeText } from "#shared/lib/format";
+import { getDisplayName, getLocalAlias } from "../people/displayNames";
+import type { ChatState } from "../state";
+
+export type Translate = (key: TextKey, parameters?: TextParameters) => string;
+
+/** What the event writer stores in place of a caption, and what is shown for it. */
+const MEDIA: Partial<Record<MessageType, { icon: string; placeholder: string; key: TextKey }>> = {
+  image: { icon: "📷", placeholder: "[photo]", key: "message.photo" },
+  video: { icon: "🎬", placeholder: "[video]", key: "message.video" },
+  audio: { icon: "🎤", placeholder: "[voice message]", key: "message.voiceMessage" },
+  videoCircle: { icon: "🎬", placeholder: "[video message]", key: "message.videoMessage" },
+  file: { icon: "📎", placeholder: "[file]", key: "message.file" },
+};
+
+function contentPreview(message: DisplayMessage, t: Translate): string {
+  const content = message.content === "[message]" ? "" : message.content;
+  const media = MEDIA[message.type];
+  if (media) return `${media.icon} ${content && content !== media.placeholder ? content : t(media.key)}`;
+  const { pollInfo, transferInfo, callLinkInfo } = message;
+  switch (message.type) {
+    case "poll":
+      return `📊 ${pollInfo?.question || t("message.poll")}`;
+    case "transfer":
+      return transferInfo ? `💸 ${transferInfo.amount} NUVOT` : content || t("message.transfer");
+    case "callLink":
+      return callLinkInfo ? `📞 ${callLinkInfo.label}` : content || "📞";
+    default:
+      return content;
+  }
+}
+
+function personName(state: ChatState, address: string, t: Translate): string {
+  const name = getDisplayName(state, address);
+  return looksLikeHashName(name) ? t("common.unknownUser") : name;
+}
+
+function systemPreview(state: ChatState, { content, systemMeta, callInfo }: DisplayMessage, t: Translate): string {
+  const nameOf = (address: string) => personName(state, address, t);
+  const text = systemMeta?.template
+    ? fillSystemTemplate(systemMeta.template, systemMeta.senderAddr, systemMeta.targetAddr, nameOf, t, systemMeta.extra)
+    : humanizeHexIds(content);
+  const icon = callInfo ? (callInfo.callType === "video" ? "📹 " : "📞 ") : "";
+  return icon + (/[0-9a-f]{16}|![a-z0-9]+:/i.test(text) ? t("system.unknownEvent") : text);
+}
+
+export function formatPreview(
+  state: ChatState,
+  message: DisplayMessage | undefined,
+  room: DisplayRoom,
+  t: Translate,
+): string {
+  if (!message) return t("contactList.noMessages");
+  if (isEncryptedPlaceholder(message.content)) return "";
+  if (message.deleted || message.content === DELETED_PREVIEW) return `🚫 ${t("message.deleted")}`;
+  if (message.type === "system") return systemPreview(state, message, t);
+  const withNames = renderMentions(contentPreview(message, t), (id) => getLocalAlias(state, id));
+  const text = humanizeHexIds(replacePostLinks(withNames));
+  if (!room.isGroup || !message.senderId) return text;
+  const isOwn = message.senderId === state.accountAddress.value;
+  return `${isOwn ? t("contactList.you") : personName(state, message.senderId, t)}: ${text}`;
+}
+
+const WEEK_MS = 7 * 24 * 3_600_000;
+
+/** The time of today's messages, then "Yesterday", the weekday, and the date. */
+export function formatChatDate(date: Date, locale?: string): string {
+  const now = new Date();
+  const language = isSupportedLocale(locale) ? locale : [];
+  if (isSameDay(date, now)) return formatTime(date);
+  if (isSameDay(date, new Date(now.getFullYear(), now.getMonth(), now.getDate() - 1)))
+    return localeText("date.yesterday", locale);
+  if (now.getTime() - date.getTime() < WEEK_MS) return date.toLocaleDateString(language, { weekday: "short" });
+  const year = date.getFullYear() === now.getFullYear() ? undefined : "numeric";
+  return date.toLocaleDateString(language, { day: "numeric", month: "short", year });
+}

@@ -1,0 +1,91 @@
+import { server, until } from "#entities/chat/matrix/testServer";
+import { endAll, signIn } from "../testAccounts";
+import { afterAll, afterEach, expect, it, vi } from "vitest";
+
+const { findOrCreateDirectRoom } = await import("#entities/chat/contacts/directRoom");
+const { declineInvite, leaveGroup } = await import("../members/leavingRooms");
+const { togglePinRoom } = await import("./pinnedAndMutedRooms");
+const { acceptInvite } = await import("../members/joiningRooms");
+const { markRoomAsRead } = await import("../reading/readMarkers");
+
+vi.spyOn(console, "warn").mockImplementation(() => {});
+afterEach(endAll);
+afterAll(() => server.close());
+
+it("lists rooms by activity, pinned ones first, and the same after a start without network", async () => {
+  const [anna, ben] = [await signIn(), await signIn()];
+  anna.names.set(ben.address, "Ben");
+  const group = (name: string) => ben.client.createRoom({ name, invite: [anna.userId] });
+  const { room_id: garden } = await group("Garden");
+  const { room_id: kitchen } = await group("Kitchen");
+  const direct = (await anna.run(() => findOrCreateDirectRoom(ben.address)))!;
+  for (const roomId of [garden, kitchen]) {
+    await until(() => anna.membershipOf(roomId) === "invite");
+    expect(await anna.run(() => acceptInvite(anna.state, roomId))).toBe(true);
+  }
+  await ben.client.joinRoom(direct);
+  await ben.client.sendText(direct, "hello");
+  await ben.client.sendText(kitchen, "soup");
+  await ben.client.sendText(garden, "tomatoes");
+  await until(() => anna.listed().join() === "Garden,Kitchen,Ben");
+  await until(() => anna.state.sortedRooms.value.every(({ unreadCount }) => unreadCount === 1));
+
+  anna.run(() => togglePinRoom(anna.state, direct));
+  await until(() => anna.listed().join() === "Ben,Garden,Kitchen");
+  await endAll();
+  const offline = await signIn({ address: anna.address, offline: true });
+  await until(() => offline.listed().join() === "Ben,Garden,Kitchen");
+  expect(offline.state.sortedRooms.value.map(({ lastMessage }) => lastMessage?.content)).toContain("soup");
+});
+
+it("lists the same in a second tab of the account", async () => {
+  const [anna, ben] = [await signIn(), await signIn()];
+  const { room_id: roomId } = await ben.client.createRoom({ name: "Garden", invite: [anna.userId] });
+  await until(() => anna.membershipOf(roomId) === "invite");
+  await anna.run(() => acceptInvite(anna.state, roomId));
+  const second = await signIn({ address: anna.address });
+  const rowOf = ({ state }: typeof anna) => state.sortedRooms.value[0] ?? {};
+  for (const text of ["tomatoes", "beans"]) {
+    await ben.client.sendText(roomId, text);
+    await until(() => [anna, second].every((tab) => rowOf(tab).lastMessage?.content === text));
+  }
+  await anna.run(() => markRoomAsRead(anna.state, roomId));
+  await until(() => [anna, second].every((tab) => !rowOf(tab).unreadCount));
+});
+
+it("makes encrypted last messages readable, and keeps them so", async () => {
+  const [anna, ben] = [await signIn(), await signIn()];
+  const roomId = (await anna.run(() => findOrCreateDirectRoom(ben.address)))!;
+  await ben.run(() => findOrCreateDirectRoom(anna.address));
+  await until(() => ben.client.getRoom(roomId)?.getJoinedMemberCount() === 2);
+  const preview = (device: typeof anna) => device.state.sortedRooms.value[0]?.lastMessage?.content;
+  await ben.say(roomId, "a secret");
+  await until(() => preview(anna) === "a secret");
+  await endAll();
+  const offline = await signIn({ address: anna.address, offline: true });
+  await until(() => preview(offline) === "a secret");
+});
+
+it("forgets a room that was left, declined or closed to the account, and keeps one that could not be left", async () => {
+  const [anna, ben] = [await signIn(), await signIn()];
+  const invite = async (name: string) => (await ben.client.createRoom({ name, invite: [anna.userId] })).room_id;
+  const rooms = [await invite("left"), await invite("declined"), await invite("kicked"), await invite("kept")];
+  const [left, declined, kicked, kept] = rooms;
+  await until(() => anna.listed().length === 4);
+  for (const roomId of [left, kicked, kept]) await anna.run(() => acceptInvite(anna.state, roomId));
+  await until(() => anna.membershipOf(kept) === "join");
+
+  server.controls.fail(`${encodeURIComponent(kept)}/leave`, 500, "M_UNKNOWN", 1);
+  await anna.run(() => leaveGroup(anna.state, kept));
+  await Promise.all([
+    anna.run(() => leaveGroup(anna.state, left)),
+    anna.run(() => declineInvite(anna.state, declined)),
+    ben.client.kick(kicked, anna.userId),
+  ]);
+  await until(() => anna.membershipOf(kicked) === "leave");
+  await until(() => anna.listed().join() === "kept");
+  await endAll();
+  const offline = await signIn({ address: anna.address, offline: true });
+  await until(() => offline.state.storedRoomsReady.value);
+  expect(offline.listed()).toEqual(["kept"]);
+});

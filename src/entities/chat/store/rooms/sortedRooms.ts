@@ -1,0 +1,139 @@
+/**
+ * The order of the room list: pinned rooms first, then the latest activity. Once the database knows rooms, the list is
+ * made of its rows and kept in order by small patches; before that it follows the Matrix client's rooms.
+ */
+import { watch } from "vue";
+import { getMatrixClientService } from "#entities/chat/matrix/index";
+import { accountHexId, matrixId } from "#shared/lib/chatIdentifiers";
+import { yieldToEventLoop } from "#shared/lib/eventLoop";
+import type { DisplayRoom, LocalRoom } from "#entities/chat/types";
+import { roomFromLocal } from "./roomFromLocal";
+import type { ChatState } from "../state";
+
+const QUIET_MS = 220;
+const LONGEST_WAIT_MS = 1500;
+const REBUILD_ABOVE = 100;
+const ROWS_PER_TURN = 5000;
+
+const isStoredMode = (state: ChatState) => !!state.chatDbKitRef.value && state.storedRoomMap.value.size > 0;
+
+/** World-readable rooms are streams, not conversations; nor is one with a person whom the account ignores shown. */
+export function isHiddenRoom(state: ChatState, row: LocalRoom): boolean {
+  if (row.historyVisibility === "world_readable") return true;
+  if (row.isGroup || !state.ignoredUserIds.value.size) return false;
+  const own = accountHexId(getMatrixClientService().getUserId() ?? "");
+  const peers = row.members.filter((member) => member !== own);
+  return !!own && peers.length === 1 && state.ignoredUserIds.value.has(matrixId(peers[0]));
+}
+
+function activityOf(state: ChatState, room: DisplayRoom): number {
+  const row = state.storedRoomMap.value.get(room.id);
+  return row ? row.lastMessageTimestamp || row.updatedAt || 0 : room.lastMessage?.timestamp || room.updatedAt || 0;
+}
+
+function inOrder(state: ChatState, rooms: DisplayRoom[]): DisplayRoom[] {
+  const pinned = state.pinnedRoomIds.value;
+  return rooms
+    .map((room) => ({ room, activity: activityOf(state, room), isPinned: pinned.has(room.id) }))
+    .sort((a, b) => Number(b.isPinned) - Number(a.isPinned) || b.activity - a.activity)
+    .map(({ room }) => room);
+}
+
+/** Puts the client's rooms in order, for as long as the database has none. */
+function sortClientRooms(state: ChatState): void {
+  const isShown = ({ id }: DisplayRoom) => {
+    const row = state.storedRoomMap.value.get(id);
+    return !row || !isHiddenRoom(state, row);
+  };
+  state.sortedRooms.value = inOrder(state, [...state.roomIndex.value.values()].filter(isShown));
+}
+
+export async function rebuildSortedRooms(state: ChatState): Promise<void> {
+  state.timers.clear("rebuild rooms");
+  if (!isStoredMode(state)) return sortClientRooms(state);
+  state.unsortedRoomIds.clear(); // what changes from here on is patched in afterwards
+  const kit = state.chatDbKitRef.value;
+  const rows = [...state.storedRoomMap.value.values()];
+  const rooms: DisplayRoom[] = [];
+  for (let start = 0; start < rows.length; start += ROWS_PER_TURN) {
+    if (start) await yieldToEventLoop();
+    if (state.chatDbKitRef.value !== kit) return;
+    for (const row of rows.slice(start, start + ROWS_PER_TURN))
+      if (!isHiddenRoom(state, row)) rooms.push(roomFromLocal(state, row));
+  }
+  state.sortedRooms.value = inOrder(state, rooms);
+}
+
+function scheduleSortedRebuild(state: ChatState): void {
+  if (!state.timers.isRunning("rebuild rooms"))
+    state.timers.start("rebuild rooms", 50, () => void rebuildSortedRooms(state));
+}
+
+/** The first place, among rooms pinned alike, whose room was not active later. */
+function placeOf(state: ChatState, rooms: DisplayRoom[], room: DisplayRoom): number {
+  const pinned = state.pinnedRoomIds.value;
+  let end = rooms.findIndex(({ id }) => !pinned.has(id));
+  if (end < 0) end = rooms.length;
+  let start = 0;
+  if (!pinned.has(room.id)) [start, end] = [end, rooms.length];
+  const activity = activityOf(state, room);
+  while (start < end) {
+    const middle = (start + end) >> 1;
+    if (activityOf(state, rooms[middle]) > activity) start = middle + 1;
+    else end = middle;
+  }
+  return start;
+}
+
+/** Brings the places and entries of these rooms up to date with their stored rows. */
+export function patchSortedRooms(state: ChatState, roomIds: Iterable<string>): void {
+  const rooms = [...state.sortedRooms.value];
+  let isChanged = false;
+  for (const roomId of roomIds) {
+    const row = state.storedRoomMap.value.get(roomId);
+    const room = row && !isHiddenRoom(state, row) ? roomFromLocal(state, row) : undefined;
+    const index = rooms.findIndex(({ id }) => id === roomId);
+    if (room === rooms[index]) continue;
+    if (index >= 0) rooms.splice(index, 1);
+    if (room) rooms.splice(placeOf(state, rooms, room), 0, room);
+    isChanged = true;
+  }
+  if (isChanged) state.sortedRooms.value = rooms;
+}
+
+export function showChangedRows(state: ChatState): void {
+  state.timers.clear("rows quiet");
+  state.timers.clear("rows waited");
+  if (state.fullRefreshRunning.value) return; // its end shows them
+  if (state.unsortedRoomIds.size > REBUILD_ABOVE) return scheduleSortedRebuild(state);
+  const roomIds = [...state.unsortedRoomIds];
+  state.unsortedRoomIds.clear();
+  patchSortedRooms(state, roomIds);
+}
+
+/** Shows changed rows once they have been quiet for a moment, so that a burst moves the list once. */
+export function queueChangedRows(state: ChatState, roomIds: string[]): void {
+  for (const roomId of roomIds) state.unsortedRoomIds.add(roomId);
+  state.timers.start("rows quiet", QUIET_MS, () => showChangedRows(state));
+  if (!state.timers.isRunning("rows waited"))
+    state.timers.start("rows waited", LONGEST_WAIT_MS, () => showChangedRows(state));
+}
+
+/** Shows changed rows with the next picture: for what the user just did, or after a refresh. */
+export function showChangedRowsNow(state: ChatState, roomIds: string[] = []): void {
+  for (const roomId of roomIds) state.unsortedRoomIds.add(roomId);
+  state.timers.start("rows quiet", 16, () => showChangedRows(state));
+}
+
+export function watchSortedRooms(state: ChatState): void {
+  watch([state.pinnedRoomIds, state.ignoredUserIds], () => {
+    if (isStoredMode(state)) scheduleSortedRebuild(state);
+  });
+  watch(
+    [state.roomIndex, state.pinnedRoomIds, state.ignoredUserIds],
+    () => {
+      if (!isStoredMode(state)) sortClientRooms(state);
+    },
+    { flush: "sync" },
+  );
+}

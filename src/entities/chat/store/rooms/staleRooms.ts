@@ -1,0 +1,71 @@
+/** Takes rooms out of the database that the account left, that the server no longer has, or that fell silent as streams. */
+import type { ChatDbKit } from "#entities/chat/kit/index";
+import { ACTIVE_ROOM_SAFETY_MS, ORPHAN_SYNC_SAFETY_MS } from "#entities/chat/db/index";
+import { getMatrixClientService } from "#entities/chat/matrix/index";
+import type { LocalRoom } from "#entities/chat/types";
+import { readHistoryVisibility } from "../clientRoom";
+import type { ChatState } from "../state";
+
+const IDLE_STREAM_MS = 3 * 24 * 3_600_000;
+
+/** What the clean-up needs; given by `runStaleRoomCleanup`. */
+export interface CleanupDependencies {
+  getAllRooms(): Promise<LocalRoom[]>;
+  isRoomInSdk(roomId: string): boolean;
+  getRoomHistoryVisibility(roomId: string): string | null;
+  leaveForgetStreamRoom?(roomId: string): Promise<void>;
+  deleteRooms(roomIds: string[]): Promise<void>;
+}
+
+async function isStale(row: LocalRoom, client: CleanupDependencies): Promise<boolean> {
+  const now = Date.now();
+  if (row.membership === "leave") return now - (row.lastMessageTimestamp ?? 0) >= ACTIVE_ROOM_SAFETY_MS;
+  if (!client.isRoomInSdk(row.id)) return !!row.syncedAt && now - row.syncedAt >= ORPHAN_SYNC_SAFETY_MS;
+  if (client.getRoomHistoryVisibility(row.id) !== "world_readable") return false;
+  if (now - (row.lastMessageTimestamp || row.updatedAt || 0) <= IDLE_STREAM_MS) return false;
+  try {
+    await client.leaveForgetStreamRoom?.(row.id);
+    return true;
+  } catch {
+    return false;
+  }
+}
+
+/** Gives the number of rooms removed. */
+export async function cleanupStaleRooms(dependencies: CleanupDependencies): Promise<number> {
+  const stale: string[] = [];
+  for (const row of await dependencies.getAllRooms()) if (await isStale(row, dependencies)) stale.push(row.id);
+  if (stale.length) {
+    await dependencies.deleteRooms(stale);
+    console.info(`[room-cleanup] Removed ${stale.length} stale rooms`);
+  }
+  return stale.length;
+}
+
+export async function runStaleRoomCleanup(state: ChatState): Promise<void> {
+  const kit = state.chatDbKitRef.value;
+  if (!kit || getMatrixClientService().getSyncState() !== "SYNCING") return;
+  await cleanupStaleRooms(dependenciesOf(kit)).catch((error: unknown) => console.warn("[room-cleanup] failed:", error));
+}
+
+function dependenciesOf(kit: ChatDbKit): CleanupDependencies {
+  const client = getMatrixClientService();
+  return {
+    getAllRooms: () => kit.rooms.getAllRooms(),
+    isRoomInSdk: (roomId) => !!client.getRoom(roomId),
+    getRoomHistoryVisibility: (roomId) => {
+      const room = client.getRoom(roomId);
+      return room && readHistoryVisibility(room);
+    },
+    leaveForgetStreamRoom: async (roomId) => {
+      try {
+        await client.leaveRoom(roomId);
+        await client.forgetRoom(roomId);
+      } catch (error) {
+        console.warn("[chat-store] leaveForgetStreamRoom failed:", error);
+        throw error;
+      }
+    },
+    deleteRooms: (roomIds) => kit.rooms.bulkTombstoneRooms(roomIds, "removed"),
+  };
+}

@@ -1,0 +1,70 @@
+/** How many messages are unread, in each room and in all. */
+import type { NotificationCountType, Room } from "matrix-js-sdk";
+import { triggerRef } from "vue";
+import { getMatrixClientService } from "#entities/chat/matrix/index";
+import { liveTimelineEvents } from "../clientRoom";
+import { changeRoom, roomOf } from "./roomIndex";
+import { isHiddenRoom, showChangedRowsNow } from "./sortedRooms";
+import type { ChatState } from "../state";
+
+/** The server does not count the messages of muted rooms, so for them the count kept here stands. */
+export function unreadCountOf(state: ChatState, room: Room): number {
+  const { roomId } = room;
+  const kept = state.storedRoomMap.value.get(roomId)?.unreadCount ?? roomOf(state, roomId)?.unreadCount;
+  if (kept !== undefined && state.mutedRoomIds.value.has(roomId)) return kept;
+  // it has not told yet that it knows what was read here
+  const readUntil = Math.max(
+    state.pendingReceipts.get(roomId)?.timestamp ?? 0,
+    state.confirmedReceiptTs.get(roomId) ?? 0,
+  );
+  if (readUntil && readUntil >= (liveTimelineEvents(room).at(-1)?.getTs() ?? Infinity)) return 0;
+  return room.getUnreadNotificationCount("total" as NotificationCountType.Total) ?? 0;
+}
+
+/** Sets a room's count everywhere; `reason` names the caller should the database refuse. */
+export function setUnreadCount(state: ChatState, roomId: string, unread: number, reason: string): void {
+  const unreadCount = Math.max(0, unread);
+  const record = roomOf(state, roomId);
+  const row = state.storedRoomMap.value.get(roomId);
+  if (record && record.unreadCount !== unreadCount) changeRoom(state, roomId, { unreadCount });
+  if (!row || row.unreadCount === unreadCount) return;
+  state.storedRoomMap.value.set(roomId, { ...row, unreadCount });
+  triggerRef(state.storedRoomMap);
+  showChangedRowsNow(state, [roomId]);
+  state.chatDbKitRef.value?.rooms
+    .setUnreadCount(roomId, unreadCount)
+    .catch((error: unknown) => console.warn(`[chat-store] unread count not stored (${reason}):`, error));
+}
+
+/** Somebody wrote into a room that is not open. The server has counted already, except for muted rooms. */
+export function countNewMessage(state: ChatState, roomId: string): void {
+  const room = getMatrixClientService().getRoom(roomId);
+  const isCounted = room && !state.mutedRoomIds.value.has(roomId);
+  const known = state.storedRoomMap.value.get(roomId)?.unreadCount ?? roomOf(state, roomId)?.unreadCount ?? 0;
+  setUnreadCount(state, roomId, isCounted ? unreadCountOf(state, room) : known + 1, "new message");
+}
+
+/** Takes over the server's counts: what was read on another device is read here too. */
+export async function syncAllUnreadFromMatrix(state: ChatState): Promise<void> {
+  const client = getMatrixClientService();
+  if (!client.isReady()) return;
+  const differing = client
+    .getRooms()
+    .filter((room) => room.roomId !== state.activeRoomId.value)
+    .map((room) => ({ id: room.roomId, serverUnreadCount: unreadCountOf(state, room) }))
+    .filter(({ id, serverUnreadCount }) => {
+      const row = state.storedRoomMap.value.get(id);
+      return row && row.unreadCount !== serverUnreadCount;
+    });
+  try {
+    await state.chatDbKitRef.value?.rooms.bulkSyncRooms(differing);
+  } catch (error) {
+    console.warn("[chat-store] syncAllUnreadFromMatrix failed:", error);
+  }
+}
+
+export function countUnread(state: ChatState): number {
+  const rows = [...state.storedRoomMap.value.values()];
+  const counted = rows.length ? rows.filter((row) => !isHiddenRoom(state, row)) : [...state.roomIndex.value.values()];
+  return counted.reduce((sum, { unreadCount }) => sum + unreadCount, 0);
+}

@@ -1,0 +1,117 @@
+/** Writes what the Matrix client tells of rooms into the rooms table, and only where it differs. */
+import { DELETED_PREVIEW, type RoomSyncInput } from "#entities/chat/db/index";
+import { getMatrixClientService } from "#entities/chat/matrix/index";
+import { ENCRYPTED_PLACEHOLDER, type DisplayRoom, type LocalRoom } from "#entities/chat/types";
+import { yieldToEventLoop } from "#shared/lib/eventLoop";
+import { readHistoryVisibility } from "../clientRoom";
+import type { ChatState } from "../state";
+
+const ROWS_PER_WRITE = 100;
+const LOCAL_STATUS = { sending: "pending", failed: "failed" } as const;
+
+export function storedRoomFromDisplay(record: DisplayRoom, historyVisibility: string | null): RoomSyncInput {
+  const { id, name, avatar, isGroup, members, membership, unreadCount, updatedAt, lastMessage } = record;
+  const status = lastMessage?.status;
+  return {
+    id,
+    name,
+    avatar,
+    isGroup,
+    members,
+    membership,
+    topic: record.topic ?? "",
+    syncedAt: Date.now(),
+    updatedAt,
+    lastMessageTimestamp: lastMessage?.timestamp || updatedAt || undefined,
+    serverUnreadCount: unreadCount,
+    unreadCount,
+    lastMessagePreview: lastMessage?.deleted ? DELETED_PREVIEW : lastMessage?.content.slice(0, 200),
+    lastMessageSenderId: lastMessage?.senderId,
+    lastMessageType: lastMessage?.type,
+    lastMessageEventId: lastMessage?.id || undefined,
+    lastMessageLocalStatus: status === "sending" || status === "failed" ? LOCAL_STATUS[status] : "synced",
+    historyVisibility,
+  };
+}
+
+/** A row is written whole, members included: not for a message that the event writer puts into it anyway. */
+function differs(row: LocalRoom | undefined, input: RoomSyncInput): boolean {
+  if (!row) return true;
+  return (
+    row.name !== input.name ||
+    row.avatar !== input.avatar ||
+    row.membership !== input.membership ||
+    row.isGroup !== input.isGroup ||
+    (row.topic ?? "") !== input.topic ||
+    (row.historyVisibility ?? null) !== input.historyVisibility ||
+    row.unreadCount !== input.unreadCount ||
+    row.members.length !== input.members?.length ||
+    (row.lastMessageTimestamp ?? 0) < (input.lastMessageTimestamp ?? 0)
+  );
+}
+
+export async function writeChangedRooms(state: ChatState, records: DisplayRoom[]): Promise<void> {
+  const kit = state.chatDbKitRef.value;
+  if (!kit) return;
+  const client = getMatrixClientService();
+  const inputs = records
+    .map((record) => {
+      const room = client.getRoom(record.id);
+      return storedRoomFromDisplay(record, room && readHistoryVisibility(room));
+    })
+    .filter(({ id }) => !state.leavingRoomIds.has(id))
+    .filter((input) => differs(state.storedRoomMap.value.get(input.id), input));
+  for (let start = 0; start < inputs.length; start += ROWS_PER_WRITE) {
+    if (start) await yieldToEventLoop();
+    if (state.chatDbKitRef.value !== kit) return;
+    await kit.rooms
+      .bulkSyncRooms(inputs.slice(start, start + ROWS_PER_WRITE))
+      .catch((error: unknown) => console.warn("[chat-store] rooms could not be stored:", error));
+  }
+}
+
+/**
+ * Brings the last messages of stored rooms up to the client's. For the start and a reconnect, when events may have
+ * passed before anybody listened; later on the event writer does it.
+ */
+export async function writeMissedPreviews(state: ChatState, records: DisplayRoom[]): Promise<void> {
+  const kit = state.chatDbKitRef.value;
+  const missed = records.filter(({ id, lastMessage }) => {
+    const row = state.storedRoomMap.value.get(id);
+    if (!row || !lastMessage) return false;
+    const isDeletion = lastMessage.deleted && row.lastMessageEventId === lastMessage.id;
+    return isDeletion
+      ? row.lastMessagePreview !== DELETED_PREVIEW
+      : lastMessage.timestamp > (row.lastMessageTimestamp ?? 0);
+  });
+  if (!kit || !missed.length) return;
+  const write = async () => {
+    for (const { id, lastMessage } of missed) {
+      const { content, timestamp, senderId, type, id: eventId, callInfo, systemMeta, deleted } = lastMessage!;
+      const preview = deleted ? DELETED_PREVIEW : content;
+      const isUndecrypted = content === ENCRYPTED_PLACEHOLDER;
+      const message = { preview, timestamp, senderId, type, eventId, callInfo, systemMeta, isUndecrypted };
+      await kit.rooms.updateLastMessage(id, message);
+    }
+  };
+  await kit.db
+    .transaction("rw", kit.db.rooms, write)
+    .catch((error: unknown) => console.warn("[chat-store] previews could not be stored:", error));
+}
+
+/** Gives rooms without a time that of their newest stored message. */
+export async function fixRoomTimestamps(state: ChatState): Promise<void> {
+  const kit = state.chatDbKitRef.value;
+  if (!kit) return;
+  try {
+    const inputs: RoomSyncInput[] = [];
+    for (const row of state.storedRoomMap.value.values()) {
+      if (row.lastMessageTimestamp) continue;
+      const [newest] = await kit.messages.getMessages(row.id, 1, undefined, row.clearedAtTs);
+      if (newest) inputs.push({ id: row.id, lastMessageTimestamp: newest.timestamp, updatedAt: newest.timestamp });
+    }
+    await kit.rooms.bulkSyncRooms(inputs);
+  } catch (error) {
+    console.warn("[chat-store] fixRoomTimestamps failed:", error);
+  }
+}

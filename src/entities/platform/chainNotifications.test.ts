@@ -1,0 +1,69 @@
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import WebSocket from "ws";
+import { accountFromKey, signRequest } from "../../../devnet/accounts.ts";
+import { startPlatform, type Platform } from "../../../devnet/platform/index.ts";
+import { Api } from "../../../legacy/client/api/index.ts";
+import { BlockchainSocketClient } from "./chainNotifications";
+import type { NodeClient } from "./legacy";
+
+const anna = accountFromKey("a1".repeat(32));
+const page = Object.assign(new EventTarget(), { visibilityState: "visible" });
+const seen: string[] = [];
+let platform: Platform;
+let api: Api;
+let client: BlockchainSocketClient;
+
+beforeEach(async () => {
+  vi.stubGlobal("WebSocket", WebSocket);
+  vi.stubGlobal("document", page);
+  vi.stubGlobal("localStorage", { getItem: () => null, setItem() {} });
+  vi.spyOn(Math, "random").mockReturnValue(0); // the shortest pause before connecting anew
+  platform = await startPlatform();
+  platform.controls.autoMine(false);
+  const user = { getstate: () => 1, signature: () => signRequest(anna) };
+  api = new Api({ options: { listofproxies: platform.proxies }, user, apiHandlers: { success() {}, error() {} } });
+  await api.initIf();
+  seen.length = 0;
+  client = new BlockchainSocketClient();
+  client.start({
+    address: anna.address,
+    deviceId: "device",
+    getSignature: () => signRequest(anna) as never,
+    getApi: () => api as unknown as NodeClient,
+    getLastKnownBlock: () => 0,
+    handlers: {
+      onBlock: ({ height }) => seen.push(`block ${height}`),
+      onTransaction: ({ txid }) => seen.push(txid),
+      onUserInfo: ({ addrFrom }) => seen.push(`profile of ${addrFrom}`),
+    },
+  });
+  await vi.waitFor(() => expect(client.isConnected()).toBe(true));
+});
+afterEach(async () => {
+  client.stop();
+  await platform.close();
+  vi.restoreAllMocks();
+});
+
+test("tells of blocks, own transactions and changed profiles; after a cut of what was missed, and of nothing twice", async () => {
+  const { controls } = platform;
+  const pay = () => controls.giveCoins(anna.address, 1);
+  const first = pay();
+  const { address: ben } = controls.createAccount({ name: "Ben" });
+  const height = controls.mine();
+  await vi.waitFor(() => expect(seen).toContain(`block ${height}`));
+  expect(seen).toEqual([`block ${height - 1}`, first, `profile of ${ben}`, `block ${height}`]);
+
+  seen.length = 0;
+  const current = platform.proxies.findIndex(({ port }) => port === api.get.current()!.port);
+  await controls.stopProxy(current);
+  const missed = [pay(), controls.mine() && pay()];
+  controls.mine();
+  controls.delay("getmissedinfo", 300); // so that its answer holds what the socket has told meanwhile
+  await vi.waitFor(() => expect(controls.calls.at(-1)!.call).toBe("getmissedinfo"), 10_000);
+  const next = pay();
+  controls.mine();
+  await vi.waitFor(() => expect(seen).toContain(missed[0]));
+  const newest = `block ${height + 3}`;
+  expect(seen).toEqual([newest, next, newest, missed[1], missed[0]]);
+});

@@ -1,0 +1,86 @@
+import { createPinia, setActivePinia } from "pinia";
+import { afterEach, beforeEach, expect, it, vi } from "vitest";
+import { watchEffect } from "vue";
+import { PROFILE_TTL_MS, useUserStore, type UserProfile } from "./index";
+
+const requests: string[][] = [];
+const onChain = new Map<string, Partial<UserProfile>>();
+vi.mock("#entities/platform/index", () => ({
+  getAppInitializer: () => ({
+    initApi: async () => {},
+    loadUsersInfo: async (addresses: string[]) => void requests.push(addresses),
+    getUserData: (address: string) => onChain.get(address) ?? null,
+  }),
+}));
+
+const stored = new Map<string, string>();
+vi.stubGlobal("localStorage", {
+  getItem: (key: string) => stored.get(key) ?? null,
+  setItem: (key: string, value: string) => stored.set(key, value),
+  removeItem: (key: string) => stored.delete(key),
+});
+
+const profile = (address: string, name: string, age = 0): UserProfile => ({
+  address,
+  name,
+  image: "",
+  about: "about",
+  site: "",
+  language: "",
+  cachedAt: Date.now() - age,
+});
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  setActivePinia(createPinia());
+  requests.length = 0;
+  onChain.clear();
+  stored.clear();
+});
+afterEach(() => {
+  useUserStore().cleanup();
+  vi.useRealTimers();
+});
+
+it("loads what lists ask for in few requests, and announces it once", async () => {
+  const addresses = Array.from({ length: 70 }, (_, n) => `P${n}`);
+  for (const address of addresses) onChain.set(address, { name: `Name ${address}` });
+  const users = useUserStore();
+  const shown = vi.fn(() => users.getUser("P69")?.name);
+  watchEffect(shown, { flush: "sync" });
+  users.enqueueProfiles(addresses.slice(0, 40));
+  users.enqueueProfiles(addresses);
+  await vi.advanceTimersByTimeAsync(1000);
+  expect(requests.map(({ length }) => length)).toEqual([30, 30, 10]);
+  expect(shown.mock.results.map(({ value }) => value)).toEqual([undefined, "Name P69"]);
+  expect(Object.keys(JSON.parse(stored.get("merelin-chat-users")!))).toHaveLength(70);
+});
+
+it("asks once for a profile that several views want", async () => {
+  const users = useUserStore();
+  onChain.set("P1", { name: "Ben" });
+  await Promise.all([users.loadUserIfMissing("P1"), users.loadUserIfMissing("P1"), users.loadUsersBatch(["P1", "P2"])]);
+  expect(requests).toEqual([["P1"], ["P2"]]);
+  expect(users.getUser("P2")).toBeUndefined();
+});
+
+it("shows an old profile at once, renews it later, and keeps what the chain leaves blank", async () => {
+  const users = useUserStore();
+  users.setUser("P1", profile("P1", "Ben", PROFILE_TTL_MS + 1));
+  onChain.set("P1", { name: " ", image: "new.jpg" });
+  await users.loadUserIfMissing("P1");
+  expect(users.getUser("P1")?.name).toBe("Ben");
+  await vi.advanceTimersByTimeAsync(300);
+  expect(users.getUser("P1")).toEqual({ ...profile("P1", "Ben"), image: "new.jpg", cachedAt: expect.any(Number) });
+  expect(requests).toEqual([["P1"]]);
+});
+
+it("forgets everybody with the account, also those still being loaded", async () => {
+  const users = useUserStore();
+  onChain.set("P1", { name: "Ben" });
+  const loading = users.loadUserIfMissing("P1");
+  users.cleanup();
+  await loading;
+  await vi.advanceTimersByTimeAsync(1000);
+  expect([users.users.size, stored.size]).toEqual([0, 0]);
+});

@@ -1,0 +1,134 @@
+import { defineStore } from "pinia";
+import { onScopeDispose, shallowRef, triggerRef } from "vue";
+import { getAppInitializer } from "#entities/platform/index";
+import { sleep } from "#shared/lib/timeout";
+import { Timers } from "#shared/lib/timers";
+import { InflightDeduper } from "./inflightDeduper";
+import { ProfileBatchLoader } from "./profileBatchLoader";
+import {
+  forgetStoredProfiles,
+  isEmptyProfile,
+  isStaleProfile,
+  mergeProfile,
+  PROFILE_TTL_MS,
+  readStoredProfiles,
+  storeProfiles,
+  type UserProfile,
+} from "./userProfile";
+
+const REVALIDATION_CHUNK = 10;
+const REVALIDATION_LIMIT = 50;
+
+/** Profiles by address. The map changes in place; whoever shows it is told, once for many changes. */
+export const useUserStore = defineStore("user", () => {
+  const users = shallowRef(readStoredProfiles());
+  const timers = new Timers();
+  const inflight = new InflightDeduper();
+  const loader = new ProfileBatchLoader(loadUsersBatch, () => {
+    timers.clear("announce");
+    triggerRef(users);
+    writeSoon();
+  });
+  const toRevalidate = new Set<string>();
+
+  const writeSoon = () => timers.start("write", 500, () => storeProfiles(users.value));
+
+  function changedByLoad(): void {
+    if (!loader.isFlushing && !timers.isRunning("announce")) timers.start("announce", 100, () => triggerRef(users));
+    writeSoon();
+  }
+
+  /** Keeps, replaces or, for an empty profile, removes; tells whether anything changed. */
+  function put(address: string, profile: UserProfile): boolean {
+    if (isEmptyProfile(profile)) return users.value.delete(address);
+    users.value.set(address, profile);
+    return true;
+  }
+
+  async function load(addresses: string[], options?: { update: boolean }): Promise<void> {
+    const askedFor = users.value;
+    const service = getAppInitializer();
+    await service.initApi();
+    await service.loadUsersInfo(addresses, options);
+    if (users.value !== askedFor) return; // signed out meanwhile
+    const changes = addresses.map((address) => {
+      const loaded = service.getUserData(address);
+      return !!loaded && put(address, mergeProfile(address, users.value.get(address), loaded));
+    });
+    if (changes.includes(true)) changedByLoad();
+  }
+
+  async function reloadInChunks(addresses: string[], pauseMs: number, label: string): Promise<void> {
+    const askedFor = users.value;
+    for (let start = 0; start < addresses.length; start += REVALIDATION_CHUNK) {
+      if (start) await sleep(pauseMs);
+      if (users.value !== askedFor) return; // signed out meanwhile
+      await load(addresses.slice(start, start + REVALIDATION_CHUNK), { update: true }).catch((error: unknown) =>
+        console.warn(`[UserStore] ${label} failed:`, error),
+      );
+    }
+  }
+
+  /** Old profiles are shown as they are and asked for again behind the scenes. */
+  function revalidate(addresses: string[]): void {
+    for (const address of addresses) if (toRevalidate.size < REVALIDATION_LIMIT) toRevalidate.add(address);
+    if (!toRevalidate.size || timers.isRunning("revalidate")) return;
+    timers.start("revalidate", 200, () => {
+      const queued = [...toRevalidate];
+      toRevalidate.clear();
+      void reloadInChunks(queued, 500, "background profile revalidation");
+    });
+  }
+
+  function refreshStaleUsers(): void {
+    const stale = [...users.value.values()].filter(isStaleProfile).map((profile) => profile.address);
+    void reloadInChunks(stale, 1000, "refreshStaleUsers");
+  }
+
+  const getUser = (address: string): UserProfile | undefined => users.value.get(address);
+
+  function setUser(address: string, profile: UserProfile): void {
+    if (!put(address, profile)) return;
+    triggerRef(users);
+    writeSoon();
+  }
+
+  function setUsers(profiles: UserProfile[]): void {
+    const changes = profiles.map((profile) => put(profile.address, profile));
+    if (changes.includes(true)) changedByLoad();
+  }
+
+  const enqueueProfiles = (addresses: string[]): void => loader.load(addresses);
+
+  /** Resolves when the missing ones of these profiles are loaded, or could not be. */
+  async function loadUsersBatch(addresses: string[]): Promise<void> {
+    const known = addresses.map(getUser).filter((profile) => profile !== undefined);
+    revalidate(known.filter(isStaleProfile).map((profile) => profile.address));
+    const missing = [...new Set(addresses)].filter((address) => address && !users.value.has(address));
+    await inflight.dedupeBatch(missing, (keys) =>
+      load(keys).catch((error: unknown) => console.warn("[UserStore] loadUsersBatch failed:", error)),
+    );
+  }
+
+  async function loadUserIfMissing(address: string): Promise<void> {
+    const known = getUser(address);
+    if (known && isStaleProfile(known)) revalidate([address]);
+    if (address && !known) await inflight.dedupe(address, () => load([address]).catch(() => {}));
+  }
+
+  function cleanup(): void {
+    timers.clearAll();
+    loader.clear();
+    toRevalidate.clear();
+    users.value = new Map();
+    forgetStoredProfiles();
+  }
+
+  timers.start("first sweep", 30_000, refreshStaleUsers);
+  timers.repeat("sweep", PROFILE_TTL_MS, refreshStaleUsers);
+  onScopeDispose(() => timers.clearAll());
+
+  return { users, getUser, setUser, setUsers, enqueueProfiles, loadUsersBatch, loadUserIfMissing, cleanup };
+});
+
+export type UserStore = ReturnType<typeof useUserStore>;
