@@ -10,5 +10,9 @@ if (time("package-lock.json") > time("node_modules/.package-lock.json")) run("np
 
 if (process.argv[2] === "browser" && !browserPath) {
   const debianRoot = process.getuid?.() === 0 && readFileSync("/etc/os-release", "utf8").includes("\nID=debian");
-  run(debianRoot ? "apt-get update && apt-get install -y chromium-headless-shell" : "npx playwright install --only-shell chromium");
+  run(
+    debianRoot
+      ? "apt-get update && apt-get install -y chromium-headless-shell"
+      : "npx playwright install --only-shell chromium",
+  );
 }
