@@ -50,6 +50,7 @@ export class NotificationSocket {
       socket.close(1008, problem);
     } else {
       registered.add(message!.address);
+      this.#log.received({ node: this.#node, call: "register", body: message! });
       socket.send(JSON.stringify({ msg: "registered", addr: message!.address }));
     }
   }

@@ -25,7 +25,7 @@ test("keeps the texts and the first file, under a safe name; without a copy the 
   vi.spyOn(Date, "now").mockReturnValue(7);
   const share = async (event: Partial<ShareReceivedEvent>) => {
     plugins.share({ title: "", texts: [], files: [], ...event });
-    await vi.waitFor(() => expect(setItem).toHaveBeenCalled());
+    await expect.poll(() => setItem).toHaveBeenCalled();
     return JSON.parse(setItem.mock.lastCall![1]);
   };
   await followShares();

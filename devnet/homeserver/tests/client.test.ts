@@ -1,6 +1,6 @@
 /** What the messenger asks of a home server, tried on ours and, where there is one, on a real one. */
 import { Direction, Filter, type MatrixClient } from "matrix-js-sdk";
-import { afterAll, afterEach, describe, expect, test, vi } from "vitest";
+import { afterAll, afterEach, describe, expect, test } from "vitest";
 import { startHomeserver } from "../index.ts";
 import { newPerson, say, signIn, startSync } from "./people.ts";
 import { startRealHomeserver } from "./realHomeserver.ts";
@@ -13,8 +13,7 @@ const real = await startRealHomeserver();
 if ("url" in real) servers.push({ name: "a real home server", url: real.url, amount: 100 });
 else process.stderr.write(`NOT COMPARED with a real home server: ${real.missing}\n`);
 
-const until = (check: () => unknown) =>
-  vi.waitFor(() => expect(check()).toBeTruthy(), { timeout: 20_000, interval: 20 });
+const until = (check: () => unknown) => expect.poll(() => check()).toBeTruthy();
 
 /** All message texts of a room, oldest first, read in pages from the end. */
 async function history(client: MatrixClient, roomId: string) {

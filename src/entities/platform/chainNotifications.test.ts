@@ -37,7 +37,6 @@ beforeEach(async () => {
       onUserInfo: ({ addrFrom }) => seen.push(`profile of ${addrFrom}`),
     },
   });
-  await vi.waitFor(() => expect(client.isConnected()).toBe(true));
 });
 afterEach(async () => {
   client.stop();
@@ -47,11 +46,13 @@ afterEach(async () => {
 
 test("tells of blocks, own transactions and changed profiles; after a cut of what was missed, and of nothing twice", async () => {
   const { controls } = platform;
+  // an open socket is told nothing before it has registered
+  await expect.poll(() => controls.calls.map(({ call }) => call)).toContain("register");
   const pay = () => controls.giveCoins(anna.address, 1);
   const first = pay();
   const { address: ben } = controls.createAccount({ name: "Ben" });
   const height = controls.mine();
-  await vi.waitFor(() => expect(seen).toContain(`block ${height}`));
+  await expect.poll(() => seen).toContain(`block ${height}`);
   expect(seen).toEqual([`block ${height - 1}`, first, `profile of ${ben}`, `block ${height}`]);
 
   seen.length = 0;
@@ -60,10 +61,10 @@ test("tells of blocks, own transactions and changed profiles; after a cut of wha
   const missed = [pay(), controls.mine() && pay()];
   controls.mine();
   controls.delay("getmissedinfo", 300); // so that its answer holds what the socket has told meanwhile
-  await vi.waitFor(() => expect(controls.calls.at(-1)!.call).toBe("getmissedinfo"), 10_000);
+  await expect.poll(() => controls.calls.at(-1)!.call).toBe("getmissedinfo");
   const next = pay();
   controls.mine();
-  await vi.waitFor(() => expect(seen).toContain(missed[0]));
+  await expect.poll(() => seen).toContain(missed[0]);
   const newest = `block ${height + 3}`;
   expect(seen).toEqual([newest, next, newest, missed[1], missed[0]]);
 });

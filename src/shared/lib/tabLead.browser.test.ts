@@ -14,12 +14,12 @@ it("waits for the tab that leads, then leads until all have stepped back", async
   expect(start).not.toHaveBeenCalled();
 
   closeOtherTab();
-  await vi.waitFor(() => expect(start).toHaveBeenCalledOnce());
+  await expect.poll(() => start).toHaveBeenCalledOnce();
   const stepBackLate = whenTabLeads("work", lateStart);
-  await vi.waitFor(() => expect(lateStart).toHaveBeenCalledOnce());
+  await expect.poll(() => lateStart).toHaveBeenCalledOnce();
 
   stepBack();
   expect(await isFree()).toBe(false);
   stepBackLate();
-  await vi.waitFor(async () => expect(await isFree()).toBe(true));
+  await expect.poll(() => isFree()).toBe(true);
 });

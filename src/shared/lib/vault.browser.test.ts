@@ -43,10 +43,10 @@ test("tells other tabs of changes and removals", async () => {
   const changed = vi.fn<(name: string) => void>();
   second.onVaultChange(changed);
   await first.vault.set("tokens:P1", "new");
-  await vi.waitFor(() => expect(changed).toHaveBeenCalledWith("tokens:P1"));
+  await expect.poll(() => changed).toHaveBeenCalledWith("tokens:P1");
   expect(second.vault.get("tokens:P1")).toBe("new");
   await first.vault.remove("tokens:P1");
-  await vi.waitFor(() => expect(second.vault.get("tokens:P1")).toBeNull());
+  await expect.poll(() => second.vault.get("tokens:P1")).toBeNull();
 });
 
 test("keeps secrets in memory only, and says so, where the browser offers no protected storage", async () => {

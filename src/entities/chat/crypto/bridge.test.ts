@@ -31,7 +31,7 @@ it("stays on the page when the worker never answered", async () => {
   const { isCryptoWorkerAvailable, runCrypto } = await import("./bridge");
   expect(isCryptoWorkerAvailable()).toBe(true);
   const result = runCrypto(() => job);
-  await vi.waitFor(() => expect(FakeWorker.made[0].postMessage).toHaveBeenCalled());
+  await expect.poll(() => FakeWorker.made[0].postMessage).toHaveBeenCalled();
   FakeWorker.made[0].onerror!({ message: "cannot load" });
   await expect(result).rejects.toMatchObject(pageError);
   expect(isCryptoWorkerAvailable()).toBe(false);
@@ -44,7 +44,7 @@ it("replaces a worker that has fallen silent, not one that is busy", async () =>
   const { runCrypto } = await import("./bridge");
   const results = [runCrypto(() => job), runCrypto(() => job)];
   const [first] = FakeWorker.made;
-  await vi.waitFor(() => expect(first.postMessage).toHaveBeenCalledTimes(2));
+  await expect.poll(() => first.postMessage).toHaveBeenCalledTimes(2);
   const [[{ id }]] = first.postMessage.mock.calls;
   vi.advanceTimersByTime(29_000);
   first.onmessage!({ data: { id, result: "done" } });
@@ -55,5 +55,5 @@ it("replaces a worker that has fallen silent, not one that is busy", async () =>
   expect(first.terminate).toHaveBeenCalled();
   await expect(results[1]).rejects.toMatchObject(pageError);
   runCrypto(() => job).catch(() => {});
-  await vi.waitFor(() => expect(FakeWorker.made).toHaveLength(2));
+  await expect.poll(() => FakeWorker.made).toHaveLength(2);
 });

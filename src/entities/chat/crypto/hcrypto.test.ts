@@ -256,7 +256,7 @@ describe("decrypted texts", () => {
     const broken = expect.stringContaining("AES-SIV");
     expect(await read()).toEqual([broken, broken, "third"]);
     await deleteDecryptedTexts("address");
-    await vi.waitFor(async () => expect(await read()).toEqual([broken, broken, broken]));
+    await expect.poll(() => read()).toEqual([broken, broken, broken]);
     expect(await indexedDB.databases()).toEqual([]);
   });
 });

@@ -121,7 +121,7 @@ it("notices new jobs by itself once it is started, and none after it was dispose
   await worker.start();
   await writer.writeMessage(message);
   await worker.retryForRoom(ROOM);
-  await vi.waitFor(async () => expect((await stored(message.eventId)).content).toBe("found"));
+  await expect.poll(async () => (await stored(message.eventId)).content).toBe("found");
   worker.dispose();
   const later = undecrypted();
   await writer.writeMessage(later);
@@ -136,11 +136,11 @@ it("does not forget a job that is due only after a long while", async () => {
   await writer.writeMessage(message);
   await db.decryptionQueue.toCollection().modify({ nextAttemptAt: Date.now() + 600_000 });
   await worker.start();
-  const waitHalfAMinute = async () => {
+  const afterHalfAMinute = async () => {
     vi.advanceTimersByTime(30_000);
-    expect((await stored(message.eventId)).content).toBe("late");
+    return (await stored(message.eventId)).content;
   };
-  await vi.waitFor(waitHalfAMinute, { interval: 10 });
+  await expect.poll(afterHalfAMinute, { interval: 10 }).toBe("late");
 });
 
 const job = (eventId: string) => ({

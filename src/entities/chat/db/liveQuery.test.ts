@@ -17,11 +17,11 @@ it("follows the data and its dependencies until its scope ends", async () => {
   const query = vi.fn(async () => (await messages.getMessages(ROOM, limit.value)).map(({ content }) => content));
   const { data, isReady } = scope.run(() => useLiveQuery(query, limit, ["initial"]))!;
   expect([data.value, isReady.value]).toEqual([["initial"], false]);
-  await vi.waitFor(() => expect(data.value).toEqual([]));
+  await expect.poll(() => data.value).toEqual([]);
   await writer.writeMessages([incoming({ content: "one" }), incoming({ content: "two" })]);
-  await vi.waitFor(() => expect(data.value).toEqual(["two"]));
+  await expect.poll(() => data.value).toEqual(["two"]);
   limit.value = 2;
-  await vi.waitFor(() => expect(data.value).toEqual(["one", "two"]));
+  await expect.poll(() => data.value).toEqual(["one", "two"]);
 
   scope.stop();
   query.mockClear();

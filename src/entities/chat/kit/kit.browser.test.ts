@@ -1,4 +1,4 @@
-import { afterEach, expect, it, vi } from "vitest";
+import { afterEach, expect, it } from "vitest";
 import { markAppReady } from "#shared/lib/appReady";
 import { ChatDatabase, chatDatabaseName } from "#entities/chat/db/database";
 import { closeChatDb, deleteChatDb, getChatDb, initChatDb, isChatDbReady, readUserAliases } from "./kit";
@@ -23,8 +23,8 @@ it("writes what was received for an account to that account's database, also whe
   const second = initChatDb("PSecond", noCrypto);
   expect(getChatDb()).toBe(second);
   await first.eventWriter.writeMessageBuffered(incoming({ content: "too late" }));
-  await vi.waitFor(async () => expect(await textsOf("PFirst")).toEqual(["for the first"]));
-  await vi.waitFor(() => expect(first.messages.getMessages(ROOM)).rejects.toThrow("Database has been closed"));
+  await expect.poll(() => textsOf("PFirst")).toEqual(["for the first"]);
+  await expect.poll(() => first.messages.getMessages(ROOM).catch(String)).toContain("Database has been closed");
   expect(await textsOf("PSecond")).toEqual([]);
 });
 
@@ -49,5 +49,5 @@ it("settles what earlier runs left, after the first room list", async () => {
 
   const kit = initChatDb("PThird", noCrypto);
   markAppReady();
-  await vi.waitFor(async () => expect((await kit.db.messages.get(localId!))?.status).toBe("failed"), 5000);
+  await expect.poll(async () => (await kit.db.messages.get(localId!))?.status).toBe("failed");
 });

@@ -26,8 +26,7 @@ const open = (device: Device, roomId: string) =>
     await loadRoomMessages(device.state, roomId);
   });
 
-const sees = (device: Device, expected: string[]) =>
-  vi.waitFor(() => expect(texts(device)).toEqual(expected), { timeout: 8000, interval: 50 });
+const sees = (device: Device, expected: string[]) => expect.poll(() => texts(device)).toEqual(expected);
 
 const texts = (device: Device) =>
   device
@@ -183,16 +182,16 @@ it("agrees about edits, reactions, deletions and pins, between people and device
     reactions: [["👍", [anna.address]]],
     pins: [second, first],
   };
-  for (const device of [anna, ben, phone]) await vi.waitFor(() => expect(summary(device)).toEqual(expected), 5000);
+  for (const device of [anna, ben, phone]) await expect.poll(() => summary(device)).toEqual(expected);
 
   const tablet = await signIn({ address: anna.address, device: "-tablet" });
   await open(tablet, roomId);
-  await vi.waitFor(() => expect(summary(tablet)).toEqual(expected), 5000);
+  await expect.poll(() => summary(tablet)).toEqual(expected);
 
   await edit(ben, roomId, second, "SECOND");
   await ben.client.redactEvent(roomId, first);
   const pinned = () => tablet.state.pinnedMessages.value.map(({ content }) => content);
-  await vi.waitFor(() => expect(pinned()).toEqual(["SECOND"]), 5000);
+  await expect.poll(() => pinned()).toEqual(["SECOND"]);
 });
 
 it("shows a message that came before its keys as soon as they are there", async () => {
@@ -202,11 +201,11 @@ it("shows a message that came before its keys as soon as they are there", async 
   hcrypto.setHelpers({ ...helpers, getUsersInfo: () => Promise.reject(new Error("no network")) });
   await open(anna, roomId);
   await ben.say(roomId, "early");
-  await vi.waitFor(() => expect(anna.shown().at(-1)).toMatchObject({ decryptionStatus: "pending" }), 5000);
+  await expect.poll(() => anna.shown().at(-1)).toMatchObject({ decryptionStatus: "pending" });
   hcrypto.setHelpers(helpers);
   await anna.run(() => hcrypto.rooms.get(roomId)!.prepare(true));
-  await vi.waitFor(() => expect(texts(anna)).toEqual(["early"]), 10_000);
-  await vi.waitFor(() => expect(anna.state.sortedRooms.value[0].lastMessage?.content).toBe("early"));
+  await expect.poll(() => texts(anna)).toEqual(["early"]);
+  await expect.poll(() => anna.state.sortedRooms.value[0].lastMessage?.content).toBe("early");
 });
 
 it("tells who has read how far, to the other person and to the other device", async () => {
@@ -228,15 +227,15 @@ it("tells who has read how far, to the other person and to the other device", as
 
   const [first, second] = anna.shown().filter(({ type }) => type === "text");
   anna.run(() => advanceInboundWatermark(anna.state, roomId, first.timestamp));
-  await vi.waitFor(() => expect(statuses()).toEqual(["read", "sent"]), 5000);
+  await expect.poll(() => statuses()).toEqual(["read", "sent"]);
   await until(() => unread(phone) === 1);
   anna.run(() => advanceInboundWatermark(anna.state, roomId, second.timestamp));
-  await vi.waitFor(() => expect(statuses()).toEqual(["read", "read"]), 8000);
+  await expect.poll(() => statuses()).toEqual(["read", "read"]);
   await until(() => unread(phone) === 0);
 
   const tablet = await signIn({ address: ben.address, device: "-tablet" });
   await open(tablet, roomId);
-  await vi.waitFor(() => expect(tablet.shown().at(-1)).toMatchObject({ content: "two", status: "read" }), 5000);
+  await expect.poll(() => tablet.shown().at(-1)).toMatchObject({ content: "two", status: "read" });
 });
 
 describe("while a message is being decrypted", () => {
@@ -262,7 +261,7 @@ describe("while a message is being decrypted", () => {
     await ben.client.redactEvent(roomId, eventId);
     await until(() => anna.client.getRoom(roomId)?.findEventById(eventId)?.isRedacted());
     release();
-    await vi.waitFor(() => expect(anna.shown().at(-1)).toMatchObject({ id: eventId, deleted: true, content: "" }));
+    await expect.poll(() => anna.shown().at(-1)).toMatchObject({ id: eventId, deleted: true, content: "" });
   });
 
   it("a change of accounts keeps it out of the other one's database", async () => {
@@ -306,6 +305,6 @@ it("shows what only the server has around an old message, and comes back", async
   anna.run(() => enterDetachedMode(anna.state, roomId, around));
   expect(texts(anna).slice(0, 2)).toEqual(["the oldest", "text 1"]);
   await anna.run(() => exitDetachedMode(anna.state, roomId));
-  await vi.waitFor(() => expect(texts(anna).at(-1)).toBe("text 120"));
+  await expect.poll(() => texts(anna).at(-1)).toBe("text 120");
   expect(texts(anna)).not.toContain("text 1");
 });
