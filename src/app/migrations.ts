@@ -16,7 +16,9 @@ export async function migrateAll(): Promise<void> {
 async function dropFormerDatabases(): Promise<void> {
   const names = await databaseNames();
   await Promise.all(
-    names.filter((name) => /^(messages|events|files)$|^matrix-js-sdk:v6:/.test(name)).map(deleteDatabase),
+    names
+      .filter((name) => /^(messages|events|files|merelin-chat-cache)$|^matrix-js-sdk:v6:/.test(name))
+      .map(deleteDatabase),
   );
 }
 

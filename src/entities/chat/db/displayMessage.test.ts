@@ -1,12 +1,6 @@
 import { expect, it, vi } from "vitest";
 import type { DisplayMessage, LocalMessage } from "#entities/chat/types";
-import {
-  applyOutboundStatusFromRoom,
-  isGroupedWithPrevious,
-  localToMessage,
-  localToMessages,
-  resolveLastMessagePreview,
-} from "./displayMessage";
+import { isGroupedWithPrevious, localToMessage, localToMessages, resolveLastMessagePreview } from "./displayMessage";
 
 const row = (changes: Partial<LocalMessage> = {}): LocalMessage => ({
   eventId: "$1",
@@ -61,12 +55,8 @@ it("joins bubbles of one sender within a minute", () => {
   expect(isGroupedWithPrevious(undefined, second)).toBe(false);
 });
 
-it("takes a room's preview and delivery state from what is known best", () => {
+it("takes a room's preview from what is known best", () => {
   expect(resolveLastMessagePreview("** Unable to decrypt **", "clear")).toBe("clear");
   expect(resolveLastMessagePreview("[encrypted]")).toBe("[encrypted]");
   expect(resolveLastMessagePreview("text", "clear")).toBe("text");
-  const message = localToMessage(row());
-  const room = { lastMessageLocalStatus: "failed" } as Parameters<typeof applyOutboundStatusFromRoom>[1];
-  expect(applyOutboundStatusFromRoom(message, room).status).toBe("failed");
-  expect(applyOutboundStatusFromRoom(message)).toBe(message);
 });

@@ -3,7 +3,6 @@ import {
   ENCRYPTED_PLACEHOLDER,
   type DisplayMessage,
   type LocalMessage,
-  type LocalRoom,
   type LocalStatus,
   type MessageStatus,
   type ReplyQuote,
@@ -30,9 +29,6 @@ export const compareLocalMessagesTimelineAsc = (a: LocalMessage, b: LocalMessage
 
 export const sortLocalMessagesTimelineAsc = (rows: readonly LocalMessage[]): LocalMessage[] =>
   [...rows].sort(compareLocalMessagesTimelineAsc);
-
-export const compareDisplayMessages = (a: DisplayMessage, b: DisplayMessage): number =>
-  a.timestamp - b.timestamp || compareTexts(a.id, b.id);
 
 const GROUP_MS = 60_000;
 
@@ -139,15 +135,4 @@ const isUndecryptable = (text: string) =>
 export function resolveLastMessagePreview(preview?: string | null, decryptedPreview?: string): string | undefined {
   if (!preview) return undefined;
   return isUndecryptable(preview) && decryptedPreview ? decryptedPreview : preview;
-}
-
-/** A room's last message with the delivery state that the room's row knows. */
-export function applyOutboundStatusFromRoom(message: DisplayMessage, room?: LocalRoom): DisplayMessage {
-  if (!room) return message;
-  const status = deriveOutboundStatus(
-    room.lastMessageLocalStatus ?? "synced",
-    room.lastMessageTimestamp ?? message.timestamp,
-    room.lastReadOutboundTs ?? 0,
-  );
-  return status === message.status ? message : { ...message, status };
 }

@@ -13,6 +13,3 @@ export * from "./text";
  * the sending step follow.
  */
 export const ENCRYPTION_REQUIRED_ERROR = "encryption required but peer keys unavailable";
-
-/** An object database of earlier versions: stores "rooms" and "messages" (index "roomId"), read but no longer written. */
-export const FORMER_MESSAGE_CACHE = { name: "merelin-chat-cache", version: 2 } as const;

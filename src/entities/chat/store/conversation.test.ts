@@ -89,7 +89,6 @@ it("pages back to the first message, also after a restart", async () => {
   await endAll();
   const again = await signIn({ address: anna.address });
   await open(again, roomId);
-  expect(again.state.messages.value.get(roomId)?.at(-1)?.content).toBe(said.at(-1)); // searching finds it
   while (await again.run(() => loadMoreMessages(again.state, roomId)));
   again.run(() => expandMessageWindow(again.state, 500));
   await until(() => texts(again).length >= said.length);

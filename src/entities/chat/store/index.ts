@@ -27,13 +27,11 @@ import * as names from "./people/displayNames";
 import { retryEncryptedPreviews } from "./rooms/encryptedPreviews";
 import * as joining from "./members/joiningRooms";
 import * as leaving from "./members/leavingRooms";
-import { loadCachedMessages } from "./formerMessageCache";
 import * as forwarding from "./conversation/forwarding";
 import { handleTimelineEvent } from "./events/liveEvents";
 import * as memberNames from "./people/memberNames";
 import * as history from "./conversation/loadHistory";
 import * as selection from "./conversation/messageSelection";
-import * as messages from "./messagesInMemory";
 import * as messageWindow from "./conversation/messageWindow";
 import { getPreOpenUnreadCount, setActiveRoom } from "./conversation/openRoom";
 import * as ownReactions from "./conversation/ownReactions";
@@ -202,7 +200,6 @@ export const useChatStore = defineStore("chat", () => {
     retryMessageDecryption: op(retryMessageDecryption),
 
     // older messages
-    loadCachedMessages: op(loadCachedMessages),
     loadRoomMessages: op(history.loadRoomMessages),
     loadMoreMessages: (roomId: string) => history.loadMoreMessages(state, roomId),
     prefetchNextBatch: op(history.prefetchNextBatch),
@@ -249,17 +246,6 @@ export const useChatStore = defineStore("chat", () => {
     restoreForwardDraft: op(forwarding.restoreForwardDraft),
     saveBulkForwardDraft: op(forwarding.saveBulkForwardDraft),
     restoreBulkForwardDraft: op(forwarding.restoreBulkForwardDraft),
-
-    // messages in memory, for searching all rooms
-    messages: state.messages,
-    messagesMap: state.messages,
-    setMessages: op(messages.setMessages),
-    addMessage: op(messages.addMessage),
-    removeMessage: op(messages.removeMessage),
-    updateMessageContent: op(messages.updateMessageContent),
-    updateMessageId: op(messages.updateMessageId),
-    updateMessageIdAndStatus: op(messages.updateMessageIdAndStatus),
-    updateMessageStatus: op(messages.updateMessageStatus),
 
     // what the Matrix client reports
     handleTimelineEvent: op(handleTimelineEvent),

@@ -129,8 +129,6 @@ const nameState = () => ({
 
 const conversationState = () => ({
   activeRoomId: ref<string | null>(null),
-  /** Messages in memory by room, newest 200 of each: what was received since the start, and the only ones without a database. */
-  messages: shallowRef(new Map<string, DisplayMessage[]>()),
   replyingTo: shallowRef<DisplayMessage | null>(null),
   editingMessage: shallowRef<DisplayMessage | null>(null),
   deletingMessage: shallowRef<DisplayMessage | null>(null),

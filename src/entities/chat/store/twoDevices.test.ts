@@ -54,7 +54,7 @@ it("clears a history everywhere up to the newest message, whatever the device's 
   phone.run(() => setActiveRoom(phone.state, roomId));
   await phone.run(() => loadRoomMessages(phone.state, roomId));
   expect(await phone.run(() => fetchMessagesAround(phone.state, roomId, old))).toEqual([]);
-  expect([phone.state.messages.value.get(roomId), lastWords(phone)]).toEqual([[], undefined]);
+  expect([phone.shown(), lastWords(phone)]).toEqual([[], undefined]);
   await ben.client.sendText(roomId, "new");
   await until(() => lastWords(laptop) === "new" && lastWords(phone) === "new");
 });

@@ -3,7 +3,6 @@
  * newest known event's, not the clock's: a fast clock would swallow messages still to come.
  */
 import type { MatrixEvent, Room } from "matrix-js-sdk";
-import { triggerRef } from "vue";
 import { getMatrixClientService } from "#entities/chat/matrix/index";
 import { liveTimelineEvents } from "../clientRoom";
 import { changeRoom, roomOf } from "../rooms/roomIndex";
@@ -21,7 +20,6 @@ async function newestKnownTime(state: ChatState, roomId: string): Promise<number
   return Math.max(
     room ? (liveTimelineEvents(room).at(-1)?.getTs() ?? 0) : 0,
     stored?.timestamp ?? 0,
-    state.messages.value.get(roomId)?.at(-1)?.timestamp ?? 0,
     roomOf(state, roomId)?.lastMessage?.timestamp ?? 0,
   );
 }
@@ -53,12 +51,6 @@ export async function applyClearedAt(state: ChatState, roomId: string, clearedAt
 
 function forgetInMemory(state: ChatState, roomId: string, clearedAt: number): void {
   state.decryptedPreviews.delete(roomId);
-  const messages = state.messages.value.get(roomId) ?? [];
-  state.messages.value.set(
-    roomId,
-    messages.filter(({ timestamp }) => timestamp > clearedAt),
-  );
-  triggerRef(state.messages);
   if ((roomOf(state, roomId)?.lastMessage?.timestamp ?? Infinity) <= clearedAt)
     changeRoom(state, roomId, { lastMessage: undefined });
   if (state.activeRoomId.value === roomId) state.messageWindowSize.value = 50;

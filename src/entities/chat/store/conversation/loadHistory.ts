@@ -1,6 +1,5 @@
 /** When older messages of a room are loaded, and how many. */
 import type { Room } from "matrix-js-sdk";
-import { localToMessages } from "#entities/chat/db/index";
 import { getMatrixClientService } from "#entities/chat/matrix/index";
 import type { DisplayMessage } from "#entities/chat/types";
 import { sleep } from "#shared/lib/timeout";
@@ -8,7 +7,6 @@ import { withLatestEdit } from "../events/changedMessages";
 import { clearedAtOf } from "./clearedHistory";
 import type { RawEvent } from "../clientRoom";
 import { loadOlder, tryToRead } from "./olderPages";
-import { setMessages } from "../messagesInMemory";
 import { compareWithClient, holesOf, noteTimelineReset, shownAfter } from "./findHoles";
 import { applyExistingReceipts } from "../reading/peerReceipts";
 import { loadPinnedMessages } from "./pinnedMessages";
@@ -40,16 +38,6 @@ async function findRoom(roomId: string, wait: boolean): Promise<Room | null> {
   return getMatrixClientService().getRoom(roomId);
 }
 
-/** For searching all rooms; what is not sent yet may still change its id. */
-async function keepNewestInMemory(state: ChatState, roomId: string): Promise<void> {
-  const kit = state.chatDbKitRef.value;
-  if (!kit) return;
-  const rows = await kit.messages.getMessages(roomId, PAGE, undefined, await shownAfter(kit, roomId));
-  const sent = rows.filter(({ eventId }) => eventId);
-  if (kit === state.chatDbKitRef.value)
-    setMessages(state, roomId, localToMessages(sent, undefined, state.accountAddress.value));
-}
-
 /**
  * Makes the room's recent history whole: everything missed in the open room, a few pages in others. False when that is not
  * possible yet; throws when the server cannot be asked.
@@ -72,7 +60,6 @@ export async function fetchRecentMessages(
   if (!isWanted()) return true;
   await applyExistingReceipts(state, room);
   await resolveReplyQuotes(state, roomId);
-  await keepNewestInMemory(state, roomId);
   if (wasOpen) await loadPinnedMessages(state, roomId);
   return isCompared;
 }

@@ -55,7 +55,6 @@ export function watchMessageWindow(state: ChatState): void {
 function shownMessages(state: ChatState): DisplayMessage[] {
   const roomId = state.activeRoomId.value;
   if (!roomId) return [];
-  if (!state.chatDbKitRef.value) return state.messages.value.get(roomId) ?? [];
   const rows = state.storedMessages.value;
   const readUntil = state.storedRoomMap.value.get(roomId)?.lastReadOutboundTs ?? 0;
   // right after a change of rooms these are still the other room's

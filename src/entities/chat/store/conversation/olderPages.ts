@@ -6,7 +6,6 @@ import { applyChange, changesAnotherMessage } from "../events/changedMessages";
 import { clearedAtOf } from "./clearedHistory";
 import type { RawEvent } from "../clientRoom";
 import { readMessage, toIncoming } from "../events/eventMessage";
-import { setMessages } from "../messagesInMemory";
 import { holesOf } from "./findHoles";
 import { redact, redactedIdOf } from "../events/redactions";
 import { resolveQuotes } from "../events/replyQuotes";
@@ -41,7 +40,6 @@ async function storeHistory(state: ChatState, roomId: string, page: RawEvent[], 
   if (!kit || kit !== state.chatDbKitRef.value) return;
   const byId = new Map(events.map((event) => [event.event_id, event]));
   await kit.eventWriter.writeMessages(messages.map((message) => toIncoming(message, byId.get(message.id)!)));
-  setMessages(state, roomId, messages);
   for (const event of events) {
     if (kit !== state.chatDbKitRef.value) return;
     if (changesAnotherMessage(event)) await applyChange(state, event, roomId);

@@ -1,7 +1,6 @@
 /** Shows the user's own reactions before the server has answered. */
 import { addReaction, removeReactionOf } from "#entities/chat/db/index";
 import type { Reactions } from "#entities/chat/types";
-import { changeMessage } from "../messagesInMemory";
 import type { ChatState } from "../state";
 
 /** Stands for the event id of a reaction that is being sent. */
@@ -13,7 +12,6 @@ async function change(
   messageId: string,
   work: (reactions: Reactions) => Reactions,
 ): Promise<void> {
-  changeMessage(state, roomId, messageId, ({ reactions = {} }) => ({ reactions: work(reactions) }));
   try {
     await state.chatDbKitRef.value?.messages.changeReactions(messageId, work);
   } catch (error) {

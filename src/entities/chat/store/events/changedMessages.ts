@@ -1,23 +1,17 @@
 /** Events that change a message: edits, reactions, votes and the end of a poll. Each may come before its message. */
-import {
-  addReaction,
-  applyVoteToPollInfo,
-  resolveEditBody,
-  withoutEditMark,
-  type EventWriter,
-} from "#entities/chat/db/index";
+import { resolveEditBody, withoutEditMark, type EventWriter } from "#entities/chat/db/index";
 import { addressFromMatrixId } from "#entities/chat/messages/index";
 import { getMatrixClientService } from "#entities/chat/matrix/index";
 import { ENCRYPTED_PLACEHOLDER, type DisplayMessage } from "#entities/chat/types";
 import { latestEditOf, type RawEvent } from "../clientRoom";
 import { decryptBody, editTargetOf, isRedacted, readMessage } from "./eventMessage";
-import { changeMessage } from "../messagesInMemory";
 import type { ChatState } from "../state";
 
 const POLL_RESPONSE = "org.matrix.msc3381.poll.response";
 const POLL_END = "org.matrix.msc3381.poll.end";
 
 interface Change {
+  state: ChatState;
   event: RawEvent;
   roomId: string;
   /** The message that it changes. */
@@ -57,7 +51,7 @@ export async function fetchMessage(state: ChatState, roomId: string, id: string)
   return event ? withLatestEdit(state, event, await readMessage(state, event, roomId)) : undefined;
 }
 
-async function edit(state: ChatState, { event, roomId, targetId, senderAddress, writer }: Change): Promise<void> {
+async function edit({ state, event, roomId, targetId, senderAddress, writer }: Change): Promise<void> {
   const kit = state.chatDbKitRef.value;
   const newContent = await readEdit(state, event, roomId);
   if (state.chatDbKitRef.value !== kit || isRedacted(event)) return;
@@ -69,42 +63,26 @@ async function edit(state: ChatState, { event, roomId, targetId, senderAddress, 
     editTs,
     encryptedRaw: event,
   });
-  if (newContent !== ENCRYPTED_PLACEHOLDER)
-    changeMessage(state, roomId, targetId, (message) =>
-      message.senderId === senderAddress && !message.deleted ? { content: newContent, edited: true } : undefined,
-    );
 }
 
-async function react(state: ChatState, { event, roomId, targetId, senderAddress, writer }: Change): Promise<void> {
+async function react({ event, targetId, senderAddress, writer }: Change): Promise<void> {
   const emoji: unknown = event.content?.["m.relates_to"]?.key;
   if (typeof emoji !== "string" || !event.event_id) return;
   const isMine = getMatrixClientService().isMe(event.sender ?? "");
   const reaction = { eventId: event.event_id, targetEventId: targetId, emoji, senderAddress, isMine };
-  changeMessage(state, roomId, targetId, ({ reactions = {} }) => ({ reactions: addReaction(reactions, reaction) }));
   await writer?.writeReaction(reaction);
 }
 
-async function vote(state: ChatState, { event, roomId, targetId, senderAddress, writer }: Change): Promise<void> {
+async function vote({ event, targetId, senderAddress, writer }: Change): Promise<void> {
   const { answers } = event.content?.[POLL_RESPONSE] ?? event.content ?? {};
   const optionId: unknown = Array.isArray(answers) ? answers[0] : undefined;
   if (typeof optionId !== "string") return;
   const isMine = getMatrixClientService().isMe(event.sender ?? "");
   const given = { pollEventId: targetId, voter: senderAddress, optionId, isMine, votedAt: event.origin_server_ts };
-  changeMessage(
-    state,
-    roomId,
-    targetId,
-    ({ pollInfo }) => pollInfo && { pollInfo: applyVoteToPollInfo(pollInfo, given) },
-  );
   await writer?.writeVote(given);
 }
 
-async function endPoll(state: ChatState, { roomId, targetId, senderAddress, writer }: Change): Promise<void> {
-  changeMessage(state, roomId, targetId, ({ pollInfo, senderId }) =>
-    pollInfo && senderId === senderAddress
-      ? { pollInfo: { ...pollInfo, ended: true, endedBy: senderAddress } }
-      : undefined,
-  );
+async function endPoll({ targetId, senderAddress, writer }: Change): Promise<void> {
   await writer?.writePollEnd(targetId, senderAddress);
 }
 
@@ -122,5 +100,5 @@ export async function applyChange(state: ChatState, event: RawEvent, roomId: str
   if (typeof targetId !== "string" || isRedacted(event)) return;
   const senderAddress = addressFromMatrixId(event.sender ?? "");
   const writer = state.chatDbKitRef.value?.eventWriter;
-  await applierOf(event)?.(state, { event, roomId, targetId, senderAddress, writer });
+  await applierOf(event)?.({ state, event, roomId, targetId, senderAddress, writer });
 }

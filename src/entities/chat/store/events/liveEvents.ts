@@ -8,7 +8,6 @@ import { applyChange, changesAnotherMessage } from "./changedMessages";
 import { rawEventOf, type RawEvent } from "../clientRoom";
 import { getDisplayName } from "../people/displayNames";
 import { editTargetOf, readMessage, toIncoming } from "./eventMessage";
-import { addMessage } from "../messagesInMemory";
 import { notifyNewMessage } from "./notifyNewMessage";
 import { loadPinnedMessages, updatePinned } from "../conversation/pinnedMessages";
 import { advanceInboundWatermark } from "../reading/readMarkers";
@@ -47,7 +46,6 @@ async function receiveMessage(state: ChatState, raw: RawEvent, roomId: string): 
   const isKnown = !!(await kit?.messages.getByEventId(message.id));
   if (isLeft()) return;
 
-  addMessage(state, roomId, message);
   await kit?.eventWriter.writeMessageBuffered(toIncoming(message, raw));
   if (message.type === "system" || message.deleted) return;
   if (roomId === state.activeRoomId.value) advanceInboundWatermark(state, roomId, message.timestamp);

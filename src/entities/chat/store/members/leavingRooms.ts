@@ -1,5 +1,4 @@
 /** How a room leaves the list for good, and how it comes back. */
-import { triggerRef } from "vue";
 import { getMatrixClientService, getMemberPowerLevel } from "#entities/chat/matrix/index";
 import type { DeleteReason } from "#entities/chat/types";
 import { removeMember } from "./roomMembers";
@@ -9,7 +8,6 @@ import type { ChatState } from "../state";
 /** Takes a room out of memory; its row in the database is not touched. */
 export function removeRoomLocally(state: ChatState, roomId: string): void {
   dropRooms(state, [roomId]);
-  if (state.messages.value.delete(roomId)) triggerRef(state.messages);
   if (state.activeRoomId.value === roomId) state.activeRoomId.value = null;
 }
 

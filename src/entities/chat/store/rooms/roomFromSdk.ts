@@ -2,7 +2,7 @@
 import type { Room, RoomMember } from "matrix-js-sdk";
 import { getMatrixClientService, type MatrixKit } from "#entities/chat/matrix/index";
 import { addressFromMatrixId, isUsableDisplayName, isUsableRoomName } from "#entities/chat/messages/index";
-import { ENCRYPTED_PLACEHOLDER, type DisplayMessage, type DisplayRoom, type MessageStatus } from "#entities/chat/types";
+import { ENCRYPTED_PLACEHOLDER, type DisplayMessage, type DisplayRoom } from "#entities/chat/types";
 import { clearedAtOf } from "../conversation/clearedHistory";
 import { membersOf, stateContent, type RoomMembers } from "../clientRoom";
 import { readTimelineEnd } from "./lastTimelineMessage";
@@ -15,14 +15,6 @@ import { unreadCountOf } from "./unreadCounts";
 export const PROFILE_AVATAR = "__halvora__:";
 
 const SHOWN_NAMES = 3;
-const STATUS_RANK: Record<MessageStatus, number> = {
-  sending: 0,
-  failed: 0,
-  cancelled: 0,
-  sent: 1,
-  delivered: 2,
-  read: 3,
-};
 
 export function roomFromSdk(state: ChatState, kit: MatrixKit, room: Room): DisplayRoom {
   const members = membersOf(room);
@@ -32,7 +24,7 @@ export function roomFromSdk(state: ChatState, kit: MatrixKit, room: Room): Displ
   const peerAddress = peer && addressFromMatrixId(peer.userId);
   const previous = roomOf(state, room.roomId);
   const { activityTime, lastMessage: newestMessage } = readTimelineEnd(state, room);
-  const lastMessage = chooseLastMessage(state, room.roomId, previous?.lastMessage, newestMessage);
+  const lastMessage = chooseLastMessage(state, room.roomId, newestMessage);
   const membership = room.getMyMembership() === "invite" ? "invite" : "join";
   const topic: unknown = stateContent(room, "m.room.topic")?.topic;
 
@@ -81,28 +73,16 @@ function membershipTime(room: Room, ownUserId: string, membership: "join" | "inv
 }
 
 /**
- * The newest of what the memory, the previous record and the timeline hold. Of one and the same message the readable form is
- * taken, as the database has it if it can, with the furthest delivery state that any of them knows.
+ * The newest of what the room's row and the client's timeline hold. Of one and the same message the row has the readable
+ * form, unless the client knows of its deletion.
  */
-function chooseLastMessage(
-  state: ChatState,
-  roomId: string,
-  ...others: (DisplayMessage | undefined)[]
-): DisplayMessage | undefined {
-  const clearedAt = clearedAtOf(state, roomId);
-  const candidates = [state.messages.value.get(roomId)?.at(-1), ...others].filter(
-    (message): message is DisplayMessage => !!message && message.timestamp > clearedAt,
-  );
-  if (!candidates.length) return undefined;
-  const newest = candidates.reduce((best, message) => (message.timestamp > best.timestamp ? message : best));
+function chooseLastMessage(state: ChatState, roomId: string, received?: DisplayMessage): DisplayMessage | undefined {
   const row = state.storedRoomMap.value.get(roomId);
-  const stored = row && roomToLastMessage(row, state.decryptedPreviews.get(roomId));
-  const copies = (stored ? [stored, ...candidates] : candidates).filter(({ id }) => id === newest.id);
-  const chosen =
-    copies.find(({ deleted }) => deleted) ?? copies.find(({ content }) => content !== ENCRYPTED_PLACEHOLDER) ?? newest;
-  const status = copies.reduce(
-    (best, message) => (STATUS_RANK[message.status] > STATUS_RANK[best] ? message.status : best),
-    chosen.status,
+  const clearedAt = clearedAtOf(state, roomId);
+  const [stored, newest] = [row && roomToLastMessage(row, state.decryptedPreviews.get(roomId)), received].map(
+    (message) => (message && message.timestamp > clearedAt ? message : undefined),
   );
-  return { ...chosen, status };
+  if (!stored || !newest) return stored ?? newest;
+  if (stored.id !== newest.id) return newest.timestamp >= stored.timestamp ? newest : stored;
+  return newest.deleted || stored.content === ENCRYPTED_PLACEHOLDER ? { ...newest, status: stored.status } : stored;
 }

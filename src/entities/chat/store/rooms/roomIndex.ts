@@ -3,8 +3,7 @@
  * of it changes with the record, so that views notice.
  */
 import { triggerRef } from "vue";
-import { applyOutboundStatusFromRoom } from "#entities/chat/db/index";
-import type { DisplayMessage, DisplayRoom } from "#entities/chat/types";
+import type { DisplayRoom } from "#entities/chat/types";
 import type { ChatState } from "../state";
 
 export const roomOf = (state: ChatState, roomId: string): DisplayRoom | undefined => state.roomIndex.value.get(roomId);
@@ -27,10 +26,4 @@ export function changeRoom(state: ChatState, roomId: string, changes: Partial<Di
 export function dropRooms(state: ChatState, roomIds: string[]): void {
   const dropped = roomIds.filter((roomId) => state.roomIndex.value.delete(roomId));
   if (dropped.length) triggerRef(state.roomIndex);
-}
-
-/** Makes a message the room's last one; whether it was sent or read is what the database knows of it. */
-export function setLastMessage(state: ChatState, roomId: string, message: DisplayMessage): void {
-  const lastMessage = applyOutboundStatusFromRoom(message, state.storedRoomMap.value.get(roomId));
-  changeRoom(state, roomId, { lastMessage });
 }
