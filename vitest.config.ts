@@ -17,6 +17,7 @@ export default defineConfig({
         test: {
           ...patient,
           name: "logic",
+          setupFiles: "tests/texts.ts",
           include: ["{src,devnet,legacy}/**/*.test.ts"],
           exclude: ["**/*.browser.test.ts"],
         },
@@ -27,7 +28,7 @@ export default defineConfig({
           ...inBrowser,
           name: "browser",
           include: ["src/**/*.browser.test.ts"],
-          setupFiles: "tests/browser.ts",
+          setupFiles: ["tests/texts.ts", "tests/browser.ts"],
           browser: {
             enabled: true,
             headless: true,

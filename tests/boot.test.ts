@@ -42,7 +42,7 @@ test.each([
 
 test("a failed start says why; clearing the cache spares the accounts", async () => {
   const script = "**/legacy/btc17.js";
-  const page = await openPage("", { prepare: (fresh) => fresh.route(script, (route) => route.abort()) });
+  const page = await openPage("#/login", { prepare: (fresh) => fresh.route(script, (route) => route.abort()) });
   await page.getByText("Failed to start Kavro Chat").waitFor();
   await page.getByText("Failed to load script ./legacy/btc17.js").waitFor();
 
@@ -61,7 +61,7 @@ test("a failed start says why; clearing the cache spares the accounts", async ()
   await page.getByRole("link").first().waitFor();
   expect(await stores()).toEqual({
     databases: ["kavro-chat-vault"],
-    settings: ["kavro-chat:activeAccount", "kavro-chat:registration_pending", "kavro-chat:theme"],
+    settings: ["kavro-chat:activeAccount", "kavro-chat:registration_pending"],
   });
 });
 

@@ -1,13 +1,11 @@
 /**
- * From the first script to an application that can be mounted. The boot screen shows while the older client's scripts and
- * the code of the first page are on their way.
+ * From the first script to an application that can be mounted. The boot screen shows while the first page's code is on its
+ * way, with the older client's scripts where that page needs them.
  */
 import { createPinia } from "pinia";
 import { createApp, type App } from "vue";
-import { loadLegacyScripts } from "#entities/platform/scriptLoading";
-import { useLocaleStore } from "#shared/i18n/index";
+import { loadCurrentTexts, useLocaleStore } from "#shared/i18n/index";
 import { bootStatus } from "#shared/lib/bootStatus";
-import { withTimeout } from "#shared/lib/timeout";
 import { openVault } from "#shared/lib/vault";
 import { isNative } from "#shared/native/platform";
 import { useThemeStore } from "#shared/ui/theme";
@@ -16,7 +14,6 @@ import { createApplication } from "./application";
 import { fetchAhead } from "./signedIn/index";
 
 const BOOT_TIMEOUT_MS = 60_000;
-const SCRIPTS_TIMEOUT_MS = 30_000;
 
 const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error));
 
@@ -54,10 +51,9 @@ async function startApplication(): Promise<App> {
   useThemeStore(pinia).initTheme();
   useLocaleStore(pinia);
 
-  const scripts = withTimeout(loadLegacyScripts(), SCRIPTS_TIMEOUT_MS, "Chat scripts loading");
   const [app] = await Promise.all([
     openVault().then(() => createApplication(pinia)),
-    scripts.then(() => bootStatus.setStep("auth")),
+    loadCurrentTexts(),
     isNative && import("./phoneStatusBar").then(({ showStatusBar }) => showStatusBar(pinia)),
   ]);
   return app;

@@ -1,5 +1,6 @@
 import "#shared/lib/polyfills";
 import "./style.css";
+import { loadLegacyScripts } from "#entities/platform/scriptLoading";
 import { bootstrap } from "./bootstrap";
 import { wireDeepLinkSources } from "./deepLinks";
 
@@ -7,7 +8,10 @@ import { wireDeepLinkSources } from "./deepLinks";
 async function start(): Promise<void> {
   const starting = bootstrap();
   wireDeepLinkSources();
-  (await starting)?.mount("#app");
+  const app = await starting;
+  if (!app) return;
+  app.mount("#app");
+  loadLegacyScripts().catch(() => {}); // a guest's first page has not waited for them; the next one tells of failures
 }
 
 void start();

@@ -4,9 +4,12 @@
  */
 import { createRouter, createWebHashHistory, type RouteLocationNormalized, type RouteRecordRaw } from "vue-router";
 import { isValidRoomId } from "#entities/chat/messages/text";
+import { loadLegacyScripts } from "#entities/platform/scriptLoading";
 import WelcomePage from "#pages/welcome/WelcomePage.vue";
 import { AppPages } from "#shared/config/pages";
+import { bootStatus } from "#shared/lib/bootStatus";
 import { CHAIN_ADDRESS_PATTERN } from "#shared/lib/chainAddress";
+import { withTimeout } from "#shared/lib/timeout";
 import { isSignedIn } from "./signedIn/index";
 import { storedRequests } from "./storedRequests";
 
@@ -14,8 +17,12 @@ declare module "vue-router" {
   interface RouteMeta {
     requiresAuth?: boolean;
     requiresGuest?: boolean;
+    /** Shows without the older client's scripts, which know keys and nodes. */
+    isLight?: boolean;
   }
 }
+
+const SCRIPTS_TIMEOUT_MS = 30_000;
 
 const forMembers = { requiresAuth: true };
 const forGuests = { requiresGuest: true };
@@ -42,7 +49,7 @@ const routes: RouteRecordRaw[] = [
     meta: forGuests,
   },
   { path: "/chat", name: AppPages.chat, component: () => import("#pages/chat/ChatPage.vue"), meta: forMembers },
-  { path: "/welcome", name: AppPages.welcome, component: WelcomePage, meta: forGuests },
+  { path: "/welcome", name: AppPages.welcome, component: WelcomePage, meta: { ...forGuests, isLight: true } },
   { path: "/:unknown(.*)*", redirect: "/welcome" },
 ];
 
@@ -52,8 +59,23 @@ export function guard(to: RouteLocationNormalized) {
   if (to.meta.requiresGuest && signedIn) return { name: AppPages.chat };
 }
 
+/** A load that failed stays failed. Once the page has started, a new start tells why and offers another attempt. */
+async function waitForScripts(path: string): Promise<void> {
+  try {
+    await withTimeout(loadLegacyScripts(), SCRIPTS_TIMEOUT_MS, "Chat scripts loading");
+    bootStatus.setStep("auth");
+  } catch (error) {
+    if (bootStatus.state === "ready") {
+      location.hash = path;
+      location.reload();
+    }
+    throw error;
+  }
+}
+
 export function createAppRouter() {
   const router = createRouter({ history: createWebHashHistory(), routes });
   router.beforeEach(guard);
+  router.beforeResolve(({ meta, fullPath }) => (meta.isLight ? bootStatus.setStep("auth") : waitForScripts(fullPath)));
   return router;
 }

@@ -1,6 +1,8 @@
 import { expect, test } from "vitest";
-import { en, ru, type Dictionary, type Text } from "./dictionaries";
+import type { Dictionary, Text } from "./dictionaries";
+import { en } from "./en/index";
 import { translate } from "./index";
+import { ru } from "./ru/index";
 
 const placeholders = (text: Text) => [text].flat().map((form) => [...new Set(form.match(/\{\w+\}/g))].sort().join(" "));
 

@@ -7,22 +7,23 @@ import { computed, ref } from "vue";
 import { setAndroidLocale } from "#shared/native/appLocale";
 import { isAndroid } from "#shared/native/platform";
 import { useStoredValue } from "#shared/lib/storedValue";
-import { en, ru, type Text, type TextKey } from "./dictionaries";
+import {
+  dictionaries,
+  hasTexts,
+  isSupportedLocale,
+  loadTexts,
+  type Language,
+  type Text,
+  type TextKey,
+} from "./dictionaries";
 
-export type { TextKey };
+export { isSupportedLocale, type TextKey };
 /** Values for the placeholders of a text: "{count}" is replaced by `count`. */
 export type TextParameters = Record<string, string | number>;
-
-const dictionaries = { en, ru };
-type Language = keyof typeof dictionaries;
 
 /** What a text with several forms lists, in this order. */
 const FORMS: Record<Language, Intl.LDMLPluralRule[]> = { en: ["one", "other"], ru: ["one", "few", "many"] };
 const rules = { en: new Intl.PluralRules("en"), ru: new Intl.PluralRules("ru") };
-
-/** Whether the language has texts of its own. */
-export const isSupportedLocale = (code?: string): code is Language =>
-  code !== undefined && Object.hasOwn(dictionaries, code);
 
 const browserLocale = () => (globalThis.navigator?.language?.startsWith("ru") ? "ru" : "en");
 
@@ -35,6 +36,11 @@ function currentLocale(): string {
   }
 }
 
+const languageOf = (locale: string): Language => (isSupportedLocale(locale) ? locale : "en");
+
+/** To be awaited before anything is shown. */
+export const loadCurrentTexts = (): Promise<void> => loadTexts(languageOf(currentLocale()));
+
 function formFor(text: Text, language: Language, { count, n = count }: TextParameters): string {
   if (typeof text === "string") return text;
   const form = FORMS[language].indexOf(rules[language].select(Number(n)));
@@ -42,7 +48,7 @@ function formFor(text: Text, language: Language, { count, n = count }: TextParam
 }
 
 function lookUp(key: string, locale: string, parameters: TextParameters = {}): string {
-  const language = isSupportedLocale(locale) ? locale : "en";
+  const language = languageOf(locale);
   const text = (dictionaries[language] as Record<string, Text | undefined>)[key] ?? key;
   return Object.entries(parameters).reduce(
     (filled, [name, value]) => filled.replaceAll(`{${name}}`, () => `${value}`),
@@ -63,7 +69,10 @@ export const useLocaleStore = defineStore("locale", () => {
     if (isAndroid) void setAndroidLocale(locale.value);
   }
 
-  function setLocale(code: string): void {
+  /** Takes effect at once when the language's texts are there. */
+  async function setLocale(code: string): Promise<void> {
+    const language = languageOf(code);
+    if (!hasTexts(language)) await loadTexts(language);
     locale.value = code;
     useStoredValue<string>("locale").setLSValue(code);
     apply();

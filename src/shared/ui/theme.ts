@@ -1,6 +1,7 @@
 /** The store "theme": how the application looks on this device. The tokens take what it sets on the root element. */
+import { usePreferredDark } from "@vueuse/core";
 import { defineStore } from "pinia";
-import { computed, ref, type Ref } from "vue";
+import { computed, ref, watch, type Ref } from "vue";
 import { useStoredValue } from "#shared/lib/storedValue";
 import { showTheme, storedTheme, systemTheme, Theme } from "./startTheme";
 
@@ -72,8 +73,12 @@ const isTextList = (value: unknown) => Array.isArray(value) && value.every(isTex
 const isKeyOf = (map: object) => (value: string) => Object.hasOwn(map, value);
 
 export const useThemeStore = defineStore("theme", () => {
+  /** Empty until somebody chooses: the system's theme shows, and its changes too. */
   const theme = ref<Theme | "">(storedTheme() ?? "");
-  const isDarkMode = computed(() => (theme.value || systemTheme()) === Theme.dark);
+  const isSystemDark = usePreferredDark();
+  const isDarkMode = computed(() => (theme.value ? theme.value === Theme.dark : isSystemDark.value));
+  const show = () => showTheme(isDarkMode.value ? Theme.dark : Theme.light);
+  watch(isDarkMode, show, { flush: "sync" });
 
   const accentColor = choice<string>(
     "accent_color",
@@ -116,14 +121,13 @@ export const useThemeStore = defineStore("theme", () => {
 
   function setTheme(value: Theme): void {
     theme.value = value;
-    showTheme(value);
     useStoredValue<Theme>("theme").setLSValue(value);
   }
 
-  /** Applies everything at start. From then on the theme is a choice: a later change of the system's does not change it. */
+  /** Applies everything at start. */
   function initTheme(): void {
-    setTheme(isDarkMode.value ? Theme.dark : Theme.light);
-    for (const { show } of choices) show();
+    show();
+    for (const choice of choices) choice.show();
   }
 
   function resetToDefaults(): void {

@@ -7,11 +7,12 @@ import { useContacts } from "#entities/chat/contacts/index";
 import { localToMessages } from "#entities/chat/db/index";
 import { getMatrixClientService } from "#entities/chat/matrix/index";
 import { useChatStore } from "#entities/chat/store/index";
+import { loadCurrentTexts } from "#shared/i18n/index";
 import { openVault } from "#shared/lib/vault";
 import * as actions from "./actions";
 
 setActivePinia(createPinia());
-await Promise.all([openVault(), loadLegacyScripts()]);
+await Promise.all([openVault(), loadLegacyScripts(), loadCurrentTexts()]);
 
 const auth = useAuthStore();
 const chat = useChatStore();
