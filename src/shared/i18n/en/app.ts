@@ -6,6 +6,7 @@ export const app = {
   "nav.newGroup": "New group",
   "nav.back": "Go back",
   "nav.closeSearch": "Close search",
+  "nav.sidebar": "Chat sidebar",
 
   "titleBar.appName": "Kavro Chat",
   "titleBar.minimize": "Minimize",

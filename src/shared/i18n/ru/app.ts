@@ -6,6 +6,7 @@ export const app = {
   "nav.newGroup": "Новая группа",
   "nav.back": "Назад",
   "nav.closeSearch": "Закрыть поиск",
+  "nav.sidebar": "Список чатов",
 
   "titleBar.appName": "Kavro Chat",
   "titleBar.minimize": "Свернуть",

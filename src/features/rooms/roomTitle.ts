@@ -1,0 +1,45 @@
+/** Rooms carry hashed names, members hex names, and profiles come late: here they become the title that people see. */
+import { useAuthStore } from "#entities/auth/index";
+import { humanizeHexIds, looksLikeHashName } from "#entities/chat/messages/index";
+import { PROFILE_AVATAR, useChatStore } from "#entities/chat/store/index";
+import type { DisplayRoom } from "#entities/chat/types";
+import { hexDecodeName, hexEncodeName } from "#shared/lib/hexName";
+
+const isAddress = (text: string) => /^[a-z0-9]+$/i.test(text);
+
+/** For a conversation of two: the address of the other person, as far as it is known. */
+export function peerOf(room: DisplayRoom): string | undefined {
+  if (room.isGroup) return undefined;
+  if (room.avatar?.startsWith(PROFILE_AVATAR)) return room.avatar.slice(PROFILE_AVATAR.length);
+  return othersIn(room)[0];
+}
+
+function othersIn({ members, invitedMembers = [] }: DisplayRoom): string[] {
+  const own = hexEncodeName(useAuthStore().address ?? "");
+  const others = [...members, ...invitedMembers].filter((member) => member !== own);
+  return others.map(hexDecodeName).filter(isAddress);
+}
+
+function nameOf(address: string): string | undefined {
+  const chat = useChatStore();
+  const alias = chat.getLocalAlias(address);
+  if (alias) return alias;
+  const name = chat.getDisplayName(address);
+  return looksLikeHashName(name) ? undefined : name;
+}
+
+function memberNames(room: DisplayRoom): string {
+  const names = othersIn(room).map(nameOf).filter(Boolean);
+  return names.join(", ") || nameOf(peerOf(room) ?? "") || "";
+}
+
+/**
+ * The title of a room; empty as long as none is known that people can read: show a placeholder then. It is reactive, so
+ * read it in a template or in `computed`.
+ */
+export function roomTitle(room: DisplayRoom): string {
+  if (room.isGroup && room.name.startsWith("@")) return room.name.slice(1);
+  const ownName = humanizeHexIds(room.name);
+  const title = room.isGroup && !looksLikeHashName(room.name) ? ownName : memberNames(room) || ownName;
+  return looksLikeHashName(title) ? "" : title;
+}
