@@ -43,7 +43,7 @@ const storage = (page: Page) =>
 test("after a logout nothing of the account is left here, its token is worth nothing, and the next account goes on", async () => {
   const [anna, boris] = [await newPerson(net, "Anna"), await newPerson(net, "Boris")];
   const roomId = await directRoom(anna, boris);
-  await act(boris, "say", await directRoom(boris, anna), "A secret text");
+  await act(boris, "sendText", await directRoom(boris, anna), "A secret text");
   await messageOf(anna, roomId, "A secret text");
   const { page, address, secret } = anna;
   const [privateKey, accessToken] = await page.evaluate(() => [
@@ -107,7 +107,7 @@ test("five accounts live side by side: the one chosen last is active, and the ot
   const { page } = anna;
   await page.reload(); // no conversation is open
   await whenConnected(page);
-  await act(ben, "say", roomId, "one");
+  await act(ben, "sendText", roomId, "one");
   await messageOf(anna, roomId, "one");
 
   const others = [1, 2, 3, 4].map(newPhrase);
@@ -128,7 +128,7 @@ test("five accounts live side by side: the one chosen last is active, and the ot
   const unread = (address: string) => page.evaluate((one) => engine.auth.getBackgroundUnreadCount(one), address);
   await anna.profile.clock.fastForward(30_000);
   await soon(async () => expect(await unread(anna.address)).toBe(1));
-  await act(ben, "say", roomId, "two");
+  await act(ben, "sendText", roomId, "two");
   await messageOf(ben, roomId, "two");
   await anna.profile.clock.fastForward(60_000);
   await soon(async () => expect(await unread(anna.address)).toBe(2));

@@ -43,7 +43,7 @@ interface Writer extends Person {
 async function write(writer: Writer, roomId: string, text: string) {
   while (writer.page.isClosed()) await sleep(10);
   try {
-    await act(writer, "say", roomId, text);
+    await act(writer, "sendText", roomId, text);
     writer.accepted.push(text);
   } catch {
     writer.unsure.push(text);

@@ -21,16 +21,15 @@ beforeEach(async () => {
 });
 
 test("changes of messages made while the page was closed", async () => {
-  for (const text of ["one", "two", "three"]) await act(ben, "say", roomId, text);
-  await act(ben, "ask", roomId, "Four?", "Yes", "No");
+  for (const text of ["one", "two", "three"]) await act(ben, "sendText", roomId, text);
+  await act(ben, "ask", roomId, "Four?", ["Yes", "No"]);
   await messageOf(anna, roomId, "Four?");
   await anna.page.close();
 
-  const [one, two, three, four] = (await messagesOf(ben, roomId)).map(({ id }) => id);
-  await act(ben, "edit", roomId, one, "ONE");
-  await act(ben, "react", roomId, two, "👍");
-  await act(ben, "deleteForAll", roomId, three);
-  await act(ben, "vote", roomId, four, "opt-1");
+  await act(ben, "editText", await messageOf(ben, roomId, "one"), "ONE");
+  await act(ben, "react", await messageOf(ben, roomId, "two"), "👍");
+  await act(ben, "removeMessages", [await messageOf(ben, roomId, "three")], true);
+  await act(ben, "vote", await messageOf(ben, roomId, "Four?"), "opt-1");
   await soon(async () => expect(await ben.page.evaluate(() => engine.chat.getDbKit().db.pendingOps.count())).toBe(0));
 
   anna.page = await openChat(anna.profile);
@@ -46,7 +45,7 @@ test("two tabs send and receive everything once, also when one is closed or both
   const texts: string[] = [];
   const say = async (person: Person, text: string) => {
     texts.push(text);
-    await act(person, "say", roomId, text);
+    await act(person, "sendText", roomId, text);
   };
   const everybodySees = async (...people: Person[]) => {
     const seen = async (person: Person) => (await messagesOf(person, roomId)).map(({ content }) => content).sort();
@@ -69,11 +68,13 @@ test("two tabs send and receive everything once, also when one is closed or both
 test("two devices show the same, whichever the account uses", async () => {
   const phone = { ...anna, ...(await signIn(net, anna.secret)) };
   for (const device of [anna, phone]) await act(device, "open", roomId);
-  await act(anna, "say", roomId, "from the laptop");
-  await act(phone, "say", roomId, "from the phone", await messageOf(phone, roomId, "from the laptop"));
-  await act(ben, "say", roomId, "from Ben", await messageOf(ben, roomId, "from the phone"));
-  await act(phone, "edit", roomId, (await messageOf(phone, roomId, "from the laptop")).id, "from home");
-  await act(anna, "deleteForAll", roomId, (await messageOf(anna, roomId, "from the phone")).id);
+  await act(anna, "sendText", roomId, "from the laptop");
+  await act(phone, "sendText", roomId, "from the phone", {
+    replyTo: await messageOf(phone, roomId, "from the laptop"),
+  });
+  await act(ben, "sendText", roomId, "from Ben", { replyTo: await messageOf(ben, roomId, "from the phone") });
+  await act(phone, "editText", await messageOf(phone, roomId, "from the laptop"), "from home");
+  await act(anna, "removeMessages", [await messageOf(anna, roomId, "from the phone")], true);
   await expectConversation([anna, phone, ben], roomId, [
     "Anna: from home [edited]",
     "Anna: - []",

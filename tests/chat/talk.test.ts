@@ -35,17 +35,17 @@ describe.each(servers)("$name", ({ matrix }) => {
     const roomId = await directRoom(anna, ben);
     expect(await directRoom(ben, anna)).toBe(roomId);
 
-    await act(anna, "say", roomId, "Hello");
-    await act(ben, "say", roomId, "Hi", await messageOf(ben, roomId, "Hello"));
-    await act(anna, "react", roomId, (await messageOf(anna, roomId, "Hi")).id, "👍");
-    await act(ben, "edit", roomId, (await messageOf(ben, roomId, "Hi")).id, "Hi Anna");
+    await act(anna, "sendText", roomId, "Hello");
+    await act(ben, "sendText", roomId, "Hi", { replyTo: await messageOf(ben, roomId, "Hello") });
+    await act(anna, "react", await messageOf(anna, roomId, "Hi"), "👍");
+    await act(ben, "editText", await messageOf(ben, roomId, "Hi"), "Hi Anna");
 
-    await act(anna, "ask", roomId, "Where?", "Here", "There");
-    const { id: pollId } = await messageOf(anna, roomId, "Where?");
+    await act(anna, "ask", roomId, "Where?", ["Here", "There"]);
+    const poll = await messageOf(anna, roomId, "Where?");
     await messageOf(ben, roomId, "Where?");
-    await act(ben, "vote", roomId, pollId, "opt-1");
-    await act(anna, "vote", roomId, pollId, "opt-0");
-    await act(anna, "vote", roomId, pollId, "opt-1");
+    await act(ben, "vote", poll, "opt-1");
+    await act(anna, "vote", poll, "opt-0");
+    await act(anna, "vote", poll, "opt-1");
 
     await act(ben, "sendFile", roomId, "map.txt", "Turn left");
     const atServer = await anna.page.evaluate((id) => engine.service().fetchHistory(id), roomId);
@@ -53,9 +53,9 @@ describe.each(servers)("$name", ({ matrix }) => {
     const file = await act(anna, "readFile", await messageOf(anna, roomId, "map.txt"));
     expect(file).toMatchObject({ text: "Turn left", stored: expect.not.stringContaining("left") });
 
-    await act(anna, "say", roomId, "Wrong");
-    await act(anna, "deleteForAll", roomId, (await messageOf(anna, roomId, "Wrong")).id);
-    await act(anna, "endPoll", roomId, pollId);
+    await act(anna, "sendText", roomId, "Wrong");
+    await act(anna, "removeMessages", [await messageOf(anna, roomId, "Wrong")], true);
+    await act(anna, "endPoll", poll);
 
     await expectConversation([anna, ben], roomId, [
       "Anna: Hello []",
@@ -71,14 +71,14 @@ describe.each(servers)("$name", ({ matrix }) => {
     const [anna, ben, cleo] = people;
     const roomId = await act(anna, "createGroup", "Garden", [ben.address]);
     await act(ben, "join", roomId);
-    await act(anna, "say", roomId, "Just us");
-    await act(ben, "say", roomId, "Yes", await messageOf(ben, roomId, "Just us"));
+    await act(anna, "sendText", roomId, "Just us");
+    await act(ben, "sendText", roomId, "Yes", { replyTo: await messageOf(ben, roomId, "Just us") });
     await messageOf(anna, roomId, "Yes");
 
     await anna.page.evaluate(([id, address]) => engine.chat.inviteMember(id, address), [roomId, cleo.address]);
     await act(cleo, "join", roomId);
     for (const person of people) {
-      await act(person, "say", roomId, `${person.name} is here`);
+      await act(person, "sendText", roomId, `${person.name} is here`);
       for (const reader of people) await messageOf(reader, roomId, `${person.name} is here`);
     }
     await act(cleo, "sendFile", roomId, "plan.txt", "Roses");

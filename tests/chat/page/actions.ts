@@ -1,53 +1,20 @@
-/** What a person does in a conversation, through the operations that its screen uses. */
-import { useAuthStore } from "#entities/auth/index";
+/** What the tests do in a conversation beside the product's own actions. */
 import { getMatrixClientService } from "#entities/chat/matrix/index";
 import { useChatStore } from "#entities/chat/store/index";
 import type { DisplayMessage } from "#entities/chat/types";
 import { hexEncodeName } from "#shared/lib/hexName";
 
-const kit = () => useChatStore().getDbKit();
-const own = (roomId: string) => ({ roomId, senderId: useAuthStore().address! });
-
-export async function say(roomId: string, content: string, replyTo?: DisplayMessage) {
-  const { id = "", senderId = "", type = "text" } = replyTo ?? {};
-  const quote = replyTo && { replyTo: { id, senderId, type, content: replyTo.content } };
-  const payload = { content, ...(replyTo && { replyToEventId: id }) };
-  await kit().syncEngine.submit({ ...own(roomId), content, ...quote }, "send_message", payload);
-}
-
-export const edit = (roomId: string, id: string, text: string) => kit().syncEngine.submitEdit(roomId, id, text);
-
-export async function deleteForAll(roomId: string, eventId: string) {
-  await kit().eventWriter.writeRedaction({ roomId, redactedEventId: eventId });
-  await kit().syncEngine.enqueue("delete_message", roomId, { eventId });
-}
-
-export const react = (roomId: string, id: string, emoji: string) =>
-  getMatrixClientService().sendReaction(roomId, id, emoji);
-
-export async function ask(roomId: string, question: string, ...options: string[]) {
-  const pollInfo = { question, options: options.map((text, i) => ({ id: `opt-${i}`, text })), votes: {} };
-  const message = { ...own(roomId), type: "poll", content: question, pollInfo } as const;
-  await kit().syncEngine.submit(message, "send_poll", { question, options });
-}
-
-export const vote = (roomId: string, pollEventId: string, optionId: string) =>
-  kit().syncEngine.enqueue("vote_poll", roomId, { pollEventId, optionId });
-
-export const endPoll = (roomId: string, pollEventId: string) =>
-  getMatrixClientService().sendPollEnd(roomId, {
-    "m.relates_to": { rel_type: "m.reference", event_id: pollEventId },
-    "org.matrix.msc1767.text": "Poll ended",
-  });
+export * from "#entities/chat/actions/index";
 
 export async function sendFile(roomId: string, name: string, text: string) {
+  const { address, syncEngine } = useChatStore().getDbKit();
   const file = new File([text], name, { type: "text/plain" });
   const { type, size } = file;
   const localBlobUrl = URL.createObjectURL(file);
   const fileInfo = { name, type, size, url: localBlobUrl };
-  const message = { ...own(roomId), type: "file", content: name, fileInfo, localBlobUrl } as const;
+  const message = { roomId, senderId: address, type: "file", content: name, fileInfo, localBlobUrl } as const;
   const payload = { fileName: name, mimeType: type, msgtype: "m.file" } as const;
-  await kit().syncEngine.submit(message, "send_file", payload, file);
+  await syncEngine.submit(message, "send_file", payload, file);
 }
 
 /** Downloads a file; what the server has of it, and what it says. */

@@ -1,5 +1,6 @@
 /** End-to-end encryption: see `Hcrypto`. */
 export { isCryptoWorkerAvailable } from "./bridge";
+export { encryptedSize } from "./encryptedSize";
 export { Hcrypto } from "./hcrypto";
 export { HcryptoRoom, MEMBER_LIMIT } from "./hcryptoRoom";
 export { HCRYPTO_KEY_COUNT } from "./pairKeys";

@@ -66,7 +66,7 @@ export class ChatDatabase extends Dexie {
   onTextsForgotten?: (roomId: string, eventId?: string) => void;
 
   /** Opened by the first access. */
-  constructor(address: string) {
+  constructor(readonly address: string) {
     super(chatDatabaseName(address), { cache: "disabled" });
     for (let number = 1; number <= SCHEMA_VERSION; number++) {
       const version = this.version(number).stores(schemas[number] ?? {});

@@ -148,11 +148,13 @@ export class EventWriter extends MessageChanges {
   }
 
   private addLinkPreviews(messages: readonly IncomingMessage[]): void {
-    if (!this.fetchPreview) return;
-    for (const message of messages) {
-      const isWanted = message.type === "text" && !message.linkPreview && !message.noPreview;
-      if (isWanted) void storeLinkPreview(this.db, this.fetchPreview, message);
-    }
+    for (const message of messages) if (!message.noPreview) this.addLinkPreview(this.toLocalMessage(message));
+  }
+
+  /** It comes when it comes. */
+  addLinkPreview(message: LocalMessage): void {
+    const isWanted = message.type === "text" && !message.linkPreview;
+    if (isWanted && this.fetchPreview) void storeLinkPreview(this.db, this.fetchPreview, message);
   }
 
   async writeReaction(reaction: IncomingReaction): Promise<void> {

@@ -12,6 +12,7 @@ export type { IncomingEdit, IncomingReceipt, RawEvent } from "./messageChanges";
 export { MessageRepository } from "./messageRepository";
 export { readMessageText, readTransfer, transferText, type TextDetails } from "./messageText";
 export type { NewLocalMessage } from "./ownMessages";
+export { operationsIn, operationsOf, type OperationOf } from "./pendingOperations";
 export { perfMark, perfMeasure } from "./perf";
 export { roomIdOf, type RoomChange } from "./roomChanges";
 export * from "./roomRepository";
@@ -24,6 +25,7 @@ export {
   applyVoteToPollInfo,
   isSafeKey,
   removeReactionEvent,
+  removeOwnVote,
   removeReactionOf,
   type IncomingReaction,
   type IncomingVote,

@@ -9,13 +9,13 @@ const PREVIEW_URL_PATTERN = /https?:\/\/[^\s<>]+/;
 export async function storeLinkPreview(
   db: ChatDatabase,
   fetchPreview: FetchPreview,
-  message: { eventId: string; content: string },
+  message: { clientId: string; content: string },
 ): Promise<void> {
   const url = PREVIEW_URL_PATTERN.exec(message.content)?.[0];
   if (!url) return;
   try {
     const linkPreview = await fetchPreview(url);
-    if (linkPreview) await db.messages.where("eventId").equals(message.eventId).modify({ linkPreview });
+    if (linkPreview) await db.messages.where("clientId").equals(message.clientId).modify({ linkPreview });
   } catch {
     // no preview then
   }

@@ -9,6 +9,7 @@ import { awaitsDecryption, isDeletedMessage, localMessageTimelineId } from "./di
 import { EarlyChanges, type EarlyChange } from "./earlyChanges";
 import { withoutEditMark } from "./editBody";
 import { readMessageText } from "./messageText";
+import { withoutTakenBack } from "./ownReactions";
 import { RoomPreviews } from "./roomPreviews";
 import { Stash } from "./stash";
 import {
@@ -123,13 +124,13 @@ export class MessageChanges extends RoomPreviews {
     }
     await this.db.changeMessages(async () => {
       for (const message of await this.messages.getByEventIds([...byTarget.keys()])) {
-        const added = byTarget.get(message.eventId!) ?? [];
+        const added = await withoutTakenBack(this.db, message.roomId, byTarget.get(message.eventId!) ?? []);
         byTarget.delete(message.eventId!);
+        if (!added.length) continue;
         await this.messages.updateReactions(message.eventId!, added.reduce(addReaction, message.reactions ?? {}));
-        const room = await this.rooms.getRoom(message.roomId);
-        if (room?.lastMessageEventId !== message.eventId) continue;
         const { emoji, senderAddress } = added.at(-1)!;
-        await this.rooms.updateLastMessageReaction(room.id, { emoji, senderAddress, timestamp: Date.now() });
+        const last = { emoji, senderAddress, timestamp: Date.now() };
+        await this.rooms.updateLastMessageReaction(message.roomId, message.eventId!, last);
       }
       for (const [eventId, early] of byTarget) {
         await this.early.add(
@@ -169,7 +170,7 @@ export class MessageChanges extends RoomPreviews {
   }
 
   /** `id`: an event id, or the client id of an own message that is not sent yet. */
-  protected async delete(roomId: string, id: string): Promise<void> {
+  async delete(roomId: string, id: string): Promise<void> {
     await this.db.changeMessages(async () => {
       const message = await this.messages.softDelete(id);
       if (!message && (await this.removeReaction(roomId, id))) return;
@@ -192,8 +193,7 @@ export class MessageChanges extends RoomPreviews {
       const left = removeReactionEvent(reactions, eventId);
       if (!left || !targetId) continue;
       await this.messages.updateReactions(targetId, left);
-      const room = await this.rooms.getRoom(roomId);
-      if (room?.lastMessageEventId === targetId) await this.rooms.updateLastMessageReaction(roomId, null);
+      await this.rooms.updateLastMessageReaction(roomId, targetId, null);
       return true;
     }
     return false;

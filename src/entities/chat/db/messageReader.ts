@@ -99,6 +99,11 @@ export class MessageReader {
     return this.db.messages.where("clientId").equals(clientId).first();
   }
 
+  /** By event id or, for an own message that was not sent when its id was taken, by client id. */
+  async getById(id: string): Promise<LocalMessage | undefined> {
+    return (await this.getByEventId(id)) ?? (await this.getByClientId(id));
+  }
+
   /** Own messages that the server has not confirmed, failed ones included. */
   async getPendingMessages(roomId: string): Promise<LocalMessage[]> {
     const statuses = ["pending", "syncing", "failed"].map((status) => [roomId, status]);

@@ -165,8 +165,9 @@ export class RoomRepository {
     });
   }
 
-  async updateLastMessageReaction(roomId: string, reaction: LastReaction | null): Promise<void> {
-    await this.updateRoom(roomId, { lastMessageReaction: reaction });
+  /** Only when the message is the room's last. */
+  async updateLastMessageReaction(roomId: string, eventId: string, reaction: LastReaction | null): Promise<void> {
+    await this.change(roomId, (room) => room.lastMessageEventId === eventId && { lastMessageReaction: reaction });
   }
 
   async setUnreadCount(roomId: string, unreadCount: number): Promise<void> {

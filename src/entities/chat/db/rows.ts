@@ -14,6 +14,11 @@ export interface LocalUser {
   aliasUpdatedAt?: number;
 }
 
+export interface OwnVote {
+  optionId: string;
+  votedAt?: number;
+}
+
 /** What each kind of outbox operation needs beside its room. */
 export interface OperationPayloads {
   send_message: { content: string; replyToEventId?: string; forwardedFrom?: ForwardedFrom; noPreview?: boolean };
@@ -31,9 +36,12 @@ export interface OperationPayloads {
   edit_message: { eventId: string; newContent: string; previous?: Pick<LocalMessage, "content" | "edited"> };
   delete_message: { eventId: string };
   send_reaction: { eventId: string; emoji: string };
-  remove_reaction: { reactionEventId: string };
+  /** `reactionEventId`: the client id of its "send_reaction" while that is on its way. `eventId`: the message. */
+  remove_reaction: { reactionEventId: string; eventId: string; emoji: string };
   send_poll: { question: string; options: string[] };
-  vote_poll: { pollEventId: string; optionId: string };
+  /** `previous`: the vote that the server has. */
+  vote_poll: { pollEventId: string; optionId: string; previous?: OwnVote };
+  end_poll: { pollEventId: string };
   send_transfer: { txId: string; amount: number; from: string; to: string; message?: string };
 }
 

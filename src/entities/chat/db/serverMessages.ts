@@ -110,7 +110,7 @@ export class ServerMessages extends OwnMessages {
    */
   async softDelete(id: string): Promise<LocalMessage | undefined> {
     return this.db.changeMessages(async () => {
-      const message = (await this.getByEventId(id)) ?? (await this.getByClientId(id));
+      const message = await this.getById(id);
       if (!message) return undefined;
       await this.db.messages.update(message.localId!, { softDeleted: true, deletedAt: Date.now() });
       await dropWorkFor(this.db, [message]);

@@ -16,17 +16,29 @@ export interface IncomingVote {
 }
 
 /** One choice for each voter: a newer vote replaces an older one. A vote for no option of the poll changes nothing. */
-export function applyVoteToPollInfo(poll: PollInfo, { voter, optionId, isMine, votedAt }: IncomingVote): PollInfo {
+export function applyVoteToPollInfo(
+  poll: PollInfo,
+  { voter, optionId, isMine, votedAt }: Omit<IncomingVote, "pollEventId">,
+): PollInfo {
   const isOption = isSafeKey(optionId) && poll.options.some(({ id }) => id === optionId);
   if (!isOption || !isSafeKey(voter) || (votedAt ?? Infinity) < (poll.voteTimes?.[voter] ?? 0)) return poll;
-  const votes = Object.fromEntries(
+  const votes = votesWithout(poll, voter);
+  votes[optionId] = [...(votes[optionId] ?? []), voter];
+  const voteTimes = votedAt ? { voteTimes: { ...poll.voteTimes, [voter]: votedAt } } : {};
+  return { ...poll, votes, ...voteTimes, ...(isMine && { myVote: optionId }) };
+}
+
+const votesWithout = (poll: PollInfo, voter: string): PollInfo["votes"] =>
+  Object.fromEntries(
     Object.entries(poll.votes)
       .map(([id, voters]): [string, string[]] => [id, voters.filter((address) => address !== voter)])
       .filter(([, voters]) => voters.length),
   );
-  votes[optionId] = [...(votes[optionId] ?? []), voter];
-  const voteTimes = votedAt ? { voteTimes: { ...poll.voteTimes, [voter]: votedAt } } : {};
-  return { ...poll, votes, ...voteTimes, ...(isMine && { myVote: optionId }) };
+
+/** The poll as if the user had not voted. */
+export function removeOwnVote(poll: PollInfo, address: string): PollInfo {
+  const { [address]: _, ...voteTimes } = poll.voteTimes ?? {};
+  return { ...poll, votes: votesWithout(poll, address), voteTimes, myVote: undefined };
 }
 
 export interface IncomingReaction {

@@ -6,7 +6,7 @@ export { getMatrixClientService, type MatrixClientService, resetMatrixClientServ
 export { type NativeUpload, registerNativeUpload } from "./nativeUpload";
 export * from "./powerLevels";
 export { MatrixKit } from "./roomKit";
-export { EventTooLargeError } from "./sendEvent";
+export { EventTooLargeError, MAX_CONTENT_BYTES } from "./sendEvent";
 export { serverNow } from "./serverTime";
 export { signOut } from "./session";
 export type { MatrixEventHandlers, MediaUploadEndpoint, SyncStateName, UploadProgress, UrlPreview } from "./types";

@@ -5,7 +5,7 @@
 import { EventType, Method, type MatrixClient } from "matrix-js-sdk";
 
 /** The server's limit is 65536 bytes for the whole event; the rest is for what it adds. */
-const MAX_CONTENT_BYTES = 64_000;
+export const MAX_CONTENT_BYTES = 64_000;
 
 export class EventTooLargeError extends Error {
   override name = "EventTooLargeError";

@@ -62,3 +62,8 @@ export const voteContent = (pollEventId: string, optionId: string): Content => (
   "m.relates_to": { rel_type: "m.reference", event_id: pollEventId },
   "org.matrix.msc3381.poll.response": { answers: [optionId] },
 });
+
+export const pollEndContent = (pollEventId: string): Content => ({
+  "m.relates_to": { rel_type: "m.reference", event_id: pollEventId },
+  "org.matrix.msc1767.text": "Poll ended",
+});

@@ -1,6 +1,24 @@
 /** The table of operations as a queue: each room's operations in their order, one at a time. */
 import { type Collection, Dexie } from "dexie";
-import type { ChatDatabase, Operation, OperationType, PendingOp } from "#entities/chat/db/index";
+import {
+  operationsIn,
+  operationsOf,
+  type ChatDatabase,
+  type MessageRepository,
+  type Operation,
+  type OperationOf,
+  type OperationType,
+  type PendingOp,
+  type RoomRepository,
+} from "#entities/chat/db/index";
+
+/** What own changes of messages work on: the rows that show them, and the work of sending them. */
+export interface Outbox {
+  readonly db: ChatDatabase;
+  readonly messages: MessageRepository;
+  readonly rooms: RoomRepository;
+  readonly queue: OperationQueue;
+}
 
 /** A claim this old is not worked on any more, even where another tab might hold it. */
 const CLAIM_LIFE_MS = 360_000;
@@ -12,7 +30,7 @@ export class OperationQueue {
 
   /** A room's operations in their order. */
   ofRoom(roomId: string): Collection<PendingOp, number> {
-    return this.db.pendingOps.where("[roomId+createdAt]").between([roomId, Dexie.minKey], [roomId, Dexie.maxKey]);
+    return operationsIn(this.db, roomId);
   }
 
   /** The first operation of its room that is not given up; one "syncing" or waiting holds back those behind it. */
@@ -33,8 +51,18 @@ export class OperationQueue {
     return roomIds;
   }
 
-  /** Adds an operation behind those of its room, whatever the device's clock says. */
-  async add(roomId: string, operation: Operation, clientId: string, maxRetries: number): Promise<number> {
+  /** Those that nobody has begun yet, so that they can still be replaced. */
+  async waiting<T extends OperationType>(roomId: string, type: T): Promise<OperationOf<T>[]> {
+    return (await operationsOf(this.db, roomId, type)).filter(({ status }) => status !== "syncing");
+  }
+
+  /** Adds an operation behind those of its room, whatever the device's clock says. The outbox sees it by itself. */
+  async add(
+    roomId: string,
+    operation: Operation,
+    clientId: string = crypto.randomUUID(),
+    maxRetries = 5,
+  ): Promise<number> {
     return this.db.transaction("rw", this.db.pendingOps, async () => {
       const last = await this.ofRoom(roomId).last();
       const createdAt = Math.max(Date.now(), last?.createdAt ?? 0);

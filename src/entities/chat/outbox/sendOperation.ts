@@ -1,16 +1,17 @@
 /** Does the work of one operation at the home server, and stores what came of it. */
-import type { ChatDatabase, MessageRepository, PendingOp } from "#entities/chat/db/index";
+import { MatrixError } from "matrix-js-sdk";
+import type { MessageRepository, OperationOf, PendingOp } from "#entities/chat/db/index";
 import type { MatrixClientService } from "#entities/chat/matrix/index";
 import { getMediaCache, mediaCategoryOf } from "#entities/chat/media/index";
 import type { LocalMessage } from "#entities/chat/types";
 import { withTimeout } from "#shared/lib/timeout";
 import * as contents from "./eventContent";
+import type { Outbox } from "./operationQueue";
+import { confirmReaction } from "./reactions";
 import { chooseCrypto, type GetRoomCrypto } from "./roomCrypto";
 import { uploadAttachment, type UploadedAttachment } from "./uploadFile";
 
-export interface Sender {
-  db: ChatDatabase;
-  messages: MessageRepository;
+export interface Sender extends Outbox {
   /** Of the account that wrote: another one may be active by the time that something is sent. */
   service: MatrixClientService;
   getRoomCrypto: GetRoomCrypto;
@@ -18,8 +19,6 @@ export interface Sender {
   activeUploads: Map<string, AbortController>;
   beforeSending?: (roomId: string) => Promise<void>;
 }
-
-type OpOf<T extends PendingOp["type"]> = Extract<PendingOp, { type: T }>;
 
 /** Kinds whose client id names a message; it may be its room's last. */
 export const MESSAGE_OP_TYPES: readonly PendingOp["type"][] = [
@@ -60,7 +59,8 @@ async function sendWithoutFile(sender: Sender, op: PendingOp): Promise<void> {
     case "send_reaction":
       return sendReaction(sender, op);
     case "remove_reaction":
-      await service.redactEvent(roomId, op.payload.reactionEventId);
+      // Without an id it never got out.
+      if (op.payload.reactionEventId.startsWith("$")) await service.redactEvent(roomId, op.payload.reactionEventId);
       return;
     case "send_poll": {
       const content = contents.pollContent(op.payload.question, op.payload.options);
@@ -71,6 +71,9 @@ async function sendWithoutFile(sender: Sender, op: PendingOp): Promise<void> {
       await service.sendPollResponse(roomId, contents.voteContent(pollEventId, op.payload.optionId), clientId);
       return;
     }
+    case "end_poll":
+      await service.sendPollEnd(roomId, contents.pollEndContent(op.payload.pollEventId), clientId);
+      return;
     default:
       console.warn("[SyncEngine] Unknown operation type:", (op as PendingOp).type);
   }
@@ -87,7 +90,7 @@ async function knownEventId(sender: Sender, id: string): Promise<string> {
   return eventId;
 }
 
-async function sendText(sender: Sender, { roomId, clientId, payload }: OpOf<"send_message">): Promise<void> {
+async function sendText(sender: Sender, { roomId, clientId, payload }: OperationOf<"send_message">): Promise<void> {
   const { content: text, replyToEventId, forwardedFrom, noPreview } = payload;
   const crypto = await chooseCrypto(sender, roomId, "syncSendMessage");
   const repliedTo = replyToEventId && (await findEventId(sender, replyToEventId));
@@ -101,7 +104,10 @@ async function sendText(sender: Sender, { roomId, clientId, payload }: OpOf<"sen
   await sender.messages.confirmSent(clientId, eventId);
 }
 
-async function sendTransfer(sender: Sender, { roomId, clientId, payload }: OpOf<"send_transfer">): Promise<void> {
+async function sendTransfer(
+  sender: Sender,
+  { roomId, clientId, payload }: OperationOf<"send_transfer">,
+): Promise<void> {
   const body = contents.transferBody(payload);
   const crypto = await chooseCrypto(sender, roomId, "syncSendTransfer");
   const content = crypto ? await crypto.encryptEvent(body) : contents.clearText(body);
@@ -109,7 +115,7 @@ async function sendTransfer(sender: Sender, { roomId, clientId, payload }: OpOf<
   await sender.messages.confirmSent(clientId, eventId);
 }
 
-async function sendEdit(sender: Sender, { roomId, clientId, payload }: OpOf<"edit_message">): Promise<void> {
+async function sendEdit(sender: Sender, { roomId, clientId, payload }: OperationOf<"edit_message">): Promise<void> {
   const eventId = await knownEventId(sender, payload.eventId);
   const crypto = await chooseCrypto(sender, roomId, "syncEditMessage");
   const encrypted = crypto && (await crypto.encryptEvent(payload.newContent));
@@ -117,18 +123,21 @@ async function sendEdit(sender: Sender, { roomId, clientId, payload }: OpOf<"edi
   await sender.service.sendEncryptedText(roomId, content, clientId);
 }
 
-async function sendReaction(
-  { messages, service }: Sender,
-  { roomId, clientId, payload }: OpOf<"send_reaction">,
-): Promise<void> {
-  const { eventId, emoji } = payload;
-  const myEventId = await service.sendReaction(roomId, eventId, emoji, clientId);
-  const reactions = (await messages.getByEventId(eventId))?.reactions;
-  const reaction = reactions?.[emoji];
-  if (reaction) await messages.updateReactions(eventId, { ...reactions, [emoji]: { ...reaction, myEventId } });
+async function sendReaction(sender: Sender, op: OperationOf<"send_reaction">): Promise<void> {
+  const { eventId, emoji } = op.payload;
+  try {
+    await confirmReaction(sender, op, await sender.service.sendReaction(op.roomId, eventId, emoji, op.clientId));
+  } catch (error) {
+    // The server has it already; the sync tells which event it is.
+    if (!(error instanceof MatrixError && error.errcode === "M_DUPLICATE_ANNOTATION")) throw error;
+  }
 }
 
-async function sendFile(sender: Sender, op: OpOf<"send_file">, message: LocalMessage | undefined): Promise<void> {
+async function sendFile(
+  sender: Sender,
+  op: OperationOf<"send_file">,
+  message: LocalMessage | undefined,
+): Promise<void> {
   const { messages, service, activeUploads } = sender;
   const { roomId, clientId, payload } = op;
   if (message?.eventId && message.status === "synced") return;
@@ -152,7 +161,7 @@ async function sendFile(sender: Sender, op: OpOf<"send_file">, message: LocalMes
 
 function sendFileEvent(
   service: MatrixClientService,
-  { roomId, clientId, payload }: OpOf<"send_file">,
+  { roomId, clientId, payload }: OperationOf<"send_file">,
   uploaded: UploadedAttachment,
 ): Promise<string> {
   const content = contents.fileContent(payload, uploaded, uploaded.remoteUrl, uploaded.encryptionSecrets);
@@ -162,7 +171,7 @@ function sendFileEvent(
 
 async function confirmFile(
   messages: MessageRepository,
-  { roomId, clientId, payload }: OpOf<"send_file">,
+  { roomId, clientId, payload }: OperationOf<"send_file">,
   { remoteUrl: url, encryptionSecrets: secrets, localBlob, size }: UploadedAttachment,
   eventId: string,
 ): Promise<void> {

@@ -7,7 +7,7 @@ const { ChatDatabase, MessageRepository, RoomRepository } = await import("#entit
 const { getMatrixClientService, resetMatrixClientService } = await import("#entities/chat/matrix/index");
 const { openMediaCache } = await import("#entities/chat/media/index");
 const { useToast } = await import("#shared/lib/toast");
-const { SyncEngine } = await import("./syncEngine");
+const { SyncEngine, submitEdit } = await import("./index");
 
 /** Stands for a room whose members have their keys, or lack them. */
 const crypto: RoomCrypto & { hasKeys: boolean } = {
@@ -155,7 +155,7 @@ it("names a message that was not sent yet by the event id it gets", async () => 
   const question = await write("question");
   const payload = { content: "answer", replyToEventId: question.clientId };
   await engine.submit({ roomId, senderId: "me", content: "answer" }, "send_message", payload);
-  await engine.submitEdit(roomId, question.clientId, "better question");
+  await submitEdit(engine, question.clientId, "better question");
   engine.setOnline(true);
   await until(() => arrived.filter((event) => event.getType() === "m.room.message").length === 3);
   const [sent, answer, edit] = arrived.map((event) => event.getWireContent());
@@ -171,7 +171,7 @@ it("shows a message as the others see it when its edit or deletion is given up",
   const eventId = (await messages.getByClientId(clientId))!.eventId!;
   server.controls.fail("/send/m.room.message", 403, "M_FORBIDDEN", 1);
   engine.setOnline(false);
-  await engine.submitEdit(roomId, eventId, "after");
+  await submitEdit(engine, eventId, "after");
   expect((await messages.getByEventId(eventId))?.content).toBe("after");
   await db.pendingOps.toCollection().modify({ maxRetries: 1 });
   engine.setOnline(true);

@@ -19,11 +19,11 @@ import type { LocalMessage } from "#entities/chat/types";
 import { translate } from "#shared/i18n/index";
 import { whenTabLeads } from "#shared/lib/tabLead";
 import { useToast } from "#shared/lib/toast";
-import { OperationQueue } from "./operationQueue";
+import { OperationQueue, type Outbox } from "./operationQueue";
 import { retryDelay } from "./retryDelay";
 import { EncryptionUnavailableError, RoomUnknownError, type GetRoomCrypto } from "./roomCrypto";
 import { MESSAGE_OP_TYPES, sendOperation } from "./sendOperation";
-import { undoDeletion, undoEdit } from "./undoOperation";
+import { undoOperation } from "./undoOperation";
 
 const MAX_ROOMS_IN_FLIGHT = 3;
 const WATCHDOG_MS = 30_000;
@@ -38,10 +38,10 @@ type PayloadFor<T extends OperationType> = T extends "send_file"
   ? Omit<OperationPayloads[T], "attachmentId">
   : OperationPayloads[T];
 
-export class SyncEngine {
+export class SyncEngine implements Outbox {
   /** Makes a room ready to receive a message: somebody may have to be invited again. */
   beforeSending?: (roomId: string) => Promise<void>;
-  private readonly queue: OperationQueue;
+  readonly queue: OperationQueue;
   /** This account's: an account switch gives the page another one. */
   private readonly service = getMatrixClientService();
   private readonly activeRooms = new Set<string>();
@@ -59,9 +59,9 @@ export class SyncEngine {
   private readonly stepBack: () => void;
 
   constructor(
-    private readonly db: ChatDatabase,
-    private readonly messages: MessageRepository,
-    private readonly rooms: RoomRepository,
+    readonly db: ChatDatabase,
+    readonly messages: MessageRepository,
+    readonly rooms: RoomRepository,
     private readonly getRoomCrypto: GetRoomCrypto,
   ) {
     this.queue = new OperationQueue(db);
@@ -123,26 +123,13 @@ export class SyncEngine {
     });
   }
 
-  /** Shows an own message's new text and queues the edit. `id`: event id, or client id while it is not sent. */
-  async submitEdit(roomId: string, id: string, newContent: string): Promise<void> {
-    await this.db.changeMessages(async () => {
-      const message = (await this.messages.getByEventId(id)) ?? (await this.messages.getByClientId(id));
-      const previous = message && { content: message.content, edited: message.edited };
-      if (message) {
-        const changes = { content: newContent, edited: true, version: message.version + 1 };
-        await this.db.messages.update(message.localId!, changes);
-      }
-      await this.enqueue("edit_message", roomId, { eventId: id, newContent, previous });
-    });
-  }
-
   /** May be called inside a transaction that covers the table `pendingOps`. */
   async enqueue<T extends OperationType>(
     type: T,
     roomId: string,
     payload: OperationPayloads[T],
-    clientId: string = crypto.randomUUID(),
-    maxRetries = 5,
+    clientId?: string,
+    maxRetries?: number,
   ): Promise<number> {
     return this.queue.add(roomId, { type, payload } as Operation, clientId, maxRetries);
   }
@@ -279,9 +266,9 @@ export class SyncEngine {
   }
 
   private async processClaimedOp(op: PendingOp): Promise<void> {
-    const { db, messages, service, getRoomCrypto, activeUploads, beforeSending } = this;
+    const { db, messages, rooms, queue, service, getRoomCrypto, activeUploads, beforeSending } = this;
     try {
-      await sendOperation({ db, messages, service, getRoomCrypto, activeUploads, beforeSending }, op);
+      await sendOperation({ db, messages, rooms, queue, service, getRoomCrypto, activeUploads, beforeSending }, op);
     } catch (error) {
       if (!this.isOver) await this.noteFailure(op, error);
       return;
@@ -298,7 +285,8 @@ export class SyncEngine {
     }
     const retries = op.retries + 1;
     const isTooLarge = error instanceof EventTooLargeError || (error as { errcode?: string }).errcode === "M_TOO_LARGE";
-    if (retries < op.maxRetries && !(isTooLarge && op.type !== "send_file")) {
+    const isHopeless = isTooLarge ? op.type !== "send_file" : isRefusal(error) && !MESSAGE_OP_TYPES.includes(op.type);
+    if (retries < op.maxRetries && !isHopeless) {
       const nextAttemptAt = now + retryDelay(retries);
       await this.db.pendingOps.update(op.id!, { status: "pending", retries, lastAttemptAt: now, nextAttemptAt });
       return;
@@ -309,13 +297,10 @@ export class SyncEngine {
   }
 
   private async giveUp(op: PendingOp): Promise<void> {
-    if (op.type === "edit_message" || op.type === "delete_message") {
-      const isEdit = op.type === "edit_message";
-      if (isEdit) await undoEdit(this.db, this.messages, op);
-      else await undoDeletion(this.db, this.messages, op.payload.eventId);
+    const words = await undoOperation(this, op);
+    if (words) {
       await this.db.pendingOps.delete(op.id!);
-      useToast().toast(translate(`bugReport.ctx.${isEdit ? "editMessage" : "deleteMessage"}`), "error");
-      return;
+      return useToast().toast(translate(words), "error");
     }
     const { retries, lastAttemptAt, errorMessage } = op;
     await this.db.changeMessages(async () => {
@@ -359,6 +344,10 @@ export class SyncEngine {
     if (!this.isOver) console.error(`[SyncEngine] ${what}`, error);
   }
 }
+
+/** The server has understood and said no: asking again would only keep up what isn't so. */
+const isRefusal = (error: unknown) =>
+  error instanceof MatrixError && [400, 403, 404].includes(error.httpStatus ?? 0) && !error.isRateLimitError();
 
 /** How long to wait when nothing is wrong with the operation itself: that uses up none of its tries. */
 function pauseWithoutBlame(error: unknown, syncState: SyncStateName | null): number | undefined {

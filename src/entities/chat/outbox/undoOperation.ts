@@ -1,38 +1,47 @@
-/** Own edits and deletions show at once. When the home server never gets them, the message shows again what others see. */
+/** What a person does to a message shows at once. When the home server refuses it, the message shows again what others see. */
 import { Dexie } from "dexie";
-import type { ChatDatabase, MessageRepository, PendingOp } from "#entities/chat/db/index";
-import type { LocalMessage } from "#entities/chat/types";
-
-type EditOp = Extract<PendingOp, { type: "edit_message" }>;
+import type { PendingOp } from "#entities/chat/db/index";
+import type { TextKey } from "#shared/i18n/index";
+import { showInRoomList, undoEdit } from "./edits";
+import type { Outbox } from "./operationQueue";
+import { undoReaction, undoReactionRemoval } from "./reactions";
+import { undoPollEnd, undoVote } from "./votes";
 
 const QUOTE_LENGTH = 100;
 
-export async function undoEdit(db: ChatDatabase, messages: MessageRepository, op: EditOp): Promise<void> {
-  const { eventId, newContent, previous } = op.payload;
-  if (!previous) return;
-  await db.changeMessages(async () => {
-    const message = await findMessage(messages, eventId);
-    if (message?.content === newContent) {
-      await db.messages.update(message.localId!, previous);
-      await showInRoomList(db, messages, { ...message, ...previous });
-    }
-    // A later edit that fails too must not bring this one back.
-    const later = db.pendingOps
-      .where("[roomId+createdAt]")
-      .between([op.roomId, op.createdAt], [op.roomId, Dexie.maxKey]);
-    await later.modify((row) => {
-      if (row.type === "edit_message" && row.id! > op.id! && row.payload.eventId === eventId)
-        row.payload.previous = previous;
-    });
-  });
+/** Undoes what the operation has shown; gives the words for the user, or nothing for one that sends a message. */
+export async function undoOperation(outbox: Outbox, op: PendingOp): Promise<TextKey | undefined> {
+  switch (op.type) {
+    case "edit_message":
+      await undoEdit(outbox, op);
+      return "bugReport.ctx.editMessage";
+    case "delete_message":
+      await undoDeletion(outbox, op.payload.eventId);
+      return "bugReport.ctx.deleteMessage";
+    case "send_reaction":
+      await undoReaction(outbox, op);
+      return "reaction.failed";
+    case "remove_reaction":
+      await undoReactionRemoval(outbox, op);
+      return "reaction.failed";
+    case "vote_poll":
+      await undoVote(outbox, op);
+      return "poll.voteFailed";
+    case "end_poll":
+      await undoPollEnd(outbox, op);
+      return "bugReport.ctx.endPoll";
+    default:
+      return undefined;
+  }
 }
 
-export async function undoDeletion(db: ChatDatabase, messages: MessageRepository, eventId: string): Promise<void> {
+async function undoDeletion(outbox: Outbox, eventId: string): Promise<void> {
+  const { db, messages } = outbox;
   await db.changeMessages(async () => {
-    const message = await findMessage(messages, eventId);
+    const message = await messages.getById(eventId);
     if (!message?.softDeleted) return;
     await db.messages.update(message.localId!, { softDeleted: false, deletedAt: undefined });
-    await showInRoomList(db, messages, message);
+    await showInRoomList(outbox, message);
     const { senderId, type, roomId, timestamp } = message;
     const quote = { id: eventId, senderId, type, content: message.content.slice(0, QUOTE_LENGTH) };
     await db.messages
@@ -43,15 +52,4 @@ export async function undoDeletion(db: ChatDatabase, messages: MessageRepository
         row.replyTo = quote;
       });
   });
-}
-
-const findMessage = async (messages: MessageRepository, id: string) =>
-  (await messages.getByEventId(id)) ?? (await messages.getByClientId(id));
-
-async function showInRoomList(db: ChatDatabase, messages: MessageRepository, message: LocalMessage): Promise<void> {
-  const { type, content, transferInfo, fileInfo } = message;
-  const room = await db.rooms.get(message.roomId);
-  if (room?.lastMessageEventId !== message.eventId) return;
-  const preview = messages.getPreviewText(type, content, transferInfo?.amount, fileInfo);
-  await db.rooms.update(room.id, { lastMessagePreview: preview.slice(0, 200), lastMessageType: type });
 }

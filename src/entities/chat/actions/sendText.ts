@@ -1,0 +1,43 @@
+import type { ChatDbKit } from "#entities/chat/kit/index";
+import type { DisplayMessage, ForwardedFrom, LinkPreview, ReplyQuote } from "#entities/chat/types";
+import { currentKit } from "./engine";
+import { fitsInOneEvent } from "./fitsInOneEvent";
+
+interface Options {
+  replyTo?: DisplayMessage;
+  noPreview?: boolean;
+}
+
+/** False: nothing was stored, so the text stays where it was typed. */
+export async function sendText(roomId: string, text: string, { replyTo, noPreview }: Options = {}): Promise<boolean> {
+  const content = text.trim();
+  if (!content || !fitsInOneEvent(roomId, content, false)) return false;
+  try {
+    await storeText(currentKit(), { roomId, content, noPreview, replyTo: replyTo && quoteOf(replyTo) });
+    return true;
+  } catch (error) {
+    console.error("[actions] text not stored:", error);
+    return false;
+  }
+}
+
+const quoteOf = ({ id, senderId, content, type }: DisplayMessage): ReplyQuote => ({ id, senderId, content, type });
+
+interface NewText {
+  roomId: string;
+  content: string;
+  replyTo?: ReplyQuote;
+  forwardedFrom?: ForwardedFrom;
+  linkPreview?: LinkPreview;
+  noPreview?: boolean;
+}
+
+export async function storeText(
+  { address, syncEngine, eventWriter }: ChatDbKit,
+  { noPreview, ...message }: NewText,
+): Promise<void> {
+  const { content, replyTo, forwardedFrom } = message;
+  const payload = { content, forwardedFrom, noPreview, replyToEventId: replyTo?.id };
+  const stored = await syncEngine.submit({ ...message, senderId: address }, "send_message", payload);
+  if (!noPreview && !stored.linkPreview) eventWriter.addLinkPreview(stored);
+}

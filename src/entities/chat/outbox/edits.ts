@@ -1,0 +1,44 @@
+/** Own edits: shown at once, and undone when the home server never gets them. */
+import { localMessageTimelineId, type OperationOf } from "#entities/chat/db/index";
+import type { LocalMessage } from "#entities/chat/types";
+import type { Outbox } from "./operationQueue";
+
+/** `id`: event id, or client id while the message is not sent. */
+export async function submitEdit(outbox: Outbox, id: string, newContent: string): Promise<void> {
+  const { db, messages, queue } = outbox;
+  await db.changeMessages(async () => {
+    const message = await messages.getById(id);
+    if (!message) return;
+    const { content, edited, version, roomId } = message;
+    await change(outbox, message, { content: newContent, edited: true, version: version + 1 });
+    const payload = { eventId: id, newContent, previous: { content, edited } };
+    await queue.add(roomId, { type: "edit_message", payload });
+  });
+}
+
+export async function undoEdit(outbox: Outbox, op: OperationOf<"edit_message">): Promise<void> {
+  const { eventId, newContent, previous } = op.payload;
+  const { db, messages, queue } = outbox;
+  if (!previous) return;
+  await db.changeMessages(async () => {
+    const message = await messages.getById(eventId);
+    if (message?.content === newContent) await change(outbox, message, previous);
+    // A later edit that fails too must not bring this one back.
+    for (const { id, payload } of await queue.waiting(op.roomId, "edit_message"))
+      if (payload.eventId === eventId) await db.pendingOps.update(id!, { payload: { ...payload, previous } });
+  });
+}
+
+async function change(outbox: Outbox, message: LocalMessage, changes: Partial<LocalMessage>): Promise<void> {
+  await outbox.db.messages.update(message.localId!, changes);
+  await showInRoomList(outbox, { ...message, ...changes });
+}
+
+/** When the message is its room's last. */
+export async function showInRoomList({ db, messages }: Outbox, message: LocalMessage): Promise<void> {
+  const { type, content, transferInfo, fileInfo } = message;
+  const room = await db.rooms.get(message.roomId);
+  if (room?.lastMessageEventId !== localMessageTimelineId(message)) return;
+  const preview = messages.getPreviewText(type, content, transferInfo?.amount, fileInfo);
+  await db.rooms.update(room.id, { lastMessagePreview: preview.slice(0, 200), lastMessageType: type });
+}

@@ -1,0 +1,63 @@
+/** Own votes and the end of own polls: shown at once, and undone when the home server refuses them. */
+import { applyVoteToPollInfo, removeOwnVote, type OperationOf } from "#entities/chat/db/index";
+import { serverNow } from "#entities/chat/matrix/index";
+import type { PollInfo } from "#entities/chat/types";
+import type { Outbox } from "./operationQueue";
+
+type OwnVote = NonNullable<OperationOf<"vote_poll">["payload"]["previous"]>;
+
+function voteOf(poll: PollInfo, address: string): OwnVote | undefined {
+  const optionId = Object.keys(poll.votes).find((id) => poll.votes[id].includes(address));
+  return optionId === undefined ? undefined : { optionId, votedAt: poll.voteTimes?.[address] };
+}
+
+function withVote(poll: PollInfo, address: string, vote?: OwnVote): PollInfo {
+  const without = removeOwnVote(poll, address);
+  return vote ? applyVoteToPollInfo(without, { ...vote, voter: address, isMine: true }) : without;
+}
+
+/** One that still waits to be sent is replaced. */
+export async function submitVote({ db, messages, queue }: Outbox, id: string, optionId: string): Promise<void> {
+  await db.changeMessages(async () => {
+    const { eventId, roomId, pollInfo } = (await messages.getById(id)) ?? {};
+    if (!eventId || !roomId || !pollInfo || pollInfo.ended) return;
+    const current = voteOf(pollInfo, db.address);
+    if (current?.optionId === optionId) return;
+    const waiting = (await queue.waiting(roomId, "vote_poll")).find(({ payload }) => payload.pollEventId === eventId);
+    if (waiting) await db.pendingOps.delete(waiting.id!);
+    const previous = waiting ? waiting.payload.previous : current;
+    const isBack = previous?.optionId === optionId;
+    const vote = isBack ? previous : { optionId, votedAt: serverNow() };
+    await messages.updatePollInfo(eventId, withVote(pollInfo, db.address, vote));
+    if (!isBack) await queue.add(roomId, { type: "vote_poll", payload: { pollEventId: eventId, optionId, previous } });
+  });
+}
+
+export async function undoVote({ db, messages, queue }: Outbox, op: OperationOf<"vote_poll">): Promise<void> {
+  const { pollEventId, optionId, previous } = op.payload;
+  await db.changeMessages(async () => {
+    const poll = (await messages.getByEventId(pollEventId))?.pollInfo;
+    if (poll && voteOf(poll, db.address)?.optionId === optionId)
+      await messages.updatePollInfo(pollEventId, withVote(poll, db.address, previous));
+    // A later vote that is refused too must not bring this one back.
+    for (const { id, payload } of await queue.waiting(op.roomId, "vote_poll"))
+      if (payload.pollEventId === pollEventId) await db.pendingOps.update(id!, { payload: { ...payload, previous } });
+  });
+}
+
+/** Only who asked can end a poll. */
+export async function submitPollEnd({ db, messages, queue }: Outbox, id: string): Promise<void> {
+  await db.changeMessages(async () => {
+    const { eventId, roomId, pollInfo, senderId } = (await messages.getById(id)) ?? {};
+    if (!eventId || !roomId || !pollInfo || pollInfo.ended || senderId !== db.address) return;
+    await messages.updatePollInfo(eventId, { ...pollInfo, ended: true, endedBy: db.address });
+    await queue.add(roomId, { type: "end_poll", payload: { pollEventId: eventId } });
+  });
+}
+
+export async function undoPollEnd({ db, messages }: Outbox, { payload }: OperationOf<"end_poll">): Promise<void> {
+  await db.changeMessages(async () => {
+    const poll = (await messages.getByEventId(payload.pollEventId))?.pollInfo;
+    if (poll) await messages.updatePollInfo(payload.pollEventId, { ...poll, ended: undefined, endedBy: undefined });
+  });
+}
