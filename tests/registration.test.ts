@@ -180,3 +180,24 @@ test("who gives up leaves nothing behind, and may begin again at once", async ()
   await complete(page);
   await page.getByRole("button", { name: "Rosa Connected" }).waitFor();
 });
+
+test("two tabs register side by side, each with its own words after a reload; a picture that fails holds nobody up", async () => {
+  const profile = await newProfile();
+  await profile.route("**/up", (route) => route.fulfill({ status: 400 }));
+  const tabs = [await open(profile), await open(profile)];
+  const phrases: string[][] = [];
+  for (const [i, page] of tabs.entries()) {
+    await fillIn(page, `Sam_${i}`);
+    await page.locator("input[type=file]").setInputFiles("public/kavro-icon.png");
+    await press(page, "Continue");
+    await solveCaptcha(page);
+    await page.getByText("Write down these 12 words").waitFor();
+    phrases.push(await words(page));
+  }
+  expect(phrases[0]).not.toEqual(phrases[1]);
+  for (const [i, page] of tabs.entries()) {
+    await page.reload();
+    await page.getByText("Write down these 12 words").waitFor();
+    expect(await words(page)).toEqual(phrases[i]);
+  }
+});

@@ -19,16 +19,23 @@ const account = (page: Page, text: string) => page.getByRole("button", { name: t
 test("signs in by keyboard with any form of the key, in Russian, and goes where the visitor was going", async () => {
   const { phrase, privateKey: hex } = await newAccount("Anna");
   const wif = ECPair.fromPrivateKey(Buffer.from(hex, "hex")).toWIF();
-  // as a phone's keyboard writes it
+  // as a phone's keyboard writes it, and as it is copied from the registration or a list
   const typedOnPhone = ` ${phrase[0].toUpperCase()}${phrase.slice(1).replace(" ", "  ")}\n`;
-  for (const secret of [typedOnPhone, hex, wif]) {
+  const numbered = phrase.split(" ").map((word, i) => `${i + 1}. ${word},`);
+  for (const secret of [typedOnPhone, numbered.join("\n"), `"0x${hex.slice(0, 40)}\n${hex.slice(40)}"`, wif]) {
     const page = await openPage("#/chat?from=link", { locale: "ru-RU" });
     await page.getByRole("link", { name: "Начать" }).press("Enter");
     await typeKey(page, "  ");
-    await page.getByText("Введите приватный ключ или мнемоническую фразу").last().waitFor();
-    await typeKey(page, "not a key");
-    await page.getByText("Неверный приватный ключ").waitFor();
-    await page.getByRole("textbox").clear();
+    await page.getByText("Введите приватный ключ или фразу восстановления").last().waitFor();
+    for (const [wrong, answer] of [
+      ["5Knot-a-key", "Неверный приватный ключ"],
+      ["abandon zebra qwerty", "«qwerty»"],
+      ["abandon zebra", "12 слов, а здесь 2"],
+    ]) {
+      await typeKey(page, wrong);
+      await page.getByRole("alert").getByText(answer).waitFor();
+      await page.getByRole("textbox").clear();
+    }
     await typeKey(page, secret);
     await page.waitForURL("**/#/chat?from=link");
     await account(page, "Anna Подключено").waitFor();

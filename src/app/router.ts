@@ -45,7 +45,7 @@ const routes: RouteRecordRaw[] = [
   {
     path: "/register",
     name: AppPages.register,
-    component: () => import("#pages/register/RegisterPage.vue"),
+    component: () => import("#pages/register/index").then(({ openRegisterPage }) => openRegisterPage()),
     meta: forGuests,
   },
   { path: "/chat", name: AppPages.chat, component: () => import("#pages/chat/ChatPage.vue"), meta: forMembers },

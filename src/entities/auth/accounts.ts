@@ -1,19 +1,24 @@
 /** Signing in, and changing between the accounts of this device. */
 import { dropMediaCache } from "#entities/chat/media/index";
 import { useChatStore } from "#entities/chat/store/index";
-import { askToKeepStorage, sessionVault } from "#shared/lib/vault";
+import { askToKeepStorage } from "#shared/lib/vault";
 import type { ChatStarter } from "./chatStart/index";
 import { accountFromSecret, forgetEncryptionKeys, type AccountKeys } from "./keys";
 import { actAs, fetchUserInfo } from "./ownProfile";
 import { getAppInitializer } from "#entities/platform/appInitializer";
 import { LegacyInstanceBridge } from "#entities/platform/instance";
+import { forgetPhraseOf } from "./registration/phrase";
+import { forgetRecords } from "./registration/place";
 import { endRegistration, isRegistering } from "./registration/state";
 import { useUserStore } from "#entities/platform/profiles/index";
 import { MAX_SESSIONS } from "./sessions/index";
 import { activeKeys, rereadSessions, type AuthState } from "./state";
+import { faultOf, type SecretFault } from "./typedSecret";
 import { wipeAccount, wipeDraftsOf, wipeSharedRecords } from "./wipeAccount";
 
-export type LoginResult = { data: AccountKeys; error: null } | { data: null; error: string };
+/** `fault`: what is wrong with a recovery phrase. */
+export type LoginResult =
+  { data: AccountKeys; error: null; fault?: undefined } | { data: null; error: string; fault?: SecretFault };
 
 const INVALID_SECRET = "Invalid private key or mnemonic";
 
@@ -54,7 +59,7 @@ export async function login(state: AuthState, chat: ChatStarter, secret: string)
   } catch (error) {
     // the secret itself may stand in a library's message
     console.warn("[auth] sign-in refused:", error instanceof Error ? error.name : "");
-    return { data: null, error: INVALID_SECRET };
+    return { data: null, error: INVALID_SECRET, fault: faultOf(secret) };
   }
 }
 
@@ -88,7 +93,7 @@ export async function addAccount(
   state: AuthState,
   chat: ChatStarter,
   secret: string,
-): Promise<{ error: string | null }> {
+): Promise<{ error: string | null; fault?: SecretFault }> {
   try {
     const { address, privateKey } = accountFromSecret(secret);
     return await inTurn(async () => {
@@ -101,7 +106,7 @@ export async function addAccount(
     });
   } catch (error) {
     console.warn("[auth] account not added:", error instanceof Error ? error.name : "");
-    return { error: INVALID_SECRET };
+    return { error: INVALID_SECRET, fault: faultOf(secret) };
   }
 }
 
@@ -111,7 +116,8 @@ export const logout = (state: AuthState, chat: ChatStarter): Promise<void> =>
     const address = state.address.value;
     if (!address) return;
     await state.sessionManager.removeSession(address);
-    for (const name of sessionVault.names()) void sessionVault.remove(name); // a phrase that was shown here
+    void forgetPhraseOf(address);
+    forgetRecords();
     await leave(state, chat, address);
   });
 

@@ -2,4 +2,5 @@
 export { onChatStart, type ChatHooks } from "./chatStart/hooks";
 export { accountFromSecret, deriveEncryptionKeys, KeyPairFactory, type AccountKeys } from "./keys";
 export type { KeyRepublishResult } from "./publishedKeys";
+export type { SecretFault } from "./typedSecret";
 export { useAuthStore } from "./store";

@@ -2,27 +2,25 @@
 import type { EncryptionKeyEntry } from "#entities/chat/types";
 import { bytesToHex, hexToBytes } from "@noble/hashes/utils.js";
 import { chainLibrary } from "#entities/platform/legacy";
+import { readSecret } from "./typedSecret";
 
 type KeyPair = ReturnType<ReturnType<typeof chainLibrary>["ECPair"]["fromPrivateKey"]>;
 
-/** Phones capitalise the first word and people copy line breaks: both still mean the same phrase. */
-const normalizePhrase = (text: string) => text.trim().toLowerCase().split(/\s+/).join(" ");
-
 export const KeyPairFactory = {
   determineKeyPairSource(text: string): "mnemonic" | "privateKey" {
-    return chainLibrary().bip39.validateMnemonic(normalizePhrase(text)) ? "mnemonic" : "privateKey";
+    return chainLibrary().bip39.validateMnemonic(readSecret(text)) ? "mnemonic" : "privateKey";
   },
 
   getFromMnemonic(phrase: string): KeyPair {
     const { bip32, bip39, ECPair } = chainLibrary();
-    const master = bip32.fromSeed(bip39.mnemonicToSeedSync(normalizePhrase(phrase)));
+    const master = bip32.fromSeed(bip39.mnemonicToSeedSync(readSecret(phrase)));
     return ECPair.fromWIF(master.derivePath("m/44'/0'/0'/0'").toWIF());
   },
 
   /** A key in hex or WIF. Its public key is always the compressed one, so both forms give the same account. */
   getFromPrivateKey(text: string): KeyPair {
     const { ECPair } = chainLibrary();
-    const key = text.trim();
+    const key = readSecret(text);
     const bytes = /^[\da-f]{64}$/i.test(key) ? hexToBytes(key) : ECPair.fromWIF(key).privateKey!;
     return ECPair.fromPrivateKey(bytes);
   },

@@ -1,6 +1,6 @@
 /** What the newcomer has entered so far, and at which step he is. Kept with his phrase until he has an account. */
 import { reactive, watch } from "vue";
-import { isCaptchaSolved, loadMnemonic } from "#entities/auth/registration/index";
+import { isCaptchaSolved, loadMnemonic, recordName } from "#entities/auth/registration/index";
 import { sessionVault } from "#shared/lib/vault";
 
 export interface RegistrationDraft {
@@ -13,15 +13,13 @@ export interface RegistrationDraft {
   hasAccepted: boolean;
 }
 
-const NAME = "registration:form";
+const NAME = "form";
 
 export function useRegistrationDraft(): RegistrationDraft {
-  const stored = JSON.parse(sessionVault.get(NAME) ?? "{}") as Partial<RegistrationDraft>;
+  const stored = JSON.parse(sessionVault.get(recordName(NAME)) ?? "{}") as Partial<RegistrationDraft>;
   const draft = reactive<RegistrationDraft>({ step: 1, name: "", about: "", image: "", hasAccepted: false, ...stored });
   if (!loadMnemonic()) draft.step = 1;
   else if (draft.step === 3 && !isCaptchaSolved()) draft.step = 2;
-  watch(draft, () => void sessionVault.set(NAME, JSON.stringify(draft)), { flush: "sync" });
+  watch(draft, () => void sessionVault.set(recordName(NAME), JSON.stringify(draft)), { flush: "sync" });
   return draft;
 }
-
-export const forgetRegistrationDraft = () => sessionVault.remove(NAME);

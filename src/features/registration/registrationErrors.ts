@@ -13,7 +13,8 @@ export const isCaptchaExpired = (failure: unknown): boolean => failure === "capt
 export function registrationErrorKey(failure: unknown, fallback: TextKey): TextKey {
   const text = failure instanceof Error ? failure.message : String(failure);
   if (REFUSALS[text]) return REFUSALS[text];
+  if (!navigator.onLine) return "register.networkErrorHint";
   if (text.startsWith("All registration proxies failed")) return "register.noProxy";
-  const isCutOff = failure instanceof TypeError || text.includes("timed out") || !navigator.onLine;
+  const isCutOff = failure instanceof TypeError || text.includes("timed out");
   return isCutOff || (failure as { code?: unknown } | null)?.code === 2000 ? "register.networkErrorHint" : fallback;
 }

@@ -4,6 +4,8 @@ import { ImageUploadError } from "./avatarImage";
 import { sleep } from "./timeout";
 
 const PAUSES_MS = [500, 1500];
+/** For all attempts together: a host that is silent now will be in a minute. */
+const LIMIT_MS = 20_000;
 
 interface UploadAnswer {
   success?: boolean;
@@ -17,9 +19,10 @@ export async function uploadImage(
   { onRetry }: { onRetry?(attempt: number, failure: unknown): void } = {},
 ): Promise<string> {
   const base64 = picture.slice(picture.indexOf(",") + 1);
+  const signal = AbortSignal.timeout(LIMIT_MS);
   for (let attempt = 1; ; attempt++) {
     try {
-      return await upload(base64);
+      return await upload(base64, signal);
     } catch (failure) {
       const pause = PAUSES_MS[attempt - 1];
       if (!pause || !isPassing(failure)) throw asUploadError(failure);
@@ -29,10 +32,10 @@ export async function uploadImage(
   }
 }
 
-async function upload(file: string): Promise<string> {
+async function upload(file: string, signal: AbortSignal): Promise<string> {
   const host = serverUrl(settings.imageHost);
   const body = new URLSearchParams({ file, api_key: settings.imageHostKey });
-  const response = await fetch(`${host}/up`, { method: "POST", body });
+  const response = await fetch(`${host}/up`, { method: "POST", body, signal });
   if (!response.ok) throw new ImageUploadError(`Upload failed: ${response.status}`, response.status);
   const answer = (await response.json().catch((error: Error) => {
     throw new ImageUploadError(`Upload response malformed: ${error.message}`);
@@ -43,7 +46,9 @@ async function upload(file: string): Promise<string> {
 }
 
 const isPassing = (failure: unknown): boolean =>
-  failure instanceof ImageUploadError ? (failure.status ?? 0) >= 500 : (failure as Error).name !== "AbortError";
+  failure instanceof ImageUploadError
+    ? (failure.status ?? 0) >= 500
+    : !["AbortError", "TimeoutError"].includes((failure as Error).name);
 
 const asUploadError = (failure: unknown): ImageUploadError =>
   failure instanceof ImageUploadError ? failure : new ImageUploadError((failure as Error).message || "Upload failed");

@@ -5,6 +5,7 @@
 import { sessionVault } from "#shared/lib/vault";
 import { withTimeout } from "#shared/lib/timeout";
 import { getAppInitializer } from "#entities/platform/appInitializer";
+import { recordName } from "./place";
 
 interface Captcha {
   proxyId: string;
@@ -12,11 +13,11 @@ interface Captcha {
   isSolved?: boolean;
 }
 
-const NAME = "registration:captcha";
+const NAME = "captcha";
 const PROXY_TRIES = 3;
 
-const current = (): Captcha | null => JSON.parse(sessionVault.get(NAME) ?? "null");
-const keep = (captcha: Captcha) => sessionVault.set(NAME, JSON.stringify(captcha));
+const current = (): Captcha | null => JSON.parse(sessionVault.get(recordName(NAME)) ?? "null");
+const keep = (captcha: Captcha) => sessionVault.set(recordName(NAME), JSON.stringify(captcha));
 
 export const isCaptchaSolved = (): boolean => current()?.isSolved ?? false;
 

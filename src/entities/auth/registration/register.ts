@@ -10,7 +10,8 @@ import { getAppInitializer } from "#entities/platform/appInitializer";
 import { checkPublishedKeys } from "../publishedKeys";
 import { activeKeys, type AuthState } from "../state";
 import { requestFreeCoins } from "./freeCoins";
-import { clearMnemonic, loadMnemonic } from "./phrase";
+import { forgetPhraseOf, keepPhraseOf, loadMnemonic } from "./phrase";
+import { forgetRecords } from "./place";
 import type { RegistrationPoll } from "./poll";
 import { endRegistration, type RegistrationProfile } from "./state";
 
@@ -27,6 +28,7 @@ export async function register(
   if (!phrase) throw new Error("Registration state incomplete");
   const account = accountFromSecret(phrase);
   await requestFreeCoins(account.address);
+  await keepPhraseOf(account.address, phrase);
 
   // before the account: a page that closes in between must know what is still to be done
   auth.registrationProfile.value = { ...profile, address: account.address };
@@ -36,6 +38,7 @@ export async function register(
   auth.userInfo.value = { ...profile, address: account.address };
   startActiveAccount(auth, chat);
   poll.start();
+  forgetRecords();
 }
 
 export function retryRegistration(auth: AuthState, poll: RegistrationPoll): void {
@@ -67,9 +70,9 @@ export async function showConfirmed(auth: AuthState): Promise<void> {
   auth.registrationProfile.value = null;
   auth.registrationPhase.value = "done";
   await sleep(SHOW_SUCCESS_MS);
+  if (confirmed) void forgetPhraseOf(confirmed);
   if (address.value !== confirmed) return;
   endRegistration(auth);
-  void clearMnemonic();
 }
 
 /** What waited for the chain to have the account. */
