@@ -32,9 +32,6 @@ export const rooms = {
   "contactList.clearHistory": "Clear history",
   "contactList.deleteAndLeave": "Delete and leave",
   "contactList.cancel": "Cancel",
-  "contactList.listOnly": "Reading and writing come next",
-  "contactList.listOnlyHint":
-    "This version connects and keeps the list of your chats up to date. It can't open them yet.",
   "contactList.draft": "Draft",
 
   "contact.renameTitle": "Rename contact",

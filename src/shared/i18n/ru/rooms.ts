@@ -36,8 +36,6 @@ export const rooms = {
   "contactList.clearHistory": "Очистить историю",
   "contactList.deleteAndLeave": "Удалить и выйти",
   "contactList.cancel": "Отмена",
-  "contactList.listOnly": "Переписка появится следующей",
-  "contactList.listOnlyHint": "Эта версия подключается и обновляет список ваших чатов, но открывать их пока не умеет.",
   "contactList.draft": "Черновик",
 
   "contact.renameTitle": "Переименовать контакт",

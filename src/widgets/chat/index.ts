@@ -1,0 +1,2 @@
+/** The open conversation. */
+export { default as ChatWindow } from "./ChatWindow.vue";
