@@ -35,6 +35,8 @@ export interface Settings {
   videoArchiveHost: string;
   /** Parts of picture addresses that have changed: the old one, the new one. */
   imageRewrites: [string, string][];
+  /** Shows transactions of the chain to everybody. */
+  blockExplorer: string;
   /** GIF search, and this application's key for it. */
   gifService: string;
   gifServiceKey: string;
@@ -84,6 +86,7 @@ const defaults: Settings = {
     ["images.merelin.example:8092", "images.halvora.example:8092"],
     ["test.halvora.example", "halvora.example"],
   ],
+  blockExplorer: "explorer.halvora.example",
   gifService: "gifs.example",
   gifServiceKey: "",
   emojiPictures: "emoji-pictures.example",

@@ -84,6 +84,7 @@ export const useChatStore = defineStore("chat", () => {
 
   return {
     // the account
+    accountAddress: state.accountAddress,
     chatDbKitRef: state.chatDbKitRef,
     setChatDbKit: op(account.setChatDbKit),
     getDbKit: op(account.getDbKit),

@@ -57,6 +57,12 @@ export const conversation = {
   "message.forwardedFrom": "Forwarded from {name}",
   "message.edited": "edited",
   "message.notDecrypted": "Message isn't decrypted yet",
+  "message.status.sending": "Sending",
+  "message.status.sent": "Sent",
+  "message.status.delivered": "Delivered",
+  "message.status.read": "Read",
+  "message.status.failed": "Not sent",
+  "message.status.cancelled": "Cancelled",
 
   "contextMenu.reply": "Reply",
   "contextMenu.copy": "Copy",

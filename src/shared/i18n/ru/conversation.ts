@@ -57,6 +57,12 @@ export const conversation = {
   "message.forwardedFrom": "Переслано от {name}",
   "message.edited": "изменено",
   "message.notDecrypted": "Сообщение пока не расшифровано",
+  "message.status.sending": "Отправляется",
+  "message.status.sent": "Отправлено",
+  "message.status.delivered": "Доставлено",
+  "message.status.read": "Прочитано",
+  "message.status.failed": "Не отправлено",
+  "message.status.cancelled": "Отменено",
 
   "contextMenu.reply": "Ответить",
   "contextMenu.copy": "Копировать",

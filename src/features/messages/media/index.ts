@@ -1,0 +1,4 @@
+/** Pictures, videos, voice messages and files inside a bubble, which gives them frame, caption, time and reactions. */
+export type { BodyProps } from "./bodyProps";
+export { default as MediaBody } from "./MediaBody.vue";
+export { pictureSize } from "./pictureSize";
