@@ -109,6 +109,17 @@ export const conversation = {
   "chatSearch.noResults": "Nothing found",
   "chatSearch.counter": "{current} of {total}",
 
+  "emoji.title": "Emoji",
+  "emoji.smileys": "Smileys",
+  "emoji.gestures": "Gestures",
+  "emoji.hearts": "Hearts",
+  "emoji.animals": "Animals",
+  "emoji.food": "Food",
+  "emoji.objects": "Objects",
+  "emoji.symbols": "Symbols",
+  "emoji.results": "Results",
+  "emoji.noneFound": "No emoji found",
+  "emoji.clear": "Clear",
   "emoji.searchPlaceholder": "Search emoji...",
   "emoji.recent": "Recent",
 

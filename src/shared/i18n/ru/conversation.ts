@@ -113,6 +113,17 @@ export const conversation = {
   "chatSearch.noResults": "Ничего не найдено",
   "chatSearch.counter": "{current} из {total}",
 
+  "emoji.title": "Эмодзи",
+  "emoji.smileys": "Смайлы",
+  "emoji.gestures": "Жесты",
+  "emoji.hearts": "Сердца",
+  "emoji.animals": "Животные",
+  "emoji.food": "Еда",
+  "emoji.objects": "Предметы",
+  "emoji.symbols": "Символы",
+  "emoji.results": "Найдено",
+  "emoji.noneFound": "Ничего не найдено",
+  "emoji.clear": "Очистить",
   "emoji.searchPlaceholder": "Поиск эмодзи...",
   "emoji.recent": "Недавние",
 

@@ -1,0 +1,45 @@
+import { createPinia, setActivePinia } from "pinia";
+import { afterEach, expect, test, vi } from "vitest";
+import { page, userEvent } from "vitest/browser";
+import { createApp } from "vue";
+import { useThemeStore } from "#shared/ui/theme";
+import EmojiPicker from "./EmojiPicker.vue";
+import { computePickerPosition } from "./pickerPosition";
+import { searchEmojis } from "./searchEmojis";
+
+test("finds single emoji by words of both languages, then whole categories", () => {
+  expect(searchEmojis("ok")).toEqual(["👍", "👌", "💔", "👀"]);
+  expect(searchEmojis("Food")).toHaveLength(48);
+  expect(searchEmojis("спасибо")).toContain("🙏");
+  expect(searchEmojis("  ")).toEqual([]);
+});
+
+test.each([
+  [{ isMobile: true, mode: "reaction", x: 0, y: 700 }, [390, 800], { top: "328px", height: "360px" }],
+  [{ isMobile: true, mode: "reaction", x: 0, y: 100 }, [390, 800], { top: "112px" }],
+  [{ isMobile: false, mode: "input", x: 1100, y: 300 }, [1280, 800], { left: "902px", top: "300px" }],
+] as const)("opens beside its anchor and inside the window: %o", (anchor, [width, height], place) => {
+  vi.stubGlobal("innerWidth", width);
+  vi.stubGlobal("innerHeight", height);
+  expect(computePickerPosition(anchor)).toMatchObject(place);
+  vi.unstubAllGlobals();
+});
+
+let unmount = () => {};
+afterEach(() => unmount());
+
+test("is used by keyboard: search, arrows, Enter; a reaction closes it", async () => {
+  const pinia = createPinia();
+  setActivePinia(pinia);
+  useThemeStore().addRecentEmoji("🔥");
+  const [onSelect, onClose] = [vi.fn<(emoji: string) => void>(), vi.fn<() => void>()];
+  const app = createApp(EmojiPicker, { show: true, x: 10, y: 10, onSelect, onClose }).use(pinia);
+  app.mount(document.body.appendChild(document.createElement("div")));
+  unmount = () => app.unmount();
+
+  await expect.element(page.getByRole("region", { name: "Recent" }).getByRole("button")).toHaveTextContent("🔥");
+  await page.getByRole("textbox").fill("hundred");
+  await userEvent.keyboard("{ArrowDown}{Enter}");
+  expect(onSelect).toHaveBeenCalledExactlyOnceWith("💯");
+  expect(onClose).toHaveBeenCalledOnce();
+});

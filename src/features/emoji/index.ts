@@ -1,0 +1,4 @@
+/** The one picker of emoji. It comes when it is first opened: mount it with `v-if` or keep it, and drive it by `show`. */
+import { defineAsyncComponent } from "vue";
+
+export const EmojiPicker = defineAsyncComponent(() => import("./EmojiPicker.vue"));

@@ -1,0 +1,32 @@
+const EDGE = 8;
+const GAP = 12;
+
+export interface PickerAnchor {
+  isMobile: boolean;
+  mode: "reaction" | "input";
+  /** Of the control or point that opened the picker, in the viewport. */
+  x: number;
+  y: number;
+}
+
+const within = (value: number, most: number) => Math.max(EDGE, Math.min(value, most));
+
+/** Where the panel stands and how large it is, as styles. */
+export function computePickerPosition({ isMobile, mode, x, y }: PickerAnchor): Record<string, string> {
+  if (isMobile && mode === "input")
+    return { left: "0", bottom: "var(--message-input-height, 0px)", width: "100%", height: "min(45dvh, 360px)" };
+  const width = Math.min(370, innerWidth - 2 * EDGE);
+  const height = isMobile ? Math.min(360, innerHeight / 2) : Math.min(420, innerHeight - 2 * EDGE);
+  const gap = isMobile ? GAP : 0;
+  const [above, below] = [y - EDGE, innerHeight - y - EDGE];
+  const lowest = innerHeight - height - EDGE;
+  let top = above >= below ? EDGE : lowest;
+  if (above >= height + gap) top = y - gap - height;
+  else if (below >= height + gap) top = y + gap;
+  return {
+    left: isMobile ? "0" : `${within(x, innerWidth - width - EDGE)}px`,
+    top: `${within(top, lowest)}px`,
+    width: isMobile ? "100%" : `${width}px`,
+    height: `${height}px`,
+  };
+}
