@@ -1,4 +1,5 @@
 import { migrateSessions, SessionManager } from "#entities/auth/sessions/index";
+import { adoptOldDrafts } from "#entities/chat/drafts/index";
 import { vaultIsPersistent } from "#shared/lib/vault";
 import { databaseNames, deleteDatabase } from "./clearCache";
 
@@ -22,8 +23,9 @@ async function dropFormerDatabases(): Promise<void> {
   );
 }
 
-/** Pinned and muted rooms once belonged to the device; now each account has its own. */
+/** Drafts, pinned and muted rooms once belonged to the device; now each account has its own. */
 function migratePerAccountKeys(address: string): void {
+  adoptOldDrafts(address);
   for (const name of ["chat_pinned_rooms", "chat_muted_rooms"]) {
     const old = localStorage.getItem(name);
     const key = `${name}:${address}`;

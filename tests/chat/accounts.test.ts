@@ -82,7 +82,7 @@ test("after a logout nothing of the account is left here, its token is worth not
   const active = accountFromPhrase(clara).address;
   await page.evaluate((other) => engine.auth.switchAccount(other), active);
   await whenConnected(page);
-  const drafts = [roomId, "!claras:room"].map((id) => `merelin-chat:draft:${id}`);
+  const drafts = [address, active].map((owner) => `merelin-chat:draft:${owner}:!some:room`);
   await page.evaluate((keys) => keys.forEach((key) => localStorage.setItem(key, "Half a")), drafts);
   await page.evaluate((own) => engine.auth.removeAccount(own), address);
   expect(await tracesLeft([...secrets, ...drafts])).toEqual([drafts[1]]); // the active account's

@@ -14,7 +14,7 @@ import { useUserStore } from "#entities/platform/profiles/index";
 import { MAX_SESSIONS } from "./sessions/index";
 import { activeKeys, rereadSessions, type AuthState } from "./state";
 import { faultOf, type SecretFault } from "./typedSecret";
-import { wipeAccount, wipeDraftsOf, wipeSharedRecords } from "./wipeAccount";
+import { wipeAccount, wipeSharedRecords } from "./wipeAccount";
 
 /** `fault`: what is wrong with a recovery phrase. */
 export type LoginResult =
@@ -152,7 +152,6 @@ export function removeAccount(state: AuthState, chat: ChatStarter, address: stri
     await state.sessionManager.removeSession(address);
     rereadSessions(state);
     if (state.registrationProfile.value?.address === address) endRegistration(state);
-    await wipeDraftsOf(address);
     await wipeAccount(address);
   });
 }

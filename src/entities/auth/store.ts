@@ -1,3 +1,4 @@
+import { useDraftsOf } from "#entities/chat/drafts/index";
 import { getMatrixClientService } from "#entities/chat/matrix/index";
 import { useAsyncAction } from "#shared/lib/asyncAction";
 import { defineStore } from "pinia";
@@ -25,6 +26,8 @@ export const useAuthStore = defineStore("auth", () => {
 
   const stored = activeKeys(state);
   if (stored) actAs(stored);
+
+  watch(state.address, useDraftsOf, { immediate: true, flush: "sync" }); // no screen shows those of another account
 
   state.sessionManager.onOtherTabs(() => void followOtherTabs(state, chat));
   watch(state.inactiveAccounts, (accounts) => state.backgroundSync.follow(accounts.map((account) => account.address)), {

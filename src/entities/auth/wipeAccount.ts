@@ -1,5 +1,4 @@
-import { ChatDatabase } from "#entities/chat/db/index";
-import { removeDraft } from "#entities/chat/drafts/index";
+import { removeDraftsOf } from "#entities/chat/drafts/index";
 import { signOut } from "#entities/chat/matrix/index";
 import { withTimeout } from "#shared/lib/timeout";
 import { getAppInitializer } from "#entities/platform/appInitializer";
@@ -10,14 +9,13 @@ import { accountDatabases } from "./sessions/index";
 const STEP_LIMIT_MS = 5000;
 
 const SHARED_KEYS = [
-  "merelin-chat:drafts",
   "merelin-chat:offline-queue",
   "merelin-chat-join-room",
   "merelin-chat-referral",
   "merelin-chat-push-room",
   "merelin-chat-deleted-rooms",
 ];
-const SHARED_PREFIXES = ["merelin-chat:draft:", "merelin-cache-ts:"];
+const SHARED_PREFIX = "merelin-cache-ts:";
 const ACCOUNT_KEYS = ["chat_pinned_rooms:", "chat_muted_rooms:", "dsname_"];
 
 function deleteDatabase(name: string): Promise<void> {
@@ -28,23 +26,10 @@ function deleteDatabase(name: string): Promise<void> {
   });
 }
 
-/** What is kept once for the whole page, whoever wrote it: drafts, and what a link or notice asked for. */
+/** What is kept once for the whole page, such as what a link or notice asked for. */
 export function wipeSharedRecords(): void {
   for (const key of Object.keys(localStorage))
-    if (SHARED_KEYS.includes(key) || SHARED_PREFIXES.some((prefix) => key.startsWith(prefix)))
-      localStorage.removeItem(key);
-}
-
-/** For an account that is not in use: the drafts of the one that is stay. */
-export async function wipeDraftsOf(address: string): Promise<void> {
-  const db = new ChatDatabase(address);
-  try {
-    (await db.rooms.toCollection().primaryKeys()).forEach(removeDraft);
-  } catch (error) {
-    console.warn("[auth] drafts not removed:", error);
-  } finally {
-    db.close();
-  }
+    if (SHARED_KEYS.includes(key) || key.startsWith(SHARED_PREFIX)) localStorage.removeItem(key);
 }
 
 /** Removes everything that an account has left on this device under its own name, but for its session. */
@@ -57,6 +42,7 @@ export async function wipeAccount(address: string): Promise<void> {
   steps.push(["people", Promise.resolve(getAppInitializer().hsdk?.userInfo.forget?.())]);
 
   for (const prefix of ACCOUNT_KEYS) localStorage.removeItem(prefix + address);
+  removeDraftsOf(address);
   removeSelfProfile(address);
   getAppInitializer().clearPendingUserInfoAction(address);
   getAppInitializer().actions?.removeAccount(address);

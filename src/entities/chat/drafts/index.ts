@@ -1,29 +1,89 @@
-/** What the user has typed in each room but not sent. */
+/**
+ * What the signed-in account has typed in each room but not sent. Local storage keeps it: unlike a database it has written
+ * before the page can crash. Where it is full, the text lasts as long as the page.
+ */
+import { shallowReactive, shallowRef } from "vue";
+
 const PREFIX = "merelin-chat:draft:";
-/** Earlier versions kept all drafts in one record: room id to text. */
+/** Once, all drafts stood in one record: room id to text. */
 const OLD_RECORD = "merelin-chat:drafts";
 
-export function getDraft(roomId: string): string {
-  migrateOldDrafts();
-  return localStorage.getItem(PREFIX + roomId) ?? "";
+const prefixOf = (address: string) => `${PREFIX}${address}:`;
+const keysOf = (address: string) => Object.keys(localStorage).filter((key) => key.startsWith(prefixOf(address)));
+
+export class AccountDrafts {
+  private readonly texts = shallowReactive(new Map<string, string>());
+
+  constructor(private readonly address: string) {
+    for (const key of keysOf(address)) this.note(key, localStorage.getItem(key));
+  }
+
+  get(roomId: string): string {
+    return this.texts.get(prefixOf(this.address) + roomId) ?? "";
+  }
+
+  /** A blank text is none. */
+  set(roomId: string, text: string): void {
+    const key = prefixOf(this.address) + roomId;
+    const kept = text.trim() ? text : null;
+    this.note(key, kept);
+    try {
+      if (kept === null) localStorage.removeItem(key);
+      else localStorage.setItem(key, kept);
+    } catch (error) {
+      console.warn("[drafts] A draft is kept in memory only:", error);
+    }
+  }
+
+  /** Takes over what was stored, here or by another tab. */
+  note(key: string, text: string | null): void {
+    if (!key.startsWith(prefixOf(this.address))) return;
+    if (text === null) this.texts.delete(key);
+    else this.texts.set(key, text);
+  }
 }
 
-export function saveDraft(roomId: string, text: string): void {
-  migrateOldDrafts();
-  if (text.trim()) localStorage.setItem(PREFIX + roomId, text);
-  else removeDraft(roomId);
+const current = shallowRef<AccountDrafts>();
+globalThis.addEventListener?.("storage", ({ key, newValue }) => key && current.value?.note(key, newValue));
+
+/** To be called whenever another account becomes the active one. */
+export function useDraftsOf(address: string | null): void {
+  current.value = address ? new AccountDrafts(address) : undefined;
 }
 
-export const removeDraft = (roomId: string) => localStorage.removeItem(PREFIX + roomId);
+/** For who may hold a text longer than its account is in use: they stay that account's. */
+export const currentDrafts = () => current.value;
 
-function migrateOldDrafts(): void {
-  const old = localStorage.getItem(OLD_RECORD);
-  if (!old) return;
+export const drafts = {
+  get: (roomId: string): string => current.value?.get(roomId) ?? "",
+  set: (roomId: string, text: string): void => current.value?.set(roomId, text),
+};
+
+export function removeDraftsOf(address: string): void {
+  for (const key of keysOf(address)) localStorage.removeItem(key);
+}
+
+/** Drafts once belonged to the device. Those that are left go to the account in use. */
+export function adoptOldDrafts(address: string): void {
+  const old = new Map<string, string>();
+  for (const key of Object.keys(localStorage))
+    if (key.startsWith(`${PREFIX}!`)) old.set(key.slice(PREFIX.length), localStorage.getItem(key)!);
+  for (const [roomId, text] of readOldRecord()) old.set(roomId, text);
+
+  const adopted = new AccountDrafts(address);
+  for (const [roomId, text] of old) {
+    localStorage.removeItem(PREFIX + roomId); // first, so that there is room for the new one
+    if (!adopted.get(roomId)) adopted.set(roomId, text);
+  }
   localStorage.removeItem(OLD_RECORD);
+}
+
+function readOldRecord(): [string, string][] {
   try {
-    for (const [roomId, text] of Object.entries<string>(JSON.parse(old)))
-      if (text.trim()) localStorage.setItem(PREFIX + roomId, text);
+    const record: unknown = JSON.parse(localStorage.getItem(OLD_RECORD) ?? "{}");
+    return Object.entries(record ?? {}).filter(([, text]) => typeof text === "string");
   } catch (error) {
     console.warn("[drafts] Old drafts cannot be read:", error);
+    return [];
   }
 }

@@ -48,7 +48,7 @@ import * as members from "./members/roomMembers";
 import * as prefetch from "./rooms/roomPrefetch";
 import { ensureRoomCrypto, retryMessageDecryption } from "./roomCrypto";
 import { roomOf } from "./rooms/roomIndex";
-import { formatPreview } from "./rooms/roomPreview";
+import { formatPreview, type Previewed } from "./rooms/roomPreview";
 import * as roomSettings from "./rooms/roomSettings";
 import { watchSortedRooms } from "./rooms/sortedRooms";
 import { createChatState, type ChatState } from "./state";
@@ -264,6 +264,7 @@ export function useMessagePreview() {
   const chat = useChatStore();
   const { t } = useTranslator();
   return {
-    formatPreview: (message: DisplayMessage | undefined, room: DisplayRoom) => chat.formatPreview(message, room, t),
+    formatPreview: (message: Previewed | undefined, room: Pick<DisplayRoom, "isGroup">) =>
+      chat.formatPreview(message, room, t),
   };
 }

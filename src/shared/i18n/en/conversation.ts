@@ -30,6 +30,7 @@ export const conversation = {
   "chat.messageNotFound": "Message not found",
   "chat.peerKeysMissing": "You can't write here until the other person has published their encryption keys.",
   "chat.peerKeysRetry": "Retry",
+  "chat.readOnly": "You can't write in this chat",
   "chat.unencryptedRoom": "Messages in this room are not encrypted",
 
   "message.editing": "Editing",

@@ -30,6 +30,7 @@ export const conversation = {
   "chat.messageNotFound": "Сообщение не найдено",
   "chat.peerKeysMissing": "Писать сюда можно будет, когда собеседник опубликует свои ключи шифрования.",
   "chat.peerKeysRetry": "Повторить",
+  "chat.readOnly": "Вы не можете писать в этот чат",
   "chat.unencryptedRoom": "Сообщения в этой комнате не шифруются",
 
   "message.editing": "Редактирование",

@@ -25,7 +25,10 @@ const MEDIA: Partial<Record<MessageType, { icon: string; placeholder: string; ke
   file: { icon: "📎", placeholder: "[file]", key: "message.file" },
 };
 
-function contentPreview(message: DisplayMessage, t: Translate): string {
+/** A message, or what is to become one. */
+export type Previewed = Pick<DisplayMessage, "senderId" | "content" | "type"> & Partial<DisplayMessage>;
+
+function contentPreview(message: Previewed, t: Translate): string {
   const content = message.content === "[message]" ? "" : message.content;
   const media = MEDIA[message.type];
   if (media) return `${media.icon} ${content && content !== media.placeholder ? content : t(media.key)}`;
@@ -47,7 +50,7 @@ function personName(state: ChatState, address: string, t: Translate): string {
   return looksLikeHashName(name) ? t("common.unknownUser") : name;
 }
 
-function systemPreview(state: ChatState, { content, systemMeta, callInfo }: DisplayMessage, t: Translate): string {
+function systemPreview(state: ChatState, { content, systemMeta, callInfo }: Previewed, t: Translate): string {
   const nameOf = (address: string) => personName(state, address, t);
   const text = systemMeta?.template
     ? fillSystemTemplate(systemMeta.template, systemMeta.senderAddr, systemMeta.targetAddr, nameOf, t, systemMeta.extra)
@@ -58,8 +61,8 @@ function systemPreview(state: ChatState, { content, systemMeta, callInfo }: Disp
 
 export function formatPreview(
   state: ChatState,
-  message: DisplayMessage | undefined,
-  room: DisplayRoom,
+  message: Previewed | undefined,
+  room: Pick<DisplayRoom, "isGroup">,
   t: Translate,
 ): string {
   if (!message) return t("contactList.noMessages");

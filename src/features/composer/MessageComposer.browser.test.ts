@@ -1,0 +1,111 @@
+import { createPinia } from "pinia";
+import { afterEach, beforeEach, expect, test } from "vitest";
+import { cdp, page, userEvent } from "vitest/browser";
+import { createApp, h, ref, type App } from "vue";
+import { useDraftsOf } from "#entities/chat/drafts/index";
+import { deleteChatDb, initChatDb } from "#entities/chat/kit/index";
+import { useChatStore } from "#entities/chat/store/index";
+import type { DisplayMessage, DisplayRoom } from "#entities/chat/types";
+import { hexEncodeName } from "#shared/lib/hexName";
+import MessageComposer from "./MessageComposer.vue";
+
+const ME = "PMe";
+const ANNA = `PAnna${"a".repeat(29)}`;
+const BORIS = `PBoris${"b".repeat(28)}`;
+const GROUP = "!group:localhost";
+const OTHER = "!other:localhost";
+
+const roomOf = (id: string): DisplayRoom => ({
+  id,
+  name: "Lake house",
+  isGroup: true,
+  members: [ME, ANNA, BORIS].map(hexEncodeName),
+  membership: "join",
+  unreadCount: 0,
+  updatedAt: 1,
+});
+const messageOf = (given: Partial<DisplayMessage>): DisplayMessage => ({
+  id: "$1",
+  roomId: GROUP,
+  senderId: ANNA,
+  content: "Who takes the boats?",
+  timestamp: 1,
+  status: "sent",
+  type: "text",
+  ...given,
+});
+
+let app: App;
+let chat: ReturnType<typeof useChatStore>;
+const roomId = ref(GROUP);
+
+/** The composer of an account whose server can't be reached. */
+function signIn(address: string): void {
+  useDraftsOf(address);
+  chat.setChatDbKit(initChatDb(address, async () => undefined));
+  chat.bindAccountKeys(address);
+}
+
+beforeEach(async () => {
+  await page.viewport(1000, 600);
+  document.body.replaceChildren(document.createElement("main"));
+  roomId.value = GROUP;
+  app = createApp(() => h(MessageComposer, { roomId: roomId.value }));
+  app.use(createPinia());
+  chat = app.runWithContext(useChatStore);
+  signIn(ME);
+  for (const id of [GROUP, OTHER]) chat.addRoom(roomOf(id));
+  chat.setActiveRoom(GROUP);
+  app.mount("main");
+});
+afterEach(async () => {
+  app.unmount();
+  await chat.cleanup();
+  await deleteChatDb();
+  localStorage.clear();
+});
+
+const field = page.getByRole("textbox", { name: "Message" });
+const button = (name: string) => page.getByRole("button", { name });
+const press = (keys: string) => userEvent.keyboard(keys);
+const sent = async (room = GROUP) => (await chat.getDbKit().messages.getMessages(room, 100)).map((row) => row.content);
+
+test("Enter sends and leaves room for the next text; Shift and Enter break the line", async () => {
+  await press("one{Shift>}{Enter}{/Shift}two{Enter}three{Enter}");
+  await expect.element(field).toHaveValue("");
+  await expect.poll(sent).toEqual(["one\ntwo", "three"]);
+});
+
+test("a key that belongs to a composition sends nothing", async () => {
+  await cdp().send("Input.imeSetComposition", { text: "ni hao", selectionStart: 6, selectionEnd: 6 });
+  await expect.element(button("Send")).toBeVisible(); // although the word isn't confirmed yet
+  const enter = { key: "Enter", bubbles: true, cancelable: true };
+  field.element().dispatchEvent(new KeyboardEvent("keydown", { ...enter, isComposing: true }));
+  await cdp().send("Input.insertText", { text: "你好" });
+  field.element().dispatchEvent(new KeyboardEvent("keydown", { ...enter, keyCode: 229 })); // Safari's, after the end
+  await expect.element(field).toHaveValue("你好");
+  await press("{Enter}");
+  await expect.poll(sent).toEqual(["你好"]);
+});
+
+test("a reply quotes, and an edit changes its message and gives the draft back", async () => {
+  chat.replyingTo = messageOf({});
+  await expect.element(page.getByText("Who takes the boats?")).toBeVisible();
+  await press("I do{Enter}half a thought");
+  await expect.poll(sent).toEqual(["I do"]);
+  await expect.element(page.getByText("Who takes the boats?")).not.toBeInTheDocument();
+  const [own] = await chat.getDbKit().messages.getMessages(GROUP, 1);
+  expect(own.replyTo).toMatchObject({ id: "$1", senderId: ANNA });
+
+  const message = messageOf({ id: own.clientId, content: own.content, senderId: ME });
+  chat.editingMessage = message;
+  await expect.element(field).toHaveValue("I do");
+  await press(" not{Enter}");
+  await expect.poll(sent).toEqual(["I do not"]);
+  await expect.element(field).toHaveValue("half a thought");
+
+  chat.editingMessage = message;
+  await expect.element(field).toHaveValue("I do");
+  await button("Cancel").click();
+  await expect.element(field).toHaveValue("half a thought");
+});

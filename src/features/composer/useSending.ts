@@ -1,0 +1,61 @@
+import { editText, forward, sendText } from "#entities/chat/actions/index";
+import { useChatStore } from "#entities/chat/store/index";
+import { useTranslator } from "#shared/i18n/index";
+import { useToast } from "#shared/lib/toast";
+import { usePendingForward } from "./bars/usePendingForward";
+
+/** Sends what stands in the composer, in the way that its bar says. */
+export function useSending() {
+  const chat = useChatStore();
+  const pending = usePendingForward();
+  const { t } = useTranslator();
+  const { toast } = useToast();
+
+  async function forwardWith(roomId: string, comment: string): Promise<boolean> {
+    const messages = pending.messages.value;
+    const withSender = pending.withSender.value;
+    const { forwardingMessage, forwardingMessages } = chat;
+    pending.cancel();
+    const isCommentSent = !comment || (await sendText(roomId, comment)); // first, and as one's own words
+    const { succeeded, failed } = isCommentSent
+      ? await forward(messages, roomId, { withSender })
+      : { succeeded: 0, failed: messages.length };
+    if (failed && !succeeded && chat.activeRoomId === roomId)
+      Object.assign(chat, { forwardingMessage, forwardingMessages });
+    if (failed && isCommentSent) {
+      const isMedia = messages.some(({ fileInfo }) => fileInfo);
+      const text = succeeded
+        ? t("forward.resultSummary", { succeeded, total: messages.length })
+        : t(isMedia ? "forward.mediaFailed" : "errors.send.unknown");
+      toast(text, "error", 5000);
+    }
+    return isCommentSent;
+  }
+
+  async function answer(roomId: string, text: string): Promise<boolean> {
+    const replyTo = chat.replyingTo ?? undefined;
+    chat.replyingTo = null;
+    const isStored = await sendText(roomId, text, { replyTo });
+    if (!isStored && replyTo && chat.activeRoomId === roomId) chat.replyingTo ??= replyTo;
+    return isStored;
+  }
+
+  async function change(text: string): Promise<boolean> {
+    const message = chat.editingMessage!;
+    chat.editingMessage = null;
+    try {
+      await editText(message, text);
+      return true;
+    } catch (error) {
+      console.error("[composer] edit not stored:", error);
+      return false;
+    }
+  }
+
+  /** The bar closes at once. False when the text was not stored, and has to be kept. */
+  return async function send(roomId: string, text: string): Promise<boolean> {
+    if (chat.editingMessage) return change(text);
+    if (!chat.replyingTo && pending.messages.value.length) return forwardWith(roomId, text);
+    return answer(roomId, text);
+  };
+}

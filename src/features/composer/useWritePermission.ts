@@ -1,0 +1,35 @@
+import { RoomStateEvent, type RoomState } from "matrix-js-sdk";
+import { computed, shallowRef, triggerRef, watch } from "vue";
+import { useAuthStore } from "#entities/auth/index";
+import { getMatrixClientService } from "#entities/chat/matrix/index";
+
+function mayWriteIn(roomId: string): boolean {
+  const service = getMatrixClientService();
+  const room = service.getRoom(roomId);
+  const userId = service.getUserId();
+  const self = userId ? room?.getMember(userId) : undefined;
+  if (!room || !self) return true; // nothing is known yet
+  return self.membership === "join" && room.currentState.maySendEvent("m.room.message", self.userId);
+}
+
+/** Whether the user may write in the room: muted members may not, nor those who have left. */
+export function useWritePermission(roomId: () => string) {
+  const auth = useAuthStore();
+  const changes = shallowRef({});
+  const onRoomState = (state: RoomState) => {
+    if (state.roomId === roomId()) triggerRef(changes);
+  };
+  watch(
+    () => auth.matrixReady,
+    (_isReady, _before, onCleanup) => {
+      const { client } = getMatrixClientService();
+      client?.on(RoomStateEvent.Update, onRoomState);
+      onCleanup(() => client?.off(RoomStateEvent.Update, onRoomState));
+    },
+    { immediate: true },
+  );
+  return computed(() => {
+    void [auth.matrixReady, changes.value];
+    return mayWriteIn(roomId());
+  });
+}
