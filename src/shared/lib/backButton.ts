@@ -1,29 +1,33 @@
 /**
- * Who may answer a press of the back button: the open thing with the highest priority, and among equals the one opened last.
+ * What is open, and what closes next: by a phone's back button, the browser's, or Escape. It is the thing with the highest
+ * priority, and among equals the one opened last.
  *
  * Priorities: 100 calls and full-screen viewers · 90 dialogs, sheets and pickers · 80 panels beside a conversation ·
- * 70 pages inside the chat page · 60 the conversation itself · 50 to 56 tabs, filters and pages.
+ * 76 chosen messages · 75 a reply, edit or forward · 70 pages inside the chat page · 60 the conversation itself ·
+ * 50 to 56 tabs, filters and pages.
  */
-import { onMounted, onUnmounted, toValue, watch, type MaybeRefOrGetter } from "vue";
+import { computed, onMounted, onUnmounted, shallowRef, toValue, watch, type MaybeRefOrGetter } from "vue";
 
 /** Answers true when it has dealt with the press, false when it has nothing to close. */
 export type BackHandler = () => boolean;
 
-let entries: { id: string; priority: number; handler: BackHandler }[] = [];
+const entries = shallowRef<{ id: string; priority: number; handler: BackHandler }[]>([]);
+
+export const openCount = computed(() => entries.value.length);
 
 const remove = (id: string) => {
-  entries = entries.filter((entry) => entry.id !== id);
+  entries.value = entries.value.filter((entry) => entry.id !== id);
 };
 
 function add(id: string, priority: number, handler: BackHandler): void {
   remove(id);
-  const place = entries.findIndex((entry) => entry.priority <= priority);
-  entries.splice(place < 0 ? entries.length : place, 0, { id, priority, handler });
+  const place = entries.value.findIndex((entry) => entry.priority <= priority);
+  entries.value = entries.value.toSpliced(place < 0 ? entries.value.length : place, 0, { id, priority, handler });
 }
 
 /**
- * Answers the back button while the component is mounted. Whatever opens and closes without being mounted anew passes
- * `open` as well, so that it counts as new each time it opens.
+ * Answers while the component is mounted. Whatever opens and closes without being mounted anew passes `open` as well: the
+ * browser's history has a step for each open thing.
  */
 export function useBackButtonHandler(
   id: string,
@@ -42,4 +46,4 @@ export function useBackButtonHandler(
 }
 
 /** Passes one press on. False when nobody had anything to close. */
-export const handleBackButton = (): boolean => [...entries].some((entry) => entry.handler());
+export const handleBackButton = (): boolean => entries.value.some((entry) => entry.handler());

@@ -56,6 +56,14 @@ export class HcryptoRoom {
     return ids.every((id) => members.hasKeys(id));
   }
 
+  /** Hex names of the members whose keys are not there. */
+  withoutKeys(): string[] {
+    const room = this.#room;
+    if (!room || this.#isOpenToAll(room)) return [];
+    const { members } = this.#sealer;
+    return members.present(room, this.#isDirect(room)).filter((id) => !members.hasKeys(id));
+  }
+
   /** Loads the members' keys; all of them anew when forced. */
   async prepare(forceUpdate = false): Promise<this> {
     const room = this.#room;

@@ -35,7 +35,7 @@ import * as selection from "./conversation/messageSelection";
 import * as messageWindow from "./conversation/messageWindow";
 import { getPreOpenUnreadCount, setActiveRoom } from "./conversation/openRoom";
 import * as ownReactions from "./conversation/ownReactions";
-import { checkPeerKeys } from "./members/peerKeys";
+import { checkPeerKeys, missingKeysOf } from "./members/peerKeys";
 import { handleReceiptEvent } from "./reading/peerReceipts";
 import * as marked from "./rooms/pinnedAndMutedRooms";
 import * as readiness from "./readiness";
@@ -165,6 +165,7 @@ export const useChatStore = defineStore("chat", () => {
     // members and settings of a room
     peerKeysStatus: state.peerKeysStatus,
     checkPeerKeys: op(checkPeerKeys),
+    missingKeysOf: op(missingKeysOf),
     ensureRoomCrypto: op(ensureRoomCrypto),
     isRoomPublic: access.isRoomPublic,
     isRoomShareableByLink: op(access.isRoomShareableByLink),

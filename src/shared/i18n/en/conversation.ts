@@ -28,7 +28,11 @@ export const conversation = {
   "chat.updatingMessages": "Updating messages…",
   "chat.returnToLatest": "Return to latest",
   "chat.messageNotFound": "Message not found",
-  "chat.peerKeysMissing": "You can't write here until the other person has published their encryption keys.",
+  "chat.peerKeysMissing": [
+    "You can't write here until {names} publishes encryption keys.",
+    "You can't write here until {names} publish encryption keys.",
+  ],
+  "chat.morePeople": "{count} more",
   "chat.peerKeysRetry": "Retry",
   "chat.readOnly": "You can't write in this chat",
   "chat.unencryptedRoom": "Messages in this room are not encrypted",

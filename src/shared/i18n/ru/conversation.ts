@@ -28,7 +28,12 @@ export const conversation = {
   "chat.updatingMessages": "Обновляем сообщения…",
   "chat.returnToLatest": "К последним сообщениям",
   "chat.messageNotFound": "Сообщение не найдено",
-  "chat.peerKeysMissing": "Писать сюда можно будет, когда собеседник опубликует свои ключи шифрования.",
+  "chat.peerKeysMissing": [
+    "Писать сюда можно будет, когда {names} опубликует ключи шифрования.",
+    "Писать сюда можно будет, когда {names} опубликуют ключи шифрования.",
+    "Писать сюда можно будет, когда {names} опубликуют ключи шифрования.",
+  ],
+  "chat.morePeople": "ещё {count}",
   "chat.peerKeysRetry": "Повторить",
   "chat.readOnly": "Вы не можете писать в этот чат",
   "chat.unencryptedRoom": "Сообщения в этой комнате не шифруются",

@@ -1,6 +1,7 @@
 import { triggerRef } from "vue";
 import { MEMBER_LIMIT } from "#entities/chat/crypto/index";
 import { getMatrixClientService } from "#entities/chat/matrix/index";
+import { hexDecodeName } from "#shared/lib/hexName";
 import { isRoomPublic } from "./roomAccess";
 import type { ChatState, PeerKeysStatus } from "../state";
 
@@ -20,4 +21,10 @@ export function checkPeerKeys(state: ChatState, roomId: string): PeerKeysStatus 
     triggerRef(state.peerKeysStatus);
   }
   return status;
+}
+
+/** The others in the room to whom nothing can be encrypted. What is known now: prepare the room's encryption first. */
+export function missingKeysOf(state: ChatState, roomId: string): string[] {
+  const ids = state.hcrypto.value?.rooms.get(roomId)?.withoutKeys() ?? [];
+  return ids.map(hexDecodeName).filter((address) => address !== state.accountAddress.value);
 }

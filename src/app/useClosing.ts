@@ -1,0 +1,59 @@
+/**
+ * Escape and the browser's back button close what is open, in the order of a phone's back button.
+ *
+ * Each open thing has a step of its own in the browser's history; the address stays the same. Going back closes the thing,
+ * and whatever closes by other means takes its step along.
+ */
+import { useEventListener } from "@vueuse/core";
+import { watch } from "vue";
+import { handleBackButton, openCount } from "#shared/lib/backButton";
+
+interface Steps {
+  address: string;
+  count: number;
+}
+
+/** How many steps the history has for this address; a change of pages leaves them behind. */
+function stepsHere(): number {
+  const steps = (history.state as { steps?: Steps } | null)?.steps;
+  return steps?.address === location.href ? steps.count : 0;
+}
+
+function addStep(): void {
+  const steps: Steps = { address: location.href, count: stepsHere() + 1 };
+  history.pushState({ ...history.state, steps }, "");
+}
+
+export function useClosing(): void {
+  let address = location.href;
+  let isReturning = false;
+
+  function followOpenThings(): void {
+    if (isReturning) return;
+    address = location.href;
+    while (stepsHere() < openCount.value) addStep();
+    const surplus = stepsHere() - openCount.value;
+    if (surplus > 0) {
+      isReturning = true;
+      history.go(-surplus);
+    }
+  }
+  // a moment later: a menu that closes may open a dialog, or lead to another page
+  const followSoon = () => setTimeout(followOpenThings);
+
+  function onStep(): void {
+    const wentBack = !isReturning && location.href === address && stepsHere() < openCount.value;
+    isReturning = false;
+    if (wentBack && !handleBackButton()) return history.back();
+    followSoon();
+  }
+
+  function onKeydown(event: KeyboardEvent): void {
+    if (event.key !== "Escape" || event.defaultPrevented || event.isComposing || event.repeat) return;
+    if (handleBackButton()) event.preventDefault();
+  }
+
+  watch(openCount, followSoon, { immediate: true });
+  useEventListener(window, "popstate", onStep);
+  useEventListener(document, "keydown", onKeydown);
+}

@@ -1,0 +1,56 @@
+/** Which pane a narrow screen shows, and what the back button does there. */
+import { computed, onScopeDispose, ref, watch } from "vue";
+import type { ChatStore } from "#entities/chat/store/index";
+import { useBackButtonHandler } from "#shared/lib/backButton";
+import { useIsMobile } from "#shared/lib/screen";
+import { useSidebarTabs } from "#shared/lib/sidebarTabs";
+import { Timers } from "#shared/lib/timers";
+
+/** As long as a pane slides: `--time-page`. */
+const SLIDE_MS = 250;
+
+export function usePanes(chat: ChatStore) {
+  const isMobile = useIsMobile();
+  const { activeTab, setTab } = useSidebarTabs();
+  const timers = new Timers();
+  onScopeDispose(() => timers.clearAll());
+
+  /** The conversation is on its way out, still with its messages. */
+  const isLeaving = ref(false);
+  const isChatInFront = computed(() => !!chat.activeRoomId && !isLeaving.value);
+  const hidden = computed(() => {
+    if (!isMobile.value) return null;
+    return isChatInFront.value ? "sidebar" : "chat";
+  });
+
+  /** A conversation was opened, perhaps the one that is just leaving. */
+  function keepChat(): void {
+    timers.clear("leave");
+    isLeaving.value = false;
+    setTab("chats");
+  }
+  watch(
+    () => chat.activeRoomId,
+    (id) => id && isMobile.value && keepChat(),
+  );
+
+  function closeChat(): true {
+    const close = () => {
+      chat.setActiveRoom(null);
+      isLeaving.value = false;
+    };
+    isLeaving.value = true;
+    if (isMobile.value) timers.start("leave", SLIDE_MS, close);
+    else close();
+    return true;
+  }
+
+  function showChats(): true {
+    setTab("chats");
+    return true;
+  }
+
+  useBackButtonHandler("chat-back-to-sidebar", 60, closeChat, isChatInFront);
+  useBackButtonHandler("chat-tab-to-chats", 55, showChats, () => isMobile.value && activeTab.value !== "chats");
+  return { hidden, closeChat, keepChat };
+}

@@ -1,0 +1,45 @@
+/** Who keeps the open conversation from being encrypted. Asked for again every 30 seconds while somebody does. */
+import { onScopeDispose, ref, shallowRef, watch } from "vue";
+import { useChatStore } from "#entities/chat/store/index";
+import { Timers } from "#shared/lib/timers";
+
+const RECHECK_MS = 30_000;
+
+export function useMissingKeys(roomId: () => string) {
+  const chat = useChatStore();
+  const timers = new Timers();
+  const missing = shallowRef<string[]>([]);
+  const isRetrying = ref(false);
+
+  async function check(asksAgain = false): Promise<void> {
+    const id = roomId();
+    await (await chat.ensureRoomCrypto(id))?.prepare(asksAgain);
+    if (id !== roomId()) return;
+    chat.checkPeerKeys(id);
+    missing.value = chat.missingKeysOf(id);
+  }
+
+  async function retry(): Promise<void> {
+    isRetrying.value = true;
+    await check(true).catch((error: unknown) => console.warn("[ChatWindow] peer-keys retry failed:", error));
+    isRetrying.value = false;
+  }
+
+  const checkQuietly = () => check().catch(() => {}); // the next turn comes by itself
+  watch(
+    roomId,
+    () => {
+      missing.value = [];
+      void checkQuietly();
+      timers.repeat("recheck", RECHECK_MS, () => missing.value.length && !isRetrying.value && void checkQuietly());
+    },
+    { immediate: true },
+  );
+  // somebody came, went or published keys
+  watch(
+    () => chat.peerKeysStatus.get(roomId()),
+    () => void checkQuietly(),
+  );
+  onScopeDispose(() => timers.clearAll());
+  return { missing, isRetrying, retry };
+}
