@@ -1,9 +1,17 @@
 /** Rooms carry hashed names, members hex names, and profiles come late: here they become the title that people see. */
+import { shallowReactive } from "vue";
 import { useAuthStore } from "#entities/auth/index";
 import { humanizeHexIds, looksLikeHashName } from "#entities/chat/messages/index";
 import { PROFILE_AVATAR, useChatStore } from "#entities/chat/store/index";
 import type { DisplayRoom } from "#entities/chat/types";
+import { useTranslator } from "#shared/i18n/index";
 import { hexDecodeName, hexEncodeName } from "#shared/lib/hexName";
+
+/** Rooms whose title was asked for in vain. */
+const untitled = shallowReactive(new Set<string>());
+
+/** Gives these rooms a makeshift title, until a real one turns up. */
+export const stopWaitingForTitles = (roomIds: string[]) => roomIds.forEach((id) => untitled.add(id));
 
 const isAddress = (text: string) => /^[a-z0-9]+$/i.test(text);
 
@@ -41,5 +49,8 @@ export function roomTitle(room: DisplayRoom): string {
   if (room.isGroup && room.name.startsWith("@")) return room.name.slice(1);
   const ownName = humanizeHexIds(room.name);
   const title = room.isGroup && !looksLikeHashName(room.name) ? ownName : memberNames(room) || ownName;
-  return looksLikeHashName(title) ? "" : title;
+  if (!looksLikeHashName(title)) return title;
+  return untitled.has(room.id)
+    ? `${useTranslator().t("common.encryptedChat")} #${room.id.slice(1, 5).toUpperCase()}`
+    : "";
 }

@@ -52,6 +52,8 @@ export interface Settings {
   latestRelease: string;
   /** Public address of this application: its invitations are links to here. */
   appSite: string;
+  /** Sites on which an invitation can be shared. */
+  shareSites: { telegram: string; whatsapp: string; x: string; facebook: string };
   /** This application's four-letter code in the platform. */
   platformAppCode: string;
   /** Hosts that are never fetched through Tor, with their subdomains: they refuse it, or it would be too slow. */
@@ -96,6 +98,7 @@ const defaults: Settings = {
   issueTrackerToken: "",
   latestRelease: "https://api.source.example/repos/kavro/chat/releases/latest",
   appSite: "https://kavro.example",
+  shareSites: { telegram: "t.me", whatsapp: "wa.me", x: "x.com", facebook: "www.facebook.com" },
   platformAppCode: "kvro",
   directHosts: ["youtube.com", "googlevideo.com", "vimeo.com", "imgur.com", "i.ytimg.com"],
   reservedNameAddresses: [],

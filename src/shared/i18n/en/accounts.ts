@@ -104,7 +104,7 @@ export const accounts = {
 
   "account.menu": "Accounts",
   "account.copyAddress": "Copy address",
-  "account.logoutTitle": "Log out?",
+  "account.logoutTitle": "Log {name} out?",
   "account.logoutHint":
     "Chats and keys of this account are removed from this device. You need your private key or recovery phrase to come back.",
 

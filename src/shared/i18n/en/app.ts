@@ -7,6 +7,7 @@ export const app = {
   "nav.back": "Go back",
   "nav.closeSearch": "Close search",
   "nav.sidebar": "Chat sidebar",
+  "nav.main": "Main navigation",
 
   "titleBar.appName": "Kavro Chat",
   "titleBar.minimize": "Minimize",

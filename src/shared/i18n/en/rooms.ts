@@ -33,6 +33,10 @@ export const rooms = {
   "contactList.deleteAndLeave": "Delete and leave",
   "contactList.cancel": "Cancel",
   "contactList.draft": "Draft",
+  "contactList.menu": "Chat menu",
+  "contactList.pinned": "Pinned",
+  "contactList.muted": "Muted",
+  "contactList.unread": ["{count} unread message", "{count} unread messages"],
 
   "contact.renameTitle": "Rename contact",
   "contact.addAlias": "Add name",
@@ -46,6 +50,7 @@ export const rooms = {
   "contactSearch.placeholderShort": "Search",
   "contactSearch.searching": "Searching...",
   "contactSearch.openingChat": "Opening chat...",
+  "contactSearch.openFailed": "Couldn't open the chat",
   "contactSearch.chats": "Chats",
   "contactSearch.users": "Users",
   "contactSearch.noResults": "No chats or users found",

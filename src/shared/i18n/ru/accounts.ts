@@ -104,7 +104,7 @@ export const accounts = {
 
   "account.menu": "Аккаунты",
   "account.copyAddress": "Скопировать адрес",
-  "account.logoutTitle": "Выйти из аккаунта?",
+  "account.logoutTitle": "Выйти из аккаунта {name}?",
   "account.logoutHint":
     "Чаты и ключи этого аккаунта будут удалены с устройства. Чтобы вернуться, понадобится приватный ключ или фраза восстановления.",
 

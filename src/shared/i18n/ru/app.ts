@@ -7,6 +7,7 @@ export const app = {
   "nav.back": "Назад",
   "nav.closeSearch": "Закрыть поиск",
   "nav.sidebar": "Список чатов",
+  "nav.main": "Основная навигация",
 
   "titleBar.appName": "Kavro Chat",
   "titleBar.minimize": "Свернуть",

@@ -37,6 +37,14 @@ export const rooms = {
   "contactList.deleteAndLeave": "Удалить и выйти",
   "contactList.cancel": "Отмена",
   "contactList.draft": "Черновик",
+  "contactList.menu": "Меню чата",
+  "contactList.pinned": "Закреплён",
+  "contactList.muted": "Без звука",
+  "contactList.unread": [
+    "{count} непрочитанное сообщение",
+    "{count} непрочитанных сообщения",
+    "{count} непрочитанных сообщений",
+  ],
 
   "contact.renameTitle": "Переименовать контакт",
   "contact.addAlias": "Добавить имя",
@@ -50,6 +58,7 @@ export const rooms = {
   "contactSearch.placeholderShort": "Поиск",
   "contactSearch.searching": "Поиск...",
   "contactSearch.openingChat": "Открываем чат...",
+  "contactSearch.openFailed": "Не удалось открыть чат",
   "contactSearch.chats": "Чаты",
   "contactSearch.users": "Люди",
   "contactSearch.noResults": "Ни чатов, ни людей не найдено",

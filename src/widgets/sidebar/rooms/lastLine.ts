@@ -1,0 +1,69 @@
+/** The second line of a room's row: whatever is newest there. */
+import { computed, onScopeDispose, ref, watch } from "vue";
+import { drafts } from "#entities/chat/drafts/index";
+import { useChatStore, useMessagePreview } from "#entities/chat/store/index";
+import type { DisplayRoom } from "#entities/chat/types";
+import { typingText } from "#features/rooms/index";
+import { useTranslator } from "#shared/i18n/index";
+
+interface LastLine {
+  kind: "typing" | "draft" | "invitation" | "failed" | "waiting" | "missed" | "note" | "message";
+  text: string;
+}
+
+/** A text that is still encrypted after this time is shown as such. */
+const LONGEST_WAIT_MS = 10_000;
+const givenUp = new Set<string>();
+
+/** Whether the wait for a readable text has been in vain. */
+function useLongWait(roomId: string, isWaiting: () => boolean) {
+  const isOver = ref(givenUp.has(roomId));
+  let timer: ReturnType<typeof setTimeout> | undefined;
+  const end = () => {
+    givenUp.add(roomId);
+    isOver.value = true;
+  };
+  watch(
+    isWaiting,
+    (waits) => {
+      clearTimeout(timer);
+      if (waits && !isOver.value) timer = setTimeout(end, LONGEST_WAIT_MS);
+    },
+    { immediate: true },
+  );
+  onScopeDispose(() => clearTimeout(timer));
+  return isOver;
+}
+
+export function useLastLine(room: () => DisplayRoom) {
+  const chat = useChatStore();
+  const { formatPreview } = useMessagePreview();
+  const { t } = useTranslator();
+
+  /** Empty for a message that can't be read yet. */
+  const preview = computed(() => formatPreview(room().lastMessage, room()));
+  const isHopeless = useLongWait(room().id, () => !preview.value);
+
+  const message = computed<LastLine>(() => {
+    const { lastMessage, lastMessageReaction } = room();
+    if (!preview.value) {
+      const isOver = isHopeless.value || lastMessage?.decryptionStatus === "failed";
+      return isOver ? { kind: "note", text: t("message.encryptedPreview") } : { kind: "waiting", text: "" };
+    }
+    if (lastMessage?.callInfo?.missed) return { kind: "missed", text: preview.value };
+    if (lastMessage?.callInfo || lastMessage?.type === "system") return { kind: "note", text: preview.value };
+    const reaction = lastMessageReaction ? `${lastMessageReaction.emoji} ` : "";
+    return { kind: "message", text: reaction + preview.value };
+  });
+
+  return computed<LastLine>(() => {
+    const { id, membership, lastMessage } = room();
+    const typing = typingText(room());
+    if (typing) return { kind: "typing", text: typing };
+    const draft = id === chat.activeRoomId ? "" : drafts.get(id);
+    if (draft) return { kind: "draft", text: draft };
+    if (membership === "invite") return { kind: "invitation", text: t("contactList.inviteToChat") };
+    const hasFailed = !lastMessage && chat.roomFetchStates.get(id)?.status === "error";
+    return hasFailed ? { kind: "failed", text: t("contactList.loadError") } : message.value;
+  });
+}

@@ -1,0 +1,68 @@
+/** Asks for what the rows in sight need: names and pictures, and what the list itself wants. */
+import { onScopeDispose, watch, type Ref } from "vue";
+import { useDebounceFn } from "@vueuse/core";
+import { useChatStore } from "#entities/chat/store/index";
+import type { DisplayRoom } from "#entities/chat/types";
+import { useUserStore } from "#entities/platform/profiles/index";
+import { roomTitle, stopWaitingForTitles } from "#features/rooms/index";
+import { Timers } from "#shared/lib/timers";
+
+const TITLE_RETRIES = 3;
+
+/** Of several requests the newest one holds, whichever list it came from. */
+let generation = 0;
+
+type Load = (roomIds: string[], priority: "high", generation: number) => void;
+
+/** Call the result after scrolling; changes of the list are noticed. */
+export function useRoomsInView(
+  rooms: Readonly<Ref<DisplayRoom[]>>,
+  scroller: Readonly<Ref<HTMLElement | null>>,
+  rowHeight: number,
+  alsoLoad?: Load,
+) {
+  const chat = useChatStore();
+  const people = useUserStore();
+  const timers = new Timers();
+
+  function roomsInView(margin: number): DisplayRoom[] {
+    if (!scroller.value) return [];
+    const { scrollTop, clientHeight } = scroller.value;
+    const first = Math.floor(scrollTop / rowHeight) - margin;
+    return rooms.value.slice(Math.max(0, first), Math.ceil((scrollTop + clientHeight) / rowHeight) + margin);
+  }
+
+  const idsOf = (some: DisplayRoom[]) => some.map(({ id }) => id);
+
+  /** Whom the newest message names, without being a member perhaps. */
+  function loadMentioned(some: DisplayRoom[]): void {
+    const mentioned = some.flatMap(({ lastMessage }) => [
+      lastMessage?.systemMeta?.senderAddr,
+      lastMessage?.systemMeta?.targetAddr,
+    ]);
+    const unknown = mentioned.filter((address) => !!address && !people.getUser(address));
+    if (unknown.length) people.enqueueProfiles(unknown as string[]);
+  }
+
+  function loadTitles(attempt = 0): void {
+    const untitled = idsOf(roomsInView(2).filter((room) => !roomTitle(room)));
+    if (!untitled.length) return;
+    if (attempt > TITLE_RETRIES) return stopWaitingForTitles(untitled);
+    if (attempt) chat.clearProfileCache(untitled);
+    void chat.loadMembersForRooms(untitled);
+    timers.start("titles", 3000 * 2 ** attempt, () => loadTitles(attempt + 1));
+  }
+
+  const load = useDebounceFn(() => {
+    const inView = roomsInView(1);
+    if (!inView.length) return;
+    chat.loadProfilesForRoomIds(idsOf(inView));
+    loadMentioned(inView);
+    if (!timers.isRunning("titles")) loadTitles();
+    alsoLoad?.(idsOf(inView), "high", ++generation);
+  }, 150);
+
+  watch(rooms, load, { immediate: true });
+  onScopeDispose(() => timers.clearAll());
+  return load;
+}
