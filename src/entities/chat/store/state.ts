@@ -134,7 +134,7 @@ const conversationState = () => ({
   deletingMessage: shallowRef<DisplayMessage | null>(null),
   deletingMessages: shallowRef<DisplayMessage[]>([]),
   selectionMode: ref(false),
-  selectedMessageIds: shallowRef<ReadonlySet<string>>(new Set()),
+  selectedMessages: shallowRef<ReadonlyMap<string, DisplayMessage>>(new Map()),
   forwardingMessage: shallowRef<ForwardRecord | null>(null),
   forwardingMessages: shallowRef<DisplayMessage[]>([]),
   forwardPickerRequested: ref(false),

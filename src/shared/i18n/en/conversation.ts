@@ -69,6 +69,7 @@ export const conversation = {
   "message.status.failed": "Not sent",
   "message.status.cancelled": "Cancelled",
 
+  "contextMenu.label": "Message actions",
   "contextMenu.reply": "Reply",
   "contextMenu.copy": "Copy",
   "contextMenu.forward": "Forward",
@@ -153,6 +154,7 @@ export const conversation = {
   ],
 
   "pinned.message": "Pinned Message",
+  "pinned.failed": "Couldn't change the pinned messages",
   "pinned.next": "Next pinned",
   "pinned.unpin": "Unpin",
 

@@ -70,6 +70,7 @@ export const conversation = {
   "message.status.failed": "Не отправлено",
   "message.status.cancelled": "Отменено",
 
+  "contextMenu.label": "Действия с сообщением",
   "contextMenu.reply": "Ответить",
   "contextMenu.copy": "Копировать",
   "contextMenu.forward": "Переслать",
@@ -159,6 +160,7 @@ export const conversation = {
   ],
 
   "pinned.message": "Закреплённое сообщение",
+  "pinned.failed": "Не удалось изменить закреплённые сообщения",
   "pinned.next": "Следующее закреплённое",
   "pinned.unpin": "Открепить",
 

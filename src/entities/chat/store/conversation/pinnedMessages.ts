@@ -43,7 +43,7 @@ export async function updatePinned(state: ChatState, roomId: string, messageId: 
 async function changePinned(state: ChatState, change: (ids: string[]) => string[]): Promise<void> {
   const roomId = state.activeRoomId.value;
   const service = getMatrixClientService();
-  if (!roomId || !service.client || !service.getRoom(roomId)) return;
+  if (!roomId || !service.client || !service.getRoom(roomId)) throw new Error("not connected");
   const content = await service.client.getStateEvent(roomId, PINNED, "").catch((error: { httpStatus?: number }) => {
     if (error.httpStatus === 404) return {}; // nothing was ever pinned
     throw error;
@@ -54,22 +54,28 @@ async function changePinned(state: ChatState, change: (ids: string[]) => string[
   await showPinned(state, roomId, pinned);
 }
 
-export async function pinMessage(state: ChatState, eventId: string): Promise<void> {
+/** False when the server refused. */
+export async function pinMessage(state: ChatState, eventId: string): Promise<boolean> {
   try {
     await changePinned(state, (ids) => (ids.includes(eventId) ? ids : [...ids, eventId]));
-    const index = state.pinnedMessages.value.findIndex(({ id }) => id === eventId);
-    if (index >= 0) state.pinnedMessageIndex.value = index;
   } catch (error) {
     console.warn("[chat-store] pinMessage error:", error);
+    return false;
   }
+  const index = state.pinnedMessages.value.findIndex(({ id }) => id === eventId);
+  if (index >= 0) state.pinnedMessageIndex.value = index;
+  return true;
 }
 
-export async function unpinMessage(state: ChatState, eventId: string): Promise<void> {
+/** False when the server refused. */
+export async function unpinMessage(state: ChatState, eventId: string): Promise<boolean> {
   try {
     await changePinned(state, (ids) => ids.filter((id) => id !== eventId));
   } catch (error) {
     console.warn("[chat-store] unpinMessage error:", error);
+    return false;
   }
+  return true;
 }
 
 export function cyclePinnedMessage(state: ChatState, step: number): void {

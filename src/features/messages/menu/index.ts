@@ -1,0 +1,7 @@
+/** What can be done with messages, one by one and together. */
+export { copyText, shownText } from "./copyMessages";
+export { default as DeleteDialog } from "./DeleteDialog.vue";
+export { default as MessageMenu } from "./MessageMenu.vue";
+export { isOwn } from "./messageRights";
+export { playReaction } from "./reactionEffect";
+export { replyTo } from "./replyTo";

@@ -1,0 +1,39 @@
+import { onUnmounted, ref } from "vue";
+
+const DELAY = 500;
+const TOLERANCE = 10;
+
+/** A finger or pen held still. Mice have a second button instead, and a slow one shall select text. */
+export function useLongPress(onLongPress: (point: { x: number; y: number }) => void) {
+  const isPressed = ref(false);
+  let hasFired = false;
+  let timer: ReturnType<typeof setTimeout> | undefined;
+  let from = { x: 0, y: 0 };
+
+  function down({ pointerType, isPrimary, clientX: x, clientY: y }: PointerEvent): void {
+    cancel();
+    hasFired = false;
+    if (pointerType === "mouse" || !isPrimary) return;
+    from = { x, y };
+    isPressed.value = true;
+    timer = setTimeout(() => {
+      hasFired = true;
+      isPressed.value = false;
+      navigator.vibrate?.(10);
+      onLongPress(from);
+    }, DELAY);
+  }
+  function move({ clientX, clientY }: PointerEvent): void {
+    if (isPressed.value && Math.hypot(clientX - from.x, clientY - from.y) > TOLERANCE) cancel();
+  }
+  function cancel(): void {
+    clearTimeout(timer);
+    isPressed.value = false;
+  }
+  /** Else the browser takes the lifted finger for a click on what has opened below it. */
+  function touchend(event: TouchEvent): void {
+    if (hasFired && event.cancelable) event.preventDefault();
+  }
+  onUnmounted(cancel);
+  return { isPressed, down, move, cancel, touchend };
+}

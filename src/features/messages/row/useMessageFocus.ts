@@ -1,0 +1,40 @@
+/**
+ * The whole list is one stop of the Tab key: the message that had the focus last, at first the newest. From there the arrow
+ * keys go to the others, and Tab goes on through what can be pressed in that message.
+ */
+import { createSharedComposable } from "@vueuse/core";
+import { computed, onMounted, onUpdated, shallowRef, watch, type Ref } from "vue";
+import { useChatStore } from "#entities/chat/store/index";
+import type { DisplayMessage } from "#entities/chat/types";
+
+const keyOf = ({ _key, id }: DisplayMessage) => _key ?? id;
+
+const useTabStop = createSharedComposable(() => {
+  const chat = useChatStore();
+  const focused = shallowRef<string>();
+  const stop = computed(() => {
+    const messages = chat.activeMessages.filter(({ type, callInfo }) => type !== "system" && !callInfo);
+    const current = messages.find((message) => keyOf(message) === focused.value) ?? messages.at(-1);
+    return current && keyOf(current);
+  });
+  return { focused, stop };
+});
+
+export function useMessageFocus(row: Ref<HTMLElement | null>, message: () => DisplayMessage) {
+  const { focused, stop } = useTabStop();
+  const isStop = computed(() => stop.value === keyOf(message()));
+
+  function setInnerStops(): void {
+    for (const element of row.value?.querySelectorAll<HTMLElement>("a[href], button, input") ?? [])
+      element.tabIndex = isStop.value ? 0 : -1;
+  }
+  onMounted(setInnerStops);
+  onUpdated(setInnerStops);
+  watch(isStop, setInnerStops, { flush: "post" });
+
+  function moveFocus(step: 1 | -1): void {
+    const rows = [...document.querySelectorAll<HTMLElement>("[data-message-id]")];
+    rows[rows.indexOf(row.value!) + step]?.focus();
+  }
+  return { isStop, moveFocus, noteFocus: () => (focused.value = keyOf(message())) };
+}

@@ -1,0 +1,29 @@
+import { ref, type Ref } from "vue";
+
+/** How much of its height a sheet must have been moved for it to close. */
+const ENOUGH = 0.3;
+
+/** A sheet at the lower edge of the screen follows a finger downwards; let go, it closes or springs back. */
+export function useSheetDrag(sheet: Ref<HTMLElement | null>, close: () => void) {
+  const offset = ref(0);
+  const isHeld = ref(false);
+  let startsAt: number | undefined;
+
+  function start({ touches }: TouchEvent): void {
+    offset.value = 0;
+    const isScrolled = !!sheet.value?.scrollTop;
+    startsAt = touches.length === 1 && !isScrolled ? touches[0].clientY : undefined;
+  }
+  function move({ touches }: TouchEvent): void {
+    if (startsAt === undefined) return;
+    isHeld.value = true;
+    offset.value = Math.max(0, touches[0].clientY - startsAt);
+  }
+  /** What closes leaves from where the finger has brought it. */
+  function end(): void {
+    isHeld.value = false;
+    if (offset.value > ENOUGH * (sheet.value?.offsetHeight ?? Infinity)) close();
+    else offset.value = 0;
+  }
+  return { offset, isHeld, start, move, end };
+}
