@@ -1,0 +1,156 @@
+import { createPinia, setActivePinia } from "pinia";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { cdp, page, userEvent, type Locator } from "vitest/browser";
+import { createApp, h, type App } from "vue";
+import { incoming, ME, ROOM } from "#entities/chat/db/testSetup";
+import { deleteChatDb, initChatDb, type ChatDbKit } from "#entities/chat/kit/index";
+import { useChatStore, type ChatStore } from "#entities/chat/store/index";
+import { useToast } from "#shared/lib/toast";
+import Toast from "#shared/ui/Toast.vue";
+import { MessageRow } from "./index";
+
+const SERVERS = { eventId: "$theirs", content: "Who takes care of the boats?" };
+const OWN = { eventId: "$own", senderId: ME, content: "Booked! @PAnnaAnnaAnnaAnnaAnnaAnnaAnnaAnnas:Anna has the key" };
+
+const toast = useToast();
+let app: App;
+let kit: ChatDbKit;
+let chat: ChatStore;
+
+beforeEach(async () => {
+  const pinia = createPinia();
+  setActivePinia(pinia);
+  chat = useChatStore();
+  kit = initChatDb(ME, async () => null);
+  chat.setChatDbKit(kit);
+  await kit.eventWriter.writeMessage(incoming(SERVERS));
+  await kit.eventWriter.writeMessage(incoming(OWN));
+  chat.activeRoomId = ROOM;
+  document.body.replaceChildren(document.createElement("main"));
+  const place = { isGroup: false, startsRun: true, endsRun: true };
+  app = createApp(() => [
+    h("button", "Before"),
+    h("ul", { style: "margin: 0 auto; max-width: 600px" }, [
+      chat.activeMessages.map((message) => h(MessageRow, { key: message.id, item: { message, ...place } })),
+    ]),
+    h(Toast, { message: toast.message.value, show: toast.show.value }),
+  ]);
+  app.use(pinia).mount(document.querySelector("main")!);
+  await expect.element(theirs()).toBeVisible();
+});
+afterEach(async () => {
+  app.unmount();
+  await chat.cleanup();
+  await deleteChatDb();
+  await page.viewport(800, 600);
+});
+
+const theirs = () => page.getByRole("listitem").filter({ hasText: "boats" });
+const own = () => page.getByRole("listitem").filter({ hasText: "Booked" });
+const menuItem = (name: string) => page.getByRole("menuitem", { name });
+const offered = () => [...document.querySelectorAll("[role=menuitem]")].map((item) => item.textContent?.trim());
+
+const wait = (ms: number) => new Promise((done) => setTimeout(done, ms));
+
+async function touch(type: "Start" | "Move" | "End", x = 0, y = 0): Promise<void> {
+  const touchPoints = type === "End" ? [] : [{ x, y }];
+  await cdp().send("Input.dispatchTouchEvent", { type: `touch${type}`, touchPoints });
+}
+
+test("a right click offers what the message and the rank in the room allow", async () => {
+  await theirs().click({ button: "right" });
+  await expect.poll(offered).toEqual(["Reply", "Copy", "Forward", "Select"]);
+  await userEvent.keyboard("{Escape}");
+  await expect.poll(offered).toEqual([]);
+
+  Object.assign(chat, { getRoomPowerLevels: () => ({ myLevel: 50, levels: {} }) });
+  await own().click({ button: "right" });
+  await expect.poll(offered).toEqual(["Reply", "Copy", "Forward", "Edit", "Select", "Pin", "Delete"]);
+});
+
+test("'Copy' takes what is selected in the message, else all of it as it is shown", async () => {
+  const copied = vi.spyOn(navigator.clipboard, "writeText").mockResolvedValue();
+  const copy = async (row: Locator, position?: { x: number; y: number }) => {
+    await row.click({ button: "right", position });
+    await menuItem("Copy").click();
+    await expect.element(menuItem("Copy")).not.toBeInTheDocument();
+    return copied.mock.lastCall?.[0];
+  };
+  expect(await copy(own())).toBe("Booked! @Anna has the key");
+  await expect.element(page.getByText("Copied to clipboard")).toBeVisible();
+
+  const row = theirs().element();
+  const words = document.createTreeWalker(row, NodeFilter.SHOW_TEXT);
+  while (!words.nextNode()!.textContent!.includes("boats"));
+  const start = words.currentNode.textContent!.indexOf("boats");
+  getSelection()!.setBaseAndExtent(words.currentNode, start, words.currentNode, start + 5);
+  const [selected, all] = [getSelection()!.getRangeAt(0).getBoundingClientRect(), row.getBoundingClientRect()];
+  expect(await copy(theirs(), { x: selected.x - all.x + 5, y: selected.y - all.y + 5 })).toBe("boats");
+  expect(await copy(own())).toContain("Booked!");
+
+  copied.mockRejectedValue(new Error("refused"));
+  vi.spyOn(document, "execCommand").mockReturnValue(false);
+  await copy(own());
+  await expect.element(page.getByText("Couldn't copy")).toBeVisible();
+});
+
+test("the list is one stop of the Tab key; arrows and the menu key do the rest", async () => {
+  await page.getByRole("button", { name: "Before" }).click();
+  await userEvent.keyboard("{Tab}");
+  expect(document.activeElement).toBe(own().element());
+  await userEvent.keyboard("{ArrowUp}");
+  expect(document.activeElement).toBe(theirs().element());
+  await userEvent.keyboard("{Shift>}{F10}{/Shift}");
+  await expect.element(page.getByRole("menuitemcheckbox", { name: "👍" })).toHaveFocus();
+  await userEvent.keyboard("{ArrowRight}{ArrowDown}");
+  await expect.element(menuItem("Reply")).toHaveFocus();
+  await userEvent.keyboard("{ArrowUp}{ArrowRight}{Enter}");
+  expect(document.activeElement).toBe(theirs().element());
+  await expect.poll(() => Object.keys(chat.activeMessages[0].reactions ?? {})).toEqual(["❤️"]);
+});
+
+test("a held finger opens the menu, and chooses nothing when it is lifted; a mouse button may be held", async () => {
+  await page.viewport(390, 800);
+  const { x, y } = theirs().element().getBoundingClientRect();
+  const mouse = { x: x + 20, y: y + 10, button: "left", clickCount: 1 } as const;
+  await cdp().send("Input.dispatchMouseEvent", { type: "mousePressed", ...mouse });
+  await wait(700);
+  await cdp().send("Input.dispatchMouseEvent", { type: "mouseReleased", ...mouse });
+  expect(offered()).toEqual([]);
+
+  await touch("Start", x + 20, y + 10);
+  await expect.element(menuItem("Reply")).toBeVisible();
+  await touch("End");
+  await wait(300);
+  await expect.element(menuItem("Reply")).toBeVisible();
+
+  const sheet = page.getByRole("menu").element().getBoundingClientRect();
+  const drag = async (distance: number) => {
+    await touch("Start", 200, sheet.y + 10);
+    await touch("Move", 200, sheet.y + 10 + distance / 2);
+    await touch("Move", 200, sheet.y + 10 + distance);
+    await touch("End");
+  };
+  await drag(sheet.height * 0.2);
+  await wait(300);
+  await expect.element(menuItem("Reply")).toBeVisible();
+  await drag(sheet.height * 0.4);
+  await expect.element(menuItem("Reply")).not.toBeInTheDocument();
+});
+
+test("a swipe to the left answers a message, one to the right only those of others", async () => {
+  await page.viewport(390, 800);
+  const swipe = async (row: Locator, distance: number, steep = 0) => {
+    chat.replyingTo = null;
+    const { x, y } = row.element().getBoundingClientRect();
+    await touch("Start", x + 150, y + 10);
+    for (const part of [0.25, 0.5, 0.75, 1]) await touch("Move", x + 150 + distance * part, y + 10 + steep * part);
+    await touch("End");
+    return chat.replyingTo?.id;
+  };
+  expect(await swipe(own(), -80)).toBe("$own");
+  expect(await swipe(own(), 80)).toBeUndefined();
+  expect(await swipe(theirs(), 80)).toBe("$theirs");
+  expect(await swipe(theirs(), -50)).toBeUndefined();
+  expect(await swipe(theirs(), -80, 100)).toBeUndefined();
+});
