@@ -3,5 +3,4 @@ export { copyText, shownText } from "./copyMessages";
 export { default as DeleteDialog } from "./DeleteDialog.vue";
 export { default as MessageMenu } from "./MessageMenu.vue";
 export { isOwn } from "./messageRights";
-export { playReaction } from "./reactionEffect";
 export { replyTo } from "./replyTo";

@@ -5,8 +5,7 @@ import type { DisplayMessage } from "#entities/chat/types";
 /** From this rank on a member may pin, and delete what others wrote. */
 const MODERATOR = 50;
 
-export const isOwn = (chat: ChatStore, { senderId }: DisplayMessage): boolean =>
-  senderId === chat.chatDbKitRef?.address;
+export const isOwn = (chat: ChatStore, { senderId }: DisplayMessage): boolean => senderId === chat.accountAddress;
 
 /** Others can answer to it only then. */
 export const isOnServer = ({ id }: DisplayMessage): boolean => id.startsWith("$");

@@ -5,6 +5,7 @@ import { createApp, h, type App } from "vue";
 import { incoming, ME, ROOM } from "#entities/chat/db/testSetup";
 import { deleteChatDb, initChatDb, type ChatDbKit } from "#entities/chat/kit/index";
 import { useChatStore, type ChatStore } from "#entities/chat/store/index";
+import type { DisplayMessage } from "#entities/chat/types";
 import { useToast } from "#shared/lib/toast";
 import Toast from "#shared/ui/Toast.vue";
 import { MessageRow } from "./index";
@@ -23,6 +24,7 @@ beforeEach(async () => {
   chat = useChatStore();
   kit = initChatDb(ME, async () => null);
   chat.setChatDbKit(kit);
+  chat.bindAccountKeys(ME);
   await kit.eventWriter.writeMessage(incoming(SERVERS));
   await kit.eventWriter.writeMessage(incoming(OWN));
   chat.activeRoomId = ROOM;
@@ -48,7 +50,8 @@ afterEach(async () => {
 const theirs = () => page.getByRole("listitem").filter({ hasText: "boats" });
 const own = () => page.getByRole("listitem").filter({ hasText: "Booked" });
 const menuItem = (name: string) => page.getByRole("menuitem", { name });
-const offered = () => [...document.querySelectorAll("[role=menuitem]")].map((item) => item.textContent?.trim());
+const offered = () =>
+  [...document.querySelectorAll("[role=menuitem]")].map((item) => item.textContent!.trim()).filter(Boolean);
 
 const wait = (ms: number) => new Promise((done) => setTimeout(done, ms));
 
@@ -146,7 +149,7 @@ test("a swipe to the left answers a message, one to the right only those of othe
     await touch("Start", x + 150, y + 10);
     for (const part of [0.25, 0.5, 0.75, 1]) await touch("Move", x + 150 + distance * part, y + 10 + steep * part);
     await touch("End");
-    return chat.replyingTo?.id;
+    return (chat.replyingTo as DisplayMessage | null)?.id;
   };
   expect(await swipe(own(), -80)).toBe("$own");
   expect(await swipe(own(), 80)).toBeUndefined();

@@ -6,6 +6,7 @@ import { createSharedComposable } from "@vueuse/core";
 import { computed, onMounted, onUpdated, shallowRef, watch, type Ref } from "vue";
 import { useChatStore } from "#entities/chat/store/index";
 import type { DisplayMessage } from "#entities/chat/types";
+import { isSystemLine } from "../bubble/index";
 
 const keyOf = ({ _key, id }: DisplayMessage) => _key ?? id;
 
@@ -13,7 +14,7 @@ const useTabStop = createSharedComposable(() => {
   const chat = useChatStore();
   const focused = shallowRef<string>();
   const stop = computed(() => {
-    const messages = chat.activeMessages.filter(({ type, callInfo }) => type !== "system" && !callInfo);
+    const messages = chat.activeMessages.filter((message) => !isSystemLine(message));
     const current = messages.find((message) => keyOf(message) === focused.value) ?? messages.at(-1);
     return current && keyOf(current);
   });
