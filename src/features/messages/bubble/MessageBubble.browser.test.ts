@@ -1,0 +1,174 @@
+import { createPinia } from "pinia";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { page } from "vitest/browser";
+import { createApp, h, shallowRef, type App } from "vue";
+import { endPoll, react, removeMessages, retry, vote } from "#entities/chat/actions/index";
+import { useChatStore } from "#entities/chat/store/index";
+import type { DisplayMessage } from "#entities/chat/types";
+import { loadCurrentTexts } from "#shared/i18n/index";
+import { MessageBubble, SystemLine } from "./index";
+
+vi.mock("#entities/chat/actions/index", () => ({
+  endPoll: vi.fn(),
+  react: vi.fn(),
+  removeMessages: vi.fn(),
+  retry: vi.fn(),
+  vote: vi.fn(),
+}));
+
+let app: App;
+const jumps = vi.fn();
+
+/** Shows the messages in a list; they can be changed afterwards. */
+function show(...given: Partial<DisplayMessage>[]) {
+  const messages = shallowRef(
+    given.map((details, i): DisplayMessage => ({
+      id: `$${i}`,
+      _key: `key${i}`,
+      roomId: "!room",
+      senderId: "Boris",
+      content: "Hello",
+      timestamp: Date.UTC(2026, 0, 5, 12),
+      status: "sent",
+      type: "text",
+      ...details,
+    })),
+  );
+  const place = { isGroup: false, startsRun: true, endsRun: true, onJump: jumps };
+  const rows = () => messages.value.map((message) => h("li", h(MessageBubble, { message, ...place })));
+  app = createApp(() => h("ul", rows()));
+  app.use(createPinia());
+  useChatStore().accountAddress = "Alice";
+  app.mount(document.querySelector("main")!);
+  return messages;
+}
+
+beforeEach(async () => {
+  await loadCurrentTexts();
+  vi.clearAllMocks();
+  document.body.replaceChildren(document.createElement("main"));
+});
+afterEach(() => app.unmount());
+
+const row = (text: string | RegExp) => page.getByRole("listitem").filter({ hasText: text });
+const button = (name: string | RegExp) => page.getByRole("button", { name });
+
+const file = { name: "rules.pdf", type: "application/pdf", size: 1536, url: "" };
+const call = { callType: "voice", missed: true } as const;
+const transferInfo = { txId: "ab", amount: 0.0000015, from: "Boris", to: "Alice", message: "Sent 0.0000015 NUVOT" };
+
+test.each<[string, Partial<DisplayMessage>, RegExp]>([
+  ["a deleted one, whatever it was", { deleted: true, type: "image", fileInfo: file }, /^This message was deleted$/],
+  ["one that is not decrypted yet", { content: "[encrypted]" }, /^Encrypted message/],
+  ["a picture", { type: "image", fileInfo: { ...file, caption: "At the lake" } }, /Photo.*1\.5 KB.*At the lake/],
+  ["a picture without details", { type: "image", content: "lake.jpg" }, /lake\.jpg/],
+  ["a file", { type: "file", fileInfo: file }, /rules\.pdf.*1\.5 KB · PDF/],
+  ["an audio file", { type: "audio", fileInfo: { ...file, isVoice: false } }, /rules\.pdf/],
+  ["a voice message", { type: "audio", fileInfo: { ...file, duration: 65 } }, /1:05/],
+  [
+    "a transfer, to the last digit and without the default words",
+    { type: "transfer", transferInfo },
+    /0\.0000015 NUVOT.*Boris → AliceView/,
+  ],
+  ["a missed call", { type: "system", callInfo: call }, /Incoming call.*Missed/],
+  ["an edited text", { edited: true }, /Hello.*edited/],
+  ["a forwarded text", { forwardedFrom: { senderId: "x", senderName: "Cara" } }, /Forwarded from Cara.*Hello/],
+])("says what it is: %s", async (_, message, text) => {
+  show(message);
+  await expect.element(row(text)).toBeVisible();
+});
+
+test("opens web addresses only, and shows everything else as it was written", async () => {
+  const id = "a".repeat(34);
+  const post = `merelin://post?s=${"0".repeat(64)}`;
+  const text = `<b>www.boats.example</b> javascript:alert(1) http://127.0.0.1/ ${post} @${id}:Cara`;
+  show({ content: text });
+  const links = page.getByRole("link");
+  await expect.element(links.first()).toHaveAttribute("rel", "noopener noreferrer");
+  const addresses = links.elements().map((link) => link.getAttribute("href"));
+  expect(addresses).toEqual(["https://www.boats.example", expect.stringMatching(/^https:\/\/.*\/post\?s=0+$/)]);
+  await expect.element(row(text.replace(`${id}:`, ""))).toBeVisible();
+});
+
+test("a text runs in its own direction, the time beside it in the reader's", async () => {
+  show({ content: "שלום Alice" });
+  const text = page.getByText("שלום").element();
+  expect(getComputedStyle(text).direction).toBe("rtl");
+  expect(getComputedStyle(page.getByRole("time").element()).direction).toBe("ltr");
+});
+
+test("a quote leads to its message, unless that was deleted", async () => {
+  const replyTo = { id: "$old", senderId: "Cara", type: "image", content: "" } as const;
+  show({ replyTo }, { replyTo: { ...replyTo, deleted: true } });
+  await button("Cara Photo").click();
+  expect(jumps).toHaveBeenCalledExactlyOnceWith("$old");
+  await expect.element(button("This message was deleted")).toBeDisabled();
+});
+
+test("reactions are given and taken back by a press", async () => {
+  const reactions = { "👍": { count: 2, users: ["Alice", "Boris"] }, "🔥": { count: 1, users: ["Boris"] } };
+  const [message] = show({ reactions }).value;
+  await expect.element(button("👍 2")).toHaveAttribute("aria-pressed", "true");
+  await button("🔥 1").click();
+  expect(react).toHaveBeenCalledExactlyOnceWith(message, "🔥");
+});
+
+test("a poll takes a vote, and shows those of others after it", async () => {
+  const options = ["Tea", "Coffee", "Water"].map((text) => ({ id: text, text }));
+  const votes = { Tea: ["Boris"], Coffee: ["Boris", "Cara"], Water: ["Dora"] };
+  const poll: Partial<DisplayMessage> = {
+    type: "poll",
+    senderId: "Alice",
+    pollInfo: { question: "What?", options, votes },
+  };
+  const messages = show(poll);
+  const [message] = messages.value;
+  await button("Tea").click();
+  expect(vote).toHaveBeenCalledExactlyOnceWith(message, "Tea");
+  expect(document.body.textContent).not.toContain("%");
+
+  const voted = { ...message, pollInfo: { ...message.pollInfo!, myVote: "Tea" } };
+  messages.value = [voted];
+  await button("Tea 33%").click();
+  expect(vote).toHaveBeenCalledOnce();
+  await expect.element(row("3 votes")).toBeVisible();
+  await button("End poll").click();
+  expect(endPoll).toHaveBeenCalledExactlyOnceWith(voted);
+
+  messages.value = [{ ...voted, pollInfo: { ...voted.pollInfo, ended: true } }];
+  await expect.element(button(/Coffee/)).toBeDisabled();
+  await expect.element(button("End poll")).not.toBeInTheDocument();
+});
+
+test("what could not be sent is sent again or, when nothing is left of it, deleted", async () => {
+  const failed = { senderId: "Alice", status: "failed" } as const;
+  const [, message] = show({ ...failed, content: "The server has it" }, { ...failed, id: "key1" }).value;
+  vi.mocked(retry).mockResolvedValue(false);
+  await button("Tap to retry").click();
+  expect(retry).toHaveBeenCalledExactlyOnceWith(message);
+  await button("Delete").click();
+  expect(removeMessages).toHaveBeenCalledExactlyOnceWith([message], false);
+});
+
+test("a changed message draws its own row only", async () => {
+  const messages = show({ senderId: "Alice" }, {}, {});
+  const drawn: string[] = [];
+  new PerformanceObserver((list) => drawn.push(...list.getEntries().map(({ name }) => name))).observe({
+    entryTypes: ["measure"],
+  });
+  app.config.performance = true;
+  const [first, ...others] = messages.value;
+  messages.value = [{ ...first, status: "read" }, ...others];
+  await expect.element(page.getByRole("img", { name: "Read" })).toBeVisible();
+  await expect.poll(() => drawn.filter((name) => name === "<MessageBubble> patch")).toHaveLength(1);
+});
+
+test("a note names the people in it", async () => {
+  const systemMeta = { template: "system.removed", senderAddr: "Boris", targetAddr: "f".repeat(40) };
+  show();
+  const message = { systemMeta, type: "system", content: "" } as DisplayMessage;
+  app.unmount();
+  app = createApp(SystemLine, { message });
+  app.use(createPinia()).mount(document.querySelector("main")!);
+  await expect.element(page.getByText("Boris removed User")).toBeVisible();
+});
