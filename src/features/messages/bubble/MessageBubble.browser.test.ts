@@ -21,6 +21,10 @@ const jumps = vi.fn();
 
 /** Shows the messages in a list; they can be changed afterwards. */
 function show(...given: Partial<DisplayMessage>[]) {
+  return showIn({ isGroup: false }, given);
+}
+
+function showIn({ isGroup }: { isGroup: boolean }, given: Partial<DisplayMessage>[]) {
   const messages = shallowRef(
     given.map((details, i): DisplayMessage => ({
       id: `$${i}`,
@@ -34,7 +38,7 @@ function show(...given: Partial<DisplayMessage>[]) {
       ...details,
     })),
   );
-  const place = { isGroup: false, startsRun: true, endsRun: true, onJump: jumps };
+  const place = { isGroup, startsRun: true, endsRun: true, onJump: jumps };
   const rows = () => messages.value.map((message) => h("li", h(MessageBubble, { message, ...place })));
   app = createApp(() => h("ul", rows()));
   app.use(createPinia());
@@ -70,6 +74,7 @@ test.each<[string, Partial<DisplayMessage>, RegExp]>([
     { type: "transfer", transferInfo },
     /0\.0000015 NUVOT.*Boris → AliceView/,
   ],
+  ["a long call", { type: "system", callInfo: { ...call, missed: false, duration: 3725 } }, /1:02:05/],
   ["a missed call", { type: "system", callInfo: call }, /Incoming call.*Missed/],
   ["an edited text", { edited: true }, /Hello.*edited/],
   ["a forwarded text", { forwardedFrom: { senderId: "x", senderName: "Cara" } }, /Forwarded from Cara.*Hello/],
@@ -150,6 +155,17 @@ test("what could not be sent is sent again or, when nothing is left of it, delet
   expect(removeMessages).toHaveBeenCalledExactlyOnceWith([message], false);
 });
 
+test("in a group it says who writes, and no more than that where only an id is known", async () => {
+  showIn({ isGroup: true }, [
+    {},
+    { senderId: "f".repeat(40), content: "Who am I?" },
+    { senderId: "Alice", content: "You" },
+  ]);
+  await expect.element(row("Boris")).toHaveTextContent("Hello");
+  await expect.element(row("User")).toHaveTextContent("Who am I?");
+  await expect.element(row("You")).not.toHaveTextContent("Alice");
+});
+
 test("a changed message draws its own row only", async () => {
   const messages = show({ senderId: "Alice" }, {}, {});
   const drawn: string[] = [];
@@ -165,9 +181,7 @@ test("a changed message draws its own row only", async () => {
 
 test("a note names the people in it", async () => {
   const systemMeta = { template: "system.removed", senderAddr: "Boris", targetAddr: "f".repeat(40) };
-  show();
   const message = { systemMeta, type: "system", content: "" } as DisplayMessage;
-  app.unmount();
   app = createApp(SystemLine, { message });
   app.use(createPinia()).mount(document.querySelector("main")!);
   await expect.element(page.getByText("Boris removed User")).toBeVisible();

@@ -1,5 +1,4 @@
-import { isEncryptedPlaceholder } from "#entities/chat/messages/index";
-import type { DisplayMessage } from "#entities/chat/types";
+import { ENCRYPTED_PLACEHOLDER, type DisplayMessage } from "#entities/chat/types";
 
 export type MessageForm = "deleted" | "sealed" | "media" | "poll" | "transfer" | "callLink" | "call" | "text";
 
@@ -9,7 +8,7 @@ const MEDIA = new Set(["image", "videoCircle", "video", "audio", "file"]);
 export function formOf(message: DisplayMessage): MessageForm {
   const { type } = message;
   if (message.deleted) return "deleted";
-  if (message.decryptionStatus || isEncryptedPlaceholder(message.content)) return "sealed";
+  if (message.decryptionStatus || message.content === ENCRYPTED_PLACEHOLDER) return "sealed";
   if (message.fileInfo && MEDIA.has(type)) return "media";
   if (message.pollInfo && type === "poll") return "poll";
   if (message.transferInfo && type === "transfer") return "transfer";
