@@ -1,5 +1,4 @@
 import { computed, ref, watch, type Ref } from "vue";
-import { useAuthStore } from "#entities/auth/index";
 import { useUserStore } from "#entities/platform/profiles/index";
 import { useChatStore } from "#entities/chat/store/index";
 import type { DisplayRoom } from "#entities/chat/types";
@@ -14,7 +13,6 @@ export function useMentions(
   field: Readonly<Ref<HTMLTextAreaElement | null>>,
   room: () => DisplayRoom | undefined,
 ) {
-  const auth = useAuthStore();
   const chat = useChatStore();
   const users = useUserStore();
 
@@ -25,7 +23,7 @@ export function useMentions(
   let markedText = "";
 
   const others = computed(() => {
-    const own = hexEncodeName(auth.address ?? "").toLowerCase();
+    const own = hexEncodeName(chat.chatDbKitRef?.address ?? "").toLowerCase();
     const { isGroup, members = [] } = room() ?? {};
     return isGroup ? members.filter((hexId) => hexId.toLowerCase() !== own) : [];
   });
