@@ -3,7 +3,8 @@ import { it } from "vitest";
 import { effectScope, watch } from "vue";
 import { type IncomingMessage } from "#entities/chat/db/index";
 import { closeChatDb, initChatDb } from "#entities/chat/kit/index";
-import { cleanup, setChatDbKit } from "#entities/chat/store/account";
+import { getMatrixClientService } from "#entities/chat/matrix/index";
+import { setChatDbKit } from "#entities/chat/store/account";
 import { readActiveMessages, watchMessageWindow } from "#entities/chat/store/conversation/messageWindow";
 import { setActiveRoom } from "#entities/chat/store/conversation/openRoom";
 import { createChatState } from "#entities/chat/store/state";
@@ -17,7 +18,7 @@ const TURNS = 50;
 
 /** An account with rooms that hold so many messages each. */
 async function accountWith(stored: number) {
-  const state = createChatState({ getUser: () => undefined, enqueueProfiles: () => {} });
+  const state = createChatState({ getUser: () => undefined, enqueueProfiles: () => {} }, getMatrixClientService());
   const scope = effectScope();
   scope.run(() => watchMessageWindow(state));
   const kit = initChatDb(`bench-open-${stored}`, async () => undefined);
@@ -54,7 +55,7 @@ async function accountWith(stored: number) {
       await isShown;
     },
     async end() {
-      await cleanup(state);
+      state.timers.end();
       scope.stop();
       await closeChatDb();
     },

@@ -5,7 +5,7 @@ import { effectScope } from "vue";
 import { Hcrypto } from "#entities/chat/crypto/index";
 import { closeChatDb, initChatDb } from "#entities/chat/kit/index";
 import { getMatrixClientService, MatrixKit, resetMatrixClientService } from "#entities/chat/matrix/index";
-import { cleanup, setChatDbKit, setHelpers } from "#entities/chat/store/account";
+import { setChatDbKit, setHelpers } from "#entities/chat/store/account";
 import { handleTimelineEvent } from "#entities/chat/store/events/liveEvents";
 import { markRoomChanged, refreshRoomsFromSdk } from "#entities/chat/store/rooms/refreshRooms";
 import { showChangedRows, watchSortedRooms } from "#entities/chat/store/rooms/sortedRooms";
@@ -50,7 +50,7 @@ async function accountWith(rooms: number) {
     client.store.storeRoom(room);
   }
   const service = Object.assign(getMatrixClientService(), { client, ready: true });
-  const state = createChatState({ getUser: () => undefined, enqueueProfiles: () => {} });
+  const state = createChatState({ getUser: () => undefined, enqueueProfiles: () => {} }, service);
   const scope = effectScope();
   scope.run(() => {
     watchSortedRooms(state);
@@ -85,7 +85,7 @@ async function accountWith(rooms: number) {
       return performance.now() - start;
     },
     async end() {
-      await cleanup(state);
+      state.timers.end();
       scope.stop();
       await closeChatDb();
       resetMatrixClientService();

@@ -99,6 +99,31 @@ test("after a logout nothing of the account is left here, its token is worth not
   expect(await tracesLeft([...people, ...secrets])).toEqual([]);
 });
 
+test("a conversation that is being started when the account changes stays out of the next account's chat", async () => {
+  const [anna, ben] = [await newPerson(net, "Anna"), await newPerson(net, "Ben")];
+  const { page } = anna;
+  const clara = newPhrase();
+  net.controls.platform.createAccount({ secret: clara, name: "Clara" });
+  await page.evaluate((phrase) => engine.auth.addAccount(phrase), clara);
+  await whenConnected(page);
+
+  await page.evaluate((own) => engine.auth.switchAccount(own), anna.address);
+  await whenConnected(page);
+
+  net.controls.homeserver.delay("/createRoom", 1000, 1);
+  const asked = page.waitForRequest("**/createRoom");
+  const starting = page.evaluate((address) => engine.contacts.getOrCreateRoom(address), ben.address);
+  await asked;
+  await page.evaluate((other) => engine.auth.switchAccount(other), accountFromPhrase(clara).address);
+  await starting;
+  await whenConnected(page);
+  const claras = await page.evaluate(async () => {
+    const { activeRoomId, getDbKit, rooms, sortedRooms } = engine.chat;
+    return { open: activeRoomId, listed: [...rooms, ...sortedRooms], stored: await getDbKit().db.rooms.toArray() };
+  });
+  expect(claras).toEqual({ open: null, listed: [], stored: [] });
+});
+
 test("five accounts live side by side: the one chosen last is active, and the others' messages are counted", async () => {
   const [anna, ben] = [await newPerson(net, "Anna"), await newPerson(net, "Ben")];
   const roomId = await directRoom(anna, ben);

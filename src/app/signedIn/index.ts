@@ -1,12 +1,14 @@
-/** Whether somebody is signed in, without the chat engine that comes along once somebody is. */
+/** Who is signed in, without the chat engine that comes along once somebody is. */
 import { SessionManager } from "#entities/auth/sessions/index";
 
 const sessions = new SessionManager();
 
-export function isSignedIn(): boolean {
+export function signedInAccount(): string | null {
   const address = sessions.getActiveAddress();
-  return address !== null && sessions.getSession(address) !== null;
+  return address !== null && sessions.getSession(address) ? address : null;
 }
+
+export const isSignedIn = (): boolean => signedInAccount() !== null;
 
 /** Somebody was signed in when this page was last open: what they need is fetched while their accounts are being read. */
 export function fetchAhead(): void {

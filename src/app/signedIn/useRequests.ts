@@ -6,7 +6,6 @@ import { onScopeDispose, ref, watch } from "vue";
 import { useRouter } from "vue-router";
 import { useAuthStore } from "#entities/auth/index";
 import { useContacts } from "#entities/chat/contacts/index";
-import { getMatrixClientService } from "#entities/chat/matrix/index";
 import { setNotificationClickHandler, useChatStore } from "#entities/chat/store/index";
 import { translate, type TextKey } from "#shared/i18n/index";
 import { AppPages } from "#shared/config/pages";
@@ -68,7 +67,7 @@ export function useRequests() {
     if (address) void openReferral(address);
     if (joinRoomId) openJoined(joinRoomId);
     if (noticeRoomId) {
-      getMatrixClientService().client?.retryImmediately(); // its message may not have come yet
+      chat.service.client?.retryImmediately(); // its message may not have come yet
       open(noticeRoomId);
     }
     if (share) {

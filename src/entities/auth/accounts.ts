@@ -126,14 +126,14 @@ export const logout = (state: AuthState, chat: ChatStarter): Promise<void> =>
  * another account remains, its chat starts.
  */
 async function leave(state: AuthState, chat: ChatStarter, left: string): Promise<void> {
+  const stopped = chat.stop(dropMediaCache);
   rereadSessions(state);
   state.userInfo.value = null;
   state.keyState.value = "unknown";
   if (isRegistering(state, left)) endRegistration(state);
   LegacyInstanceBridge.clearGlobalUser();
   forgetEncryptionKeys();
-  await dropMediaCache();
-  await chat.stop();
+  await stopped;
   useUserStore().cleanup();
   wipeSharedRecords();
   const wiped = state.sessionManager.getSession(left) ? undefined : wipeAccount(left); // another tab may be quick

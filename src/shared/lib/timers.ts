@@ -1,9 +1,11 @@
 /** Named timers with one owner: starting one again replaces it, and all of them can be ended together. */
 export class Timers {
+  private isEnded = false;
   private readonly running = new Map<string, () => void>();
 
   start(name: string, delayMs: number, work: () => void): void {
     this.clear(name);
+    if (this.isEnded) return;
     const id = setTimeout(() => {
       this.running.delete(name);
       work();
@@ -13,6 +15,7 @@ export class Timers {
 
   repeat(name: string, intervalMs: number, work: () => void): void {
     this.clear(name);
+    if (this.isEnded) return;
     const id = setInterval(work, intervalMs);
     this.running.set(name, () => clearInterval(id));
   }
@@ -29,5 +32,11 @@ export class Timers {
   clearAll(): void {
     for (const stop of this.running.values()) stop();
     this.running.clear();
+  }
+
+  /** The owner has ended: work that was still under way starts no timer any more. */
+  end(): void {
+    this.clearAll();
+    this.isEnded = true;
   }
 }

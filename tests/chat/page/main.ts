@@ -15,19 +15,23 @@ setActivePinia(createPinia());
 await Promise.all([openVault(), loadLegacyScripts(), loadCurrentTexts()]);
 
 const auth = useAuthStore();
-const chat = useChatStore();
 if (auth.isAuthenticated) void auth.initMatrix();
 
 const engine = {
   ...actions,
   auth,
-  chat,
-  contacts: useContacts(),
+  /** Of the account that is active now. */
+  get chat() {
+    return useChatStore();
+  },
+  get contacts() {
+    return useContacts();
+  },
   service: getMatrixClientService,
 
   /** A conversation as it would be shown, from the database. */
   async messages(roomId: string) {
-    const rows = await chat.getDbKit().messages.getMessages(roomId, 1000);
+    const rows = await useChatStore().getDbKit().messages.getMessages(roomId, 1000);
     return localToMessages(rows, undefined, auth.address!);
   },
 };

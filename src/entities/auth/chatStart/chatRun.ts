@@ -5,7 +5,7 @@
  */
 import { closeChatDb, initChatDb } from "#entities/chat/kit/index";
 import { Hcrypto } from "#entities/chat/crypto/index";
-import { getMatrixClientService, MatrixKit, resetMatrixClientService } from "#entities/chat/matrix/index";
+import { MatrixKit } from "#entities/chat/matrix/index";
 import { fetchPreview, openMediaCache } from "#entities/chat/media/index";
 import { useChatStore } from "#entities/chat/store/index";
 import { onNetworkChange } from "#shared/lib/connectivity";
@@ -28,6 +28,8 @@ const logged = (what: string) => (error: unknown) => console.warn(`[auth] ${what
 
 export class ChatRun {
   private readonly ending = new AbortController();
+  /** The account's own store, for as long as this run lasts. */
+  private readonly chat = useChatStore();
   private hcrypto: Hcrypto | undefined;
 
   constructor(
@@ -46,7 +48,7 @@ export class ChatRun {
    */
   async start(): Promise<void> {
     const hcrypto = (this.hcrypto ??= this.build());
-    const service = getMatrixClientService();
+    const { service } = this.chat;
     bootStatus.setStep("matrix");
     await runChatHooks("connecting", service);
     const result = await connectMatrixWithRetry(service, {
@@ -76,14 +78,13 @@ export class ChatRun {
 
   /** Everything that needs no network. */
   private build(): Hcrypto {
-    const { auth, account } = this;
+    const { auth, account, chat } = this;
     const { address } = account;
-    const signal = this.ending.signal;
-    const chat = useChatStore();
+    const { signal } = this.ending;
 
     this.progress("Initializing...");
     chat.bindAccountKeys(address);
-    const service = getMatrixClientService();
+    const { service } = chat;
     service.setCredentials(matrixCredentials(account));
     const matrixKit = new MatrixKit(service);
 
@@ -119,31 +120,32 @@ export class ChatRun {
     chat.loadLocalAliases().catch(logged("loadLocalAliases"));
     auth.matrixKit.value = matrixKit;
     auth.hcrypto.value = hcrypto;
-    service.setHandlers(clientEventHandlers(db, signal, this.onSyncState));
+    service.setHandlers(clientEventHandlers(chat, db, signal, this.onSyncState));
     return hcrypto;
   }
 
-  /** Leaves the account: nothing of this run goes on, and what was received is written before the database closes. */
-  async end(): Promise<void> {
-    if (this.ended) return;
+  /**
+   * Leaves the account: nothing of this run goes on, and what was received is written before the database closes.
+   * `beforeClosing` still has the database.
+   */
+  async end(beforeClosing = async () => {}): Promise<void> {
     this.ending.abort();
     const { auth } = this;
-    resetMatrixClientService();
     auth.matrixReady.value = false;
     auth.matrixError.value = null;
     auth.matrixKit.value = null;
     auth.hcrypto.value?.destroy();
     auth.hcrypto.value = null;
     await runChatHooks("stop");
-    for (const leave of [useChatStore().cleanup, closeChatDb])
+    for (const leave of [beforeClosing, closeChatDb])
       await withTimeout(leave(), 5000, "leaving the chat").catch(logged("leaving the chat")); // the next account waits
   }
 
   /** The account's private contact names may have changed elsewhere while this device was away. */
   private replayAliases(): void {
-    const content = getMatrixClientService().getAccountData(ALIASES);
+    const content = this.chat.service.getAccountData(ALIASES);
     if (!content) return;
     const event = { getType: () => ALIASES, getContent: <T>() => content as T };
-    useChatStore().handleAccountDataEvent(event).catch(logged("contact aliases"));
+    this.chat.handleAccountDataEvent(event).catch(logged("contact aliases"));
   }
 }

@@ -1,6 +1,6 @@
 import type { ChatDbKit } from "#entities/chat/kit/index";
 import type { MatrixEventHandlers } from "#entities/chat/matrix/index";
-import { useChatStore } from "#entities/chat/store/index";
+import type { ChatStore } from "#entities/chat/store/index";
 import { hexDecodeName } from "#shared/lib/hexName";
 import { matrixIdLocalPart } from "#shared/lib/chatIdentifiers";
 import { runChatHooks } from "./hooks";
@@ -9,11 +9,11 @@ const PEER_KEY_CHECK_DELAY_MS = 500;
 
 /** Hands every event of the client on to the store "chat". `signal` ends what is still waiting when the account is left. */
 export function clientEventHandlers(
+  chat: ChatStore,
   db: ChatDbKit,
   signal: AbortSignal,
   onSyncState: (state: string) => void,
 ): MatrixEventHandlers {
-  const chat = useChatStore();
   const keyChecks = new Map<string, ReturnType<typeof setTimeout>>();
   signal.addEventListener("abort", () => keyChecks.forEach(clearTimeout));
   let previousState: string | null = null;

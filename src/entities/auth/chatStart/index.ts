@@ -1,3 +1,4 @@
+import { leaveChat } from "#entities/chat/store/index";
 import { bootStatus } from "#shared/lib/bootStatus";
 import { onNetworkChange } from "#shared/lib/connectivity";
 import type { AccountKeys } from "../keys";
@@ -36,7 +37,7 @@ export class ChatStarter {
       this.auth.matrixError.value = "No credentials";
       return Promise.resolve();
     }
-    if (this.run?.account.address !== account.address) void this.stop();
+    if (this.run && this.run.account.address !== account.address) void this.stop();
     if (this.starting) return this.starting;
     if (this.auth.matrixReady.value) return Promise.resolve();
     const starting = this.startAccount(account).finally(() => {
@@ -45,14 +46,15 @@ export class ChatStarter {
     return (this.starting = starting);
   }
 
-  /** Ends the chat of the account that is being left. */
-  async stop(): Promise<void> {
+  /** Ends the chat of the account that is being left; from here on the page has another store "chat". */
+  async stop(beforeClosing?: () => Promise<void>): Promise<void> {
     clearTimeout(this.retryTimer);
     const { run } = this;
     this.run = null;
     this.starting = null;
     this.auth.chatStart.value = "idle";
-    if (run) this.ending = run.end();
+    leaveChat();
+    if (run) this.ending = run.end(beforeClosing);
     await this.ending;
   }
 

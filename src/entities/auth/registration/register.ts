@@ -1,5 +1,4 @@
 /** From the newcomer's form to a signed-in account, and what can be done when the chain does not take it. */
-import { getMatrixClientService } from "#entities/chat/matrix/index";
 import { useChatStore } from "#entities/chat/store/index";
 import { sleep } from "#shared/lib/timeout";
 import { logout, signInLocally, startActiveAccount } from "../accounts";
@@ -79,7 +78,7 @@ export async function showConfirmed(auth: AuthState): Promise<void> {
 export async function completeRegistration(auth: AuthState, chat: ChatStarter): Promise<void> {
   const store = useChatStore();
   if (auth.matrixReady.value && store.isRoomListLoading) {
-    getMatrixClientService().client?.retryImmediately();
+    store.service.client?.retryImmediately();
     void store.refreshRoomsNow();
   }
   void chat.start();

@@ -8,7 +8,7 @@ const { inviteAbsentPeer } = await import("#entities/chat/store/members/absentPe
 const { findOrCreateDirectRoom } = await import("./directRoom");
 
 type Person = Awaited<ReturnType<typeof signIn>>;
-const find = (who: Person, other: Person) => who.run(() => findOrCreateDirectRoom(other.address));
+const find = (who: Person, other: Person) => who.run(() => findOrCreateDirectRoom(who.client, other.address));
 const knows = (who: Person, roomId: string | null, membership: string) => () =>
   who.membershipOf(roomId!) === membership;
 

@@ -4,7 +4,7 @@
  * the one other member it ever had.
  */
 import type { Room } from "matrix-js-sdk";
-import { getJoinRule, getMatrixClientService, MatrixKit } from "#entities/chat/matrix/index";
+import { getJoinRule, type MatrixClientService, MatrixKit } from "#entities/chat/matrix/index";
 import { DEFAULT_MATRIX_HOST, directRoomAliasHash, matrixId, matrixIdLocalPart } from "#shared/lib/chatIdentifiers";
 import { hexEncodeName } from "#shared/lib/hexName";
 
@@ -20,28 +20,27 @@ interface Member {
 }
 
 /** The peer as a member, when nobody else but the two ever was in the room. */
-function onlyPeer(members: Member[], peerId: string): Member | undefined {
-  const others = members.filter(({ userId }) => userId !== getMatrixClientService().getUserId());
+function onlyPeer(service: MatrixClientService, members: Member[], peerId: string): Member | undefined {
+  const others = members.filter(({ userId }) => userId !== service.getUserId());
   return others.length === 1 && others[0].userId === peerId ? others[0] : undefined;
 }
 
 const isPresent = (member?: Member) => member?.membership === "join" || member?.membership === "invite";
 
 /** Rooms with the peer that the client knows, the best first: the peer is there, we are there, the oldest. */
-function knownRooms(peerId: string): Room[] {
-  const client = getMatrixClientService();
-  const kit = new MatrixKit(client);
+function knownRooms(service: MatrixClientService, peerId: string): Room[] {
+  const kit = new MatrixKit(service);
   const rank = (room: Room) => [
-    Number(!isPresent(onlyPeer(kit.getRoomMembers(room), peerId))),
+    Number(!isPresent(onlyPeer(service, kit.getRoomMembers(room), peerId))),
     Number(room.getMyMembership() !== "join"),
     room.currentState.getStateEvents("m.room.create", "")?.getTs() || Infinity,
   ];
-  return client
+  return service
     .getRooms()
     .filter(
       (room) =>
         kit.canInteractWithRoom(room) &&
-        !!onlyPeer(kit.getRoomMembers(room), peerId) &&
+        !!onlyPeer(service, kit.getRoomMembers(room), peerId) &&
         kit.isTetatetChat(room) &&
         getJoinRule(room) !== "public",
     )
@@ -60,21 +59,20 @@ async function unlessDead<T>(request: Promise<T>): Promise<T | undefined> {
   }
 }
 
-const join = async (roomIdOrAlias: string): Promise<string | undefined> =>
-  (await unlessDead(getMatrixClientService().joinRoom(roomIdOrAlias)))?.roomId;
+const join = async (service: MatrixClientService, roomIdOrAlias: string): Promise<string | undefined> =>
+  (await unlessDead(service.joinRoom(roomIdOrAlias)))?.roomId;
 
 /** The id of the new room, or nothing when its alias is taken. */
-async function create(aliasHash: string, peerId: string): Promise<string | undefined> {
-  const client = getMatrixClientService();
+async function create(service: MatrixClientService, aliasHash: string, peerId: string): Promise<string | undefined> {
   try {
-    const { room_id: roomId } = await client.createRoom({
+    const { room_id: roomId } = await service.createRoom({
       room_alias_name: aliasHash,
       visibility: "private" as never, // an enum that only a run-time import of the library would give
       invite: [peerId],
       name: `#${aliasHash}`,
       initial_state: [{ type: "m.set.encrypted", state_key: "", content: { encrypted: true } }],
     });
-    void client.setPowerLevel(roomId, peerId, PEER_LEVEL);
+    void service.setPowerLevel(roomId, peerId, PEER_LEVEL);
     return roomId;
   } catch (error) {
     if ((error as { errcode?: string } | null)?.errcode === "M_ROOM_IN_USE") return undefined;
@@ -82,49 +80,48 @@ async function create(aliasHash: string, peerId: string): Promise<string | undef
   }
 }
 
-const stateOf = (roomId: string) => unlessDead(getMatrixClientService().client!.roomState(roomId));
+const stateOf = (service: MatrixClientService, roomId: string) => unlessDead(service.client!.roomState(roomId));
 
 /** Whether a room that we are in is the one with the peer, who is invited again after having left it. */
-async function isWithPeer(roomId: string, peerId: string): Promise<boolean> {
-  const state = (await stateOf(roomId)) ?? [];
+async function isWithPeer(service: MatrixClientService, roomId: string, peerId: string): Promise<boolean> {
+  const state = (await stateOf(service, roomId)) ?? [];
   const ofType = (type: string) => state.filter((event) => event.type === type);
   const members = ofType("m.room.member").map((event) => ({
     userId: event.state_key,
     membership: event.content.membership as string,
   }));
-  const peer = onlyPeer(members, peerId);
+  const peer = onlyPeer(service, members, peerId);
   if (!peer || ofType("m.room.join_rules")[0]?.content.join_rule === "public") return false;
-  if (!isPresent(peer)) await getMatrixClientService().invite(roomId, peerId);
+  if (!isPresent(peer)) await service.invite(roomId, peerId);
   return true;
 }
 
 /** The room behind the alias if it is the one with the peer, or a new one under that alias if it can be had. */
-async function takeAlias(aliasHash: string, peerId: string): Promise<string | undefined> {
-  const created = await create(aliasHash, peerId);
+async function takeAlias(service: MatrixClientService, aliasHash: string, peerId: string): Promise<string | undefined> {
+  const created = await create(service, aliasHash, peerId);
   if (created) return created;
-  const client = getMatrixClientService();
   const alias = `#${aliasHash}:${DEFAULT_MATRIX_HOST}`;
-  const known = await client.getRoomIdForAlias(alias);
+  const known = await service.getRoomIdForAlias(alias);
   // Other people's conversations with us may have the same alias: they must not be left.
-  const wasMember = !!known && !!(await stateOf(known));
-  const roomId = wasMember ? known : await join(alias);
-  if (!roomId) return (await client.deleteAlias(alias)) ? await create(aliasHash, peerId) : undefined;
-  if (await isWithPeer(roomId, peerId)) return roomId;
+  const wasMember = !!known && !!(await stateOf(service, known));
+  const roomId = wasMember ? known : await join(service, alias);
+  if (!roomId) return (await service.deleteAlias(alias)) ? await create(service, aliasHash, peerId) : undefined;
+  if (await isWithPeer(service, roomId, peerId)) return roomId;
   console.warn("[useContacts] alias leads to another room:", roomId);
-  if (!wasMember) await client.leaveRoom(roomId).catch(() => {});
+  if (!wasMember) await service.leaveRoom(roomId).catch(() => {});
   return undefined;
 }
 
-async function findOrCreate(ownId: string, peerHexId: string): Promise<string> {
+async function findOrCreate(service: MatrixClientService, ownId: string, peerHexId: string): Promise<string> {
   const peerId = matrixId(peerHexId);
-  for (const room of knownRooms(peerId)) {
+  for (const room of knownRooms(service, peerId)) {
     if (room.getMyMembership() === "join") return room.roomId;
-    const joined = await join(room.roomId);
+    const joined = await join(service, room.roomId);
     if (joined) return joined;
   }
   for (let version = 1; version <= MAX_VERSION; version++) {
     const aliasHash = directRoomAliasHash(ownId, peerHexId, version > 1 ? version : undefined);
-    const roomId = aliasHash && (await takeAlias(aliasHash, peerId));
+    const roomId = aliasHash && (await takeAlias(service, aliasHash, peerId));
     if (roomId) return roomId;
   }
   throw new Error("exhausted all alias versions");
@@ -136,13 +133,13 @@ const running = new Map<string, Promise<string>>();
  * The id of the room with that person, made when there is none; null for oneself and before sign-in. Throws when the
  * server cannot be asked. Calls for one person share their work, so that a double click makes one room.
  */
-export async function findOrCreateDirectRoom(address: string): Promise<string | null> {
-  const userId = getMatrixClientService().getUserId();
+export async function findOrCreateDirectRoom(service: MatrixClientService, address: string): Promise<string | null> {
+  const userId = service.getUserId();
   const peerHexId = hexEncodeName(address).toLowerCase();
   const ownId = matrixIdLocalPart(userId);
   if (!userId || ownId === peerHexId) return null;
   const key = `${ownId} ${peerHexId}`;
-  const finding = running.get(key) ?? findOrCreate(ownId, peerHexId).finally(() => running.delete(key));
+  const finding = running.get(key) ?? findOrCreate(service, ownId, peerHexId).finally(() => running.delete(key));
   running.set(key, finding);
   return await finding;
 }

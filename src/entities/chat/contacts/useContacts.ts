@@ -1,7 +1,6 @@
 import { onScopeDispose, getCurrentScope, ref, shallowRef } from "vue";
 import type { SearchUserRecord } from "#entities/platform/index";
 import { useUserStore, type UserProfile } from "#entities/platform/profiles/index";
-import { getMatrixClientService } from "#entities/chat/matrix/index";
 import { addressFromMatrixId } from "#entities/chat/messages/index";
 import { PROFILE_AVATAR, useChatStore } from "#entities/chat/store/index";
 import { CHAIN_ADDRESS_PATTERN } from "#shared/lib/chainAddress";
@@ -14,8 +13,6 @@ const DEBOUNCE_MS = 300;
 
 export type AddByNicknameResult =
   { status: "created"; roomId: string } | { status: "not_found" } | { status: "multiple"; candidates: UserProfile[] };
-
-const ownAddress = () => addressFromMatrixId(getMatrixClientService().getUserId() ?? "");
 
 const profileOf = ({ address, name, image }: SearchUserRecord): UserProfile => ({
   address,
@@ -30,6 +27,7 @@ const profileOf = ({ address, name, image }: SearchUserRecord): UserProfile => (
 export function useContacts() {
   const users = useUserStore();
   const chat = useChatStore();
+  const ownAddress = () => addressFromMatrixId(chat.service.getUserId() ?? "");
 
   const searchQuery = ref("");
   const searchResults = shallowRef<UserProfile[]>([]);
@@ -86,7 +84,7 @@ export function useContacts() {
         name: users.getUser(address)?.name ?? address,
         avatar: PROFILE_AVATAR + address,
         isGroup: false,
-        members: [matrixIdLocalPart(getMatrixClientService().getUserId()), hexEncodeName(address).toLowerCase()],
+        members: [matrixIdLocalPart(chat.service.getUserId()), hexEncodeName(address).toLowerCase()],
         membership: "join",
         unreadCount: 0,
         updatedAt: Date.now(),
@@ -99,7 +97,7 @@ export function useContacts() {
   async function getOrCreateRoom(address: string): Promise<string | null> {
     isCreatingRoom.value = true;
     try {
-      const roomId = await findOrCreateDirectRoom(address);
+      const roomId = await findOrCreateDirectRoom(chat.service, address);
       if (roomId) await openDirectRoom(roomId, address);
       return roomId;
     } catch (error) {

@@ -1,6 +1,5 @@
 /** The phone shell stops the page's work while it is in the background; on the way back everything is asked for at once. */
 import { onScopeDispose } from "vue";
-import { getMatrixClientService } from "#entities/chat/matrix/index";
 import { isNative } from "#shared/native/platform";
 import { flushDeferredReceipts } from "./reading/readMarkers";
 import { refreshRooms } from "./rooms/refreshRooms";
@@ -17,7 +16,7 @@ export function watchAppResume(state: ChatState): void {
 }
 
 function resume(state: ChatState): void {
-  getMatrixClientService().client?.retryImmediately();
+  state.service.client?.retryImmediately();
   refreshRooms(state);
   flushDeferredReceipts(state);
   void syncAllUnreadFromMatrix(state);

@@ -4,7 +4,6 @@ import { afterAll, afterEach, describe, expect, it, vi } from "vitest";
 
 const { Dexie } = await import("dexie");
 const { hexEncodeName } = await import("#shared/lib/hexName");
-const { cleanup, setChatDbKit } = await import("./account");
 const { fetchMessagesAround, loadMoreMessages, loadRoomMessages } = await import("./conversation/loadHistory");
 const { enterDetachedMode, exitDetachedMode, expandMessageWindow } = await import("./conversation/messageWindow");
 const { getPreOpenUnreadCount, setActiveRoom } = await import("./conversation/openRoom");
@@ -133,8 +132,8 @@ it("learns of a deletion that the client never told of", async () => {
 
 async function pair() {
   const [anna, ben] = [await signIn(), await signIn()];
-  const roomId = (await anna.run(() => findOrCreateDirectRoom(ben.address)))!;
-  await ben.run(() => findOrCreateDirectRoom(anna.address));
+  const roomId = (await anna.run(() => findOrCreateDirectRoom(anna.client, ben.address)))!;
+  await ben.run(() => findOrCreateDirectRoom(ben.client, anna.address));
   await until(() => anna.client.getRoom(roomId)?.getJoinedMemberCount() === 2);
   return { anna, ben, roomId };
 }
@@ -262,37 +261,6 @@ describe("while a message is being decrypted", () => {
     release();
     await expect.poll(() => anna.shown().at(-1)).toMatchObject({ id: eventId, deleted: true, content: "" });
   });
-
-  it("a change of accounts keeps it out of the other one's database", async () => {
-    const { anna, release } = await heldBack();
-    const eva = await signIn();
-    await anna.run(() => cleanup(anna.state));
-    setChatDbKit(anna.state, eva.kit);
-    release();
-    await new Promise((resolve) => setTimeout(resolve, 300));
-    await eva.kit.eventWriter.flushWriteBuffer();
-    expect(await eva.kit.db.messages.count()).toBe(0);
-  });
-});
-
-it("a page of history that comes after a change of accounts stays out of the other one's database", async () => {
-  const { anna, ben, roomId } = await pair();
-  await ben.say(roomId, "said before");
-  const eva = await signIn();
-  const gate = Promise.withResolvers<void>();
-  const fetchHistory = anna.client.fetchHistory.bind(anna.client);
-  const fetching = vi.spyOn(anna.client, "fetchHistory").mockImplementation(async (...place) => {
-    const page = await fetchHistory(...place);
-    await gate.promise;
-    return page;
-  });
-  const loading = anna.run(() => loadMoreMessages(anna.state, roomId));
-  await until(() => fetching.mock.calls.length);
-  await anna.run(() => cleanup(anna.state));
-  setChatDbKit(anna.state, eva.kit);
-  gate.resolve();
-  await loading;
-  expect(await eva.kit.db.messages.count()).toBe(0);
 });
 
 it("shows what only the server has around an old message, and comes back", async () => {

@@ -1,19 +1,21 @@
 /**
- * The store "chat": what the signed-in account's chat holds, and what can be done with it.
+ * The store "chat": what the signed-in account's chat holds, and what can be done with it. Each account has one of its own.
+ * Take it once, in the set-up of a component: it stays that account's for as long as you hold it, also after an `await`.
+ * When the account is left (`leaveChat`) it is closed, and what still comes in goes nowhere.
  *
  * This file is a list, and `state.ts` holds all state. The work stands in the other files, one concern each, as plain
  * functions that take the state first: `markRoomAsRead(state, roomId)`. They call one another directly, never through the
- * store, and run in a test on `createChatState(profiles)` alone. To add something:
+ * store, and run in a test on `createChatState(profiles, service)` alone. To add something:
  *
- * - a field: put it into its group in `state.ts`. It returns to its initial value when the account is released.
+ * - a field: put it into its group in `state.ts`.
  * - an operation: write it in the file of its concern, and list it below with `op`, which fills in the state.
  * - a value computed from the state: list it below as `computed`. A watcher or listener stands in its module as
  *   `watchSomething(state)` and is started below; it ends with the store.
- * - a timer: start it in `state.timers`; it ends with the account. After an `await`, test that `state.chatDbKitRef` is
- *   still the one from before: another account may have come meanwhile.
+ * - a timer: start it in `state.timers`; it ends with the store.
  */
-import { defineStore } from "pinia";
-import { computed } from "vue";
+import { defineStore, getActivePinia } from "pinia";
+import { computed, markRaw, onScopeDispose } from "vue";
+import { getMatrixClientService, resetMatrixClientService } from "#entities/chat/matrix/index";
 import { useUserStore } from "#entities/platform/profiles/index";
 import type { DisplayMessage, DisplayRoom } from "#entities/chat/types";
 import { useTranslator } from "#shared/i18n/index";
@@ -34,7 +36,6 @@ import * as history from "./conversation/loadHistory";
 import * as selection from "./conversation/messageSelection";
 import * as messageWindow from "./conversation/messageWindow";
 import { getPreOpenUnreadCount, setActiveRoom } from "./conversation/openRoom";
-import * as ownReactions from "./conversation/ownReactions";
 import { checkPeerKeys, missingKeysOf } from "./members/peerKeys";
 import { handleReceiptEvent } from "./reading/peerReceipts";
 import * as marked from "./rooms/pinnedAndMutedRooms";
@@ -65,7 +66,8 @@ export type { SharedContent } from "./conversation/forwarding";
 export type { ForwardRecord, InitialSyncStatus, PeerKeysStatus, RoomFetchState } from "./state";
 
 export const useChatStore = defineStore("chat", () => {
-  const state = createChatState(useUserStore());
+  const state = createChatState(useUserStore(), getMatrixClientService());
+  onScopeDispose(() => state.timers.end());
   const op =
     <Arguments extends unknown[], Result>(operation: (state: ChatState, ...args: Arguments) => Result) =>
     (...args: Arguments) =>
@@ -85,13 +87,13 @@ export const useChatStore = defineStore("chat", () => {
   return {
     // the account
     accountAddress: state.accountAddress,
+    /** Its way to the home server. */
+    service: markRaw(state.service),
     chatDbKitRef: state.chatDbKitRef,
     setChatDbKit: op(account.setChatDbKit),
     getDbKit: op(account.getDbKit),
     setHelpers: op(account.setHelpers),
     bindAccountKeys: op(marked.bindAccountKeys),
-    disposeWriteBuffer: op(account.disposeWriteBuffer),
-    cleanup: op(account.cleanup),
 
     // how far the start has come
     syncState: state.syncState,
@@ -153,7 +155,7 @@ export const useChatStore = defineStore("chat", () => {
 
     // coming into rooms and leaving them
     joinRoomById: op(joining.joinRoomById),
-    peekRoom: joining.peekRoom,
+    peekRoom: op(joining.peekRoom),
     acceptInvite: op(joining.acceptInvite),
     declineInvite: op(leaving.declineInvite),
     leaveGroup: (roomId: string) => leaving.leaveGroup(state, roomId),
@@ -167,21 +169,21 @@ export const useChatStore = defineStore("chat", () => {
     checkPeerKeys: op(checkPeerKeys),
     missingKeysOf: op(missingKeysOf),
     ensureRoomCrypto: op(ensureRoomCrypto),
-    isRoomPublic: access.isRoomPublic,
+    isRoomPublic: op(access.isRoomPublic),
     isRoomShareableByLink: op(access.isRoomShareableByLink),
     getRoomMemberCount: op(access.getRoomMemberCount),
     inviteMember: op(members.inviteMember),
     kickMember: op(members.kickMember),
     banMember: op(members.banMember),
-    unbanMember: members.unbanMember,
-    getBannedMembers: members.getBannedMembers,
-    setMemberPowerLevel: members.setMemberPowerLevel,
-    muteMember: members.muteMember,
-    isMemberMuted: members.isMemberMuted,
-    getRoomPowerLevels: members.getRoomPowerLevels,
-    getMemberPowerLevelById: members.getMemberPowerLevelById,
+    unbanMember: op(members.unbanMember),
+    getBannedMembers: op(members.getBannedMembers),
+    setMemberPowerLevel: op(members.setMemberPowerLevel),
+    muteMember: op(members.muteMember),
+    isMemberMuted: op(members.isMemberMuted),
+    getRoomPowerLevels: op(members.getRoomPowerLevels),
+    getMemberPowerLevelById: op(members.getMemberPowerLevelById),
     setRoomAvatar: op(roomSettings.setRoomAvatar),
-    setRoomPublic: roomSettings.setRoomPublic,
+    setRoomPublic: op(roomSettings.setRoomPublic),
     setRoomTopic: op(roomSettings.setRoomTopic),
 
     // the open conversation
@@ -213,10 +215,7 @@ export const useChatStore = defineStore("chat", () => {
     advanceInboundWatermark: op(reading.advanceInboundWatermark),
     markRoomAsRead: op(reading.markRoomAsRead),
 
-    // reactions and pins
-    optimisticAddReaction: op(ownReactions.optimisticAddReaction),
-    optimisticRemoveReaction: op(ownReactions.optimisticRemoveReaction),
-    setReactionEventId: op(ownReactions.setReactionEventId),
+    // pinned messages
     pinnedMessages: state.pinnedMessages,
     pinnedMessageIndex: state.pinnedMessageIndex,
     pinMessage: op(pins.pinMessage),
@@ -260,6 +259,14 @@ export const useChatStore = defineStore("chat", () => {
 });
 
 export type ChatStore = ReturnType<typeof useChatStore>;
+
+/** Closes the account's store and its way to the home server. The next `useChatStore` makes another. */
+export function leaveChat(): void {
+  const store = useChatStore();
+  store.$dispose();
+  delete getActivePinia()!.state.value[store.$id]; // else the next one would take over its fields
+  resetMatrixClientService();
+}
 
 /** The one line under a room's name, in the language in use. */
 export function useMessagePreview() {

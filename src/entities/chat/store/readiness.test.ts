@@ -2,18 +2,20 @@ import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { effectScope } from "vue";
 import type { DisplayRoom } from "#entities/chat/types";
 import { isListEmptyForSure, markRoomsReady, startInitialSyncWatch, watchEmptyList } from "./readiness";
-import { createChatState, resetState } from "./state";
+import { getMatrixClientService } from "#entities/chat/matrix/index";
+import { createChatState, type ChatState } from "./state";
 
-const state = createChatState({ getUser: () => undefined, enqueueProfiles: () => {} });
-const scope = effectScope();
+const newState = () =>
+  createChatState({ getUser: () => undefined, enqueueProfiles: () => {} }, getMatrixClientService());
+let state: ChatState;
 
 beforeEach(() => {
   vi.useFakeTimers();
-  scope.run(() => watchEmptyList(state));
+  state = newState();
+  effectScope().run(() => watchEmptyList(state));
   startInitialSyncWatch(state);
 });
 afterEach(() => {
-  resetState(state);
   vi.useRealTimers();
 });
 

@@ -1,12 +1,11 @@
 import type { HcryptoRoom } from "#entities/chat/crypto/index";
-import { getMatrixClientService } from "#entities/chat/matrix/index";
 import { isRoomPublic } from "./members/roomAccess";
 import type { ChatState } from "./state";
 
 /** The room's encryption object, which asks for the keys that it lacks; none for public rooms and rooms that the client does not know. */
 export async function ensureRoomCrypto(state: ChatState, roomId: string): Promise<HcryptoRoom | undefined> {
-  const room = getMatrixClientService().getRoom(roomId);
-  if (!state.hcrypto.value || !room || isRoomPublic(roomId)) return undefined;
+  const room = state.service.getRoom(roomId);
+  if (!state.hcrypto.value || !room || isRoomPublic(state, roomId)) return undefined;
   try {
     return state.hcrypto.value.rooms.get(roomId) ?? (await state.hcrypto.value.addRoom(room));
   } catch (error) {

@@ -1,16 +1,16 @@
 /**
- * All that the store "chat" holds for the signed-in account, in one flat object. The modules beside this file take it as
- * their first argument; nothing else holds chat state.
+ * All that the store "chat" holds for its account, in one flat object. The modules beside this file take it as their first
+ * argument; nothing else holds chat state.
  *
  * Lists and maps are shallow: replace them, or change them in place and call `triggerRef`. Maps that are not refs are
- * never shown. What is listed here returns to its initial value when the account is released (`resetState`).
+ * never shown.
  */
 import type { MatrixClient, Room } from "matrix-js-sdk";
-import { isRef, ref, shallowRef } from "vue";
+import { ref, shallowRef } from "vue";
 import type { UserStore } from "#entities/platform/profiles/index";
 import type { Hcrypto } from "#entities/chat/crypto/index";
 import type { ChatDbKit } from "#entities/chat/kit/index";
-import type { MatrixKit } from "#entities/chat/matrix/index";
+import type { MatrixClientService, MatrixKit } from "#entities/chat/matrix/index";
 import type {
   DisplayMessage,
   DisplayRoom,
@@ -55,12 +55,13 @@ export interface ForwardRecord {
 export type Profiles = Pick<UserStore, "getUser" | "enqueueProfiles">;
 
 const accountState = () => ({
+  accountAddress: ref(""),
   chatDbKitRef: shallowRef<ChatDbKit | null>(null),
   matrixKit: shallowRef<MatrixKit | null>(null),
   hcrypto: shallowRef<Hcrypto | null>(null),
   pinnedRoomIds: shallowRef<ReadonlySet<string>>(new Set()),
   mutedRoomIds: shallowRef<ReadonlySet<string>>(new Set()),
-  /** Timers of this account's work; all end when the account is released. */
+  /** Timers of this account's work; all end when the account is left. */
   timers: new Timers(),
 });
 
@@ -111,6 +112,8 @@ const roomRefreshState = () => ({
   /** Member lists whose names are collected already. */
   namedMembers: shallowRef(new WeakSet<RoomMembers>()),
   profilesLoadedRoomIds: new Set<string>(),
+  /** Room id to the invitation of a person who had left. */
+  peerInvitations: new Map<string, Promise<void>>(),
   previewDecryptAttempts: new Map<string, { count: number; lastAttempt: number }>(),
   previewRotation: ref(0),
   /** Rooms waiting for their messages to be prefetched, and how many are being fetched. */
@@ -180,7 +183,11 @@ const readMarkerState = () => ({
   lastReceiptFlushAt: ref(0),
 });
 
-const accountBoundState = () => ({
+/** `service` is the account's own way to the home server. */
+export const createChatState = (profiles: Profiles, service: MatrixClientService) => ({
+  /** The store "user". */
+  profiles,
+  service,
   ...accountState(),
   ...readinessState(),
   ...roomListState(),
@@ -192,21 +199,4 @@ const accountBoundState = () => ({
   ...readMarkerState(),
 });
 
-export const createChatState = (profiles: Profiles) => ({
-  /** The store "user". */
-  profiles,
-  /** The account that the lists of pinned and muted rooms belong to; stays until another one is bound. */
-  accountAddress: ref(""),
-  ...accountBoundState(),
-});
-
 export type ChatState = ReturnType<typeof createChatState>;
-
-export function resetState(state: ChatState): void {
-  for (const [name, initial] of Object.entries(accountBoundState())) {
-    const field = state[name as keyof ChatState];
-    if (field instanceof Timers) field.clearAll();
-    else if (isRef(field) && isRef(initial)) field.value = initial.value;
-    else (field as Map<string, unknown> | Set<unknown>).clear();
-  }
-}

@@ -116,14 +116,14 @@ export async function signIn({ address = newAddress(), device = "", offline = fa
     },
     enqueueProfiles: () => {},
   };
-  const state = createChatState(profiles);
+  const state = createChatState(profiles, client);
   const scope = effectScope();
   const kit = run(() => new ChatDbKit(address + device, (roomId) => run(() => ensureRoomCrypto(state, roomId))));
   open.push({
     async end() {
       client.destroy();
       scope.stop();
-      await run(() => account.cleanup(state));
+      state.timers.end();
       await kit.dispose();
       kit.db.close();
     },

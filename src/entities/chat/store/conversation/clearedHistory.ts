@@ -3,7 +3,6 @@
  * newest known event's, not the clock's: a fast clock would swallow messages still to come.
  */
 import type { MatrixEvent, Room } from "matrix-js-sdk";
-import { getMatrixClientService } from "#entities/chat/matrix/index";
 import { liveTimelineEvents } from "../clientRoom";
 import { changeRoom, roomOf } from "../rooms/roomIndex";
 import type { ChatState } from "../state";
@@ -15,7 +14,7 @@ export const clearedAtOf = (state: ChatState, roomId: string): number =>
   state.chatDbKitRef.value?.eventWriter.getClearedAtTs(roomId) ?? 0;
 
 async function newestKnownTime(state: ChatState, roomId: string): Promise<number> {
-  const room = getMatrixClientService().getRoom(roomId);
+  const room = state.service.getRoom(roomId);
   const [stored] = (await state.chatDbKitRef.value?.messages.getMessages(roomId, 1)) ?? [];
   return Math.max(
     room ? (liveTimelineEvents(room).at(-1)?.getTs() ?? 0) : 0,
@@ -25,13 +24,12 @@ async function newestKnownTime(state: ChatState, roomId: string): Promise<number
 }
 
 export async function clearHistory(state: ChatState, roomId: string): Promise<void> {
-  const kit = state.chatDbKitRef.value;
-  await kit?.eventWriter.flushWriteBuffer();
+  await state.chatDbKitRef.value?.eventWriter.flushWriteBuffer();
   const clearedAt = await newestKnownTime(state, roomId);
-  if (!clearedAt || state.chatDbKitRef.value !== kit) return;
+  if (!clearedAt) return;
   await applyClearedAt(state, roomId, clearedAt);
   try {
-    await getMatrixClientService().setRoomAccountData(roomId, CLEAR_TYPE, { cleared_at_ts: clearedAt });
+    await state.service.setRoomAccountData(roomId, CLEAR_TYPE, { cleared_at_ts: clearedAt });
   } catch (error) {
     console.warn("[chat-store] clearHistory: failed to set account_data, continuing with local-only clear:", error);
   }

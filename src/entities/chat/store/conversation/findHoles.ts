@@ -3,7 +3,7 @@
  * or in a burst, others are passed over; and what was received when the page closed may not have been stored.
  */
 import type { Direction, Room } from "matrix-js-sdk";
-import { getMatrixClientService, serverNow } from "#entities/chat/matrix/index";
+import { serverNow } from "#entities/chat/matrix/index";
 import type { HistoryHole } from "#entities/chat/db/index";
 import type { ChatDbKit } from "#entities/chat/kit/index";
 import type { LocalMessage } from "#entities/chat/types";
@@ -41,12 +41,12 @@ export async function noteTimelineReset(state: ChatState, room: Room): Promise<v
   const after = Math.max(0, ...older.map((timeline) => timeline.getEvents().at(-1)?.getTs() ?? 0));
   await yieldToEventLoop(); // the new events are added meanwhile
   const before = live.getEvents()[0]?.getTs() ?? serverNow();
-  if (kit && kit === state.chatDbKitRef.value) await addHole(kit, room.roomId, { after, before, token });
+  if (kit) await addHole(kit, room.roomId, { after, before, token });
 }
 
 /** A client that starts, also one that takes over from another, may pass over events after those stored by then. */
 export function noteClientStart(state: ChatState): void {
-  const { client } = getMatrixClientService();
+  const { client } = state.service;
   const kit = state.chatDbKitRef.value;
   if (!kit || client === state.startedClient.value) return;
   state.startedClient.value = client;

@@ -1,6 +1,5 @@
 /** When older messages of a room are loaded, and how many. */
 import type { Room } from "matrix-js-sdk";
-import { getMatrixClientService } from "#entities/chat/matrix/index";
 import type { DisplayMessage } from "#entities/chat/types";
 import { sleep } from "#shared/lib/timeout";
 import { withLatestEdit } from "../events/changedMessages";
@@ -33,9 +32,9 @@ async function isIncomplete(state: ChatState, roomId: string): Promise<boolean> 
 }
 
 /** A room just joined or made may not have reached the client yet. */
-async function findRoom(roomId: string, wait: boolean): Promise<Room | null> {
-  for (let tries = wait ? 5 : 0; tries && !getMatrixClientService().getRoom(roomId); tries--) await sleep(600);
-  return getMatrixClientService().getRoom(roomId);
+async function findRoom(state: ChatState, roomId: string, wait: boolean): Promise<Room | null> {
+  for (let tries = wait ? 5 : 0; tries && !state.service.getRoom(roomId); tries--) await sleep(600);
+  return state.service.getRoom(roomId);
 }
 
 /**
@@ -47,11 +46,10 @@ export async function fetchRecentMessages(
   roomId: string,
   { waitForSdk = false } = {},
 ): Promise<boolean> {
-  const kit = state.chatDbKitRef.value;
   const wasOpen = roomId === state.activeRoomId.value;
-  const isWanted = () => kit === state.chatDbKitRef.value && (!wasOpen || roomId === state.activeRoomId.value);
-  const room = await findRoom(roomId, waitForSdk);
-  if (!room || kit !== state.chatDbKitRef.value) return false;
+  const isWanted = () => !wasOpen || roomId === state.activeRoomId.value;
+  const room = await findRoom(state, roomId, waitForSdk);
+  if (!room) return false;
   const isCompared = await compareWithClient(state, room);
   for (let pages = 0; wasOpen || pages < PAGES_IN_BACKGROUND; pages++) {
     if (!isWanted() || !(await isIncomplete(state, roomId))) break;
@@ -71,20 +69,19 @@ export async function loadRoomMessages(
   options?: { waitForSdk?: boolean },
 ): Promise<void> {
   const isOpen = () => roomId === state.activeRoomId.value;
-  const kit = state.chatDbKitRef.value;
   if (isOpen()) state.timers.clear("history of the open room");
   try {
     if (await fetchRecentMessages(state, roomId, options)) return;
   } catch (error) {
     console.warn("[chat-store] history not loaded:", roomId, error);
   }
-  if (!isOpen() || kit !== state.chatDbKitRef.value) return;
+  if (!isOpen()) return;
   state.timers.start("history of the open room", RETRY_MS, () => isOpen() && void loadRoomMessages(state, roomId));
 }
 
 /** For the open room: a new client, or one that has only now come to know the room, may have passed over events. */
 export function completeOpenRoom(state: ChatState): void {
-  const room = getMatrixClientService().getRoom(state.activeRoomId.value ?? "");
+  const room = state.service.getRoom(state.activeRoomId.value ?? "");
   if (room && !state.comparedRooms.value.has(room)) void loadRoomMessages(state, room.roomId);
 }
 
@@ -136,7 +133,7 @@ export async function fetchMessagesAround(
   roomId: string,
   eventId: string,
 ): Promise<DisplayMessage[]> {
-  const events = await getMatrixClientService().fetchEventContext(roomId, eventId);
+  const events = await state.service.fetchEventContext(roomId, eventId);
   const shown = events.filter((event) => event.getTs() > clearedAtOf(state, roomId));
   const messages = shown.map(async ({ event }: { event: RawEvent }) => {
     return await withLatestEdit(state, event, await tryToRead(state, event, roomId));

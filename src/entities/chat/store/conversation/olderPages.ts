@@ -1,6 +1,5 @@
 /** Older messages of a room: page by page from the home server into the database, where the views find them. */
 import type { HistoryHole } from "#entities/chat/db/index";
-import { getMatrixClientService } from "#entities/chat/matrix/index";
 import type { DisplayMessage } from "#entities/chat/types";
 import { applyChange, changesAnotherMessage } from "../events/changedMessages";
 import { clearedAtOf } from "./clearedHistory";
@@ -37,11 +36,10 @@ async function storeHistory(state: ChatState, roomId: string, page: RawEvent[], 
     state,
     read.filter((message) => message !== undefined),
   );
-  if (!kit || kit !== state.chatDbKitRef.value) return;
+  if (!kit) return;
   const byId = new Map(events.map((event) => [event.event_id, event]));
   await kit.eventWriter.writeMessages(messages.map((message) => toIncoming(message, byId.get(message.id)!)));
   for (const event of events) {
-    if (kit !== state.chatDbKitRef.value) return;
     if (changesAnotherMessage(event)) await applyChange(state, event, roomId);
     const redactedId = isAmidStored && event.type === "m.room.redaction" && redactedIdOf(event);
     if (redactedId) await redact(state, roomId, redactedId);
@@ -62,11 +60,9 @@ async function loadPage(state: ChatState, roomId: string, limit: number): Promis
   const [hole] = kit ? await holesOf(kit, roomId) : [];
   if (!kit || !hole) return false;
   try {
-    const page = await getMatrixClientService().fetchHistory(roomId, hole.token, limit);
-    if (kit !== state.chatDbKitRef.value) return false; // another account must not get these
+    const page = await state.service.fetchHistory(roomId, hole.token, limit);
     const events = page.events.reverse();
     await storeHistory(state, roomId, events, hole.after > 0);
-    if (kit !== state.chatDbKitRef.value) return false;
     const oldest = Math.min(Infinity, ...events.map((event) => event.origin_server_ts));
     await kit.historyHoles.change(roomId, (holes = [hole]) => withoutLoaded(holes, hole, oldest, page.end));
     return true;

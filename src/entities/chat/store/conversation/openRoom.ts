@@ -1,6 +1,5 @@
 /** Opening a room, and closing it. */
 import { classifyOpenedRoomHealth, perfMark, perfMeasure } from "#entities/chat/db/index";
-import { getMatrixClientService } from "#entities/chat/matrix/index";
 import { cancelRoomNotification } from "#shared/native/pushData";
 import { inviteAbsentPeer } from "../members/absentPeer";
 import { stateContent } from "../clientRoom";
@@ -35,7 +34,7 @@ function prepareRoom(state: ChatState, roomId: string): void {
   state.chatDbKitRef.value?.retryRoomDecryption(roomId);
   loadProfilesForRoomIds(state, [roomId]);
   if (roomOf(state, roomId)?.membership === "invite") return;
-  const room = getMatrixClientService().getRoom(roomId);
+  const room = state.service.getRoom(roomId);
   room
     ?.loadMembersIfNeeded()
     .then(() => loadProfilesForRoomIds(state, [roomId]))
@@ -53,11 +52,11 @@ function prepareRoom(state: ChatState, roomId: string): void {
 /** The account may have left the room elsewhere, unnoticed here. */
 function closeWhenLeft(state: ChatState, roomId: string): boolean {
   if (!state.roomsInitialized.value) return false;
-  const client = getMatrixClientService();
-  const room = client.getRoom(roomId);
+  const { service } = state;
+  const room = service.getRoom(roomId);
   // `getMyMembership` says "leave" of a room that has not told of us yet
   if (!room) return false;
-  const membership = stateContent(room, "m.room.member", client.getUserId() ?? "")?.membership;
+  const membership = stateContent(room, "m.room.member", service.getUserId() ?? "")?.membership;
   const health = classifyOpenedRoomHealth(true, membership);
   if (health.action === "keep") return false;
   console.warn("[chat-store] selfHeal: membership is", membership, "— tombstoning", roomId);

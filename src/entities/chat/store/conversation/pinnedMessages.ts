@@ -1,6 +1,5 @@
 /** The pinned messages of the open room. */
 import { localToMessages } from "#entities/chat/db/index";
-import { getMatrixClientService } from "#entities/chat/matrix/index";
 import type { DisplayMessage } from "#entities/chat/types";
 import { fetchMessage } from "../events/changedMessages";
 import { clearedAtOf } from "./clearedHistory";
@@ -26,7 +25,7 @@ async function showPinned(state: ChatState, roomId: string, ids: string[]): Prom
 }
 
 export async function loadPinnedMessages(state: ChatState, roomId: string): Promise<void> {
-  const room = getMatrixClientService().getRoom(roomId);
+  const room = state.service.getRoom(roomId);
   try {
     await showPinned(state, roomId, idsIn(room && stateContent(room, PINNED)));
   } catch (error) {
@@ -42,7 +41,7 @@ export async function updatePinned(state: ChatState, roomId: string, messageId: 
 /** Changes the list as the server has it now: one that this device remembers may be outdated, and is written as a whole. */
 async function changePinned(state: ChatState, change: (ids: string[]) => string[]): Promise<void> {
   const roomId = state.activeRoomId.value;
-  const service = getMatrixClientService();
+  const { service } = state;
   if (!roomId || !service.client || !service.getRoom(roomId)) throw new Error("not connected");
   const content = await service.client.getStateEvent(roomId, PINNED, "").catch((error: { httpStatus?: number }) => {
     if (error.httpStatus === 404) return {}; // nothing was ever pinned

@@ -1,7 +1,6 @@
 /** Events that change a message: edits, reactions, votes and the end of a poll. Each may come before its message. */
 import { resolveEditBody, withoutEditMark, type EventWriter } from "#entities/chat/db/index";
 import { addressFromMatrixId } from "#entities/chat/messages/index";
-import { getMatrixClientService } from "#entities/chat/matrix/index";
 import { ENCRYPTED_PLACEHOLDER, type DisplayMessage } from "#entities/chat/types";
 import { latestEditOf, type RawEvent } from "../clientRoom";
 import { decryptBody, editTargetOf, isRedacted, readMessage } from "./eventMessage";
@@ -47,14 +46,13 @@ export async function withLatestEdit(
 
 /** One message as the server has it. */
 export async function fetchMessage(state: ChatState, roomId: string, id: string): Promise<DisplayMessage | undefined> {
-  const event = (await getMatrixClientService().fetchRoomEvent(roomId, id)) as RawEvent | null;
+  const event = (await state.service.fetchRoomEvent(roomId, id)) as RawEvent | null;
   return event ? withLatestEdit(state, event, await readMessage(state, event, roomId)) : undefined;
 }
 
 async function edit({ state, event, roomId, targetId, senderAddress, writer }: Change): Promise<void> {
-  const kit = state.chatDbKitRef.value;
   const newContent = await readEdit(state, event, roomId);
-  if (state.chatDbKitRef.value !== kit || isRedacted(event)) return;
+  if (isRedacted(event)) return;
   const editTs = event.origin_server_ts;
   await writer?.writeEdit(roomId, {
     targetEventId: targetId,
@@ -65,19 +63,19 @@ async function edit({ state, event, roomId, targetId, senderAddress, writer }: C
   });
 }
 
-async function react({ event, targetId, senderAddress, writer }: Change): Promise<void> {
+async function react({ state, event, targetId, senderAddress, writer }: Change): Promise<void> {
   const emoji: unknown = event.content?.["m.relates_to"]?.key;
   if (typeof emoji !== "string" || !event.event_id) return;
-  const isMine = getMatrixClientService().isMe(event.sender ?? "");
+  const isMine = state.service.isMe(event.sender ?? "");
   const reaction = { eventId: event.event_id, targetEventId: targetId, emoji, senderAddress, isMine };
   await writer?.writeReaction(reaction);
 }
 
-async function vote({ event, targetId, senderAddress, writer }: Change): Promise<void> {
+async function vote({ state, event, targetId, senderAddress, writer }: Change): Promise<void> {
   const { answers } = event.content?.[POLL_RESPONSE] ?? event.content ?? {};
   const optionId: unknown = Array.isArray(answers) ? answers[0] : undefined;
   if (typeof optionId !== "string") return;
-  const isMine = getMatrixClientService().isMe(event.sender ?? "");
+  const isMine = state.service.isMe(event.sender ?? "");
   const given = { pollEventId: targetId, voter: senderAddress, optionId, isMine, votedAt: event.origin_server_ts };
   await writer?.writeVote(given);
 }

@@ -1,4 +1,5 @@
-import { expect, it, vi } from "vitest";
+import { expect, it } from "vitest";
+import type { MatrixClientService } from "#entities/chat/matrix/index";
 import { matrixId } from "#shared/lib/chatIdentifiers";
 import { hexEncodeName } from "#shared/lib/hexName";
 import type { RawEvent } from "../clientRoom";
@@ -6,17 +7,16 @@ import { readMessage } from "./eventMessage";
 import { createChatState } from "../state";
 
 const CREATED = 1_000_000;
-vi.mock("#entities/chat/matrix/index", () => ({
-  getMatrixClientService: () => ({
-    getRoom: () => ({ currentState: { getStateEvents: () => ({ getTs: () => CREATED }) } }),
-  }),
-}));
+const service = { getRoom: () => ({ currentState: { getStateEvents: () => ({ getTs: () => CREATED }) } }) };
 
 const names: Record<string, string> = { PAnna: "Anna", PBen: "Ben" };
-const state = createChatState({
-  getUser: (address) => ({ address, name: names[address], image: "", about: "", site: "", language: "" }),
-  enqueueProfiles: () => {},
-});
+const state = createChatState(
+  {
+    getUser: (address) => ({ address, name: names[address], image: "", about: "", site: "", language: "" }),
+    enqueueProfiles: () => {},
+  },
+  service as unknown as MatrixClientService,
+);
 const idOf = (address: string) => matrixId(hexEncodeName(address).toLowerCase());
 const [ANNA, BEN] = [idOf("PAnna"), idOf("PBen")];
 const TX = "ab".repeat(32);

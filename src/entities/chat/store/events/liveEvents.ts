@@ -38,13 +38,11 @@ function noteRoomState(state: ChatState, { type, content }: RawEvent, roomId: st
 /** Own messages come back this way too: the database joins them with what is stored by their ids. */
 async function receiveMessage(state: ChatState, raw: RawEvent, roomId: string): Promise<void> {
   const kit = state.chatDbKitRef.value;
-  const isLeft = () => state.chatDbKitRef.value !== kit;
   const read = await readMessage(state, raw, roomId);
-  if (!read || isLeft()) return;
+  if (!read) return;
   const [message] = await resolveQuotes(state, [read]);
   // after a start the client repeats the last minutes
   const isKnown = !!(await kit?.messages.getByEventId(message.id));
-  if (isLeft()) return;
 
   await kit?.eventWriter.writeMessageBuffered(toIncoming(message, raw));
   if (message.type === "system" || message.deleted) return;

@@ -1,6 +1,5 @@
 /** System lines: what changed in a room, as part of its conversation. */
 import { addressFromMatrixId, humanizeHexIds, isNearTimestamp } from "#entities/chat/messages/index";
-import { getMatrixClientService } from "#entities/chat/matrix/index";
 import type { DisplayMessage } from "#entities/chat/types";
 import type { RawEvent } from "../clientRoom";
 import { getDisplayName } from "../people/displayNames";
@@ -20,20 +19,20 @@ const text = (value: unknown): string => (typeof value === "string" ? value : ""
 const previousContent = (event: RawEvent) => event.unsigned?.prev_content;
 
 /** Whether the event belongs to the room's creation, which would fill the conversation with notices. */
-const isSetUp = (event: RawEvent, roomId: string): boolean => {
-  const room = getMatrixClientService().getRoom(roomId);
+const isSetUp = (state: ChatState, event: RawEvent, roomId: string): boolean => {
+  const room = state.service.getRoom(roomId);
   if (!room) return true; // the client is only just getting to know it: later events come again with its history
   const created = room.currentState.getStateEvents("m.room.create", "")?.getTs();
   return isNearTimestamp(event.origin_server_ts ?? 0, created);
 };
 
-function membershipChange(event: RawEvent, roomId: string): Change | undefined {
+function membershipChange(state: ChatState, event: RawEvent, roomId: string): Change | undefined {
   const membership = event.content?.membership as string;
   // a new name or picture repeats the membership
   if (previousContent(event)?.membership === membership) return undefined;
   const targetAddr = addressFromMatrixId(event.state_key || event.sender || "");
   const isOwn = !event.state_key || event.state_key === event.sender;
-  if ((membership === "invite" || (membership === "join" && isOwn)) && isSetUp(event, roomId)) return undefined;
+  if ((membership === "invite" || (membership === "join" && isOwn)) && isSetUp(state, event, roomId)) return undefined;
   const templates: Record<string, string> = {
     join: isOwn ? "system.joined" : "system.added",
     leave: isOwn ? "system.left" : "system.removed",
@@ -45,9 +44,9 @@ function membershipChange(event: RawEvent, roomId: string): Change | undefined {
 }
 
 /** The first member who became a moderator, or no longer is one. */
-function rankChange(event: RawEvent, roomId: string): Change | undefined {
+function rankChange(state: ChatState, event: RawEvent, roomId: string): Change | undefined {
   const previous = previousContent(event);
-  if (!previous || isSetUp(event, roomId)) return undefined;
+  if (!previous || isSetUp(state, event, roomId)) return undefined;
   const levelIn = (content: RawEvent["content"], userId: string): number => {
     const own: unknown = Object.hasOwn(content?.users ?? {}, userId) ? content!.users[userId] : content?.users_default;
     return typeof own === "number" ? own : 0;
@@ -62,19 +61,19 @@ function rankChange(event: RawEvent, roomId: string): Change | undefined {
   return undefined;
 }
 
-function changeOf(event: RawEvent, roomId: string): Change | undefined {
+function changeOf(state: ChatState, event: RawEvent, roomId: string): Change | undefined {
   const { content = {} } = event;
   switch (event.type) {
     case "m.room.member":
-      return membershipChange(event, roomId);
+      return membershipChange(state, event, roomId);
     case "m.room.power_levels":
-      return rankChange(event, roomId);
+      return rankChange(state, event, roomId);
     case "m.room.name": {
       const name = text(content.name);
       return name && !HASH_NAME.test(name) ? { template: "system.changedName", extra: { name } } : undefined;
     }
     case "m.room.avatar":
-      return isSetUp(event, roomId) ? undefined : { template: "system.changedPhoto" };
+      return isSetUp(state, event, roomId) ? undefined : { template: "system.changedPhoto" };
     case "m.room.topic":
       return { template: text(content.topic) ? "system.setDescription" : "system.clearedDescription" };
     case "m.room.pinned_events":
@@ -86,7 +85,7 @@ function changeOf(event: RawEvent, roomId: string): Change | undefined {
 
 /** The line for a state event; none for one that says nothing to the members. */
 export function buildSystemMessage(state: ChatState, event: RawEvent, roomId: string): DisplayMessage | undefined {
-  const change = changeOf(event, roomId);
+  const change = changeOf(state, event, roomId);
   if (!change) return undefined;
   const senderAddr = addressFromMatrixId(event.sender ?? "");
   // for places that cannot translate: "Anna changed name"

@@ -1,18 +1,15 @@
-import { getMatrixClientService } from "#entities/chat/matrix/index";
 import { membersOf } from "../clientRoom";
 import type { ChatState } from "../state";
-
-const inviting = new Map<string, Promise<void>>();
 
 /**
  * When the other person of a one-to-one room has left it, invites them again: else texts would reach nobody and yet read
  * "sent". To be awaited before such a room is opened and before something is sent into it.
  */
 export async function inviteAbsentPeer(state: ChatState, roomId: string): Promise<void> {
-  const client = getMatrixClientService();
-  const room = client.getRoom(roomId);
+  const { service } = state;
+  const room = service.getRoom(roomId);
   if (!room || room.getMyMembership() !== "join" || !state.matrixKit.value?.isTetatetChat(room)) return;
-  const others = membersOf(room).all.filter(({ userId }) => !client.isMe(userId));
+  const others = membersOf(room).all.filter(({ userId }) => !service.isMe(userId));
   const isAlone = others.every(({ membership }) => membership !== "join" && membership !== "invite");
   // whoever was removed stays out
   const peer = others.find(
@@ -20,11 +17,11 @@ export async function inviteAbsentPeer(state: ChatState, roomId: string): Promis
   );
   if (!isAlone || !peer) return;
   const running =
-    inviting.get(roomId) ??
-    client
+    state.peerInvitations.get(roomId) ??
+    service
       .invite(roomId, peer.userId)
       .catch((error: unknown) => console.warn("[chat-store] peer could not be invited again:", error))
-      .finally(() => inviting.delete(roomId));
-  inviting.set(roomId, running);
+      .finally(() => state.peerInvitations.delete(roomId));
+  state.peerInvitations.set(roomId, running);
   await running;
 }

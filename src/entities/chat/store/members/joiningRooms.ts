@@ -1,5 +1,4 @@
 /** Looking into a room, joining it and accepting an invitation. */
-import { getMatrixClientService } from "#entities/chat/matrix/index";
 import { isValidRoomId } from "#entities/chat/messages/index";
 import { translate, type TextKey } from "#shared/i18n/index";
 import { useToast } from "#shared/lib/toast";
@@ -49,19 +48,19 @@ export function refusalOf(error: unknown): { errcode?: string; message?: string 
   return { errcode: errcode ?? data?.errcode, message: data?.error || message || undefined };
 }
 
-const amBanned = (roomId: string) => isBannedFromRoom(roomId, getMatrixClientService().getUserId() ?? "");
+const amBanned = (state: ChatState, roomId: string) => isBannedFromRoom(state, roomId, state.service.getUserId() ?? "");
 
 export async function joinRoomById(state: ChatState, roomId: string): Promise<JoinRoomResult> {
   if (!isValidRoomId(roomId)) return failed("invalid_id");
-  if (amBanned(roomId)) return failed("banned");
+  if (amBanned(state, roomId)) return failed("banned");
   try {
-    await getMatrixClientService().joinRoom(roomId);
+    await state.service.joinRoom(roomId);
     await refreshRoomsNow(state);
     setActiveRoom(state, roomId);
     return { ok: true };
   } catch (error) {
     console.warn("[chat-store] joinRoomById error:", error);
-    if (amBanned(roomId)) return failed("banned");
+    if (amBanned(state, roomId)) return failed("banned");
     const { errcode, message } = refusalOf(error);
     if (errcode === "M_FORBIDDEN") return failed("forbidden");
     if (errcode === "M_NOT_FOUND") return failed("not_found");
@@ -70,8 +69,8 @@ export async function joinRoomById(state: ChatState, roomId: string): Promise<Jo
 }
 
 /** What a room tells people who are not in it; nothing for most. */
-export async function peekRoom(roomId: string): Promise<RoomPeek | undefined> {
-  const { client } = getMatrixClientService();
+export async function peekRoom(state: ChatState, roomId: string): Promise<RoomPeek | undefined> {
+  const { client } = state.service;
   if (!isValidRoomId(roomId) || !client) return undefined;
   try {
     const known = client.getRoom(roomId);
@@ -96,11 +95,11 @@ export async function peekRoom(roomId: string): Promise<RoomPeek | undefined> {
 /** Tells the user when it did not work, and answers whether it did. */
 export async function acceptInvite(state: ChatState, roomId: string): Promise<boolean> {
   try {
-    if (amBanned(roomId)) throw new Error("banned from room");
-    await getMatrixClientService().joinRoom(roomId);
+    if (amBanned(state, roomId)) throw new Error("banned from room");
+    await state.service.joinRoom(roomId);
   } catch (error) {
     console.warn("[chat-store] acceptInvite error:", error);
-    const key = amBanned(roomId) ? FAILURE_TEXTS.banned : FAILURE_TEXTS.unknown;
+    const key = amBanned(state, roomId) ? FAILURE_TEXTS.banned : FAILURE_TEXTS.unknown;
     useToast().toast(translate(key), "error");
     return false;
   }

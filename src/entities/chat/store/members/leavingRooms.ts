@@ -1,5 +1,5 @@
 /** How a room leaves the list for good, and how it comes back. */
-import { getMatrixClientService, getMemberPowerLevel } from "#entities/chat/matrix/index";
+import { getMemberPowerLevel } from "#entities/chat/matrix/index";
 import type { DeleteReason } from "#entities/chat/types";
 import { removeMember } from "./roomMembers";
 import { dropRooms, roomOf } from "../rooms/roomIndex";
@@ -29,13 +29,13 @@ export async function leaveGroup(
   reason: DeleteReason = "left",
   beforeLeaving?: () => Promise<void>,
 ): Promise<void> {
-  const client = getMatrixClientService();
+  const { service } = state;
   state.leavingRoomIds.add(roomId);
   tombstoneAndRedirect(state, roomId, reason);
   try {
     await beforeLeaving?.();
-    await client.leaveRoom(roomId);
-    await client.forgetRoom(roomId);
+    await service.leaveRoom(roomId);
+    await service.forgetRoom(roomId);
   } catch (error) {
     console.warn("[chat-store] leaveGroup error:", error);
   } finally {
@@ -54,20 +54,20 @@ export function handleKicked(state: ChatState, roomId: string, reason: DeleteRea
 /** Deletes a group for everybody, as far as the account may: all others go first. */
 export function removeRoom(state: ChatState, roomId: string): Promise<void> {
   return leaveGroup(state, roomId, "removed", async () => {
-    const client = getMatrixClientService();
-    const room = client.getRoom(roomId);
+    const { service } = state;
+    const room = service.getRoom(roomId);
     const mayRemove = room?.currentState.hasSufficientPowerLevelFor(
       "kick",
-      getMemberPowerLevel(room, client.getUserId()),
+      getMemberPowerLevel(room, service.getUserId()),
     );
     for (const { userId, membership } of mayRemove ? room!.getMembers() : []) {
-      if (membership !== "join" || client.isMe(userId)) continue;
-      await removeMember(roomId, userId, "kick").catch((error: unknown) =>
+      if (membership !== "join" || service.isMe(userId)) continue;
+      await removeMember(state, roomId, userId, "kick").catch((error: unknown) =>
         console.warn("[chat-store] removeRoom: kick failed for", userId, error),
       );
     }
     const alias = room?.getCanonicalAlias();
-    if (alias && !(await client.deleteAlias(alias)))
+    if (alias && !(await service.deleteAlias(alias)))
       console.warn("[chat-store] removeRoom: deleteAlias failed:", alias);
   });
 }

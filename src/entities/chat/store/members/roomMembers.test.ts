@@ -21,22 +21,22 @@ it("lets people in and out as their rank allows", async () => {
   expect(await as(anna, () => members.inviteMember(anna.state, roomId, ben.address))).toBe(true);
   await until(() => ben.membershipOf(roomId) === "invite");
   expect(await as(ben, () => acceptInvite(ben.state, roomId))).toBe(true);
-  expect(await as(anna, () => setRoomPublic(roomId, true))).toBe(true);
+  expect(await as(anna, () => setRoomPublic(anna.state, roomId, true))).toBe(true);
   expect(await join(eva)).toEqual({ ok: true });
   expect(eva.state.activeRoomId.value).toBe(roomId);
 
   await until(() => ben.client.getRoom(roomId)?.getMember(eva.userId)?.membership === "join");
   expect(await as(ben, () => members.kickMember(ben.state, roomId, eva.address))).toBe(false);
-  expect(await as(anna, () => members.setMemberPowerLevel(roomId, ben.address, 50))).toBe(true);
-  await until(() => as(ben, () => members.getRoomPowerLevels(roomId)).myLevel === 50);
+  expect(await as(anna, () => members.setMemberPowerLevel(anna.state, roomId, ben.address, 50))).toBe(true);
+  await until(() => as(ben, () => members.getRoomPowerLevels(ben.state, roomId)).myLevel === 50);
   expect(await as(ben, () => members.kickMember(ben.state, roomId, eva.address))).toBe(true);
   expect(await as(anna, () => members.banMember(anna.state, roomId, ben.address))).toBe(true);
 
   await until(() => ben.membershipOf(roomId) === "ban");
   expect(await join(ben)).toMatchObject({ ok: false, reason: "banned" });
-  await until(() => as(anna, () => members.getBannedMembers(roomId)).length === 1);
+  await until(() => as(anna, () => members.getBannedMembers(anna.state, roomId)).length === 1);
   expect(await as(anna, () => members.inviteMember(anna.state, roomId, ben.address))).toBe(false);
-  expect(await as(anna, () => members.unbanMember(roomId, ben.userId))).toBe(true);
+  expect(await as(anna, () => members.unbanMember(anna.state, roomId, ben.userId))).toBe(true);
   await until(() => ben.membershipOf(roomId) === "leave");
   expect(await join(ben)).toEqual({ ok: true });
 });

@@ -1,10 +1,5 @@
 /** Inviting, removing and ranking the members of a room. Screens name them by chain address. */
-import {
-  getMatrixClientService,
-  getMemberPowerLevel,
-  getMemberPowerLevelExplicit,
-  mayPerform,
-} from "#entities/chat/matrix/index";
+import { getMemberPowerLevel, getMemberPowerLevelExplicit, mayPerform } from "#entities/chat/matrix/index";
 import { addressFromMatrixId } from "#entities/chat/messages/index";
 import { accountHexId, matrixId } from "#shared/lib/chatIdentifiers";
 import { hexEncodeName } from "#shared/lib/hexName";
@@ -17,13 +12,14 @@ export const userIdOf = (address: string): string => matrixId(hexEncodeName(addr
 
 /** False, with a warning, when the account's rank does not allow the change or the server refuses it. */
 export async function administrate(
+  state: ChatState,
   operation: string,
   roomId: string,
   eventType: string,
   work: () => Promise<unknown>,
 ): Promise<boolean> {
-  const client = getMatrixClientService();
-  if (!mayPerform(client.getRoom(roomId), eventType, client.getUserId())) {
+  const { service } = state;
+  if (!mayPerform(service.getRoom(roomId), eventType, service.getUserId())) {
     console.warn(`[chat-store] ${operation}: insufficient power level (SDK)`);
     return false;
   }
@@ -38,12 +34,12 @@ export async function administrate(
 
 export async function inviteMember(state: ChatState, roomId: string, address: string): Promise<boolean> {
   const userId = userIdOf(address);
-  if (isBannedFromRoom(roomId, userId)) {
+  if (isBannedFromRoom(state, roomId, userId)) {
     console.warn("[chat-store] inviteMember blocked: target is banned from room");
     return false;
   }
   try {
-    await getMatrixClientService().invite(roomId, userId);
+    await state.service.invite(roomId, userId);
   } catch (error) {
     console.warn("[chat-store] inviteMember error:", error);
     return false;
@@ -56,10 +52,15 @@ export async function inviteMember(state: ChatState, roomId: string, address: st
 }
 
 /** A member of rank is brought down first: servers refuse to remove equals. */
-export async function removeMember(roomId: string, userId: string, how: "kick" | "ban"): Promise<void> {
-  const client = getMatrixClientService();
-  if (getMemberPowerLevelExplicit(client.getRoom(roomId), userId) > 0) await client.setPowerLevel(roomId, userId, 0);
-  await client[how](roomId, userId);
+export async function removeMember(
+  state: ChatState,
+  roomId: string,
+  userId: string,
+  how: "kick" | "ban",
+): Promise<void> {
+  const { service } = state;
+  if (getMemberPowerLevelExplicit(service.getRoom(roomId), userId) > 0) await service.setPowerLevel(roomId, userId, 0);
+  await service[how](roomId, userId);
 }
 
 async function removeFromRoom(
@@ -69,7 +70,9 @@ async function removeFromRoom(
   how: "kick" | "ban",
 ): Promise<boolean> {
   const userId = userIdOf(address);
-  const isDone = await administrate(`${how}Member`, roomId, "m.room.member", () => removeMember(roomId, userId, how));
+  const isDone = await administrate(state, `${how}Member`, roomId, "m.room.member", () =>
+    removeMember(state, roomId, userId, how),
+  );
   const { members = [], invitedMembers = [] } = roomOf(state, roomId) ?? {};
   const others = (ids: string[]) => ids.filter((id) => id !== accountHexId(userId));
   if (isDone) changeRoom(state, roomId, { members: others(members), invitedMembers: others(invitedMembers) });
@@ -82,11 +85,11 @@ export const kickMember = (state: ChatState, roomId: string, address: string): P
 export const banMember = (state: ChatState, roomId: string, address: string): Promise<boolean> =>
   removeFromRoom(state, roomId, address, "ban");
 
-export const unbanMember = (roomId: string, userId: string): Promise<boolean> =>
-  administrate("unbanMember", roomId, "m.room.member", () => getMatrixClientService().unban(roomId, userId));
+export const unbanMember = (state: ChatState, roomId: string, userId: string): Promise<boolean> =>
+  administrate(state, "unbanMember", roomId, "m.room.member", () => state.service.unban(roomId, userId));
 
-export function getBannedMembers(roomId: string): { userId: string; name: string }[] {
-  const banned = getMatrixClientService().getRoom(roomId)?.getMembersWithMembership("ban") ?? [];
+export function getBannedMembers(state: ChatState, roomId: string): { userId: string; name: string }[] {
+  const banned = state.service.getRoom(roomId)?.getMembersWithMembership("ban") ?? [];
   return banned.map(({ userId, rawDisplayName, name }) => {
     const address = addressFromMatrixId(userId);
     const known = [rawDisplayName, name].find((text) => text && text !== userId);
@@ -94,14 +97,19 @@ export function getBannedMembers(roomId: string): { userId: string; name: string
   });
 }
 
-export const setMemberPowerLevel = (roomId: string, address: string, level: number): Promise<boolean> =>
-  administrate("setMemberPowerLevel", roomId, "m.room.power_levels", () =>
-    getMatrixClientService().setPowerLevel(roomId, userIdOf(address), level),
+export const setMemberPowerLevel = (
+  state: ChatState,
+  roomId: string,
+  address: string,
+  level: number,
+): Promise<boolean> =>
+  administrate(state, "setMemberPowerLevel", roomId, "m.room.power_levels", () =>
+    state.service.setPowerLevel(roomId, userIdOf(address), level),
   );
 
 /** A member below 0 may read but not write. */
-export const muteMember = (roomId: string, address: string, muted: boolean): Promise<boolean> =>
-  setMemberPowerLevel(roomId, address, muted ? -1 : 0);
+export const muteMember = (state: ChatState, roomId: string, address: string, muted: boolean): Promise<boolean> =>
+  setMemberPowerLevel(state, roomId, address, muted ? -1 : 0);
 
 export interface RoomPowerLevels {
   myLevel: number;
@@ -109,17 +117,17 @@ export interface RoomPowerLevels {
   levels: Record<string, number>;
 }
 
-export function getRoomPowerLevels(roomId: string): RoomPowerLevels {
-  const client = getMatrixClientService();
-  const room = client.getRoom(roomId);
+export function getRoomPowerLevels(state: ChatState, roomId: string): RoomPowerLevels {
+  const { service } = state;
+  const room = service.getRoom(roomId);
   if (!room) return { myLevel: 0, levels: {} };
   const { users = {} } = stateContent(room, "m.room.power_levels") ?? {};
-  return { myLevel: getMemberPowerLevel(room, client.getUserId()), levels: users as Record<string, number> };
+  return { myLevel: getMemberPowerLevel(room, service.getUserId()), levels: users as Record<string, number> };
 }
 
-export const getMemberPowerLevelById = (roomId: string, userId: string): number =>
-  getMemberPowerLevelExplicit(getMatrixClientService().getRoom(roomId), userId);
+export const getMemberPowerLevelById = (state: ChatState, roomId: string, userId: string): number =>
+  getMemberPowerLevelExplicit(state.service.getRoom(roomId), userId);
 
 /** Takes the hex name of the member. */
-export const isMemberMuted = (roomId: string, hexId: string): boolean =>
-  (getRoomPowerLevels(roomId).levels[matrixId(hexId)] ?? 0) < 0;
+export const isMemberMuted = (state: ChatState, roomId: string, hexId: string): boolean =>
+  (getRoomPowerLevels(state, roomId).levels[matrixId(hexId)] ?? 0) < 0;

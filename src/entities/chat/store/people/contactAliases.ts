@@ -4,7 +4,6 @@
  */
 import type { MatrixEvent } from "matrix-js-sdk";
 import { readUserAliases } from "#entities/chat/kit/index";
-import { getMatrixClientService } from "#entities/chat/matrix/index";
 import { withTimeout } from "#shared/lib/timeout";
 import { isPlainName } from "../clientRoom";
 import { addressKey } from "./displayNames";
@@ -47,13 +46,13 @@ async function applyAlias(state: ChatState, address: string, alias: string, upda
 
 /** Writes what this device knows better into the account data; what was changed offline goes along. */
 async function publishAliases(state: ChatState): Promise<void> {
-  const client = getMatrixClientService();
-  const entries = readEntries(client.getAccountData(ALIASES_TYPE));
+  const { service } = state;
+  const entries = readEntries(service.getAccountData(ALIASES_TYPE));
   const newer = [...state.aliasTimes].filter(([address, time]) => time > (entries.get(address)?.updatedAt ?? 0));
   if (!newer.length) return;
   for (const [address, updatedAt] of newer)
     entries.set(address, { name: state.localAliases.value.get(address) ?? "", updatedAt });
-  const writing = client.setAccountData(ALIASES_TYPE, { aliases: Object.fromEntries(entries) });
+  const writing = service.setAccountData(ALIASES_TYPE, { aliases: Object.fromEntries(entries) });
   await withTimeout(writing, SYNC_TIMEOUT_MS, "account_data sync");
 }
 
@@ -85,7 +84,6 @@ export async function handleAccountDataEvent(
   for (const [address, { name, updatedAt }] of readEntries(event.getContent())) {
     // a removed alias leaves its time in the database only
     const stored = await kit?.users.getAliasUpdatedAt(address).catch(() => 0);
-    if (state.chatDbKitRef.value !== kit) return;
     const known = Math.max(stored ?? 0, state.aliasTimes.get(address) ?? 0);
     if (known) state.aliasTimes.set(address, known);
     if (updatedAt > known) await applyAlias(state, address, name, updatedAt);
@@ -99,10 +97,9 @@ function takeStored(state: ChatState, stored: Map<string, { alias: string; updat
 }
 
 export async function loadLocalAliases(state: ChatState): Promise<void> {
-  const kit = state.chatDbKitRef.value;
   try {
-    const stored = await kit?.users.getAllAliases();
-    if (stored && state.chatDbKitRef.value === kit) takeStored(state, stored);
+    const stored = await state.chatDbKitRef.value?.users.getAllAliases();
+    if (stored) takeStored(state, stored);
   } catch (error) {
     console.warn("[chat-store] loadLocalAliases failed:", error);
   }

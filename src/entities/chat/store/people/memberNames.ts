@@ -1,7 +1,6 @@
 /** Names and profiles of the people in the rooms. */
 import type { Room } from "matrix-js-sdk";
 import { triggerRef } from "vue";
-import { getMatrixClientService } from "#entities/chat/matrix/index";
 import { addressFromMatrixId } from "#entities/chat/messages/index";
 import { hexDecodeName } from "#shared/lib/hexName";
 import { isPlainName, membersOf } from "../clientRoom";
@@ -28,7 +27,7 @@ export function collectMemberNames(state: ChatState, rooms: Room[]): void {
 }
 
 function peopleOf(state: ChatState, roomId: string): string[] {
-  const room = getMatrixClientService().getRoom(roomId);
+  const room = state.service.getRoom(roomId);
   if (room) return membersOf(room).addresses;
   return (roomOf(state, roomId)?.members ?? []).map(hexDecodeName).filter(isPlainName);
 }
@@ -49,9 +48,9 @@ export function loadProfilesForRoomIds(state: ChatState, roomIds: string[]): voi
 }
 
 export async function loadMembersForRooms(state: ChatState, roomIds: string[]): Promise<void> {
-  const client = getMatrixClientService();
-  if (client.isReady()) {
-    const rooms = roomIds.map((roomId) => client.getRoom(roomId)).filter((room) => !!room);
+  const { service } = state;
+  if (service.isReady()) {
+    const rooms = roomIds.map((roomId) => service.getRoom(roomId)).filter((room) => !!room);
     await Promise.allSettled(rooms.map((room) => room.loadMembersIfNeeded()));
     collectMemberNames(state, rooms);
   }

@@ -1,6 +1,5 @@
 /** What others have read of the user's messages, and what the user has read on another device. */
 import type { MatrixEvent, Room } from "matrix-js-sdk";
-import { getMatrixClientService } from "#entities/chat/matrix/index";
 import { clearedAtOf } from "../conversation/clearedHistory";
 import { membersOf } from "../clientRoom";
 import type { ChatState } from "../state";
@@ -31,7 +30,7 @@ async function readUpTo(state: ChatState, receipts: Receipt[]): Promise<number> 
 export async function handleReceiptEvent(state: ChatState, event: MatrixEvent, room: Room): Promise<void> {
   try {
     const receipts = receiptsIn(event.getContent<ReceiptContent>());
-    const own = receipts.filter(({ userId }) => getMatrixClientService().isMe(userId));
+    const own = receipts.filter(({ userId }) => state.service.isMe(userId));
     await takePeerReceipts(state, room.roomId, receipts);
     if (own.length) await takeOwnReceipt(state, room, own);
   } catch (error) {
@@ -41,7 +40,7 @@ export async function handleReceiptEvent(state: ChatState, event: MatrixEvent, r
 
 async function takePeerReceipts(state: ChatState, roomId: string, receipts: Receipt[]): Promise<void> {
   const kit = state.chatDbKitRef.value;
-  const peers = receipts.filter(({ userId }) => !getMatrixClientService().isMe(userId));
+  const peers = receipts.filter(({ userId }) => !state.service.isMe(userId));
   const timestamp = peers.length ? await readUpTo(state, peers) : 0;
   if (timestamp) await kit?.rooms.updateOutboundWatermark(roomId, timestamp);
 }
@@ -55,7 +54,6 @@ async function takeOwnReceipt(state: ChatState, room: Room, receipts: Receipt[])
   const unread = state.mutedRoomIds.value.has(roomId)
     ? await kit!.messages.countInboundAfter(roomId, timestamp, state.accountAddress.value, clearedAtOf(state, roomId))
     : unreadCountOf(state, room);
-  if (kit !== state.chatDbKitRef.value) return;
   setUnreadCount(state, roomId, roomId === state.activeRoomId.value ? 0 : unread, "read on another device");
 }
 

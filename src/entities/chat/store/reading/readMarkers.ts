@@ -3,7 +3,6 @@
  * while the page is hidden. What the server does not know yet is told again after the next room refresh.
  */
 import { onScopeDispose } from "vue";
-import { getMatrixClientService } from "#entities/chat/matrix/index";
 import type { MatrixEvent } from "matrix-js-sdk";
 import { isNative } from "#shared/native/platform";
 import { cancelRoomNotification } from "#shared/native/pushData";
@@ -60,7 +59,7 @@ async function sendPending(state: ChatState, roomId: string): Promise<void> {
   if (!event) return;
   if (event.timestamp <= (state.confirmedReceiptTs.get(roomId) ?? 0)) return void state.pendingReceipts.delete(roomId);
   state.lastReceiptSentAt.set(roomId, Date.now());
-  if (!(await getMatrixClientService().sendReadReceipt(roomId, event.id))) return;
+  if (!(await state.service.sendReadReceipt(roomId, event.id))) return;
   state.confirmedReceiptTs.set(roomId, Math.max(event.timestamp, state.confirmedReceiptTs.get(roomId) ?? 0));
   if ((state.pendingReceipts.get(roomId)?.timestamp ?? 0) <= pending.timestamp) state.pendingReceipts.delete(roomId);
 }
@@ -77,7 +76,7 @@ async function findEventAtOrBefore(state: ChatState, roomId: string, timestamp: 
   const rows = (await kit?.messages.getMessages(roomId, 20, timestamp + 1, clearedAtOf(state, roomId))) ?? [];
   const known = [
     ...rows.map((row) => ({ id: row.eventId ?? "", timestamp: row.timestamp })),
-    ...clientEvents(roomId).map((event) => ({ id: event.getId() ?? "", timestamp: event.getTs() })),
+    ...clientEvents(state, roomId).map((event) => ({ id: event.getId() ?? "", timestamp: event.getTs() })),
   ];
   return known
     .filter((event) => event.id.startsWith("$") && event.timestamp <= timestamp)
@@ -85,8 +84,8 @@ async function findEventAtOrBefore(state: ChatState, roomId: string, timestamp: 
     .at(-1);
 }
 
-function clientEvents(roomId: string): MatrixEvent[] {
-  const room = getMatrixClientService().getRoom(roomId);
+function clientEvents(state: ChatState, roomId: string): MatrixEvent[] {
+  const room = state.service.getRoom(roomId);
   return room ? liveTimelineEvents(room) : [];
 }
 
@@ -117,6 +116,6 @@ export function watchPageVisibility(state: ChatState): void {
 export async function markRoomAsRead(state: ChatState, roomId: string): Promise<void> {
   setUnreadCount(state, roomId, 0, "marked as read");
   const [stored] = (await state.chatDbKitRef.value?.messages.getMessages(roomId, 1).catch(() => [])) ?? [];
-  const newest = Math.max(stored?.timestamp ?? 0, clientEvents(roomId).at(-1)?.getTs() ?? 0);
+  const newest = Math.max(stored?.timestamp ?? 0, clientEvents(state, roomId).at(-1)?.getTs() ?? 0);
   await commitInboundRead(state, roomId, newest);
 }

@@ -1,7 +1,6 @@
 /** Makes encrypted last messages readable in the room list, a few rooms at a time. */
 import type { Room } from "matrix-js-sdk";
 import { isCryptoWorkerAvailable } from "#entities/chat/crypto/index";
-import { getMatrixClientService } from "#entities/chat/matrix/index";
 import { ENCRYPTED_PLACEHOLDER } from "#entities/chat/types";
 import { yieldToEventLoop } from "#shared/lib/eventLoop";
 import { withLatestEdit } from "../events/changedMessages";
@@ -24,11 +23,10 @@ function isCandidate(state: ChatState, { roomId }: Room): boolean {
 
 async function decryptPreview(state: ChatState, room: Room): Promise<void> {
   const { roomId } = room;
-  const kit = state.chatDbKitRef.value;
   const shown = () => roomOf(state, roomId)?.lastMessage;
   const event = room.findEventById(shown()?.id ?? "")?.event;
   const message = event && (await withLatestEdit(state, event, await readMessage(state, event, roomId)));
-  if (!message || state.chatDbKitRef.value !== kit) return;
+  if (!message) return;
   const { id: eventId, content, type, senderId, timestamp } = message;
   if (content === ENCRYPTED_PLACEHOLDER) {
     const count = (state.previewDecryptAttempts.get(roomId)?.count ?? 0) + 1;
@@ -40,7 +38,13 @@ async function decryptPreview(state: ChatState, room: Room): Promise<void> {
   if (message.deleted || current?.id !== eventId || current.content !== ENCRYPTED_PLACEHOLDER) return;
   state.decryptedPreviews.set(roomId, { eventId, text: content });
   changeRoom(state, roomId, { lastMessage: { ...current, content, type } });
-  await kit?.rooms.updateLastMessage(roomId, { preview: content, type, eventId, senderId, timestamp });
+  await state.chatDbKitRef.value?.rooms.updateLastMessage(roomId, {
+    preview: content,
+    type,
+    eventId,
+    senderId,
+    timestamp,
+  });
 }
 
 /** Takes the next 20 of the rooms that need it, so that a few hopeless ones do not hold up the others. */
@@ -61,5 +65,5 @@ export async function decryptRoomPreviews(state: ChatState, rooms: Room[]): Prom
 
 export function retryEncryptedPreviews(state: ChatState): void {
   state.previewDecryptAttempts.clear();
-  if (getMatrixClientService().isReady()) void decryptRoomPreviews(state, getMatrixClientService().getRooms());
+  if (state.service.isReady()) void decryptRoomPreviews(state, state.service.getRooms());
 }

@@ -56,7 +56,6 @@ function applyChanges(state: ChatState, changes: RoomChange[]): void {
 
 async function loadRows(state: ChatState, kit: ChatDbKit, newerIds: ReadonlySet<string>): Promise<void> {
   const rows = await kit.rooms.getAllRooms();
-  if (state.chatDbKitRef.value !== kit) return;
   for (const row of rows) {
     if (!newerIds.has(row.id)) state.storedRoomMap.value.set(row.id, row);
     if (row.clearedAtTs) kit.eventWriter.setClearedAtTs(row.id, row.clearedAtTs);

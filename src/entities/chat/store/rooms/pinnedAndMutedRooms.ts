@@ -1,5 +1,4 @@
 /** Rooms pinned to the top of the list, and rooms without notifications. Both lists are kept per account on the device. */
-import { getMatrixClientService } from "#entities/chat/matrix/index";
 import type { ChatState } from "../state";
 
 const keysOf = (address: string) => {
@@ -42,7 +41,7 @@ export function togglePinRoom(state: ChatState, roomId: string): void {
 export async function setRoomMute(state: ChatState, roomId: string, muted: boolean): Promise<void> {
   store(state, "muted", (ids) => (muted ? ids.add(roomId) : ids.delete(roomId)));
   try {
-    await getMatrixClientService().setRoomMuted(roomId, muted);
+    await state.service.setRoomMuted(roomId, muted);
   } catch (error) {
     console.warn("[chat-store] Failed to push mute rule to server:", roomId, muted, error);
   }
@@ -53,10 +52,8 @@ export const toggleMuteRoom = (state: ChatState, roomId: string): Promise<void> 
 
 /** Adds the rooms muted on other devices. Rooms muted only here stay muted. */
 export async function syncMutedRoomsFromMatrix(state: ChatState): Promise<void> {
-  const address = state.accountAddress.value;
   try {
-    const muted = await getMatrixClientService().getMutedRoomIds();
-    if (address !== state.accountAddress.value) return;
+    const muted = await state.service.getMutedRoomIds();
     store(state, "muted", (ids) => muted.forEach((roomId) => ids.add(roomId)));
   } catch (error) {
     console.warn("[chat-store] Failed to sync mute rules from Matrix:", error);

@@ -4,7 +4,7 @@
  */
 import type { Room } from "matrix-js-sdk";
 import { classifyOpenedRoomHealth } from "#entities/chat/db/index";
-import { getMatrixClientService, type MatrixKit } from "#entities/chat/matrix/index";
+import type { MatrixKit } from "#entities/chat/matrix/index";
 import type { DisplayRoom } from "#entities/chat/types";
 import { yieldToEventLoop } from "#shared/lib/eventLoop";
 import { isListed, stateContent } from "../clientRoom";
@@ -55,9 +55,9 @@ export async function refreshRoomsNow(state: ChatState): Promise<void> {
 }
 
 export async function refreshRoomsFromSdk(state: ChatState): Promise<void> {
-  const client = getMatrixClientService();
+  const { service } = state;
   const kit = state.matrixKit.value;
-  if (!client.isReady() || !kit) return;
+  if (!service.isReady() || !kit) return;
   takeIgnoredUsers(state);
   if (state.fullRefreshRunning.value) return; // asks for another one at its end
   const changed = [...state.changedRoomIds];
@@ -75,7 +75,7 @@ export async function refreshRoomsFromSdk(state: ChatState): Promise<void> {
 }
 
 function takeIgnoredUsers(state: ChatState): void {
-  const ignored = getMatrixClientService().getIgnoredMatrixUserIds();
+  const ignored = state.service.getIgnoredMatrixUserIds();
   const known = state.ignoredUserIds.value;
   if (ignored.length !== known.size || ignored.some((userId) => !known.has(userId)))
     state.ignoredUserIds.value = new Set(ignored);
@@ -86,9 +86,8 @@ async function refreshAllRooms(state: ChatState, kit: MatrixKit): Promise<void> 
   state.fullRefreshRunning.value = true; // the sorted list stands still until the end
   state.previewDecryptAttempts.clear();
   try {
-    const rooms = listedRooms(state, getMatrixClientService().getRooms());
+    const rooms = listedRooms(state, state.service.getRooms());
     const records = await recordsOf(state, kit, rooms);
-    if (state.matrixKit.value !== kit) return;
     const listed = new Set(records.map(({ id }) => id));
     const kept = [...state.roomIndex.value.values()].filter(
       ({ id, updatedAt }) =>
@@ -100,24 +99,21 @@ async function refreshAllRooms(state: ChatState, kit: MatrixKit): Promise<void> 
     completeOpenRoom(state);
     await writeMissedPreviews(state, records);
     await writeChangedRooms(state, records);
-    if (state.matrixKit.value !== kit) return;
     void decryptRoomPreviews(state, rooms);
   } finally {
-    if (state.matrixKit.value === kit) {
-      state.fullRefreshRunning.value = false;
-      showChangedRowsNow(state);
-      loadProfilesForRoomIds(
-        state,
-        state.sortedRooms.value.slice(0, FIRST_ROOMS).map(({ id }) => id),
-      );
-      if (state.changedRoomIds.size) refreshRooms(state);
-    }
+    state.fullRefreshRunning.value = false;
+    showChangedRowsNow(state);
+    loadProfilesForRoomIds(
+      state,
+      state.sortedRooms.value.slice(0, FIRST_ROOMS).map(({ id }) => id),
+    );
+    if (state.changedRoomIds.size) refreshRooms(state);
   }
 }
 
 /** The rooms to show. Those that the account left, perhaps on another device, go out of the list for good. */
 function listedRooms(state: ChatState, rooms: Room[]): Room[] {
-  const ownId = getMatrixClientService().getUserId() ?? "";
+  const ownId = state.service.getUserId() ?? "";
   for (const room of rooms) {
     // `getMyMembership` says "leave" of a room that has not told of us yet
     const health = classifyOpenedRoomHealth(true, stateContent(room, "m.room.member", ownId)?.membership);
@@ -131,7 +127,6 @@ async function recordsOf(state: ChatState, kit: MatrixKit, rooms: Room[]): Promi
   const records: DisplayRoom[] = [];
   for (const [index, room] of rooms.entries()) {
     if (index && index % ROOMS_PER_TURN === 0) await yieldToEventLoop();
-    if (state.matrixKit.value !== kit) return [];
     try {
       records.push(roomFromSdk(state, kit, room));
     } catch (error) {
@@ -142,15 +137,14 @@ async function recordsOf(state: ChatState, kit: MatrixKit, rooms: Room[]): Promi
 }
 
 async function refreshChangedRooms(state: ChatState, kit: MatrixKit, roomIds: string[]): Promise<void> {
-  const client = getMatrixClientService();
-  const known = roomIds.map((roomId) => client.getRoom(roomId)).filter((room) => room !== null);
+  const { service } = state;
+  const known = roomIds.map((roomId) => service.getRoom(roomId)).filter((room) => room !== null);
   const rooms = listedRooms(state, known);
   dropRooms(
     state,
-    roomIds.filter((roomId) => !client.getRoom(roomId)),
+    roomIds.filter((roomId) => !service.getRoom(roomId)),
   );
   const records = await recordsOf(state, kit, rooms);
-  if (state.matrixKit.value !== kit) return;
   putRooms(state, records);
   if (markRoomsReady(state)) scheduleFirstReadyWork(state);
   completeOpenRoom(state);

@@ -1,6 +1,6 @@
 /** Builds the record of a room from what the Matrix client knows. */
 import type { Room, RoomMember } from "matrix-js-sdk";
-import { getMatrixClientService, type MatrixKit } from "#entities/chat/matrix/index";
+import type { MatrixKit } from "#entities/chat/matrix/index";
 import { addressFromMatrixId, isUsableDisplayName, isUsableRoomName } from "#entities/chat/messages/index";
 import { ENCRYPTED_PLACEHOLDER, type DisplayMessage, type DisplayRoom } from "#entities/chat/types";
 import { clearedAtOf } from "../conversation/clearedHistory";
@@ -19,7 +19,7 @@ const SHOWN_NAMES = 3;
 export function roomFromSdk(state: ChatState, kit: MatrixKit, room: Room): DisplayRoom {
   const members = membersOf(room);
   const isGroup = !kit.isTetatetChat(room);
-  const ownUserId = getMatrixClientService().getUserId() ?? "";
+  const ownUserId = state.service.getUserId() ?? "";
   const peer = members.all.find((member) => member.userId !== ownUserId);
   const peerAddress = peer && addressFromMatrixId(peer.userId);
   const previous = roomOf(state, room.roomId);
@@ -31,7 +31,7 @@ export function roomFromSdk(state: ChatState, kit: MatrixKit, room: Room): Displ
   return {
     id: room.roomId,
     name: isGroup ? groupName(room, members, ownUserId) : directName(state, peer, previous?.name, room.name),
-    avatar: isGroup ? groupAvatar(room) : peerAddress && PROFILE_AVATAR + peerAddress,
+    avatar: isGroup ? groupAvatar(state, room) : peerAddress && PROFILE_AVATAR + peerAddress,
     isGroup,
     members: members.joined,
     invitedMembers: members.invited,
@@ -60,9 +60,9 @@ function directName(state: ChatState, peer: RoomMember | undefined, previousName
   return names.find((name) => isUsableDisplayName(name) && isUsableRoomName(name, address)) ?? address;
 }
 
-function groupAvatar(room: Room): string | undefined {
+function groupAvatar(state: ChatState, room: Room): string | undefined {
   const url: unknown = stateContent(room, "m.room.avatar")?.url;
-  return typeof url === "string" && url ? (getMatrixClientService().mxcToHttp(url) ?? url) : undefined;
+  return typeof url === "string" && url ? (state.service.mxcToHttp(url) ?? url) : undefined;
 }
 
 /** When the account was invited or joined; a room without any known time goes to the end of the list. */

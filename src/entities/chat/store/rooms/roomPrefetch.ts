@@ -72,8 +72,7 @@ function pumpFetchQueue(state: ChatState): void {
 
 async function fetchRoom(state: ChatState, roomId: string): Promise<void> {
   const generation = state.fetchGeneration.value;
-  const kit = state.chatDbKitRef.value;
-  const isCurrent = () => generation === state.fetchGeneration.value && kit === state.chatDbKitRef.value;
+  const isCurrent = () => generation === state.fetchGeneration.value;
   try {
     await fetchRecentMessages(state, roomId);
     if (isCurrent()) setFetchState(state, roomId, { status: "success" });

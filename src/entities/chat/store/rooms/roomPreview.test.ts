@@ -1,4 +1,5 @@
 import { expect, it, vi } from "vitest";
+import { getMatrixClientService } from "#entities/chat/matrix/index";
 import type { DisplayMessage, DisplayRoom, LocalRoom } from "#entities/chat/types";
 import { getDisplayName } from "../people/displayNames";
 import { roomToLastMessage } from "./roomFromLocal";
@@ -8,11 +9,14 @@ import { createChatState } from "../state";
 const ben = "PBenxxxxxxxxxxxxxxxxxxxxxxxxxxxxxx";
 const eva = "PEvaxxxxxxxxxxxxxxxxxxxxxxxxxxxxxx";
 
-const state = createChatState({
-  getUser: (address) =>
-    address === ben ? { address, name: "Ben", image: "", about: "", site: "", language: "" } : undefined,
-  enqueueProfiles: () => {},
-});
+const state = createChatState(
+  {
+    getUser: (address) =>
+      address === ben ? { address, name: "Ben", image: "", about: "", site: "", language: "" } : undefined,
+    enqueueProfiles: () => {},
+  },
+  getMatrixClientService(),
+);
 state.accountAddress.value = "PMe";
 state.memberDisplayNames.value = new Map([
   [ben, "Somebody else"],

@@ -18,7 +18,7 @@ it("lists rooms by activity, pinned ones first, and the same after a start witho
   const group = (name: string) => ben.client.createRoom({ name, invite: [anna.userId] });
   const { room_id: garden } = await group("Garden");
   const { room_id: kitchen } = await group("Kitchen");
-  const direct = (await anna.run(() => findOrCreateDirectRoom(ben.address)))!;
+  const direct = (await anna.run(() => findOrCreateDirectRoom(anna.client, ben.address)))!;
   for (const roomId of [garden, kitchen]) {
     await until(() => anna.membershipOf(roomId) === "invite");
     expect(await anna.run(() => acceptInvite(anna.state, roomId))).toBe(true);
@@ -55,8 +55,8 @@ it("lists the same in a second tab of the account", async () => {
 
 it("makes encrypted last messages readable, and keeps them so", async () => {
   const [anna, ben] = [await signIn(), await signIn()];
-  const roomId = (await anna.run(() => findOrCreateDirectRoom(ben.address)))!;
-  await ben.run(() => findOrCreateDirectRoom(anna.address));
+  const roomId = (await anna.run(() => findOrCreateDirectRoom(anna.client, ben.address)))!;
+  await ben.run(() => findOrCreateDirectRoom(ben.client, anna.address));
   await until(() => ben.client.getRoom(roomId)?.getJoinedMemberCount() === 2);
   const preview = (device: typeof anna) => device.state.sortedRooms.value[0]?.lastMessage?.content;
   await ben.say(roomId, "a secret");

@@ -3,7 +3,6 @@
  * made of its rows and kept in order by small patches; before that it follows the Matrix client's rooms.
  */
 import { watch } from "vue";
-import { getMatrixClientService } from "#entities/chat/matrix/index";
 import { accountHexId, matrixId } from "#shared/lib/chatIdentifiers";
 import { yieldToEventLoop } from "#shared/lib/eventLoop";
 import type { DisplayRoom, LocalRoom } from "#entities/chat/types";
@@ -21,7 +20,7 @@ const isStoredMode = (state: ChatState) => !!state.chatDbKitRef.value && state.s
 export function isHiddenRoom(state: ChatState, row: LocalRoom): boolean {
   if (row.historyVisibility === "world_readable") return true;
   if (row.isGroup || !state.ignoredUserIds.value.size) return false;
-  const own = accountHexId(getMatrixClientService().getUserId() ?? "");
+  const own = accountHexId(state.service.getUserId() ?? "");
   const peers = row.members.filter((member) => member !== own);
   return !!own && peers.length === 1 && state.ignoredUserIds.value.has(matrixId(peers[0]));
 }
@@ -52,12 +51,10 @@ export async function rebuildSortedRooms(state: ChatState): Promise<void> {
   state.timers.clear("rebuild rooms");
   if (!isStoredMode(state)) return sortClientRooms(state);
   state.unsortedRoomIds.clear(); // what changes from here on is patched in afterwards
-  const kit = state.chatDbKitRef.value;
   const rows = [...state.storedRoomMap.value.values()];
   const rooms: DisplayRoom[] = [];
   for (let start = 0; start < rows.length; start += ROWS_PER_TURN) {
     if (start) await yieldToEventLoop();
-    if (state.chatDbKitRef.value !== kit) return;
     for (const row of rows.slice(start, start + ROWS_PER_TURN))
       if (!isHiddenRoom(state, row)) rooms.push(roomFromLocal(state, row));
   }

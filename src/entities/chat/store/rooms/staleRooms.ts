@@ -1,7 +1,6 @@
 /** Takes rooms out of the database that the account left, that the server no longer has, or that fell silent as streams. */
 import type { ChatDbKit } from "#entities/chat/kit/index";
 import { ACTIVE_ROOM_SAFETY_MS, ORPHAN_SYNC_SAFETY_MS } from "#entities/chat/db/index";
-import { getMatrixClientService } from "#entities/chat/matrix/index";
 import type { LocalRoom } from "#entities/chat/types";
 import { readHistoryVisibility } from "../clientRoom";
 import type { ChatState } from "../state";
@@ -44,23 +43,24 @@ export async function cleanupStaleRooms(dependencies: CleanupDependencies): Prom
 
 export async function runStaleRoomCleanup(state: ChatState): Promise<void> {
   const kit = state.chatDbKitRef.value;
-  if (!kit || getMatrixClientService().getSyncState() !== "SYNCING") return;
-  await cleanupStaleRooms(dependenciesOf(kit)).catch((error: unknown) => console.warn("[room-cleanup] failed:", error));
+  if (!kit || state.service.getSyncState() !== "SYNCING") return;
+  await cleanupStaleRooms(dependenciesOf(state, kit)).catch((error: unknown) =>
+    console.warn("[room-cleanup] failed:", error),
+  );
 }
 
-function dependenciesOf(kit: ChatDbKit): CleanupDependencies {
-  const client = getMatrixClientService();
+function dependenciesOf({ service }: ChatState, kit: ChatDbKit): CleanupDependencies {
   return {
     getAllRooms: () => kit.rooms.getAllRooms(),
-    isRoomInSdk: (roomId) => !!client.getRoom(roomId),
+    isRoomInSdk: (roomId) => !!service.getRoom(roomId),
     getRoomHistoryVisibility: (roomId) => {
-      const room = client.getRoom(roomId);
+      const room = service.getRoom(roomId);
       return room && readHistoryVisibility(room);
     },
     leaveForgetStreamRoom: async (roomId) => {
       try {
-        await client.leaveRoom(roomId);
-        await client.forgetRoom(roomId);
+        await service.leaveRoom(roomId);
+        await service.forgetRoom(roomId);
       } catch (error) {
         console.warn("[chat-store] leaveForgetStreamRoom failed:", error);
         throw error;

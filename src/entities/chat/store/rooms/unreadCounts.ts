@@ -1,7 +1,6 @@
 /** How many messages are unread, in each room and in all. */
 import type { NotificationCountType, Room } from "matrix-js-sdk";
 import { triggerRef } from "vue";
-import { getMatrixClientService } from "#entities/chat/matrix/index";
 import { liveTimelineEvents } from "../clientRoom";
 import { changeRoom, roomOf } from "./roomIndex";
 import { isHiddenRoom, showChangedRowsNow } from "./sortedRooms";
@@ -38,7 +37,7 @@ export function setUnreadCount(state: ChatState, roomId: string, unread: number,
 
 /** Somebody wrote into a room that is not open. The server has counted already, except for muted rooms. */
 export function countNewMessage(state: ChatState, roomId: string): void {
-  const room = getMatrixClientService().getRoom(roomId);
+  const room = state.service.getRoom(roomId);
   const isCounted = room && !state.mutedRoomIds.value.has(roomId);
   const known = state.storedRoomMap.value.get(roomId)?.unreadCount ?? roomOf(state, roomId)?.unreadCount ?? 0;
   setUnreadCount(state, roomId, isCounted ? unreadCountOf(state, room) : known + 1, "new message");
@@ -46,9 +45,9 @@ export function countNewMessage(state: ChatState, roomId: string): void {
 
 /** Takes over the server's counts: what was read on another device is read here too. */
 export async function syncAllUnreadFromMatrix(state: ChatState): Promise<void> {
-  const client = getMatrixClientService();
-  if (!client.isReady()) return;
-  const differing = client
+  const { service } = state;
+  if (!service.isReady()) return;
+  const differing = service
     .getRooms()
     .filter((room) => room.roomId !== state.activeRoomId.value)
     .map((room) => ({ id: room.roomId, serverUnreadCount: unreadCountOf(state, room) }))

@@ -1,6 +1,5 @@
 /** Writes what the Matrix client tells of rooms into the rooms table, and only where it differs. */
 import { DELETED_PREVIEW, type RoomSyncInput } from "#entities/chat/db/index";
-import { getMatrixClientService } from "#entities/chat/matrix/index";
 import { ENCRYPTED_PLACEHOLDER, type DisplayRoom, type LocalRoom } from "#entities/chat/types";
 import { yieldToEventLoop } from "#shared/lib/eventLoop";
 import { readHistoryVisibility } from "../clientRoom";
@@ -53,17 +52,16 @@ function differs(row: LocalRoom | undefined, input: RoomSyncInput): boolean {
 export async function writeChangedRooms(state: ChatState, records: DisplayRoom[]): Promise<void> {
   const kit = state.chatDbKitRef.value;
   if (!kit) return;
-  const client = getMatrixClientService();
+  const { service } = state;
   const inputs = records
     .map((record) => {
-      const room = client.getRoom(record.id);
+      const room = service.getRoom(record.id);
       return storedRoomFromDisplay(record, room && readHistoryVisibility(room));
     })
     .filter(({ id }) => !state.leavingRoomIds.has(id))
     .filter((input) => differs(state.storedRoomMap.value.get(input.id), input));
   for (let start = 0; start < inputs.length; start += ROWS_PER_WRITE) {
     if (start) await yieldToEventLoop();
-    if (state.chatDbKitRef.value !== kit) return;
     await kit.rooms
       .bulkSyncRooms(inputs.slice(start, start + ROWS_PER_WRITE))
       .catch((error: unknown) => console.warn("[chat-store] rooms could not be stored:", error));
