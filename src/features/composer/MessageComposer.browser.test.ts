@@ -4,7 +4,7 @@ import { cdp, page, userEvent } from "vitest/browser";
 import { createApp, h, ref, type App } from "vue";
 import { useDraftsOf } from "#entities/chat/drafts/index";
 import { deleteChatDb, initChatDb } from "#entities/chat/kit/index";
-import { useChatStore } from "#entities/chat/store/index";
+import { leaveChat, useChatStore } from "#entities/chat/store/index";
 import type { DisplayMessage, DisplayRoom } from "#entities/chat/types";
 import { hexEncodeName } from "#shared/lib/hexName";
 import MessageComposer from "./MessageComposer.vue";
@@ -60,7 +60,7 @@ beforeEach(async () => {
 });
 afterEach(async () => {
   app.unmount();
-  await chat.cleanup();
+  leaveChat();
   await deleteChatDb();
   localStorage.clear();
 });
