@@ -4,7 +4,7 @@ import { cdp, page, userEvent, type Locator } from "vitest/browser";
 import { createApp, h, type App } from "vue";
 import { incoming, ME, ROOM } from "#entities/chat/db/testSetup";
 import { deleteChatDb, initChatDb, type ChatDbKit } from "#entities/chat/kit/index";
-import { useChatStore, type ChatStore } from "#entities/chat/store/index";
+import { leaveChat, useChatStore, type ChatStore } from "#entities/chat/store/index";
 import type { DisplayMessage } from "#entities/chat/types";
 import { useToast } from "#shared/lib/toast";
 import Toast from "#shared/ui/Toast.vue";
@@ -42,7 +42,7 @@ beforeEach(async () => {
 });
 afterEach(async () => {
   app.unmount();
-  await chat.cleanup();
+  leaveChat();
   await deleteChatDb();
   await page.viewport(800, 600);
 });
