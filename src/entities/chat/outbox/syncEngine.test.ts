@@ -7,7 +7,7 @@ const { ChatDatabase, MessageRepository, RoomRepository } = await import("#entit
 const { getMatrixClientService, resetMatrixClientService } = await import("#entities/chat/matrix/index");
 const { openMediaCache } = await import("#entities/chat/media/index");
 const { useToast } = await import("#shared/lib/toast");
-const { SyncEngine, submitEdit } = await import("./index");
+const { SyncEngine, submitEdit, submitPollEnd, submitVote, toggleReaction } = await import("./index");
 
 /** Stands for a room whose members have their keys, or lack them. */
 const crypto: RoomCrypto & { hasKeys: boolean } = {
@@ -33,6 +33,13 @@ const startEngine = () => (engine = new SyncEngine(db, messages, new RoomReposit
 
 const write = (content: string, room = roomId) =>
   engine.submit({ roomId: room, senderId: "me", content }, "send_message", { content });
+
+/** The event id of a text that the server has. */
+async function sent(content: string): Promise<string> {
+  const { clientId } = await write(content);
+  await until(async () => (await messages.getByClientId(clientId))?.eventId);
+  return (await messages.getByClientId(clientId))!.eventId!;
+}
 
 /** What everybody in the room reads, in the order of the server. */
 const textsIn = (room = roomId) =>
@@ -183,6 +190,84 @@ it("shows a message as the others see it when its edit or deletion is given up",
   await engine.enqueue("delete_message", roomId, { eventId }, undefined, 1);
   await until(isIdle);
   expect(await messages.getByEventId(eventId)).toMatchObject({ content: "before", softDeleted: false });
+});
+
+describe("reactions", () => {
+  const reactionsOf = async (id: string) => Object.keys((await messages.getById(id))?.reactions ?? {});
+  const atServer = () =>
+    arrived
+      .filter((event) => event.getType() === "m.reaction" && !event.isRedacted())
+      .map((event) => event.getContent()["m.relates_to"]!.key);
+
+  it("show at once, one for each message, and only the last choice is sent", async () => {
+    const id = await sent("nice");
+    engine.setOnline(false);
+    await toggleReaction(engine, id, "👍");
+    expect(await reactionsOf(id)).toEqual(["👍"]);
+    await toggleReaction(engine, id, "❤️");
+    expect(await reactionsOf(id)).toEqual(["❤️"]);
+    expect(await db.pendingOps.count()).toBe(1);
+    engine.setOnline(true);
+    await until(() => atServer().length);
+    await until(isIdle);
+    await toggleReaction(engine, id, "😮");
+    await until(() => atServer().join() === "😮");
+    expect(await reactionsOf(id)).toEqual(["😮"]);
+  });
+
+  it("can be taken back while they are on their way", async () => {
+    const id = await sent("nice");
+    server.controls.delay("/send/m.reaction", 300, 1);
+    await toggleReaction(engine, id, "👍");
+    await until(async () => (await db.pendingOps.where("status").equals("syncing").count()) === 1);
+    await toggleReaction(engine, id, "👍");
+    expect(await reactionsOf(id)).toEqual([]);
+    await until(isIdle);
+    await until(() => arrived.some((event) => event.getType() === "m.room.redaction"));
+    expect(atServer()).toEqual([]);
+  });
+
+  it("are undone when the server refuses them, or their removal", async () => {
+    const id = await sent("nice");
+    server.controls.fail("/send/m.reaction", 403, "M_FORBIDDEN", 1);
+    await toggleReaction(engine, id, "👍");
+    await until(isIdle);
+    expect(await reactionsOf(id)).toEqual([]);
+    expect(useToast().message.value).toBe("Failed to submit reaction");
+
+    await toggleReaction(engine, id, "👍");
+    await until(isIdle);
+    server.controls.fail("/redact/", 403, "M_FORBIDDEN", 1);
+    await toggleReaction(engine, id, "👍");
+    await until(isIdle);
+    expect(await reactionsOf(id)).toEqual(["👍"]);
+    await toggleReaction(engine, id, "👍");
+    await until(() => arrived.some((event) => event.getType() === "m.room.redaction"));
+  });
+});
+
+it("shows votes and the end of a poll at once, and takes them back when they are refused", async () => {
+  const options = ["Yes", "No", "Later"];
+  const pollInfo = { question: "Now?", options: options.map((text, i) => ({ id: `opt-${i}`, text })), votes: {} };
+  const poll = { roomId, senderId: db.address, content: "Now?", type: "poll", pollInfo } as const;
+  const { clientId: id } = await engine.submit(poll, "send_poll", { question: "Now?", options });
+  await until(isIdle);
+  const shown = async () => (await messages.getById(id))!.pollInfo!;
+
+  await submitVote(engine, id, "opt-0");
+  await until(isIdle);
+  engine.setOnline(false);
+  await submitVote(engine, id, "opt-1");
+  await submitVote(engine, id, "opt-2");
+  await submitPollEnd(engine, id);
+  expect(await shown()).toMatchObject({ votes: { "opt-2": [db.address] }, myVote: "opt-2", ended: true });
+  server.controls.fail("/send/org.matrix.msc3381.poll", 403, "M_FORBIDDEN", 2);
+  engine.setOnline(true);
+  await until(isIdle);
+  const { votes, myVote, ended } = await shown();
+  expect({ votes, myVote, ended }).toEqual({ votes: { "opt-0": [db.address] }, myVote: "opt-0", ended: undefined });
+  const answers = arrived.map((event) => event.getContent()["org.matrix.msc3381.poll.response"]?.answers);
+  expect(answers.filter(Boolean)).toEqual([["opt-0"]]);
 });
 
 it("uploads a file once, although its event is refused at first, and keeps it in the media cache", async () => {
