@@ -1,7 +1,7 @@
 /** Reading back: pages of a room's events, single events, and rooms that one has not joined. */
 import { badRequest, notFound } from "./errors.ts";
 import { passes, readFilter } from "./filter.ts";
-import { canSee, indexAfter, membership, stateBefore, type Room, type RoomEvent } from "./room.ts";
+import { canSee, indexAfter, membership, relation, stateBefore, type Room, type RoomEvent } from "./room.ts";
 import { checkReader } from "./rooms.ts";
 import { findRoom, number, route, syncToken, tokenPosition, type Call } from "./routing.ts";
 import { clientEvent } from "./send.ts";
@@ -59,6 +59,18 @@ function context(call: Call) {
   };
 }
 
+/** What refers to an event in one way, newest first. */
+function relations(call: Call) {
+  const { room, event } = findEvent(call);
+  const { params, query, session } = call;
+  const related = (room.relations.get(event.event_id) ?? [])
+    .filter((other) => relation(other)?.rel_type === params[2] && canSee(room, session.userId, other))
+    .reverse();
+  const start = number(query, "from", 0);
+  const end = start + number(query, "limit", 5);
+  return { chunk: shown(call, room, related.slice(start, end)), ...(end < related.length && { next_batch: `${end}` }) };
+}
+
 /** What a visitor sees of a room before joining. */
 function preview(call: Call) {
   const { world, session, params, query } = call;
@@ -94,6 +106,7 @@ export const historyRoutes = [
     const { room, event } = findEvent(call);
     return shown(call, room, [event])[0];
   }),
+  route("GET", "/_matrix/client/v1/rooms/*/relations/*/*", relations),
   route("GET", "/rooms/*/initialSync", preview),
   route("GET", "/events", visitorEvents),
 ];

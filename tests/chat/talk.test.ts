@@ -54,7 +54,10 @@ describe.each(servers)("$name", ({ matrix }) => {
     expect(file).toMatchObject({ text: "Turn left", stored: expect.not.stringContaining("left") });
 
     await act(anna, "sendText", roomId, "Wrong");
-    await act(anna, "removeMessages", [await messageOf(anna, roomId, "Wrong")], true);
+    const wrong = await messageOf(anna, roomId, "Wrong");
+    for (const text of ["Still wrong", "All wrong"]) await act(anna, "editText", wrong, text);
+    await messageOf(ben, roomId, "All wrong");
+    await act(anna, "removeMessages", [wrong], true);
     await act(anna, "endPoll", poll);
 
     await expectConversation([anna, ben], roomId, [
@@ -64,6 +67,9 @@ describe.each(servers)("$name", ({ matrix }) => {
       "Ben: map.txt []",
       "Anna: - []",
     ]);
+    expect(await anna.page.evaluate((at) => engine.service().fetchEditIds(...at), [roomId, wrong.id] as const)).toEqual(
+      [],
+    );
   });
 
   test("a group, whose members change", async () => {

@@ -164,6 +164,18 @@ describe("what changes a message", () => {
     expect((await room()).lastMessagePreview).toBe(preview);
   });
 
+  it("does not show an own reaction again that is being taken back, and tells the removal which event it is", async () => {
+    await writer.writeMessage(incoming({ eventId: "$m" }));
+    const payload = { reactionEventId: "client id", eventId: "$m", emoji: "👍" };
+    const start = { status: "pending", retries: 0, maxRetries: 5, createdAt: 0, nextAttemptAt: 0 } as const;
+    await db.pendingOps.add({ type: "remove_reaction", payload, roomId: ROOM, clientId: "removal", ...start });
+    const reaction = { targetEventId: "$m", emoji: "👍" };
+    await writer.writeReaction({ ...reaction, eventId: "$mine", senderAddress: ME, isMine: true });
+    await writer.writeReaction({ ...reaction, eventId: "$theirs", senderAddress: PEER, isMine: false });
+    expect((await stored("$m")).reactions).toMatchObject({ "👍": { users: [PEER] } });
+    expect(await db.pendingOps.toArray()).toMatchObject([{ payload: { reactionEventId: "$mine" } }]);
+  });
+
   it("finds messages and reactions that still wait in a buffer", async () => {
     writer.enableBatching();
     await write();

@@ -2,6 +2,7 @@
 import { Dexie } from "dexie";
 import type { LocalMessage } from "#entities/chat/types";
 import type { ChatDatabase } from "./database";
+import { operationsIn } from "./pendingOperations";
 
 const CHUNK = 500;
 
@@ -11,10 +12,12 @@ export async function dropWorkFor(db: ChatDatabase, messages: readonly LocalMess
   const unsent = messages.filter(({ eventId }) => !eventId);
   if (undecrypted.length) await db.decryptionQueue.where("eventId").anyOf(undecrypted).delete();
   if (unsent.length) {
-    await db.pendingOps
-      .where("clientId")
-      .anyOf(unsent.map(({ clientId }) => clientId))
-      .delete();
+    const clientIds = unsent.map(({ clientId }) => clientId);
+    await db.pendingOps.where("clientId").anyOf(clientIds).delete();
+    for (const roomId of new Set(unsent.map((message) => message.roomId)))
+      await operationsIn(db, roomId)
+        .filter(({ type, payload }) => type === "edit_message" && clientIds.includes(payload.eventId))
+        .delete();
     await db.attachments
       .where("messageLocalId")
       .anyOf(unsent.map(({ localId }) => localId!))

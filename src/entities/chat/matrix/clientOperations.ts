@@ -4,6 +4,7 @@ import {
   Method,
   PushRuleActionName,
   PushRuleKind,
+  RelationType,
   type IPushRule,
   type IRoomEvent,
   type IStateEvent,
@@ -211,6 +212,18 @@ export class ClientOperations {
       console.warn("[matrix-client] fetchRoomEvent error:", error);
       return null;
     }
+  }
+
+  /** All edits of a message, also those that later ones replaced. */
+  async fetchEditIds(roomId: string, eventId: string): Promise<string[]> {
+    const editIds: string[] = [];
+    let from: string | undefined;
+    do {
+      const page = await this.running.fetchRelations(roomId, eventId, RelationType.Replace, null, { from });
+      editIds.push(...page.chunk.map((event) => event.event_id));
+      from = page.next_batch ?? undefined;
+    } while (from);
+    return editIds;
   }
 
   /** The event with up to half the limit on each side; empty when that cannot be had. */

@@ -54,8 +54,7 @@ async function sendWithoutFile(sender: Sender, op: PendingOp): Promise<void> {
     case "edit_message":
       return sendEdit(sender, op);
     case "delete_message":
-      await service.redactEvent(roomId, await knownEventId(sender, op.payload.eventId));
-      return;
+      return deleteMessage(sender, op);
     case "send_reaction":
       return sendReaction(sender, op);
     case "remove_reaction":
@@ -121,6 +120,14 @@ async function sendEdit(sender: Sender, { roomId, clientId, payload }: Operation
   const encrypted = crypto && (await crypto.encryptEvent(payload.newContent));
   const content = contents.editContent(eventId, payload.newContent, encrypted);
   await sender.service.sendEncryptedText(roomId, content, clientId);
+}
+
+/** Its edits hold its words too. They go first: once the message is gone, the server may no longer name them. */
+async function deleteMessage(sender: Sender, { roomId, payload }: OperationOf<"delete_message">): Promise<void> {
+  const { service } = sender;
+  const eventId = await knownEventId(sender, payload.eventId);
+  const editIds = await service.fetchEditIds(roomId, eventId);
+  for (const id of [...editIds, eventId]) await service.redactEvent(roomId, id);
 }
 
 async function sendReaction(sender: Sender, op: OperationOf<"send_reaction">): Promise<void> {

@@ -146,7 +146,9 @@ describe("texts", () => {
   it("are not sent when they were deleted before, and taken back when they got out meanwhile", async () => {
     engine.setOnline(false);
     const unsent = await write("never");
+    await submitEdit(engine, unsent.clientId, "not this either");
     await messages.softDelete(unsent.clientId);
+    expect(await isIdle()).toBe(true);
     engine.setOnline(true);
     server.controls.delay("/send/m.room.message", 200, 1);
     const sent = await write("too late");

@@ -277,6 +277,7 @@ export class SyncEngine implements Outbox {
   }
 
   private async noteFailure(op: PendingOp, error: unknown): Promise<void> {
+    if (!(await this.db.pendingOps.get(op.id!))) return; // nobody wants it any more
     const now = Date.now();
     const pause = pauseWithoutBlame(error, this.service.getSyncState());
     if (pause) {
