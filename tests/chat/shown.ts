@@ -8,6 +8,7 @@ export async function shown(person: Person, roomId: string) {
     if (message.systemMeta) return `${nameOf(message.senderId)}: ${message.systemMeta.template}`;
     const { senderId, content, deleted, edited, replyTo, reactions = {}, pollInfo, status, decryptionStatus } = message;
     const marks = [
+      message.forwardedFrom && `from ${nameOf(message.forwardedFrom.senderId)}`,
       edited && "edited",
       replyTo && `to ${nameOf(replyTo.senderId)}: ${replyTo.content}`,
       ...Object.entries(reactions).map(([emoji, { users }]) => `${emoji} ${users.map(nameOf)}`),

@@ -59,6 +59,8 @@ describe.each(servers)("$name", ({ matrix }) => {
     await messageOf(ben, roomId, "All wrong");
     await act(anna, "removeMessages", [wrong], true);
     await act(anna, "endPoll", poll);
+    const toForward = [await messageOf(anna, roomId, "Hi Anna")];
+    await act(anna, "forward", toForward, roomId, { withSender: true, comment: "You said" });
 
     await expectConversation([anna, ben], roomId, [
       "Anna: Hello []",
@@ -66,6 +68,8 @@ describe.each(servers)("$name", ({ matrix }) => {
       "Anna: Where? [Here , There Ben,Anna, ended]",
       "Ben: map.txt []",
       "Anna: - []",
+      "Anna: You said []",
+      "Anna: Hi Anna [from Ben]",
     ]);
     expect(await anna.page.evaluate((at) => engine.service().fetchEditIds(...at), [roomId, wrong.id] as const)).toEqual(
       [],

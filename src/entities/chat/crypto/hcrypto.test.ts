@@ -4,6 +4,7 @@ import { bytesToHex, utf8ToBytes } from "@noble/hashes/utils.js";
 import { afterEach, beforeAll, describe, expect, it, vi } from "vitest";
 import { base64Text } from "#shared/lib/chatIdentifiers";
 import { deleteDecryptedTexts } from "./decryptedTexts";
+import { encryptedSize } from "./encryptedSize";
 import { encryptBytes } from "./fileCipher";
 import { eventOf, say, TestRoom, type Party } from "./testParties";
 
@@ -208,6 +209,16 @@ describe("whether a room can and must be encrypted", () => {
     await parties[0].room.prepare(true);
     expect(answers(parties[0])).toEqual([true, true]);
   });
+});
+
+it.each([true, false])("tells before how much room a text takes in an event (one-to-one: %s)", async (isDirect) => {
+  const { parties } = await meet(isDirect, "a".repeat(68), "b".repeat(68));
+  for (const bytes of [1, 17, 30_000]) {
+    const { body } = await parties[0].room.encryptEvent("x".repeat(bytes));
+    const atMost = encryptedSize(bytes, !isDirect);
+    expect(atMost).toBeGreaterThanOrEqual(body.length);
+    expect(atMost).toBeLessThan(body.length + 200);
+  }
 });
 
 describe("files", () => {

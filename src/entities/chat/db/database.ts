@@ -8,6 +8,7 @@
  */
 import { Dexie, type EntityTable, type Table } from "dexie";
 import type { LocalMessage, LocalRoom } from "#entities/chat/types";
+import type { EarlyChangesRow } from "./earlyChanges";
 import type {
   Attachment,
   CallProvider,
@@ -41,9 +42,10 @@ const schemas: Record<number, Record<string, string>> = {
   15: { mediaCacheIndex: "mxc, accessedAt", mediaCacheBlobs: "mxc" },
   16: { mediaCacheIndex: "mxc, accessedAt, roomId, category" },
   17: { callProviders: "++id" },
+  18: { earlyChanges: "eventId, roomId, updatedAt" },
 };
 
-export const SCHEMA_VERSION = 17;
+export const SCHEMA_VERSION = 18;
 
 export const chatDatabaseName = (address: string) => `merelin-chat-${address}`;
 
@@ -60,6 +62,7 @@ export class ChatDatabase extends Dexie {
   declare channels: EntityTable<ChannelRow, "address">;
   declare mediaCacheIndex: EntityTable<MediaCacheEntry, "mxc">;
   declare mediaCacheBlobs: EntityTable<{ mxc: string; blob: Blob }, "mxc">;
+  declare earlyChanges: EntityTable<EarlyChangesRow, "eventId">;
   declare callProviders: EntityTable<CallProvider, "id">;
 
   /** Told whose text may no longer be kept anywhere: a deleted message, or without an event all of a room. */
@@ -85,9 +88,8 @@ export class ChatDatabase extends Dexie {
    * through here, so such steps can be nested: the inner ones join the outermost.
    */
   changeMessages<T>(work: () => Promise<T>): Promise<T> {
-    const { messages, rooms, pendingOps, attachments, decryptionQueue, syncState } = this;
-    return this.transaction("rw", [messages, rooms, pendingOps, attachments, decryptionQueue, syncState], async () =>
-      work(),
-    );
+    const { messages, rooms, pendingOps, attachments, decryptionQueue, earlyChanges } = this;
+    const tables = [messages, rooms, pendingOps, attachments, decryptionQueue, earlyChanges];
+    return this.transaction("rw", tables, async () => work());
   }
 }

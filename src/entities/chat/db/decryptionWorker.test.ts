@@ -143,6 +143,25 @@ it("does not forget a job that is due only after a long while", async () => {
   await expect.poll(afterHalfAMinute, { interval: 10 }).toBe("late");
 });
 
+it("tries a job that falls due while it makes its last look", async () => {
+  const [first, second] = [undecrypted(), undecrypted()];
+  Object.assign(bodies, { [first.eventId]: "first", [second.eventId]: "second" });
+  await writer.writeMessages([first, second]);
+  const now = Date.now();
+  await db.decryptionQueue
+    .toCollection()
+    .modify((row) => void (row.nextAttemptAt = row.eventId === first.eventId ? now : now + 450));
+  const slow = worker as unknown as { claim(): Promise<unknown> };
+  const claim = slow.claim.bind(worker);
+  slow.claim = async () => {
+    const claimed = await claim();
+    await new Promise((resolve) => setTimeout(resolve, 300));
+    return claimed;
+  };
+  await worker.start();
+  await expect.poll(async () => (await stored(second.eventId)).content).toBe("second");
+});
+
 const job = (eventId: string) => ({
   eventId,
   roomId: ROOM,

@@ -37,6 +37,8 @@ export class DecryptionWorker {
   private timer: ReturnType<typeof setTimeout> | undefined;
   private schedule: Subscription | undefined;
   private running = false;
+  /** Something may have fallen due since the last look began. */
+  private isDue = false;
   private disposed = false;
 
   constructor(
@@ -98,11 +100,17 @@ export class DecryptionWorker {
 
   /** Works until nothing is due. */
   async tick(): Promise<void> {
+    this.isDue = true;
     if (this.running) return;
     this.running = true;
     try {
-      let jobs: DecryptionJob[];
-      while (!this.disposed && (jobs = await this.claim()).length) await this.work(jobs);
+      while (this.isDue && !this.disposed) {
+        this.isDue = false;
+        const jobs = await this.claim();
+        if (!jobs.length) continue;
+        this.isDue = true;
+        await this.work(jobs);
+      }
     } catch (error) {
       if (isDatabaseClosedError(error)) return;
       console.error("[decryption] tick failed:", error);

@@ -13,36 +13,49 @@ export type EarlyChange =
   | { vote: IncomingVote }
   | { pollEnd: { pollEventId: string; endedBy: string } };
 
-/** Nobody can fill the database with changes of a message that never comes. */
+export interface EarlyChangesRow {
+  /** Of the message that they belong to. */
+  eventId: string;
+  /** Empty where an earlier version did not note it. */
+  roomId: string;
+  changes: EarlyChange[];
+  updatedAt: number;
+}
+
+/** Nobody can fill the database with changes of messages that never come. */
 const MAX_PER_MESSAGE = 200;
-const PREFIX = "early:";
+const MAX_MESSAGES = 5000;
 
 export class EarlyChanges {
   constructor(private readonly db: ChatDatabase) {}
 
-  async add(eventId: string, changes: readonly EarlyChange[]): Promise<void> {
-    const key = PREFIX + eventId;
-    const known = ((await this.db.syncState.get(key))?.value ?? []) as EarlyChange[];
-    await this.db.syncState.put({ key, value: [...known, ...changes].slice(-MAX_PER_MESSAGE) });
+  async add(roomId: string, eventId: string, changes: readonly EarlyChange[]): Promise<void> {
+    const { earlyChanges } = this.db;
+    const known = (await earlyChanges.get(eventId))?.changes ?? [];
+    const latest = [...known, ...changes].slice(-MAX_PER_MESSAGE);
+    await earlyChanges.put({ eventId, roomId, changes: latest, updatedAt: Date.now() });
+    const excess = (await earlyChanges.count()) - MAX_MESSAGES;
+    if (excess > 0) await earlyChanges.orderBy("updatedAt").limit(excess).delete();
   }
 
   /** The changes of these messages, which are no longer kept. */
   async take(eventIds: readonly string[]): Promise<EarlyChange[]> {
-    const entries = (await this.db.syncState.bulkGet(eventIds.map((id) => PREFIX + id))).filter((entry) => !!entry);
-    if (entries.length) await this.db.syncState.bulkDelete(entries.map(({ key }) => key));
-    return entries.flatMap(({ value }) => value as EarlyChange[]);
+    const rows = (await this.db.earlyChanges.bulkGet([...eventIds])).filter((row) => !!row);
+    if (rows.length) await this.db.earlyChanges.bulkDelete(rows.map(({ eventId }) => eventId));
+    return rows.flatMap(({ changes }) => changes);
   }
 
   /** A reaction was taken back before its message came. */
-  async dropReaction(eventId: string): Promise<void> {
-    await this.db.syncState
-      .where("key")
-      .startsWith(PREFIX)
-      .modify((entry) => {
-        const changes = entry.value as EarlyChange[];
-        const left = changes.filter((change) => !("reaction" in change) || change.reaction.eventId !== eventId);
-        if (left.length === changes.length) return false;
-        entry.value = left;
+  async dropReaction(roomId: string, reactionEventId: string): Promise<void> {
+    await this.db.earlyChanges
+      .where("roomId")
+      .anyOf(roomId, "")
+      .modify((row) => {
+        const left = row.changes.filter(
+          (change) => !("reaction" in change) || change.reaction.eventId !== reactionEventId,
+        );
+        if (left.length === row.changes.length) return false;
+        row.changes = left;
       });
   }
 }

@@ -73,7 +73,7 @@ export class MessageChanges extends RoomPreviews {
     if (newContent === ENCRYPTED_PLACEHOLDER) return this.queueEdit(roomId, encryptedRaw);
     await this.db.changeMessages(async () => {
       const message = await this.messages.getByEventId(targetEventId);
-      if (!message) return this.early.add(targetEventId, [{ edit }]);
+      if (!message) return this.early.add(roomId, targetEventId, [{ edit }]);
       if (message.senderId !== senderAddress) return;
       const isApplied = await this.messages.editLocal(targetEventId, newContent, editTs);
       if (isApplied) await this.refreshPreview({ ...message, content: newContent, decryptionStatus: "ok" });
@@ -133,10 +133,8 @@ export class MessageChanges extends RoomPreviews {
         await this.rooms.updateLastMessageReaction(message.roomId, message.eventId!, last);
       }
       for (const [eventId, early] of byTarget) {
-        await this.early.add(
-          eventId,
-          early.map((reaction) => ({ reaction })),
-        );
+        const changes = early.map((reaction) => ({ reaction }));
+        await this.early.add(early[0].roomId ?? "", eventId, changes);
       }
     });
   }
@@ -146,24 +144,26 @@ export class MessageChanges extends RoomPreviews {
   }
 
   async writeVote(vote: IncomingVote): Promise<void> {
-    await this.changePoll(vote.pollEventId, { vote }, (poll) => applyVoteToPollInfo(poll, vote));
+    const { roomId, pollEventId } = vote;
+    await this.changePoll(roomId, pollEventId, { vote }, (poll) => applyVoteToPollInfo(poll, vote));
   }
 
   /** Only who asked can end a poll. */
-  async writePollEnd(pollEventId: string, endedBy: string): Promise<void> {
-    await this.changePoll(pollEventId, { pollEnd: { pollEventId, endedBy } }, (poll, senderId) =>
+  async writePollEnd(pollEventId: string, endedBy: string, roomId?: string): Promise<void> {
+    await this.changePoll(roomId, pollEventId, { pollEnd: { pollEventId, endedBy } }, (poll, senderId) =>
       senderId === endedBy ? { ...poll, ended: true, endedBy } : poll,
     );
   }
 
   private async changePoll(
+    roomId = "",
     pollEventId: string,
     event: EarlyChange,
     change: (poll: PollInfo, senderId: string) => PollInfo,
   ): Promise<void> {
     await this.db.changeMessages(async () => {
       const message = await this.messages.getByEventId(pollEventId);
-      if (!message) return this.early.add(pollEventId, [event]);
+      if (!message) return this.early.add(roomId, pollEventId, [event]);
       const updated = message.pollInfo && change(message.pollInfo, message.senderId);
       if (updated && updated !== message.pollInfo) await this.messages.updatePollInfo(pollEventId, updated);
     });
@@ -187,7 +187,7 @@ export class MessageChanges extends RoomPreviews {
 
   /** Whether the deleted event was a reaction. */
   private async removeReaction(roomId: string, eventId: string): Promise<boolean> {
-    await this.early.dropReaction(eventId);
+    await this.early.dropReaction(roomId, eventId);
     const newest = await this.messages.getMessages(roomId, REACTION_WINDOW);
     for (const { eventId: targetId, reactions } of newest) {
       const left = removeReactionEvent(reactions, eventId);

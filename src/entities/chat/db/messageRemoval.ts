@@ -42,6 +42,7 @@ export async function deleteMessagesOf(db: ChatDatabase, roomId: string, upTo?: 
     deleted += count;
     if (count < CHUNK) break;
   }
+  await db.earlyChanges.where("roomId").equals(roomId).delete(); // edits among them, with their words
   if (deleted) db.onTextsForgotten?.(roomId);
   return deleted;
 }

@@ -101,6 +101,22 @@ it("deletes rooms and their messages a month after they were tombstoned", async 
   expect((await db.messages.toArray()).map(({ roomId }) => roomId)).toEqual(["!recent:test", "!recent:test"]);
 });
 
+it("removes a room with the words of edits whose message never came, and is found again when it stops halfway", async () => {
+  await writer.writeMessage(incoming());
+  await writer.writeEdit(ROOM, { targetEventId: "$unknown", senderAddress: PEER, newContent: "secret" });
+  await writer.writeEdit("!other", { targetEventId: "$other", senderAddress: PEER, newContent: "stays" });
+  const stop = () => {
+    throw new Error("page closed");
+  };
+  db.messages.hook("deleting").subscribe(stop);
+  await expect(rooms.removeRoom(ROOM)).rejects.toThrow("page closed");
+  expect(await room()).toBeDefined();
+  db.messages.hook("deleting").unsubscribe(stop);
+  await rooms.removeRoom(ROOM);
+  expect([await room(), await db.messages.count()]).toEqual([undefined, 0]);
+  expect(await db.earlyChanges.toArray()).toMatchObject([{ eventId: "$other" }]);
+});
+
 it("tells of room changes once they are committed, one list for each transaction", async () => {
   const calls: RoomChange[][] = [];
   const stop = rooms.observeRoomChanges((changes) => void calls.push(changes));

@@ -215,11 +215,11 @@ export class RoomRepository {
     );
   }
 
-  /** Deletes the room and all its messages. */
+  /** Deletes the room and all its messages. Its row goes last: by that it is found again, should the page close meanwhile. */
   async removeRoom(roomId: string): Promise<void> {
-    await this.db.rooms.delete(roomId);
     await deleteMessagesOf(this.db, roomId);
     await new HistoryHoles(this.db).forget(roomId);
+    await this.db.rooms.delete(roomId);
   }
 
   async bulkRemoveRooms(roomIds: readonly string[]): Promise<void> {

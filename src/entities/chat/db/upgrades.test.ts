@@ -17,8 +17,11 @@ const schemas = {
 const HOUR = 3_600_000;
 
 /** A database as an earlier version left it, opened by this one. */
-async function upgrade(version: number, rows: Record<string, object[]>): Promise<ChatDatabase> {
-  const address = crypto.randomUUID();
+async function upgrade(
+  version: number,
+  rows: Record<string, object[]>,
+  address: string = crypto.randomUUID(),
+): Promise<ChatDatabase> {
   const old = new Dexie(chatDatabaseName(address));
   old.version(version).stores(schemas[2]);
   for (const [table, content] of Object.entries(rows)) await old.table(table).bulkAdd(content);
@@ -83,6 +86,25 @@ it.each([
   const db = await upgrade(5, { rooms: [{ id: "!r", membership: "join" }] });
   expect(await db.rooms.get("!r")).toMatchObject(room);
   expect(storage.has("merelin-chat-deleted-rooms")).toBe(isKept);
+});
+
+it("drops own reactions that nobody will send, and keeps what waits for its message", async () => {
+  const mine = { count: 1, users: ["PMe"], myEventId: "__optimistic__" };
+  const both = { count: 2, users: ["PMe", "PPeer"], myEventId: "__optimistic__" };
+  const db = await upgrade(
+    2,
+    {
+      messages: [
+        { roomId: "!r", eventId: "$m", timestamp: 1, status: "synced", reactions: { "👍": mine, "❤️": both } },
+      ],
+      syncState: [{ key: "early:$later", value: [{ pollEnd: { pollEventId: "$later", endedBy: "PPeer" } }] }],
+    },
+    "PMe",
+  );
+  const [message] = await db.messages.toArray();
+  expect(message.reactions).toEqual({ "❤️": { count: 1, users: ["PPeer"], eventIds: {} } });
+  expect(await db.syncState.count()).toBe(0);
+  expect(await db.earlyChanges.toArray()).toMatchObject([{ eventId: "$later", changes: [{ pollEnd: {} }] }]);
 });
 
 it("stays deleted when another tab has deleted it, whatever is still written", async () => {

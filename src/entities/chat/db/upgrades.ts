@@ -1,7 +1,16 @@
 /** What the schema versions did to the rows of older databases. All steps of one opening share one transaction. */
 import type { Transaction } from "dexie";
-import { ENCRYPTED_PLACEHOLDER, type LocalMessage, type LocalRoom, type MessageType } from "#entities/chat/types";
-import type { DecryptionJob, PendingOp } from "./rows";
+import {
+  ENCRYPTED_PLACEHOLDER,
+  type LocalMessage,
+  type LocalRoom,
+  type MessageType,
+  type Reactions,
+} from "#entities/chat/types";
+import type { ChatDatabase } from "./database";
+import type { EarlyChange, EarlyChangesRow } from "./earlyChanges";
+import type { DecryptionJob, PendingOp, SyncStateEntry } from "./rows";
+import { removeReactionOf } from "./votesAndReactions";
 
 const ORPHAN_MS = 24 * 60 * 60 * 1000;
 const DELETED_ROOMS_KEY = "merelin-chat-deleted-rooms";
@@ -134,6 +143,34 @@ async function emptyMediaCache(transaction: Transaction): Promise<void> {
   console.info("[ChatDB] Media cache v16 migration: wiped v15 index (no roomId)");
 }
 
+/** Changes that wait for their message get a table of their own, in which a room's can be found. */
+async function moveEarlyChanges(transaction: Transaction): Promise<void> {
+  const PREFIX = "early:";
+  const waiting = transaction.table<SyncStateEntry, string>("syncState").where("key").startsWith(PREFIX);
+  const rows = (await waiting.toArray()).map(({ key, value }) => ({
+    eventId: key.slice(PREFIX.length),
+    roomId: "",
+    changes: value as EarlyChange[],
+    updatedAt: Date.now(),
+  }));
+  await transaction.table<EarlyChangesRow, string>("earlyChanges").bulkPut(rows);
+  await waiting.delete();
+}
+
+/** Own reactions were shown before they were sent, with nothing that would send them after the page was closed. */
+async function dropUnsentReactions(transaction: Transaction): Promise<void> {
+  const { address } = transaction.db as ChatDatabase;
+  await messagesOf(transaction)
+    .filter(({ reactions = {} }) => unsentIn(reactions).length > 0)
+    .modify((message) => {
+      for (const emoji of unsentIn(message.reactions!))
+        message.reactions = removeReactionOf(message.reactions!, emoji, address, true);
+    });
+}
+
+const unsentIn = (reactions: Reactions) =>
+  Object.keys(reactions).filter((emoji) => reactions[emoji].myEventId === "__optimistic__");
+
 export const upgrades: Record<number, (transaction: Transaction) => Promise<void>> = {
   3: removeDuplicates,
   4: fillReadWatermarks,
@@ -142,4 +179,8 @@ export const upgrades: Record<number, (transaction: Transaction) => Promise<void
   10: renameJobStatuses,
   12: scheduleOperations,
   16: emptyMediaCache,
+  18: async (transaction) => {
+    await moveEarlyChanges(transaction);
+    await dropUnsentReactions(transaction);
+  },
 };

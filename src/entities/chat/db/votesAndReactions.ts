@@ -7,6 +7,7 @@ export const isSafeKey = (text: unknown): text is string =>
   typeof text === "string" && text.length > 0 && text.length <= MAX_KEY_LENGTH && !(text in Object.prototype);
 
 export interface IncomingVote {
+  roomId?: string;
   pollEventId: string;
   voter: string;
   optionId: string;
@@ -42,6 +43,7 @@ export function removeOwnVote(poll: PollInfo, address: string): PollInfo {
 }
 
 export interface IncomingReaction {
+  roomId?: string;
   /** Of the reaction itself. */
   eventId: string;
   targetEventId: string;

@@ -63,25 +63,32 @@ async function edit({ state, event, roomId, targetId, senderAddress, writer }: C
   });
 }
 
-async function react({ state, event, targetId, senderAddress, writer }: Change): Promise<void> {
+async function react({ state, event, roomId, targetId, senderAddress, writer }: Change): Promise<void> {
   const emoji: unknown = event.content?.["m.relates_to"]?.key;
   if (typeof emoji !== "string" || !event.event_id) return;
   const isMine = state.service.isMe(event.sender ?? "");
-  const reaction = { eventId: event.event_id, targetEventId: targetId, emoji, senderAddress, isMine };
+  const reaction = { roomId, eventId: event.event_id, targetEventId: targetId, emoji, senderAddress, isMine };
   await writer?.writeReaction(reaction);
 }
 
-async function vote({ state, event, targetId, senderAddress, writer }: Change): Promise<void> {
+async function vote({ state, event, roomId, targetId, senderAddress, writer }: Change): Promise<void> {
   const { answers } = event.content?.[POLL_RESPONSE] ?? event.content ?? {};
   const optionId: unknown = Array.isArray(answers) ? answers[0] : undefined;
   if (typeof optionId !== "string") return;
   const isMine = state.service.isMe(event.sender ?? "");
-  const given = { pollEventId: targetId, voter: senderAddress, optionId, isMine, votedAt: event.origin_server_ts };
+  const given = {
+    roomId,
+    pollEventId: targetId,
+    voter: senderAddress,
+    optionId,
+    isMine,
+    votedAt: event.origin_server_ts,
+  };
   await writer?.writeVote(given);
 }
 
-async function endPoll({ targetId, senderAddress, writer }: Change): Promise<void> {
-  await writer?.writePollEnd(targetId, senderAddress);
+async function endPoll({ roomId, targetId, senderAddress, writer }: Change): Promise<void> {
+  await writer?.writePollEnd(targetId, senderAddress, roomId);
 }
 
 function applierOf(event: RawEvent) {
