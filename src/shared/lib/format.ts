@@ -6,9 +6,11 @@ export { isSupportedLocale };
 /** The text of a key in the given language; without a known one in the language in use. */
 export const localeText = (key: TextKey, locale?: string): string => translate(key, {}, locale);
 
+/** Made once, since that takes longer than drawing a message. */
+const clock = new Intl.DateTimeFormat([], { hour: "2-digit", minute: "2-digit" });
+
 /** Hours and minutes as the device writes them. */
-export const formatTime = (date: Date | number) =>
-  new Date(date).toLocaleTimeString([], { hour: "2-digit", minute: "2-digit" });
+export const formatTime = (date: Date | number) => clock.format(date);
 
 export const isSameDay = (a: Date | number, b: Date | number) =>
   new Date(a).toDateString() === new Date(b).toDateString();
