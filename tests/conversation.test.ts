@@ -28,6 +28,11 @@ async function write(page: Page, text: string): Promise<void> {
   await message(page, text).waitFor();
 }
 
+async function choose(page: Page, text: string, action: string): Promise<void> {
+  await message(page, text).last().click({ button: "right" });
+  await page.getByRole("menuitem", { name: action, exact: true }).click();
+}
+
 test("two people find each other and talk", { timeout: 240_000 }, async () => {
   const [anna, ben] = await Promise.all([signIn("Anna Lind"), signIn("Ben Okoro")]);
 
@@ -40,8 +45,28 @@ test("two people find each other and talk", { timeout: 240_000 }, async () => {
   await message(ben, "Are you there?").waitFor();
   await composer(ben).pressSequentially("Ye");
   await conversation(anna).getByText("typing").first().waitFor();
+
+  await choose(ben, "Are you there?", "Reply");
   await write(ben, "Yes, I am");
-  await message(anna, "Yes, I am").waitFor();
+  await message(anna, "Yes, I am").getByRole("button", { name: "Are you there?" }).waitFor();
+  await message(anna, "Are you there?").first().getByRole("img", { name: "Read" }).waitFor();
+
+  await message(anna, "Yes, I am").click({ button: "right" });
+  await anna.getByRole("menuitemcheckbox", { name: "👍" }).click();
+  await message(ben, "Yes, I am").getByRole("button", { name: "👍 1" }).waitFor();
+
+  await choose(ben, "Yes, I am", "Edit");
+  await write(ben, "Yes, I am here");
+  await message(anna, "Yes, I am here").getByText("edited").waitFor();
+
+  await write(anna, "Wrong chat");
+  await message(ben, "Wrong chat").waitFor();
+  await choose(anna, "Wrong chat", "Delete");
+  await button(anna, "Delete for everyone").click();
+  await expect.poll(() => message(ben, "Wrong chat").count()).toBe(0);
+
+  await choose(anna, "Yes, I am here", "Pin");
+  await button(ben, /^Pinned Message/).waitFor();
 
   expect(await messages(anna).count()).toBe(await messages(ben).count());
 });
