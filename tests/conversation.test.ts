@@ -12,6 +12,17 @@ const messages = (page: Page) => conversation(page).getByRole("listitem");
 const message = (page: Page, text: string) => messages(page).filter({ hasText: text });
 const composer = (page: Page) => page.getByRole("textbox", { name: "Message" });
 
+/** The conversation as it can be read, without times. */
+async function shownTo(page: Page): Promise<string[]> {
+  const texts = await messages(page).allInnerTexts();
+  return texts.map((text) =>
+    text
+      .replace(/\d\d:\d\d [AP]M/, "")
+      .replace(/\s+/g, " ")
+      .trim(),
+  );
+}
+
 async function signIn(name: string): Promise<Page> {
   const { phrase } = await newAccount(name);
   const page = await openPage("#/login");
@@ -68,5 +79,32 @@ test("two people find each other and talk", { timeout: 240_000 }, async () => {
   await choose(anna, "Yes, I am here", "Pin");
   await button(ben, /^Pinned Message/).waitFor();
 
-  expect(await messages(anna).count()).toBe(await messages(ben).count());
+  await ben.context().setOffline(true);
+  await conversation(ben).getByText("Waiting for network").waitFor();
+  await write(anna, "Where did you go?");
+  for (const text of ["Into a tunnel", "And out again"]) await write(ben, text);
+  await message(ben, "And out again").getByRole("img", { name: "Sending" }).waitFor();
+  await ben.context().setOffline(false);
+  await message(ben, "Where did you go?").waitFor();
+
+  const talk = [
+    "Are you there?",
+    "Anna Lind Are you there? Yes, I am here 👍 1 edited",
+    "This message was deleted",
+    "Anna Lind pinned a message",
+    "Where did you go?",
+    "Into a tunnel",
+    "And out again",
+  ];
+  for (const person of [anna, ben]) await expect.poll(() => shownTo(person)).toEqual(talk);
+  await expect
+    .poll(() =>
+      conversation(ben)
+        .getByRole("img", { name: /^(Sending|Sent)$/ })
+        .count(),
+    )
+    .toBe(0);
+  await ben.reload();
+  await ben.getByRole("listitem", { name: "Anna Lind" }).click();
+  await expect.poll(() => shownTo(ben)).toEqual(talk);
 });
