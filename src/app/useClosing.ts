@@ -49,7 +49,8 @@ export function useClosing(): void {
   }
 
   function onKeydown(event: KeyboardEvent): void {
-    if (event.key !== "Escape" || event.defaultPrevented || event.isComposing || event.repeat) return;
+    const isComposing = event.isComposing || event.keyCode === 229; // Safari says so by the code only
+    if (event.key !== "Escape" || event.defaultPrevented || event.repeat || isComposing) return;
     if (handleBackButton()) event.preventDefault();
   }
 

@@ -1,0 +1,73 @@
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { createApp, h, reactive, type App } from "vue";
+import { useBackButtonHandler } from "#shared/lib/backButton";
+import { useClosing } from "./useClosing";
+
+const open = reactive({ chat: false, panel: false, dialog: false });
+type Name = keyof typeof open;
+
+const part = (name: Name, priority: number) => ({
+  setup() {
+    const close = () => {
+      open[name] = false;
+      return true;
+    };
+    useBackButtonHandler(name, priority, close, () => open[name]);
+    return () => null;
+  },
+});
+const [chat, panel, dialog] = [part("chat", 60), part("panel", 80), part("dialog", 90)];
+
+let app: App;
+beforeEach(() => {
+  app = createApp({
+    setup() {
+      useClosing();
+      return () => [h(chat), h(panel), h(dialog)];
+    },
+  });
+  app.mount(document.createElement("div"));
+});
+afterEach(() => app.unmount());
+
+const steps = () => (history.state?.steps?.count as number) ?? 0;
+const opened = () => Object.keys(open).filter((name) => open[name as Name]);
+const press = (key: KeyboardEventInit) =>
+  document.body.dispatchEvent(new KeyboardEvent("keydown", { key: "Escape", bubbles: true, cancelable: true, ...key }));
+
+/** The history follows a moment later. */
+const expectOpen = (...names: Name[]) =>
+  expect.poll(() => ({ opened: opened(), steps: steps() })).toEqual({ opened: names, steps: names.length });
+
+test("Escape and the browser's back button close one thing after the other, in one order", async () => {
+  Object.assign(open, { chat: true, panel: true, dialog: true });
+  await expectOpen("chat", "panel", "dialog");
+  press({ isComposing: true }); // belongs to the input method
+  press({ repeat: true });
+  history.back();
+  await expectOpen("chat", "panel");
+  press({});
+  await expectOpen("chat");
+  history.back();
+  await expectOpen();
+});
+
+test("what closes by other means leaves no step behind, and going forward opens nothing", async () => {
+  const address = location.href;
+  Object.assign(open, { chat: true, dialog: true });
+  await expectOpen("chat", "dialog");
+  open.dialog = false;
+  await expectOpen("chat");
+  open.chat = false;
+  open.panel = true; // in the same moment
+  await expectOpen("panel");
+  history.back();
+  await expectOpen();
+  const returned = vi.fn();
+  addEventListener("popstate", returned);
+  history.forward();
+  await expect.poll(() => returned.mock.calls.length).toBe(2); // there, and back by itself
+  removeEventListener("popstate", returned);
+  await expectOpen();
+  expect(location.href).toBe(address);
+});
