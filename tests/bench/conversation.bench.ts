@@ -5,8 +5,8 @@ import { type IncomingMessage } from "#entities/chat/db/index";
 import { closeChatDb, initChatDb } from "#entities/chat/kit/index";
 import { getMatrixClientService } from "#entities/chat/matrix/index";
 import { setChatDbKit } from "#entities/chat/store/account";
-import { readActiveMessages, watchMessageWindow } from "#entities/chat/store/conversation/messageWindow";
 import { setActiveRoom } from "#entities/chat/store/conversation/openRoom";
+import { createTimeline } from "#entities/chat/store/conversation/timeline";
 import { createChatState } from "#entities/chat/store/state";
 import { medianTime, withinBound } from "./measure";
 
@@ -20,7 +20,7 @@ const TURNS = 50;
 async function accountWith(stored: number) {
   const state = createChatState({ getUser: () => undefined, enqueueProfiles: () => {} }, getMatrixClientService());
   const scope = effectScope();
-  scope.run(() => watchMessageWindow(state));
+  const timeline = scope.run(() => createTimeline(state))!;
   const kit = initChatDb(`bench-open-${stored}`, async () => undefined);
   setChatDbKit(state, kit);
   const message = (roomId: string, n: number): IncomingMessage => ({
@@ -42,9 +42,9 @@ async function accountWith(stored: number) {
     async open(roomId: string) {
       const isShown = new Promise<void>((resolve) => {
         const stop = watch(
-          state.storedMessages,
-          () => {
-            if (!readActiveMessages(state).length) return;
+          () => timeline.messages,
+          (messages) => {
+            if (!messages.length) return;
             stop();
             resolve();
           },

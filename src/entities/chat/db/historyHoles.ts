@@ -7,6 +7,8 @@ export interface HistoryHole {
   before: number;
   /** Where the home server goes on backwards; without it, at the newest event of all. */
   token?: string;
+  /** Where it goes on forwards, after messages that were jumped to. */
+  next?: string;
 }
 
 const keyOf = (roomId: string) => `holes:${roomId}`;

@@ -42,6 +42,11 @@ export class MessageReader {
     return sortLocalMessagesTimelineAsc(await this.newest(roomId, { before: beforeTs, after: afterTs }, limit));
   }
 
+  /** The oldest `limit` messages from one time to another, both inclusive. */
+  async getMessagesBetween(roomId: string, from: number, to: number, limit: number): Promise<LocalMessage[]> {
+    return sortLocalMessagesTimelineAsc(await this.oldest(roomId, { after: from - 1, upTo: to }, limit));
+  }
+
   async getMessagesAfter(roomId: string, ts: number, limit = 50, clearedAtTs?: number): Promise<LocalMessage[]> {
     const after = newestLowerBound(ts, clearedAtTs);
     return sortLocalMessagesTimelineAsc(await this.oldest(roomId, { after }, limit));

@@ -136,8 +136,8 @@ export class ChatDbKit {
 }
 
 async function fetchEvent(roomId: string, eventId: string): Promise<RawEvent | undefined> {
-  const events = await getMatrixClientService().fetchEventContext(roomId, eventId, 5);
-  return events.find((event) => event.getId() === eventId)?.event as RawEvent | undefined;
+  const event = await getMatrixClientService().fetchRoomEvent(roomId, eventId);
+  return (event as RawEvent | null) ?? undefined;
 }
 
 let current: ChatDbKit | undefined;

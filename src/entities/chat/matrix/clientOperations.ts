@@ -21,6 +21,18 @@ import type { MediaUploadEndpoint, SyncStateName, UploadProgress, UrlPreview } f
 type Content = Record<string, unknown>;
 type RoomEvent = IRoomEvent | IStateEvent;
 
+interface ContextAnswer {
+  event: RoomEvent;
+  events_before?: RoomEvent[];
+  events_after?: RoomEvent[];
+  start?: string;
+  end?: string;
+}
+
+export interface EventContext extends Pick<ContextAnswer, "start" | "end"> {
+  events: RoomEvent[];
+}
+
 /** The library knows the standard's event types only; ours go through here. */
 interface UntypedClient {
   sendStateEvent(roomId: string, type: string, content: object, stateKey: string): Promise<{ event_id: string }>;
@@ -196,11 +208,16 @@ export class ClientOperations {
   }
 
   /**
-   * A page of a room's history, newest event first; without `from`, its end. Unlike `scrollback` it leaves the room's
-   * timeline alone, so a long history costs no memory. `end` leads to the next page; there is none at the room's first event.
+   * A page of a room's history: newest event first and from its end, or forwards. Unlike `scrollback` it leaves the room's
+   * timeline alone, so a long history costs no memory. `end` leads to the next page; there is none after the last event.
    */
-  async fetchHistory(roomId: string, from?: string, limit = 50): Promise<{ events: RoomEvent[]; end?: string }> {
-    const page = await this.running.createMessagesRequest(roomId, from ?? null, limit, Direction.Backward);
+  async fetchHistory(
+    roomId: string,
+    from?: string,
+    limit = 50,
+    direction = Direction.Backward,
+  ): Promise<{ events: RoomEvent[]; end?: string }> {
+    const page = await this.running.createMessagesRequest(roomId, from ?? null, limit, direction);
     return { events: page.chunk, end: page.chunk.length ? page.end : undefined };
   }
 
@@ -226,24 +243,15 @@ export class ClientOperations {
     return editIds;
   }
 
-  /** The event with up to half the limit on each side; empty when that cannot be had. */
-  async fetchEventContext(roomId: string, eventId: string, limit = 50): Promise<MatrixEvent[]> {
-    const client = this.client;
-    const room = client?.getRoom(roomId);
-    if (!client || !room) return [];
-    try {
-      const timeline = await client.getEventTimeline(room.getUnfilteredTimelineSet(), eventId);
-      if (!timeline) return [];
-      for (const backwards of [true, false]) {
-        const page = { backwards, limit: Math.floor(limit / 2) };
-        if (timeline.getPaginationToken(backwards ? Direction.Backward : Direction.Forward))
-          await client.paginateEventTimeline(timeline, page).catch(() => false);
-      }
-      return timeline.getEvents();
-    } catch (error) {
-      console.warn("[matrix-client] fetchEventContext error:", error);
-      return [];
-    }
+  /**
+   * The event with up to half the limit on each side, oldest first, and where the history goes on before and after them. Fails
+   * when the server does not know the event or cannot be asked.
+   */
+  async fetchEventContext(roomId: string, eventId: string, limit = 50): Promise<EventContext> {
+    const path = `/rooms/${[roomId, "context", eventId].map(encodeURIComponent).join("/")}`;
+    const answer = await this.running.http.authedRequest<ContextAnswer>(Method.Get, path, { limit: `${limit}` });
+    const { events_before: before = [], event, events_after: after = [], start, end } = answer;
+    return { events: [...before.reverse(), event, ...after], start, end };
   }
 
   /** Rooms get version 11: ids of later versions have no server name, and their creators have no power level. */

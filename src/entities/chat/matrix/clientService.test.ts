@@ -74,7 +74,8 @@ it("passes each new event on once, with the sender's transaction id", async () =
   expect(texts()[0].getUnsigned().transaction_id).toBe("txn-1");
 
   // Older events come in without being news.
-  expect((await service.fetchEventContext(roomId, eventId)).some((event) => event.getId() === eventId)).toBe(true);
+  const { events } = await service.fetchEventContext(roomId, eventId);
+  expect(events.flatMap(({ content }) => content.body ?? [])).toEqual(["one", "two"]);
   expect(texts()).toHaveLength(2);
 });
 

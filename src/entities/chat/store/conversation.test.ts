@@ -4,8 +4,7 @@ import { afterAll, afterEach, describe, expect, it, vi } from "vitest";
 
 const { Dexie } = await import("dexie");
 const { hexEncodeName } = await import("#shared/lib/hexName");
-const { fetchMessagesAround, loadMoreMessages, loadRoomMessages } = await import("./conversation/loadHistory");
-const { enterDetachedMode, exitDetachedMode, expandMessageWindow } = await import("./conversation/messageWindow");
+const { loadRoomMessages } = await import("./conversation/loadHistory");
 const { getPreOpenUnreadCount, setActiveRoom } = await import("./conversation/openRoom");
 const { pinMessage } = await import("./conversation/pinnedMessages");
 const { advanceInboundWatermark } = await import("./reading/readMarkers");
@@ -24,6 +23,19 @@ const open = (device: Device, roomId: string) =>
     setActiveRoom(device.state, roomId);
     await loadRoomMessages(device.state, roomId);
   });
+
+/** Scrolls up, or down, until there is nothing more. */
+async function readAll(device: Device, way: "Older" | "Newer"): Promise<string[]> {
+  const read = texts(device);
+  while (device.timeline[`has${way}`]) {
+    await device.run(() => device.timeline[`load${way}`]());
+    const fresh = texts(device).filter((text) => !read.includes(text));
+    if (way === "Older") read.unshift(...fresh);
+    else read.push(...fresh);
+    expect(device.shown().length).toBeLessThanOrEqual(300);
+  }
+  return read;
+}
 
 const sees = (device: Device, expected: string[]) => expect.poll(() => texts(device)).toEqual(expected);
 
@@ -68,7 +80,6 @@ it("fills the hole that a burst leaves, in the open room and in others", async (
 
   server.controls.delay("/sync", 500, 2);
   const burst = await say(70);
-  anna.run(() => expandMessageWindow(anna.state, 100));
   await sees(anna, [...before, ...burst]);
 
   anna.run(() => setActiveRoom(anna.state, null));
@@ -76,22 +87,22 @@ it("fills the hole that a burst leaves, in the open room and in others", async (
   const second = await say(60);
   await until(async () => (await anna.kit.messages.getMessages(roomId, 1))[0].content === second.at(-1));
   await open(anna, roomId);
-  anna.run(() => expandMessageWindow(anna.state, 200));
-  await sees(anna, [...before, ...burst, ...second]);
+  await expect.poll(() => texts(anna).at(-1)).toBe(second.at(-1));
+  expect(await readAll(anna, "Older")).toEqual([...before, ...burst, ...second]);
 });
 
 it("pages back to the first message, also after a restart", async () => {
   const { anna, roomId, say } = await group();
-  const said = await say(180);
+  const said = await say(380);
   await open(anna, roomId);
-  await anna.run(() => loadMoreMessages(anna.state, roomId));
+  await anna.run(() => anna.timeline.loadOlder());
   await endAll();
   const again = await signIn({ address: anna.address });
   await open(again, roomId);
-  while (await again.run(() => loadMoreMessages(again.state, roomId)));
-  again.run(() => expandMessageWindow(again.state, 500));
-  await until(() => texts(again).length >= said.length);
-  expect(texts(again)).toEqual(said);
+  expect(await readAll(again, "Older")).toEqual(said);
+  expect(texts(again)).toEqual(said.slice(0, 299)); // after the line about the group's name
+  await readAll(again, "Newer");
+  expect(texts(again)).toEqual(said.slice(-300));
 });
 
 it("keeps the open conversation whole when another client takes over, and learns what was taken back meanwhile", async () => {
@@ -106,7 +117,6 @@ it("keeps the open conversation whole when another client takes over, and learns
   anna.client.destroy();
   await ben.client.redactEvent(roomId, like);
   const missed = await say(60);
-  anna.run(() => expandMessageWindow(anna.state, 100));
   await anna.run(() => anna.client.init());
   await sees(anna, [...before, "liked", ...missed]);
   await until(() => !likes().length);
@@ -263,15 +273,39 @@ describe("while a message is being decrypted", () => {
   });
 });
 
-it("shows what only the server has around an old message, and comes back", async () => {
+it("shows an old message that only the server has, and from there all until the newest", async () => {
   const { anna, ben, roomId, say } = await group();
-  const oldest = await ben.client.sendText(roomId, "the oldest");
-  await say(120);
+  const before = await say(60);
+  const old = await ben.client.sendText(roomId, "old");
+  const after = await say(200);
   await open(anna, roomId);
-  const around = await anna.run(() => fetchMessagesAround(anna.state, roomId, oldest));
-  anna.run(() => enterDetachedMode(anna.state, roomId, around));
-  expect(texts(anna).slice(0, 2)).toEqual(["the oldest", "text 1"]);
-  await anna.run(() => exitDetachedMode(anna.state, roomId));
-  await expect.poll(() => texts(anna).at(-1)).toBe("text 120");
-  expect(texts(anna)).not.toContain("text 1");
+  await until(() => texts(anna).length);
+  const { timeline } = anna;
+  const jump = (id: string) => anna.run(() => timeline.showAround(id));
+
+  server.controls.fail("/context/", 502, "M_UNKNOWN", 20);
+  expect(await jump(old)).toBe("unreachable");
+  server.controls.calm();
+  expect(await jump("$nobody-knows")).toBe("unknown");
+  expect(await jump(old)).toBe("shown");
+  expect(texts(anna)).toEqual([...before.slice(-25), "old", ...after.slice(0, 25)]);
+  await anna.run(() => timeline.showNewest());
+  expect(texts(anna).at(-1)).toBe(after.at(-1));
+  expect(texts(anna)).not.toContain("old");
+
+  expect(await jump(old)).toBe("shown");
+  expect(await readAll(anna, "Newer")).toEqual([...before.slice(-25), "old", ...after]);
+  const [late] = await say(1);
+  await expect.poll(() => texts(anna).at(-1)).toBe(late);
+  expect(await readAll(anna, "Older")).toEqual([...before, "old", ...after, late]);
+});
+
+it("what is being read stays, whatever arrives", async () => {
+  const { anna, roomId, say } = await group();
+  await say(60);
+  await open(anna, roomId);
+  await expect.poll(() => texts(anna)[0]).toBe("text 11");
+  const shown = texts(anna);
+  const arrived = await say(70);
+  await sees(anna, [...shown, ...arrived]);
 });

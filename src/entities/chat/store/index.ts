@@ -17,7 +17,7 @@ import { defineStore, getActivePinia } from "pinia";
 import { computed, markRaw, onScopeDispose } from "vue";
 import { getMatrixClientService, resetMatrixClientService } from "#entities/chat/matrix/index";
 import { useUserStore } from "#entities/platform/profiles/index";
-import type { DisplayMessage, DisplayRoom } from "#entities/chat/types";
+import type { DisplayRoom } from "#entities/chat/types";
 import { useTranslator } from "#shared/i18n/index";
 import { inviteAbsentPeer } from "./members/absentPeer";
 import * as account from "./account";
@@ -34,7 +34,6 @@ import { handleTimelineEvent } from "./events/liveEvents";
 import * as memberNames from "./people/memberNames";
 import * as history from "./conversation/loadHistory";
 import * as selection from "./conversation/messageSelection";
-import * as messageWindow from "./conversation/messageWindow";
 import { getPreOpenUnreadCount, setActiveRoom } from "./conversation/openRoom";
 import { checkPeerKeys, missingKeysOf } from "./members/peerKeys";
 import { handleReceiptEvent } from "./reading/peerReceipts";
@@ -53,6 +52,7 @@ import { formatPreview, type Previewed } from "./rooms/roomPreview";
 import * as roomSettings from "./rooms/roomSettings";
 import { watchSortedRooms } from "./rooms/sortedRooms";
 import { createChatState, type ChatState } from "./state";
+import { createTimeline } from "./conversation/timeline";
 import { watchStoredRooms } from "./rooms/mirrorStoredRooms";
 import { getTypingUsers, setTypingUsers } from "./people/typing";
 import { countUnread } from "./rooms/unreadCounts";
@@ -77,11 +77,10 @@ export const useChatStore = defineStore("chat", () => {
   watchStoredRooms(state);
   readiness.watchEmptyList(state);
   watchAppResume(state);
-  messageWindow.watchMessageWindow(state);
   reading.watchPageVisibility(state);
 
   const isRoomListAuthoritativeEmpty = computed(() => readiness.isListEmptyForSure(state));
-  const activeMessages = computed<DisplayMessage[]>((previous) => messageWindow.readActiveMessages(state, previous));
+  const timeline = createTimeline(state);
   const isRoomListLoading = computed(() => !state.sortedRooms.value.length && !isRoomListAuthoritativeEmpty.value);
 
   return {
@@ -191,24 +190,13 @@ export const useChatStore = defineStore("chat", () => {
     activeRoom: computed(() => (state.activeRoomId.value ? roomOf(state, state.activeRoomId.value) : undefined)),
     setActiveRoom: op(setActiveRoom),
     getPreOpenUnreadCount: op(getPreOpenUnreadCount),
-    activeMessages,
-    activeMediaMessages: computed(() =>
-      activeMessages.value.filter(({ type }) => type === "image" || type === "video"),
-    ),
-    messageWindowSize: state.messageWindowSize,
-    expandMessageWindow: op(messageWindow.expandMessageWindow),
-    storedMessagesReady: state.storedMessagesReady,
-    isDetachedFromLatest: state.isDetachedFromLatest,
-    enterDetachedMode: op(messageWindow.enterDetachedMode),
-    exitDetachedMode: op(messageWindow.exitDetachedMode),
+    timeline,
+    activeMessages: computed(() => timeline.messages),
     retryMessageDecryption: op(retryMessageDecryption),
 
     // older messages
     loadRoomMessages: op(history.loadRoomMessages),
-    loadMoreMessages: (roomId: string) => history.loadMoreMessages(state, roomId),
-    prefetchNextBatch: op(history.prefetchNextBatch),
     loadAllMessages: op(history.loadAllMessages),
-    fetchMessagesAround: op(history.fetchMessagesAround),
     clearHistory: op(cleared.clearHistory),
 
     // reading

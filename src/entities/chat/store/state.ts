@@ -16,7 +16,6 @@ import type {
   DisplayRoom,
   FileInfo,
   ForwardedFrom,
-  LocalMessage,
   LocalRoom,
   MessageType,
 } from "#entities/chat/types";
@@ -146,21 +145,9 @@ const conversationState = () => ({
   bulkForwardDrafts: new Map<string, DisplayMessage[]>(),
   pinnedMessages: shallowRef<DisplayMessage[]>([]),
   pinnedMessageIndex: ref(0),
+  preOpenUnread: shallowRef<{ roomId: string; count: number } | null>(null),
   /** Counts decryptions of live events, which let the page breathe every few turns. */
   decryptionTurns: ref(0),
-});
-
-const messageWindowState = () => ({
-  /** How many of the open room's newest messages are wanted, and how many are read: it grows once the list is at rest. */
-  messageWindowSize: ref(50),
-  effectiveWindowSize: ref(50),
-  /** Rows of the open room, as its live query delivers them. */
-  storedMessages: shallowRef<LocalMessage[]>([]),
-  storedMessagesReady: ref(false),
-  /** While set, the view shows `detachedMessages` in place of the newest ones. */
-  isDetachedFromLatest: ref(false),
-  detachedMessages: shallowRef<DisplayMessage[]>([]),
-  preOpenUnread: shallowRef<{ roomId: string; count: number } | null>(null),
 });
 
 const historyState = () => ({
@@ -194,7 +181,6 @@ export const createChatState = (profiles: Profiles, service: MatrixClientService
   ...roomRefreshState(),
   ...nameState(),
   ...conversationState(),
-  ...messageWindowState(),
   ...historyState(),
   ...readMarkerState(),
 });

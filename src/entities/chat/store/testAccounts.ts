@@ -38,7 +38,7 @@ const { handleKicked } = await import("./members/leavingRooms");
 const { ensureRoomCrypto } = await import("./roomCrypto");
 const { handleTimelineEvent } = await import("./events/liveEvents");
 const { handleTimelineReset } = await import("./conversation/loadHistory");
-const { readActiveMessages, watchMessageWindow } = await import("./conversation/messageWindow");
+const { createTimeline } = await import("./conversation/timeline");
 const { handleReceiptEvent } = await import("./reading/peerReceipts");
 const { handleRedactionEvent } = await import("./events/redactions");
 
@@ -128,12 +128,14 @@ export async function signIn({ address = newAddress(), device = "", offline = fa
       kit.db.close();
     },
   });
-  await run(async () => {
+  const timeline = run(() =>
     scope.run(() => {
       watchSortedRooms(state);
       watchStoredRooms(state);
-      watchMessageWindow(state);
-    });
+      return createTimeline(state);
+    })!,
+  );
+  await run(async () => {
     bindAccountKeys(state, address);
     account.setChatDbKit(state, kit);
     if (offline) return;
@@ -148,7 +150,7 @@ export async function signIn({ address = newAddress(), device = "", offline = fa
     await until(() => state.initialSyncStatus.value === "ready");
   });
   /** The open conversation, as it is shown. */
-  const shown = () => readActiveMessages(state);
+  const shown = () => timeline.messages;
   const listed = () => state.sortedRooms.value.map(({ name }) => name);
   const membershipOf = (roomId: string) => client.getRoom(roomId)?.getMyMembership();
   /** Sends an encrypted text, as the outbox does. */
@@ -162,6 +164,7 @@ export async function signIn({ address = newAddress(), device = "", offline = fa
     client,
     state,
     kit,
+    timeline,
     run,
     names,
     listed,

@@ -6,7 +6,7 @@ const { getDisplayName } = await import("./people/displayNames");
 const { setContactAlias } = await import("./people/contactAliases");
 const { clearHistory } = await import("./conversation/clearedHistory");
 const { roomOf } = await import("./rooms/roomIndex");
-const { fetchMessagesAround, loadRoomMessages } = await import("./conversation/loadHistory");
+const { loadRoomMessages } = await import("./conversation/loadHistory");
 const { setActiveRoom } = await import("./conversation/openRoom");
 const { markRoomAsRead } = await import("./reading/readMarkers");
 const { setRoomMute, syncMutedRoomsFromMatrix } = await import("./rooms/pinnedAndMutedRooms");
@@ -53,7 +53,7 @@ it("clears a history everywhere up to the newest message, whatever the device's 
   await until(() => !lastWords(laptop) && !lastWords(phone));
   phone.run(() => setActiveRoom(phone.state, roomId));
   await phone.run(() => loadRoomMessages(phone.state, roomId));
-  expect(await phone.run(() => fetchMessagesAround(phone.state, roomId, old))).toEqual([]);
+  expect(await phone.run(() => phone.timeline.showAround(old))).toBe("unknown");
   expect([phone.shown(), lastWords(phone)]).toEqual([[], undefined]);
   await ben.client.sendText(roomId, "new");
   await until(() => lastWords(laptop) === "new" && lastWords(phone) === "new");

@@ -51,7 +51,6 @@ function forgetInMemory(state: ChatState, roomId: string, clearedAt: number): vo
   state.decryptedPreviews.delete(roomId);
   if ((roomOf(state, roomId)?.lastMessage?.timestamp ?? Infinity) <= clearedAt)
     changeRoom(state, roomId, { lastMessage: undefined });
-  if (state.activeRoomId.value === roomId) state.messageWindowSize.value = 50;
 }
 
 /** Another device cleared the room. Also called with what the client knows when a room is opened. Never fails. */

@@ -21,11 +21,33 @@ export async function holesOf(kit: ChatDbKit, roomId: string): Promise<HistoryHo
   return holes.filter(({ before }) => before > clearedAt);
 }
 
-/** Messages up to this time are not shown: they lie behind a hole, and seem to follow what they do not. */
-export async function shownAfter(kit: ChatDbKit, roomId: string): Promise<number> {
-  const [hole] = await holesOf(kit, roomId);
-  return Math.max(kit.eventWriter.getClearedAtTs(roomId) ?? 0, hole?.token ? hole.before - 1 : 0);
+export interface WholeStretch {
+  /** Exclusive. */
+  after: number;
+  /** Inclusive; Infinity where it goes on with what arrives. */
+  upTo: number;
+  /** Older messages are still at the server. */
+  isContinued: boolean;
 }
+
+/** A time within a hole belongs to what follows it. */
+export const isBefore = (hole: HistoryHole, time: number) => hole.after < time;
+
+/** The times around one, by default the newest, between which no message is missing. A hole not yet begun hides nothing. */
+export async function wholeAround(kit: ChatDbKit, roomId: string, time = Infinity): Promise<WholeStretch> {
+  const holes = await holesOf(kit, roomId);
+  const begun = holes.filter(({ token }) => token);
+  const older = begun.find((hole) => isBefore(hole, time));
+  const newer = begun.findLast((hole) => !isBefore(hole, time));
+  return {
+    after: Math.max(kit.eventWriter.getClearedAtTs(roomId) ?? 0, older ? older.before - 1 : 0),
+    upTo: newer?.after ?? Infinity,
+    isContinued: !!older || holes.length > begun.length,
+  };
+}
+
+/** Messages up to this time are not among the newest: they lie behind a hole, and seem to follow what they do not. */
+export const shownAfter = async (kit: ChatDbKit, roomId: string) => (await wholeAround(kit, roomId)).after;
 
 async function addHole(kit: ChatDbKit, roomId: string, hole: HistoryHole): Promise<void> {
   if (!(await kit.historyHoles.get(roomId))) return; // its first load begins at the newest event anyway

@@ -1,30 +1,25 @@
 /** When older messages of a room are loaded, and how many. */
 import type { Room } from "matrix-js-sdk";
-import type { DisplayMessage } from "#entities/chat/types";
 import { sleep } from "#shared/lib/timeout";
-import { withLatestEdit } from "../events/changedMessages";
-import { clearedAtOf } from "./clearedHistory";
-import type { RawEvent } from "../clientRoom";
-import { loadOlder, tryToRead } from "./olderPages";
+import { loadOlder } from "./historyPages";
 import { compareWithClient, holesOf, noteTimelineReset, shownAfter } from "./findHoles";
 import { applyExistingReceipts } from "../reading/peerReceipts";
 import { loadPinnedMessages } from "./pinnedMessages";
-import { resolveQuotes, resolveReplyQuotes } from "../events/replyQuotes";
+import { resolveReplyQuotes } from "../events/replyQuotes";
 import type { ChatState } from "../state";
 
 const PAGE = 50;
-const SMALL_PAGE = 25;
 const LARGE_PAGE = 100;
 const FIRST_SCREEN = 20;
 const PAGES_IN_BACKGROUND = 5;
 const RETRY_MS = 3000;
 
-/** A hole amid the stored messages, or too few of them for a screen. */
+/** Something was missed since the stored messages, or there are too few of them for a screen. */
 async function isIncomplete(state: ChatState, roomId: string): Promise<boolean> {
   const kit = state.chatDbKitRef.value;
   const [hole] = kit ? await holesOf(kit, roomId) : [];
   if (!kit || !hole) return false;
-  if (hole.after || !hole.token) return true;
+  if ((hole.after && !hole.next) || !hole.token) return true;
   return (
     (await kit.messages.getMessages(roomId, FIRST_SCREEN, undefined, await shownAfter(kit, roomId))).length <
     FIRST_SCREEN
@@ -93,28 +88,6 @@ export async function handleTimelineReset(state: ChatState, room: Room): Promise
   if (room.roomId === state.activeRoomId.value) await loadRoomMessages(state, room.roomId);
 }
 
-/** A page of older messages. False only at the room's beginning: a page that could not be had may come later. */
-export async function loadMoreMessages(state: ChatState, roomId: string, limit = PAGE): Promise<boolean> {
-  try {
-    const isLoaded = await loadOlder(state, roomId, limit);
-    if (isLoaded) await resolveReplyQuotes(state, roomId);
-    return isLoaded;
-  } catch (error) {
-    console.warn("[chat-store] older messages not loaded:", roomId, error);
-    return true;
-  }
-}
-
-/** Loads ahead of the reader. Gives whether older messages can still be shown. */
-export async function prefetchNextBatch(state: ChatState, roomId: string): Promise<boolean> {
-  if (roomId !== state.activeRoomId.value) return false;
-  if (state.historyLoads.has(roomId) || (await loadMoreMessages(state, roomId, SMALL_PAGE))) return true;
-  const kit = state.chatDbKitRef.value;
-  const oldestShown = state.storedMessages.value[0]?.timestamp;
-  if (!kit || !oldestShown) return false;
-  return (await kit.messages.getMessages(roomId, 1, oldestShown, await shownAfter(kit, roomId))).length > 0;
-}
-
 /** Loads the whole history, for views that search it. */
 export async function loadAllMessages(state: ChatState, roomId: string): Promise<void> {
   try {
@@ -122,22 +95,4 @@ export async function loadAllMessages(state: ChatState, roomId: string): Promise
   } catch (error) {
     console.error("[chat-store] loadAllMessages error:", error);
   }
-}
-
-/**
- * A message that only the server has, with what was said around it. Not stored: between these and the stored messages others
- * are missing. Empty when the server does not know it.
- */
-export async function fetchMessagesAround(
-  state: ChatState,
-  roomId: string,
-  eventId: string,
-): Promise<DisplayMessage[]> {
-  const events = await state.service.fetchEventContext(roomId, eventId);
-  const shown = events.filter((event) => event.getTs() > clearedAtOf(state, roomId));
-  const messages = shown.map(async ({ event }: { event: RawEvent }) => {
-    return await withLatestEdit(state, event, await tryToRead(state, event, roomId));
-  });
-  const read = (await Promise.all(messages)).filter((message) => message !== undefined);
-  return resolveQuotes(state, read);
 }

@@ -6,7 +6,6 @@ import { stateContent } from "../clientRoom";
 import { CLEAR_TYPE, handleRoomAccountData } from "./clearedHistory";
 import { tombstoneAndRedirect } from "../members/leavingRooms";
 import { loadProfilesForRoomIds } from "../people/memberNames";
-import { FIRST_WINDOW } from "./messageWindow";
 import { exitSelectionMode } from "./messageSelection";
 import { roomOf } from "../rooms/roomIndex";
 import type { ChatState } from "../state";
@@ -17,14 +16,11 @@ export function setActiveRoom(state: ChatState, roomId: string | null): void {
   perfMark("setActiveRoom-start");
   if (roomId !== state.activeRoomId.value) {
     exitSelectionMode(state);
-    state.isDetachedFromLatest.value = false;
-    state.detachedMessages.value = [];
     state.pinnedMessages.value = [];
     state.pinnedMessageIndex.value = 0;
   }
   void state.chatDbKitRef.value?.eventWriter.flushWriteBuffer();
   state.activeRoomId.value = roomId;
-  state.messageWindowSize.value = FIRST_WINDOW;
   if (roomId) prepareRoom(state, roomId);
   perfMark("setActiveRoom-end");
   perfMeasure("setActiveRoom", "setActiveRoom-start", "setActiveRoom-end");

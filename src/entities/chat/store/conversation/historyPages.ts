@@ -1,0 +1,150 @@
+/** The history of a room: page by page from the home server into the database, where the views find it. */
+import { Direction } from "matrix-js-sdk";
+import type { HistoryHole } from "#entities/chat/db/index";
+import type { DisplayMessage } from "#entities/chat/types";
+import { applyChange, changesAnotherMessage } from "../events/changedMessages";
+import { clearedAtOf } from "./clearedHistory";
+import type { RawEvent } from "../clientRoom";
+import { readMessage, toIncoming } from "../events/eventMessage";
+import { holesOf, isBefore } from "./findHoles";
+import { redact, redactedIdOf } from "../events/redactions";
+import { resolveQuotes } from "../events/replyQuotes";
+import type { ChatState } from "../state";
+
+const AROUND = 50;
+
+/** One that cannot be read does not cost the others. */
+async function tryToRead(state: ChatState, event: RawEvent, roomId: string): Promise<DisplayMessage | undefined> {
+  try {
+    const message = changesAnotherMessage(event) ? undefined : await readMessage(state, event, roomId);
+    const { content, deleted, type, fileInfo } = message ?? {};
+    return content || deleted || fileInfo || type === "system" ? message : undefined;
+  } catch (error) {
+    console.warn("[chat-store] event could not be read:", event.event_id, error);
+    return undefined;
+  }
+}
+
+/** `page`: the oldest event first. `isAmidStored`: older messages are stored already, and may have been taken back since. */
+async function storeHistory(state: ChatState, roomId: string, page: RawEvent[], isAmidStored: boolean): Promise<void> {
+  const kit = state.chatDbKitRef.value;
+  const clearedAt = clearedAtOf(state, roomId);
+  const events = page.filter((event) => event.origin_server_ts! > clearedAt);
+  const read = await Promise.all(events.map((event) => tryToRead(state, event, roomId)));
+  const messages = await resolveQuotes(
+    state,
+    read.filter((message) => message !== undefined),
+  );
+  if (!kit) return;
+  const byId = new Map(events.map((event) => [event.event_id, event]));
+  await kit.eventWriter.writeMessages(messages.map((message) => toIncoming(message, byId.get(message.id)!)));
+  for (const event of events) {
+    if (changesAnotherMessage(event)) await applyChange(state, event, roomId);
+    const redactedId = isAmidStored && event.type === "m.room.redaction" && redactedIdOf(event);
+    if (redactedId) await redact(state, roomId, redactedId);
+  }
+}
+
+/** What is stored now, and where the server goes on before it and after it; without a place there is nothing more. */
+interface Loaded {
+  oldest: number;
+  newest: number;
+  before?: string;
+  after?: string;
+  /** The hole that they were loaded for. */
+  hole?: HistoryHole;
+}
+
+/** The holes that are left: one that the messages were put into becomes two. */
+const withoutLoaded = (holes: HistoryHole[], { oldest, newest, before, after, hole: filled }: Loaded): HistoryHole[] =>
+  holes.flatMap((hole) => {
+    const isFilled = hole.after === filled?.after && hole.before === filled.before; // perhaps all within a millisecond
+    if (!isFilled && (hole.before <= oldest || hole.after >= newest)) return [hole];
+    const rest: HistoryHole[] = [];
+    if (after && newest <= hole.before) rest.push({ ...hole, after: newest, next: after });
+    if (before && hole.after <= oldest) rest.push({ ...hole, before: oldest, token: before });
+    return rest;
+  });
+
+const isRefused = (error: unknown) => [400, 404].includes((error as { httpStatus?: number } | null)?.httpStatus ?? 0);
+
+/** Loads a page of a hole from its newer end, or `forwards` from where a jump left it. */
+async function fillHole(state: ChatState, roomId: string, hole: HistoryHole, limit: number, forwards = false) {
+  const kit = state.chatDbKitRef.value;
+  if (!kit) return;
+  const token = forwards ? hole.next : hole.token;
+  const direction = forwards ? Direction.Forward : Direction.Backward;
+  try {
+    const { events, end } = await state.service.fetchHistory(roomId, token, limit, direction);
+    if (!forwards) events.reverse();
+    await storeHistory(state, roomId, events, forwards || hole.after > 0);
+    const times = events.map((event) => event.origin_server_ts);
+    const loaded = forwards
+      ? { oldest: hole.after, newest: end ? Math.max(...times) : Infinity, after: end, hole }
+      : { oldest: end ? Math.min(...times) : -Infinity, newest: hole.before, before: end, hole };
+    await kit.historyHoles.change(roomId, (holes = [hole]) => withoutLoaded(holes, loaded));
+  } catch (error) {
+    if (!token || !isRefused(error)) throw error;
+    // the server no longer knows the place: from the hole's other end, or from the newest event once more
+    const anew = forwards ? { ...hole, next: undefined } : { after: hole.after, before: Infinity };
+    await kit.historyHoles.change(roomId, (holes = []) =>
+      holes.flatMap((other) => {
+        if (other.before === hole.before) return [anew];
+        return other.before > hole.before && !forwards ? [] : [other];
+      }),
+    );
+  }
+}
+
+/** Loads of a room come one after the other, whoever asks for them. */
+async function inTurn<Result>(state: ChatState, roomId: string, load: () => Promise<Result>): Promise<Result> {
+  const running = state.historyLoads.get(roomId) ?? Promise.resolve();
+  const turn = running.catch(() => {}).then(load);
+  state.historyLoads.set(roomId, turn);
+  try {
+    return await turn;
+  } finally {
+    if (state.historyLoads.get(roomId) === turn) state.historyLoads.delete(roomId);
+  }
+}
+
+const knownHoles = async (state: ChatState, roomId: string): Promise<HistoryHole[]> =>
+  state.chatDbKitRef.value ? await holesOf(state.chatDbKitRef.value, roomId) : [];
+
+/**
+ * Loads the next page before a time, by default the newest that is missing; gives whether there was anything left to load.
+ * Throws when the server cannot be asked.
+ */
+export const loadOlder = (state: ChatState, roomId: string, limit: number, time = Infinity): Promise<boolean> =>
+  inTurn(state, roomId, async () => {
+    const hole = (await knownHoles(state, roomId)).find((one) => !one.token || isBefore(one, time));
+    if (hole) await fillHole(state, roomId, hole, limit);
+    return !!hole;
+  });
+
+/** The same for what follows a time. */
+export const loadNewer = (state: ChatState, roomId: string, limit: number, time: number): Promise<boolean> =>
+  inTurn(state, roomId, async () => {
+    const hole = (await knownHoles(state, roomId)).findLast((one) => !isBefore(one, time));
+    if (hole) await fillHole(state, roomId, hole, limit, !!hole.next);
+    return !!hole;
+  });
+
+/** Loads a message with what was said around it. False when the server does not know it; throws when it cannot be asked. */
+export const loadAround = (state: ChatState, roomId: string, eventId: string): Promise<boolean> =>
+  inTurn(state, roomId, async () => {
+    const kit = state.chatDbKitRef.value;
+    const [newest] = await knownHoles(state, roomId);
+    if (newest && !newest.token) await fillHole(state, roomId, newest, AROUND); // a hole needs two ends
+    try {
+      const { events, start, end } = await state.service.fetchEventContext(roomId, eventId, AROUND);
+      await storeHistory(state, roomId, events, true);
+      const times = events.map((event) => event.origin_server_ts);
+      const loaded = { oldest: Math.min(...times), newest: Math.max(...times), before: start, after: end };
+      await kit?.historyHoles.change(roomId, (holes) => holes && withoutLoaded(holes, loaded));
+      return true;
+    } catch (error) {
+      if (isRefused(error)) return false;
+      throw error;
+    }
+  });

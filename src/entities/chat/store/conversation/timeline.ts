@@ -1,0 +1,208 @@
+/**
+ * The messages on screen: a stretch of the open room's stored history in which nothing is missing. It goes on with what
+ * arrives, or lies further back where somebody scrolled or jumped to. Its bounds are times, so what is being read stays,
+ * whatever arrives.
+ */
+import { computed, reactive, shallowRef, watch } from "vue";
+import { localToMessages, useLiveQuery } from "#entities/chat/db/index";
+import type { DisplayMessage, LocalMessage } from "#entities/chat/types";
+import { isEqual } from "#shared/lib/isEqual";
+import { clearedAtOf } from "./clearedHistory";
+import { wholeAround } from "./findHoles";
+import { loadAround, loadNewer, loadOlder } from "./historyPages";
+import type { ChatState } from "../state";
+import { resolveReplyQuotes } from "../events/replyQuotes";
+
+/** Reading and comparing more of them takes too long for each message that arrives. */
+const MOST_SHOWN = 300;
+const FIRST_SHOWN = 50;
+const STEP = 20;
+const AROUND = 25;
+const SERVER_PAGE = 50;
+
+interface Stretch {
+  roomId: string;
+  /** Open until there are enough messages: what is loaded meanwhile belongs to it. */
+  from?: number;
+  to: number;
+}
+
+interface Reading {
+  stretch?: Stretch;
+  rows: LocalMessage[];
+  hasOlder: boolean;
+  hasNewer: boolean;
+}
+
+const nothing: Reading = { rows: [], hasOlder: false, hasNewer: false };
+
+async function read(state: ChatState, stretch?: Stretch): Promise<Reading> {
+  const kit = state.chatDbKitRef.value;
+  if (!stretch || !kit) return { ...nothing, stretch };
+  const { roomId, from } = stretch;
+  const { messages } = kit;
+  const whole = await wholeAround(kit, roomId, from);
+  if (from === undefined) {
+    const rows = await messages.getMessages(roomId, FIRST_SHOWN, undefined, whole.after);
+    const isFull = rows.length === FIRST_SHOWN;
+    if (isFull || !whole.isContinued) stretch.from = isFull ? rows[0].timestamp : 0;
+    return { stretch, rows, hasOlder: isFull || whole.isContinued, hasNewer: false };
+  }
+  stretch.from = Math.max(from, whole.after + 1);
+  const upTo = Math.min(stretch.to, whole.upTo);
+  const rows = await messages.getMessagesBetween(roomId, stretch.from, upTo, MOST_SHOWN + 1);
+  const older = await messages.getMessages(roomId, 1, stretch.from, whole.after);
+  return {
+    stretch,
+    rows: rows.slice(0, MOST_SHOWN),
+    hasOlder: older.length > 0 || whole.isContinued,
+    hasNewer: upTo < Infinity || rows.length > MOST_SHOWN,
+  };
+}
+
+/** Records that say the same stay the same, so that only changed ones are drawn. */
+function keepKnown(messages: DisplayMessage[], previous: DisplayMessage[] = []): DisplayMessage[] {
+  const known = new Map(previous.map((message) => [message.id, message]));
+  const kept = messages.map((message) => {
+    const earlier = known.get(message.id);
+    return earlier && isEqual(earlier, message) ? earlier : message;
+  });
+  return kept.length === previous.length && kept.every((message, i) => message === previous[i]) ? previous : kept;
+}
+
+export function createTimeline(state: ChatState) {
+  const stretch = shallowRef<Stretch>();
+  const openRoom = (roomId: string | null) => void (stretch.value = roomId ? { roomId, to: Infinity } : undefined);
+  watch(state.activeRoomId, openRoom, { immediate: true, flush: "sync" });
+
+  const { data } = useLiveQuery(() => read(state, stretch.value), [stretch, state.chatDbKitRef], nothing);
+  /** Right after a change of rooms the last reading is still the other room's. */
+  const reading = computed(() => (data.value.stretch?.roomId === stretch.value?.roomId ? data.value : nothing));
+  const messages = computed<DisplayMessage[]>((previous) => {
+    const readUntil = state.storedRoomMap.value.get(state.activeRoomId.value ?? "")?.lastReadOutboundTs ?? 0;
+    return keepKnown(localToMessages(reading.value.rows, readUntil, state.accountAddress.value), previous);
+  });
+
+  /** Resolves when it is shown, or another one is wanted. */
+  const show = (wanted: Stretch) =>
+    new Promise<void>((resolve) => {
+      stretch.value = wanted;
+      const stop = watch([data, stretch], () => {
+        if (data.value.stretch !== wanted && stretch.value === wanted) return;
+        stop();
+        resolve();
+      });
+    });
+
+  /** Looks in the database, then at the server, until `extend` finds a stretch that shows more. */
+  async function page(
+    extend: (shown: Stretch & { from: number }) => Promise<Stretch | undefined>,
+    load: (from: number) => Promise<boolean>,
+  ): Promise<void> {
+    const roomId = stretch.value?.roomId;
+    while (roomId && stretch.value?.roomId === roomId) {
+      const shown = stretch.value;
+      const { from } = shown;
+      const wanted = from === undefined ? undefined : await extend({ ...shown, from });
+      if (shown !== stretch.value) continue;
+      if (wanted) return await show(wanted);
+      const isLoaded = await load(from ?? Infinity).catch((error: unknown) => {
+        console.warn("[chat-store] history not loaded:", roomId, error);
+        return false;
+      });
+      // where the stretch is open, what was loaded belongs to it; where nothing is left, it says so
+      if ((!isLoaded || from === undefined) && stretch.value === shown) return await show({ ...shown });
+    }
+  }
+
+  /** Ends when they are in `messages`, or cannot be had now. */
+  async function older(): Promise<void> {
+    const kit = state.chatDbKitRef.value;
+    const roomId = stretch.value?.roomId;
+    if (!kit || !roomId) return;
+    await page(
+      async (shown) => {
+        const { after } = await wholeAround(kit, roomId, shown.from);
+        const rows = await kit.messages.getMessages(roomId, STEP, shown.from, after);
+        return rows.length ? { ...shown, from: rows[0].timestamp } : undefined;
+      },
+      async (time) => {
+        const isLoaded = await loadOlder(state, roomId, SERVER_PAGE, time);
+        if (isLoaded) await resolveReplyQuotes(state, roomId);
+        return isLoaded;
+      },
+    );
+  }
+
+  async function newer(): Promise<void> {
+    const kit = state.chatDbKitRef.value;
+    const roomId = stretch.value?.roomId;
+    if (!kit || !roomId) return;
+    const newest = () => reading.value.rows.at(-1)?.timestamp ?? 0;
+    await page(
+      async (shown) => {
+        const { upTo } = await wholeAround(kit, roomId, shown.from);
+        const rows = await kit.messages.getMessagesBetween(roomId, newest() + 1, upTo, STEP);
+        const all = [...reading.value.rows, ...rows];
+        const from = all.at(-MOST_SHOWN)?.timestamp ?? shown.from;
+        if (rows.length < STEP && upTo === Infinity) return { roomId, from, to: Infinity };
+        return rows.length ? { roomId, from, to: rows.at(-1)!.timestamp } : undefined;
+      },
+      () => loadNewer(state, roomId, SERVER_PAGE, newest()),
+    );
+  }
+
+  async function showNewest(): Promise<void> {
+    const roomId = state.activeRoomId.value;
+    if (roomId && (reading.value.hasNewer || data.value.stretch !== stretch.value))
+      await show({ roomId, to: Infinity });
+  }
+
+  async function showAround(id: string): Promise<"shown" | "unknown" | "unreachable"> {
+    const kit = state.chatDbKitRef.value;
+    const roomId = state.activeRoomId.value;
+    if (!kit || !roomId) return "unknown";
+    const find = async () => {
+      const row = (await kit.messages.getByEventId(id)) ?? (await kit.messages.getByClientId(id));
+      if (row?.roomId !== roomId || row.timestamp <= clearedAtOf(state, roomId)) return undefined;
+      const whole = await wholeAround(kit, roomId, row.timestamp);
+      return row.timestamp > whole.after ? { row, ...whole } : undefined;
+    };
+    let found = await find();
+    try {
+      if (!found && (await loadAround(state, roomId, id))) found = await find();
+    } catch (error) {
+      console.warn("[chat-store] message not loaded:", id, error);
+      return "unreachable";
+    }
+    if (!found) return "unknown";
+    const { timestamp } = found.row;
+    const [before, after] = await Promise.all([
+      kit.messages.getMessages(roomId, AROUND, timestamp, found.after),
+      kit.messages.getMessagesBetween(roomId, timestamp + 1, found.upTo, AROUND),
+    ]);
+    if (roomId !== state.activeRoomId.value) return "unknown";
+    const isAtEnd = after.length < AROUND && found.upTo === Infinity;
+    await show({
+      roomId,
+      from: before[0]?.timestamp ?? timestamp,
+      to: isAtEnd ? Infinity : (after.at(-1)?.timestamp ?? timestamp),
+    });
+    return "shown";
+  }
+
+  return reactive({
+    messages,
+    /** The room's stored messages have been read, be there any or not. */
+    isReady: computed(() => !!reading.value.stretch),
+    /** Also while a part of the history is still to be loaded. */
+    hasOlder: computed(() => reading.value.hasOlder),
+    hasNewer: computed(() => reading.value.hasNewer),
+    loadOlder: older,
+    loadNewer: newer,
+    showNewest,
+    showAround,
+  });
+}
+
+export type Timeline = ReturnType<typeof createTimeline>;
