@@ -62,6 +62,7 @@ function overview(controls: Controls, address: string): string {
   curl ${address}/platform/giveCoins -d '["Alice", 5]'
   curl ${address}/platform/createAccount -d '{"name": "Cara"}'
   curl ${address}/platform/fail -d '["txunspent", {"error": 429}, 2]'
+  curl ${address}/homeserver/fill -d '["Long ago", ["Alice", "Boris"], 10000]'
   curl ${address}/homeserver/settings -d '{"turn": false}'
 
 ${lines.join("\n")}

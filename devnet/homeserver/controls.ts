@@ -39,6 +39,11 @@ export interface HomeserverControls {
   /** Makes the account's access tokens invalid: all, or those of one device. */
   expireTokens(userId: string, deviceId?: string): void;
   deactivate(userId: string): void;
+  /**
+   * Writes so many messages of all kinds in the names of people who have signed in once: into the room of that id, or into a
+   * new group of that name, which then is some days old. Gives the room's id.
+   */
+  fill(room: string, senders: string[], count: number): string;
   /** Closes one port and its connections; the other goes on. */
   stopPort(port: PortName): Promise<void>;
   /** Opens the port again at its earlier address. */

@@ -7,6 +7,7 @@ import { openServer } from "../localServer.ts";
 import { deactivate, endSessions } from "./accounts.ts";
 import type { HomeserverControls, HomeserverSettings } from "./controls.ts";
 import { Disturbances } from "./disturbances.ts";
+import { fill } from "./fill.ts";
 import { Responder } from "./server.ts";
 import { World } from "./world.ts";
 
@@ -68,6 +69,7 @@ export async function startHomeserver(options: HomeserverOptions = {}): Promise<
       calm: () => disturbances.clear(),
       expireTokens: (userId, deviceId) => endSessions(world, userId, deviceId),
       deactivate: (userId) => deactivate(world, userId),
+      fill: (room, senders, count) => fill(world, room, senders, count),
       stopPort: (port) => ports[port].stop(),
       startPort: (port) => ports[port].start(),
     },

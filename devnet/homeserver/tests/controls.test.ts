@@ -84,3 +84,21 @@ test("accounts and switches do what they say", async () => {
   controls.deactivate(userId);
   await expect(signIn(urls.main, name)).rejects.toMatchObject({ errcode: "M_USER_DEACTIVATED" });
 });
+
+test("a new group is filled with a past of some days, an existing one after its last event", async () => {
+  const { controls, urls } = home;
+  const [anna, ben] = [await newPerson(urls.main, "anna"), await newPerson(urls.main, "ben")];
+  const people = [anna.getUserId()!, ben.getUserId()!];
+  const roomId = controls.fill("Long ago", people, 300);
+  const last = await say(ben, roomId, "last", "1");
+  expect(controls.fill(roomId, people, 50)).toBe(roomId);
+
+  const { chunk } = await ben.createMessagesRequest(roomId, null, 1000, "b" as never);
+  const written = chunk.filter(({ type }) => type === "m.room.message").reverse();
+  const times = written.map((event) => event.origin_server_ts);
+  expect(times).toEqual([...times].sort((a, b) => a - b));
+  expect(new Set(times.map((time) => new Date(time).toDateString())).size).toBeGreaterThan(5);
+  expect(written.findIndex(({ event_id }) => event_id === last)).toBeGreaterThanOrEqual(300);
+  expect(new Set(written.map(({ sender }) => sender))).toEqual(new Set(people));
+  expect(new Set(written.map(({ content }) => content.msgtype))).toEqual(new Set(["m.text", "m.image"]));
+});

@@ -1,0 +1,94 @@
+/** Fills a chat, so that a long one can be met by hand. */
+import { memberContent } from "./accounts.ts";
+import { createRoom } from "./createRoom.ts";
+import { keepMedia } from "./media.ts";
+import type { Content, Room } from "./room.ts";
+import type { Call } from "./routing.ts";
+import { send } from "./send.ts";
+import type { World } from "./world.ts";
+
+const DAY = 86_400_000;
+const DAYS = 6;
+
+const sentences =
+  `Good morning! The kettle is on. Did you see the fog over the river? I left the key under the blue pot.
+Давай завтра в семь, у фонтана. Nobody knows why, but it works. That makes 24.50 for each of us. Ладно, договорились.
+We took the wrong train and ended up in a village with one street, two bakeries and a dog that followed us to the lake.
+Посмотри на https://example.org/maps, там есть тропа. Yes. No. Perhaps on Thursday? The recipe says twenty minutes, my oven says forty.
+Кто-нибудь забрал посылку? I'll bring the long cable and the small lamp. Ha! Call me when you are up.`
+    .split(/(?<=[.!?]) |\n/)
+    .filter(Boolean);
+
+/** The same numbers at each run. */
+const numbers =
+  (seed = 7) =>
+  () =>
+    (seed = (seed * 48_271) % 2_147_483_647) / 2_147_483_647;
+
+const pictureSizes = [
+  [1200, 800],
+  [600, 900],
+  [320, 320],
+  [1600, 500],
+];
+
+function picture(world: World, n: number): Content {
+  const [w, h] = pictureSizes[n % pictureSizes.length];
+  const drawing = `<svg xmlns="http://www.w3.org/2000/svg" width="${w}" height="${h}"><rect width="100%" height="100%" fill="hsl(${(n * 47) % 360} 45% 60%)"/><circle cx="50%" cy="50%" r="${h / 4}" fill="#fff8"/></svg>`;
+  const mimetype = "image/svg+xml";
+  const url = keepMedia(world, Buffer.from(drawing), mimetype, `${n}.svg`);
+  const size = n % 2 ? { w, h } : {}; // not every client tells it
+  return { msgtype: "m.image", body: `${n}.svg`, url, info: { mimetype, size: drawing.length, url, ...size } };
+}
+
+function findPerson(world: World, name: string): string {
+  const found = [...world.users.values()].find(({ id, displayname }) => id === name || displayname === name);
+  if (!found) throw new Error(`nobody called ${name} has signed in yet`);
+  return found.id;
+}
+
+/** A group whose first day was a while ago. */
+function newGroup(world: World, name: string, members: string[]): Room {
+  const [creator, ...invite] = members;
+  // every member publishes keys
+  const body = { name, invite, power_level_content_override: { events: { "m.room.encryption": 0 } } };
+  const session = { userId: creator, deviceId: "" };
+  const room = world.rooms.get(createRoom({ world, session, body } as unknown as Call).room_id)!;
+  for (const id of invite) {
+    const content = memberContent(world.users.get(id), "join");
+    send(world, room, { type: "m.room.member", sender: id, state_key: id, content });
+  }
+  for (const event of room.events) event.origin_server_ts -= DAYS * DAY;
+  return room;
+}
+
+export function fill(world: World, roomName: string, senders: string[], count: number): string {
+  const people = senders.map((name) => findPerson(world, name));
+  const room = world.rooms.get(roomName) ?? newGroup(world, roomName, people);
+  const random = numbers();
+  const pick = <T>(list: readonly T[]) => list[Math.floor(random() * list.length)];
+  const start = room.events.at(-1)!.origin_server_ts;
+  const step = (Date.now() - start) / (count + 1);
+  const sent: { id: string; sender: string }[] = [];
+  let sender = people[0];
+
+  for (let n = 1; n <= count; n++) {
+    const say = (content: Content) => {
+      const event = send(world, room, { type: "m.room.message", sender, content });
+      event.origin_server_ts = Math.floor(start + n * step);
+      return event.event_id;
+    };
+    if (random() < 0.4) sender = pick(people);
+    const length = random() < 0.03 ? 40 : Math.ceil(random() ** 3 * 6);
+    const body = `${n}. ${Array.from({ length }, () => pick(sentences)).join(" ")}`;
+    const quoted = n % 11 === 0 && sent.at(-Math.ceil(random() * 60));
+    const reply = quoted ? { "m.relates_to": { "m.in_reply_to": { event_id: quoted.id } } } : {};
+    const id = say(n % 17 === 0 ? picture(world, n) : { msgtype: "m.text", body, ...reply });
+    sent.push({ id, sender });
+    if (n % 23 === 0 && n % 17) {
+      const edited = { msgtype: "m.text", body: `${body} And one more thing.` };
+      say({ ...edited, "m.new_content": edited, "m.relates_to": { rel_type: "m.replace", event_id: id } });
+    }
+  }
+  return room.id;
+}
