@@ -2,6 +2,8 @@ import { createPinia } from "pinia";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { cdp, page, userEvent } from "vitest/browser";
 import { createApp, h, ref, type App } from "vue";
+import { useAuthStore } from "#entities/auth/index";
+import { useUserStore } from "#entities/platform/profiles/index";
 import { useDraftsOf } from "#entities/chat/drafts/index";
 import { deleteChatDb, initChatDb } from "#entities/chat/kit/index";
 import { leaveChat, useChatStore } from "#entities/chat/store/index";
@@ -52,7 +54,14 @@ beforeEach(async () => {
   roomId.value = GROUP;
   app = createApp(() => h(MessageComposer, { roomId: roomId.value }));
   app.use(createPinia());
+  app.runWithContext(useAuthStore);
   chat = app.runWithContext(useChatStore);
+  const { setUser } = app.runWithContext(useUserStore);
+  for (const [address, name] of [
+    [ANNA, "Anna"],
+    [BORIS, "Boris K."],
+  ])
+    setUser(address, { address, name, image: "", about: "", site: "", language: "" });
   signIn(ME);
   for (const id of [GROUP, OTHER]) chat.addRoom(roomOf(id));
   chat.setActiveRoom(GROUP);
@@ -108,4 +117,45 @@ test("a reply quotes, and an edit changes its message and gives the draft back",
   await expect.element(field).toHaveValue("I do");
   await button("Cancel").click();
   await expect.element(field).toHaveValue("half a thought");
+});
+
+test("a chosen member is mentioned by id, and all of it can be undone", async () => {
+  await press("Hi{Enter}");
+  await expect.poll(sent).toHaveLength(1);
+  await press("Ask @");
+  await expect.element(page.getByRole("option")).toHaveLength(2); // not oneself
+  await press("B");
+  await expect.element(page.getByRole("option", { name: "Boris" })).toHaveAttribute("aria-selected", "true");
+  await press("{Enter}");
+  await expect.element(field).toHaveValue("Ask @Boris_K ");
+  await press("{Control>}z{/Control}");
+  await expect.element(field).toHaveValue("Ask @B");
+  await press("{End}o{Tab}about the boats{Enter}");
+  await expect.poll(sent).toContain(`Ask @${hexEncodeName(BORIS)}:Boris_K about the boats`);
+});
+
+test("what is typed waits in its room, and never comes into another account's composer", async () => {
+  await press("for the group");
+  roomId.value = OTHER;
+  await expect.element(field).toHaveValue("");
+  await press("for others");
+  roomId.value = GROUP;
+  await expect.element(field).toHaveValue("for the group");
+  useDraftsOf(ANNA);
+  await expect.element(field).toHaveValue("");
+  await press("Anna's");
+  useDraftsOf(ME);
+  await expect.element(field).toHaveValue("for the group");
+});
+
+test("a text that is too long for one message stays, with a word about it", async () => {
+  const long = "long ".repeat(10_000);
+  await field.fill(long);
+  await button("Send").click();
+  await expect.element(page.getByRole("alert")).toHaveTextContent("Message too long");
+  await expect.element(field).toHaveValue(long);
+  await field.fill("short");
+  await expect.element(page.getByRole("alert")).not.toBeInTheDocument();
+  await press("{Enter}");
+  await expect.poll(sent).toEqual(["short"]);
 });

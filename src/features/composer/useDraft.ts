@@ -1,5 +1,5 @@
 import { useEventListener, useTimeoutFn } from "@vueuse/core";
-import { ref, watch } from "vue";
+import { onBeforeUnmount, ref, watch } from "vue";
 import { currentDrafts } from "#entities/chat/drafts/index";
 
 const SAVE_AFTER_MS = 500;
@@ -28,6 +28,7 @@ export function useDraft(currentRoomId: () => string) {
   watch(text, () => saving.start(), { flush: "sync" });
   showDraft();
   useEventListener("pagehide", saveNow);
+  onBeforeUnmount(saveNow);
 
   return {
     text,

@@ -65,10 +65,9 @@ export function removeDraftsOf(address: string): void {
 
 /** Drafts once belonged to the device. Those that are left go to the account in use. */
 export function adoptOldDrafts(address: string): void {
-  const old = new Map<string, string>();
+  const old = new Map(readOldRecord());
   for (const key of Object.keys(localStorage))
     if (key.startsWith(`${PREFIX}!`)) old.set(key.slice(PREFIX.length), localStorage.getItem(key)!);
-  for (const [roomId, text] of readOldRecord()) old.set(roomId, text);
 
   const adopted = new AccountDrafts(address);
   for (const [roomId, text] of old) {
