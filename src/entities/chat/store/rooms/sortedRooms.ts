@@ -84,18 +84,18 @@ function placeOf(state: ChatState, rooms: DisplayRoom[], room: DisplayRoom): num
 
 /** Brings the places and entries of these rooms up to date with their stored rows. */
 export function patchSortedRooms(state: ChatState, roomIds: Iterable<string>): void {
-  const rooms = [...state.sortedRooms.value];
-  let isChanged = false;
+  const shown = state.sortedRooms.value;
+  const changed = new Map<string, DisplayRoom | undefined>();
   for (const roomId of roomIds) {
     const row = state.storedRoomMap.value.get(roomId);
     const room = row && !isHiddenRoom(state, row) ? roomFromLocal(state, row) : undefined;
-    const index = rooms.findIndex(({ id }) => id === roomId);
-    if (room === rooms[index]) continue;
-    if (index >= 0) rooms.splice(index, 1);
-    if (room) rooms.splice(placeOf(state, rooms, room), 0, room);
-    isChanged = true;
+    if (room !== shown.find(({ id }) => id === roomId)) changed.set(roomId, room);
   }
-  if (isChanged) state.sortedRooms.value = rooms;
+  if (!changed.size) return;
+  // all of them leave first: one that still stood at its old place would mislead the search for the others' new ones
+  const rooms = shown.filter(({ id }) => !changed.has(id));
+  for (const room of changed.values()) if (room) rooms.splice(placeOf(state, rooms, room), 0, room);
+  state.sortedRooms.value = rooms;
 }
 
 export function showChangedRows(state: ChatState): void {
