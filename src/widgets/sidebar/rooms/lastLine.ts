@@ -5,6 +5,7 @@ import { useChatStore, useMessagePreview } from "#entities/chat/store/index";
 import type { DisplayRoom } from "#entities/chat/types";
 import { typingText } from "#features/rooms/index";
 import { useTranslator } from "#shared/i18n/index";
+import { isEqual } from "#shared/lib/isEqual";
 
 interface LastLine {
   kind: "typing" | "draft" | "invitation" | "failed" | "waiting" | "missed" | "note" | "message";
@@ -56,7 +57,7 @@ export function useLastLine(room: () => DisplayRoom) {
     return { kind: "message", text: reaction + preview.value };
   });
 
-  return computed<LastLine>(() => {
+  function newest(): LastLine {
     const { id, membership, lastMessage } = room();
     const typing = typingText(room());
     if (typing) return { kind: "typing", text: typing };
@@ -65,5 +66,10 @@ export function useLastLine(room: () => DisplayRoom) {
     if (membership === "invite") return { kind: "invitation", text: t("contactList.inviteToChat") };
     const hasFailed = !lastMessage && chat.roomFetchStates.get(id)?.status === "error";
     return hasFailed ? { kind: "failed", text: t("contactList.loadError") } : message.value;
+  }
+  // the same object as long as it says the same, so that the row is not drawn again
+  return computed<LastLine>((before) => {
+    const line = newest();
+    return before && isEqual(before, line) ? before : line;
   });
 }

@@ -1,0 +1,132 @@
+import { createPinia } from "pinia";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { cdp, page, userEvent } from "vitest/browser";
+import { createApp, h, type App } from "vue";
+import { useChatStore, type ChatStore } from "#entities/chat/store/index";
+import type { DisplayRoom } from "#entities/chat/types";
+import { useUserStore } from "#entities/platform/profiles/index";
+import { hexEncodeName } from "#shared/lib/hexName";
+import { useToast } from "#shared/lib/toast";
+import ChatSidebar from "./ChatSidebar.vue";
+
+const ANNA = `PAnna${"a".repeat(29)}`;
+const opened = vi.fn();
+let app: App;
+let chat: ChatStore;
+
+const idOf = (name: string) => `!${name}:localhost`;
+
+function addRoom(name: string, time: number, given: Partial<DisplayRoom> = {}): void {
+  const id = idOf(name);
+  void chat.addRoom({
+    id,
+    name,
+    isGroup: true,
+    members: [],
+    membership: "join",
+    unreadCount: 0,
+    updatedAt: time,
+    lastMessage: { id: "$1", roomId: id, senderId: "", content: "Hi", timestamp: time, status: "sent", type: "text" },
+    ...given,
+  });
+}
+
+beforeEach(async () => {
+  await page.viewport(400, 700);
+  document.body.replaceChildren(document.createElement("main"));
+  opened.mockReset();
+  app = createApp(() => h(ChatSidebar, { onSelectRoom: opened, style: "height: 700px" }));
+  app.config.performance = true;
+  app.use(createPinia());
+  chat = app.runWithContext(useChatStore);
+  const anna = { address: ANNA, name: "Anna", image: "", about: "", site: "", language: "" };
+  app.runWithContext(useUserStore).setUser(ANNA, anna);
+  for (let n = 1; n <= 200; n++) addRoom(`Room ${n}`, 1000 - n);
+  addRoom("Lake house", 4000, { unreadCount: 2 });
+  addRoom("#4f2a", 3000, { isGroup: false, members: [hexEncodeName(ANNA)] });
+  addRoom("Reading club", 2000, { membership: "invite" });
+  app.mount("main");
+});
+afterEach(() => app.unmount());
+
+const row = (name: string) => page.getByRole("listitem", { name });
+const button = (name: string) => page.getByRole("button", { name, exact: true });
+const tab = (name: string) => page.getByRole("tab", { name });
+const rows = () =>
+  page
+    .getByRole("listitem")
+    .elements()
+    .map((element) => element.ariaLabel);
+const focused = () => document.activeElement?.ariaLabel;
+
+test("each folder has its rooms, and only those in sight exist", async () => {
+  const newest = ["Lake house, 2 unread messages", "Anna", "Reading club", "Room 1"];
+  await expect.poll(() => rows().slice(0, 4)).toEqual(newest);
+  expect(rows().length).toBeLessThan(30);
+  await tab("Personal").click();
+  await expect.poll(rows).toEqual(["Anna"]);
+  await tab("Invites 1").click();
+  await expect.poll(rows).toEqual(["Reading club"]);
+  addRoom("Reading club", 2000);
+  await expect.poll(() => rows().slice(0, 4)).toEqual(newest);
+});
+
+test("news draws the one row that it concerns", async () => {
+  await row("Anna").click();
+  await expect.poll(() => opened.mock.calls.length).toBe(1);
+  const drawn: string[] = [];
+  const observer = new PerformanceObserver((list) => drawn.push(...list.getEntries().map(({ name }) => name)));
+  observer.observe({ type: "measure" });
+  chat.setTypingUsers(idOf("Lake house"), [ANNA]);
+  await expect.element(row("Lake house")).toHaveTextContent("Anna is typing...");
+  await expect.poll(() => drawn.filter((name) => name === "<RoomRow> render")).toHaveLength(1);
+  observer.disconnect();
+});
+
+test("by keyboard the list is one stop, with arrows from row to row and a menu for each", async () => {
+  await tab("All").click();
+  await userEvent.keyboard("{Tab}");
+  expect(focused()).toMatch("Lake house");
+  await userEvent.keyboard("{ArrowDown}{ArrowDown}{ArrowUp}{Enter}");
+  expect(chat.activeRoomId).toBe(idOf("#4f2a"));
+  await userEvent.keyboard("{Tab}{Shift>}{Tab}{/Shift}");
+  expect(focused()).toBe("Anna");
+  await userEvent.keyboard("{Shift>}{Tab}{/Shift}");
+  expect(document.activeElement?.role).toBe("tab");
+});
+
+test("deleting a group leaves it, and ends it for nobody else", async () => {
+  const left = vi.spyOn(chat, "leaveGroup").mockResolvedValue();
+  const ended = vi.spyOn(chat, "removeRoom").mockResolvedValue();
+  await row("Lake house").click({ button: "right" });
+  await page.getByRole("menuitem", { name: "Delete" }).click();
+  await page.getByRole("dialog").getByRole("button", { name: "Delete" }).click();
+  expect(left).toHaveBeenCalledExactlyOnceWith(idOf("Lake house"));
+  expect(ended).not.toHaveBeenCalled();
+});
+
+test("a finger held on a room chooses it, and lifting it changes nothing", async () => {
+  const { x, y } = row("Anna").element().getBoundingClientRect();
+  const frame = frameElement!.getBoundingClientRect();
+  const touch = (type: "touchStart" | "touchEnd", touchPoints: { x: number; y: number }[]) =>
+    cdp().send("Input.dispatchTouchEvent", { type, touchPoints });
+  await touch("touchStart", [{ x: frame.x + x + 50, y: frame.y + y + 30 }]);
+  await expect.element(page.getByText("Selected: 1")).toBeVisible();
+  await touch("touchEnd", []);
+  await row("Lake house").click();
+  await expect.element(page.getByText("Selected: 2")).toBeVisible();
+  await button("Mute").click();
+  await expect.poll(() => [...chat.mutedRoomIds]).toEqual([idOf("#4f2a"), idOf("Lake house")]);
+  await expect.element(page.getByRole("searchbox")).toBeVisible();
+  expect(opened).not.toHaveBeenCalled();
+});
+
+test("the search finds rooms by the people in them, and says when no chat can be opened", async () => {
+  await page.getByRole("searchbox").fill("ann");
+  await expect.element(page.getByRole("list", { name: "Chats" })).toHaveTextContent("Anna");
+  await page.getByRole("list", { name: "Users" }).getByRole("button").click();
+  await expect.poll(() => useToast().message.value).toBe("Couldn't open the chat");
+  await page.getByRole("list", { name: "Chats" }).getByRole("button").click();
+  expect(chat.activeRoomId).toBe(idOf("#4f2a"));
+  await expect.element(row("Lake house")).toBeVisible();
+});
