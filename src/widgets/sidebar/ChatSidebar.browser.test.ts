@@ -2,7 +2,7 @@ import { createPinia } from "pinia";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { cdp, page, userEvent } from "vitest/browser";
 import { createApp, h, type App } from "vue";
-import { useChatStore, type ChatStore } from "#entities/chat/store/index";
+import { leaveChat, useChatStore, type ChatStore } from "#entities/chat/store/index";
 import type { DisplayRoom } from "#entities/chat/types";
 import { useUserStore } from "#entities/platform/profiles/index";
 import { hexEncodeName } from "#shared/lib/hexName";
@@ -47,7 +47,10 @@ beforeEach(async () => {
   addRoom("Reading club", 2000, { membership: "invite" });
   app.mount("main");
 });
-afterEach(() => app.unmount());
+afterEach(() => {
+  app.unmount();
+  leaveChat();
+});
 
 const row = (name: string) => page.getByRole("listitem", { name });
 const button = (name: string) => page.getByRole("button", { name, exact: true });
@@ -106,6 +109,7 @@ test("deleting a group leaves it, and ends it for nobody else", async () => {
 });
 
 test("a finger held on a room chooses it, and lifting it changes nothing", async () => {
+  await expect.element(row("Anna")).toBeVisible();
   const { x, y } = row("Anna").element().getBoundingClientRect();
   const frame = frameElement!.getBoundingClientRect();
   const touch = (type: "touchStart" | "touchEnd", touchPoints: { x: number; y: number }[]) =>

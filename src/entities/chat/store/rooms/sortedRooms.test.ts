@@ -1,10 +1,11 @@
 import { expect, it } from "vitest";
+import { getMatrixClientService } from "#entities/chat/matrix/index";
 import type { LocalRoom } from "#entities/chat/types";
 import { createChatState } from "../state";
 import { patchSortedRooms } from "./sortedRooms";
 
 it("keeps the latest activity first when several rooms change at once", () => {
-  const state = createChatState({ getUser: () => undefined, enqueueProfiles: () => {} });
+  const state = createChatState({ getUser: () => undefined, enqueueProfiles: () => {} }, getMatrixClientService());
   const change = (times: Record<string, number>) => {
     for (const [id, updatedAt] of Object.entries(times))
       state.storedRoomMap.value.set(id, {
