@@ -8,6 +8,8 @@ export interface DesktopBridge {
   platform: string;
   onDeepLink?(listener: (url: string) => void): void;
   setBadgeCount?(count: number): void;
+  /** Asks where to save; settles when that is done. */
+  saveFile?(name: string, bytes: ArrayBuffer): Promise<void>;
   /** Brings the window back from the tray or behind others. */
   showWindow?(): void;
   minimize?(): void;

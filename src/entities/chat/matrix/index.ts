@@ -3,6 +3,8 @@
  * server's clock.
  */
 export { getMatrixClientService, type MatrixClientService, resetMatrixClientService } from "./clientService";
+export { downloadUrls, thumbnailUrls } from "./mediaAddress";
+export { nativeDownload, type NativeDownload, registerNativeDownload } from "./nativeDownload";
 export { type NativeUpload, registerNativeUpload } from "./nativeUpload";
 export * from "./powerLevels";
 export { MatrixKit } from "./roomKit";

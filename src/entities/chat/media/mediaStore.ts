@@ -1,4 +1,5 @@
 import type { ChatDatabase } from "#entities/chat/db/index";
+import { base64Of } from "#shared/lib/base64Blob";
 
 /** Where the cached files lie. */
 export interface MediaStore {
@@ -66,12 +67,3 @@ export class CacheDirMediaStore implements MediaStore {
 
 export const mediaCachePath = (mxc: string): string =>
   `media-cache/${btoa(mxc).replaceAll("+", "-").replaceAll("/", "_").replace(/=+$/, "")}`;
-
-function base64Of(blob: Blob): Promise<string> {
-  return new Promise((resolve, reject) => {
-    const reader = new FileReader();
-    reader.onload = () => resolve(String(reader.result).split(",", 2)[1]);
-    reader.onerror = () => reject(reader.error);
-    reader.readAsDataURL(blob);
-  });
-}

@@ -57,3 +57,26 @@ export function ensureFileExtension(name: string, mimeType?: string | null): str
     .replace(/^encrypted\//, "");
   return `${name}.${Object.hasOwn(MIME_EXTENSIONS, type) ? MIME_EXTENSIONS[type] : "bin"}`;
 }
+
+const DOCUMENT_TYPES: Readonly<Record<string, string>> = {
+  pdf: "application/pdf",
+  doc: "application/msword",
+  docx: "application/vnd.openxmlformats-officedocument.wordprocessingml.document",
+  xls: "application/vnd.ms-excel",
+  xlsx: "application/vnd.openxmlformats-officedocument.spreadsheetml.sheet",
+  ppt: "application/vnd.ms-powerpoint",
+  pptx: "application/vnd.openxmlformats-officedocument.presentationml.presentation",
+  zip: "application/zip",
+  rar: "application/x-rar-compressed",
+  txt: "text/plain",
+  csv: "text/csv",
+  jpeg: "image/jpeg",
+};
+
+/** What the extension of a file's name tells of its type. */
+export function mimeTypeOf(fileName: string): string {
+  const extension = fileName.slice(fileName.lastIndexOf(".") + 1).toLowerCase();
+  if (Object.hasOwn(DOCUMENT_TYPES, extension)) return DOCUMENT_TYPES[extension];
+  const [type] = Object.entries(MIME_EXTENSIONS).find(([, known]) => known === extension) ?? [];
+  return type ?? "application/octet-stream";
+}

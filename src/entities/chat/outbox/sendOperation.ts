@@ -2,7 +2,7 @@
 import { MatrixError } from "matrix-js-sdk";
 import type { MessageRepository, OperationOf, PendingOp } from "#entities/chat/db/index";
 import type { MatrixClientService } from "#entities/chat/matrix/index";
-import { getMediaCache, mediaCategoryOf } from "#entities/chat/media/index";
+import { getMediaCache, mediaCacheKey, mediaCategoryOf } from "#entities/chat/media/index";
 import type { LocalMessage } from "#entities/chat/types";
 import { withTimeout } from "#shared/lib/timeout";
 import * as contents from "./eventContent";
@@ -187,7 +187,7 @@ async function confirmFile(
   await messages.confirmMediaSent(clientId, eventId, { ...fileInfo, url, ...(secrets && { secrets }) }, roomId);
   const category = mediaCategoryOf(message?.type ?? "file", payload.mimeType);
   getMediaCache()
-    ?.put(url, localBlob, { roomId, category, fileName: payload.fileName })
+    ?.put(mediaCacheKey({ url, secrets }), localBlob, { roomId, category, fileName: payload.fileName })
     .catch((error) => console.warn("[SyncEngine] sent file not kept in the media cache:", error));
   const blobUrl = message?.localBlobUrl;
   if (blobUrl) setTimeout(() => URL.revokeObjectURL(blobUrl), BLOB_URL_LIFE_MS);

@@ -5,7 +5,7 @@ import type { RoomCrypto } from "./roomCrypto";
 
 const { ChatDatabase, MessageRepository, RoomRepository } = await import("#entities/chat/db/index");
 const { getMatrixClientService, resetMatrixClientService } = await import("#entities/chat/matrix/index");
-const { openMediaCache } = await import("#entities/chat/media/index");
+const { mediaCacheKey, openMediaCache } = await import("#entities/chat/media/index");
 const { useToast } = await import("#shared/lib/toast");
 const { SyncEngine, submitEdit, submitPollEnd, submitVote, toggleReaction } = await import("./index");
 
@@ -296,7 +296,7 @@ it("uploads a file once, although its event is refused at first, and keeps it in
   const sent = await messages.getByClientId(clientId);
   expect(sent).toMatchObject({ status: "synced", fileInfo: { url: remoteUrl, secrets } });
   expect(await db.attachments.count()).toBe(0);
-  await until(async () => (await cache.get(remoteUrl!))?.size === file.size);
+  await until(async () => (await cache.get(mediaCacheKey({ url: remoteUrl!, secrets })))?.size === file.size);
 });
 
 it("sends nothing from the account that is active by then", async () => {

@@ -67,7 +67,11 @@ export type { ForwardRecord, InitialSyncStatus, PeerKeysStatus, RoomFetchState }
 
 export const useChatStore = defineStore("chat", () => {
   const state = createChatState(useUserStore(), getMatrixClientService());
-  onScopeDispose(() => state.timers.end());
+  const ending = new AbortController();
+  onScopeDispose(() => {
+    state.timers.end();
+    ending.abort();
+  });
   const op =
     <Arguments extends unknown[], Result>(operation: (state: ChatState, ...args: Arguments) => Result) =>
     (...args: Arguments) =>
@@ -88,6 +92,8 @@ export const useChatStore = defineStore("chat", () => {
     accountAddress: state.accountAddress,
     /** Its way to the home server. */
     service: markRaw(state.service),
+    /** Aborted when the account is left: for what lasts as long as this store. */
+    ending: ending.signal,
     chatDbKitRef: state.chatDbKitRef,
     setChatDbKit: op(account.setChatDbKit),
     getDbKit: op(account.getDbKit),

@@ -1,0 +1,35 @@
+import { useChatStore, type ChatStore } from "#entities/chat/store/index";
+import type { DisplayMessage } from "#entities/chat/types";
+import { createMessageFile, type MessageFile } from "./messageFile";
+
+/** Names the file of a message. It stays the same when an own message is sent. */
+export const mediaKeyOf = ({ id, _key = id }: Pick<DisplayMessage, "id" | "_key">): string => _key;
+
+type Files = Map<string, ReturnType<typeof createMessageFile>>;
+const accounts = new WeakMap<ChatStore, Files>();
+
+function filesOf(chat: ChatStore): Files {
+  const known = accounts.get(chat);
+  if (known) return known;
+  const files: Files = new Map();
+  accounts.set(chat, files);
+  chat.ending.addEventListener("abort", () => {
+    for (const { close } of files.values()) close();
+    files.clear();
+  });
+  return files;
+}
+
+/**
+ * The reactive state of a message's file. Ask with the message as it is now, in a `computed`: so it notices when a file that
+ * is being sent has arrived.
+ */
+export function fileOf(message: DisplayMessage): MessageFile {
+  const chat = useChatStore();
+  const files = filesOf(chat);
+  const key = mediaKeyOf(message);
+  let entry = files.get(key);
+  if (!entry) files.set(key, (entry = createMessageFile(chat, message)));
+  entry.follow(message);
+  return entry.file;
+}

@@ -1,0 +1,9 @@
+/**
+ * The files of messages: downloaded, decrypted and kept on this device. One state for each file serves all views of the
+ * page: the bubble, the gallery, the viewer and the players.
+ */
+export type { FileErrorKind } from "./fileError";
+export { fileOf, mediaKeyOf } from "./fileOf";
+export type { MessageFile } from "./messageFile";
+export { saveMessageFile } from "./saveMessageFile";
+export { useFileInView } from "./useFileInView";

@@ -1,0 +1,220 @@
+import { shallowReactive } from "vue";
+import { downloadUrls, thumbnailUrls } from "#entities/chat/matrix/index";
+import { getMediaCache, mediaCacheKey } from "#entities/chat/media/index";
+import type { ChatStore } from "#entities/chat/store/index";
+import type { DisplayMessage } from "#entities/chat/types";
+import { FileError, type FileErrorKind } from "./fileError";
+import { Places } from "./places";
+import { fetchFile, isUnsent, readStored } from "./readFile";
+import { isShowablePicture } from "./showable";
+
+const line = new Places(3);
+
+/** Come by themselves once they are near the view. */
+const AUTOMATIC = new Set(["image", "audio", "videoCircle"]);
+
+/** The file of a message, as all views of the page share it. */
+export interface MessageFile {
+  /** For an element that shows or plays it. Not set for what cannot be shown (`errorKind` is "format" then). */
+  readonly url: string | undefined;
+  /** Of a picture, for small places: the server's small version where there is one. */
+  readonly preview: string | undefined;
+  readonly loading: boolean;
+  readonly percent: number;
+  readonly errorKind: FileErrorKind | undefined;
+  /** The user wants it. Resolves to the address of its bytes, also when they can only be saved. */
+  load(): Promise<string | undefined>;
+  /** Ends a download. */
+  stop(): void;
+  /** Loads it anew, also when it is there and turned out to be damaged. */
+  retry(): Promise<string | undefined>;
+  /**
+   * Something that shows it is near the view: loads what may come unasked, and of the rest what this device has. Returns
+   * how to take that back; without any such place, a download that has not begun is given up.
+   */
+  enterView(): () => void;
+}
+
+interface Run {
+  abort: AbortController;
+  result: Promise<string | undefined>;
+  mayFetch: boolean;
+  hasBegun: boolean;
+  /** By the user. */
+  isWanted: boolean;
+}
+
+export function createMessageFile(chat: ChatStore, first: DisplayMessage) {
+  let message = first;
+  let isClosed = false;
+  /** Of the bytes. */
+  let address: string | undefined;
+  let run: Run | undefined;
+  const state = shallowReactive({
+    /** What the outbox shows of a file that is being sent. */
+    unsentUrl: isUnsent(first) ? first.fileInfo!.url : undefined,
+    url: undefined as string | undefined,
+    thumbnail: undefined as string | undefined,
+    loading: false,
+    percent: 0,
+    errorKind: undefined as FileErrorKind | undefined,
+  });
+
+  async function take(blob: Blob, signal: AbortSignal): Promise<string> {
+    const made = URL.createObjectURL(blob);
+    const canShow = message.type !== "image" || (await isShowablePicture(made));
+    if (signal.aborted) URL.revokeObjectURL(made);
+    signal.throwIfAborted();
+    address = made;
+    if (canShow) state.url = made;
+    else state.errorKind = "format";
+    return made;
+  }
+
+  async function fetchInTurn(current: Run): Promise<Blob> {
+    const { signal } = current.abort;
+    const giveBack = await line.take(signal);
+    current.hasBegun = true;
+    try {
+      return await fetchFile(chat, message, { signal, onPercent: (percent) => (state.percent = percent) });
+    } finally {
+      giveBack();
+    }
+  }
+
+  function start(mayFetch: boolean): Promise<string | undefined> {
+    const abort = new AbortController();
+    if (isClosed) abort.abort();
+    const current: Run = { abort, mayFetch, hasBegun: false, isWanted: false, result: Promise.resolve(undefined) };
+    run = current;
+    const read = async () => {
+      const stored = await readStored(message);
+      abort.signal.throwIfAborted();
+      if (!stored && !mayFetch) return undefined;
+      if (!stored) state.loading = true;
+      return await take(stored ?? (await fetchInTurn(current)), abort.signal);
+    };
+    state.percent = 0;
+    state.errorKind = undefined;
+    current.result = read()
+      .catch((error: unknown) => {
+        if (abort.signal.aborted) return undefined;
+        console.warn("[files] not loaded:", error);
+        state.errorKind = error instanceof FileError ? error.kind : "unknown";
+        return undefined;
+      })
+      .finally(() => {
+        if (run === current) end();
+      });
+    return current.result;
+  }
+
+  function end(): void {
+    run = undefined;
+    state.loading = false;
+  }
+
+  function stop(): void {
+    run?.abort.abort();
+    end();
+  }
+
+  async function load(): Promise<string | undefined> {
+    if (run && !run.mayFetch) await run.result;
+    if (state.unsentUrl ?? address) return state.unsentUrl ?? address;
+    const result = run?.result ?? start(true);
+    if (run) run.isWanted = true;
+    return await result;
+  }
+
+  function forget(): void {
+    if (address) URL.revokeObjectURL(address);
+    address = state.url = undefined;
+  }
+
+  async function retry(): Promise<string | undefined> {
+    stop();
+    forget();
+    const { fileInfo } = message;
+    if (fileInfo) await getMediaCache()?.delete(mediaCacheKey(fileInfo));
+    return await load();
+  }
+
+  let places = 0;
+  async function loadUnasked(): Promise<void> {
+    const { type, fileInfo } = message;
+    if (!fileInfo || run || file.preview || state.errorKind) return;
+    if ((await start(false)) || !places || run) return;
+    const { baseUrl } = chat.service;
+    // Other servers would learn who looks at it.
+    if (!AUTOMATIC.has(type) || !downloadUrls(fileInfo.url, baseUrl).length) return;
+    // The server's small version does not move, and there is none of what it cannot read.
+    if (type === "image" && !fileInfo.secrets?.keys && fileInfo.type !== "image/gif") {
+      for (const small of thumbnailUrls(fileInfo.url, baseUrl))
+        if (await isShowablePicture(small)) return void (state.thumbnail = small);
+    }
+    if (places && !run) void start(true);
+  }
+
+  function enterView(): () => void {
+    if (!places++) void loadUnasked();
+    return () => {
+      if (!--places && run && !run.hasBegun && !run.isWanted) stop();
+    };
+  }
+
+  /**
+   * Takes the message as it is now. Reads nothing reactive, so that views that ask never wake one another. A file that was
+   * sent goes on under an address of its own: that of the outbox ends.
+   */
+  function follow(next: DisplayMessage): void {
+    const before = message;
+    if (next === before) return;
+    message = next;
+    if (isUnsent(next)) {
+      if (next.fileInfo!.url !== before.fileInfo?.url) state.unsentUrl = next.fileInfo!.url;
+    } else if (isUnsent(before)) {
+      const { url } = before.fileInfo!;
+      address = state.url = url;
+      state.unsentUrl = undefined;
+      void keep(url);
+    }
+  }
+
+  async function keep(unsentUrl: string): Promise<void> {
+    const own = await fetch(unsentUrl)
+      .then(async (response) => URL.createObjectURL(await response.blob()))
+      .catch(() => undefined);
+    if (address !== unsentUrl) return void (own && URL.revokeObjectURL(own));
+    address = state.url = own;
+    if (!own) void loadUnasked();
+  }
+
+  const file: MessageFile = {
+    get url() {
+      return state.unsentUrl ?? state.url;
+    },
+    get preview() {
+      return state.unsentUrl ?? state.url ?? state.thumbnail;
+    },
+    get loading() {
+      return state.loading;
+    },
+    get percent() {
+      return state.percent;
+    },
+    get errorKind() {
+      return state.errorKind;
+    },
+    load,
+    stop,
+    retry,
+    enterView,
+  };
+  const close = () => {
+    isClosed = true;
+    stop();
+    forget();
+  };
+  return { file, follow, close };
+}

@@ -1,0 +1,84 @@
+/** The bytes of a message's file: from this device, or from a home server. */
+import { downloadUrls } from "#entities/chat/matrix/index";
+import { getMediaCache, mediaCacheKey, mediaCategoryOf, safeType } from "#entities/chat/media/index";
+import type { ChatStore } from "#entities/chat/store/index";
+import type { DisplayMessage, FileInfo } from "#entities/chat/types";
+import { sleep } from "#shared/lib/timeout";
+import { findKey } from "./decrypt";
+import { download } from "./download";
+import { FileError } from "./fileError";
+import { findServerFile } from "./serverFile";
+
+const RETRY_DELAYS_MS = [1000, 3000, 6000];
+/** From servers that are not ours. */
+const MAX_FOREIGN_SIZE = 100 * 1024 * 1024;
+
+export interface ReadOptions {
+  signal: AbortSignal;
+  onPercent?(percent: number): void;
+}
+
+const isOnPage = (url: string) => /^(blob|data):/.test(url);
+
+/** The file is still being sent: its address leads to what was picked here. */
+export const isUnsent = ({ fileInfo, id, _key = id }: DisplayMessage): boolean =>
+  id === _key && !!fileInfo?.url.startsWith("blob:");
+
+/** What this device has of it. */
+export async function readStored({ fileInfo }: DisplayMessage): Promise<Blob | undefined> {
+  if (!fileInfo?.url || isOnPage(fileInfo.url)) return undefined;
+  const blob = await getMediaCache()
+    ?.get(mediaCacheKey(fileInfo))
+    .catch((error) => console.warn("[files] media cache read failed:", error));
+  return blob ? withType(blob, fileInfo) : undefined;
+}
+
+export async function fetchFile(chat: ChatStore, message: DisplayMessage, options: ReadOptions): Promise<Blob> {
+  const { fileInfo } = message;
+  const described = fileInfo && isOnPage(fileInfo.url) ? await findServerFile(chat, message) : fileInfo;
+  if (!described?.url || isOnPage(described.url))
+    throw new FileError("missing", "Message has no usable file URL", { isFinal: true });
+  const bytes = withType(await fetchPatiently(chat, { ...message, fileInfo: described }, options), described);
+  return (await store(message, described, bytes)) ?? bytes;
+}
+
+const withType = (blob: Blob, { type }: FileInfo) => blob.slice(0, blob.size, safeType(type));
+
+/** Tries the home servers in turn. */
+async function fetchPatiently(chat: ChatStore, message: DisplayMessage, { signal, onPercent = () => {} }: ReadOptions) {
+  const { url, size, secrets } = message.fileInfo!;
+  const ours = downloadUrls(url, chat.service.baseUrl);
+  const urls = ours.length ? ours : [url];
+  const limits = { size, signal, onPercent, maxSize: ours.length ? undefined : MAX_FOREIGN_SIZE };
+  for (let attempt = 0; ; attempt++) {
+    try {
+      const key = secrets?.keys ? await findKey(chat, message, secrets, signal) : undefined;
+      const bytes = await download(pastCaches(urls[attempt % urls.length], attempt), limits);
+      return key ? await key.decrypt(bytes) : bytes;
+    } catch (error) {
+      signal.throwIfAborted();
+      if ((error instanceof FileError && error.isFinal) || attempt === RETRY_DELAYS_MS.length) throw error;
+      await sleep(RETRY_DELAYS_MS[attempt], signal);
+    }
+  }
+}
+
+/** A cache on the way may have kept the failure. */
+function pastCaches(url: string, attempt: number): string {
+  if (!attempt) return url;
+  return `${url}${url.includes("?") ? "&" : "?"}cb=${Date.now()}_${attempt}`;
+}
+
+/** The copy of the media cache lies on the disk, while fresh bytes stay in memory for as long as they have an address. */
+async function store({ roomId, type }: DisplayMessage, fileInfo: FileInfo, bytes: Blob): Promise<Blob | undefined> {
+  const cache = getMediaCache();
+  const key = mediaCacheKey(fileInfo);
+  try {
+    const category = mediaCategoryOf(type, fileInfo.type);
+    await cache?.put(key, bytes, { roomId, category, fileName: fileInfo.name });
+    return (await cache?.get(key)) ?? undefined;
+  } catch (error) {
+    console.warn("[files] media cache write failed:", error);
+    return undefined;
+  }
+}

@@ -1,0 +1,23 @@
+import { mimeTypeOf } from "#entities/chat/messages/index";
+import type { DisplayMessage } from "#entities/chat/types";
+import { translate } from "#shared/i18n/index";
+import { useToast } from "#shared/lib/toast";
+import { saveFile } from "#shared/native/saveFile";
+import { fileOf } from "./fileOf";
+
+/** Loads the file where necessary, hands it to the device, and says how that went. Why it did not load, its state tells. */
+export async function saveMessageFile(message: DisplayMessage): Promise<void> {
+  const { fileInfo } = message;
+  const url = fileInfo && (await fileOf(message).load());
+  if (!url) return;
+  const { toast } = useToast();
+  const { name } = fileInfo;
+  const type = fileInfo.type || mimeTypeOf(name);
+  try {
+    await saveFile(url, name, type);
+    toast(translate(/^(image|video)\//.test(type) ? "media.savedToGallery" : "media.savedToDownloads"), "success");
+  } catch (error) {
+    console.error("[files] save failed:", error);
+    toast(translate("media.saveFailed"), "error");
+  }
+}

@@ -1,0 +1,29 @@
+/** Where the home servers have a file. Messages name it by its mxc address, or by that at one of the servers. */
+import { serverUrl } from "#shared/config/settings";
+import { MATRIX_HOSTS, orderHostsFrom } from "#shared/lib/chatIdentifiers";
+
+const MXC = /^mxc:\/\/([\w.:[\]-]+)\/([\w-]+)$/;
+const HTTP_PATH = /^\/_matrix\/(?:media\/\w+|client\/v1\/media)\/download\/([\w.:[\]-]+)\/([\w-]+)/;
+
+function parse(url: string): [server: string, id: string] | undefined {
+  if (!URL.canParse(url)) return undefined;
+  const { host, pathname } = new URL(url);
+  const isOurs = MATRIX_HOSTS.some((server) => new URL(serverUrl(server)).host === host);
+  const [, server, id] = (MXC.exec(url) ?? (isOurs && HTTP_PATH.exec(pathname))) || [];
+  return server ? [server, id] : undefined;
+}
+
+function addresses(url: string, baseUrl: string, kind: string, query = ""): string[] {
+  const file = parse(url);
+  if (!file) return [];
+  return orderHostsFrom(baseUrl || MATRIX_HOSTS[0]).map(
+    (host) => `${serverUrl(host)}/_matrix/media/v3/${kind}/${file.join("/")}${query}`,
+  );
+}
+
+/** One for each home server, the one in use first; none when the file lies elsewhere. */
+export const downloadUrls = (url: string, baseUrl: string): string[] => addresses(url, baseUrl, "download");
+
+/** The same for a picture made small. */
+export const thumbnailUrls = (url: string, baseUrl: string): string[] =>
+  addresses(url, baseUrl, "thumbnail", "?width=400&height=400&method=scale");

@@ -1,0 +1,14 @@
+/** The phone shell's own way to download files while traffic goes through Tor. */
+export interface NativeDownload {
+  isWanted(): boolean;
+  download(url: string): Promise<Blob>;
+}
+
+let registered: NativeDownload | undefined;
+
+/** Called once by the transport when the application starts. */
+export function registerNativeDownload(download: NativeDownload): void {
+  registered = download;
+}
+
+export const nativeDownload = (): NativeDownload | undefined => (registered?.isWanted() ? registered : undefined);

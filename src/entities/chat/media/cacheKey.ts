@@ -1,0 +1,12 @@
+import { sha256 } from "@noble/hashes/sha2.js";
+import { bytesToHex, utf8ToBytes } from "@noble/hashes/utils.js";
+import type { FileInfo } from "#entities/chat/types";
+
+/**
+ * The name of a message's file in the media cache. It depends on the secrets too: a message that names somebody's encrypted
+ * file with others, or none, must not put its unreadable bytes in the place of the real ones.
+ */
+export function mediaCacheKey({ url, secrets }: Pick<FileInfo, "url" | "secrets">): string {
+  if (!secrets?.keys) return url;
+  return `${url}#${bytesToHex(sha256(utf8ToBytes(String(secrets.keys)))).slice(0, 24)}`;
+}

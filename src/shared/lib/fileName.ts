@@ -1,0 +1,21 @@
+const MAX_LENGTH = 200;
+const MAX_EXTENSION = 16;
+
+const CONTROLS = /[\u0000-\u001f\u007f]/g; // oxlint-disable-line no-control-regex -- they are what it takes out
+/** They can turn "exe" at the end of a name into the middle of it. */
+const DIRECTION_MARKS = /[\u202a-\u202e\u2066-\u2069]/g;
+
+/** A file's name as others chose it, made safe to show and to save under. */
+export function sanitizeFileName(name: unknown): string {
+  if (typeof name !== "string") return "file";
+  let clean = name
+    .replace(CONTROLS, "")
+    .replace(DIRECTION_MARKS, "")
+    .replace(/[/\\<>:"|?*]/g, "_");
+  while (clean.includes("..")) clean = clean.replaceAll("..", "");
+  clean = clean.replace(/_+/g, "_").replace(/^[\s._]+|[\s._]+$/g, "") || "file";
+  if (clean.length <= MAX_LENGTH) return clean;
+  const dot = clean.lastIndexOf(".");
+  const extension = dot > 0 && clean.length - dot <= MAX_EXTENSION ? clean.slice(dot) : "";
+  return clean.slice(0, MAX_LENGTH - extension.length) + extension;
+}

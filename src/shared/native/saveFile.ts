@@ -1,0 +1,53 @@
+/** Hands a file to the device: its gallery or downloads, another application, or the browser's downloads. */
+import { registerPlugin } from "@capacitor/core";
+import { base64Of } from "#shared/lib/base64Blob";
+import { sanitizeFileName } from "#shared/lib/fileName";
+import { getDesktopBridge, isAndroid, isIOS } from "./platform";
+import { ShareSheet } from "./shareSheet";
+
+const SaveMedia = registerPlugin<{
+  save(file: { base64: string; fileName: string; mimeType: string }): Promise<unknown>;
+}>("SaveMedia");
+
+const FileOpener = registerPlugin<{
+  open(file: { filePath: string; contentType: string; openWithDefault: boolean }): Promise<void>;
+}>("FileOpener");
+
+const bytesAt = async (url: string) => (await fetch(url)).blob();
+
+/** Settles when the device has it. Only phones look at the type. */
+export async function saveFile(url: string, name: string, mimeType: string): Promise<void> {
+  const fileName = sanitizeFileName(name);
+  if (isAndroid) {
+    await SaveMedia.save({ base64: await base64Of(await bytesAt(url)), fileName, mimeType });
+    return;
+  }
+  if (isIOS) return openOnIOS(await base64Of(await bytesAt(url)), fileName, mimeType);
+
+  const desktop = getDesktopBridge();
+  if (desktop?.saveFile) {
+    try {
+      return await desktop.saveFile(fileName, await (await bytesAt(url)).arrayBuffer());
+    } catch (error) {
+      console.warn("[saveFile] the desktop shell could not save:", error);
+    }
+  }
+  const link = document.createElement("a");
+  link.href = url;
+  link.download = fileName;
+  document.body.append(link);
+  link.click();
+  link.remove();
+}
+
+async function openOnIOS(data: string, fileName: string, contentType: string): Promise<void> {
+  const { Filesystem, Directory } = await import("@capacitor/filesystem");
+  const path = `media-cache-preview/${fileName}`; // cleared with the media cache
+  const { uri } = await Filesystem.writeFile({ path, directory: Directory.Cache, data, recursive: true });
+  try {
+    await FileOpener.open({ filePath: uri, contentType, openWithDefault: true });
+  } catch (error) {
+    console.warn("[saveFile] native open failed, trying share:", error);
+    await ShareSheet.share({ title: fileName, files: [uri] });
+  }
+}
