@@ -28,6 +28,8 @@ export function storedRoomFromDisplay(record: DisplayRoom, historyVisibility: st
     lastMessageSenderId: lastMessage?.senderId,
     lastMessageType: lastMessage?.type,
     lastMessageEventId: lastMessage?.id || undefined,
+    lastMessageCallInfo: lastMessage?.callInfo,
+    lastMessageSystemMeta: lastMessage?.systemMeta,
     lastMessageLocalStatus: status === "sending" || status === "failed" ? LOCAL_STATUS[status] : "synced",
     historyVisibility,
   };
