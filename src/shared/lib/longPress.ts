@@ -1,53 +1,39 @@
-/**
- * Press and hold with a finger or pen, which stands for a mouse's right button. The click that the release may send is
- * swallowed, so that it doesn't undo what the press has done.
- */
-import { onScopeDispose, type Ref } from "vue";
-import { useEventListener } from "@vueuse/core";
+import { onUnmounted, ref } from "vue";
 
-const HOLD_MS = 500;
-const MAX_DRIFT = 10;
+const DELAY = 500;
+const TOLERANCE = 10;
 
-/** For an element and all that is in it: `event.target` tells what was pressed. */
-export function useLongPress(element: Ref<HTMLElement | null>, onHold: (event: PointerEvent) => void): void {
-  let start: PointerEvent | undefined;
+/** A finger or pen held still. Mice have a second button instead, and a slow one shall select text. */
+export function useLongPress(onLongPress: (point: { x: number; y: number }) => void) {
+  const isPressed = ref(false);
+  let hasFired = false;
   let timer: ReturnType<typeof setTimeout> | undefined;
-  let isClickExpected = false;
+  let from = { x: 0, y: 0 };
 
-  const cancel = () => clearTimeout(timer);
-
-  function hold(): void {
-    isClickExpected = true;
-    onHold(start!);
-  }
-
-  useEventListener(element, "pointerdown", (event) => {
+  function down({ pointerType, isPrimary, clientX: x, clientY: y }: PointerEvent): void {
     cancel();
-    start = event;
-    isClickExpected = false;
-    if (event.pointerType !== "mouse" && event.isPrimary) timer = setTimeout(hold, HOLD_MS);
-  });
-  useEventListener(element, "pointermove", (event) => {
-    if (start && Math.hypot(event.clientX - start.clientX, event.clientY - start.clientY) > MAX_DRIFT) cancel();
-  });
-  useEventListener(element, ["pointerup", "pointercancel", "pointerleave"], cancel);
-
-  function swallow(event: Event): void {
-    event.preventDefault();
-    event.stopPropagation();
+    hasFired = false;
+    if (pointerType === "mouse" || !isPrimary) return;
+    from = { x, y };
+    isPressed.value = true;
+    timer = setTimeout(() => {
+      hasFired = true;
+      isPressed.value = false;
+      navigator.vibrate?.(10);
+      onLongPress(from);
+    }, DELAY);
   }
-  useEventListener(
-    element,
-    "click",
-    (event) => {
-      if (isClickExpected) swallow(event);
-      isClickExpected = false;
-    },
-    { capture: true },
-  );
-  // phones send it for a press of their own length
-  useEventListener(element, "contextmenu", (event) => start?.pointerType === "touch" && swallow(event), {
-    capture: true,
-  });
-  onScopeDispose(cancel);
+  function move({ clientX, clientY }: PointerEvent): void {
+    if (isPressed.value && Math.hypot(clientX - from.x, clientY - from.y) > TOLERANCE) cancel();
+  }
+  function cancel(): void {
+    clearTimeout(timer);
+    isPressed.value = false;
+  }
+  /** Else the browser takes the lifted finger for a click on what has opened below it. */
+  function touchend(event: TouchEvent): void {
+    if (hasFired && event.cancelable) event.preventDefault();
+  }
+  onUnmounted(cancel);
+  return { isPressed, down, move, cancel, touchend };
 }
