@@ -66,7 +66,6 @@ export class ChatRun {
     bootStatus.setStep("sync");
     auth.matrixReady.value = true;
     auth.matrixError.value = null;
-    pushDisplayName(account.address, auth.userInfo.value?.name, service);
     this.replayAliases();
     followChain(account.address, hcrypto, this.ending.signal, () => void fetchUserInfo(auth, { update: true }));
     await runChatHooks("ready", service);
@@ -120,7 +119,12 @@ export class ChatRun {
     chat.loadLocalAliases().catch(logged("loadLocalAliases"));
     auth.matrixKit.value = matrixKit;
     auth.hcrypto.value = hcrypto;
-    service.setHandlers(clientEventHandlers(chat, db, signal, this.onSyncState));
+    service.setHandlers(
+      clientEventHandlers(chat, db, signal, (syncState) => {
+        pushDisplayName(address, auth.userInfo.value?.name, service);
+        this.onSyncState(syncState);
+      }),
+    );
     return hcrypto;
   }
 

@@ -1,9 +1,17 @@
 import type { MatrixClientService } from "#entities/chat/matrix/index";
 
-/** Tells the home server the account's name when it differs from the one told last. */
+/** What each start has told, or tried to. */
+const told = new WeakMap<MatrixClientService, string>();
+
+/**
+ * Tells the home server the account's name when it differs from the one told last. Not before the first sync: each room
+ * answers with an event of the account's own, and the library would take that for a sign that all before it was read.
+ */
 export function pushDisplayName(address: string, name: string | undefined, service: MatrixClientService): void {
   const key = `dsname_${address}`;
   if (!name || localStorage.getItem(key) === name) return;
+  if (service.getSyncState() !== "SYNCING" || told.get(service) === name) return;
+  told.set(service, name);
   service.setDisplayName(name).then(
     () => service.isReady() && localStorage.setItem(key, name), // not after a logout
     (error: unknown) => console.warn("[profile] setDisplayName failed:", error),

@@ -100,8 +100,7 @@ export class OwnMessages extends MessageReader {
     if (type === "video") return "[video]";
     if (type === "audio") return "[voice message]";
     if (type === "file") return fileInfo?.name || "[file]";
-    if (type === "poll") return "[poll]";
-    if (type === "transfer") return `[transfer] ${amount ?? 0} NUVOT`;
+    if (type === "transfer") return `${amount ?? 0} NUVOT`;
     return content;
   }
 

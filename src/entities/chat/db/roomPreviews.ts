@@ -13,7 +13,6 @@ const typeWords: Partial<Record<MessageType, TextKey>> = {
   video: "message.video",
   audio: "message.voiceMessage",
   videoCircle: "message.videoMessage",
-  poll: "message.poll",
 };
 
 export class RoomPreviews {
@@ -25,7 +24,7 @@ export class RoomPreviews {
 
   getPreviewText(type: MessageType, content: string, amount?: number, fileInfo?: FileInfo): string {
     if (type === "file") return fileInfo?.name || translate("message.file");
-    if (type === "transfer") return `${translate("message.transfer")} ${amount ?? 0} NUVOT`;
+    if (type === "transfer") return `${amount ?? 0} NUVOT`;
     return typeWords[type] ? translate(typeWords[type]) : content;
   }
 

@@ -1,4 +1,5 @@
 import {
+  ConditionKind,
   Direction,
   type ICreateRoomOpts,
   Method,
@@ -378,6 +379,16 @@ export class ClientOperations {
     return (rules.global.room ?? []).filter(isMuteRule).map((rule) => rule.rule_id);
   }
 
+  /** By itself a server counts no poll as unread. */
+  async countPollsAsUnread(): Promise<void> {
+    const { global } = await this.running.getPushRules();
+    if (global.underride?.some((rule) => rule.rule_id === POLL_RULE)) return;
+    await this.running.addPushRule("global", PushRuleKind.Underride, POLL_RULE, {
+      conditions: [{ kind: ConditionKind.EventMatch, key: "type", pattern: "org.matrix.msc3381.poll.start" }],
+      actions: [PushRuleActionName.Notify],
+    });
+  }
+
   async setRoomMuted(roomId: string, muted: boolean): Promise<void> {
     const client = this.running;
     if (muted) await client.addPushRule("global", PushRuleKind.RoomSpecific, roomId, { actions: [] });
@@ -385,6 +396,8 @@ export class ClientOperations {
       await client.deletePushRule("global", PushRuleKind.RoomSpecific, roomId);
   }
 }
+
+const POLL_RULE = "m.merelin.poll";
 
 /** Newer servers drop the outdated action "dont_notify", so a rule that does not notify mutes. */
 const isMuteRule = (rule: IPushRule) => rule.enabled && !rule.actions.includes(PushRuleActionName.Notify);

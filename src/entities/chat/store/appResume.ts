@@ -1,13 +1,23 @@
-/** The phone shell stops the page's work while it is in the background; on the way back everything is asked for at once. */
+/** While the application was in the background, other devices went on. On the way back it asks what has changed. */
 import { onScopeDispose } from "vue";
 import { isNative } from "#shared/native/platform";
 import { flushDeferredReceipts } from "./reading/readMarkers";
+import { syncMutedRoomsFromMatrix } from "./rooms/pinnedAndMutedRooms";
 import { refreshRooms } from "./rooms/refreshRooms";
 import type { ChatState } from "./state";
 import { syncAllUnreadFromMatrix } from "./rooms/unreadCounts";
 
 export function watchAppResume(state: ChatState): void {
-  if (!isNative) return;
+  if (isNative) return watchPhoneApp(state);
+  if (typeof document === "undefined") return;
+  const check = () => {
+    if (document.visibilityState === "visible" && state.service.isReady()) void syncMutedRoomsFromMatrix(state);
+  };
+  document.addEventListener("visibilitychange", check);
+  onScopeDispose(() => document.removeEventListener("visibilitychange", check));
+}
+
+function watchPhoneApp(state: ChatState): void {
   const listening = import("@capacitor/app").then(({ App }) =>
     App.addListener("appStateChange", ({ isActive }) => isActive && resume(state)),
   );
@@ -15,9 +25,11 @@ export function watchAppResume(state: ChatState): void {
   onScopeDispose(() => void listening.then((listener) => listener.remove()));
 }
 
+/** The phone shell has stopped all the page's work meanwhile. */
 function resume(state: ChatState): void {
   state.service.client?.retryImmediately();
   refreshRooms(state);
   flushDeferredReceipts(state);
   void syncAllUnreadFromMatrix(state);
+  void syncMutedRoomsFromMatrix(state);
 }

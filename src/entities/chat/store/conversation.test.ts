@@ -8,6 +8,7 @@ const { loadRoomMessages } = await import("./conversation/loadHistory");
 const { getPreOpenUnreadCount, setActiveRoom } = await import("./conversation/openRoom");
 const { pinMessage } = await import("./conversation/pinnedMessages");
 const { advanceInboundWatermark } = await import("./reading/readMarkers");
+const { refreshRooms } = await import("./rooms/refreshRooms");
 const { ensureRoomCrypto } = await import("./roomCrypto");
 const { findOrCreateDirectRoom } = await import("#entities/chat/contacts/directRoom");
 
@@ -244,6 +245,36 @@ it("tells who has read how far, to the other person and to the other device", as
   const tablet = await signIn({ address: ben.address, device: "-tablet" });
   await open(tablet, roomId);
   await expect.poll(() => tablet.shown().at(-1)).toMatchObject({ content: "two", status: "read" });
+});
+
+it("keeps read what was read while the server took no receipts, also after a restart, and tells it then", async () => {
+  const { anna, ben, roomId } = await pair();
+  const unread = (device: Device) => device.state.sortedRooms.value.find(({ id }) => id === roomId)?.unreadCount;
+  await ben.say(roomId, "one");
+  await until(() => unread(anna) === 1);
+  server.controls.fail("/read_markers", 503, "M_UNKNOWN", Infinity);
+  await open(anna, roomId);
+  await sees(anna, ["one"]);
+  anna.run(() => advanceInboundWatermark(anna.state, roomId, anna.shown().at(-1)!.timestamp));
+  const readUntil = async (device: Device) => (await device.kit.rooms.getRoom(roomId))?.lastReadInboundTs;
+  await until(() => readUntil(anna));
+
+  await endAll();
+  server.controls.fail("/read_markers", 503, "M_UNKNOWN", Infinity);
+  const again = await signIn({ address: anna.address });
+  await until(() => again.client.getSyncState() === "SYNCING");
+  await new Promise((resolve) => setTimeout(resolve, 500));
+  expect(unread(again)).toBe(0);
+
+  const writer = await signIn({ address: ben.address });
+  await open(writer, roomId);
+  expect(writer.shown().at(-1)).toMatchObject({ content: "one", status: "sent" });
+  server.controls.calm();
+  const statusAfterRefresh = () => {
+    again.run(() => refreshRooms(again.state));
+    return writer.shown().at(-1)?.status;
+  };
+  await expect.poll(statusAfterRefresh, { interval: 500 }).toBe("read");
 });
 
 describe("while a message is being decrypted", () => {

@@ -8,8 +8,9 @@ const { clearHistory } = await import("./conversation/clearedHistory");
 const { roomOf } = await import("./rooms/roomIndex");
 const { loadRoomMessages } = await import("./conversation/loadHistory");
 const { setActiveRoom } = await import("./conversation/openRoom");
+const { pollContent } = await import("#entities/chat/outbox/eventContent");
 const { markRoomAsRead } = await import("./reading/readMarkers");
-const { setRoomMute, syncMutedRoomsFromMatrix } = await import("./rooms/pinnedAndMutedRooms");
+const { setRoomMute } = await import("./rooms/pinnedAndMutedRooms");
 
 vi.spyOn(console, "warn").mockImplementation(() => {});
 afterEach(endAll);
@@ -65,20 +66,22 @@ it("marks a room as read for all devices, also one that was never opened here", 
   const { room_id: roomId } = await laptop.client.createRoom({ name: "Garden", invite: [ben.userId] });
   await ben.client.joinRoom(roomId);
   await ben.client.sendText(roomId, "one");
+  await ben.client.sendPollStart(roomId, pollContent("Two?", ["Yes", "No"]));
   const unread = ({ state }: typeof ben) => state.sortedRooms.value[0]?.unreadCount;
-  await until(() => unread(laptop) === 1);
+  await until(() => unread(laptop) === 2);
   const phone = await signIn({ address, device: "-phone" });
-  await until(() => unread(phone) === 1);
+  await until(() => unread(phone) === 2);
   await phone.run(() => markRoomAsRead(phone.state, roomId));
   await until(() => !unread(laptop) && !unread(phone));
 });
 
 it("takes over rooms muted on the other device, and counts in them by itself", async () => {
-  const [laptop, phone] = await twoDevices();
+  const laptop = await signIn();
   const { room_id: roomId } = await laptop.client.createRoom({ name: "Garden" });
   await laptop.run(() => setRoomMute(laptop.state, roomId, true));
-  await phone.run(() => syncMutedRoomsFromMatrix(phone.state));
-  expect([...phone.state.mutedRoomIds.value]).toEqual([roomId]);
+  localStorage.clear(); // the other device has its own
+  const phone = await signIn({ address: laptop.address, device: "-phone" });
+  await expect.poll(() => [...phone.state.mutedRoomIds.value]).toEqual([roomId]);
 
   const ben = await signIn();
   await laptop.client.invite(roomId, ben.userId);

@@ -18,6 +18,8 @@ import {
 
 const REVALIDATION_CHUNK = 10;
 const REVALIDATION_LIMIT = 50;
+/** Who has no profile is not asked for again with every message. */
+const ABSENT_FOR_MS = 10 * 60_000;
 
 /** Profiles by address. The map changes in place; whoever shows it is told, once for many changes. */
 export const useUserStore = defineStore("user", () => {
@@ -30,6 +32,11 @@ export const useUserStore = defineStore("user", () => {
     writeSoon();
   });
   const toRevalidate = new Set<string>();
+  /** Address to the time when the chain had no profile of it. */
+  const absentSince = new Map<string, number>();
+
+  const isMissing = (address: string) =>
+    !!address && !users.value.has(address) && Date.now() - (absentSince.get(address) ?? -Infinity) > ABSENT_FOR_MS;
 
   const writeSoon = () => timers.start("write", 500, () => storeProfiles(users.value));
 
@@ -53,6 +60,7 @@ export const useUserStore = defineStore("user", () => {
     if (users.value !== askedFor) return; // signed out meanwhile
     const changes = addresses.map((address) => {
       const loaded = service.getUserData(address);
+      if (isEmptyProfile(loaded)) absentSince.set(address, Date.now());
       return !!loaded && put(address, mergeProfile(address, users.value.get(address), loaded));
     });
     if (changes.includes(true)) changedByLoad();
@@ -104,7 +112,7 @@ export const useUserStore = defineStore("user", () => {
   async function loadUsersBatch(addresses: string[]): Promise<void> {
     const known = addresses.map(getUser).filter((profile) => profile !== undefined);
     revalidate(known.filter(isStaleProfile).map((profile) => profile.address));
-    const missing = [...new Set(addresses)].filter((address) => address && !users.value.has(address));
+    const missing = [...new Set(addresses)].filter(isMissing);
     await inflight.dedupeBatch(missing, (keys) =>
       load(keys).catch((error: unknown) => console.warn("[UserStore] loadUsersBatch failed:", error)),
     );
@@ -113,13 +121,14 @@ export const useUserStore = defineStore("user", () => {
   async function loadUserIfMissing(address: string): Promise<void> {
     const known = getUser(address);
     if (known && isStaleProfile(known)) revalidate([address]);
-    if (address && !known) await inflight.dedupe(address, () => load([address]).catch(() => {}));
+    if (isMissing(address)) await inflight.dedupe(address, () => load([address]).catch(() => {}));
   }
 
   function cleanup(): void {
     timers.clearAll();
     loader.clear();
     toRevalidate.clear();
+    absentSince.clear();
     users.value = new Map();
     forgetStoredProfiles();
   }

@@ -3,13 +3,13 @@
  * while the page is hidden. What the server does not know yet is told again after the next room refresh.
  */
 import { onScopeDispose } from "vue";
-import type { MatrixEvent } from "matrix-js-sdk";
+import type { MatrixEvent, Room } from "matrix-js-sdk";
 import { isNative } from "#shared/native/platform";
 import { cancelRoomNotification } from "#shared/native/pushData";
 import { clearedAtOf } from "../conversation/clearedHistory";
 import { liveTimelineEvents } from "../clientRoom";
 import type { ChatState } from "../state";
-import { setUnreadCount } from "../rooms/unreadCounts";
+import { serverCountOf, setUnreadCount } from "../rooms/unreadCounts";
 
 const COLLECT_MS = 100;
 const SEND_PAUSE_MS = 3000;
@@ -50,6 +50,18 @@ function keepPending({ pendingReceipts, confirmedReceiptTs }: ChatState, roomId:
   const pending = pendingReceipts.get(roomId) ?? { timestamp: 0, since: Date.now() };
   if (timestamp > Math.max(pending.timestamp, confirmedReceiptTs.get(roomId) ?? 0))
     pendingReceipts.set(roomId, { ...pending, timestamp });
+}
+
+/** What was read while the home server was away, and the page closed since, is still unread there. */
+export function tellEarlierReads(state: ChatState, rooms: Room[]): void {
+  const ownId = state.service.getUserId() ?? "";
+  for (const room of rooms) {
+    const readUntil = state.storedRoomMap.value.get(room.roomId)?.lastReadInboundTs;
+    if (!readUntil || !serverCountOf(room)) continue;
+    const told = room.findEventById(room.getReadReceiptForUserId(ownId)?.eventId ?? "");
+    if (readUntil > (told?.getTs() ?? 0)) keepPending(state, room.roomId, readUntil);
+  }
+  flushDeferredReceipts(state);
 }
 
 async function sendPending(state: ChatState, roomId: string): Promise<void> {

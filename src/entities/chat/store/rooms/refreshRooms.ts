@@ -11,10 +11,11 @@ import { isListed, stateContent } from "../clientRoom";
 import { decryptRoomPreviews, retryEncryptedPreviews } from "./encryptedPreviews";
 import { handleKicked } from "../members/leavingRooms";
 import { collectMemberNames, loadProfilesForRoomIds } from "../people/memberNames";
+import { syncMutedRoomsFromMatrix } from "./pinnedAndMutedRooms";
 import { waitForPreviews } from "./previewWait";
 import { completeOpenRoom } from "../conversation/loadHistory";
 import { noteClientStart } from "../conversation/findHoles";
-import { flushDeferredReceipts } from "../reading/readMarkers";
+import { flushDeferredReceipts, tellEarlierReads } from "../reading/readMarkers";
 import { markRoomsReady } from "../readiness";
 import { roomFromSdk } from "./roomFromSdk";
 import { preloadVisibleRooms } from "./roomPrefetch";
@@ -85,6 +86,7 @@ async function refreshAllRooms(state: ChatState, kit: MatrixKit): Promise<void> 
   state.lastFullRefreshAt.value = Date.now();
   state.fullRefreshRunning.value = true; // the sorted list stands still until the end
   state.previewDecryptAttempts.clear();
+  void syncMutedRoomsFromMatrix(state);
   try {
     const rooms = listedRooms(state, state.service.getRooms());
     const records = await recordsOf(state, kit, rooms);
@@ -97,6 +99,7 @@ async function refreshAllRooms(state: ChatState, kit: MatrixKit): Promise<void> 
     collectMemberNames(state, rooms);
     if (markRoomsReady(state)) scheduleFirstReadyWork(state);
     completeOpenRoom(state);
+    tellEarlierReads(state, rooms);
     await writeMissedPreviews(state, records);
     await writeChangedRooms(state, records);
     void decryptRoomPreviews(state, rooms);
@@ -148,6 +151,7 @@ async function refreshChangedRooms(state: ChatState, kit: MatrixKit, roomIds: st
   putRooms(state, records);
   if (markRoomsReady(state)) scheduleFirstReadyWork(state);
   completeOpenRoom(state);
+  tellEarlierReads(state, rooms);
   collectMemberNames(state, rooms);
   loadProfilesForRoomIds(
     state,
@@ -159,7 +163,10 @@ async function refreshChangedRooms(state: ChatState, kit: MatrixKit, roomIds: st
 
 /** Repairs that make the first list look right, each when the start has calmed down a little more. */
 function scheduleFirstReadyWork(state: ChatState): void {
-  const { timers } = state;
+  const { service, timers } = state;
+  service
+    .countPollsAsUnread()
+    .catch((error: unknown) => console.warn("[chat-store] polls are not counted as unread:", error));
   timers.start("preload visible rooms", 500, () => preloadVisibleRooms(state));
   timers.start("wait for previews", 1500, () => waitForPreviews(state));
   timers.start("unread counts", 3000, () => void syncAllUnreadFromMatrix(state));

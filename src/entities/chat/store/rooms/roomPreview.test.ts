@@ -42,6 +42,7 @@ it.each<[Partial<DisplayMessage>, string]>([
   [{ type: "image", content: "my cat" }, "📷 my cat"],
   [{ type: "file", content: "" }, "📎 message.file"],
   [{ type: "transfer", transferInfo: { txId: "", amount: 5, from: "", to: "" } }, "💸 5 NUVOT"],
+  [{ type: "transfer", content: "5 NUVOT" }, "💸 5 NUVOT"],
   [{ type: "system", content: "x", systemMeta }, "Ben joined"],
   [{ type: "system", content: `!abc:server went away` }, "system.unknownEvent"],
 ])("previews %o", (message, preview) => {

@@ -35,9 +35,9 @@ function contentPreview(message: Previewed, t: Translate): string {
   const { pollInfo, transferInfo, callLinkInfo } = message;
   switch (message.type) {
     case "poll":
-      return `📊 ${pollInfo?.question || t("message.poll")}`;
+      return `📊 ${pollInfo?.question || content || t("message.poll")}`;
     case "transfer":
-      return transferInfo ? `💸 ${transferInfo.amount} NUVOT` : content || t("message.transfer");
+      return `💸 ${transferInfo ? `${transferInfo.amount} NUVOT` : content || t("message.transfer")}`;
     case "callLink":
       return callLinkInfo ? `📞 ${callLinkInfo.label}` : content || "📞";
     default:

@@ -2,6 +2,8 @@ import { server, until } from "#entities/chat/matrix/testServer";
 import { endAll, signIn } from "../testAccounts";
 import { afterAll, afterEach, expect, it, vi } from "vitest";
 
+const { pollContent } = await import("#entities/chat/outbox/eventContent");
+const { formatPreview } = await import("./roomPreview");
 const { findOrCreateDirectRoom } = await import("#entities/chat/contacts/directRoom");
 const { declineInvite, leaveGroup } = await import("../members/leavingRooms");
 const { togglePinRoom } = await import("./pinnedAndMutedRooms");
@@ -36,6 +38,18 @@ it("lists rooms by activity, pinned ones first, and the same after a start witho
   const offline = await signIn({ address: anna.address, offline: true });
   await until(() => offline.listed().join() === "Ben,Garden,Kitchen");
   expect(offline.state.sortedRooms.value.map(({ lastMessage }) => lastMessage?.content)).toContain("soup");
+});
+
+it("says what happened last in a room: how it began, what a poll asks", async () => {
+  const ben = await signIn();
+  const { room_id: roomId } = await ben.client.createRoom({ name: "Garden" });
+  const lastLine = () => {
+    const room = ben.state.sortedRooms.value.find(({ id }) => id === roomId);
+    return room && formatPreview(ben.state, room.lastMessage, room, (key) => key);
+  };
+  await expect.poll(lastLine).toMatch(/^system\./);
+  await ben.client.sendPollStart(roomId, pollContent("Beans or peas?", []));
+  await expect.poll(lastLine).toBe("contactList.you: 📊 Beans or peas?");
 });
 
 it("lists the same in a second tab of the account", async () => {

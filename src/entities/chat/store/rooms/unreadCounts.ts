@@ -9,16 +9,21 @@ import type { ChatState } from "../state";
 /** The server does not count the messages of muted rooms, so for them the count kept here stands. */
 export function unreadCountOf(state: ChatState, room: Room): number {
   const { roomId } = room;
-  const kept = state.storedRoomMap.value.get(roomId)?.unreadCount ?? roomOf(state, roomId)?.unreadCount;
+  const row = state.storedRoomMap.value.get(roomId);
+  const kept = row?.unreadCount ?? roomOf(state, roomId)?.unreadCount;
   if (kept !== undefined && state.mutedRoomIds.value.has(roomId)) return kept;
-  // it has not told yet that it knows what was read here
+  // it has not told yet that it knows what was read here, perhaps before a restart
   const readUntil = Math.max(
+    row?.lastReadInboundTs ?? 0,
     state.pendingReceipts.get(roomId)?.timestamp ?? 0,
     state.confirmedReceiptTs.get(roomId) ?? 0,
   );
   if (readUntil && readUntil >= (liveTimelineEvents(room).at(-1)?.getTs() ?? Infinity)) return 0;
-  return room.getUnreadNotificationCount("total" as NotificationCountType.Total) ?? 0;
+  return serverCountOf(room);
 }
+
+export const serverCountOf = (room: Room): number =>
+  room.getUnreadNotificationCount("total" as NotificationCountType.Total) ?? 0;
 
 /** Sets a room's count everywhere; `reason` names the caller should the database refuse. */
 export function setUnreadCount(state: ChatState, roomId: string, unread: number, reason: string): void {
