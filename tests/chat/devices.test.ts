@@ -38,6 +38,18 @@ test("changes of messages made while the page was closed", async () => {
   await expectConversation([anna, ben], roomId, expected);
 });
 
+test("a new device knows what is unread, also after a change of name", async () => {
+  await anna.page.evaluate(() => engine.service().setDisplayName("Anna's earlier name"));
+  await anna.page.close();
+  for (const text of ["one", "two"]) await act(ben, "sendText", roomId, text);
+  await soon(async () => expect(await ben.page.evaluate(() => engine.chat.getDbKit().db.pendingOps.count())).toBe(0));
+  const { page } = await signIn(net, anna.secret);
+  await page.waitForFunction((key) => localStorage.getItem(key), `dsname_${anna.address}`); // its name is told
+  await soon(async () => expect(await page.evaluate(() => engine.chat.totalUnread)).toBe(2));
+  await page.evaluate(() => engine.chat.refreshRoomsNow());
+  expect(await page.evaluate(() => engine.chat.totalUnread)).toBe(2);
+});
+
 test("two tabs send and receive everything once, also when one is closed or both are signed out", async () => {
   const second = { ...anna, page: await openChat(anna.profile) };
   const tabs = [anna, second];
