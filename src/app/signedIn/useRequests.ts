@@ -71,7 +71,7 @@ export function useRequests() {
       open(noticeRoomId);
     }
     if (share) {
-      chat.initExternalShare(JSON.parse(share));
+      chat.forwardSharedContent(JSON.parse(share));
       void showChat();
     }
   }

@@ -222,6 +222,9 @@ export interface DisplayMessage extends MessageDetails {
   decryptionStatus?: "pending" | "failed";
 }
 
+/** A message, or what another application or a post gives in its place. */
+export type Forwardable = Pick<DisplayMessage, "senderId" | "content" | "type"> & Partial<DisplayMessage>;
+
 /** One entry of the room list. */
 export interface DisplayRoom {
   id: string;

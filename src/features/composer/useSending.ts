@@ -1,27 +1,22 @@
 import { editText, forward, sendText } from "#entities/chat/actions/index";
-import { useChatStore } from "#entities/chat/store/index";
+import { useChatStore, type Forwarding } from "#entities/chat/store/index";
 import { useTranslator } from "#shared/i18n/index";
 import { useToast } from "#shared/lib/toast";
-import { usePendingForward } from "./bars/usePendingForward";
 
 /** Sends what stands in the composer, in the way that its bar says. */
 export function useSending() {
   const chat = useChatStore();
-  const pending = usePendingForward();
   const { t } = useTranslator();
   const { toast } = useToast();
 
-  async function forwardWith(roomId: string, comment: string): Promise<boolean> {
-    const messages = pending.messages.value;
-    const withSender = pending.withSender.value;
-    const { forwardingMessage, forwardingMessages } = chat;
-    pending.cancel();
+  async function forwardWith(roomId: string, comment: string, forwarding: Forwarding): Promise<boolean> {
+    const { messages, withSender } = forwarding;
+    chat.setForwarding(roomId);
     const isCommentSent = !comment || (await sendText(roomId, comment)); // first, and as one's own words
     const { succeeded, failed } = isCommentSent
       ? await forward(messages, roomId, { withSender })
       : { succeeded: 0, failed: messages.length };
-    if (failed && !succeeded && chat.activeRoomId === roomId)
-      Object.assign(chat, { forwardingMessage, forwardingMessages });
+    if (failed && !succeeded) chat.setForwarding(roomId, forwarding);
     if (failed && isCommentSent) {
       const isMedia = messages.some(({ fileInfo }) => fileInfo);
       const text = succeeded
@@ -55,7 +50,7 @@ export function useSending() {
   /** The bar closes at once. False when the text was not stored, and has to be kept. */
   return async function send(roomId: string, text: string): Promise<boolean> {
     if (chat.editingMessage) return change(text);
-    if (!chat.replyingTo && pending.messages.value.length) return forwardWith(roomId, text);
+    if (!chat.replyingTo && chat.forwarding) return forwardWith(roomId, text, chat.forwarding);
     return answer(roomId, text);
   };
 }

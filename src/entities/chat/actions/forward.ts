@@ -1,11 +1,8 @@
 import { buildCallLinkBody } from "#entities/chat/messages/index";
 import { useChatStore } from "#entities/chat/store/index";
-import type { DisplayMessage } from "#entities/chat/types";
+import type { Forwardable } from "#entities/chat/types";
 import { fitsInOneEvent } from "./fitsInOneEvent";
 import { sendText, storeText } from "./sendText";
-
-/** A message, or what another application or a post gives in its place. */
-export type Forwardable = Pick<DisplayMessage, "senderId" | "content" | "type"> & Partial<DisplayMessage>;
 
 /** Nothing for what has no text that others could read. */
 function textOf({ type, content, callLinkInfo, deleted, decryptionStatus }: Forwardable): string | undefined {

@@ -4,7 +4,7 @@
  */
 export { editText } from "./editText";
 export { fitsInOneEvent } from "./fitsInOneEvent";
-export { forward, type Forwardable } from "./forward";
+export { forward } from "./forward";
 export { ask, endPoll, vote } from "./polls";
 export { react } from "./react";
 export { cancel, removeMessages } from "./removeMessages";

@@ -62,8 +62,8 @@ export { formatChatDate } from "./rooms/roomPreview";
 export type { JoinRoomResult, RoomPeek } from "./members/joiningRooms";
 export type { RoomPowerLevels } from "./members/roomMembers";
 export { PROFILE_AVATAR } from "./rooms/roomFromSdk";
-export type { SharedContent } from "./conversation/forwarding";
-export type { ForwardRecord, InitialSyncStatus, PeerKeysStatus, RoomFetchState } from "./state";
+export type { Forwarding, SharedContent } from "./conversation/forwarding";
+export type { InitialSyncStatus, PeerKeysStatus, RoomFetchState } from "./state";
 
 export const useChatStore = defineStore("chat", () => {
   const state = createChatState(useUserStore(), getMatrixClientService());
@@ -220,28 +220,19 @@ export const useChatStore = defineStore("chat", () => {
     // what the user is doing with messages
     replyingTo: state.replyingTo,
     editingMessage: state.editingMessage,
-    deletingMessage: state.deletingMessage,
-    deletingMessages: state.deletingMessages,
     selectionMode: state.selectionMode,
     selectedMessages: state.selectedMessages,
     isSelected: op(selection.isSelected),
     enterSelectionMode: op(selection.enterSelectionMode),
     exitSelectionMode: op(selection.exitSelectionMode),
     toggleSelection: op(selection.toggleSelection),
-    forwardingMessage: state.forwardingMessage,
-    forwardingMessages: state.forwardingMessages,
-    forwardPickerRequested: state.forwardPickerRequested,
-    bulkForwardWithSenderInfo: state.bulkForwardWithSenderInfo,
-    initForward: op(forwarding.initForward),
-    initBulkForward: op(forwarding.initBulkForward),
-    initExternalShare: op(forwarding.initExternalShare),
-    initPostForward: op(forwarding.initPostForward),
-    cancelForward: op(forwarding.cancelForward),
-    cancelBulkForward: (roomId?: string) => forwarding.cancelBulkForward(state, roomId),
-    saveForwardDraft: op(forwarding.saveForwardDraft),
-    restoreForwardDraft: op(forwarding.restoreForwardDraft),
-    saveBulkForwardDraft: op(forwarding.saveBulkForwardDraft),
-    restoreBulkForwardDraft: op(forwarding.restoreBulkForwardDraft),
+    forwarding: computed(() => state.forwards.value.get(state.activeRoomId.value ?? "")),
+    setForwarding: op(forwarding.setForwarding),
+    forwardingSomewhere: state.forwardingSomewhere,
+    startForwarding: op(forwarding.startForwarding),
+    forwardSharedContent: op(forwarding.forwardSharedContent),
+    forwardPost: op(forwarding.forwardPost),
+    forwardInto: op(forwarding.forwardInto),
 
     // what the Matrix client reports
     handleTimelineEvent: op(handleTimelineEvent),

@@ -11,15 +11,9 @@ import type { UserStore } from "#entities/platform/profiles/index";
 import type { Hcrypto } from "#entities/chat/crypto/index";
 import type { ChatDbKit } from "#entities/chat/kit/index";
 import type { MatrixClientService, MatrixKit } from "#entities/chat/matrix/index";
-import type {
-  DisplayMessage,
-  DisplayRoom,
-  FileInfo,
-  ForwardedFrom,
-  LocalRoom,
-  MessageType,
-} from "#entities/chat/types";
+import type { DisplayMessage, DisplayRoom, LocalRoom } from "#entities/chat/types";
 import type { RoomMembers } from "./clientRoom";
+import type { Forwarding } from "./conversation/forwarding";
 import { Timers } from "#shared/lib/timers";
 
 /** Progress of the first room list; "degraded" means that the start goes on without it. */
@@ -33,21 +27,6 @@ export interface RoomFetchState {
   retryCount: number;
   lastAttemptAt: number;
   error?: string;
-}
-
-/** What is being forwarded: a message, something shared by another application, or a post. */
-export interface ForwardRecord {
-  id: string;
-  roomId: string;
-  senderId: string;
-  senderName?: string;
-  content: string;
-  type: MessageType;
-  fileInfo?: FileInfo;
-  forwardedFrom?: ForwardedFrom;
-  withSenderInfo: boolean;
-  sourceTimestamp?: number;
-  isExternalShare?: boolean;
 }
 
 /** What the chat needs of the store "user". */
@@ -133,16 +112,11 @@ const conversationState = () => ({
   activeRoomId: ref<string | null>(null),
   replyingTo: shallowRef<DisplayMessage | null>(null),
   editingMessage: shallowRef<DisplayMessage | null>(null),
-  deletingMessage: shallowRef<DisplayMessage | null>(null),
-  deletingMessages: shallowRef<DisplayMessage[]>([]),
   selectionMode: ref(false),
   selectedMessages: shallowRef<ReadonlyMap<string, DisplayMessage>>(new Map()),
-  forwardingMessage: shallowRef<ForwardRecord | null>(null),
-  forwardingMessages: shallowRef<DisplayMessage[]>([]),
-  forwardPickerRequested: ref(false),
-  bulkForwardWithSenderInfo: ref(true),
-  forwardDrafts: new Map<string, ForwardRecord>(),
-  bulkForwardDrafts: new Map<string, DisplayMessage[]>(),
+  /** What the user forwards: while the room is being chosen, and then, by room id, until it is sent. */
+  forwardingSomewhere: shallowRef<Forwarding | null>(null),
+  forwards: shallowRef<ReadonlyMap<string, Forwarding>>(new Map()),
   pinnedMessages: shallowRef<DisplayMessage[]>([]),
   pinnedMessageIndex: ref(0),
   preOpenUnread: shallowRef<{ roomId: string; count: number } | null>(null),

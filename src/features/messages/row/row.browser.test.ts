@@ -1,54 +1,20 @@
-import { createPinia, setActivePinia } from "pinia";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { cdp, page, userEvent, type Locator } from "vitest/browser";
-import { createApp, h, type App } from "vue";
-import { incoming, ME, ROOM } from "#entities/chat/db/testSetup";
-import { deleteChatDb, initChatDb, type ChatDbKit } from "#entities/chat/kit/index";
-import { leaveChat, useChatStore, type ChatStore } from "#entities/chat/store/index";
+import type { ChatStore } from "#entities/chat/store/index";
 import type { DisplayMessage } from "#entities/chat/types";
-import { useToast } from "#shared/lib/toast";
-import Toast from "#shared/ui/Toast.vue";
-import { MessageRow } from "./index";
+import { openConversation, rowWith } from "../testConversation";
 
-const SERVERS = { eventId: "$theirs", content: "Who takes care of the boats?" };
-const OWN = { eventId: "$own", senderId: ME, content: "Booked! @PAnnaAnnaAnnaAnnaAnnaAnnaAnnaAnnas:Anna has the key" };
-
-const toast = useToast();
-let app: App;
-let kit: ChatDbKit;
 let chat: ChatStore;
+let end: () => Promise<void>;
+const theirs = rowWith("boats");
+const own = rowWith("Booked");
 
 beforeEach(async () => {
-  const pinia = createPinia();
-  setActivePinia(pinia);
-  chat = useChatStore();
-  kit = initChatDb(ME, async () => null);
-  chat.setChatDbKit(kit);
-  chat.bindAccountKeys(ME);
-  await kit.eventWriter.writeMessage(incoming(SERVERS));
-  await kit.eventWriter.writeMessage(incoming(OWN));
-  chat.activeRoomId = ROOM;
-  document.body.replaceChildren(document.createElement("main"));
-  const place = { isGroup: false, startsRun: true, endsRun: true };
-  app = createApp(() => [
-    h("button", "Before"),
-    h("ul", { style: "margin: 0 auto; max-width: 600px" }, [
-      chat.activeMessages.map((message) => h(MessageRow, { key: message.id, item: { message, ...place } })),
-    ]),
-    h(Toast, { message: toast.message.value, show: toast.show.value }),
-  ]);
-  app.use(pinia).mount(document.querySelector("main")!);
-  await expect.element(theirs()).toBeVisible();
+  ({ chat, end } = await openConversation());
+  await expect.element(theirs).toBeVisible();
 });
-afterEach(async () => {
-  app.unmount();
-  leaveChat();
-  await deleteChatDb();
-  await page.viewport(800, 600);
-});
+afterEach(() => end());
 
-const theirs = () => page.getByRole("listitem").filter({ hasText: "boats" });
-const own = () => page.getByRole("listitem").filter({ hasText: "Booked" });
 const menuItem = (name: string) => page.getByRole("menuitem", { name });
 const offered = () =>
   [...document.querySelectorAll("[role=menuitem]")].map((item) => item.textContent!.trim()).filter(Boolean);
@@ -61,13 +27,13 @@ async function touch(type: "Start" | "Move" | "End", x = 0, y = 0): Promise<void
 }
 
 test("a right click offers what the message and the rank in the room allow", async () => {
-  await theirs().click({ button: "right" });
+  await theirs.click({ button: "right" });
   await expect.poll(offered).toEqual(["Reply", "Copy", "Forward", "Select"]);
   await userEvent.keyboard("{Escape}");
   await expect.poll(offered).toEqual([]);
 
   Object.assign(chat, { getRoomPowerLevels: () => ({ myLevel: 50, levels: {} }) });
-  await own().click({ button: "right" });
+  await own.click({ button: "right" });
   await expect.poll(offered).toEqual(["Reply", "Copy", "Forward", "Edit", "Select", "Pin", "Delete"]);
 });
 
@@ -79,42 +45,42 @@ test("'Copy' takes what is selected in the message, else all of it as it is show
     await expect.element(menuItem("Copy")).not.toBeInTheDocument();
     return copied.mock.lastCall?.[0];
   };
-  expect(await copy(own())).toBe("Booked! @Anna has the key");
+  expect(await copy(own)).toBe("Booked! @Anna has the key");
   await expect.element(page.getByText("Copied to clipboard")).toBeVisible();
 
-  const row = theirs().element();
+  const row = theirs.element();
   const words = document.createTreeWalker(row, NodeFilter.SHOW_TEXT);
   while (!words.nextNode()!.textContent!.includes("boats"));
   const start = words.currentNode.textContent!.indexOf("boats");
   getSelection()!.setBaseAndExtent(words.currentNode, start, words.currentNode, start + 5);
   const [selected, all] = [getSelection()!.getRangeAt(0).getBoundingClientRect(), row.getBoundingClientRect()];
-  expect(await copy(theirs(), { x: selected.x - all.x + 5, y: selected.y - all.y + 5 })).toBe("boats");
-  expect(await copy(own())).toContain("Booked!");
+  expect(await copy(theirs, { x: selected.x - all.x + 5, y: selected.y - all.y + 5 })).toBe("boats");
+  expect(await copy(own)).toContain("Booked!");
 
   copied.mockRejectedValue(new Error("refused"));
   vi.spyOn(document, "execCommand").mockReturnValue(false);
-  await copy(own());
+  await copy(own);
   await expect.element(page.getByText("Couldn't copy")).toBeVisible();
 });
 
 test("the list is one stop of the Tab key; arrows and the menu key do the rest", async () => {
   await page.getByRole("button", { name: "Before" }).click();
   await userEvent.keyboard("{Tab}");
-  expect(document.activeElement).toBe(own().element());
+  expect(document.activeElement).toBe(own.element());
   await userEvent.keyboard("{ArrowUp}");
-  expect(document.activeElement).toBe(theirs().element());
+  expect(document.activeElement).toBe(theirs.element());
   await userEvent.keyboard("{Shift>}{F10}{/Shift}");
   await expect.element(page.getByRole("menuitemcheckbox", { name: "👍" })).toHaveFocus();
   await userEvent.keyboard("{ArrowRight}{ArrowDown}");
   await expect.element(menuItem("Reply")).toHaveFocus();
   await userEvent.keyboard("{ArrowUp}{ArrowRight}{Enter}");
-  expect(document.activeElement).toBe(theirs().element());
+  expect(document.activeElement).toBe(theirs.element());
   await expect.poll(() => Object.keys(chat.activeMessages[0].reactions ?? {})).toEqual(["❤️"]);
 });
 
 test("a held finger opens the menu, and chooses nothing when it is lifted; a mouse button may be held", async () => {
   await page.viewport(390, 800);
-  const { x, y } = theirs().element().getBoundingClientRect();
+  const { x, y } = theirs.element().getBoundingClientRect();
   const mouse = { x: x + 20, y: y + 10, button: "left", clickCount: 1 } as const;
   await cdp().send("Input.dispatchMouseEvent", { type: "mousePressed", ...mouse });
   await wait(700);
@@ -151,9 +117,9 @@ test("a swipe to the left answers a message, one to the right only those of othe
     await touch("End");
     return (chat.replyingTo as DisplayMessage | null)?.id;
   };
-  expect(await swipe(own(), -80)).toBe("$own");
-  expect(await swipe(own(), 80)).toBeUndefined();
-  expect(await swipe(theirs(), 80)).toBe("$theirs");
-  expect(await swipe(theirs(), -50)).toBeUndefined();
-  expect(await swipe(theirs(), -80, 100)).toBeUndefined();
+  expect(await swipe(own, -80)).toBe("$own");
+  expect(await swipe(own, 80)).toBeUndefined();
+  expect(await swipe(theirs, 80)).toBe("$theirs");
+  expect(await swipe(theirs, -50)).toBeUndefined();
+  expect(await swipe(theirs, -80, 100)).toBeUndefined();
 });

@@ -1,26 +1,20 @@
-/** What is being forwarded, kept for each room while the user moves between rooms. */
+/**
+ * What is being forwarded. First the user says into which room; then it waits in that room's composer, also while others are
+ * open, until it is sent or given up.
+ */
 import { messageTypeFromMime } from "#entities/chat/messages/index";
-import type { DisplayMessage } from "#entities/chat/types";
-import { getDisplayName } from "../people/displayNames";
-import type { ChatState, ForwardRecord } from "../state";
+import type { DisplayMessage, Forwardable } from "#entities/chat/types";
+import type { ChatState } from "../state";
+import { setActiveRoom } from "./openRoom";
 
-function start(state: ChatState, record: ForwardRecord): void {
-  state.forwardPickerRequested.value = true;
-  state.forwardingMessage.value = record;
+export interface Forwarding {
+  messages: readonly Forwardable[];
+  /** Whether it says whose words they are. */
+  withSender: boolean;
 }
 
-export function initForward(state: ChatState, message: DisplayMessage): void {
-  const { id, roomId, content, type, fileInfo, forwardedFrom, timestamp } = message;
-  const senderId = forwardedFrom?.senderId ?? message.senderId;
-  const senderName = forwardedFrom?.senderName ?? getDisplayName(state, senderId);
-  const origin = { senderId, senderName, forwardedFrom, sourceTimestamp: timestamp };
-  start(state, { id, roomId, content, type, fileInfo, ...origin, withSenderInfo: true });
-}
-
-export function initBulkForward(state: ChatState, messages: DisplayMessage[]): void {
-  if (!messages.length) return;
-  state.forwardingMessages.value = [...messages];
-  state.forwardPickerRequested.value = true;
+export function startForwarding(state: ChatState, messages: readonly DisplayMessage[]): void {
+  if (messages.length) state.forwardingSomewhere.value = { messages: [...messages], withSender: true };
 }
 
 /** Something that another application shared. */
@@ -31,64 +25,31 @@ export interface SharedContent {
   mimeType?: string;
 }
 
-export function initExternalShare(state: ChatState, { text, fileName, fileUri, mimeType }: SharedContent): void {
+export function forwardSharedContent(state: ChatState, { text, fileName, fileUri, mimeType }: SharedContent): void {
   const file = fileUri && mimeType ? { url: fileUri, name: fileName || "shared_file", type: mimeType, size: 0 } : null;
-  const type = messageTypeFromMime(file?.type);
-  start(state, {
-    id: `__external_share_${Date.now()}`,
-    roomId: "__external_share__",
-    senderId: "",
-    content: text || fileName || "",
-    type: !file ? "text" : type === "audio" ? "file" : type,
-    ...(file && { fileInfo: file }),
-    withSenderInfo: false,
-    isExternalShare: true,
-  });
+  const fileType = messageTypeFromMime(file?.type);
+  const type = !file ? "text" : fileType === "audio" ? "file" : fileType;
+  const message = { senderId: "", content: text || fileName || "", type, ...(file && { fileInfo: file }) };
+  state.forwardingSomewhere.value = { messages: [message], withSender: false };
 }
 
 /** A post of the social network. */
-export function initPostForward(state: ChatState, content: string, senderName: string): void {
-  const id = `__post_share_${Date.now()}`;
-  start(state, {
-    id,
-    roomId: "__post_share__",
-    senderId: "",
-    senderName,
-    content,
-    type: "text",
-    withSenderInfo: false,
-  });
+export function forwardPost(state: ChatState, content: string, senderName: string): void {
+  const message = { senderId: "", forwardedFrom: { senderId: "", senderName }, content, type: "text" } as const;
+  state.forwardingSomewhere.value = { messages: [message], withSender: false };
 }
 
-export function cancelForward(state: ChatState): void {
-  if (state.activeRoomId.value) state.forwardDrafts.delete(state.activeRoomId.value);
-  state.forwardingMessage.value = null;
-  state.forwardingMessages.value = [];
+/** The user has said where. */
+export function forwardInto(state: ChatState, roomId: string): void {
+  if (state.forwardingSomewhere.value) setForwarding(state, roomId, state.forwardingSomewhere.value);
+  state.forwardingSomewhere.value = null;
+  setActiveRoom(state, roomId);
 }
 
-export function cancelBulkForward(state: ChatState, roomId = state.activeRoomId.value): void {
-  if (roomId) state.bulkForwardDrafts.delete(roomId);
-  state.forwardingMessages.value = [];
-  state.bulkForwardWithSenderInfo.value = true;
-}
-
-export function saveForwardDraft(state: ChatState, roomId: string): void {
-  const record = state.forwardingMessage.value;
-  if (record) state.forwardDrafts.set(roomId, record);
-  else state.forwardDrafts.delete(roomId);
-}
-
-export function restoreForwardDraft(state: ChatState, roomId: string): void {
-  const draft = state.forwardDrafts.get(roomId);
-  state.forwardingMessage.value = draft ? { ...draft } : null;
-}
-
-export function saveBulkForwardDraft(state: ChatState, roomId: string): void {
-  const messages = state.forwardingMessages.value;
-  if (messages.length) state.bulkForwardDrafts.set(roomId, messages);
-  else state.bulkForwardDrafts.delete(roomId);
-}
-
-export function restoreBulkForwardDraft(state: ChatState, roomId: string): void {
-  state.forwardingMessages.value = [...(state.bulkForwardDrafts.get(roomId) ?? [])];
+/** What waits in a room's composer from now on, if anything. */
+export function setForwarding(state: ChatState, roomId: string, forwarding?: Forwarding): void {
+  const forwards = new Map(state.forwards.value);
+  if (forwarding) forwards.set(roomId, forwarding);
+  else forwards.delete(roomId);
+  state.forwards.value = forwards;
 }
