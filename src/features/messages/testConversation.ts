@@ -37,7 +37,7 @@ export async function openConversation(rest: (chat: ChatStore) => VNodeChild = (
   const app = createApp(() => [
     h("button", "Before"),
     h("ul", { style: "margin: 0 auto; padding: 0; max-width: 600px" }, [
-      chat.activeMessages.map((message) => h(MessageRow, { key: message.id, item: { message, ...place } })),
+      chat.timeline.messages.map((message) => h(MessageRow, { key: message.id, item: { message, ...place } })),
     ]),
     rest(chat),
     h(Toast, { message: toast.message.value, show: toast.show.value }),

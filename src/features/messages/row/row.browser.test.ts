@@ -75,7 +75,7 @@ test("the list is one stop of the Tab key; arrows and the menu key do the rest",
   await expect.element(menuItem("Reply")).toHaveFocus();
   await userEvent.keyboard("{ArrowUp}{ArrowRight}{Enter}");
   expect(document.activeElement).toBe(theirs.element());
-  await expect.poll(() => Object.keys(chat.activeMessages[0].reactions ?? {})).toEqual(["❤️"]);
+  await expect.poll(() => Object.keys(chat.timeline.messages[0].reactions ?? {})).toEqual(["❤️"]);
 });
 
 test("a held finger opens the menu, and chooses nothing when it is lifted; a mouse button may be held", async () => {

@@ -14,7 +14,7 @@ const useTabStop = createSharedComposable(() => {
   const chat = useChatStore();
   const focused = shallowRef<string>();
   const stop = computed(() => {
-    const messages = chat.activeMessages.filter((message) => !isSystemLine(message));
+    const messages = chat.timeline.messages.filter((message) => !isSystemLine(message));
     const current = messages.find((message) => keyOf(message) === focused.value) ?? messages.at(-1);
     return current && keyOf(current);
   });

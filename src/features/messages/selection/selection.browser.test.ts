@@ -53,7 +53,7 @@ test("one's own messages can be deleted for everybody, those of others only with
   await expect.element(page.getByRole("dialog", { name: "Delete 2 selected messages?" })).toBeVisible();
   await expect.element(button("Delete for everyone")).not.toBeInTheDocument();
   await button("Delete for me").click();
-  await expect.poll(() => chat.activeMessages.every(({ deleted }) => deleted)).toBe(true);
+  await expect.poll(() => chat.timeline.messages.every(({ deleted }) => deleted)).toBe(true);
   expect(chat.selectionMode).toBe(false);
 });
 
