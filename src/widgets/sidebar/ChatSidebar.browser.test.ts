@@ -1,7 +1,8 @@
 import { createPinia } from "pinia";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { cdp, page, userEvent } from "vitest/browser";
-import { createApp, h, type App } from "vue";
+import { createApp, h, nextTick, type App } from "vue";
+import { drafts, useDraftsOf } from "#entities/chat/drafts/index";
 import { leaveChat, useChatStore, type ChatStore } from "#entities/chat/store/index";
 import type { DisplayRoom } from "#entities/chat/types";
 import { useUserStore } from "#entities/platform/profiles/index";
@@ -45,6 +46,7 @@ beforeEach(async () => {
   addRoom("Lake house", 4000, { unreadCount: 2 });
   addRoom("#4f2a", 3000, { isGroup: false, members: [hexEncodeName(ANNA)] });
   addRoom("Reading club", 2000, { membership: "invite" });
+  useDraftsOf("PMe");
   app.mount("main");
 });
 afterEach(() => {
@@ -74,12 +76,14 @@ test("each folder has its rooms, and only those in sight exist", async () => {
   await expect.poll(() => rows().slice(0, 4)).toEqual(newest);
 });
 
-test("news draws the one row that it concerns", async () => {
+test("a typed letter draws no row, and news only the one that it concerns", async () => {
   await row("Anna").click();
   await expect.poll(() => opened.mock.calls.length).toBe(1);
   const drawn: string[] = [];
   const observer = new PerformanceObserver((list) => drawn.push(...list.getEntries().map(({ name }) => name)));
   observer.observe({ type: "measure" });
+  drafts.set(idOf("#4f2a"), "H");
+  await nextTick();
   chat.setTypingUsers(idOf("Lake house"), [ANNA]);
   await expect.element(row("Lake house")).toHaveTextContent("Anna is typing...");
   await expect.poll(() => drawn.filter((name) => name === "<RoomRow> render")).toHaveLength(1);
