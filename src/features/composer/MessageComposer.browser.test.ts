@@ -1,3 +1,4 @@
+import { createClient, MatrixEvent, Room, RoomStateEvent } from "matrix-js-sdk";
 import { createPinia } from "pinia";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { cdp, page, userEvent } from "vitest/browser";
@@ -6,6 +7,7 @@ import { useAuthStore } from "#entities/auth/index";
 import { useUserStore } from "#entities/platform/profiles/index";
 import { useDraftsOf } from "#entities/chat/drafts/index";
 import { deleteChatDb, initChatDb } from "#entities/chat/kit/index";
+import { getMatrixClientService } from "#entities/chat/matrix/index";
 import { leaveChat, useChatStore } from "#entities/chat/store/index";
 import type { DisplayMessage, DisplayRoom } from "#entities/chat/types";
 import { hexEncodeName } from "#shared/lib/hexName";
@@ -158,4 +160,29 @@ test("a text that is too long for one message stays, with a word about it", asyn
   await expect.element(page.getByRole("alert")).not.toBeInTheDocument();
   await press("{Enter}");
   await expect.poll(sent).toEqual(["short"]);
+});
+
+test("who is muted reads so in place of the composer, and finds the text again afterwards", async () => {
+  await press("but I");
+  const userId = "@me:localhost";
+  const client = createClient({ baseUrl: "http://localhost", userId });
+  const room = new Room(GROUP, client, userId);
+  client.store.storeRoom(room);
+  Object.assign(getMatrixClientService(), { client });
+  app.runWithContext(useAuthStore).matrixReady = true;
+  const eventOf = (type: string, content: object, state_key = "") =>
+    new MatrixEvent({ type, content, state_key, room_id: GROUP, sender: userId, origin_server_ts: 1 });
+  const setLevel = (level: number) => {
+    room.currentState.setStateEvents([
+      eventOf("m.room.create", {}),
+      eventOf("m.room.member", { membership: "join" }, userId),
+      eventOf("m.room.power_levels", { users: { [userId]: level } }),
+    ]);
+    client.emit(RoomStateEvent.Update, room.currentState); // as the client does for rooms that it syncs
+  };
+  setLevel(-1);
+  await expect.element(page.getByText("You can't write in this chat")).toBeVisible();
+  await expect.element(field).not.toBeInTheDocument();
+  setLevel(0);
+  await expect.element(field).toHaveValue("but I");
 });

@@ -1,5 +1,5 @@
 import { RoomStateEvent, type RoomState } from "matrix-js-sdk";
-import { computed, shallowRef, triggerRef, watch } from "vue";
+import { ref, watch } from "vue";
 import { useAuthStore } from "#entities/auth/index";
 import { getMatrixClientService } from "#entities/chat/matrix/index";
 
@@ -15,21 +15,18 @@ function mayWriteIn(roomId: string): boolean {
 /** Whether the user may write in the room: muted members may not, nor those who have left. */
 export function useWritePermission(roomId: () => string) {
   const auth = useAuthStore();
-  const changes = shallowRef({});
-  const onRoomState = (state: RoomState) => {
-    if (state.roomId === roomId()) triggerRef(changes);
-  };
+  const mayWrite = ref(true);
   watch(
-    () => auth.matrixReady,
-    (_isReady, _before, onCleanup) => {
+    [roomId, () => auth.matrixReady],
+    ([id], _before, onCleanup) => {
       const { client } = getMatrixClientService();
+      const look = () => (mayWrite.value = mayWriteIn(id));
+      const onRoomState = (state: RoomState) => state.roomId === id && look();
+      look();
       client?.on(RoomStateEvent.Update, onRoomState);
       onCleanup(() => client?.off(RoomStateEvent.Update, onRoomState));
     },
     { immediate: true },
   );
-  return computed(() => {
-    void [auth.matrixReady, changes.value];
-    return mayWriteIn(roomId());
-  });
+  return mayWrite;
 }

@@ -1,0 +1,73 @@
+import "#shared/lib/polyfills";
+import { createPinia } from "pinia";
+import { expect, it } from "vitest";
+import { page } from "vitest/browser";
+import { createApp, nextTick } from "vue";
+import { createMemoryHistory, createRouter } from "vue-router";
+import type { IncomingMessage } from "#entities/chat/db/index";
+import { deleteChatDb, initChatDb } from "#entities/chat/kit/index";
+import { leaveChat, useChatStore } from "#entities/chat/store/index";
+import ChatPage from "#pages/chat/ChatPage.vue";
+import { sleep } from "#shared/lib/timeout";
+import { medianTime, withinBound } from "./measure";
+
+const ROOMS = 200;
+const MESSAGES = 300;
+const LETTERS = 100;
+const LONG_TEXT = 20_000;
+
+const messageOf = (n: number): IncomingMessage => ({
+  eventId: `$${n}`,
+  roomId: "!0",
+  senderId: "PPeer",
+  content: `Text ${n}`,
+  timestamp: 1e12 + n * 1000,
+  type: "text",
+});
+
+it("typing a letter beside many rooms and messages", async (context) => {
+  await page.viewport(1400, 900);
+  const app = createApp(ChatPage);
+  app.config.performance = true;
+  const routes = [{ path: "/:any*", component: ChatPage }];
+  app.use(createPinia()).use(createRouter({ history: createMemoryHistory(), routes }));
+  const chat = app.runWithContext(useChatStore);
+  const kit = initChatDb("bench-composer", async () => undefined);
+  await kit.db.messages.bulkAdd(
+    Array.from({ length: MESSAGES }, (_, n) => kit.eventWriter.toLocalMessage(messageOf(n))),
+  );
+  chat.setChatDbKit(kit);
+  const room = { isGroup: true, members: [], membership: "join" as const, unreadCount: 0 };
+  for (let n = 0; n < ROOMS; n++) void chat.addRoom({ ...room, id: `!${n}`, name: `Room ${n}`, updatedAt: 1e12 - n });
+  chat.setActiveRoom("!0");
+  const root = document.body.appendChild(document.createElement("main"));
+  root.style.cssText = "display: grid; height: 900px";
+  app.mount(root);
+  await expect.element(page.getByText("Text 299")).toBeVisible();
+  const field = page.getByRole("textbox", { name: "Message" }).element() as HTMLTextAreaElement;
+  field.focus();
+
+  /** Until the page has its new layout. */
+  async function type(letters: string): Promise<void> {
+    document.execCommand("insertText", false, letters);
+    await nextTick();
+    document.body.getBoundingClientRect();
+  }
+  await type("a");
+  await sleep(500); // the list draws the rows beyond its edge a little later
+
+  const drawn: string[] = [];
+  const observer = new PerformanceObserver((list) => drawn.push(...list.getEntries().map(({ name }) => name)));
+  observer.observe({ type: "measure" });
+  withinBound(context, "a letter in an empty composer", await medianTime(() => type("a"), LETTERS), 4);
+  await sleep(100);
+  observer.disconnect();
+  const rows = drawn.filter((name) => name.endsWith("Row> render") || name.endsWith("Bubble> render"));
+  withinBound(context, "rows of list and sidebar drawn meanwhile", rows.length, 0, "");
+
+  await type("long ".repeat(LONG_TEXT / 5));
+  withinBound(context, `a letter after ${LONG_TEXT} others`, await medianTime(() => type("a"), LETTERS), 16);
+  app.unmount();
+  leaveChat();
+  await deleteChatDb();
+});
