@@ -1,8 +1,8 @@
 /** A day of two people who write to each other on the built page. */
-import type { Page } from "playwright";
+import { devices, type BrowserContextOptions, type Page } from "playwright";
 import { expect, test } from "vitest";
 import { openPage, useChromium } from "./chromium";
-import { newAccount } from "./people";
+import { newAccount, newGroup } from "./people";
 
 useChromium();
 
@@ -23,9 +23,8 @@ async function shownTo(page: Page): Promise<string[]> {
   );
 }
 
-async function signIn(name: string): Promise<Page> {
-  const { phrase } = await newAccount(name);
-  const page = await openPage("#/login");
+async function signIn({ phrase }: { phrase: string }, options?: BrowserContextOptions): Promise<Page> {
+  const page = await openPage("#/login", options);
   page.setDefaultTimeout(20_000); // names the step that got stuck
   await page.getByRole("textbox").fill(phrase);
   await page.keyboard.press("Enter");
@@ -35,9 +34,11 @@ async function signIn(name: string): Promise<Page> {
 
 async function write(page: Page, text: string): Promise<void> {
   await composer(page).fill(text);
-  await page.keyboard.press("Enter");
+  await page.getByRole("button", { name: /^(Send|Save)$/ }).click();
   await message(page, text).waitFor();
 }
+
+const open = (page: Page, name: string) => page.getByRole("listitem", { name }).first().click();
 
 async function choose(page: Page, text: string, action: string): Promise<void> {
   await message(page, text).last().click({ button: "right" });
@@ -45,66 +46,81 @@ async function choose(page: Page, text: string, action: string): Promise<void> {
 }
 
 test("two people find each other and talk", { timeout: 240_000 }, async () => {
-  const [anna, ben] = await Promise.all([signIn("Anna Lind"), signIn("Ben Okoro")]);
+  const accounts = await Promise.all([newAccount("Lotte"), newAccount("Emil")]);
+  const [lotte, emil] = await Promise.all([signIn(accounts[0]), signIn(accounts[1], devices["Pixel 7"])]);
 
-  await anna.getByRole("searchbox").fill("Ben Okoro");
-  await button(anna, /^Ben Okoro/).click();
-  await write(anna, "Are you there?");
+  await lotte.getByRole("searchbox").fill("Emil");
+  await button(lotte, /^Emil/).click();
+  await write(lotte, "Are you there?");
 
-  await ben.getByRole("listitem", { name: "Anna Lind" }).click();
-  await button(ben, "Accept").click();
-  await message(ben, "Are you there?").waitFor();
-  await composer(ben).pressSequentially("Ye");
-  await conversation(anna).getByText("typing").first().waitFor();
+  await open(emil, "Lotte");
+  await button(emil, "Accept").click();
+  await message(emil, "Are you there?").waitFor();
+  await composer(emil).pressSequentially("Ye");
+  await conversation(lotte).getByText("typing").first().waitFor();
 
-  await choose(ben, "Are you there?", "Reply");
-  await write(ben, "Yes, I am");
-  await message(anna, "Yes, I am").getByRole("button", { name: "Are you there?" }).waitFor();
-  await message(anna, "Are you there?").first().getByRole("img", { name: "Read" }).waitFor();
+  await choose(emil, "Are you there?", "Reply");
+  await write(emil, "Yes, I am");
+  await message(lotte, "Yes, I am").getByRole("button", { name: "Are you there?" }).waitFor();
+  await message(lotte, "Are you there?").first().getByRole("img", { name: "Read" }).waitFor();
 
-  await message(anna, "Yes, I am").click({ button: "right" });
-  await anna.getByRole("menuitemcheckbox", { name: "👍" }).click();
-  await message(ben, "Yes, I am").getByRole("button", { name: "👍 1" }).waitFor();
+  await message(lotte, "Yes, I am").click({ button: "right" });
+  await lotte.getByRole("menuitemcheckbox", { name: "👍" }).click();
+  await message(emil, "Yes, I am").getByRole("button", { name: "👍 1" }).waitFor();
 
-  await choose(ben, "Yes, I am", "Edit");
-  await write(ben, "Yes, I am here");
-  await message(anna, "Yes, I am here").getByText("edited").waitFor();
+  await choose(emil, "Yes, I am", "Edit");
+  await write(emil, "Yes, I am here");
+  await message(lotte, "Yes, I am here").getByText("edited").waitFor();
 
-  await write(anna, "Wrong chat");
-  await message(ben, "Wrong chat").waitFor();
-  await choose(anna, "Wrong chat", "Delete");
-  await button(anna, "Delete for everyone").click();
-  await expect.poll(() => message(ben, "Wrong chat").count()).toBe(0);
+  await write(lotte, "Wrong chat");
+  await message(emil, "Wrong chat").waitFor();
+  await choose(lotte, "Wrong chat", "Delete");
+  await button(lotte, "Delete for everyone").click();
+  await expect.poll(() => message(emil, "Wrong chat").count()).toBe(0);
 
-  await choose(anna, "Yes, I am here", "Pin");
-  await button(ben, /^Pinned Message/).waitFor();
+  await choose(lotte, "Yes, I am here", "Pin");
+  await button(emil, /^Pinned Message/).waitFor();
 
-  await ben.context().setOffline(true);
-  await conversation(ben).getByText("Waiting for network").waitFor();
-  await write(anna, "Where did you go?");
-  for (const text of ["Into a tunnel", "And out again"]) await write(ben, text);
-  await message(ben, "And out again").getByRole("img", { name: "Sending" }).waitFor();
-  await ben.context().setOffline(false);
-  await message(ben, "Where did you go?").waitFor();
+  await emil.context().setOffline(true);
+  await conversation(emil).getByText("Waiting for network").waitFor();
+  await write(lotte, "Where did you go?");
+  for (const text of ["Into a tunnel", "And out again"]) await write(emil, text);
+  await message(emil, "And out again").getByRole("img", { name: "Sending" }).waitFor();
+  await emil.context().setOffline(false);
+  await message(emil, "Where did you go?").waitFor();
 
   const talk = [
     "Are you there?",
-    "Anna Lind Are you there? Yes, I am here 👍 1 edited",
+    "Lotte Are you there? Yes, I am here 👍 1 edited",
     "This message was deleted",
-    "Anna Lind pinned a message",
+    "Lotte pinned a message",
     "Where did you go?",
     "Into a tunnel",
     "And out again",
   ];
-  for (const person of [anna, ben]) await expect.poll(() => shownTo(person)).toEqual(talk);
-  await expect
-    .poll(() =>
-      conversation(ben)
-        .getByRole("img", { name: /^(Sending|Sent)$/ })
-        .count(),
-    )
-    .toBe(0);
-  await ben.reload();
-  await ben.getByRole("listitem", { name: "Anna Lind" }).click();
-  await expect.poll(() => shownTo(ben)).toEqual(talk);
+  for (const person of [lotte, emil]) await expect.poll(() => shownTo(person)).toEqual(talk);
+  const unread = conversation(emil).getByRole("img", { name: /^(Sending|Sent)$/ });
+  await expect.poll(() => unread.count()).toBe(0);
+
+  await composer(lotte).fill("Half a thou");
+  await lotte.keyboard.press("Escape");
+  await lotte.getByText("Select a chat").waitFor();
+  await open(lotte, "Emil");
+  expect(await composer(lotte).inputValue()).toBe("Half a thou");
+
+  await newGroup(accounts[0], "Lake house", accounts[1]);
+  await emil.goBack();
+  await open(emil, "Lake house");
+  await button(emil, "Accept").click();
+  await choose(lotte, "Yes, I am here", "Forward");
+  await lotte.getByRole("dialog").getByRole("button", { name: "Lake house" }).click();
+  await composer(lotte).pressSequentially("For @Em");
+  await lotte.getByRole("option", { name: "Emil" }).click();
+  await composer(lotte).press("Enter");
+  await message(emil, "For @Emil").waitFor();
+  await message(emil, "Yes, I am here").getByText("Forwarded from Emil").waitFor();
+
+  await emil.reload();
+  await open(emil, "Lotte");
+  await expect.poll(() => shownTo(emil)).toEqual(talk);
 });

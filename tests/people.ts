@@ -1,4 +1,6 @@
 import { inject } from "vitest";
+import { matrixCredentials } from "#entities/auth/chatStart/credentials";
+import { hexEncodeName } from "#shared/lib/hexName";
 import { newPhrase, type DevnetAccount } from "../devnet/accounts.ts";
 
 /** A new account with a name on the chain of the page's local network. */
@@ -9,4 +11,21 @@ export async function newAccount(name: string): Promise<DevnetAccount & { phrase
     body: JSON.stringify([{ secret: phrase, name }]),
   });
   return { phrase, ...((await response.json()) as DevnetAccount) };
+}
+
+/** A group that its owner has made elsewhere, with the others invited. */
+export async function newGroup(owner: DevnetAccount, name: string, ...others: DevnetAccount[]): Promise<void> {
+  const settings = await (await fetch(new URL("settings.js", inject("page")))).text();
+  const { matrixHost, matrixServerName } = JSON.parse(settings.slice(settings.indexOf("{")));
+  const call = async (path: string, body: object, token = "") => {
+    const request = { method: "POST", body: JSON.stringify(body), headers: { authorization: `Bearer ${token}` } };
+    return (await fetch(`${matrixHost}/_matrix/client/v3/${path}`, request)).json();
+  };
+  const { username: user, password } = matrixCredentials(owner);
+  const identifier = { type: "m.id.user", user };
+  const { access_token: token } = await call("login", { type: "m.login.password", identifier, password });
+  const invite = others.map(({ address }) => `@${hexEncodeName(address)}:${matrixServerName}`);
+  // every member publishes keys
+  const power_level_content_override = { events: { "m.room.encryption": 0 } };
+  await call("createRoom", { name, invite, power_level_content_override }, token);
 }
