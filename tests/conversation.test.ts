@@ -12,9 +12,9 @@ const messages = (page: Page) => conversation(page).getByRole("listitem");
 const message = (page: Page, text: string) => messages(page).filter({ hasText: text });
 const composer = (page: Page) => page.getByRole("textbox", { name: "Message" });
 
-/** The conversation as it can be read, without times. */
+/** The conversation as it can be read, without days and times. */
 async function shownTo(page: Page): Promise<string[]> {
-  const texts = await messages(page).allInnerTexts();
+  const texts = (await messages(page).allInnerTexts()).filter((text) => !["Today", "Yesterday"].includes(text.trim()));
   return texts.map((text) =>
     text
       .replace(/\d\d:\d\d [AP]M/, "")

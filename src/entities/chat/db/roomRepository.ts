@@ -207,11 +207,11 @@ export class RoomRepository {
     );
   }
 
-  /** The user has read up to `timestamp`. Gives whether that was news. */
-  async markAsRead(roomId: string, timestamp: number): Promise<boolean> {
+  /** The user has read up to `timestamp`, which leaves `unreadCount` messages. Gives whether that was news. */
+  async markAsRead(roomId: string, timestamp: number, unreadCount = 0): Promise<boolean> {
     return this.change(
       roomId,
-      (room) => timestamp > (room.lastReadInboundTs ?? 0) && { lastReadInboundTs: timestamp, unreadCount: 0 },
+      (room) => timestamp > (room.lastReadInboundTs ?? 0) && { lastReadInboundTs: timestamp, unreadCount },
     );
   }
 

@@ -41,6 +41,7 @@ import * as marked from "./rooms/pinnedAndMutedRooms";
 import * as readiness from "./readiness";
 import * as pins from "./conversation/pinnedMessages";
 import * as reading from "./reading/readMarkers";
+import { findFirstUnread } from "./reading/unreadMessages";
 import { handleRedactionEvent } from "./events/redactions";
 import * as refresh from "./rooms/refreshRooms";
 import * as access from "./members/roomAccess";
@@ -207,6 +208,7 @@ export const useChatStore = defineStore("chat", () => {
 
     // reading
     advanceInboundWatermark: op(reading.advanceInboundWatermark),
+    findFirstUnread: op(findFirstUnread),
     markRoomAsRead: op(reading.markRoomAsRead),
 
     // pinned messages

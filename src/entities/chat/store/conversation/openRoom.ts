@@ -9,7 +9,6 @@ import { loadProfilesForRoomIds } from "../people/memberNames";
 import { exitSelectionMode } from "./messageSelection";
 import { roomOf } from "../rooms/roomIndex";
 import type { ChatState } from "../state";
-import { setUnreadCount } from "../rooms/unreadCounts";
 
 /** Loads no messages by itself: the view says when. */
 export function setActiveRoom(state: ChatState, roomId: string | null): void {
@@ -41,7 +40,6 @@ function prepareRoom(state: ChatState, roomId: string): void {
   void inviteAbsentPeer(state, roomId);
   const unread = state.storedRoomMap.value.get(roomId)?.unreadCount ?? roomOf(state, roomId)?.unreadCount ?? 0;
   state.preOpenUnread.value = { roomId, count: unread };
-  setUnreadCount(state, roomId, 0, "opened");
   void cancelRoomNotification(roomId);
 }
 

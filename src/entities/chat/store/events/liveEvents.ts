@@ -10,7 +10,7 @@ import { getDisplayName } from "../people/displayNames";
 import { editTargetOf, readMessage, toIncoming } from "./eventMessage";
 import { notifyNewMessage } from "./notifyNewMessage";
 import { loadPinnedMessages, updatePinned } from "../conversation/pinnedMessages";
-import { advanceInboundWatermark } from "../reading/readMarkers";
+import { countSoon } from "../reading/unreadMessages";
 import { resolveQuotes } from "./replyQuotes";
 import { changeRoom, roomOf } from "../rooms/roomIndex";
 import type { ChatState } from "../state";
@@ -45,10 +45,13 @@ async function receiveMessage(state: ChatState, raw: RawEvent, roomId: string): 
   const isKnown = !!(await kit?.messages.getByEventId(message.id));
 
   await kit?.eventWriter.writeMessageBuffered(toIncoming(message, raw));
-  if (message.type === "system" || message.deleted) return;
-  if (roomId === state.activeRoomId.value) advanceInboundWatermark(state, roomId, message.timestamp);
-  else if (!isKnown && message.senderId !== state.accountAddress.value) announce(state, message);
+  if (message.type === "system" || message.deleted || isKnown || message.senderId === state.accountAddress.value)
+    return;
+  if (roomId === state.activeRoomId.value && isPageVisible()) countSoon(state, roomId);
+  else announce(state, message);
 }
+
+const isPageVisible = () => globalThis.document?.visibilityState === "visible";
 
 function announce(state: ChatState, { roomId, senderId, content }: DisplayMessage): void {
   countNewMessage(state, roomId);

@@ -54,7 +54,7 @@ async function takeOwnReceipt(state: ChatState, room: Room, receipts: Receipt[])
   const unread = state.mutedRoomIds.value.has(roomId)
     ? await kit!.messages.countInboundAfter(roomId, timestamp, state.accountAddress.value, clearedAtOf(state, roomId))
     : unreadCountOf(state, room);
-  setUnreadCount(state, roomId, roomId === state.activeRoomId.value ? 0 : unread, "read on another device");
+  setUnreadCount(state, roomId, unread, "read on another device");
 }
 
 /** Of a large group's members only those who read last can have read furthest. */

@@ -1,0 +1,100 @@
+/**
+ * Keeps the row in the middle of the view in its place, whatever loads, arrives or grows around it, and at the newest message
+ * the end. The scroller needs `overflow-anchor: none`, else the browser corrects the place as well.
+ */
+import { readonly, ref, type Ref } from "vue";
+
+export interface Place {
+  /** The newest message is in view; what arrives next will be, too. */
+  isAtEnd: Readonly<Ref<boolean>>;
+  /** Pixels below the view. */
+  fromEnd(): number;
+  /** Index of the first row that ends below a height, counted from the top of the view. */
+  rowAt(height: number): number;
+  /** Brings a row to the middle, or its upper edge to a height. */
+  show(row: Element, height?: number): void;
+  showEnd(isSmooth?: boolean): void;
+  stop(): void;
+}
+
+/** So close to it counts as the end. */
+const END = 30;
+
+/** `rows` are the children of `list`; one without `data-mark` is held. `onChange` is called after every move and growth. */
+export function holdPlace(
+  scroller: HTMLElement,
+  list: HTMLElement,
+  isNewestShown: () => boolean,
+  onChange: () => void,
+): Place {
+  let held: { row: Element; top: number } | undefined;
+  let scrolled = 0;
+  const isAtEnd = ref(true);
+  const fromEnd = () => scroller.scrollHeight - scroller.clientHeight - scroller.scrollTop;
+  /** Measured from the lower edge, which stays when a keyboard or the composer takes some of the height. */
+  const topOf = (row: Element) => row.getBoundingClientRect().top - scroller.getBoundingClientRect().bottom;
+
+  function rowAt(height: number): number {
+    const y = scroller.getBoundingClientRect().top + height;
+    let [low, high] = [0, list.children.length];
+    while (low < high) {
+      const middle = (low + high) >> 1;
+      if (list.children[middle].getBoundingClientRect().bottom <= y) low = middle + 1;
+      else high = middle;
+    }
+    return low;
+  }
+
+  /** Lines between the messages come and go. */
+  function middleRow(): Element | null {
+    let row: Element | null = list.children[rowAt(scroller.clientHeight / 2)] ?? list.lastElementChild;
+    while (row?.hasAttribute("data-mark")) row = row.nextElementSibling;
+    return row;
+  }
+
+  function hold(row: Element | null): void {
+    held = row ? { row, top: topOf(row) } : undefined;
+    scrolled = scroller.scrollTop;
+  }
+
+  function settle(isScrolling: boolean): void {
+    if (isAtEnd.value && !isScrolling) scroller.scrollTop = scroller.scrollHeight;
+    else if (!isAtEnd.value && held?.row.isConnected) {
+      const moved = topOf(held.row) - held.top + scroller.scrollTop - scrolled; // by anything but scrolling
+      if (Math.abs(moved) >= 0.5) scroller.scrollTop += moved;
+    }
+    if (isScrolling)
+      isAtEnd.value = isNewestShown() && (fromEnd() < END || (isAtEnd.value && scroller.scrollTop >= scrolled));
+    hold(middleRow());
+    onChange();
+  }
+
+  const onScroll = () => settle(true);
+  scroller.addEventListener("scroll", onScroll, { passive: true });
+  const sizes = new ResizeObserver(() => settle(false)); // after layout, before paint
+  sizes.observe(scroller);
+  sizes.observe(list.parentElement!);
+
+  return {
+    isAtEnd: readonly(isAtEnd),
+    fromEnd,
+    rowAt,
+    show(row, height) {
+      const { top, height: size } = row.getBoundingClientRect();
+      const wanted = height ?? Math.max(0, (scroller.clientHeight - size) / 2);
+      scroller.scrollTop += top - scroller.getBoundingClientRect().top - wanted;
+      isAtEnd.value = isNewestShown() && fromEnd() < END;
+      hold(row);
+      onChange();
+    },
+    showEnd(isSmooth = false) {
+      if (isSmooth) return scroller.scrollTo({ top: scroller.scrollHeight, behavior: "smooth" });
+      isAtEnd.value = true;
+      settle(false);
+    },
+    stop() {
+      scroller.removeEventListener("scroll", onScroll);
+      sizes.disconnect();
+    },
+  };
+}

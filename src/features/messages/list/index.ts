@@ -1,0 +1,2 @@
+/** The messages of the open conversation. */
+export { default as MessageList } from "./MessageList.vue";

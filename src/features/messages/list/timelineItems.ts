@@ -1,0 +1,74 @@
+/** What stands in the list: the messages, the days between them, and a line above what was unread when the chat opened. */
+import { isGroupedWithPrevious } from "#entities/chat/db/index";
+import type { DisplayMessage } from "#entities/chat/types";
+import { isSameDay } from "#shared/lib/format";
+import { isSystemLine } from "../bubble/index";
+import type { MessageItem } from "../row/index";
+
+export interface Unread {
+  /** The first unread message of others is later than this. */
+  after: number;
+  count: number;
+}
+
+export type ListItem =
+  | { kind: "day"; key: string; timestamp: number }
+  | { kind: "unread"; key: string; count: number }
+  | { kind: "system"; key: string; message: DisplayMessage }
+  | ({ kind: "message"; key: string } & MessageItem);
+
+interface Context {
+  isGroup: boolean;
+  /** Messages that follow each other closely look like one. */
+  hasRuns: boolean;
+  ownAddress: string;
+  unread?: Unread;
+}
+
+export const keyOf = ({ _key, id }: DisplayMessage) => _key ?? id;
+
+/** One that says nothing takes no place. */
+const isShown = (message: DisplayMessage) =>
+  message.deleted ||
+  message.content ||
+  message.fileInfo ||
+  message.pollInfo ||
+  message.callInfo ||
+  message.transferInfo ||
+  message.type === "system" ||
+  message.decryptionStatus;
+
+export function timelineItems(all: readonly DisplayMessage[], context: Context): ListItem[] {
+  const { isGroup, hasRuns, ownAddress, unread } = context;
+  const messages = all.filter(isShown);
+  const isFirstOfDay = (i: number) => !i || !isSameDay(messages[i - 1].timestamp, messages[i].timestamp);
+  // unless the read ones before it are loaded, it is not known to be the first
+  const lineAt =
+    unread && messages[0]?.timestamp <= unread.after
+      ? messages.findIndex((one) => one.timestamp > unread.after && one.senderId !== ownAddress && !isSystemLine(one))
+      : -1;
+  const joinsPrevious = (i: number) =>
+    hasRuns && i !== lineAt && !!messages[i] && !isFirstOfDay(i) && isGroupedWithPrevious(messages[i - 1], messages[i]);
+
+  return messages.flatMap((message, i): ListItem[] => {
+    const key = keyOf(message);
+    const place = { isGroup, startsRun: !joinsPrevious(i), endsRun: !joinsPrevious(i + 1) };
+    return [
+      ...(i === lineAt ? [{ kind: "unread" as const, key: "unread", count: unread!.count }] : []),
+      ...(isFirstOfDay(i) ? [{ kind: "day" as const, key: `day ${key}`, timestamp: message.timestamp }] : []),
+      isSystemLine(message) ? { kind: "system", key, message } : { kind: "message", key, message, ...place },
+    ];
+  });
+}
+
+const isSame = (a: ListItem, b: ListItem) =>
+  Object.entries(a).every(([name, value]) => (b as unknown as Record<string, unknown>)[name] === value);
+
+/** Items that say the same stay the same, so that their rows are not drawn again. */
+export function keepItems(items: ListItem[], previous: readonly ListItem[] = []): ListItem[] {
+  const known = new Map(previous.map((item) => [item.key, item]));
+  return items.map((item) => {
+    const earlier = known.get(item.key);
+    return earlier && isSame(item, earlier) ? earlier : item;
+  });
+}

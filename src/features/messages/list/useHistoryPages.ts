@@ -1,0 +1,50 @@
+/** Loads what lies beyond both ends of the list before the reader gets there. */
+import { onScopeDispose, ref } from "vue";
+import { useChatStore } from "#entities/chat/store/index";
+import { sleep } from "#shared/lib/timeout";
+import type { Place } from "./holdPlace";
+
+const AHEAD = 2000;
+const RETRY_MS = 3000;
+
+/** `drawn` resolves when the list shows what was loaded. `loadAhead` is for every move and growth. */
+export function useHistoryPages(scroller: () => HTMLElement, place: () => Place, drawn: () => Promise<unknown>) {
+  const { timeline } = useChatStore();
+  /** Older messages are being put on top. */
+  const isLoadingOlder = ref(false);
+  let isEnded = false;
+  onScopeDispose(() => (isEnded = true));
+
+  function pager(isWanted: () => boolean, load: () => Promise<void>) {
+    let isLoading = false;
+    return async () => {
+      if (isLoading) return;
+      isLoading = true;
+      while (!isEnded && isWanted()) {
+        const shown = timeline.messages;
+        await load();
+        await drawn();
+        if (shown === timeline.messages && !isEnded && isWanted()) await sleep(RETRY_MS); // the server can't be asked now
+      }
+      isLoading = false;
+    };
+  }
+
+  const older = pager(
+    () => timeline.hasOlder && scroller().scrollTop < AHEAD,
+    async () => {
+      isLoadingOlder.value = true;
+      await timeline.loadOlder();
+    },
+  );
+  // who follows the newest messages wants no gap filled first
+  const newer = pager(
+    () => timeline.hasNewer && place().fromEnd() < AHEAD,
+    () => (place().isAtEnd.value ? timeline.showNewest() : timeline.loadNewer()),
+  );
+  const loadAhead = () => {
+    void older().then(() => (isLoadingOlder.value = false));
+    void newer();
+  };
+  return { loadAhead, isLoadingOlder };
+}

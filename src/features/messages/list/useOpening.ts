@@ -1,0 +1,49 @@
+/** Where a conversation opens: at the newest message, or after an absence at the first unread one. */
+import { onScopeDispose, ref, shallowRef } from "vue";
+import { useChatStore } from "#entities/chat/store/index";
+import { sleep } from "#shared/lib/timeout";
+import type { Unread } from "./timelineItems";
+
+/** What was missed may take so long to come; then the newest messages are better than none. */
+const PATIENCE_MS = 1000;
+
+/** `showUnread` and `showEnd` put the list into its place, once what they need is loaded. */
+export function useOpening(roomId: string, showUnread: () => Promise<void>, showEnd: () => Promise<void>) {
+  const chat = useChatStore();
+  const { timeline } = chat;
+  const unread = shallowRef<Unread>();
+  /** The place is found: the messages can be seen. */
+  const isOpen = ref(false);
+  /** What was missed is still being asked for. */
+  const isLoading = ref(true);
+  /** Unread messages above, when the conversation had to open at the newest ones. */
+  const missed = shallowRef<{ id: string; count: number }>();
+  let isEnded = false;
+  onScopeDispose(() => (isEnded = true));
+
+  async function findUnread(): Promise<string | undefined> {
+    const first = await chat.findFirstUnread(roomId);
+    if (first && !isEnded) unread.value = { after: first.readUntil, count: first.count };
+    return first?.id;
+  }
+
+  async function open(): Promise<void> {
+    const loading = chat.loadRoomMessages(roomId, { waitForSdk: true }).then(() => (isLoading.value = false));
+    const hasUnread = !!chat.getPreOpenUnreadCount(roomId);
+    if (hasUnread) await Promise.race([loading, sleep(PATIENCE_MS)]);
+    const isWhole = !isLoading.value;
+    const first = hasUnread && isWhole ? await findUnread() : undefined;
+    if (isEnded) return;
+    const isShown = !!first && (await timeline.showAround(first)) === "shown";
+    if (isEnded) return;
+    if (isShown) await showUnread();
+    else await showEnd();
+    isOpen.value = true;
+    if (!hasUnread || isWhole) return;
+    await loading;
+    const late = await findUnread();
+    if (late && !isEnded) missed.value = { id: late, count: unread.value!.count };
+  }
+
+  return { open, isOpen, isLoading, unread, missed };
+}
