@@ -198,7 +198,6 @@ export const useChatStore = defineStore("chat", () => {
     setActiveRoom: op(setActiveRoom),
     getPreOpenUnreadCount: op(getPreOpenUnreadCount),
     timeline,
-    activeMessages: computed(() => timeline.messages),
     retryMessageDecryption: op(retryMessageDecryption),
 
     // older messages
