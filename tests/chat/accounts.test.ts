@@ -124,6 +124,16 @@ test("a conversation that is being started when the account changes stays out of
   expect(claras).toEqual({ open: null, listed: [], stored: [] });
 });
 
+test("no conversation begins with an address that nobody has", async () => {
+  const [anna, ben] = [await newPerson(net, "Anna"), await newPerson(net, "Ben")];
+  const start = (address: string) => anna.page.evaluate((one) => engine.contacts.getOrCreateRoom(one), address);
+  const mistyped = ben.address.slice(0, -1) + (ben.address.endsWith("1") ? "2" : "1");
+  for (const address of [mistyped, accountFromPhrase(newPhrase()).address])
+    expect(await start(address), address).toBeNull();
+  expect(await anna.page.evaluate(() => engine.service().getRooms().length)).toBe(0);
+  expect(await start(ben.address)).toBeTruthy();
+});
+
 test("five accounts live side by side: the one chosen last is active, and the others' messages are counted", async () => {
   const [anna, ben] = [await newPerson(net, "Anna"), await newPerson(net, "Ben")];
   const roomId = await directRoom(anna, ben);

@@ -112,13 +112,19 @@ async function takeAlias(service: MatrixClientService, aliasHash: string, peerId
   return undefined;
 }
 
-async function findOrCreate(service: MatrixClientService, ownId: string, peerHexId: string): Promise<string> {
+async function findOrCreate(
+  service: MatrixClientService,
+  ownId: string,
+  peerHexId: string,
+  mayCreate: () => Promise<boolean>,
+): Promise<string> {
   const peerId = matrixId(peerHexId);
   for (const room of knownRooms(service, peerId)) {
     if (room.getMyMembership() === "join") return room.roomId;
     const joined = await join(service, room.roomId);
     if (joined) return joined;
   }
+  if (!(await mayCreate())) throw new Error("nobody has this address");
   for (let version = 1; version <= MAX_VERSION; version++) {
     const aliasHash = directRoomAliasHash(ownId, peerHexId, version > 1 ? version : undefined);
     const roomId = aliasHash && (await takeAlias(service, aliasHash, peerId));
@@ -131,15 +137,21 @@ const running = new Map<string, Promise<string>>();
 
 /**
  * The id of the room with that person, made when there is none; null for oneself and before sign-in. Throws when the
- * server cannot be asked. Calls for one person share their work, so that a double click makes one room.
+ * server cannot be asked, and when `mayCreate` forbids a new room. Calls for one person share their work, so that a double
+ * click makes one room.
  */
-export async function findOrCreateDirectRoom(service: MatrixClientService, address: string): Promise<string | null> {
+export async function findOrCreateDirectRoom(
+  service: MatrixClientService,
+  address: string,
+  mayCreate = async () => true,
+): Promise<string | null> {
   const userId = service.getUserId();
   const peerHexId = hexEncodeName(address).toLowerCase();
   const ownId = matrixIdLocalPart(userId);
   if (!userId || ownId === peerHexId) return null;
   const key = `${ownId} ${peerHexId}`;
-  const finding = running.get(key) ?? findOrCreate(service, ownId, peerHexId).finally(() => running.delete(key));
+  const finding =
+    running.get(key) ?? findOrCreate(service, ownId, peerHexId, mayCreate).finally(() => running.delete(key));
   running.set(key, finding);
   return await finding;
 }

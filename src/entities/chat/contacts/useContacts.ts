@@ -1,11 +1,13 @@
 import { onScopeDispose, getCurrentScope, ref, shallowRef } from "vue";
 import type { SearchUserRecord } from "#entities/platform/index";
 import { useUserStore, type UserProfile } from "#entities/platform/profiles/index";
+import { serverNow } from "#entities/chat/matrix/index";
 import { addressFromMatrixId } from "#entities/chat/messages/index";
 import { PROFILE_AVATAR, useChatStore } from "#entities/chat/store/index";
 import { CHAIN_ADDRESS_PATTERN } from "#shared/lib/chainAddress";
 import { matrixIdLocalPart } from "#shared/lib/chatIdentifiers";
 import { hexEncodeName } from "#shared/lib/hexName";
+import { accountExists } from "./accountExists";
 import { findOrCreateDirectRoom } from "./directRoom";
 import { cacheResults, mergeHits, searchCached, searchKnown, searchServers } from "./userSearch";
 
@@ -87,7 +89,7 @@ export function useContacts() {
         members: [matrixIdLocalPart(chat.service.getUserId()), hexEncodeName(address).toLowerCase()],
         membership: "join",
         unreadCount: 0,
-        updatedAt: Date.now(),
+        updatedAt: serverNow(),
       });
     chat.setActiveRoom(roomId);
     chat.refreshRooms();
@@ -97,7 +99,11 @@ export function useContacts() {
   async function getOrCreateRoom(address: string): Promise<string | null> {
     isCreatingRoom.value = true;
     try {
-      const roomId = await findOrCreateDirectRoom(chat.service, address);
+      const roomId = await findOrCreateDirectRoom(
+        chat.service,
+        address,
+        async () => !!users.getUser(address) || (await accountExists(chat.service, address)),
+      );
       if (roomId) await openDirectRoom(roomId, address);
       return roomId;
     } catch (error) {
