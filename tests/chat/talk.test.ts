@@ -1,4 +1,5 @@
 /** Conversations between browsers, over our home server and, where there is one, over a real one. */
+import { readFile } from "node:fs/promises";
 import { beforeEach, describe, expect, test } from "vitest";
 import { startRealHomeserver } from "../../devnet/homeserver/tests/realHomeserver.ts";
 import { startDevnet, type Devnet } from "../../devnet/main.ts";
@@ -50,8 +51,11 @@ describe.each(servers)("$name", ({ matrix }) => {
     await act(ben, "sendFile", roomId, "map.txt", "Turn left");
     const atServer = await anna.page.evaluate((id) => engine.service().fetchHistory(id), roomId);
     expect(JSON.stringify(atServer)).not.toMatch(/"(Hello|Hi|(\* )?Hi Anna)"|Turn left/);
-    const file = await act(anna, "readFile", await messageOf(anna, roomId, "map.txt"));
+    const map = await messageOf(anna, roomId, "map.txt");
+    const file = await act(anna, "readFile", map);
     expect(file).toMatchObject({ text: "Turn left", stored: expect.not.stringContaining("left") });
+    const [saved] = await Promise.all([anna.page.waitForEvent("download"), act(anna, "saveMessageFile", map)]);
+    expect([saved.suggestedFilename(), await readFile(await saved.path(), "utf8")]).toEqual(["map.txt", "Turn left"]);
 
     await act(anna, "sendText", roomId, "Wrong");
     const wrong = await messageOf(anna, roomId, "Wrong");

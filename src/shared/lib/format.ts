@@ -34,6 +34,14 @@ export function formatDuration(seconds: number): string {
   return `${Math.floor(seconds / 60)}:${String(Math.floor(seconds % 60)).padStart(2, "0")}`;
 }
 
+const UNITS = ["B", "KB", "MB", "GB"];
+
+/** "1.5 KB" */
+export function formatSize(bytes: number): string {
+  const unit = bytes > 0 ? Math.min(Math.floor(Math.log2(bytes) / 10), UNITS.length - 1) : 0;
+  return `${unit ? (bytes / 1024 ** unit).toFixed(1) : bytes} ${UNITS[unit]}`;
+}
+
 export interface HighlightSegment {
   text: string;
   highlight: boolean;

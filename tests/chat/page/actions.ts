@@ -1,10 +1,12 @@
 /** What the tests do in a conversation beside the product's own actions. */
+import { fileOf } from "#entities/chat/files/index";
 import { getMatrixClientService } from "#entities/chat/matrix/index";
 import { useChatStore } from "#entities/chat/store/index";
 import type { DisplayMessage } from "#entities/chat/types";
 import { hexEncodeName } from "#shared/lib/hexName";
 
 export * from "#entities/chat/actions/index";
+export { saveMessageFile } from "#entities/chat/files/index";
 
 export async function sendFile(roomId: string, name: string, text: string) {
   const { address, syncEngine } = useChatStore().getDbKit();
@@ -17,13 +19,11 @@ export async function sendFile(roomId: string, name: string, text: string) {
   await syncEngine.submit(message, "send_file", payload, file);
 }
 
-/** Downloads a file; what the server has of it, and what it says. */
-export async function readFile({ roomId, senderId, fileInfo }: DisplayMessage) {
-  const stored = await (await fetch(fileInfo!.url)).blob();
-  const crypto = await useChatStore().ensureRoomCrypto(roomId);
-  const { secrets } = fileInfo!;
-  const key = await crypto!.decryptKey({ content: { info: { secrets } }, sender: hexEncodeName(senderId) });
-  return { stored: await stored.text(), text: await (await crypto!.decryptFile(stored, key)).text() };
+/** What the server has of a file, and what it says. */
+export async function readFile(message: DisplayMessage) {
+  const textAt = async (url: string) => (await fetch(url)).text();
+  const url = await fileOf(message).load();
+  return { stored: await textAt(message.fileInfo!.url), text: url && (await textAt(url)) };
 }
 
 export async function createGroup(name: string, addresses: string[]) {

@@ -10,8 +10,9 @@ import { isShowablePicture } from "./showable";
 
 const line = new Places(3);
 
-/** Come by themselves once they are near the view. */
-const AUTOMATIC = new Set(["image", "audio", "videoCircle"]);
+/** Comes by itself once it is near the view. */
+const isAutomatic = ({ type, fileInfo }: DisplayMessage) =>
+  type === "image" || type === "videoCircle" || (type === "audio" && fileInfo?.isVoice !== false);
 
 /** The file of a message, as all views of the page share it. */
 export interface MessageFile {
@@ -147,7 +148,7 @@ export function createMessageFile(chat: ChatStore, first: DisplayMessage) {
     if ((await start(false)) || !places || run) return;
     const { baseUrl } = chat.service;
     // Other servers would learn who looks at it.
-    if (!AUTOMATIC.has(type) || !downloadUrls(fileInfo.url, baseUrl).length) return;
+    if (!isAutomatic(message) || !downloadUrls(fileInfo.url, baseUrl).length) return;
     // The server's small version does not move, and there is none of what it cannot read.
     if (type === "image" && !fileInfo.secrets?.keys && fileInfo.type !== "image/gif") {
       for (const small of thumbnailUrls(fileInfo.url, baseUrl))

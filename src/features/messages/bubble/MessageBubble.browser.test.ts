@@ -9,6 +9,7 @@ import { loadCurrentTexts } from "#shared/i18n/index";
 import { MessageBubble, SystemLine } from "./index";
 
 vi.mock("#entities/chat/actions/index", () => ({
+  cancel: vi.fn(),
   endPoll: vi.fn(),
   react: vi.fn(),
   removeMessages: vi.fn(),

@@ -54,6 +54,7 @@ export const conversation = {
   "message.videoUnsupportedFormat": "Video format not supported",
   "message.videoLoadFailed": "Failed to load video",
   "message.videoDownload": "Download",
+  "message.playVideo": "Play video",
   "message.forwardedFrom": "Forwarded from {name}",
   "message.edited": "edited",
   "message.notDecrypted": "Message isn't decrypted yet",

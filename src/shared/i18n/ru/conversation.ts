@@ -55,6 +55,7 @@ export const conversation = {
   "message.videoUnsupportedFormat": "Формат видео не поддерживается",
   "message.videoLoadFailed": "Не удалось загрузить видео",
   "message.videoDownload": "Скачать",
+  "message.playVideo": "Воспроизвести видео",
   "message.forwardedFrom": "Переслано от {name}",
   "message.edited": "изменено",
   "message.notDecrypted": "Сообщение пока не расшифровано",

@@ -1,0 +1,113 @@
+import { createPinia, setActivePinia } from "pinia";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { leaveChat } from "#entities/chat/store/index";
+import type { DisplayMessage, FileInfo, MessageType } from "#entities/chat/types";
+import { settings } from "#shared/config/settings";
+import { fileOf } from "./index";
+
+/** File id to its bytes; every request is noted, and may be held up. */
+const files = new Map<string, BlobPart>();
+let requests: string[];
+let open: Promise<void> | undefined;
+
+beforeEach(() => {
+  setActivePinia(createPinia());
+  requests = [];
+  open = undefined;
+  const real = fetch;
+  vi.spyOn(globalThis, "fetch").mockImplementation(async (url, options) => {
+    if (!`${url as string}`.startsWith("https:")) return real(url, options);
+    const { hostname, pathname } = new URL(url as string);
+    const id = pathname.split("/").at(-1)!;
+    requests.push(`${hostname} ${id}`);
+    await open;
+    const bytes = files.get(id);
+    return bytes ? new Response(bytes) : new Response("", { status: 404 });
+  });
+});
+afterEach(() => {
+  leaveChat();
+  vi.restoreAllMocks();
+});
+
+let count = 0;
+function message(url: string, type: MessageType = "file", info: Partial<FileInfo> = {}): DisplayMessage {
+  const id = `$${++count}`;
+  const fileInfo = { name: "a", type: "", size: 1, url, ...info };
+  return {
+    id,
+    _key: `srv_${id}`,
+    roomId: "!r",
+    senderId: "Ben",
+    content: "",
+    timestamp: 1,
+    status: "sent",
+    type,
+    fileInfo,
+  };
+}
+
+test.each([
+  ["image/svg+xml", "application/octet-stream"],
+  ["Image/SVG+XML; charset=utf-8", "application/octet-stream"],
+  ["image/x+xml", "application/octet-stream"],
+  ["text/html", "application/octet-stream"],
+  ["application/xhtml+xml", "application/octet-stream"],
+  ["image/png", "image/png"],
+  ["audio/webm;codecs=opus", "audio/webm"],
+])("what a sender calls %s gets the type %s, so that it never runs as a page of ours", async (type, expected) => {
+  files.set("page", "<svg xmlns='http://www.w3.org/2000/svg'><script>alert(1)</script></svg>");
+  const url = await fileOf(message("mxc://server/page", "file", { type })).load();
+  expect((await (await fetch(url!)).blob()).type).toBe(expected);
+});
+
+test("a picture that would fill the memory is not shown, and can be saved", async () => {
+  const side = [0x80, 0x3e]; // 16,000
+  const pixel = [0x2c, 0, 0, 0, 0, 1, 0, 1, 0, 0, 2, 2, 0x44, 1, 0, 0x3b];
+  const gif = [...new TextEncoder().encode("GIF89a"), ...side, ...side, 0x80, 0, 0, 0, 0, 0, 255, 255, 255, ...pixel];
+  files.set("huge", Uint8Array.from(gif));
+  files.set("small", Uint8Array.from(gif.with(7, 0).with(9, 0)));
+  const [huge, small] = ["huge", "small"].map((id) =>
+    fileOf(message(`mxc://server/${id}`, "image", { type: "image/gif" })),
+  );
+  expect([await huge.load(), huge.url, huge.errorKind]).toEqual([expect.stringMatching("^blob:"), undefined, "format"]);
+  expect(await small.load()).toBe(small.url);
+});
+
+test("only files at the home servers load by themselves, and what is out of sight again makes room", async () => {
+  files.set("voice", "sound");
+  let letThrough = () => {};
+  open = new Promise((resolve) => (letThrough = resolve));
+  const foreign = fileOf(message("https://elsewhere.example/voice", "audio"));
+  foreign.enterView();
+  const [a, b, c, passed, shown] = Array.from({ length: 5 }, () => fileOf(message("mxc://server/voice", "audio")));
+  const leaving = [a, b, c, passed].map((file) => file.enterView());
+  await expect.poll(() => requests.length).toBe(3);
+  for (const leave of leaving) leave();
+  shown.enterView();
+  letThrough();
+  await expect.poll(() => [a, b, c, shown].every(({ url }) => url)).toBe(true);
+  expect([passed.url, passed.loading, foreign.url]).toEqual([undefined, false, undefined]);
+  expect(new Set(requests)).toEqual(new Set([`${settings.matrixHost} voice`]));
+});
+
+test("what the server does not have any more is asked for once, and again when the user wants", async () => {
+  const file = fileOf(message("mxc://server/late"));
+  expect([await file.load(), file.errorKind, requests.length]).toEqual([undefined, "missing", 1]);
+  files.set("late", "here");
+  expect([await file.retry(), file.errorKind]).toEqual([file.url, undefined]);
+});
+
+test("a file goes on under the same key when it has been sent, without a download; its address ends with the account", async () => {
+  const picked = URL.createObjectURL(new Blob(["picked"]));
+  const unsent = { ...message(picked), id: "key", _key: "key", status: "sending" } as const;
+  const file = fileOf(unsent);
+  expect(file.url).toBe(picked);
+  expect(fileOf({ ...unsent, id: "$sent", fileInfo: { ...unsent.fileInfo!, url: "mxc://server/sent" } })).toBe(file);
+  await expect.poll(() => file.url).not.toBe(picked);
+  URL.revokeObjectURL(picked);
+  const url = file.url!;
+  expect([await (await fetch(url)).text(), requests]).toEqual(["picked", []]);
+  leaveChat();
+  await expect(fetch(url)).rejects.toThrow();
+});

@@ -1,0 +1,111 @@
+import { createPinia } from "pinia";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { page } from "vitest/browser";
+import { createApp, h, shallowRef, type App } from "vue";
+import { cancel, retry } from "#entities/chat/actions/index";
+import { leaveChat } from "#entities/chat/store/index";
+import type { DisplayMessage } from "#entities/chat/types";
+import { loadCurrentTexts } from "#shared/i18n/index";
+import { MediaBody, openMediaKey } from "./index";
+
+vi.mock("#entities/chat/actions/index", () => ({ cancel: vi.fn(), removeMessages: vi.fn(), retry: vi.fn() }));
+
+let app: App;
+const opened = vi.fn();
+let answer: () => Response;
+
+async function pictureBlob(): Promise<Blob> {
+  const canvas = new OffscreenCanvas(30, 20);
+  canvas.getContext("2d")!.fillRect(0, 0, 30, 20);
+  return await canvas.convertToBlob();
+}
+
+function show(details: Partial<DisplayMessage>, isOwn = false) {
+  const shown = shallowRef<DisplayMessage>({
+    id: `$${Math.random()}`,
+    roomId: "!r",
+    senderId: "Ben",
+    content: "",
+    timestamp: 1,
+    status: "sent",
+    type: "image",
+    ...details,
+  });
+  shown.value._key ??= `srv_${shown.value.id}`;
+  app = createApp(() => h(MediaBody, { message: shown.value, isOwn }));
+  app.use(createPinia()).provide(openMediaKey, opened).mount(document.querySelector("main")!);
+  return shown;
+}
+
+beforeEach(async () => {
+  await loadCurrentTexts();
+  vi.clearAllMocks();
+  const real = fetch;
+  vi.spyOn(globalThis, "fetch").mockImplementation(async (url, options) =>
+    `${url as string}`.startsWith("https:") ? answer() : real(url, options),
+  );
+  document.body.replaceChildren(document.createElement("main"));
+});
+afterEach(() => {
+  app.unmount();
+  leaveChat();
+  vi.restoreAllMocks();
+});
+
+const button = (name: string) => page.getByRole("button", { name });
+const place = () => document.querySelector("main")!.firstElementChild!.getBoundingClientRect().toJSON();
+const file = { name: "lake.gif", type: "image/gif", size: 1536, url: "mxc://server/lake", w: 300, h: 200 };
+
+test("a picture comes by itself into a place that does not change, and opens", async () => {
+  const blob = await pictureBlob();
+  let send = () => {};
+  const sent = new Promise<void>((resolve) => (send = resolve));
+  answer = () =>
+    new Response(
+      new ReadableStream({
+        pull: async (c) => (await sent, c.enqueue(new Uint8Array(await blob.arrayBuffer())), c.close()),
+      }),
+    );
+  const { value: message } = show({ fileInfo: file });
+  await expect.element(button("Cancel")).toBeVisible();
+  const before = place();
+  send();
+  await button("Photo").click();
+  expect(opened).toHaveBeenCalledExactlyOnceWith(message);
+  expect(place()).toEqual(before);
+});
+
+test("one that does not come says why, and comes when asked again", async () => {
+  answer = () => new Response("", { status: 404 });
+  show({ fileInfo: file });
+  await expect.element(page.getByRole("alert")).toHaveTextContent(/Couldn't download.*resend/);
+  const blob = await pictureBlob();
+  answer = () => new Response(blob);
+  await button("Retry").click();
+  await expect.element(button("Photo")).toBeVisible();
+});
+
+test("a video that cannot be played can still be saved", async () => {
+  const requests = vi.fn();
+  answer = () => (requests(), new Response(new Uint8Array(5000)));
+  show({ type: "video", fileInfo: { ...file, type: "video/mp4" } });
+  await expect.element(page.getByText("1.5 KB")).toBeVisible();
+  expect(requests).not.toHaveBeenCalled();
+  await button("Play video").click();
+  await expect.element(page.getByRole("alert")).toHaveTextContent("Video format not supported");
+  await expect.element(button("Retry")).not.toBeInTheDocument();
+  await button("Download").click();
+  await expect.element(button("Download")).toBeEnabled();
+  expect(requests).toHaveBeenCalledOnce();
+});
+
+test("an own picture on its way can be taken back, and sent again when it has failed", async () => {
+  const fileInfo = { ...file, url: URL.createObjectURL(await pictureBlob()) };
+  const shown = show({ id: "key", _key: "key", status: "sending", uploadProgress: 40, fileInfo }, true);
+  await expect.element(page.getByRole("progressbar")).toHaveAttribute("aria-valuenow", "40");
+  await button("Cancel").click();
+  expect(cancel).toHaveBeenCalledExactlyOnceWith(shown.value);
+  shown.value = { ...shown.value, status: "failed" };
+  await button("Retry").click();
+  expect(retry).toHaveBeenCalledExactlyOnceWith(shown.value);
+});

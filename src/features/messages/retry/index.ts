@@ -1,0 +1,1 @@
+export { default as RetryButton } from "./RetryButton.vue";
