@@ -5,6 +5,7 @@
 import { messageTypeFromMime } from "#entities/chat/messages/index";
 import type { DisplayMessage, Forwardable } from "#entities/chat/types";
 import type { ChatState } from "../state";
+import { exitSelectionMode } from "./messageSelection";
 import { setActiveRoom } from "./openRoom";
 
 export interface Forwarding {
@@ -43,6 +44,7 @@ export function forwardPost(state: ChatState, content: string, senderName: strin
 export function forwardInto(state: ChatState, roomId: string): void {
   if (state.forwardingSomewhere.value) setForwarding(state, roomId, state.forwardingSomewhere.value);
   state.forwardingSomewhere.value = null;
+  exitSelectionMode(state); // the composer comes back, also where this room is open already
   setActiveRoom(state, roomId);
 }
 
