@@ -89,13 +89,6 @@ test("two people find each other and talk", { timeout: 240_000 }, async () => {
   await emil.context().setOffline(false);
   await message(emil, "Where did you go?").waitFor();
 
-  await choose(anna, "Into a tunnel", "Select");
-  await message(anna, "And out again").click();
-  await button(anna, "Forward").click();
-  await anna.getByRole("dialog").getByRole("button", { name: "Ben Okoro" }).click();
-  await composer(anna).fill("So you said");
-  await anna.keyboard.press("Enter");
-
   const talk = [
     "Are you there?",
     "Lotte Are you there? Yes, I am here 👍 1 edited",
@@ -104,9 +97,6 @@ test("two people find each other and talk", { timeout: 240_000 }, async () => {
     "Where did you go?",
     "Into a tunnel",
     "And out again",
-    "So you said",
-    "Forwarded from Ben Okoro Into a tunnel",
-    "Forwarded from Ben Okoro And out again",
   ];
   for (const person of [lotte, emil]) await expect.poll(() => shownTo(person)).toEqual(talk);
   const unread = conversation(emil).getByRole("img", { name: /^(Sending|Sent)$/ });

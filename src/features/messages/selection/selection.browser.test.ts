@@ -57,6 +57,13 @@ test("one's own messages can be deleted for everybody, those of others only with
   expect(chat.selectionMode).toBe(false);
 });
 
+test("forwarding into the open room ends the choice, so that the composer comes back", async () => {
+  await button("Forward").click();
+  await page.getByRole("dialog").getByRole("button", { name: "Lake house" }).click();
+  expect(chat.selectionMode).toBe(false);
+  expect(chat.forwarding?.messages).toHaveLength(1);
+});
+
 test("what is forwarded waits in the composer of the room that was chosen, also after a look elsewhere", async () => {
   await theirs.click();
   await button("Forward").click();
