@@ -121,6 +121,24 @@ test("a reply quotes, and an edit changes its message and gives the draft back",
   await expect.element(field).toHaveValue("half a thought");
 });
 
+test("a comment goes first, in one's own name; what is forwarded follows, also into the chat that it comes from", async () => {
+  chat.setForwarding(GROUP, { messages: [messageOf({})], withSender: true });
+  await expect.element(button("Anna")).toHaveTextContent("Who takes the boats?");
+  await press("Still open:{Enter}");
+  await expect.poll(sent).toEqual(["Still open:", "Who takes the boats?"]);
+  const [comment, forwarded] = await chat.getDbKit().messages.getMessages(GROUP, 2);
+  expect([comment.forwardedFrom, forwarded.forwardedFrom?.senderId]).toEqual([undefined, ANNA]);
+  await expect.element(button("Anna")).not.toBeInTheDocument();
+
+  chat.setForwarding(GROUP, { messages: [messageOf({}), messageOf({ id: "$2" })], withSender: true });
+  await button("Cancel").click();
+  await button("Forward settings").click();
+  await page.getByRole("menuitemradio", { name: "Hide sender name" }).click();
+  await button("Send").click();
+  await expect.poll(sent).toHaveLength(4);
+  expect((await chat.getDbKit().messages.getMessages(GROUP, 1))[0].forwardedFrom).toBeUndefined();
+});
+
 test("a chosen member is mentioned by id, and all of it can be undone", async () => {
   await press("Hi{Enter}");
   await expect.poll(sent).toHaveLength(1);
