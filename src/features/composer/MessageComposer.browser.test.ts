@@ -1,6 +1,6 @@
 import { createClient, MatrixEvent, Room, RoomStateEvent } from "matrix-js-sdk";
 import { createPinia } from "pinia";
-import { afterEach, beforeEach, expect, test } from "vitest";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { cdp, page, userEvent } from "vitest/browser";
 import { createApp, h, ref, type App } from "vue";
 import { useAuthStore } from "#entities/auth/index";
@@ -178,6 +178,20 @@ test("a text that is too long for one message stays, with a word about it", asyn
   await expect.element(page.getByRole("alert")).not.toBeInTheDocument();
   await press("{Enter}");
   await expect.poll(sent).toEqual(["short"]);
+});
+
+test("a link shows what lies behind it, unless that isn't wanted", async () => {
+  const getPreview = vi.spyOn(getMatrixClientService(), "getUrlPreview");
+  getPreview.mockImplementation(async (url) => ({ siteName: "Boats", description: `Hire at ${url}` }));
+  await press("See https://boats.example/north");
+  await expect.element(page.getByText("Hire at https://boats.example/north")).toBeVisible();
+  await button("Cancel").click();
+  await press(" please");
+  await expect.element(page.getByText("Boats")).not.toBeInTheDocument();
+  await press("{Enter}https://boats.example/south{Enter}");
+  await expect.poll(sent).toHaveLength(2);
+  const operations = await chat.getDbKit().db.pendingOps.toArray();
+  expect(operations.map(({ payload }) => payload)).toMatchObject([{ noPreview: true }, { noPreview: false }]);
 });
 
 test("who is muted reads so in place of the composer, and finds the text again afterwards", async () => {

@@ -9,10 +9,15 @@ export function useSending() {
   const { t } = useTranslator();
   const { toast } = useToast();
 
-  async function forwardWith(roomId: string, comment: string, forwarding: Forwarding): Promise<boolean> {
+  async function forwardWith(
+    roomId: string,
+    comment: string,
+    noPreview: boolean,
+    forwarding: Forwarding,
+  ): Promise<boolean> {
     const { messages, withSender } = forwarding;
     chat.setForwarding(roomId);
-    const isCommentSent = !comment || (await sendText(roomId, comment)); // first, and as one's own words
+    const isCommentSent = !comment || (await sendText(roomId, comment, { noPreview })); // first, and as one's own words
     const { succeeded, failed } = isCommentSent
       ? await forward(messages, roomId, { withSender })
       : { succeeded: 0, failed: messages.length };
@@ -27,10 +32,10 @@ export function useSending() {
     return isCommentSent;
   }
 
-  async function answer(roomId: string, text: string): Promise<boolean> {
+  async function answer(roomId: string, text: string, noPreview: boolean): Promise<boolean> {
     const replyTo = chat.replyingTo ?? undefined;
     chat.replyingTo = null;
-    const isStored = await sendText(roomId, text, { replyTo });
+    const isStored = await sendText(roomId, text, { replyTo, noPreview });
     if (!isStored && replyTo && chat.activeRoomId === roomId) chat.replyingTo ??= replyTo;
     return isStored;
   }
@@ -48,9 +53,9 @@ export function useSending() {
   }
 
   /** The bar closes at once. False when the text was not stored, and has to be kept. */
-  return async function send(roomId: string, text: string): Promise<boolean> {
+  return async function send(roomId: string, text: string, noPreview: boolean): Promise<boolean> {
     if (chat.editingMessage) return change(text);
-    if (!chat.replyingTo && chat.forwarding) return forwardWith(roomId, text, chat.forwarding);
-    return answer(roomId, text);
+    if (!chat.replyingTo && chat.forwarding) return forwardWith(roomId, text, noPreview, chat.forwarding);
+    return answer(roomId, text, noPreview);
   };
 }

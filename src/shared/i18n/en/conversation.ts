@@ -177,6 +177,7 @@ export const conversation = {
   "reaction.failed": "Failed to submit reaction",
 
   "linkPreview.loading": "Loading...",
+  "linkPreview.link": "Link",
   "linkPreview.linkPreview": "Link preview",
 
   "system.joined": "{sender} joined the chat",

@@ -183,6 +183,7 @@ export const conversation = {
   "reaction.failed": "Не удалось отправить реакцию",
 
   "linkPreview.loading": "Загрузка...",
+  "linkPreview.link": "Ссылка",
   "linkPreview.linkPreview": "Предпросмотр ссылки",
 
   "system.joined": "{sender} присоединяется к чату",

@@ -1,0 +1,37 @@
+import { refDebounced } from "@vueuse/core";
+import { computed, reactive, ref, shallowRef, watch, type Ref } from "vue";
+import { fetchPreview } from "#entities/chat/media/index";
+import type { LinkPreview } from "#entities/chat/types";
+
+const PAUSE_MS = 500;
+
+const detectUrl = (text: string) => /https?:\/\/[^\s<>]+/.exec(text)?.[0];
+
+/** What will be shown of the first link in a text that is being written, unless the user does not want it. */
+export function useLinkPreview(text: Ref<string>) {
+  const typedUrl = computed(() => detectUrl(text.value));
+  const url = refDebounced(typedUrl, PAUSE_MS);
+  const preview = shallowRef<LinkPreview | null>(null);
+  const loading = ref(false);
+  const unwantedUrl = ref<string>();
+
+  watch(url, async (current) => {
+    preview.value = null;
+    unwantedUrl.value = undefined;
+    loading.value = !!current;
+    const found = current ? await fetchPreview(current).catch(() => null) : null;
+    if (url.value !== current) return;
+    preview.value = found;
+    loading.value = false;
+  });
+
+  return reactive({
+    url,
+    loading,
+    activePreview: computed(() => (unwantedUrl.value ? null : preview.value)),
+    dismissed: computed(() => !!typedUrl.value && typedUrl.value === unwantedUrl.value),
+    dismiss: () => void (unwantedUrl.value = url.value),
+  });
+}
+
+export type TypedLink = ReturnType<typeof useLinkPreview>;
