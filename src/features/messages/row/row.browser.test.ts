@@ -35,6 +35,8 @@ test("a right click offers what the message and the rank in the room allow", asy
   Object.assign(chat, { getRoomPowerLevels: () => ({ myLevel: 50, levels: {} }) });
   await own.click({ button: "right" });
   await expect.poll(offered).toEqual(["Reply", "Copy", "Forward", "Edit", "Select", "Pin", "Delete"]);
+  await menuItem("Pin").click(); // the server can't be reached
+  await expect.element(page.getByText("Couldn't change the pinned messages")).toBeVisible();
 });
 
 test("'Copy' takes what is selected in the message, else all of it as it is shown", async () => {
