@@ -7,6 +7,7 @@ import { leaveChat, useChatStore, type ChatStore } from "#entities/chat/store/in
 import type { DisplayRoom } from "#entities/chat/types";
 import { useUserStore } from "#entities/platform/profiles/index";
 import { hexEncodeName } from "#shared/lib/hexName";
+import { useSidebarTabs } from "#shared/lib/sidebarTabs";
 import { useToast } from "#shared/lib/toast";
 import ChatSidebar from "./ChatSidebar.vue";
 
@@ -50,6 +51,8 @@ beforeEach(async () => {
   app.mount("main");
 });
 afterEach(() => {
+  vi.restoreAllMocks();
+  useSidebarTabs().setTab("chats");
   app.unmount();
   leaveChat();
 });
@@ -68,12 +71,16 @@ test("each folder has its rooms, and only those in sight exist", async () => {
   const newest = ["Lake house, 2 unread messages", "Anna", "Reading club", "Room 1"];
   await expect.poll(() => rows().slice(0, 4)).toEqual(newest);
   expect(rows().length).toBeLessThan(30);
+  page.getByRole("list", { name: "Chats" }).element().scrollTo(0, 5000);
+  await expect.element(row("Room 75")).toBeVisible();
   await tab("Personal").click();
   await expect.poll(rows).toEqual(["Anna"]);
+  await tab("All").click();
+  await expect.element(row("Room 75")).toBeVisible();
   await tab("Invites 1").click();
   await expect.poll(rows).toEqual(["Reading club"]);
   addRoom("Reading club", 2000);
-  await expect.poll(() => rows().slice(0, 4)).toEqual(newest);
+  await expect.element(tab("All")).toHaveAttribute("aria-selected", "true"); // no invitation is left
 });
 
 test("a typed letter draws no row, and news only the one that it concerns", async () => {
@@ -137,4 +144,23 @@ test("the search finds rooms by the people in them, and says when no chat can be
   await page.getByRole("list", { name: "Chats" }).getByRole("button").click();
   expect(chat.activeRoomId).toBe(idOf("#4f2a"));
   await expect.element(row("Lake house")).toBeVisible();
+});
+
+test("contacts are the people one writes with", async () => {
+  await button("Contacts").click();
+  await expect.poll(rows).toEqual(["Anna"]);
+  await button("Search contacts...").click();
+  await userEvent.keyboard("lake");
+  await expect.element(page.getByText("No contacts found")).toBeVisible();
+  await button("Clear search").click();
+  await row("Anna").click();
+  expect([chat.activeRoomId, opened.mock.calls.length]).toEqual([idOf("#4f2a"), 1]);
+});
+
+test("a link that can't be copied is no secret", async () => {
+  vi.spyOn(navigator.clipboard, "writeText").mockRejectedValue(new Error("denied"));
+  vi.spyOn(document, "execCommand").mockReturnValue(false);
+  await button("Invite").click();
+  await button("Copy Link").click();
+  await expect.poll(() => useToast().message.value).toBe("Failed to copy link");
 });
