@@ -2,9 +2,23 @@
 import { devices, type BrowserContextOptions, type Page } from "playwright";
 import { expect, test } from "vitest";
 import { openPage, useChromium } from "./chromium";
-import { newAccount, newGroup } from "./people";
+import { startRealHomeserver } from "../devnet/homeserver/tests/realHomeserver.ts";
+import type { Settings } from "#shared/config/settings";
+import { newAccount, newGroup, readSettings } from "./people";
 
 useChromium();
+
+const real = await startRealHomeserver();
+if ("missing" in real) process.stderr.write(`NOT COMPARED with a real home server: ${real.missing}\n`);
+const servers = [{ server: "our home server", matrix: {} }];
+if ("url" in real)
+  servers.push({
+    server: "a real home server",
+    matrix: { matrixHost: real.url, matrixMirrors: [], matrixServerName: "localhost" },
+  });
+
+/** The real server remembers the people of earlier runs. */
+const newName = (name: string) => name + Date.now().toString(36);
 
 const button = (page: Page, name: string | RegExp) => page.getByRole("button", { name });
 const conversation = (page: Page) => page.getByRole("main");
@@ -23,8 +37,10 @@ async function shownTo(page: Page): Promise<string[]> {
   );
 }
 
-async function signIn({ phrase }: { phrase: string }, options?: BrowserContextOptions): Promise<Page> {
-  const page = await openPage("#/login", options);
+async function signIn(settings: Settings, phrase: string, options?: BrowserContextOptions): Promise<Page> {
+  const body = `globalThis.settings = ${JSON.stringify(settings)}`;
+  const prepare = (page: Page) => page.route("**/settings.js", (route) => route.fulfill({ body }));
+  const page = await openPage("#/login", { ...options, prepare });
   page.setDefaultTimeout(20_000); // names the step that got stuck
   await page.getByRole("textbox").fill(phrase);
   await page.keyboard.press("Enter");
@@ -45,15 +61,20 @@ async function choose(page: Page, text: string, action: string): Promise<void> {
   await page.getByRole("menuitem", { name: action, exact: true }).click();
 }
 
-test("two people find each other and talk", { timeout: 240_000 }, async () => {
-  const accounts = await Promise.all([newAccount("Lotte"), newAccount("Emil")]);
-  const [lotte, emil] = await Promise.all([signIn(accounts[0]), signIn(accounts[1], devices["Pixel 7"])]);
+test.each(servers)("two people find each other and talk over $server", { timeout: 240_000 }, async ({ matrix }) => {
+  const settings = { ...(await readSettings()), ...matrix };
+  const [her, his] = [newName("Lotte"), newName("Emil")];
+  const accounts = [await newAccount(her), await newAccount(his)];
+  const [lotte, emil] = await Promise.all([
+    signIn(settings, accounts[0].phrase),
+    signIn(settings, accounts[1].phrase, devices["Pixel 7"]),
+  ]);
 
-  await lotte.getByRole("searchbox").fill("Emil");
-  await button(lotte, /^Emil/).click();
+  await lotte.getByRole("searchbox").fill(his);
+  await button(lotte, new RegExp(`^${his}`)).click();
   await write(lotte, "Are you there?");
 
-  await open(emil, "Lotte");
+  await open(emil, her);
   await button(emil, "Accept").click();
   await message(emil, "Are you there?").waitFor();
   await composer(emil).pressSequentially("Ye");
@@ -91,9 +112,9 @@ test("two people find each other and talk", { timeout: 240_000 }, async () => {
 
   const talk = [
     "Are you there?",
-    "Lotte Are you there? Yes, I am here 👍 1 edited",
+    `${her} Are you there? Yes, I am here 👍 1 edited`,
     "This message was deleted",
-    "Lotte pinned a message",
+    `${her} pinned a message`,
     "Where did you go?",
     "Into a tunnel",
     "And out again",
@@ -105,22 +126,22 @@ test("two people find each other and talk", { timeout: 240_000 }, async () => {
   await composer(lotte).fill("Half a thou");
   await lotte.keyboard.press("Escape");
   await lotte.getByText("Select a chat").waitFor();
-  await open(lotte, "Emil");
+  await open(lotte, his);
   expect(await composer(lotte).inputValue()).toBe("Half a thou");
 
-  await newGroup(accounts[0], "Lake house", accounts[1]);
+  await newGroup(settings, "Lake house", accounts[0], accounts[1]);
   await emil.goBack();
   await open(emil, "Lake house");
   await button(emil, "Accept").click();
   await choose(lotte, "Yes, I am here", "Forward");
   await lotte.getByRole("dialog").getByRole("button", { name: "Lake house" }).click();
   await composer(lotte).pressSequentially("For @Em");
-  await lotte.getByRole("option", { name: "Emil" }).click();
+  await lotte.getByRole("option", { name: his }).click();
   await composer(lotte).press("Enter");
-  await message(emil, "For @Emil").waitFor();
-  await message(emil, "Yes, I am here").getByText("Forwarded from Emil").waitFor();
+  await message(emil, `For @${his}`).waitFor();
+  await message(emil, "Yes, I am here").getByText(`Forwarded from ${his}`).waitFor();
 
   await emil.reload();
-  await open(emil, "Lotte");
+  await open(emil, her);
   await expect.poll(() => shownTo(emil)).toEqual(talk);
 });

@@ -1,5 +1,6 @@
 import { inject } from "vitest";
 import { matrixCredentials } from "#entities/auth/chatStart/credentials";
+import type { Settings } from "#shared/config/settings";
 import { hexEncodeName } from "#shared/lib/hexName";
 import { newPhrase, type DevnetAccount } from "../devnet/accounts.ts";
 
@@ -13,10 +14,19 @@ export async function newAccount(name: string): Promise<DevnetAccount & { phrase
   return { phrase, ...((await response.json()) as DevnetAccount) };
 }
 
+/** The settings of the built page on its local network. */
+export async function readSettings(): Promise<Settings> {
+  const script = await (await fetch(new URL("settings.js", inject("page")))).text();
+  return JSON.parse(script.slice(script.indexOf("{")));
+}
+
 /** A group that its owner has made elsewhere, with the others invited. */
-export async function newGroup(owner: DevnetAccount, name: string, ...others: DevnetAccount[]): Promise<void> {
-  const settings = await (await fetch(new URL("settings.js", inject("page")))).text();
-  const { matrixHost, matrixServerName } = JSON.parse(settings.slice(settings.indexOf("{")));
+export async function newGroup(
+  { matrixHost, matrixServerName }: Settings,
+  name: string,
+  owner: DevnetAccount,
+  ...others: DevnetAccount[]
+): Promise<void> {
   const call = async (path: string, body: object, token = "") => {
     const request = { method: "POST", body: JSON.stringify(body), headers: { authorization: `Bearer ${token}` } };
     return (await fetch(`${matrixHost}/_matrix/client/v3/${path}`, request)).json();
