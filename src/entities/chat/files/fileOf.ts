@@ -1,3 +1,4 @@
+import { effectScope, watch } from "vue";
 import { useChatStore, type ChatStore } from "#entities/chat/store/index";
 import type { DisplayMessage } from "#entities/chat/types";
 import { createMessageFile, type MessageFile } from "./messageFile";
@@ -13,7 +14,11 @@ function filesOf(chat: ChatStore): Files {
   if (known) return known;
   const files: Files = new Map();
   accounts.set(chat, files);
+  const scope = effectScope(true);
+  const isConnected = () => chat.syncState === "PREPARED" || chat.syncState === "SYNCING";
+  scope.run(() => watch(isConnected, (connected) => connected && files.forEach(({ resume }) => resume())));
   chat.ending.addEventListener("abort", () => {
+    scope.stop();
     for (const { close } of files.values()) close();
     files.clear();
   });

@@ -157,6 +157,13 @@ export function createMessageFile(chat: ChatStore, first: DisplayMessage) {
     if (places && !run) void start(true);
   }
 
+  /** The connection has come back: what failed without it and is in view is tried again. */
+  function resume(): void {
+    if (!places || (state.errorKind !== "network" && state.errorKind !== "keys")) return;
+    state.errorKind = undefined;
+    void loadUnasked();
+  }
+
   function enterView(): () => void {
     if (!places++) void loadUnasked();
     return () => {
@@ -217,5 +224,5 @@ export function createMessageFile(chat: ChatStore, first: DisplayMessage) {
     stop();
     forget();
   };
-  return { file, follow, close };
+  return { file, follow, resume, close };
 }

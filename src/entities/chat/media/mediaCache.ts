@@ -1,6 +1,7 @@
 /** Keeps media on the device once they are downloaded and decrypted; drops the least recently used beyond a limit. */
 import type { ChatDatabase, MediaCacheEntry } from "#entities/chat/db/index";
 import type { MediaStore } from "./mediaStore";
+import { safeType } from "./safeType";
 
 export type MediaCategory = MediaCacheEntry["category"];
 export type MediaMeta = Pick<MediaCacheEntry, "roomId" | "category" | "fileName">;
@@ -35,7 +36,7 @@ export class MediaCache {
       return null;
     }
     await this.index.update(mxc, { accessedAt: Date.now() }).catch(ignore);
-    return blob.type === entry.mime ? blob : blob.slice(0, blob.size, entry.mime);
+    return blob.slice(0, blob.size, safeType(entry.mime));
   }
 
   /** Rejects when the file cannot be stored. */

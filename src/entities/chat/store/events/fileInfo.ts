@@ -1,6 +1,7 @@
 /** Reads the description of an attached file from a message's content, in every form that clients have written. */
 import { ensureFileExtension, isVideoNote } from "#entities/chat/messages/index";
 import type { FileInfo, FileSecrets } from "#entities/chat/types";
+import { sanitizeFileName } from "#shared/lib/fileName";
 
 type Fields = Record<string, unknown>;
 
@@ -41,6 +42,11 @@ function waveformOf(info: Fields): { waveform?: number[] } {
 }
 
 export function parseFileInfo(content: Fields, msgtype: string | undefined): FileInfo | undefined {
+  const file = readFile(content, msgtype);
+  return file && { ...file, name: sanitizeFileName(file.name) };
+}
+
+function readFile(content: Fields, msgtype: string | undefined): FileInfo | undefined {
   const info = fields(content.info);
   const fileUrl = text(fields(content.file)?.url);
   const plainType = (type: unknown) => text(type).replace("encrypted/", "");
