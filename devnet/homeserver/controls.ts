@@ -44,6 +44,8 @@ export interface HomeserverControls {
    * new group of that name, which then is some days old. Gives the room's id.
    */
   fill(room: string, senders: string[], count: number): string;
+  /** Takes a repeated request for a new one from now on, as after a restart. */
+  forgetTransactions(): void;
   /** Closes one port and its connections; the other goes on. */
   stopPort(port: PortName): Promise<void>;
   /** Opens the port again at its earlier address. */

@@ -67,6 +67,7 @@ export async function startHomeserver(options: HomeserverOptions = {}): Promise<
       hang: (match, times) => disturbances.plan(match, { kind: "hang" }, times),
       dropAnswer: (match, times) => disturbances.plan(match, { kind: "dropAnswer" }, times),
       calm: () => disturbances.clear(),
+      forgetTransactions: () => world.rooms.forEach((room) => room.requests.clear()),
       expireTokens: (userId, deviceId) => endSessions(world, userId, deviceId),
       deactivate: (userId) => deactivate(world, userId),
       fill: (room, senders, count) => fill(world, room, senders, count),

@@ -77,11 +77,12 @@ export function toASM(script: Uint8Array | readonly Chunk[]): string {
     .join(" ");
 }
 
+/** An empty word, between two blanks in a row, is an empty push. */
 export function fromASM(text: string): Uint8Array {
   const words = text === "" ? [] : text.split(" ");
   const chunks = words.map((word) => {
     if (Object.hasOwn(OPS, word)) return OPS[word as keyof typeof OPS];
-    if (!/^([\da-f]{2})+$/i.test(word)) throw new TypeError("Expected an opcode or hexadecimal text");
+    if (!/^([\da-f]{2})*$/i.test(word)) throw new TypeError("Expected an opcode or hexadecimal text");
     return hexToBytes(word);
   });
   return compile(chunks);

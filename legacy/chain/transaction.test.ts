@@ -131,3 +131,10 @@ describe("signature hashes", () => {
     ]);
   });
 });
+
+test("a script as text, there and back", () => {
+  for (const text of ["", "OP_DUP OP_HASH160 abcd OP_EQUALVERIFY", "OP_0 OP_1NEGATE OP_16"])
+    expect(script.toASM(script.fromASM(text))).toBe(text);
+  expect(script.toASM(script.fromASM("OP_DUP  81 05"))).toBe("OP_DUP OP_0 OP_1NEGATE OP_5");
+  expect(() => script.fromASM("OP_DUP abc")).toThrow(TypeError);
+});

@@ -362,7 +362,9 @@ export class Action {
 
   /** The record as views show it, with what the queue knows of it. */
   get(): Record<string, unknown> {
-    const shown = (this.object.alias?.() ?? readRecord(this.export())) as Record<string, unknown>;
+    const isKnown = this.object.type in page.kits.c;
+    const record = () => (isKnown ? readRecord(this.export()) : { ...this.object });
+    const shown = (this.object.alias?.() ?? record()) as Record<string, unknown>;
     const { account, transaction, rejected } = this;
     const { txidEdit } = shown;
     return Object.assign(shown, {

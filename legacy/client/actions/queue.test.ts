@@ -4,7 +4,7 @@ import { Chain } from "../../../devnet/platform/chain.ts";
 import { NodeError } from "../../../devnet/platform/errors.ts";
 import { callNode } from "../../../devnet/platform/nodeMethods.ts";
 import { bitcoin } from "../../chain/index.ts";
-import { Comment, kits, UpvoteShare, UserInfo } from "../records/index.ts";
+import { Comment, kits, UpvoteShare, UserInfo, type ChainRecord } from "../records/index.ts";
 import type { Action } from "./action.ts";
 import type { NodeClient, QueueApp } from "./page.ts";
 import { Actions } from "./queue.ts";
@@ -329,6 +329,20 @@ test("a newer rating of the same post replaces the one that waits", () => {
   expect([first.rejected, second.rejected]).toEqual(["actions_collision", null]);
 });
 
+test("a record of a kind that the registry lacks can be shown", () => {
+  const record = {
+    type: "collection",
+    caption: "Birds",
+    validation: () => false,
+    import: () => {},
+    export: () => ({}),
+  };
+  const shown = openPage()
+    .addAction(address, record as ChainRecord)
+    .get();
+  expect(shown).toMatchObject({ actor: address, type: "collection", caption: "Birds" });
+});
+
 test("a removed account is gone from storage", async () => {
   const queue = await registeredPage(0.2);
   await queue.addActionAndSendIfCan(comment("a secret thought"), 2, address);
@@ -363,6 +377,19 @@ describe("outputs", () => {
     const account = openPage().addAccount(address);
     account.unspents.value = [output(fields)];
     expect(account.getActualUnspents(true)).toHaveLength(isReady ? 1 : 0);
+  });
+
+  test.each([
+    [3, 3],
+    [0, 1],
+    [-2, 1],
+    [undefined, 1],
+  ])("a block notice with the difference %s counts as %s", (difference, blocks) => {
+    const queue = openPage();
+    const account = queue.addAccount(address);
+    account.unspents.value = [output({ confirmations: 1 })];
+    queue.ws.block({ difference });
+    expect(account.unspents.value[0].confirmations).toBe(1 + blocks);
   });
 
   test("a sudden empty answer is doubted when the account had several outputs", async () => {

@@ -226,8 +226,8 @@ export class Actions {
       const found = await lookUp(this.api, txid).catch(() => undefined);
       if (found) for (const account of accounts) account.noticeTransaction(found);
     },
-    block: ({ difference }: { difference?: number }): void => {
-      for (const account of Object.values(this.#accounts)) account.noticeBlocks(difference || 1);
+    block: ({ difference = 0 }: { difference?: number }): void => {
+      for (const account of Object.values(this.#accounts)) account.noticeBlocks(difference > 0 ? difference : 1);
     },
   };
 

@@ -44,6 +44,19 @@ describe("a profile", () => {
     expect(named("halvora").validation()).toBe(false);
   });
 
+  test.each([
+    ["data:image/png;base64,iVBO", "https://images/1"],
+    ["data:image/png;base64,", "data:image/png;base64,"],
+    ["https://images/0", "https://images/0"],
+  ])("its picture %s becomes %s", async (image, expected) => {
+    const record = named("Alice");
+    record.image.set(image);
+    const done = vi.fn();
+    await record.uploadImage({ imageUploader: { upload: async () => "https://images/1" } }, done);
+    expect(record.image.v).toBe(expected);
+    expect(done).toHaveBeenCalledWith();
+  });
+
   test("what is hashed and what the node gets", () => {
     const record = named("Alice");
     record.language.set("en");

@@ -75,7 +75,8 @@ export class UserInfo implements ChainRecord {
 
   /** Uploads a picture that the record still carries. `done` gets the failure, if there is one. */
   async uploadImage(app: UploadingApp, done: (error?: unknown) => void): Promise<void> {
-    if (!isInline(this.image.v)) return done();
+    const [, data] = this.image.v.split(",");
+    if (!isInline(this.image.v) || !data) return done();
     try {
       this.image.set(await uploadImage(app, this.image.v, "avatar"));
     } catch (error) {

@@ -72,7 +72,9 @@ async function create(service: MatrixClientService, aliasHash: string, peerId: s
       name: `#${aliasHash}`,
       initial_state: [{ type: "m.set.encrypted", state_key: "", content: { encrypted: true } }],
     });
-    void service.setPowerLevel(roomId, peerId, PEER_LEVEL);
+    service
+      .setPowerLevel(roomId, peerId, PEER_LEVEL)
+      .catch((error) => console.warn("[useContacts] rank of peer:", error));
     return roomId;
   } catch (error) {
     if ((error as { errcode?: string } | null)?.errcode === "M_ROOM_IN_USE") return undefined;

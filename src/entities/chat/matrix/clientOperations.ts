@@ -197,6 +197,12 @@ export class ClientOperations {
     return this.client?.getSyncState() ?? null;
   }
 
+  /** The server has answered a sync: what the client knows is more than its stored state. */
+  isUpToDate(): boolean {
+    const state = this.getSyncState();
+    return (state === "PREPARED" || state === "SYNCING") && !this.client?.getSyncStateData()?.fromCache;
+  }
+
   /** Loads older events into the room's live timeline. */
   async scrollback(roomId: string, limit = 50): Promise<void> {
     const room = this.getRoom(roomId);
@@ -292,9 +298,8 @@ export class ClientOperations {
     await this.running.setRoomTopic(roomId, topic);
   }
 
-  /** A refusal is not reported: check the right before. */
   async setPowerLevel(roomId: string, userId: string, level: number): Promise<void> {
-    await this.client?.setPowerLevel(roomId, userId, level).catch(() => {});
+    await this.running.setPowerLevel(roomId, userId, level);
   }
 
   async getRoomIdForAlias(alias: string): Promise<string | null> {

@@ -87,6 +87,38 @@ it("sends fractions as whole numbers, and refuses a text that no event can hold"
   await expect(service.sendText(roomId, "я".repeat(40_000))).rejects.toThrow("too long");
 });
 
+it("gets the news at a later start with nothing before them but the choice of a server", async () => {
+  const credentials = newCredentials();
+  const before = await connected(credentials);
+  const { room_id: roomId } = await before.createRoom({ name: "notes" });
+  before.destroy();
+  server.controls.hang(/^(?!GET .*\/(versions|sync)$)/, 1000);
+  const seen = vi.fn();
+  void connect(credentials, { onSync: seen });
+  const service = services.at(-1)!;
+  await until(() => service.isUpToDate() && service.getRoom(roomId));
+});
+
+it("keeps its token when the server only wants it to slow down", async () => {
+  const credentials = newCredentials();
+  const first = await connected(credentials);
+  const token = first.client!.getAccessToken();
+  server.controls.fail("/account/whoami", 429, "M_LIMIT_EXCEEDED", 1);
+  expect((await connected(credentials)).client!.getAccessToken()).toBe(token);
+});
+
+it("sends nothing twice, although the server has forgotten the transaction id", async () => {
+  const credentials = newCredentials();
+  const service = await connected(credentials);
+  const { room_id: roomId } = await service.createRoom({ name: "notes" });
+  const eventId = await service.sendText(roomId, "one", "txn-1");
+  service.destroy();
+  server.controls.forgetTransactions();
+  const again = await connect(credentials);
+  await until(() => again.isUpToDate());
+  expect(await again.sendText(roomId, "one", "txn-1")).toBe(eventId);
+});
+
 it("lets two tabs of one account live together", async () => {
   const credentials = newCredentials();
   const first = await connected(credentials);

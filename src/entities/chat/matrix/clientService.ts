@@ -1,4 +1,4 @@
-import { ClientEvent, IndexedDBStore, type MatrixClient } from "matrix-js-sdk";
+import { IndexedDBStore, type MatrixClient } from "matrix-js-sdk";
 import { serverUrl } from "#shared/config/settings";
 import { MATRIX_HOSTS } from "#shared/lib/chatIdentifiers";
 import { withTimeout } from "#shared/lib/timeout";
@@ -7,8 +7,8 @@ import { forwardClientEvents } from "./clientEvents";
 import { ResilientClient, SupersededError } from "./resilientClient";
 import { replaceSendEvent } from "./sendEvent";
 import { LongPoll } from "./longPoll";
-import { createMtrxClient, DeactivatedError, signIn } from "./session";
-import { SYNC_FILTER } from "./syncFilter";
+import { createMtrxClient, DeactivatedError, type Session, signIn, storedSession } from "./session";
+import { startSync } from "./startSync";
 import type { MatrixEventHandlers, SyncStateName } from "./types";
 
 /** For requests that do not say otherwise, as the long poll of the sync does. */
@@ -86,21 +86,35 @@ export class MatrixClientService extends ResilientClient {
     if (!credentials) throw new Error("No credentials set");
     const baseUrl = this.baseUrl;
 
+    // The news need not wait until the server has confirmed who we are: it tells with them.
+    const stored = refusedToken ? undefined : await storedSession(credentials);
+    checkWanted();
+    const signingIn = signIn(baseUrl, credentials, refusedToken);
+    signingIn.catch(() => {});
+    const early = stored && (await this.startClient(stored, credentials, checkWanted));
     let session;
     try {
-      session = await signIn(baseUrl, credentials, refusedToken);
+      session = await signingIn;
     } catch (error) {
       checkWanted();
+      if (early) this.stopClientOnly();
       if (!(error instanceof DeactivatedError)) throw error;
       this.error = error.message;
       return null;
     }
     checkWanted();
+    if (early && session.accessToken === stored.accessToken) return early;
+    return await this.startClient(session, credentials, checkWanted);
+  }
 
-    const dbName = `v7:${credentials.username}`;
-    const store = new IndexedDBStore({ indexedDB, dbName });
+  private async startClient(
+    session: Session,
+    { username }: MatrixCredentials,
+    checkWanted: () => void,
+  ): Promise<MatrixClient> {
+    const store = new IndexedDBStore({ indexedDB, dbName: `v7:${username}` });
     const client: MatrixClient = createMtrxClient({
-      baseUrl,
+      baseUrl: this.baseUrl,
       ...session,
       timelineSupport: true,
       store,
@@ -165,38 +179,6 @@ export class MatrixClientService extends ResilientClient {
     this.clearClientRecovery();
     this.stopClientOnly();
     this.error = false;
-  }
-}
-
-async function startSync(client: MatrixClient): Promise<void> {
-  const filter = await client.createFilter(SYNC_FILTER).catch((error) => {
-    console.warn("Failed to create sync filter, falling back to unfiltered sync:", error);
-    return undefined;
-  });
-  await client.startClient({
-    pollTimeout: 60_000,
-    initialSyncLimit: 4,
-    disablePresence: true,
-    lazyLoadMembers: false,
-    resolveInvitesToProfiles: true,
-    filter,
-  });
-  startCallHandling(client);
-}
-
-/** At once, not after the first sync as the library does, so that a call arriving with it rings. */
-function startCallHandling(client: MatrixClient): void {
-  // Private in the library's types.
-  const hooks = client as unknown as { startCallEventHandler(): void; startMatrixRTC(): void };
-  try {
-    client.off(ClientEvent.Sync, hooks.startMatrixRTC); // another kind of call, which would follow every room's state
-    client.off(ClientEvent.Sync, hooks.startCallEventHandler);
-    client.callEventHandler?.start();
-    void client.groupCallEventHandler?.start();
-    hooks.startCallEventHandler = () => {};
-    console.info("[matrix-client] CallEventHandler started eagerly, SDK auto-start unregistered");
-  } catch (error) {
-    console.warn("[matrix-client] Failed to eagerly start CallEventHandler:", error);
   }
 }
 

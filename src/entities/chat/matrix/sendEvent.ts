@@ -22,9 +22,17 @@ export async function sendRoomEvent(
   const json = JSON.stringify(content, wholeNumbers);
   const size = new TextEncoder().encode(json).length;
   if (size > MAX_CONTENT_BYTES) throw new EventTooLargeError(`The message is too long to be sent (${size} bytes)`);
+  const sent = findSent(client, roomId, transactionId);
+  if (sent) return sent;
   const path = `/rooms/${[roomId, "send", type, transactionId].map(encodeURIComponent).join("/")}`;
   const answer = await client.http.authedRequest<{ event_id: string }>(Method.Put, path, undefined, JSON.parse(json));
   return answer.event_id;
+}
+
+/** A server may forget transaction ids when it restarts, while the sync has brought the event back. */
+function findSent(client: MatrixClient, roomId: string, transactionId: string): string | undefined {
+  const events = client.getRoom(roomId)?.getLiveTimeline().getEvents() ?? [];
+  return events.findLast((event) => event.getUnsigned().transaction_id === transactionId)?.getId();
 }
 
 /** A server refuses the whole event for one fraction in it, be it a duration or a width. */

@@ -1,6 +1,6 @@
 import { createClient, type ICreateClientOpts, MatrixError, type MatrixClient } from "matrix-js-sdk";
 import { serverUrl } from "#shared/config/settings";
-import { accessTokenName, deviceIdKey, MATRIX_HOSTS, matrixIdLocalPart } from "#shared/lib/chatIdentifiers";
+import { accessTokenName, deviceIdKey, MATRIX_HOSTS, matrixId, matrixIdLocalPart } from "#shared/lib/chatIdentifiers";
 import { hexEncodeName } from "#shared/lib/hexName";
 import { sleep } from "#shared/lib/timeout";
 import { openVault, vault } from "#shared/lib/vault";
@@ -25,6 +25,14 @@ export function createMtrxClient(options: ICreateClientOpts): MatrixClient {
   const client = createClient({ logger: libraryLog, ...options });
   client.getProfileInfo = async () => ({ avatar_url: "", displayname: "" });
   return client;
+}
+
+/** By what is stored here; whether the server still takes it, only `signIn` knows. */
+export async function storedSession({ username, address }: MatrixCredentials): Promise<Session | undefined> {
+  await openVault();
+  const accessToken = vault.get(accessTokenName(address));
+  const deviceId = localStorage.getItem(deviceIdKey(address));
+  return accessToken && deviceId ? { userId: matrixId(username), accessToken, deviceId } : undefined;
 }
 
 /**
@@ -92,7 +100,9 @@ async function reuseToken(
     if (matrixIdLocalPart(owner.user_id) !== credentials.username) return undefined;
     return { userId: owner.user_id, accessToken, deviceId: owner.device_id };
   } catch (error) {
-    if (error instanceof MatrixError && Number(error.httpStatus) < 500) return undefined; // refused too
+    if (!(error instanceof MatrixError)) throw error;
+    if (error.isRateLimitError()) return await storedSession(credentials); // the sync will show whether it holds
+    if ([401, 403].includes(Number(error.httpStatus))) return undefined;
     throw error;
   }
 }

@@ -330,10 +330,9 @@ export class SyncEngine implements Outbox {
     }
   }
 
-  /** Whether sending has a chance: the client is signed in, knows its rooms and reaches the server. */
+  /** Whether sending has a chance, and the client knows what got out before. */
   private get isConnected(): boolean {
-    const { service } = this;
-    return service.isReady() && service.isChatsReady() && service.getSyncState() !== "ERROR";
+    return this.service.isReady() && this.service.isUpToDate();
   }
 
   /** The account was left: what is not done stays as it is, for its next start. */

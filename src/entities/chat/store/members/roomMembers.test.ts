@@ -27,7 +27,10 @@ it("lets people in and out as their rank allows", async () => {
 
   await until(() => ben.client.getRoom(roomId)?.getMember(eva.userId)?.membership === "join");
   expect(await as(ben, () => members.kickMember(ben.state, roomId, eva.address))).toBe(false);
-  expect(await as(anna, () => members.setMemberPowerLevel(anna.state, roomId, ben.address, 50))).toBe(true);
+  const promote = () => as(anna, () => members.setMemberPowerLevel(anna.state, roomId, ben.address, 50));
+  server.controls.fail("/state/m.room.power_levels", 403, "M_FORBIDDEN", 1);
+  expect(await promote()).toBe(false);
+  expect(await promote()).toBe(true);
   await until(() => as(ben, () => members.getRoomPowerLevels(ben.state, roomId)).myLevel === 50);
   expect(await as(ben, () => members.kickMember(ben.state, roomId, eva.address))).toBe(true);
   expect(await as(anna, () => members.banMember(anna.state, roomId, ben.address))).toBe(true);

@@ -59,7 +59,8 @@ export async function removeMember(
   how: "kick" | "ban",
 ): Promise<void> {
   const { service } = state;
-  if (getMemberPowerLevelExplicit(service.getRoom(roomId), userId) > 0) await service.setPowerLevel(roomId, userId, 0);
+  if (getMemberPowerLevelExplicit(service.getRoom(roomId), userId) > 0)
+    await service.setPowerLevel(roomId, userId, 0).catch(() => {}); // the removal itself shows whether it was needed
   await service[how](roomId, userId);
 }
 
