@@ -54,7 +54,7 @@ export async function syncAllUnreadFromMatrix(state: ChatState): Promise<void> {
   if (!service.isReady()) return;
   const differing = service
     .getRooms()
-    .filter((room) => room.roomId !== state.activeRoomId.value)
+    .filter(({ roomId }) => roomId !== state.activeRoomId.value && !state.mutedRoomIds.value.has(roomId))
     .map((room) => ({ id: room.roomId, serverUnreadCount: unreadCountOf(state, room) }))
     .filter(({ id, serverUnreadCount }) => {
       const row = state.storedRoomMap.value.get(id);

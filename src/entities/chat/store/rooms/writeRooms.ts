@@ -58,7 +58,9 @@ export async function writeChangedRooms(state: ChatState, records: DisplayRoom[]
   const inputs = records
     .map((record) => {
       const room = service.getRoom(record.id);
-      return storedRoomFromDisplay(record, room && readHistoryVisibility(room));
+      const input = storedRoomFromDisplay(record, room && readHistoryVisibility(room));
+      // of muted rooms the server knows no count, and ours may have gone on since the record was made
+      return state.mutedRoomIds.value.has(record.id) ? { ...input, serverUnreadCount: undefined } : input;
     })
     .filter(({ id }) => !state.leavingRoomIds.has(id))
     .filter((input) => differs(state.storedRoomMap.value.get(input.id), input));
