@@ -48,6 +48,7 @@ async function takePeerReceipts(state: ChatState, roomId: string, receipts: Rece
 async function takeOwnReceipt(state: ChatState, room: Room, receipts: Receipt[]): Promise<void> {
   const { roomId } = room;
   const kit = state.chatDbKitRef.value;
+  await kit?.eventWriter.flushWriteBuffer(); // what is counted already may not be stored yet
   const timestamp = await readUpTo(state, receipts);
   if (!(await kit?.rooms.markAsRead(roomId, timestamp))) return;
   // some of the messages may have been left unread there; the server does not count those of muted rooms
