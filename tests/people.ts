@@ -20,10 +20,10 @@ export async function readSettings(): Promise<Settings> {
   return JSON.parse(script.slice(script.indexOf("{")));
 }
 
-/** A group that its owner has made elsewhere, with the others invited. */
-export async function newGroup(
+/** Groups that their owner has made elsewhere, with the others invited. */
+export async function newGroups(
   { matrixHost, matrixServerName }: Settings,
-  name: string,
+  names: string[],
   owner: DevnetAccount,
   ...others: DevnetAccount[]
 ): Promise<void> {
@@ -37,5 +37,8 @@ export async function newGroup(
   const invite = others.map(({ address }) => `@${hexEncodeName(address)}:${matrixServerName}`);
   // every member publishes keys
   const power_level_content_override = { events: { "m.room.encryption": 0 } };
-  await call("createRoom", { name, invite, power_level_content_override }, token);
+  for (const name of names) await call("createRoom", { name, invite, power_level_content_override }, token);
 }
+
+export const newGroup = (settings: Settings, name: string, ...people: [DevnetAccount, ...DevnetAccount[]]) =>
+  newGroups(settings, [name], ...people);

@@ -1,7 +1,6 @@
 import { playwright } from "@vitest/browser-playwright";
-import { defineConfig, mergeConfig } from "vitest/config";
+import { defineConfig } from "vitest/config";
 import type { Reporter } from "vitest/node";
-import viteConfig from "../../vite.config.ts";
 import { browserPath } from "../../tools/browser.js";
 
 /** `npm run bench`: the speed of the chat engine in a real browser. Each `*.bench.ts` here reports with `withinBound`. */
@@ -12,21 +11,37 @@ const figures: Reporter = {
   },
 };
 
-export default mergeConfig(
-  viteConfig,
-  defineConfig({
-    test: {
-      include: ["tests/bench/*.bench.ts"],
-      setupFiles: "tests/browser.ts",
-      testTimeout: 600_000,
-      fileParallelism: false,
-      reporters: [figures],
-      browser: {
-        enabled: true,
-        headless: true,
-        provider: playwright({ launchOptions: { executablePath: browserPath } }),
-        instances: [{ browser: "chromium" }],
+const base = { extends: "./vite.config.ts", root: "." };
+
+export default defineConfig({
+  test: {
+    reporters: [figures],
+    fileParallelism: false,
+    projects: [
+      {
+        ...base,
+        test: {
+          name: "engine",
+          include: ["tests/bench/*.bench.ts"],
+          setupFiles: "tests/browser.ts",
+          testTimeout: 600_000,
+          browser: {
+            enabled: true,
+            headless: true,
+            provider: playwright({ launchOptions: { executablePath: browserPath } }),
+            instances: [{ browser: "chromium" }],
+          },
+        },
       },
-    },
-  }),
-);
+      {
+        ...base,
+        test: {
+          name: "page",
+          include: ["tests/bench/page/*.bench.ts"],
+          globalSetup: "tests/preview.ts",
+          testTimeout: 600_000,
+        },
+      },
+    ],
+  },
+});

@@ -50,9 +50,9 @@ let memo: { privateKey: string; keys: readonly EncryptionKeyEntry[] } | null = n
 export function deriveEncryptionKeys(privateKey: string): readonly EncryptionKeyEntry[] {
   if (memo?.privateKey === privateKey) return memo.keys;
   const { bip32, ECPair } = chainLibrary();
-  const master = bip32.fromSeed(hexToBytes(privateKey));
+  const parent = bip32.fromSeed(hexToBytes(privateKey)).derivePath("m/33'/0'/0'");
   const keys = Array.from({ length: 12 }, (_, i) => {
-    const child = master.derivePath(`m/33'/0'/0'/${i + 1}'`);
+    const child = parent.deriveHardened(i + 1);
     const secret = child.privateKey!;
     const pair = ECPair.fromPrivateKey(secret);
     return { pair: pair as EncryptionKeyEntry["pair"], public: bytesToHex(child.publicKey), private: secret };

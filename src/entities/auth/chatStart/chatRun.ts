@@ -3,7 +3,7 @@
  * and starts the account's background work. `end` undoes all of it; a run that ended while it was waiting does nothing
  * more, so two accounts never mix.
  */
-import { closeChatDb, initChatDb } from "#entities/chat/kit/index";
+import { closeChatDb, initChatDb, type ChatDbKit } from "#entities/chat/kit/index";
 import { Hcrypto } from "#entities/chat/crypto/index";
 import { MatrixKit } from "#entities/chat/matrix/index";
 import { fetchPreview, openMediaCache } from "#entities/chat/media/index";
@@ -22,6 +22,9 @@ import { runChatHooks } from "./hooks";
 import { loadMemberKeys } from "./memberKeys";
 import { pushDisplayName } from "./displayName";
 
+/** The start goes on without the list when a page in the background draws nothing. */
+const LIST_LIMIT_MS = 500;
+
 const ALIASES = "m.merelin.contact_aliases";
 
 const logged = (what: string) => (error: unknown) => console.warn(`[auth] ${what} failed:`, error);
@@ -30,7 +33,9 @@ export class ChatRun {
   private readonly ending = new AbortController();
   /** The account's own store, for as long as this run lasts. */
   private readonly chat = useChatStore();
+  private db: ChatDbKit | undefined;
   private hcrypto: Hcrypto | undefined;
+  private readonly encryption = Promise.withResolvers<Hcrypto>();
 
   constructor(
     private readonly auth: AuthState,
@@ -47,7 +52,10 @@ export class ChatRun {
    * and texts can be written meanwhile.
    */
   async start(): Promise<void> {
-    const hcrypto = (this.hcrypto ??= this.build());
+    const db = (this.db ??= this.openStored());
+    await withTimeout(this.chat.whenRoomsShown(), LIST_LIMIT_MS, "room list").catch(logged("showing the room list"));
+    if (this.ended) return;
+    const hcrypto = (this.hcrypto ??= this.build(db));
     const { service } = this.chat;
     bootStatus.setStep("matrix");
     await runChatHooks("connecting", service);
@@ -75,14 +83,29 @@ export class ChatRun {
     if (!this.ended) this.auth.matrixError.value = text;
   }
 
-  /** Everything that needs no network. */
-  private build(): Hcrypto {
+  /** Opens what the device has of the account: rooms and messages can be read before anything else is made. */
+  private openStored(): ChatDbKit {
+    const { chat } = this;
+    const { address } = this.account;
+    this.progress("Initializing...");
+    chat.bindAccountKeys(address);
+    const encryption = this.encryption.promise;
+    const getRoomCrypto = (roomId: string) => encryption.then(() => chat.ensureRoomCrypto(roomId));
+    const forgetText = (roomId: string, eventId?: string) =>
+      encryption.then((hcrypto) => hcrypto.forgetTexts(roomId, eventId)).catch(logged("forgetting decrypted texts"));
+    const db = initChatDb(address, getRoomCrypto, forgetText, fetchPreview);
+    db.syncEngine.beforeSending = (roomId) => chat.inviteAbsentPeer(roomId);
+    chat.setChatDbKit(db);
+    openMediaCache(db);
+    chat.loadLocalAliases().catch(logged("loadLocalAliases"));
+    return db;
+  }
+
+  /** The rest that needs no network. */
+  private build(db: ChatDbKit): Hcrypto {
     const { auth, account, chat } = this;
     const { address } = account;
     const { signal } = this.ending;
-
-    this.progress("Initializing...");
-    chat.bindAccountKeys(address);
     const { service } = chat;
     service.setCredentials(matrixCredentials(account));
     const matrixKit = new MatrixKit(service);
@@ -97,12 +120,6 @@ export class ChatRun {
     // a cache of decrypted texts: the chat works without it
     withTimeout(hcrypto.prepare(address), 10_000, "Hcrypto storage init").catch(logged("Hcrypto storage"));
 
-    const forgetText = (roomId: string, eventId?: string) =>
-      hcrypto.forgetTexts(roomId, eventId).catch(logged("forgetting decrypted texts"));
-    const db = initChatDb(address, (roomId) => chat.ensureRoomCrypto(roomId), forgetText, fetchPreview);
-    db.syncEngine.beforeSending = (roomId) => chat.inviteAbsentPeer(roomId);
-    chat.setChatDbKit(db);
-    openMediaCache(db);
     signal.addEventListener(
       "abort",
       onNetworkChange(({ connected }) => {
@@ -116,7 +133,6 @@ export class ChatRun {
       db.syncEngine.retryRoom(roomId).catch(logged("outbox retry"));
       chat.checkPeerKeys(roomId);
     };
-    chat.loadLocalAliases().catch(logged("loadLocalAliases"));
     auth.matrixKit.value = matrixKit;
     auth.hcrypto.value = hcrypto;
     service.setHandlers(
@@ -125,6 +141,7 @@ export class ChatRun {
         this.onSyncState(syncState);
       }),
     );
+    this.encryption.resolve(hcrypto);
     return hcrypto;
   }
 

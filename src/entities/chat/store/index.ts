@@ -110,6 +110,7 @@ export const useChatStore = defineStore("chat", () => {
     isRoomListAuthoritativeEmpty,
     isRoomListLoading,
     isRoomListLoadingSlow: computed(() => isRoomListLoading.value && state.initialSyncStatus.value === "degraded"),
+    whenRoomsShown: op(readiness.whenRoomsShown),
     startInitialSyncWatch: op(readiness.startInitialSyncWatch),
     setSyncState: op(readiness.setSyncState),
 

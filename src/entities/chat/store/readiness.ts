@@ -1,4 +1,5 @@
 /** How far the first room list has come, and whether an empty list is really empty. */
+import { until } from "@vueuse/core";
 import { watch } from "vue";
 import { markAppReady } from "#shared/lib/appReady";
 import type { ChatState } from "./state";
@@ -52,4 +53,11 @@ export function watchEmptyList(state: ChatState): void {
     },
     { flush: "sync" },
   );
+}
+
+/** Resolves when the stored rooms have been drawn: work that keeps the page busy waits for that. */
+export async function whenRoomsShown(state: ChatState): Promise<void> {
+  await until(state.storedRoomsReady).toBe(true);
+  // the second frame begins when the first one is on the screen
+  for (let frame = 0; frame < 2; frame++) await new Promise((resolve) => requestAnimationFrame(resolve));
 }

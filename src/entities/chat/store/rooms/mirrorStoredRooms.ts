@@ -61,8 +61,8 @@ async function loadRows(state: ChatState, kit: ChatDbKit, newerIds: ReadonlySet<
     if (row.clearedAtTs) kit.eventWriter.setClearedAtTs(row.id, row.clearedAtTs);
   }
   triggerRef(state.storedRoomMap);
-  state.storedRoomsReady.value = true;
   await rebuildSortedRooms(state);
+  state.storedRoomsReady.value = true;
   await syncAllUnreadFromMatrix(state);
 }
 

@@ -1,0 +1,53 @@
+import type { Page } from "playwright";
+import { it } from "vitest";
+import { openPage, useChromium } from "../../chromium";
+import { newAccount, newGroups, readSettings } from "../../people";
+import { withinBound } from "../measure";
+
+const ROOMS = 300;
+const RELOADS = 9;
+
+useChromium();
+
+/** From the navigation to the frame that shows the first row of a list. */
+async function medianTimeToRow(page: Page, url: string): Promise<number> {
+  const times: number[] = [];
+  for (let i = 0; i < RELOADS; i++) {
+    await page.goto("about:blank");
+    await page.goto(url);
+    const shownAt = await page.waitForFunction(() => globalThis.rowShownAt);
+    times.push((await shownAt.jsonValue())!);
+  }
+  return times.sort((a, b) => a - b)[RELOADS >> 1];
+}
+
+declare global {
+  var rowShownAt: number | undefined;
+}
+
+it("the room list after a reload", async (context) => {
+  const anna = await newAccount("Anna");
+  const page = await openPage("#/login");
+  await page.getByRole("textbox").fill(anna.phrase);
+  await page.keyboard.press("Enter");
+  await page.getByRole("button", { name: "Anna Connected" }).waitFor();
+  const names = Array.from({ length: ROOMS }, (_, n) => `Room ${n}`);
+  await newGroups(await readSettings(), names, anna);
+  await page.getByRole("listitem").first().waitFor();
+  await page.waitForTimeout(3000); // all rooms are stored by then
+
+  await page.addInitScript(() => {
+    const look = () => {
+      if (document.querySelector("[role=listitem]")) globalThis.rowShownAt = performance.now();
+      else requestAnimationFrame(look);
+    };
+    requestAnimationFrame(look);
+  });
+  const emptyPage = new URL("empty-page", page.url()).href;
+  const body = "<!doctype html><p role=listitem>Room</p>";
+  await page.route(emptyPage, (route) => route.fulfill({ contentType: "text/html", body }));
+  const empty = await medianTimeToRow(page, emptyPage);
+  const first = await medianTimeToRow(page, new URL("#/chat", page.url()).href.replace("empty-page", ""));
+  withinBound(context, `first row of ${ROOMS} rooms after a reload`, first, 440);
+  withinBound(context, "the same, as a multiple of an empty page's time", first / empty, 10, "times");
+});
