@@ -1,6 +1,6 @@
 import { createPinia, setActivePinia } from "pinia";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { leaveChat } from "#entities/chat/store/index";
+import { leaveChat, useChatStore } from "#entities/chat/store/index";
 import type { DisplayMessage, FileInfo, MessageType } from "#entities/chat/types";
 import { settings } from "#shared/config/settings";
 import { fileOf } from "./index";
@@ -89,6 +89,18 @@ test("only files at the home servers load by themselves, and what is out of sigh
   await expect.poll(() => [a, b, c, shown].every(({ url }) => url)).toBe(true);
   expect([passed.url, passed.loading, foreign.url]).toEqual([undefined, false, undefined]);
   expect(new Set(requests)).toEqual(new Set([`${settings.matrixHost} voice`]));
+});
+
+test("what failed without a connection comes when it is back", async () => {
+  vi.useFakeTimers({ toFake: ["setTimeout"] });
+  vi.mocked(fetch).mockRejectedValue(new TypeError("Failed to fetch"));
+  const file = fileOf(message("mxc://server/voice", "audio"));
+  file.enterView();
+  await vi.waitFor(() => vi.advanceTimersByTimeAsync(11_000).then(() => expect(file.errorKind).toBe("network")));
+  vi.useRealTimers();
+  vi.mocked(fetch).mockResolvedValue(new Response("sound"));
+  useChatStore().setSyncState("SYNCING");
+  await expect.poll(() => file.url).toBeTruthy();
 });
 
 test("what the server does not have any more is asked for once, and again when the user wants", async () => {

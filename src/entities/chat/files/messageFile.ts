@@ -1,5 +1,4 @@
 import { shallowReactive } from "vue";
-import { downloadUrls, thumbnailUrls } from "#entities/chat/matrix/index";
 import { getMediaCache, mediaCacheKey } from "#entities/chat/media/index";
 import type { ChatStore } from "#entities/chat/store/index";
 import type { DisplayMessage } from "#entities/chat/types";
@@ -7,12 +6,9 @@ import { FileError, type FileErrorKind } from "./fileError";
 import { Places } from "./places";
 import { fetchFile, isUnsent, readStored } from "./readFile";
 import { isShowablePicture } from "./showable";
+import { comesUnasked, findThumbnail } from "./unasked";
 
 const line = new Places(3);
-
-/** Comes by itself once it is near the view. */
-const isAutomatic = ({ type, fileInfo }: DisplayMessage) =>
-  type === "image" || type === "videoCircle" || (type === "audio" && fileInfo?.isVoice !== false);
 
 /** The file of a message, as all views of the page share it. */
 export interface MessageFile {
@@ -141,20 +137,15 @@ export function createMessageFile(chat: ChatStore, first: DisplayMessage) {
     return await load();
   }
 
+  /** How many things that show it are near the view. */
   let places = 0;
+
   async function loadUnasked(): Promise<void> {
-    const { type, fileInfo } = message;
-    if (!fileInfo || run || file.preview || state.errorKind) return;
-    if ((await start(false)) || !places || run) return;
+    if (!message.fileInfo || run || file.preview || state.errorKind) return;
     const { baseUrl } = chat.service;
-    // Other servers would learn who looks at it.
-    if (!isAutomatic(message) || !downloadUrls(fileInfo.url, baseUrl).length) return;
-    // The server's small version does not move, and there is none of what it cannot read.
-    if (type === "image" && !fileInfo.secrets?.keys && fileInfo.type !== "image/gif") {
-      for (const small of thumbnailUrls(fileInfo.url, baseUrl))
-        if (await isShowablePicture(small)) return void (state.thumbnail = small);
-    }
-    if (places && !run) void start(true);
+    if ((await start(false)) || !comesUnasked(message, baseUrl)) return;
+    state.thumbnail = await findThumbnail(message, baseUrl);
+    if (!state.thumbnail && places && !run) void start(true);
   }
 
   /** The connection has come back: what failed without it and is in view is tried again. */
