@@ -41,8 +41,12 @@ export function useLastLine(room: () => DisplayRoom) {
   const { formatPreview } = useMessagePreview();
   const { t } = useTranslator();
 
-  /** Empty for a message that can't be read yet. */
-  const preview = computed(() => formatPreview(room().lastMessage, room()));
+  /** Empty for a message that can't be read yet, or of which only the id has come. */
+  const preview = computed(() => {
+    const { id, lastMessage } = room();
+    const isOnItsWay = !lastMessage && !!chat.storedRoomMap.get(id)?.lastMessageEventId;
+    return isOnItsWay ? "" : formatPreview(lastMessage, room());
+  });
   const isHopeless = useLongWait(room().id, () => !preview.value);
 
   const message = computed<LastLine>(() => {
