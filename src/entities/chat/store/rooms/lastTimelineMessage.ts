@@ -96,6 +96,10 @@ function membershipMessageFrom(state: ChatState, event: RawEvent, roomId: string
   };
 }
 
+/** A new name or picture repeats the membership. */
+const isProfileChange = ({ type, content, unsigned }: RawEvent): boolean =>
+  type === "m.room.member" && unsigned?.prev_content?.membership === content?.membership;
+
 export interface TimelineEnd {
   activityTime?: number;
   lastMessage?: DisplayMessage;
@@ -108,6 +112,7 @@ export function readTimelineEnd(state: ChatState, room: Room): TimelineEnd {
   let systemMessage: DisplayMessage | undefined;
   for (let i = events.length - 1; i >= 0; i--) {
     const event = rawEventOf(events[i]);
+    if (isProfileChange(event)) continue;
     const isMessage = event.type === "m.room.message";
     if (isMessage && event.content?.["m.relates_to"]?.rel_type === "m.replace") continue;
     if (!NO_ACTIVITY.has(event.type ?? "")) activityTime ??= event.origin_server_ts;
