@@ -14,6 +14,28 @@ function roomByAlias({ world }: Call, alias: string) {
   return found;
 }
 
+/** What people may know of a room before they join it. */
+function summary({ world, session, params }: Call) {
+  const room = world.rooms.get(params[0]);
+  const content = (type: string) => (room && stateEvent(room, type, "")?.content) ?? {};
+  const { join_rule = "invite" } = content("m.room.join_rules");
+  const isReadable = content("m.room.history_visibility").history_visibility === "world_readable";
+  const isOpen = isReadable || join_rule === "public" || join_rule === "knock";
+  if (!room || !(isOpen || ["join", "invite"].includes(membership(room, session.userId) ?? "")))
+    throw notFound("Room not found or not accessible");
+  return {
+    room_id: room.id,
+    name: content("m.room.name").name,
+    topic: content("m.room.topic").topic,
+    avatar_url: content("m.room.avatar").url,
+    num_joined_members: room.joined.size,
+    join_rule,
+    world_readable: isReadable,
+    guest_can_join: false,
+    membership: membership(room, session.userId),
+  };
+}
+
 function join(call: Call) {
   const { world, session, params } = call;
   const { userId } = session;
@@ -232,6 +254,7 @@ export const roomRoutes = [
     room_id: roomByAlias(call, call.params[0]).roomId,
     servers: [call.world.name],
   })),
+  route("GET", "/_matrix/client/unstable/im.nheko.summary/summary/*", summary),
   route("PUT", "/directory/room/*", putAlias),
   route("DELETE", "/directory/room/*", deleteAlias),
   route("GET", "/joined_rooms", ({ world, session }) => {

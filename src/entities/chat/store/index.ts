@@ -22,7 +22,7 @@ import { useTranslator } from "#shared/i18n/index";
 import { inviteAbsentPeer } from "./members/absentPeer";
 import * as account from "./account";
 import { watchAppResume } from "./appResume";
-import { addRoom, loadCachedRooms } from "./rooms/cachedRooms";
+import { addRoom } from "./rooms/addRoom";
 import * as cleared from "./conversation/clearedHistory";
 import * as aliases from "./people/contactAliases";
 import * as names from "./people/displayNames";
@@ -127,7 +127,6 @@ export const useChatStore = defineStore("chat", () => {
     setRoomMute: op(marked.setRoomMute),
     toggleMuteRoom: op(marked.toggleMuteRoom),
     syncMutedRoomsFromMatrix: op(marked.syncMutedRoomsFromMatrix),
-    loadCachedRooms: op(loadCachedRooms),
     addRoom: op(addRoom),
     markRoomChanged: op(refresh.markRoomChanged),
     refreshRooms: op(refresh.refreshRooms),

@@ -131,6 +131,7 @@ export const rooms = {
   "joinRoom.tryAnyway": "Try anyway",
   "joinRoom.unnamed": "Unnamed",
   "joinRoom.encrypted": "End-to-end encrypted",
+  "joinRoom.unlisted": "Anyone can read this room. It isn't listed among your chats: keep the link to open it again.",
   "joinRoom.join": "Join",
   "joinRoom.success": "You joined the room",
   "joinRoom.errorBanned": "You are banned from this room",

@@ -141,6 +141,8 @@ export const rooms = {
   "joinRoom.tryAnyway": "Всё равно попробовать",
   "joinRoom.unnamed": "Без названия",
   "joinRoom.encrypted": "Сквозное шифрование",
+  "joinRoom.unlisted":
+    "Эту комнату может читать кто угодно. В списке чатов её не будет: сохраните ссылку, чтобы открыть её снова.",
   "joinRoom.join": "Присоединиться",
   "joinRoom.success": "Вы вошли в комнату",
   "joinRoom.errorBanned": "Вас заблокировали в этой комнате",

@@ -2,7 +2,6 @@
 import { isValidRoomId } from "#entities/chat/messages/index";
 import { translate, type TextKey } from "#shared/i18n/index";
 import { useToast } from "#shared/lib/toast";
-import { stateContent } from "../clientRoom";
 import { setActiveRoom } from "../conversation/openRoom";
 import { markRoomChanged, refreshRooms, refreshRoomsNow } from "../rooms/refreshRooms";
 import { isBannedFromRoom } from "./roomAccess";
@@ -22,6 +21,8 @@ export interface RoomPeek {
   avatar?: string | null;
   memberCount: number;
   isEncrypted: boolean;
+  /** A stream that everybody can read: the room list leaves it out. */
+  isUnlisted: boolean;
 }
 
 const FAILURE_TEXTS: Record<JoinFailure, TextKey> = {
@@ -68,27 +69,23 @@ export async function joinRoomById(state: ChatState, roomId: string): Promise<Jo
   }
 }
 
-/** What a room tells people who are not in it; nothing for most. */
+/** What a room tells people who are not in it; nothing for one that only its members may know. */
 export async function peekRoom(state: ChatState, roomId: string): Promise<RoomPeek | undefined> {
   const { client } = state.service;
   if (!isValidRoomId(roomId) || !client) return undefined;
   try {
-    const known = client.getRoom(roomId);
-    // a visitor's view would take the place of the member's
-    const room = known?.getMyMembership() === "join" ? known : await client.peekInRoom(roomId);
-    const topic: unknown = stateContent(room, "m.room.topic")?.topic;
+    const room = await client.getRoomSummary(roomId);
     return {
-      name: room.name,
-      topic: typeof topic === "string" ? topic : undefined,
-      avatar: room.getAvatarUrl(client.baseUrl, 96, 96, "crop"),
-      memberCount: room.getJoinedMemberCount(),
-      isEncrypted: !!stateContent(room, "m.set.encrypted")?.encrypted,
+      name: room.name ?? "",
+      topic: room.topic,
+      avatar: room.avatar_url && client.mxcUrlToHttp(room.avatar_url, 96, 96, "crop"),
+      memberCount: room.num_joined_members,
+      isEncrypted: room.join_rule !== "public",
+      isUnlisted: room.world_readable,
     };
   } catch (error) {
     console.warn("[chat-store] peekRoom failed:", error);
     return undefined;
-  } finally {
-    client.stopPeeking(); // else the library goes on asking for the room's events
   }
 }
 

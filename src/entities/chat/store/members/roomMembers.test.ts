@@ -2,7 +2,7 @@ import { server, until } from "#entities/chat/matrix/testServer";
 import { endAll, signIn } from "../testAccounts";
 import { afterAll, afterEach, expect, it, vi } from "vitest";
 
-const { acceptInvite, joinRoomById } = await import("./joiningRooms");
+const { acceptInvite, joinRoomById, peekRoom } = await import("./joiningRooms");
 const members = await import("./roomMembers");
 const { setRoomPublic } = await import("../rooms/roomSettings");
 
@@ -17,11 +17,14 @@ it("lets people in and out as their rank allows", async () => {
   const as = <T>({ run }: typeof anna, work: () => T) => run(work);
   const join = (who: typeof anna) => as(who, () => joinRoomById(who.state, roomId));
 
+  const peek = (who: typeof anna) => peekRoom(who.state, roomId);
+  expect(await peek(ben)).toBeUndefined();
   expect(await join(ben)).toMatchObject({ ok: false, reason: "forbidden" });
   expect(await as(anna, () => members.inviteMember(anna.state, roomId, ben.address))).toBe(true);
   await until(() => ben.membershipOf(roomId) === "invite");
   expect(await as(ben, () => acceptInvite(ben.state, roomId))).toBe(true);
   expect(await as(anna, () => setRoomPublic(anna.state, roomId, true))).toBe(true);
+  expect(await peek(eva)).toMatchObject({ name: "Garden", memberCount: 2, isEncrypted: false, isUnlisted: false });
   expect(await join(eva)).toEqual({ ok: true });
   expect(eva.state.activeRoomId.value).toBe(roomId);
 
