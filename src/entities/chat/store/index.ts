@@ -201,6 +201,7 @@ export const useChatStore = defineStore("chat", () => {
     retryMessageDecryption: op(retryMessageDecryption),
 
     // older messages
+    isUpToDate: op(history.isUpToDate),
     loadRoomMessages: op(history.loadRoomMessages),
     loadAllMessages: op(history.loadAllMessages),
     clearHistory: op(cleared.clearHistory),

@@ -14,8 +14,6 @@ export function useOpening(roomId: string, showUnread: () => Promise<void>, show
   const unread = shallowRef<Unread>();
   /** The place is found: the messages can be seen. */
   const isOpen = ref(false);
-  /** What was missed is still being asked for. */
-  const isLoading = ref(true);
   /** Unread messages above, when the conversation had to open at the newest ones. */
   const missed = shallowRef<{ id: string; count: number }>();
   let isEnded = false;
@@ -28,22 +26,21 @@ export function useOpening(roomId: string, showUnread: () => Promise<void>, show
   }
 
   async function open(): Promise<void> {
-    const loading = chat.loadRoomMessages(roomId, { waitForSdk: true }).then(() => (isLoading.value = false));
+    const loading = chat.loadRoomMessages(roomId, { waitForSdk: true });
     const hasUnread = !!chat.getPreOpenUnreadCount(roomId);
-    if (hasUnread) await Promise.race([loading, sleep(PATIENCE_MS)]);
-    const isWhole = !isLoading.value;
-    const first = hasUnread && isWhole ? await findUnread() : undefined;
+    if (hasUnread && !(await chat.isUpToDate(roomId))) await Promise.race([loading, sleep(PATIENCE_MS)]);
+    const first = hasUnread ? await findUnread() : undefined;
     if (isEnded) return;
     const isShown = !!first && (await timeline.showAround(first)) === "shown";
     if (isEnded) return;
     if (isShown) await showUnread();
     else await showEnd();
     isOpen.value = true;
-    if (!hasUnread || isWhole) return;
+    if (!hasUnread || isShown) return;
     await loading;
     const late = await findUnread();
     if (late && !isEnded) missed.value = { id: late, count: unread.value!.count };
   }
 
-  return { open, isOpen, isLoading, unread, missed };
+  return { open, isOpen, unread, missed };
 }

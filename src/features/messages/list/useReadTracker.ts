@@ -28,18 +28,18 @@ export function useReadTracker(roomId: string, items: () => readonly ListItem[],
   }
   const reportSoon = useThrottleFn(report, REPORT_MS, true);
 
-  /** The newest message in sight; those above it count as read too. */
+  /** Of the newest message of others in sight, or above it: what is above counts as read too. */
   function newestInSight({ scroller, list, rowAt }: View): number {
     const area = scroller.getBoundingClientRect();
-    for (let i = Math.min(rowAt(area.height), list.children.length - 1); i >= 0; i--) {
-      const item = items()[i];
-      const row = list.children[i].getBoundingClientRect();
-      if (row.bottom <= area.top) break;
-      const visible = Math.min(row.bottom, area.bottom) - Math.max(row.top, area.top);
-      if (item && "message" in item && visible >= SEEN * Math.min(row.height, area.height))
-        return item.message.timestamp;
-    }
-    return 0;
+    const isSeen = (row: Element) => {
+      const { top, bottom, height } = row.getBoundingClientRect();
+      return Math.min(bottom, area.bottom) - Math.max(top, area.top) >= SEEN * Math.min(height, area.height);
+    };
+    let last = Math.min(rowAt(area.height), list.children.length - 1);
+    if (last > 0 && !isSeen(list.children[last])) last--;
+    const isOfOthers = (item: ListItem) => "message" in item && item.message.senderId !== chat.accountAddress;
+    const newest = items().findLast((item, i) => i <= last && isOfOthers(item));
+    return newest && "message" in newest ? newest.message.timestamp : 0;
   }
 
   /** `isNews`: somebody has just written, and it shall not count as unread first. */

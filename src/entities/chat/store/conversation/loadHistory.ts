@@ -26,6 +26,12 @@ async function isIncomplete(state: ChatState, roomId: string): Promise<boolean> 
   );
 }
 
+/** Nothing was missed, as far as the client knows. */
+export async function isUpToDate(state: ChatState, roomId: string): Promise<boolean> {
+  const room = state.service.getRoom(roomId);
+  return !!room && state.comparedRooms.value.has(room) && !(await isIncomplete(state, roomId));
+}
+
 /** A room just joined or made may not have reached the client yet. */
 async function findRoom(state: ChatState, roomId: string, wait: boolean): Promise<Room | null> {
   for (let tries = wait ? 5 : 0; tries && !state.service.getRoom(roomId); tries--) await sleep(600);

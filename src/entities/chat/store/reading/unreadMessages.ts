@@ -2,6 +2,7 @@
 import { isDeletedMessage } from "#entities/chat/db/index";
 import type { LocalMessage } from "#entities/chat/types";
 import { clearedAtOf } from "../conversation/clearedHistory";
+import { wholeAround } from "../conversation/findHoles";
 import { setUnreadCount } from "../rooms/unreadCounts";
 import type { ChatState } from "../state";
 
@@ -44,11 +45,11 @@ export function countSoon(state: ChatState, roomId: string): void {
   });
 }
 
-/** Nothing for a room where everything is read, or that was never read in. */
+/** Nothing for a room where everything is read, that was never read in, or where what follows is still to be loaded. */
 export async function findFirstUnread(state: ChatState, roomId: string): Promise<FirstUnread | undefined> {
   const kit = state.chatDbKitRef.value;
   const readUntil = await readUntilOf(state, roomId);
-  if (!kit || !readUntil) return undefined;
+  if (!kit || !readUntil || (await wholeAround(kit, roomId, readUntil)).upTo < Infinity) return undefined;
   const isUnread = (row: LocalMessage) =>
     row.senderId !== state.accountAddress.value && row.type !== "system" && !isDeletedMessage(row);
   const later = await kit.messages.getMessagesAfter(roomId, readUntil, LOOKED_THROUGH, clearedAtOf(state, roomId));

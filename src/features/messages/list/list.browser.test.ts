@@ -1,0 +1,192 @@
+import { createPinia, getActivePinia, setActivePinia } from "pinia";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { page } from "vitest/browser";
+import { createApp, h, ref, type App } from "vue";
+import { incoming, ME, PEER, ROOM } from "#entities/chat/db/testSetup";
+import { deleteChatDb, initChatDb, type ChatDbKit } from "#entities/chat/kit/index";
+import { leaveChat, useChatStore, type ChatStore } from "#entities/chat/store/index";
+import "../../../../tests/texts";
+import { MessageList } from "./index";
+
+const MINUTE = 60_000;
+const START = Date.now() - 5000 * MINUTE;
+
+let app: App | undefined;
+let kit: ChatDbKit;
+let chat: ChatStore;
+const list = ref<InstanceType<typeof MessageList>>();
+
+/** A chat with so many messages of all lengths, one each minute; nothing of it is left at the server. */
+async function fillChat(count: number): Promise<void> {
+  const message = (n: number) => {
+    const content = `Message ${n}. ${"Words that make it long enough for some lines. ".repeat((n * n) % 13)}`;
+    const senderId = n % 5 < 2 ? ME : PEER;
+    return kit.eventWriter.toLocalMessage(
+      incoming({ eventId: `$${n}`, senderId, content, timestamp: START + n * MINUTE }),
+    );
+  };
+  await kit.db.messages.bulkAdd(Array.from({ length: count }, (_, i) => message(i + 1)));
+  await kit.historyHoles.change(ROOM, () => []);
+}
+
+const say = (text: string, senderId = PEER) =>
+  kit.eventWriter.writeMessage(incoming({ content: text, senderId, eventId: `$${text}` }));
+
+function openList(): void {
+  chat.setActiveRoom(ROOM);
+  document.body.innerHTML = `<main style="display: grid; grid-template: 100% / 100%; height: 600px"></main>`;
+  app = createApp(() => h(MessageList, { ref: list }));
+  app.use(getActivePinia()!).mount(document.querySelector("main")!);
+}
+
+beforeEach(async () => {
+  setActivePinia(createPinia());
+  chat = useChatStore();
+  kit = initChatDb(ME, async () => null);
+  chat.setChatDbKit(kit);
+  chat.bindAccountKeys(ME);
+  vi.spyOn(document, "visibilityState", "get").mockReturnValue("visible");
+});
+afterEach(async () => {
+  app?.unmount();
+  leaveChat();
+  await deleteChatDb();
+  vi.restoreAllMocks();
+});
+
+const main = () => document.querySelector("main")!;
+const scroller = () => document.querySelector("[role=log]")!;
+const rows = () => [...scroller().querySelectorAll<HTMLElement>("[data-message-id]")];
+const middleOf = (element: Element) => {
+  const { top, height } = element.getBoundingClientRect();
+  return top + height / 2;
+};
+const isInView = (row: Element) => {
+  const [view, { top, bottom }] = [scroller().getBoundingClientRect(), row.getBoundingClientRect()];
+  return top < view.bottom && bottom > view.top;
+};
+const inView = () =>
+  rows()
+    .filter(isInView)
+    .map((row) => Number(/Message (\d+)/.exec(row.textContent!)?.[1]));
+const message = (text: string | RegExp) => page.getByRole("listitem").filter({ hasText: text });
+
+/** Runs `work` in the next frame, and reads when that frame has its final layout: earlier or later, every list seems to jump. */
+const frame = <T>(work: () => void, read: () => T) =>
+  new Promise<T>((resolve) => {
+    const probe = document.body.appendChild(document.createElement("i"));
+    probe.style.cssText = "position: fixed; display: block; width: 1px; height: 1px";
+    // made after the list's own observer, and so called after it
+    const sizes = new ResizeObserver(() => {
+      if (probe.offsetWidth === 1) return;
+      sizes.disconnect();
+      const result = read();
+      setTimeout(() => {
+        probe.remove();
+        resolve(result);
+      });
+    });
+    sizes.observe(probe);
+    requestAnimationFrame(() =>
+      requestAnimationFrame(() => {
+        work();
+        probe.style.width = "2px";
+      }),
+    );
+  });
+
+/** Scrolls by so many pixels in each frame; gives how far the row in the middle ever was from where that puts it. */
+async function largestJump(
+  frames: number,
+  step: number,
+  meanwhile: (n: number) => unknown = () => {},
+): Promise<number> {
+  const place = (row: Element) => row.getBoundingClientRect().top - scroller().getBoundingClientRect().bottom;
+  const middleRow = () => {
+    const off = (row: Element) => Math.abs(middleOf(row) - middleOf(scroller()));
+    const row = rows().reduce((a, b) => (off(a) < off(b) ? a : b));
+    return { row, top: place(row) };
+  };
+  let largest = 0;
+  let painted = await frame(() => {}, middleRow);
+  for (let n = 0; n < frames; n++) {
+    const work = () => {
+      scroller().scrollTop += step;
+      void meanwhile(n);
+    };
+    const { row, top } = painted;
+    const jump = await frame(work, () => {
+      painted = middleRow();
+      return row.isConnected ? Math.abs(place(row) - top + step) : 0;
+    });
+    largest = Math.max(largest, jump);
+  }
+  return largest;
+}
+
+test("opens at the newest message and follows what is said", async () => {
+  await fillChat(500);
+  openList();
+  await expect.poll(() => inView().at(-1)).toBe(500);
+  await say("And one more");
+  await expect.element(message("And one more")).toBeInViewport();
+});
+
+test("the place is kept in every frame while older messages load and others arrive, grow and wrap anew", async () => {
+  await fillChat(1000);
+  openList();
+  await expect.poll(() => inView().at(-1)).toBe(1000);
+  expect(await largestJump(200, -120)).toBeLessThanOrEqual(1);
+  expect(rows().length).toBeLessThanOrEqual(300);
+  expect(await largestJump(20, 0, (n) => say(`News ${n}`))).toBeLessThanOrEqual(1);
+
+  const top = scroller().getBoundingClientRect().top;
+  const above = rows().filter((row) => row.getBoundingClientRect().bottom < top);
+  const grow = (n: number) =>
+    kit.messages.editLocal(above[n].dataset.messageId!, `Grown. ${"More words than before. ".repeat(40)}`);
+  expect(await largestJump(Math.min(20, above.length), 0, grow)).toBeLessThanOrEqual(1);
+  expect(await largestJump(40, 0, (n) => (main().style.width = `${390 + 20 * n}px`))).toBeLessThanOrEqual(1);
+  expect(await largestJump(40, 0, (n) => (main().style.height = `${600 - 8 * n}px`))).toBeLessThanOrEqual(1);
+
+  await list.value!.jumpTo("$300");
+  expect(await largestJump(200, 120)).toBeLessThanOrEqual(1);
+  expect(rows().length).toBeLessThanOrEqual(300);
+});
+
+test("a jump centres the message, however far away; one press leads back", async () => {
+  await fillChat(2000);
+  openList();
+  await expect.poll(() => inView().at(-1)).toBe(2000);
+  for (const n of [100, 110, 1990]) {
+    await list.value!.jumpTo(`$${n}`);
+    const row = rows().find((one) => one.dataset.messageId === `$${n}`)!;
+    expect(row.getAnimations({ subtree: true })).toHaveLength(1);
+    await expect.poll(() => Math.abs(middleOf(row) - middleOf(scroller()))).toBeLessThanOrEqual(1);
+  }
+  await list.value!.jumpTo("$100");
+  await page.getByRole("button", { name: "Return to latest" }).click();
+  await expect.poll(() => inView().at(-1)).toBe(2000);
+});
+
+test("opens at the first unread message, and only what was on a visible screen is read", async () => {
+  await fillChat(500);
+  await kit.rooms.bulkSyncRooms([{ id: ROOM, name: "Garden", membership: "join" }]);
+  await kit.rooms.markAsRead(ROOM, START + 400 * MINUTE, 60);
+  const readUntil = async () => Math.round(((await kit.rooms.getRoom(ROOM))!.lastReadInboundTs - START) / MINUTE);
+  await expect.poll(() => chat.storedRoomMap.get(ROOM)?.unreadCount).toBe(60);
+
+  const visibility = vi.spyOn(document, "visibilityState", "get").mockReturnValue("hidden");
+  openList();
+  await expect.element(page.getByText("60 unread messages")).toBeInViewport();
+  const line = page.getByText("60 unread messages").element();
+  expect(line.getBoundingClientRect().top - scroller().getBoundingClientRect().top).toBeLessThan(80);
+  expect(await readUntil()).toBe(400);
+
+  visibility.mockReturnValue("visible");
+  document.dispatchEvent(new Event("visibilitychange"));
+  await expect.poll(readUntil).toBeGreaterThan(400);
+  expect(await readUntil()).toBeLessThanOrEqual(inView().at(-1)!);
+  await page.getByRole("button", { name: /Return to latest/ }).click();
+  await expect.poll(readUntil).toBe(499);
+  await expect.poll(() => chat.storedRoomMap.get(ROOM)?.unreadCount).toBe(0);
+});
