@@ -1,0 +1,138 @@
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { page, userEvent } from "vitest/browser";
+import { defineComponent, h } from "vue";
+import { incoming } from "#entities/chat/db/testSetup";
+import type { ChatStore } from "#entities/chat/store/index";
+import type { FileInfo, MessageType } from "#entities/chat/types";
+import { useVoiceNotes } from "#features/playback/index";
+import { openConversation, rowWith } from "../testConversation";
+
+const files = new Map<string, BlobPart>();
+let requests: string[];
+let chat: ChatStore;
+let end: () => Promise<void>;
+
+const Window = defineComponent(() => (useVoiceNotes(), () => null));
+
+beforeEach(async () => {
+  await page.viewport(800, 900);
+  requests = [];
+  const real = fetch;
+  vi.spyOn(globalThis, "fetch").mockImplementation(async (url, options) => {
+    if (!`${url as string}`.startsWith("https:")) return real(url, options);
+    const id = new URL(url as string).pathname.split("/").at(-1)!;
+    requests.push(id);
+    return new Response(files.get(id));
+  });
+  ({ chat, end } = await openConversation(() => h(Window)));
+});
+afterEach(async () => {
+  await end();
+  vi.restoreAllMocks();
+});
+
+/** A quiet tone. */
+function sound(seconds: number): ArrayBuffer {
+  const rate = 8000;
+  const size = rate * seconds;
+  const view = new DataView(new ArrayBuffer(44 + size));
+  const text = (at: number, value: string) => [...value].forEach((c, i) => view.setUint8(at + i, c.charCodeAt(0)));
+  text(0, "RIFF");
+  view.setUint32(4, 36 + size, true);
+  text(8, "WAVEfmt ");
+  view.setUint32(16, 16, true);
+  view.setUint16(20, 1, true);
+  view.setUint16(22, 1, true);
+  view.setUint32(24, rate, true);
+  view.setUint32(28, rate, true);
+  view.setUint16(32, 1, true);
+  view.setUint16(34, 8, true);
+  text(36, "data");
+  view.setUint32(40, size, true);
+  for (let i = 0; i < size; i++) view.setUint8(44 + i, 128 + 20 * Math.sin(i / 5));
+  return view.buffer;
+}
+
+async function film(ms: number): Promise<Blob> {
+  const canvas = document.createElement("canvas");
+  const context = canvas.getContext("2d")!;
+  const drawing = setInterval(() => {
+    context.fillStyle = `hsl(${performance.now() / 10} 60% 50%)`;
+    context.fillRect(0, 0, 300, 150);
+  }, 50);
+  const recorder = new MediaRecorder(canvas.captureStream(20), { mimeType: "video/webm" });
+  const data = new Promise<Blob>((resolve) => (recorder.ondataavailable = ({ data: blob }) => resolve(blob)));
+  recorder.start();
+  setTimeout(() => recorder.stop(), ms);
+  return await data.finally(() => clearInterval(drawing));
+}
+
+async function receive(id: string, bytes: BlobPart, duration: number, type: MessageType = "audio"): Promise<void> {
+  files.set(id, bytes);
+  const mime = type === "audio" ? "audio/wav" : "video/webm";
+  const fileInfo: FileInfo = { name: id, type: mime, size: 9, url: `mxc://server/${id}`, duration };
+  await chat.getDbKit().eventWriter.writeMessage(incoming({ eventId: `$${id}`, type, content: id, fileInfo }));
+}
+
+const row = (length: string) => rowWith(length);
+const button = (length: string, name: string) => row(length).getByRole("button", { name, exact: true });
+const unheard = (length: string) => row(length).getByRole("img", { name: "Not played yet" });
+
+test("a tap plays a voice message, and what is unheard after it follows at the same speed", async () => {
+  await receive("first", sound(2), 2);
+  await receive("heard", sound(3), 3);
+  await chat.getDbKit().listened.markListened("$heard");
+  await receive("next", sound(20), 20);
+  await expect.element(unheard("0:02")).toBeVisible();
+  const rates = vi.spyOn(HTMLMediaElement.prototype, "play");
+
+  await button("0:02", "Play").click();
+  await expect.element(button("0:02", "Pause")).toBeVisible();
+  await expect.element(unheard("0:02")).not.toBeInTheDocument();
+  await button("0:02", "1x").click();
+
+  await expect.element(button("0:20", "Pause")).toBeVisible();
+  await expect.element(button("0:20", "1.5x")).toBeVisible();
+  const element = rates.mock.contexts.at(-1) as HTMLAudioElement;
+  expect(element.playbackRate).toBe(1.5);
+  await expect.element(button("0:02", "Play")).toBeVisible();
+  await expect.element(unheard("0:03")).not.toBeInTheDocument();
+
+  await button("0:20", "Pause").click();
+  const slider = row("0:20").getByRole("slider");
+  await slider.click(); // in its middle
+  expect(element.currentTime).toBeCloseTo(10, 0);
+  await userEvent.keyboard("{ArrowRight}");
+  expect(element.currentTime).toBeCloseTo(15, 0);
+
+  await button("0:20", "Play").click();
+  chat.setActiveRoom(null);
+  await expect.poll(() => element.paused).toBe(true);
+});
+
+test("a round video plays in silence until it is tapped; only one thing sounds at a time", async () => {
+  const play = vi.spyOn(HTMLMediaElement.prototype, "play");
+  await receive("note", sound(30), 30);
+  await button("0:30", "Play").click();
+  await expect.element(button("0:30", "Pause")).toBeVisible();
+  const note = play.mock.contexts[0] as HTMLAudioElement;
+
+  await receive("circle", await film(1500), 12, "videoCircle");
+  const circle = page.getByRole("group", { name: "Video message" });
+  await circle.getByRole("button", { name: "Turn on the sound" }).click();
+  await expect.element(button("0:30", "Play")).toBeVisible();
+  expect(note.paused).toBe(true);
+  await expect.element(circle.getByRole("button", { name: "Pause" })).toBeVisible();
+  await button("0:30", "Play").click();
+  await expect.element(circle.getByRole("button", { name: "Play" })).toBeVisible();
+});
+
+test("what can't be played says so, isn't fetched again and can be saved", async () => {
+  await receive("broken", new Uint8Array(5000), 7);
+  await button("0:07", "Play").click();
+  await expect.element(row("0:07").getByRole("alert")).toHaveTextContent("Sound format not supported");
+  await expect.element(button("0:07", "Retry")).not.toBeInTheDocument();
+  await expect.element(button("0:07", "Download")).toBeVisible();
+  await button("0:07", "Play").click();
+  expect(requests).toEqual(["broken"]);
+});

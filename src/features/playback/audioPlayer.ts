@@ -1,0 +1,145 @@
+/**
+ * The one player of voice messages: who starts one ends the one before. It has a single element for the life of the page,
+ * since browsers let an element that was started by a tap go on to the next message by itself.
+ */
+import { readonly, shallowReactive } from "vue";
+import { soundStarts } from "#shared/lib/soloPlayback";
+import { Timers } from "#shared/lib/timers";
+import { unlockSound } from "./unlockSound";
+
+export interface PlayRequest {
+  /** The message's media key. */
+  messageId: string;
+  roomId: string;
+  /** Of the decrypted sound. */
+  objectUrl: string;
+  /** Seconds; 0 when unknown. */
+  duration: number;
+}
+
+type AudioPlayerState = "idle" | "loading" | "playing" | "paused" | "ended" | "failed";
+/** "refused": the browser wants a tap first. "unsupported": no other copy of the file would play. */
+type Failure = "refused" | "unsupported" | "damaged";
+
+const RATES = [1, 1.5, 2];
+const STALLED_MS = 8000;
+const MAX_EXTENSIONS = 2;
+
+const NOTHING = {
+  state: "idle" as AudioPlayerState,
+  failure: undefined as Failure | undefined,
+  currentMessageId: undefined as string | undefined,
+  currentRoomId: undefined as string | undefined,
+  currentTime: 0,
+  duration: 0,
+};
+const player = shallowReactive({ ...NOTHING, playbackRate: 1 });
+
+let element: HTMLAudioElement | undefined;
+let onEnded: ((messageId: string, roomId: string) => void) | undefined;
+const timers = new Timers();
+
+function createElement(): HTMLAudioElement {
+  const audio = new Audio();
+  audio.addEventListener("play", () => soundStarts(audio));
+  audio.addEventListener("playing", () => {
+    timers.clearAll();
+    player.state = "playing";
+  });
+  audio.addEventListener("pause", () => {
+    if (!audio.ended) player.state = "paused";
+  });
+  audio.addEventListener("timeupdate", () => {
+    if (player.state !== "ended") player.currentTime = audio.currentTime;
+  });
+  audio.addEventListener("loadedmetadata", () => {
+    if (player.state === "loading") watchLoading();
+    if (Number.isFinite(audio.duration) && audio.duration > 0) player.duration = audio.duration;
+  });
+  audio.addEventListener("ended", () => {
+    player.state = "ended";
+    player.currentTime = 0;
+    onEnded?.(player.currentMessageId!, player.currentRoomId!);
+  });
+  audio.addEventListener("error", () => {
+    console.error("[audio] playback error:", audio.error?.code, audio.error?.message);
+    fail(audio.error?.code === MediaError.MEDIA_ERR_SRC_NOT_SUPPORTED ? "unsupported" : "damaged");
+  });
+  return audio;
+}
+
+function fail(failure: Failure): void {
+  timers.clearAll();
+  player.state = "failed";
+  player.failure = failure;
+}
+
+/** Some phones neither play nor report anything. */
+function watchLoading(extensions = 0): void {
+  timers.start("loading", STALLED_MS, () => {
+    const { readyState, networkState } = element!;
+    const isComing = readyState >= HTMLMediaElement.HAVE_METADATA || networkState === HTMLMediaElement.NETWORK_LOADING;
+    if (isComing && extensions < MAX_EXTENSIONS) return watchLoading(extensions + 1);
+    console.error(`[audio] watchdog: loading stalled (no progress), marking failed (msg=${player.currentMessageId})`);
+    fail("damaged");
+    empty();
+  });
+}
+
+/** Also drops the events that are still on their way. */
+function empty(): void {
+  element?.removeAttribute("src");
+  element?.load();
+}
+
+/** Has to be called within the tap. Goes on where the message was paused. */
+async function play({ messageId, roomId, objectUrl, duration }: PlayRequest): Promise<void> {
+  unlockSound();
+  const audio = (element ??= createElement());
+  const goesOn = player.currentMessageId === messageId && ["paused", "ended"].includes(player.state);
+  if (!goesOn) {
+    stop();
+    Object.assign(player, { state: "loading", currentMessageId: messageId, currentRoomId: roomId, duration });
+    audio.defaultPlaybackRate = player.playbackRate; // which a new source takes
+    audio.src = objectUrl;
+    watchLoading();
+  }
+  try {
+    await audio.play();
+  } catch (error) {
+    const isStale = (error as Error).name === "AbortError"; // paused, or another one has started
+    if (isStale || player.state === "failed" || player.currentMessageId !== messageId) return;
+    console.error("[audio] play() rejected:", error);
+    if (!goesOn) fail("refused");
+  }
+}
+
+const pause = () => element?.pause();
+
+function stop(): void {
+  timers.clearAll();
+  empty();
+  Object.assign(player, NOTHING);
+}
+
+function seek(seconds: number): void {
+  if (!element) return;
+  element.currentTime = Math.max(0, Math.min(seconds, player.duration));
+  player.currentTime = element.currentTime;
+}
+
+function cycleSpeed(): void {
+  player.playbackRate = RATES[(RATES.indexOf(player.playbackRate) + 1) % RATES.length];
+  if (element) element.defaultPlaybackRate = element.playbackRate = player.playbackRate;
+}
+
+export const useAudioPlayer = () => ({
+  player: readonly(player),
+  play,
+  pause,
+  stop,
+  seek,
+  cycleSpeed,
+  /** What happens when a message has played to its end. */
+  setOnEnded: (hook: typeof onEnded) => void (onEnded = hook),
+});
