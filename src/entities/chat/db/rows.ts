@@ -54,7 +54,8 @@ export type Operation = { [T in OperationType]: { type: T; payload: OperationPay
 export type PendingOp = Operation & {
   id?: number;
   roomId: string;
-  status: "pending" | "syncing" | "failed";
+  /** "uploading": its file is on its way, or waits for that; the operation takes its room's turn afterwards. */
+  status: "uploading" | "pending" | "syncing" | "failed";
   retries: number;
   maxRetries: number;
   createdAt: number;

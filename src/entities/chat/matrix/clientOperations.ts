@@ -151,6 +151,11 @@ export class ClientOperations {
     }
   }
 
+  /** The size in bytes of the largest file that the server takes, when it tells. */
+  async getUploadLimit(): Promise<number | undefined> {
+    return (await this.running.getMediaConfig())["m.upload.size"];
+  }
+
   async uploadContentMxc(file: Blob): Promise<string> {
     return (await this.running.uploadContent(file)).content_uri;
   }

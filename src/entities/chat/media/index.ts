@@ -11,7 +11,7 @@ export { mediaCacheKey } from "./cacheKey";
 export { MediaCache, type MediaCategory, type MediaMeta } from "./mediaCache";
 export { fetchPreview } from "./linkPreview";
 export { safeType } from "./safeType";
-export { MEDIA_UPLOAD_TIMEOUT_MS, throttleUploadProgress } from "./uploadProgress";
+export { throttleUploadProgress } from "./uploadProgress";
 
 const limitInBytes = () => getMediaCacheLimitMb() * 1024 * 1024;
 

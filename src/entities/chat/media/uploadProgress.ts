@@ -1,5 +1,3 @@
-export const MEDIA_UPLOAD_TIMEOUT_MS = 240_000;
-
 const INTERVAL_MS = 500;
 
 /** A progress listener that reports whole percents: changes only, at most two a second, a first 100 at once. */

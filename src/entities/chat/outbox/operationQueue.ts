@@ -23,6 +23,9 @@ export interface Outbox {
 /** A claim this old is not worked on any more, even where another tab might hold it. */
 const CLAIM_LIFE_MS = 360_000;
 
+/** A file that is uploaded already is not uploaded again. */
+const firstStatusOf = ({ type }: Pick<Operation, "type">) => (type === "send_file" ? "uploading" : "pending");
+
 export type ClaimResult = { op: PendingOp } | { op?: undefined; wakeAt?: number };
 
 export class OperationQueue {
@@ -33,10 +36,10 @@ export class OperationQueue {
     return operationsIn(this.db, roomId);
   }
 
-  /** The first operation of its room that is not given up; one "syncing" or waiting holds back those behind it. */
+  /** The first operation in its room's line; one "syncing" or waiting holds back those behind it. */
   private async headOf(roomId: string): Promise<PendingOp | undefined> {
     return this.ofRoom(roomId)
-      .and((op) => op.status !== "failed")
+      .and(({ status }) => status === "pending" || status === "syncing")
       .first();
   }
 
@@ -66,7 +69,7 @@ export class OperationQueue {
     return this.db.transaction("rw", this.db.pendingOps, async () => {
       const last = await this.ofRoom(roomId).last();
       const createdAt = Math.max(Date.now(), last?.createdAt ?? 0);
-      const start = { status: "pending", retries: 0, nextAttemptAt: 0 } as const;
+      const start = { status: firstStatusOf(operation), retries: 0, nextAttemptAt: 0 } as const;
       return this.db.pendingOps.add({ ...operation, ...start, roomId, clientId, maxRetries, createdAt });
     });
   }
@@ -94,8 +97,15 @@ export class OperationQueue {
    * once: its time comes from a clock that may have been put right since.
    */
   async startOver(): Promise<number> {
-    const stranded = await this.db.pendingOps.where("status").equals("syncing").modify({ status: "pending" });
-    await this.db.pendingOps.where("status").equals("pending").modify({ nextAttemptAt: 0 });
+    let stranded = 0;
+    await this.db.pendingOps
+      .where("status")
+      .anyOf("uploading", "pending", "syncing")
+      .modify((op) => {
+        if (op.status === "syncing") stranded++;
+        op.status = firstStatusOf(op);
+        op.nextAttemptAt = 0;
+      });
     return stranded;
   }
 
@@ -111,7 +121,7 @@ export class OperationQueue {
   }
 
   async isWaiting(): Promise<boolean> {
-    return (await this.db.pendingOps.where("status").equals("pending").count()) > 0;
+    return (await this.db.pendingOps.where("status").anyOf("uploading", "pending").count()) > 0;
   }
 
   async ofClient(clientId: string, type?: OperationType): Promise<PendingOp[]> {
@@ -121,7 +131,7 @@ export class OperationQueue {
 
   /** Makes operations due at once, with all their tries. */
   async restart(ops: readonly PendingOp[]): Promise<void> {
-    const fresh = { status: "pending", retries: 0, nextAttemptAt: 0, errorMessage: undefined } as const;
-    for (const { id } of ops) await this.db.pendingOps.update(id!, fresh);
+    const fresh = { retries: 0, nextAttemptAt: 0, errorMessage: undefined };
+    for (const op of ops) await this.db.pendingOps.update(op.id!, { ...fresh, status: firstStatusOf(op) });
   }
 }

@@ -9,14 +9,12 @@ import * as contents from "./eventContent";
 import type { Outbox } from "./operationQueue";
 import { confirmReaction } from "./reactions";
 import { chooseCrypto, type GetRoomCrypto } from "./roomCrypto";
-import { uploadAttachment, type UploadedAttachment } from "./uploadFile";
+import type { UploadedAttachment } from "./uploadFile";
 
 export interface Sender extends Outbox {
   /** Of the account that wrote: another one may be active by the time that something is sent. */
   service: MatrixClientService;
   getRoomCrypto: GetRoomCrypto;
-  /** Client id to the upload that can be cancelled. */
-  activeUploads: Map<string, AbortController>;
   beforeSending?: (roomId: string) => Promise<void>;
 }
 
@@ -141,29 +139,16 @@ async function sendReaction(sender: Sender, op: OperationOf<"send_reaction">): P
 }
 
 async function sendFile(
-  sender: Sender,
+  { db, messages, service }: Sender,
   op: OperationOf<"send_file">,
   message: LocalMessage | undefined,
 ): Promise<void> {
-  const { messages, service, activeUploads } = sender;
-  const { roomId, clientId, payload } = op;
   if (message?.eventId && message.status === "synced") return;
-  const attachment = await sender.db.attachments.get(payload.attachmentId);
-  if (!attachment?.localBlob) throw new Error("Attachment blob not found");
-
-  const controller = new AbortController();
-  activeUploads.set(clientId, controller);
-  try {
-    const crypto = await chooseCrypto(sender, roomId, "syncSendFile upload");
-    const showProgress = (percent: number) => void messages.updateUploadProgress(clientId, percent).catch(() => {});
-    const uploaded = await uploadAttachment(sender, attachment, crypto, controller, showProgress);
-    const eventId = message?.eventId ?? (await sendFileEvent(service, op, uploaded));
-    // Cancelled in the last moment, when nothing could stop it any more.
-    if (controller.signal.aborted) return void (await service.redactEvent(roomId, eventId));
-    await confirmFile(messages, op, uploaded, eventId);
-  } finally {
-    if (activeUploads.get(clientId) === controller) activeUploads.delete(clientId);
-  }
+  const attachment = await db.attachments.get(op.payload.attachmentId);
+  const remoteUrl = attachment?.remoteUrl;
+  if (!remoteUrl) throw new Error("The file is not uploaded");
+  const uploaded = { ...attachment, remoteUrl };
+  await confirmFile(messages, op, uploaded, message?.eventId ?? (await sendFileEvent(service, op, uploaded)));
 }
 
 function sendFileEvent(

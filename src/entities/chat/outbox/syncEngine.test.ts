@@ -299,6 +299,53 @@ it("uploads a file once, although its event is refused at first, and keeps it in
   await until(async () => (await cache.get(mediaCacheKey({ url: remoteUrl!, secrets })))?.size === file.size);
 });
 
+describe("files", () => {
+  const submitFile = (name: string, bytes = 10) => {
+    const file = new File(["x".repeat(bytes)], name, { type: "text/plain" });
+    const fileInfo = { name, type: file.type, size: file.size, url: "blob:x" };
+    const message = { roomId, senderId: "me", content: name, type: "file", fileInfo, localBlobUrl: "blob:x" } as const;
+    return engine.submit(message, "send_file", { fileName: name, mimeType: file.type, msgtype: "m.file" }, file);
+  };
+  const isUploading = async () => (await db.attachments.where("status").equals("uploading").count()) > 0;
+  const kinds = () =>
+    arrived.filter((event) => event.getType() === "m.room.message").map((event) => event.getContent().msgtype);
+
+  it("hold up no text", async () => {
+    server.controls.delay("/upload", 700, 3);
+    for (const name of ["a", "b", "c"]) await submitFile(name);
+    await until(isUploading);
+    await write("meanwhile");
+    await until(() => kinds().length === 4);
+    expect(kinds()).toEqual(["m.encrypted", "m.file", "m.file", "m.file"]);
+    await until(isIdle);
+  });
+
+  it("taken back while they are uploaded, by any tab, leave nothing behind", async () => {
+    server.controls.delay("/upload", 300, 1);
+    const { clientId } = await submitFile("mistake");
+    await until(isUploading);
+    await messages.softDelete(clientId);
+    await write("after");
+    await new Promise((resolve) => setTimeout(resolve, 600));
+    expect(kinds()).toEqual(["m.encrypted"]);
+    expect([await db.attachments.count(), await db.pendingOps.count()]).toEqual([0, 0]);
+  });
+
+  it("too large for the server are refused once, and the text says why", async () => {
+    const { settings } = server.controls;
+    const limit = settings.maxUploadSize;
+    settings.maxUploadSize = 2 * 1024 ** 2;
+    const { clientId } = await submitFile("film", 3 * 1024 ** 2);
+    await until(async () => (await messages.getByClientId(clientId))?.status === "failed");
+    await until(() => useToast().message.value.startsWith("File too large"));
+    expect(await db.pendingOps.toArray()).toMatchObject([{ status: "failed", retries: 1 }]);
+
+    settings.maxUploadSize = limit;
+    expect(await engine.retryMessage(clientId)).toBe(true);
+    await until(() => kinds().length === 1);
+  });
+});
+
 it("sends nothing from the account that is active by then", async () => {
   engine.dispose();
   let findKeys = () => {};

@@ -22,14 +22,17 @@ import { useToast } from "#shared/lib/toast";
 import { OperationQueue, type Outbox } from "./operationQueue";
 import { retryDelay } from "./retryDelay";
 import { EncryptionUnavailableError, RoomUnknownError, type GetRoomCrypto } from "./roomCrypto";
-import { MESSAGE_OP_TYPES, sendOperation } from "./sendOperation";
+import { MESSAGE_OP_TYPES, sendOperation, type Sender } from "./sendOperation";
 import { undoOperation } from "./undoOperation";
+import { Uploads } from "./uploads";
 
 const MAX_ROOMS_IN_FLIGHT = 3;
 const WATCHDOG_MS = 30_000;
 const NOT_CONNECTED_MS = 1000;
 /** Missing keys wake the room when they arrive; this is for the case that nobody tells. */
 const MISSING_KEYS_MS = 30_000;
+/** When the server does not say how much. */
+const MAX_FILE_BYTES = 100 * 1024 ** 2;
 /** When the server does not say how long. */
 const RATE_LIMIT_MS = 1000;
 
@@ -45,7 +48,13 @@ export class SyncEngine implements Outbox {
   /** This account's: an account switch gives the page another one. */
   private readonly service = getMatrixClientService();
   private readonly activeRooms = new Set<string>();
-  private readonly activeUploads = new Map<string, AbortController>();
+  private readonly uploads = new Uploads({
+    onFailure: async (op, error) => {
+      if (!this.isOver)
+        await this.noteFailure(op, error).catch((failure) => this.report("upload not settled:", failure));
+    },
+    onEnd: () => this.processQueue(),
+  });
   private online = true;
   private hasSeenFirstOnline = false;
   private leads = false;
@@ -79,7 +88,8 @@ export class SyncEngine implements Outbox {
     if (this.disposed) return;
     this.leads = true;
     this.watchdogTimer = setInterval(() => void this.watchdogCheck(), WATCHDOG_MS);
-    this.newOperations = liveQuery(() => this.db.pendingOps.where("status").equals("pending").count()).subscribe({
+    const countNew = () => this.db.pendingOps.where("status").anyOf("uploading", "pending").count();
+    this.newOperations = liveQuery(countNew).subscribe({
       next: () => this.processQueue(),
       error: (error) => this.report("watching the queue failed:", error),
     });
@@ -92,7 +102,7 @@ export class SyncEngine implements Outbox {
     clearTimeout(this.scheduledTimer);
     clearInterval(this.watchdogTimer);
     this.newOperations?.unsubscribe();
-    for (const upload of this.activeUploads.values()) upload.abort();
+    this.uploads.abortAll();
   }
 
   // Adding work
@@ -183,8 +193,7 @@ export class SyncEngine implements Outbox {
   }
 
   async cancelMediaUpload(clientId: string): Promise<void> {
-    this.activeUploads.get(clientId)?.abort();
-    this.activeUploads.delete(clientId);
+    this.uploads.abort(clientId);
     const ops = await this.queue.ofClient(clientId, "send_file");
     await this.db.pendingOps.bulkDelete(ops.map((op) => op.id!));
   }
@@ -230,15 +239,17 @@ export class SyncEngine implements Outbox {
     this.processing = true;
     let wakeAt: number | undefined;
     try {
-      if (this.isConnected) wakeAt = await this.claimAll();
-      else if (await this.queue.isWaiting()) wakeAt = Date.now() + NOT_CONNECTED_MS;
+      if (this.isConnected) {
+        const times = [await this.claimAll(), await this.uploads.beginDue(this.sender)];
+        wakeAt = Math.min(...times.map((time) => time ?? Infinity));
+      } else if (await this.queue.isWaiting()) wakeAt = Date.now() + NOT_CONNECTED_MS;
     } catch (error) {
       this.report("claiming failed:", error);
     }
     this.processing = false;
     if (this.rekick) wakeAt = 0;
     this.rekick = false;
-    if (wakeAt !== undefined) this.kickScheduler(wakeAt - Date.now());
+    if (wakeAt !== undefined && wakeAt < Infinity) this.kickScheduler(wakeAt - Date.now());
   }
 
   /** Starts all that can run now; returns when something else will be due. */
@@ -266,35 +277,45 @@ export class SyncEngine implements Outbox {
   }
 
   private async processClaimedOp(op: PendingOp): Promise<void> {
-    const { db, messages, rooms, queue, service, getRoomCrypto, activeUploads, beforeSending } = this;
     try {
-      await sendOperation({ db, messages, rooms, queue, service, getRoomCrypto, activeUploads, beforeSending }, op);
+      await sendOperation(this.sender, op);
     } catch (error) {
       if (!this.isOver) await this.noteFailure(op, error);
       return;
     }
-    if (!this.disposed) await db.pendingOps.delete(op.id!);
+    if (!this.disposed) await this.db.pendingOps.delete(op.id!);
+  }
+
+  private get sender(): Sender {
+    const { db, messages, rooms, queue, service, getRoomCrypto, beforeSending } = this;
+    return { db, messages, rooms, queue, service, getRoomCrypto, beforeSending };
   }
 
   private async noteFailure(op: PendingOp, error: unknown): Promise<void> {
     if (!(await this.db.pendingOps.get(op.id!))) return; // nobody wants it any more
     const now = Date.now();
+    const isUpload = op.status === "uploading";
+    const status = isUpload ? "uploading" : "pending";
     const pause = pauseWithoutBlame(error, this.service.getSyncState());
     if (pause) {
-      await this.db.pendingOps.update(op.id!, { status: "pending", nextAttemptAt: now + pause });
+      await this.db.pendingOps.update(op.id!, { status, nextAttemptAt: now + pause });
       return;
     }
     const retries = op.retries + 1;
-    const isTooLarge = error instanceof EventTooLargeError || (error as { errcode?: string }).errcode === "M_TOO_LARGE";
-    const isHopeless = isTooLarge ? op.type !== "send_file" : isRefusal(error) && !MESSAGE_OP_TYPES.includes(op.type);
-    if (retries < op.maxRetries && !isHopeless) {
+    const isFinal = isTooLarge(error) || (isRefusal(error) && (isUpload || !MESSAGE_OP_TYPES.includes(op.type)));
+    if (retries < op.maxRetries && !isFinal) {
       const nextAttemptAt = now + retryDelay(retries);
-      await this.db.pendingOps.update(op.id!, { status: "pending", retries, lastAttemptAt: now, nextAttemptAt });
+      await this.db.pendingOps.update(op.id!, { status, retries, lastAttemptAt: now, nextAttemptAt });
       return;
     }
     console.warn(`[SyncEngine] ${op.type} given up:`, error);
-    if (isTooLarge) useToast().toast(translate("errors.send.textTooLong"), "error");
     await this.giveUp({ ...op, retries, lastAttemptAt: now, errorMessage: String(error) });
+    if (isTooLarge(error)) useToast().toast(isUpload ? await this.fileLimitText() : textTooLong(), "error");
+  }
+
+  private async fileLimitText(): Promise<string> {
+    const bytes = await this.service.getUploadLimit().catch(() => undefined);
+    return translate("errors.send.fileTooLarge", { limit: Math.floor((bytes ?? MAX_FILE_BYTES) / 1024 ** 2) });
   }
 
   private async giveUp(op: PendingOp): Promise<void> {
@@ -317,7 +338,7 @@ export class SyncEngine implements Outbox {
     try {
       const released = await this.queue.releaseExpired(this.activeRooms);
       if (released) console.warn(`[SyncEngine] watchdog: releasing ${released} expired "syncing" claim(s)`);
-      const waiting = await this.db.pendingOps.where("status").anyOf("pending", "syncing").count();
+      const waiting = await this.db.pendingOps.where("status").notEqual("failed").count();
       if (!waiting) return;
       if (!this.online && globalThis.navigator?.onLine) {
         console.warn(
@@ -347,7 +368,12 @@ export class SyncEngine implements Outbox {
 
 /** The server has understood and said no: asking again would only keep up what isn't so. */
 const isRefusal = (error: unknown) =>
-  error instanceof MatrixError && [400, 403, 404].includes(error.httpStatus ?? 0) && !error.isRateLimitError();
+  error instanceof MatrixError && [400, 403, 404, 415].includes(error.httpStatus ?? 0) && !error.isRateLimitError();
+
+const isTooLarge = (error: unknown) =>
+  error instanceof EventTooLargeError || (error instanceof MatrixError && error.httpStatus === 413);
+
+const textTooLong = () => translate("errors.send.textTooLong");
 
 /** How long to wait when nothing is wrong with the operation itself: that uses up none of its tries. */
 function pauseWithoutBlame(error: unknown, syncState: SyncStateName | null): number | undefined {

@@ -1,6 +1,6 @@
 import type { Attachment, ChatDatabase } from "#entities/chat/db/index";
 import type { MatrixClientService } from "#entities/chat/matrix/index";
-import { MEDIA_UPLOAD_TIMEOUT_MS, throttleUploadProgress } from "#entities/chat/media/index";
+import { throttleUploadProgress } from "#entities/chat/media/index";
 import { withTimeout } from "#shared/lib/timeout";
 import type { RoomCrypto } from "./roomCrypto";
 
@@ -32,16 +32,8 @@ export async function uploadAttachment(
   const encryptionSecrets = sealed?.secrets;
   await db.attachments.update(id!, { status: "uploading", encryptionSecrets });
 
-  const upload = uploadWithRetries(
-    service,
-    sealed?.file ?? attachment.localBlob,
-    signal,
-    throttleUploadProgress(onPercent),
-  );
-  const url = await withTimeout(upload, MEDIA_UPLOAD_TIMEOUT_MS, "Media upload").catch((error) => {
-    controller.abort(); // a time-out alone would let it go on
-    throw error;
-  });
+  const onProgress = throttleUploadProgress(onPercent);
+  const url = await uploadWithRetries(service, sealed?.file ?? attachment.localBlob, signal, onProgress);
   await db.attachments.update(id!, { status: "uploaded", remoteUrl: url });
   checkNotCancelled(signal);
   return { ...attachment, encryptionSecrets, remoteUrl: url };

@@ -1,0 +1,79 @@
+/**
+ * Uploads the files of messages beside the rooms' lines, so that a text never waits for a file. Only the event that tells of
+ * an uploaded file takes its room's turn.
+ */
+import type { OperationOf, PendingOp } from "#entities/chat/db/index";
+import { chooseCrypto } from "./roomCrypto";
+import type { Sender } from "./sendOperation";
+import { uploadAttachment } from "./uploadFile";
+
+const MAX_AT_ONCE = 2;
+
+interface Listener {
+  onFailure(op: PendingOp, error: unknown): Promise<void>;
+  /** There is room for another one. */
+  onEnd(): void;
+}
+
+export class Uploads {
+  private readonly active = new Map<string, AbortController>();
+
+  constructor(private readonly listener: Listener) {}
+
+  /** Begins what is due, the oldest first; returns when something else will be. */
+  async beginDue(sender: Sender): Promise<number | undefined> {
+    const waiting = (await sender.db.pendingOps.where("status").equals("uploading").toArray()) as UploadOp[];
+    for (const op of waiting) {
+      if (this.active.size >= MAX_AT_ONCE) return undefined;
+      if (!this.active.has(op.clientId) && op.nextAttemptAt <= Date.now()) void this.run(sender, op);
+    }
+    const later = waiting.filter(({ clientId }) => !this.active.has(clientId)).map((op) => op.nextAttemptAt);
+    return later.length ? Math.min(...later) : undefined;
+  }
+
+  private async run(sender: Sender, op: UploadOp): Promise<void> {
+    const controller = new AbortController();
+    this.active.set(op.clientId, controller);
+    try {
+      await upload(sender, op, controller);
+      // Nothing is left to change when the message was taken back meanwhile.
+      await sender.db.pendingOps.update(op.id!, { status: "pending", retries: 0, nextAttemptAt: 0 });
+    } catch (error) {
+      if (!controller.signal.aborted) await this.listener.onFailure(op, error);
+    } finally {
+      this.active.delete(op.clientId);
+      this.listener.onEnd();
+    }
+  }
+
+  abort(clientId: string): void {
+    this.active.get(clientId)?.abort();
+  }
+
+  abortAll(): void {
+    for (const controller of this.active.values()) controller.abort();
+  }
+}
+
+type UploadOp = OperationOf<"send_file">;
+
+async function upload(sender: Sender, op: UploadOp, controller: AbortController): Promise<void> {
+  const { db, messages, beforeSending } = sender;
+  const { roomId, clientId, payload } = op;
+  const attachment = await db.attachments.get(payload.attachmentId);
+  if (!attachment?.localBlob) throw new Error("Attachment blob not found");
+  await beforeSending?.(roomId);
+  const crypto = await chooseCrypto(sender, roomId, "syncSendFile upload");
+  const showProgress = async (percent: number) => {
+    // Another tab may have taken the message back.
+    if (await db.pendingOps.get(op.id!)) await messages.updateUploadProgress(clientId, percent);
+    else controller.abort();
+  };
+  await uploadAttachment(
+    sender,
+    attachment,
+    crypto,
+    controller,
+    (percent) => void showProgress(percent).catch(() => {}),
+  );
+}
