@@ -5,8 +5,8 @@ import { fitsInOneEvent } from "./fitsInOneEvent";
 import { sendText, storeText } from "./sendText";
 
 /** Nothing for what has no text that others could read. */
-function textOf({ type, content, callLinkInfo, deleted, decryptionStatus }: Forwardable): string | undefined {
-  if (deleted || decryptionStatus || type === "system") return undefined;
+function textOf({ type, content, callLinkInfo, deleted, decryptionStatus, fileInfo }: Forwardable): string | undefined {
+  if (deleted || decryptionStatus || type === "system" || fileInfo) return undefined;
   return callLinkInfo ? buildCallLinkBody(callLinkInfo) : content.trim();
 }
 
