@@ -1,9 +1,24 @@
 /** Why the last send was refused. One for the page: it shows until it is dismissed, or another one takes its place. */
 import { readonly, shallowRef } from "vue";
 
-export type SendErrorKind = "textTooLong" | "dbNotReady" | "unknown";
+export type SendErrorKind =
+  | "textTooLong"
+  | "fileTooLarge"
+  | "folder"
+  | "storageFull"
+  | "filesUnsent"
+  | "matrixNotReady"
+  | "dbNotReady"
+  | "unknown";
 
-interface SendErrorRecord {
+interface SendErrorContext {
+  /** What was refused, if not the text. */
+  names?: readonly string[];
+  /** In MB. */
+  limit?: number;
+}
+
+interface SendErrorRecord extends SendErrorContext {
   id: number;
   kind: SendErrorKind;
 }
@@ -11,8 +26,8 @@ interface SendErrorRecord {
 let count = 0;
 const current = shallowRef<SendErrorRecord>();
 
-export function reportSendError(kind: SendErrorKind): SendErrorRecord {
-  return (current.value = { id: ++count, kind });
+export function reportSendError(kind: SendErrorKind, context?: SendErrorContext): SendErrorRecord {
+  return (current.value = { id: ++count, kind, ...context });
 }
 
 /** With an id, only when that error is still the current one. */

@@ -1,4 +1,5 @@
 /** What the tests do in a conversation beside the product's own actions. */
+import * as actions from "#entities/chat/actions/index";
 import { fileOf } from "#entities/chat/files/index";
 import { getMatrixClientService } from "#entities/chat/matrix/index";
 import { useChatStore } from "#entities/chat/store/index";
@@ -8,16 +9,8 @@ import { hexEncodeName } from "#shared/lib/hexName";
 export * from "#entities/chat/actions/index";
 export { saveMessageFile } from "#entities/chat/files/index";
 
-export async function sendFile(roomId: string, name: string, text: string) {
-  const { address, syncEngine } = useChatStore().getDbKit();
-  const file = new File([text], name, { type: "text/plain" });
-  const { type, size } = file;
-  const localBlobUrl = URL.createObjectURL(file);
-  const fileInfo = { name, type, size, url: localBlobUrl };
-  const message = { roomId, senderId: address, type: "file", content: name, fileInfo, localBlobUrl } as const;
-  const payload = { fileName: name, mimeType: type, msgtype: "m.file" } as const;
-  await syncEngine.submit(message, "send_file", payload, file);
-}
+export const sendFile = (roomId: string, name: string, text: string) =>
+  actions.sendFile(roomId, new File([text], name, { type: "text/plain" }));
 
 /** What the server has of a file, and what it says. */
 export async function readFile(message: DisplayMessage) {

@@ -43,7 +43,8 @@ export function normalizeMimeType(type?: string | null): string {
 }
 
 export function messageTypeFromMime(type?: string | null): MessageType {
-  const kind = normalizeMimeType(type).split("/", 1)[0];
+  const [kind, form] = normalizeMimeType(type).split("/", 2);
+  if (form.includes("svg")) return "file"; // a drawing with scripts, which is never shown
   return kind === "image" || kind === "video" || kind === "audio" ? kind : "file";
 }
 

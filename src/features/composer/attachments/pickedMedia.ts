@@ -1,0 +1,35 @@
+/** Pictures and videos that were picked for a room and are not sent yet. Only this page holds them. */
+import { isShowableSize, measurePicture } from "#entities/chat/files/index";
+
+export interface PickedMedia {
+  id: number;
+  file: File;
+  type: "image" | "video";
+  isReady: boolean;
+  /** Nothing for what this browser can't show. */
+  previewUrl?: string;
+  w?: number;
+  h?: number;
+}
+
+export interface PickedBatch {
+  files: PickedMedia[];
+  /** The one that is shown large. */
+  activeIndex: number;
+  caption: string;
+  captionAbove: boolean;
+  sending: boolean;
+}
+
+export async function prepareMedia(item: PickedMedia, isWanted: () => boolean): Promise<void> {
+  const previewUrl = URL.createObjectURL(item.file);
+  const size = item.type === "image" ? await measurePicture(previewUrl) : undefined;
+  const canShow = !size || isShowableSize(size);
+  Object.assign(item, { ...size, isReady: true });
+  if (canShow && isWanted()) item.previewUrl = previewUrl;
+  else URL.revokeObjectURL(previewUrl);
+}
+
+export function releaseMedia({ previewUrl }: PickedMedia): void {
+  if (previewUrl) URL.revokeObjectURL(previewUrl);
+}

@@ -1,0 +1,40 @@
+import type { ChatStore } from "#entities/chat/store/index";
+import { withTimeout } from "#shared/lib/timeout";
+import { reportSendError } from "../sendError";
+
+const MB = 1024 * 1024;
+const MAX_FILE_SIZE_BYTES = 100 * MB;
+const LIMIT_TIMEOUT_MS = 2000;
+
+const serverLimits = new WeakMap<ChatStore["service"], number>();
+
+/** The server's own limit may be lower. While it can't be asked, the upload will show. */
+async function findLimit({ service }: ChatStore): Promise<number> {
+  const known = serverLimits.get(service);
+  if (known) return known;
+  const told = await withTimeout(service.getUploadLimit(), LIMIT_TIMEOUT_MS, "Upload limit").catch(() => undefined);
+  const limit = Math.min(told ?? Infinity, MAX_FILE_SIZE_BYTES);
+  if (told) serverLimits.set(service, limit);
+  return limit;
+}
+
+async function findFreeSpace(): Promise<number> {
+  const { quota = Infinity, usage = 0 } = (await navigator.storage?.estimate()) ?? {};
+  return quota - usage;
+}
+
+const namesOf = (files: readonly File[]) => files.map(({ name }) => name);
+
+/** Names the files that can't be sent, and gives the rest. Each is kept on this device until the server has it. */
+export async function refuseUnsendable(chat: ChatStore, files: readonly File[]): Promise<File[]> {
+  const limit = await findLimit(chat);
+  const small = files.filter(({ size }) => size <= limit);
+  const tooLarge = files.filter(({ size }) => size > limit);
+  if (tooLarge.length) reportSendError("fileTooLarge", { names: namesOf(tooLarge), limit: Math.floor(limit / MB) });
+
+  let free = await findFreeSpace();
+  const fitting = small.filter(({ size }) => size <= free && (free -= size) >= 0);
+  const left = small.filter((file) => !fitting.includes(file));
+  if (left.length) reportSendError("storageFull", { names: namesOf(left) });
+  return fitting;
+}

@@ -1,0 +1,80 @@
+import { computed, onScopeDispose, reactive, ref } from "vue";
+import { messageTypeFromMime, mimeTypeOf } from "#entities/chat/messages/index";
+import { useChatStore } from "#entities/chat/store/index";
+import { prepareMedia, releaseMedia, type PickedBatch, type PickedMedia } from "./pickedMedia";
+import { refuseUnsendable } from "./refuseUnsendable";
+import { sendBatch, sendFiles } from "./sendPicked";
+
+let count = 0;
+
+/**
+ * Files on their way into a conversation. Pictures and videos wait in a preview until the user sends them; others leave at
+ * once. Each goes to the room that was open when it was picked.
+ */
+export function useMediaAttachments(openRoomId: () => string, onSent: () => void) {
+  const chat = useChatStore();
+  const batches = reactive(new Map<string, PickedBatch>());
+  const batch = computed(() => batches.get(openRoomId()));
+  const isSending = ref(false);
+
+  function preview(roomId: string, file: File, type: PickedMedia["type"]): void {
+    if (!batches.has(roomId))
+      batches.set(roomId, { files: [], activeIndex: 0, caption: "", captionAbove: false, sending: false });
+    const { files } = batches.get(roomId)!;
+    files.push({ id: ++count, file, type, isReady: false });
+    const item = files.at(-1)!;
+    void prepareMedia(item, () => !!batches.get(roomId)?.files.includes(item));
+  }
+
+  async function sendOthers(roomId: string, files: readonly File[]): Promise<void> {
+    isSending.value = true;
+    if (await sendFiles(chat, roomId, files)) onSent();
+    isSending.value = false;
+  }
+
+  async function addFiles(files: readonly File[]): Promise<void> {
+    const roomId = openRoomId();
+    const others: File[] = [];
+    for (const file of await refuseUnsendable(chat, files)) {
+      const type = messageTypeFromMime(file.type || mimeTypeOf(file.name));
+      if (type === "image" || type === "video") preview(roomId, file, type);
+      else others.push(file);
+    }
+    await sendOthers(roomId, others);
+  }
+
+  /** Pictures too, without a preview. */
+  async function addAsFiles(files: readonly File[]): Promise<void> {
+    const roomId = openRoomId();
+    await sendOthers(roomId, await refuseUnsendable(chat, files));
+  }
+
+  function clear(roomId = openRoomId()): void {
+    batches.get(roomId)?.files.forEach(releaseMedia);
+    batches.delete(roomId);
+  }
+
+  function removeFile(index: number): void {
+    const { files, activeIndex } = batch.value!;
+    files.splice(index, 1).forEach(releaseMedia);
+    if (!files.length) return clear();
+    batch.value!.activeIndex = Math.min(index < activeIndex ? activeIndex - 1 : activeIndex, files.length - 1);
+  }
+
+  async function send(): Promise<void> {
+    const roomId = openRoomId();
+    const current = batch.value;
+    if (!current || current.sending || current.files.some(({ isReady }) => !isReady)) return;
+    current.sending = true;
+    const isAnySent = await sendBatch(chat, roomId, current);
+    current.sending = false;
+    if (!current.files.length) clear(roomId);
+    if (isAnySent) onSent();
+  }
+
+  onScopeDispose(() => [...batches.keys()].forEach(clear));
+
+  return reactive({ batch, isSending, addFiles, addAsFiles, removeFile, clear, send });
+}
+
+export type MediaAttachments = ReturnType<typeof useMediaAttachments>;
