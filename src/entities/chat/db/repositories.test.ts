@@ -62,9 +62,15 @@ describe("the client's view of a room", () => {
     ["never goes back in time", {}, { name: "New", updatedAt: 1 }, { name: "New", updatedAt: 5000 }],
     [
       "passes over cleared messages",
-      { clearedAtTs: 7000 },
+      { clearedAtTs: 7000, lastMessageTimestamp: null },
       { lastMessageTimestamp: 6000 },
-      { lastMessageTimestamp: 5000 },
+      { lastMessageTimestamp: null },
+    ],
+    [
+      "leaves the shown message its time, by which it counts as read",
+      {},
+      { lastMessageTimestamp: 6000, updatedAt: 6000 },
+      { lastMessageTimestamp: 5000, updatedAt: 6000 },
     ],
   ])("%s", async (_, before, entry, after) => {
     await rooms.updateRoom(ROOM, before);

@@ -47,8 +47,9 @@ export function newRoom(input: RoomSyncInput): LocalRoom {
 
 /** The new row, or nothing when the stored one says the same. */
 export function mergeRoom(stored: LocalRoom, input: RoomSyncInput): LocalRoom | undefined {
-  const lastTs = input.lastMessageTimestamp ?? 0;
-  const isNewer = lastTs > (stored.lastMessageTimestamp ?? 0) || (input.updatedAt ?? 0) > (stored.updatedAt ?? 0);
+  // A time that is there belongs to the message that is shown: of an own one the server may tell another.
+  const isFirstTime = !stored.lastMessageTimestamp && (input.lastMessageTimestamp ?? 0) > (stored.clearedAtTs ?? 0);
+  const isNewer = isFirstTime || (input.updatedAt ?? 0) > (stored.updatedAt ?? 0);
   const looksDifferent = shown.some((field) => field in input && (input[field] ?? null) !== (stored[field] ?? null));
   const { serverUnreadCount: unread } = input;
   const unreadChanged = unread !== undefined && unread !== (stored.unreadCount ?? 0);
@@ -58,9 +59,7 @@ export function mergeRoom(stored: LocalRoom, input: RoomSyncInput): LocalRoom | 
   const merged: LocalRoom = { ...stored, isDeleted: false, deletedAt: null, deleteReason: null };
   for (const field of takenOver) if (field in input) Object.assign(merged, { [field]: input[field] });
   merged.updatedAt = Math.max(stored.updatedAt ?? 0, input.updatedAt ?? 0);
-  if (lastTs > (stored.clearedAtTs ?? 0)) {
-    merged.lastMessageTimestamp = Math.max(stored.lastMessageTimestamp ?? 0, lastTs);
-  }
+  if (isFirstTime) merged.lastMessageTimestamp = input.lastMessageTimestamp;
   if (unreadChanged) {
     merged.unreadCount = unread;
     const readUntil = unread === 0 ? stored.lastMessageTimestamp || stored.updatedAt || 0 : 0;

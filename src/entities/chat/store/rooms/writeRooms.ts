@@ -47,7 +47,7 @@ function differs(row: LocalRoom | undefined, input: RoomSyncInput): boolean {
     (row.historyVisibility ?? null) !== input.historyVisibility ||
     row.unreadCount !== input.unreadCount ||
     row.members.length !== input.members?.length ||
-    (row.lastMessageTimestamp ?? 0) < (input.lastMessageTimestamp ?? 0)
+    (!row.lastMessageTimestamp && !!input.lastMessageTimestamp)
   );
 }
 
@@ -81,9 +81,8 @@ export async function writeMissedPreviews(state: ChatState, records: DisplayRoom
   const missed = records.filter(({ id, lastMessage }) => {
     const row = state.storedRoomMap.value.get(id);
     if (!row || !lastMessage) return false;
-    const isDeletion = lastMessage.deleted && row.lastMessageEventId === lastMessage.id;
-    return isDeletion
-      ? row.lastMessagePreview !== DELETED_PREVIEW
+    return row.lastMessageEventId === lastMessage.id
+      ? lastMessage.deleted && row.lastMessagePreview !== DELETED_PREVIEW
       : lastMessage.timestamp > (row.lastMessageTimestamp ?? 0);
   });
   if (!kit || !missed.length) return;
