@@ -167,6 +167,8 @@ export const conversation = {
   "media.captionAbove": "Caption above",
   "media.remove": "Remove",
   "media.save": "Save",
+  "media.previous": "Previous",
+  "media.next": "Next",
   "media.savedToGallery": "Saved to gallery",
   "media.savedToDownloads": "Saved to Downloads",
   "media.saveFailed": "Failed to save file",

@@ -173,6 +173,8 @@ export const conversation = {
   "media.captionAbove": "Подпись сверху",
   "media.remove": "Убрать",
   "media.save": "Сохранить",
+  "media.previous": "Предыдущее",
+  "media.next": "Следующее",
   "media.savedToGallery": "Сохранено в галерею",
   "media.savedToDownloads": "Сохранено в Загрузки",
   "media.saveFailed": "Не удалось сохранить файл",

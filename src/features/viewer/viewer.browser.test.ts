@@ -1,0 +1,132 @@
+import { createPinia } from "pinia";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { page, userEvent } from "vitest/browser";
+import { createApp, h, ref, shallowRef, type App } from "vue";
+import { leaveChat } from "#entities/chat/store/index";
+import type { DisplayMessage } from "#entities/chat/types";
+import { loadCurrentTexts } from "#shared/i18n/index";
+import { MediaViewer } from "./index";
+
+let app: App;
+const items = shallowRef<DisplayMessage[]>([]);
+const current = ref<string>();
+
+/** Not sent yet, so its file is here. */
+async function picture(name: string): Promise<DisplayMessage> {
+  const canvas = new OffscreenCanvas(300, 200);
+  canvas.getContext("2d")!.fillRect(0, 0, 300, 200);
+  const url = URL.createObjectURL(await canvas.convertToBlob());
+  const fileInfo = { name, type: "image/png", size: 1, url, caption: `About ${name}` };
+  const rest = { roomId: "!r", senderId: "Ben", content: "", timestamp: 1, status: "sending", type: "image" } as const;
+  return { id: name, fileInfo, ...rest };
+}
+
+beforeEach(async () => {
+  await loadCurrentTexts();
+  await page.viewport(800, 600);
+  document.body.replaceChildren(document.createElement("main"));
+  items.value = await Promise.all(["one", "two", "three", "four", "five"].map(picture));
+  current.value = undefined;
+  app = createApp(() => [
+    h("button", { onClick: () => (current.value = "three") }, "Open"),
+    h(MediaViewer, { items: items.value, current: current.value, onClose: () => (current.value = undefined) }),
+  ]);
+  app.use(createPinia()).mount("main");
+  await page.getByRole("button", { name: "Open" }).click();
+});
+afterEach(() => {
+  app.unmount();
+  leaveChat();
+  vi.restoreAllMocks();
+});
+
+const shown = (name: string) => page.getByRole("img", { name, exact: true });
+
+interface Finger {
+  x: number;
+  y: number;
+  id?: number;
+}
+function touch(type: "down" | "move" | "up", { x, y, id = 1 }: Finger): void {
+  const at = { clientX: x, clientY: y, pointerId: id, isPrimary: id === 1, pointerType: "touch" };
+  const options = { ...at, buttons: type === "up" ? 0 : 1, bubbles: true };
+  document.querySelector(".area")!.dispatchEvent(new PointerEvent(`pointer${type}`, options));
+}
+function swipe(x: number, y = 0): void {
+  touch("down", { x: 200, y: 200 });
+  touch("move", { x: 200 + x, y: 200 + y });
+  touch("up", { x: 200 + x, y: 200 + y });
+}
+const scale = () => new DOMMatrix(getComputedStyle(document.querySelector("[role=dialog] img")!).transform).a;
+
+test("arrow keys turn the pages as far as there are any; Escape closes and gives the focus back", async () => {
+  await expect.element(shown("three")).toBeVisible();
+  await expect.element(page.getByText("3 / 5")).toBeVisible();
+  await expect.element(page.getByText("About three")).toBeVisible();
+  await userEvent.keyboard("{ArrowRight}{ArrowRight}{ArrowRight}");
+  await expect.element(shown("five")).toBeVisible();
+  await userEvent.keyboard("{ArrowLeft}");
+  await expect.element(page.getByText("4 / 5")).toBeVisible();
+  await userEvent.keyboard("{Escape}");
+  await expect.element(page.getByRole("dialog")).not.toBeInTheDocument();
+  await expect.element(page.getByRole("button", { name: "Open" })).toHaveFocus();
+});
+
+test("the keys go on working when the button that was pressed last is gone", async () => {
+  await page.getByRole("button", { name: "Next" }).click();
+  await page.getByRole("button", { name: "Next" }).click();
+  await expect.element(shown("five")).toBeVisible();
+  await userEvent.keyboard("{ArrowLeft}");
+  await expect.element(shown("four")).toBeVisible();
+});
+
+test("messages that come and go do not change the picture; it closes when its own is deleted", async () => {
+  await expect.element(shown("three")).toBeVisible();
+  items.value = items.value.slice(1);
+  await expect.element(page.getByText("2 / 4")).toBeVisible();
+  await expect.element(shown("three")).toBeVisible();
+  items.value = items.value.filter(({ id }) => id !== "three");
+  await expect.element(page.getByRole("dialog")).not.toBeInTheDocument();
+  expect(current.value).toBeUndefined();
+});
+
+test("a finger turns the page or pushes the picture away", async () => {
+  swipe(50);
+  swipe(0, 70);
+  await expect.element(shown("three")).toBeVisible();
+  swipe(-70);
+  await expect.element(shown("four")).toBeVisible();
+  swipe(70);
+  await expect.element(shown("three")).toBeVisible();
+  swipe(30, 90);
+  await expect.element(page.getByRole("dialog")).not.toBeInTheDocument();
+});
+
+test("two fingers enlarge between 1 and 4, and then one moves the picture", async () => {
+  await expect.element(shown("three")).toBeVisible();
+  const spread = (from: number, to: number) => {
+    touch("down", { x: 100, y: 200 });
+    touch("down", { x: 100 + from, y: 200, id: 2 });
+    touch("move", { x: 100 + to, y: 200, id: 2 });
+    touch("up", { x: 100 + to, y: 200, id: 2 });
+    touch("up", { x: 100, y: 200 });
+  };
+  spread(100, 300);
+  await expect.poll(scale).toBeCloseTo(3);
+  swipe(-90, 0);
+  await expect.element(shown("three")).toBeVisible();
+  spread(100, 300);
+  await expect.poll(scale).toBe(4);
+  spread(400, 103);
+  await expect.poll(scale).toBe(1);
+  spread(100, 120);
+  await expect.poll(scale).toBeCloseTo(1.2);
+});
+
+test("a double tap enlarges, and another one goes back", async () => {
+  await shown("three").dblClick();
+  await expect.poll(scale).toBe(2);
+  await new Promise((resolve) => setTimeout(resolve, 300)); // taps that follow at once belong together
+  await shown("three").dblClick();
+  await expect.poll(scale).toBe(1);
+});
