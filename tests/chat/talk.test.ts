@@ -63,7 +63,7 @@ describe.each(servers)("$name", ({ matrix }) => {
     await messageOf(ben, roomId, "All wrong");
     await act(anna, "removeMessages", [wrong], true);
     await act(anna, "endPoll", poll);
-    const toForward = [await messageOf(anna, roomId, "Hi Anna")];
+    const toForward = [await messageOf(anna, roomId, "Hi Anna"), map];
     await act(anna, "forward", toForward, roomId, { withSender: true, comment: "You said" });
 
     await expectConversation([anna, ben], roomId, [
@@ -74,6 +74,7 @@ describe.each(servers)("$name", ({ matrix }) => {
       "Anna: - []",
       "Anna: You said []",
       "Anna: Hi Anna [from Ben]",
+      "Anna: map.txt [from Ben]",
     ]);
     expect(await anna.page.evaluate((at) => engine.service().fetchEditIds(...at), [roomId, wrong.id] as const)).toEqual(
       [],

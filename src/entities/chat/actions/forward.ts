@@ -1,14 +1,10 @@
+import type { ChatDbKit } from "#entities/chat/kit/index";
 import { buildCallLinkBody } from "#entities/chat/messages/index";
 import { useChatStore } from "#entities/chat/store/index";
-import type { Forwardable } from "#entities/chat/types";
+import type { Forwardable, ForwardedFrom } from "#entities/chat/types";
 import { fitsInOneEvent } from "./fitsInOneEvent";
+import { forwardFile } from "./forwardFile";
 import { sendText, storeText } from "./sendText";
-
-/** Nothing for what has no text that others could read. */
-function textOf({ type, content, callLinkInfo, deleted, decryptionStatus, fileInfo }: Forwardable): string | undefined {
-  if (deleted || decryptionStatus || type === "system" || fileInfo) return undefined;
-  return callLinkInfo ? buildCallLinkBody(callLinkInfo) : content.trim();
-}
 
 interface Options {
   withSender: boolean;
@@ -28,17 +24,29 @@ export async function forward(
   if (comment?.trim() && !(await sendText(toRoomId, comment))) return { ...result, failed: messages.length };
 
   for (const message of [...messages].sort((a, b) => (a.timestamp ?? 0) - (b.timestamp ?? 0))) {
-    const { senderId, forwardedFrom = { senderId, senderName: chat.getDisplayName(senderId) }, linkPreview } = message;
-    const content = textOf(message);
-    try {
-      if (!content || !fitsInOneEvent(toRoomId, content, false)) throw new Error(`nothing to forward of ${message.id}`);
-      const origin = withSender ? { forwardedFrom } : {};
-      await storeText(kit, { roomId: toRoomId, content, linkPreview, ...origin });
-      result.succeeded++;
-    } catch (error) {
+    const { senderId, forwardedFrom = { senderId, senderName: chat.getDisplayName(senderId) } } = message;
+    const isStored = await forwardOne(kit, message, toRoomId, withSender ? { forwardedFrom } : {}).catch((error) => {
       console.warn("[actions] not forwarded:", error);
-      result.failed++;
-    }
+      return false;
+    });
+    if (isStored) result.succeeded++;
+    else result.failed++;
   }
   return result;
+}
+
+/** False for what others could not read, or what is not to be had. */
+async function forwardOne(
+  kit: ChatDbKit,
+  message: Forwardable,
+  roomId: string,
+  origin: { forwardedFrom?: ForwardedFrom },
+): Promise<boolean> {
+  const { type, callLinkInfo, deleted, decryptionStatus, fileInfo, linkPreview } = message;
+  if (deleted || decryptionStatus || type === "system") return false;
+  if (fileInfo) return await forwardFile(kit, message, roomId, origin);
+  const content = callLinkInfo ? buildCallLinkBody(callLinkInfo) : message.content.trim();
+  if (!content || !fitsInOneEvent(roomId, content, false)) return false;
+  await storeText(kit, { roomId, content, linkPreview, ...origin });
+  return true;
 }

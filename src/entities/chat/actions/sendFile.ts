@@ -1,4 +1,5 @@
 /** Files that leave as messages. `true` when one is stored: it stands in the conversation then, and the outbox uploads it. */
+import { measurePicture } from "#entities/chat/files/index";
 import type { ChatDbKit } from "#entities/chat/kit/index";
 import {
   messageTypeFromMime,
@@ -16,18 +17,32 @@ interface Origin {
 export interface PictureOptions extends Origin, Pick<FileInfo, "w" | "h" | "caption" | "captionAbove"> {}
 export interface NoteOptions extends Origin, Pick<FileInfo, "duration" | "waveform"> {}
 
-export const sendImage = (roomId: string, file: File, options: PictureOptions = {}) =>
-  store(currentKit(), roomId, withType(file), picture(options), options);
+export async function sendImage(
+  roomId: string,
+  file: File,
+  options: PictureOptions = {},
+  kit = currentKit(),
+): Promise<boolean> {
+  const size = options.w ? {} : await measureFile(file);
+  return await store(kit, roomId, file, picture({ ...options, ...size }), options);
+}
 
 /** Of any kind; what can be shown is shown all the same. */
-export const sendFile = (roomId: string, file: File, options: Origin = {}) =>
-  store(currentKit(), roomId, withType(file), plainFile, options);
+export const sendFile = (roomId: string, file: File, options: Origin = {}, kit = currentKit()) =>
+  store(kit, roomId, file, plainFile, options);
 
-export const sendAudio = (roomId: string, file: File, options: NoteOptions = {}) =>
-  store(currentKit(), roomId, withType(file), voiceNote(options), options);
+export const sendAudio = (roomId: string, file: File, options: NoteOptions = {}, kit = currentKit()) =>
+  store(kit, roomId, file, voiceNote(options), options);
 
-export const sendVideoCircle = (roomId: string, file: File, options: NoteOptions = {}) =>
-  store(currentKit(), roomId, withType(file), videoNote(options), options);
+export const sendVideoCircle = (roomId: string, file: File, options: NoteOptions = {}, kit = currentKit()) =>
+  store(kit, roomId, file, videoNote(options), options);
+
+async function measureFile(file: File): Promise<{ w: number; h: number }> {
+  const url = URL.createObjectURL(file);
+  const size = await measurePicture(url);
+  URL.revokeObjectURL(url);
+  return size;
+}
 
 /** How a kind of file is described: to the views of this device, and to the others in its event. */
 type Describe = (file: File) => {
@@ -101,10 +116,11 @@ function withType(file: File): File {
 async function store(
   { address, syncEngine }: ChatDbKit,
   roomId: string,
-  file: File,
+  given: File,
   describe: Describe,
   { forwardedFrom }: Origin,
 ): Promise<boolean> {
+  const file = withType(given);
   const { name, type: mimeType, size } = file;
   const { type, content, details, ...event } = describe(file);
   const localBlobUrl = URL.createObjectURL(file);
