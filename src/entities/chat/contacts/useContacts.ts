@@ -102,7 +102,7 @@ export function useContacts() {
       const roomId = await findOrCreateDirectRoom(
         chat.service,
         address,
-        async () => !!users.getUser(address) || (await accountExists(chat.service, address)),
+        async () => !!users.getUser(address) || (await accountExists(address)),
       );
       if (roomId) await openDirectRoom(roomId, address);
       return roomId;

@@ -122,8 +122,8 @@ async function logInOrRegister(baseUrl: string, { username, password, address }:
     const text = error instanceof Error ? error.message : String(error);
     const code = error instanceof MatrixError ? error.errcode : undefined;
     if (text.includes("M_USER_DEACTIVATED") || code === "M_USER_DEACTIVATED") throw new DeactivatedError();
-    // Too many sign-ins lately: that says nothing about the account.
-    if (code === "M_LIMIT_EXCEEDED") throw error;
+    // No answer, or too many sign-ins lately: that says nothing about the account.
+    if (!code || code === "M_LIMIT_EXCEEDED") throw error;
     if (!(await client.isUsernameAvailable(username)))
       throw new Error(`Signup error, username is not available: ${text}`);
     answer = await client.registerRequest({ username, password, auth: { type: "m.login.dummy" } });
