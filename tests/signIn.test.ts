@@ -1,4 +1,4 @@
-import type { Page } from "playwright";
+import type { Page, Route } from "playwright";
 import { expect, test } from "vitest";
 import { newPhrase } from "../devnet/accounts.ts";
 import { ECPair } from "../legacy/chain/index.ts";
@@ -66,16 +66,19 @@ test("keeps a second account beside the first, over a reload too, until each is 
   await page.getByRole("link", { name: "Get Started" }).waitFor();
 });
 
-test("without the chat server one line says so, and a new attempt connects", async () => {
-  const { phrase } = await newAccount("Dora");
+test.each([
+  ["that can't be reached", "Dora", (route: Route) => route.abort()],
+  ["that never answers", "Dana", () => {}],
+])("of a chat server %s one line tells, and a new attempt connects", async (_what, name, answer) => {
+  const { phrase } = await newAccount(name);
   const page = await openPage("#/login");
-  await page.route("**/_matrix/**", (route) => route.abort());
+  await page.route("**/_matrix/**", answer);
   await typeKey(page, phrase);
   const retry = page.getByRole("button", { name: "Retry" });
-  await retry.waitFor({ timeout: 20_000 });
+  await retry.waitFor();
   await page.unroute("**/_matrix/**");
   await retry.click();
-  await account(page, "Dora Connected").waitFor();
+  await account(page, `${name} Connected`).waitFor();
   expect(await retry.count()).toBe(0);
 });
 

@@ -39,6 +39,8 @@ export function createAuthState() {
     /** While the chat starts: how far it is; after a failure: what failed. `chatStart` tells which of the two. */
     matrixError: ref<string | null>(null),
     chatStart: ref<ChatStartState>("idle"),
+    /** The server has not answered for a while; `initMatrix` then begins a new attempt. */
+    isChatStartSlow: ref(false),
     matrixKit: shallowRef<MatrixKit | null>(null),
     hcrypto: shallowRef<Hcrypto | null>(null),
     keyState: ref<KeyState>("unknown"),

@@ -35,6 +35,7 @@ export class ChatRun {
   private readonly chat = useChatStore();
   private db: ChatDbKit | undefined;
   private hcrypto: Hcrypto | undefined;
+  private givingUp = Promise.withResolvers<void>();
   private readonly encryption = Promise.withResolvers<Hcrypto>();
 
   constructor(
@@ -53,7 +54,7 @@ export class ChatRun {
    */
   async start(): Promise<void> {
     const db = (this.db ??= this.openStored());
-    await withTimeout(this.chat.whenRoomsShown(), LIST_LIMIT_MS, "room list").catch(logged("showing the room list"));
+    await withTimeout(this.chat.whenRoomsShown(), LIST_LIMIT_MS, "room list").catch(() => {});
     if (this.ended) return;
     const hcrypto = (this.hcrypto ??= this.build(db));
     const { service } = this.chat;
@@ -61,6 +62,7 @@ export class ChatRun {
     await runChatHooks("connecting", service);
     const result = await connectMatrixWithRetry(service, {
       signal: this.ending.signal,
+      givesUp: () => this.givingUp.promise,
       onAttempt: (n, max) =>
         this.progress(
           n === 1 ? "Connecting to Matrix server..." : `Reconnecting to Matrix server (attempt ${n}/${max})...`,
@@ -77,6 +79,12 @@ export class ChatRun {
     this.replayAliases();
     followChain(account.address, hcrypto, this.ending.signal, () => void fetchUserInfo(auth, { update: true }));
     await runChatHooks("ready", service);
+  }
+
+  /** Begins a new attempt to connect in place of the one that gets no answer. */
+  tryAgain(): void {
+    this.givingUp.resolve();
+    this.givingUp = Promise.withResolvers();
   }
 
   private progress(text: string): void {

@@ -8,6 +8,8 @@ export interface ConnectOptions {
   /** No further attempt is made once it is aborted. */
   signal?: AbortSignal;
   sleep?(ms: number): Promise<void>;
+  /** Resolves when the running attempt shall give way to the next one. */
+  givesUp?(): Promise<void>;
   onAttempt?(attempt: number, max: number): void;
   onAttemptFail?(attempt: number, error: Error): void;
 }
@@ -35,15 +37,18 @@ export async function connectMatrixWithRetry(
 
   for (let attempt = 1; attempt <= max && !options.signal?.aborted; attempt++) {
     options.onAttempt?.(attempt, max);
+    let isGivenUp = false;
+    const givingUp = options.givesUp?.().then(() => void (isGivenUp = true));
+    const connecting = Promise.race([service.init(), ...(givingUp ? [givingUp] : [])]);
     try {
-      await withTimeout(service.init(), attemptTimeoutMs, `Matrix server connection (attempt ${attempt}/${max})`);
+      await withTimeout(connecting, attemptTimeoutMs, `Matrix server connection (attempt ${attempt}/${max})`);
       if (service.isReady()) return { ready: true, attempts: attempt, lastError: null };
       lastError = new Error(service.error || "Matrix service not ready after init()");
     } catch (error) {
       lastError = error instanceof Error ? error : new Error(String(error));
     }
     options.onAttemptFail?.(attempt, lastError);
-    if (attempt < max) await sleep(Math.min(baseDelayMs * 2 ** (attempt - 1), maxDelayMs));
+    if (attempt < max && !isGivenUp) await sleep(Math.min(baseDelayMs * 2 ** (attempt - 1), maxDelayMs));
   }
   return { ready: false, attempts: max, lastError };
 }

@@ -7,11 +7,14 @@ import { ChatRun } from "./chatRun";
 
 /** A failed start is repeated by itself after 30 to 60 s, and at once when the network or the page comes back. */
 const RETRY_MS = 30_000;
+/** A server may accept and never answer: then the user can ask for another attempt. */
+const SLOW_MS = 10_000;
 
 export class ChatStarter {
   private run: ChatRun | null = null;
   private starting: Promise<void> | null = null;
   private ending: Promise<void> | undefined;
+  private slowTimer: ReturnType<typeof setTimeout> | undefined;
   private retryTimer: ReturnType<typeof setTimeout> | undefined;
   private syncStatusCallback: ((state: string) => void) | null = null;
 
@@ -38,17 +41,27 @@ export class ChatStarter {
       return Promise.resolve();
     }
     if (this.run && this.run.account.address !== account.address) void this.stop();
-    if (this.starting) return this.starting;
+    if (this.starting) {
+      if (this.auth.isChatStartSlow.value) {
+        this.watchSlowness();
+        this.run?.tryAgain();
+      }
+      return this.starting;
+    }
     if (this.auth.matrixReady.value) return Promise.resolve();
     const starting = this.startAccount(account).finally(() => {
-      if (this.starting === starting) this.starting = null;
+      if (this.starting !== starting) return;
+      this.starting = null;
+      this.endSlowness();
     });
+    this.watchSlowness();
     return (this.starting = starting);
   }
 
   /** Ends the chat of the account that is being left; from here on the page has another store "chat". */
   async stop(beforeClosing?: () => Promise<void>): Promise<void> {
     clearTimeout(this.retryTimer);
+    this.endSlowness();
     const { run } = this;
     this.run = null;
     this.starting = null;
@@ -79,6 +92,16 @@ export class ChatStarter {
       bootStatus.setError(text, "matrix-unreachable");
       this.retryTimer = setTimeout(() => this.retryIfFailed(), RETRY_MS * (1 + Math.random()));
     }
+  }
+
+  private watchSlowness(): void {
+    this.endSlowness();
+    this.slowTimer = setTimeout(() => void (this.auth.isChatStartSlow.value = true), SLOW_MS);
+  }
+
+  private endSlowness(): void {
+    clearTimeout(this.slowTimer);
+    this.auth.isChatStartSlow.value = false;
   }
 
   private retryIfFailed(): void {
