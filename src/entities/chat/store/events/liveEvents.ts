@@ -55,7 +55,9 @@ const isPageVisible = () => globalThis.document?.visibilityState === "visible";
 
 function announce(state: ChatState, { roomId, senderId, content }: DisplayMessage): void {
   countNewMessage(state, roomId);
-  if (isNative || state.mutedRoomIds.value.has(roomId)) return;
+  const isMuted = state.mutedRoomIds.value.has(roomId);
+  if (isMuted) countSoon(state, roomId); // at once it may miss what is read or stored at the same moment
+  if (isNative || isMuted) return;
   notifyNewMessage({
     roomId,
     title: roomOf(state, roomId)?.name || getDisplayName(state, senderId),

@@ -36,10 +36,12 @@ export async function countUnreadSince(state: ChatState, roomId: string, timesta
   setUnreadCount(state, roomId, unread, "read");
 }
 
-/** Something has come into the conversation on screen, perhaps below what is in view. */
+/** Something has come that the server does not count for us: into the conversation on screen, or into a muted one. */
 export function countSoon(state: ChatState, roomId: string): void {
-  if (state.timers.isRunning("unread in the open room")) return;
-  state.timers.start("unread in the open room", READING_MS, async () => {
+  const timer = `unread in ${roomId}`;
+  if (state.timers.isRunning(timer)) return;
+  state.timers.start(timer, READING_MS, async () => {
+    await state.chatDbKitRef.value?.eventWriter.flushWriteBuffer();
     const readUntil = await readUntilOf(state, roomId);
     if (readUntil) setUnreadCount(state, roomId, await countAfter(state, roomId, readUntil), "new message");
   });
