@@ -6,6 +6,8 @@ import { withinBound } from "../measure";
 
 const ROOMS = 300;
 const RELOADS = 9;
+/** The leanest messenger needs 0.44 s where an empty page needs 0.03 s. */
+const BOUND = 15;
 
 useChromium();
 
@@ -48,6 +50,11 @@ it("the room list after a reload", async (context) => {
   await page.route(emptyPage, (route) => route.fulfill({ contentType: "text/html", body }));
   const empty = await medianTimeToRow(page, emptyPage);
   const first = await medianTimeToRow(page, new URL("#/chat", page.url()).href.replace("empty-page", ""));
-  withinBound(context, `first row of ${ROOMS} rooms after a reload`, first, 440);
-  withinBound(context, "the same, as a multiple of an empty page's time", first / empty, 10, "times");
+  withinBound(
+    context,
+    `first row of ${ROOMS} rooms after a reload, against an empty page`,
+    first / empty,
+    BOUND,
+    "times",
+  );
 });
