@@ -36,7 +36,7 @@ export default defineConfig({
     rolldownOptions: { treeshake: { moduleSideEffects: [{ test: /node_modules\/matrix-/, sideEffects: false }] } },
   },
   // finds every package at the start; found later, it reloads the page in the middle of a test
-  optimizeDeps: { entries: ["src/**/*.{ts,vue}", "!**/*.test.ts"] },
+  optimizeDeps: { entries: ["src/**/*.{ts,vue}", "!**/*.test.ts"], exclude: ["libheif-js"] },
   resolve: {
     alias: [
       // matrix-js-sdk's own encryption is never used; without this the build has 8 MB more

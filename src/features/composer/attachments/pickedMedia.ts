@@ -1,10 +1,12 @@
 /** Pictures and videos that were picked for a room and are not sent yet. Only this page holds them. */
 import { isShowableSize, measurePicture } from "#entities/chat/files/index";
+import { convertHeicToJpeg } from "../send/convertHeic";
 
 export interface PickedMedia {
   id: number;
   file: File;
   type: "image" | "video";
+  /** An iPhone's photo has to be converted first. */
   isReady: boolean;
   /** Nothing for what this browser can't show. */
   previewUrl?: string;
@@ -22,10 +24,11 @@ export interface PickedBatch {
 }
 
 export async function prepareMedia(item: PickedMedia, isWanted: () => boolean): Promise<void> {
-  const previewUrl = URL.createObjectURL(item.file);
+  const file = await convertHeicToJpeg(item.file);
+  const previewUrl = URL.createObjectURL(file);
   const size = item.type === "image" ? await measurePicture(previewUrl) : undefined;
   const canShow = !size || isShowableSize(size);
-  Object.assign(item, { ...size, isReady: true });
+  Object.assign(item, { file, ...size, isReady: true });
   if (canShow && isWanted()) item.previewUrl = previewUrl;
   else URL.revokeObjectURL(previewUrl);
 }

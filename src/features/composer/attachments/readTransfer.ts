@@ -1,7 +1,8 @@
-import { reportSendError } from "../sendError";
+import { clearSendError, reportSendError } from "../sendError";
 
 /** The files that are dropped or pasted. A folder looks like a file, but nobody could read it. */
 export function readTransfer({ items }: DataTransfer): File[] {
+  clearSendError();
   const folders: string[] = [];
   const files: File[] = [];
   for (const item of items) {

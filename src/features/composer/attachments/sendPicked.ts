@@ -1,6 +1,7 @@
 /** Both tell whether anything was stored. What was not is named; the account may be left while they work. */
 import { sendFile, sendImage, sendText } from "#entities/chat/actions/index";
 import type { ChatStore } from "#entities/chat/store/index";
+import { convertHeicToJpeg } from "../send/convertHeic";
 import { reportSendError } from "../sendError";
 import { releaseMedia, type PickedBatch, type PickedMedia } from "./pickedMedia";
 
@@ -13,7 +14,7 @@ function isReadyToSend({ service, chatDbKitRef }: ChatStore): boolean {
 export async function sendFiles(chat: ChatStore, roomId: string, files: readonly File[]): Promise<boolean> {
   if (!files.length || !isReadyToSend(chat)) return false;
   const unsent: string[] = [];
-  for (const file of files) {
+  for (const file of await Promise.all(files.map(convertHeicToJpeg))) {
     if (chat.ending.aborted) return false;
     if (!(await sendFile(roomId, file))) unsent.push(file.name);
   }

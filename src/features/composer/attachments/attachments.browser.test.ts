@@ -1,0 +1,130 @@
+import { base64 } from "@scure/base";
+import { createPinia } from "pinia";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { page, userEvent } from "vitest/browser";
+import { createApp, h, ref, type App } from "vue";
+import { useAuthStore } from "#entities/auth/index";
+import { sendAudio } from "#entities/chat/actions/index";
+import { useDraftsOf } from "#entities/chat/drafts/index";
+import { deleteChatDb, initChatDb } from "#entities/chat/kit/index";
+import { leaveChat, useChatStore } from "#entities/chat/store/index";
+import MessageComposer from "../MessageComposer.vue";
+
+/** 128 × 64 points, to be shown on its side. */
+const IPHONE_PHOTO =
+  "AAAAHGZ0eXBoZWljAAAAAG1pZjFoZWljbWlhZgAAAUptZXRhAAAAAAAAACFoZGxyAAAAAAAAAABwaWN0AAAAAAAAAAAAAAAAAAAAAA5waXRtAAAAAAABAAAAImlsb2MAAAAAREAAAQABAAAAAAFkAAEAAAAKAAAAKQAAACNpaW5mAAAAAAABAAAAFWluZmUCAAAAAAEAAGh2YzEAAAAAymlwcnAAAACraXBjbwAAAHZodmNDAQQIAAAAAAAAAAAAHvAA/P36+gAADwMgAAEAF0ABDAH//wQIAAADAJ24AAADAAAeugJAIQABACpCAQEECAAAAwCduAAAAwAAHqAQIEE2W6kkprm4EBAwIAAAAwAgAAADACEiAAEAB0QBwXKwIkAAAAAUaXNwZQAAAAAAAACAAAAAQAAAABBwaXhpAAAAAAMKCgoAAAAJaXJvdAEAAAAXaXBtYQAAAAAAAAABAAEEgQKDhAAAADFtZGF0AAAAJSgBrwSY/M3r/UNk7tf3uNYnG9f/aPlk1gs0OyARq6phbbrKPPg=";
+
+const ROOM = "!lake:localhost";
+const OTHER = "!other:localhost";
+
+let app: App;
+let chat: ReturnType<typeof useChatStore>;
+const roomId = ref(ROOM);
+
+beforeEach(async () => {
+  await page.viewport(1000, 600);
+  document.body.replaceChildren(document.createElement("main"));
+  roomId.value = ROOM;
+  app = createApp(() => h(MessageComposer, { roomId: roomId.value }));
+  app.use(createPinia());
+  app.runWithContext(useAuthStore);
+  chat = app.runWithContext(useChatStore);
+  useDraftsOf("PMe");
+  chat.setChatDbKit(initChatDb("PMe", async () => undefined));
+  vi.spyOn(chat.service, "isReady").mockReturnValue(true);
+  vi.spyOn(chat.service, "getUploadLimit").mockResolvedValue(3 * 2 ** 20);
+  app.mount("main");
+});
+afterEach(async () => {
+  app.unmount();
+  leaveChat();
+  await deleteChatDb();
+});
+
+async function picture(name: string, width = 40): Promise<File> {
+  const canvas = new OffscreenCanvas(width, 30);
+  canvas.getContext("2d");
+  return new File([await canvas.convertToBlob()], name, { type: "image/png" });
+}
+const textFile = (name: string, size = 9) => new File(["x".repeat(size)], name, { type: "text/plain" });
+const video = (name: string) => new File(["no real one"], name); // the system names no type
+
+function paste(files: File[], texts: Record<string, string> = {}): void {
+  const clipboardData = new DataTransfer();
+  for (const file of files) clipboardData.items.add(file);
+  for (const [type, text] of Object.entries(texts)) clipboardData.items.add(text, type);
+  const event = new ClipboardEvent("paste", { clipboardData, bubbles: true, cancelable: true });
+  page.getByRole("textbox", { name: "Message" }).element().dispatchEvent(event);
+}
+
+const preview = page.getByRole("dialog");
+const caption = preview.getByRole("textbox");
+const send = preview.getByRole("button", { name: "Send" });
+const stored = async (room = ROOM) =>
+  (await chat.getDbKit().messages.getMessages(room, 100)).map(({ type, content }) => `${type}: ${content}`);
+
+test("what was picked leaves in its order, upright, with the caption at the last picture; a document does not wait", async () => {
+  const photo = new File([new Uint8Array(base64.decode(IPHONE_PHOTO))], "IMG_1.HEIC");
+  paste([photo, await picture("b.png"), textFile("notes.txt"), await picture("c.png"), video("d.mp4")]);
+  await expect.poll(stored).toEqual(["file: notes.txt"]);
+  await expect.element(preview.getByText("1 / 4")).toBeVisible();
+  await expect.element(preview.getByRole("img", { name: "IMG_1.jpg" })).toBeVisible();
+  await preview.getByRole("button", { name: "Remove b.png" }).click();
+  await caption.fill("At the lake");
+  await userEvent.keyboard("{Enter}");
+  await expect.poll(stored).toEqual(["file: notes.txt", "image: IMG_1.jpg", "image: At the lake", "video: d.mp4"]);
+  await expect.element(preview).not.toBeInTheDocument();
+  const [, first, second] = await chat.getDbKit().messages.getMessages(ROOM, 100);
+  expect(first.fileInfo).toMatchObject({ name: "IMG_1.jpg", type: "image/jpeg", w: 64, h: 128 });
+  expect(second.fileInfo).toMatchObject({ name: "c.png", caption: "At the lake", captionAbove: false });
+});
+
+test("the caption of videos follows them", async () => {
+  paste([video("a.mp4"), video("b.mov")]);
+  await caption.fill("Both of them");
+  await send.click();
+  await expect.poll(stored).toEqual(["video: a.mp4", "video: b.mov", "text: Both of them"]);
+});
+
+test("what can't be sent is named, and the rest stays", async () => {
+  paste([textFile("large.txt", 3 * 2 ** 20 + 1), await picture("a.png"), await picture("b.png")]);
+  await expect.element(preview.getByRole("alert")).toHaveTextContent("large.txt. File too large (max 3 MB).");
+  await expect.element(preview.getByText("1 / 2")).toBeVisible();
+
+  vi.spyOn(chat.getDbKit().syncEngine, "submit").mockRejectedValueOnce(new Error("QuotaExceededError"));
+  await caption.fill("Two");
+  await send.click();
+  await expect.element(preview.getByRole("alert")).toHaveTextContent("The files are still here");
+  await expect.element(preview.getByRole("img", { name: "a.png" })).toBeVisible();
+  expect(await stored()).toEqual(["image: Two"]);
+  await send.click();
+  await expect.poll(stored).toEqual(["image: Two", "image: a.png"]);
+});
+
+test("it waits in the room for which it was picked", async () => {
+  paste([await picture("a.png")]);
+  await expect.element(preview).toBeVisible();
+  roomId.value = OTHER;
+  await expect.element(preview).not.toBeInTheDocument();
+  roomId.value = ROOM;
+  await send.click();
+  await expect.poll(stored).toEqual(["image: a.png"]);
+  expect(await stored(OTHER)).toEqual([]);
+});
+
+test("a copied table is text, although a picture of it comes along", async () => {
+  paste([await picture("table.png")], { "text/plain": "1\t2", "text/html": "<table></table>" });
+  paste([textFile("after.txt")]);
+  await expect.poll(stored).toEqual(["file: after.txt"]);
+  await expect.element(preview).not.toBeInTheDocument();
+});
+
+test("a voice note tells its length and shape in the units of others", async () => {
+  const note = new File(["sound"], "voice.webm", { type: "audio/webm" });
+  for (const duration of [1.5, Infinity]) await sendAudio(ROOM, note, { duration, waveform: [0, 0.5, 1] });
+  const payloads = (await chat.getDbKit().db.pendingOps.toArray()).map(({ payload }) => payload);
+  expect(payloads).toMatchObject([
+    { msgtype: "m.audio", eventInfo: { duration: 1500, waveform: [0, 512, 1024] } },
+    { msgtype: "m.audio", eventInfo: { duration: undefined } },
+  ]);
+});
