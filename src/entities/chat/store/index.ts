@@ -39,6 +39,7 @@ import { checkPeerKeys, missingKeysOf } from "./members/peerKeys";
 import { handleReceiptEvent } from "./reading/peerReceipts";
 import * as marked from "./rooms/pinnedAndMutedRooms";
 import * as readiness from "./readiness";
+import { readPast } from "./conversation/pastMessages";
 import * as pins from "./conversation/pinnedMessages";
 import * as reading from "./reading/readMarkers";
 import { findFirstUnread } from "./reading/unreadMessages";
@@ -204,6 +205,7 @@ export const useChatStore = defineStore("chat", () => {
     isUpToDate: op(history.isUpToDate),
     loadRoomMessages: op(history.loadRoomMessages),
     loadAllMessages: op(history.loadAllMessages),
+    readPast: op(readPast),
     clearHistory: op(cleared.clearHistory),
 
     // reading

@@ -1,0 +1,28 @@
+import type { TextKey } from "#shared/i18n/index";
+import type { DisplayMessage, MessageType } from "#entities/chat/types";
+import { linksIn } from "./links";
+
+export const TABS = ["media", "files", "links", "voice"] as const;
+export type GalleryTab = (typeof TABS)[number];
+
+export const EMPTY_TEXTS: Record<GalleryTab, TextKey> = {
+  media: "chatInfo.noMedia",
+  files: "chatInfo.noFiles",
+  links: "chatInfo.noLinks",
+  voice: "chatInfo.noVoice",
+};
+
+const TAB_OF: Partial<Record<MessageType, GalleryTab>> = {
+  image: "media",
+  video: "media",
+  file: "files",
+  text: "links",
+  audio: "voice",
+};
+
+/** Most messages are on no tab. */
+export function tabOf({ type, deleted, fileInfo, content }: DisplayMessage): GalleryTab | undefined {
+  const tab = TAB_OF[type];
+  const hasSomething = tab === "links" ? linksIn(content).length > 0 : !!fileInfo;
+  return !deleted && hasSomething ? tab : undefined;
+}

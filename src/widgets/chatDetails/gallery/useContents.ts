@@ -1,0 +1,91 @@
+/**
+ * What a room holds, found by going back through its history for as long as the open tab wants more. One walk serves all
+ * tabs. What was found follows the database, and what arrives meanwhile joins it.
+ */
+import { computed, onScopeDispose, reactive, shallowRef, watch, type Ref } from "vue";
+import { localToMessages, useLiveQuery } from "#entities/chat/db/index";
+import { useChatStore } from "#entities/chat/store/index";
+import type { DisplayMessage, LocalMessage } from "#entities/chat/types";
+import { TABS, tabOf, type GalleryTab } from "./tabs";
+
+const STEP = 30;
+const MOST_ARRIVED = 1000;
+
+export function useContents(roomId: string, tab: Readonly<Ref<GalleryTab>>) {
+  const chat = useChatStore();
+  const walk = reactive({ isRunning: false, isAtBeginning: false, hasFailed: false });
+  /** Ids in the database. */
+  const found = shallowRef<readonly number[]>([]);
+  const counts = { media: 0, files: 0, links: 0, voice: 0 };
+  const wanted = { ...counts };
+  let before: number | undefined;
+  /** What is newer than the first step has arrived since. */
+  const start = shallowRef<number>();
+  let isOver = false;
+  onScopeDispose(() => (isOver = true));
+
+  function take(rows: LocalMessage[]): void {
+    start.value ??= rows.at(-1)?.timestamp;
+    const ids = localToMessages(rows).flatMap((message, i) => {
+      const on = tabOf(message);
+      if (!on) return [];
+      counts[on]++;
+      return [rows[i].localId!];
+    });
+    if (ids.length) found.value = [...found.value, ...ids];
+  }
+
+  async function goBack(): Promise<void> {
+    if (walk.isRunning) return;
+    Object.assign(walk, { isRunning: true, hasFailed: false });
+    try {
+      while (!isOver && !walk.isAtBeginning && counts[tab.value] < wanted[tab.value]) {
+        const page = await chat.readPast(roomId, before);
+        if (page) take(page.rows);
+        else {
+          walk.isAtBeginning = true;
+          start.value ??= 0;
+        }
+        before = page?.before;
+      }
+    } catch (error) {
+      console.warn("[gallery] history not loaded:", roomId, error);
+      walk.hasFailed = true;
+    }
+    walk.isRunning = false;
+  }
+
+  /** Of the open tab. */
+  function loadMore(): void {
+    wanted[tab.value] = counts[tab.value] + STEP;
+    void goBack();
+  }
+  watch(tab, () => counts[tab.value] < STEP && loadMore(), { immediate: true });
+
+  const { data } = useLiveQuery<LocalMessage[]>(
+    async () => {
+      const kit = chat.chatDbKitRef;
+      if (!kit || start.value === undefined) return [];
+      const [known, arrived] = await Promise.all([
+        kit.db.messages.bulkGet([...found.value]),
+        kit.messages.getMessagesBetween(roomId, start.value, Infinity, MOST_ARRIVED),
+      ]);
+      const rows = [...arrived.toReversed(), ...known].filter((row) => row !== undefined);
+      return [...new Map(rows.map((row) => [row.localId, row])).values()];
+    },
+    [found, start],
+    [],
+  );
+
+  /** The newest first. */
+  const contents = computed(() => {
+    const all: Record<GalleryTab, DisplayMessage[]> = { media: [], files: [], links: [], voice: [] };
+    for (const message of localToMessages(data.value)) {
+      const on = tabOf(message);
+      if (on) all[on].push(message);
+    }
+    for (const name of TABS) all[name].sort((a, b) => b.timestamp - a.timestamp);
+    return all;
+  });
+  return { contents, walk, loadMore };
+}
