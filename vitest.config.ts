@@ -1,6 +1,6 @@
 import { playwright } from "@vitest/browser-playwright";
 import { defineConfig } from "vitest/config";
-import { browserPath } from "./tools/browser.js";
+import { browserPath, fakeDevices } from "./tools/browser.js";
 
 const base = { extends: "./vite.config.ts" };
 /** Patience costs nothing while all is well. */
@@ -32,7 +32,7 @@ export default defineConfig({
           browser: {
             enabled: true,
             headless: true,
-            provider: playwright({ launchOptions: { executablePath: browserPath } }),
+            provider: playwright({ launchOptions: { executablePath: browserPath, args: fakeDevices } }),
             instances: [{ browser: "chromium" }],
           },
         },

@@ -1,13 +1,13 @@
 import { chromium, type Browser, type BrowserContext, type BrowserContextOptions, type Page } from "playwright";
 import { afterAll, afterEach, beforeAll, inject } from "vitest";
-import { browserPath } from "../tools/browser.js";
+import { browserPath, fakeDevices } from "../tools/browser.js";
 
 let browser: Browser;
 
-/** Gives the tests of a file one browser. */
-export function useChromium(): void {
+/** Gives the tests of a file one browser; `args` are those of its command line. */
+export function useChromium({ args = fakeDevices } = {}): void {
   beforeAll(async () => {
-    browser = await chromium.launch({ executablePath: browserPath });
+    browser = await chromium.launch({ executablePath: browserPath, args });
   });
   afterEach(() => Promise.all(browser.contexts().map((context) => context.close())));
   afterAll(() => browser.close());

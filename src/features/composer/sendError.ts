@@ -1,7 +1,9 @@
 /** Why the last send was refused. One for the page: it shows until it is dismissed, or another one takes its place. */
 import { readonly, shallowRef } from "vue";
+import type { RecordingProblem } from "#features/recording/index";
 
 export type SendErrorKind =
+  | RecordingProblem
   | "textTooLong"
   | "fileTooLarge"
   | "folder"

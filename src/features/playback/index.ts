@@ -1,4 +1,6 @@
 /** What sounds in a conversation, and where it was left. */
 export { useAudioPlayer } from "./audioPlayer";
 export { useRememberedPosition } from "./rememberedPosition";
+export { default as VoiceWaveform } from "./VoiceWaveform.vue";
+export { measureWaveform } from "./waveform";
 export { isVoiceNote, toggleVoiceNote, useVoiceNotes } from "./voiceNotes";

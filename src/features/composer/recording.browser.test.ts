@@ -1,0 +1,168 @@
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { cdp, page, userEvent } from "vitest/browser";
+import { h } from "vue";
+import { ROOM } from "#entities/chat/db/testSetup";
+import type { ChatStore } from "#entities/chat/store/index";
+import { openConversation, roomOf, rowWith } from "#features/messages/testConversation";
+import MessageComposer from "./MessageComposer.vue";
+
+const OTHER = "!other:test";
+let chat: ChatStore;
+let end: () => Promise<void>;
+let streams: MediaStream[];
+let ready: MediaStream;
+const capture = MediaDevices.prototype.getUserMedia;
+
+beforeEach(async () => {
+  await page.viewport(1000, 700);
+  streams = [];
+  ready = await capture.call(navigator.mediaDevices, { audio: true }); // a slow start has rules of its own
+  answerWith(async (constraints) =>
+    constraints?.video ? capture.call(navigator.mediaDevices, constraints) : ready.clone(),
+  );
+  ({ chat, end } = await openConversation((store) => h(MessageComposer, { roomId: store.activeRoomId! })));
+  chat.addRoom(roomOf(OTHER, "Others"));
+  await expect.element(rowWith("Booked")).toBeVisible(); // nothing moves from now on
+});
+afterEach(async () => {
+  ready.getTracks().forEach((track) => track.stop());
+  await end();
+  vi.restoreAllMocks();
+});
+
+function answerWith(answer: typeof capture): void {
+  vi.spyOn(navigator.mediaDevices, "getUserMedia").mockImplementation(async (constraints) => {
+    const stream = await answer(constraints);
+    streams.push(stream);
+    return stream;
+  });
+}
+
+const wait = (ms: number) => new Promise((done) => setTimeout(done, ms));
+const button = (name: string | RegExp) => page.getByRole("button", { name, exact: true });
+const microphone = button("Record a voice message");
+const time = page.getByRole("timer");
+const isOff = () => streams.every((stream) => stream.getTracks().every(({ readyState }) => readyState === "ended"));
+const sent = async (room = ROOM) =>
+  (await chat.getDbKit().messages.getMessages(room, 9)).filter(({ fileInfo }) => fileInfo).map((row) => row.fileInfo!);
+
+type Mouse = "mousePressed" | "mouseMoved" | "mouseReleased";
+/** Relative to the middle of the button, where the press began. */
+async function mouse(type: Mouse, x = 0, y = 0): Promise<void> {
+  const place = { x: start.x + x, y: start.y + y };
+  const buttons = type === "mouseReleased" ? 0 : 1;
+  await cdp().send("Input.dispatchMouseEvent", { type, ...place, button: "left", buttons, clickCount: 1 });
+}
+let start = { x: 0, y: 0 };
+async function hold(): Promise<void> {
+  await expect.element(microphone).toBeVisible();
+  const { left, top, width } = microphone.element().getBoundingClientRect();
+  start = { x: left + width / 2, y: top + width / 2 };
+  await mouse("mousePressed");
+  await expect.element(time).toBeVisible();
+}
+
+test("what is said while the button is held leaves when it is let go", async () => {
+  await hold();
+  await expect.element(page.getByText("Slide to cancel")).toBeVisible();
+  await expect.element(time).toHaveTextContent("0:02");
+  await mouse("mouseReleased");
+  await expect.poll(sent).toHaveLength(1);
+  expect(isOff()).toBe(true);
+  const [{ name, type, duration, waveform }] = await sent();
+  expect(name).toMatch(/^voice_\d+\.webm$/);
+  expect(type).toContain("audio/webm");
+  expect(duration).toBeGreaterThanOrEqual(2);
+  expect(Math.max(...waveform!)).toBeGreaterThan(0);
+  await expect.element(page.getByRole("textbox")).toBeVisible();
+});
+
+test("a slide to the left discards, also after the way back; one up goes on without the hand", async () => {
+  await hold();
+  await mouse("mouseMoved", -140);
+  await mouse("mouseMoved", -10);
+  await expect.element(time).toHaveTextContent("0:01");
+  await mouse("mouseReleased");
+  await expect.element(time).not.toBeInTheDocument();
+  expect(isOff()).toBe(true);
+
+  await hold();
+  await mouse("mouseMoved", 0, -90);
+  await mouse("mouseReleased");
+  await button("Stop and preview").click();
+  await expect.element(button("Discard")).toBeVisible();
+  expect(isOff()).toBe(true);
+  await button("Play").last().click();
+  await expect.element(button("Pause")).toBeVisible();
+  expect(await sent()).toEqual([]);
+  await button("Send").click(); // however short it is
+  await expect.poll(sent).toHaveLength(1);
+  await expect.element(microphone).toBeVisible();
+});
+
+test("a round video, by keyboard; it stays in its room, and ends there after a minute", async () => {
+  (microphone.element() as HTMLElement).focus();
+  await userEvent.keyboard(" ");
+  await expect.element(page.getByText("Tap for audio, hold to record")).toBeVisible();
+  await userEvent.keyboard("{Enter}");
+  await expect.element(time).toHaveTextContent("0:01");
+
+  chat.setActiveRoom(OTHER);
+  await expect.element(time).not.toBeInTheDocument();
+  expect(isOff()).toBe(true);
+  await expect.element(button("Discard")).not.toBeInTheDocument();
+  chat.setActiveRoom(ROOM);
+  await button("Discard").click();
+
+  (button("Record a video message").element() as HTMLElement).focus();
+  await userEvent.keyboard("{Enter}");
+  await expect.element(time).toHaveTextContent("0:01");
+  const now = performance.now.bind(performance);
+  vi.spyOn(performance, "now").mockImplementation(() => now() + 59_000);
+  await expect.poll(sent).toMatchObject([{ videoNote: true, duration: 60 }]);
+  expect([await sent(OTHER), isOff()]).toEqual([[], true]);
+});
+
+test.each([
+  ["NotAllowedError", "No access to the microphone"],
+  ["NotFoundError", "No access to the microphone"],
+])("%s is named", async (name, text) => {
+  answerWith(() => Promise.reject(new DOMException("", name)));
+  (microphone.element() as HTMLElement).focus();
+  await userEvent.keyboard("{Enter}");
+  await expect.element(page.getByRole("alert")).toHaveTextContent(text);
+  await expect.element(microphone).toBeVisible();
+});
+
+test("what was recorded before the microphone was unplugged is kept", async () => {
+  await hold();
+  await expect.element(time).toHaveTextContent("0:01");
+  for (const track of streams[0].getTracks()) track.stop();
+  await expect.element(button("Discard")).toBeVisible();
+  await expect.element(page.getByRole("alert")).toHaveTextContent("The microphone was disconnected");
+  await mouse("mouseReleased");
+  await expect.element(button("Discard")).toBeVisible();
+});
+
+test("a microphone that comes after the button was let go is turned off again; after a question it stays on", async () => {
+  for (const [delay, isKept] of [
+    [200, false],
+    [900, true],
+  ] as const) {
+    answerWith(async (constraints) => {
+      await wait(delay);
+      return capture.call(navigator.mediaDevices, constraints);
+    });
+    const { left, top, width } = microphone.element().getBoundingClientRect();
+    start = { x: left + width / 2, y: top + width / 2 };
+    await mouse("mousePressed");
+    await expect.poll(() => vi.mocked(navigator.mediaDevices.getUserMedia).mock.calls.length).toBeGreaterThan(0);
+    await mouse("mouseReleased");
+    await expect.poll(() => streams.length).toBeGreaterThan(0);
+    if (isKept) await expect.element(button("Cancel")).toBeVisible();
+    await expect.poll(isOff).toBe(!isKept);
+    streams = [];
+    vi.mocked(navigator.mediaDevices.getUserMedia).mockClear();
+  }
+  await button("Cancel").click();
+});

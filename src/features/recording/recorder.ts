@@ -1,0 +1,105 @@
+/** Microphone and camera: from the moment they are on until what they gave is a file. */
+import { captureMedia } from "#shared/native/captureMedia";
+import { followLevels } from "./levels";
+
+/** A voice note, or a round video. */
+export type RecordingKind = "voice" | "circle";
+
+export interface Recording {
+  kind: RecordingKind;
+  file: File;
+  seconds: number;
+  waveform?: number[];
+}
+
+export interface Recorder {
+  stream: MediaStream;
+  /** So far, or in all. */
+  seconds(): number;
+  /** Turns the devices off. */
+  stop(): void;
+  /** Once it has stopped, which it also does by itself when a device is gone. Nothing when nothing came. */
+  result: Promise<Recording | undefined>;
+}
+
+const KINDS = {
+  voice: {
+    constraints: { audio: { echoCancellation: true, noiseSuppression: true, autoGainControl: true } },
+    types: ["audio/webm;codecs=opus", "audio/mp4"],
+    slice: undefined,
+    name: "voice",
+    mp4: "m4a",
+  },
+  circle: {
+    constraints: { audio: true, video: { facingMode: "user", width: { ideal: 480 }, height: { ideal: 480 } } },
+    types: [
+      "video/mp4;codecs=avc1.42E01E,mp4a.40.2",
+      "video/webm;codecs=vp9,opus",
+      "video/webm;codecs=vp8,opus",
+      "video/webm",
+    ],
+    slice: 1000,
+    name: "video_circle",
+    mp4: "mp4",
+  },
+};
+
+/** Some phones never say that they have stopped, or hand over the last part after that. */
+const STOP_MS = 3000;
+const SETTLE_MS = 100;
+const wait = (ms: number) => new Promise<void>((resolve) => setTimeout(resolve, ms));
+
+const turnOff = (stream: MediaStream) => stream.getTracks().forEach((track) => track.stop());
+
+/** Rejects as the browser does when a device is refused or missing. */
+export async function openRecorder(kind: RecordingKind): Promise<Recorder> {
+  const stream = await captureMedia(KINDS[kind].constraints);
+  try {
+    const tracks = [stream.getAudioTracks()[0], ...(kind === "circle" ? [stream.getVideoTracks()[0]] : [])];
+    if (!tracks.every((track) => track?.enabled)) throw new DOMException("No usable tracks", "NotFoundError");
+    return record(kind, stream);
+  } catch (error) {
+    turnOff(stream);
+    throw error;
+  }
+}
+
+function record(kind: RecordingKind, stream: MediaStream): Recorder {
+  const { types, slice, name, mp4 } = KINDS[kind];
+  const mimeType = types.find((type) => MediaRecorder.isTypeSupported(type)); // without one, the browser chooses
+  const recorder = new MediaRecorder(stream, { mimeType });
+  const chunks: Blob[] = [];
+  let startedAt = performance.now();
+  let length: number | undefined;
+  const seconds = () => length ?? (performance.now() - startedAt) / 1000;
+  let noteStop = () => {};
+  const hasStopped = new Promise<void>((resolve) => (noteStop = resolve));
+
+  recorder.onstart = () => (startedAt = performance.now());
+  recorder.ondataavailable = ({ data }) => data.size && chunks.push(data);
+  recorder.onstop = noteStop;
+  recorder.start(slice);
+  const endLevels = kind === "voice" ? followLevels(stream) : undefined;
+
+  function stop(): void {
+    if (length !== undefined) return;
+    length = seconds();
+    if (recorder.state !== "inactive") recorder.stop();
+    turnOff(stream);
+    setTimeout(noteStop, STOP_MS);
+  }
+  for (const track of stream.getTracks()) track.onended = stop;
+
+  async function finish(): Promise<Recording | undefined> {
+    await hasStopped;
+    stop();
+    const waveform = endLevels?.();
+    await wait(SETTLE_MS);
+    if (!chunks.length) return undefined;
+    const type = recorder.mimeType || mimeType || chunks[0].type;
+    const extension = type.includes("mp4") ? mp4 : type.includes("ogg") ? "ogg" : "webm";
+    const file = new File(chunks, `${name}_${Date.now()}.${extension}`, { type });
+    return { kind, file, seconds: seconds(), waveform };
+  }
+  return { stream, seconds, stop, result: finish() };
+}
