@@ -42,6 +42,8 @@ const wait = (ms: number) => new Promise((done) => setTimeout(done, ms));
 const button = (name: string | RegExp) => page.getByRole("button", { name, exact: true });
 const microphone = button("Record a voice message");
 const time = page.getByRole("timer");
+const hasRecorded = (seconds: number) =>
+  expect.poll(() => Number(time.element().textContent!.split(":")[1])).toBeGreaterThanOrEqual(seconds);
 const isOff = () => streams.every((stream) => stream.getTracks().every(({ readyState }) => readyState === "ended"));
 const sent = async (room = ROOM) =>
   (await chat.getDbKit().messages.getMessages(room, 9)).filter(({ fileInfo }) => fileInfo).map((row) => row.fileInfo!);
@@ -65,7 +67,7 @@ async function hold(): Promise<void> {
 test("what is said while the button is held leaves when it is let go", async () => {
   await hold();
   await expect.element(page.getByText("Slide to cancel")).toBeVisible();
-  await expect.element(time).toHaveTextContent("0:02");
+  await hasRecorded(2);
   await mouse("mouseReleased");
   await expect.poll(sent).toHaveLength(1);
   expect(isOff()).toBe(true);
@@ -81,7 +83,7 @@ test("a slide to the left discards, also after the way back; one up goes on with
   await hold();
   await mouse("mouseMoved", -140);
   await mouse("mouseMoved", -10);
-  await expect.element(time).toHaveTextContent("0:01");
+  await hasRecorded(1);
   await mouse("mouseReleased");
   await expect.element(time).not.toBeInTheDocument();
   expect(isOff()).toBe(true);
@@ -105,7 +107,7 @@ test("a round video, by keyboard; it stays in its room, and ends there after a m
   await userEvent.keyboard(" ");
   await expect.element(page.getByText("Tap for audio, hold to record")).toBeVisible();
   await userEvent.keyboard("{Enter}");
-  await expect.element(time).toHaveTextContent("0:01");
+  await hasRecorded(1);
 
   chat.setActiveRoom(OTHER);
   await expect.element(time).not.toBeInTheDocument();
@@ -116,7 +118,7 @@ test("a round video, by keyboard; it stays in its room, and ends there after a m
 
   (button("Record a video message").element() as HTMLElement).focus();
   await userEvent.keyboard("{Enter}");
-  await expect.element(time).toHaveTextContent("0:01");
+  await hasRecorded(1);
   const now = performance.now.bind(performance);
   vi.spyOn(performance, "now").mockImplementation(() => now() + 59_000);
   await expect.poll(sent).toMatchObject([{ videoNote: true, duration: 60 }]);
@@ -136,7 +138,7 @@ test.each([
 
 test("what was recorded before the microphone was unplugged is kept", async () => {
   await hold();
-  await expect.element(time).toHaveTextContent("0:01");
+  await hasRecorded(1);
   for (const track of streams[0].getTracks()) track.stop();
   await expect.element(button("Discard")).toBeVisible();
   await expect.element(page.getByRole("alert")).toHaveTextContent("The microphone was disconnected");

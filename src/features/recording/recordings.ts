@@ -116,7 +116,8 @@ export function finishRecording(outcome: "send" | "keep" | "drop"): void {
 export async function sendRecording(roomId: string, recording: Recording): Promise<void> {
   const { kind, file, seconds, waveform } = recording;
   recorded.delete(roomId);
-  const duration = Math.max(1, Math.round(seconds));
+  const longest = kind === "circle" ? MAX_CIRCLE_SECONDS : Infinity;
+  const duration = Math.min(Math.max(1, Math.round(seconds)), longest);
   try {
     const send = kind === "voice" ? sendAudio : sendVideoCircle;
     if (await send(roomId, file, { duration, waveform })) return;
