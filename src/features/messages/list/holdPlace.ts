@@ -20,12 +20,12 @@ export interface Place {
 /** So close to it counts as the end. */
 const END = 30;
 
-/** `rows` are the children of `list`; one without `data-mark` is held. `onChange` is called after every move and growth. */
+/** `rows` are the children of `list`; one without `data-mark` is held. `onChange` is called after every move and growth, and told whether somebody scrolled. */
 export function holdPlace(
   scroller: HTMLElement,
   list: HTMLElement,
   isNewestShown: () => boolean,
-  onChange: () => void,
+  onChange: (isScrolled: boolean) => void,
 ): Place {
   let held: { row: Element; top: number } | undefined;
   let scrolled = 0;
@@ -58,6 +58,7 @@ export function holdPlace(
   }
 
   function settle(isScrolling: boolean): void {
+    const isMoved = isScrolling && scroller.scrollTop !== scrolled; // not by this file
     if (isAtEnd.value && !isScrolling) scroller.scrollTop = scroller.scrollHeight;
     else if (!isAtEnd.value && held?.row.isConnected) {
       const moved = topOf(held.row) - held.top + scroller.scrollTop - scrolled; // by anything but scrolling
@@ -66,7 +67,7 @@ export function holdPlace(
     if (isScrolling)
       isAtEnd.value = isNewestShown() && (fromEnd() < END || (isAtEnd.value && scroller.scrollTop >= scrolled));
     hold(middleRow());
-    onChange();
+    onChange(isMoved);
   }
 
   const onScroll = () => settle(true);
@@ -85,7 +86,7 @@ export function holdPlace(
       scroller.scrollTop += top - scroller.getBoundingClientRect().top - wanted;
       isAtEnd.value = isNewestShown() && fromEnd() < END;
       hold(row);
-      onChange();
+      onChange(false);
     },
     showEnd(isSmooth = false) {
       if (isSmooth) return scroller.scrollTo({ top: scroller.scrollHeight, behavior: "smooth" });

@@ -1,56 +1,23 @@
-import { createPinia, getActivePinia, setActivePinia } from "pinia";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { page } from "vitest/browser";
-import { createApp, h, ref, type App } from "vue";
-import { incoming, ME, PEER, ROOM } from "#entities/chat/db/testSetup";
-import { deleteChatDb, initChatDb, type ChatDbKit } from "#entities/chat/kit/index";
-import { leaveChat, useChatStore, type ChatStore } from "#entities/chat/store/index";
-import "../../../../tests/texts";
-import { MessageList } from "./index";
+import { incoming, PEER, ROOM } from "#entities/chat/db/testSetup";
+import { MINUTE, openMessageList } from "./testList";
 
-const MINUTE = 60_000;
 const START = Date.now() - 5000 * MINUTE;
+const idOf = (n: number) => `$${ROOM}${n}`;
 
-let app: App | undefined;
-let kit: ChatDbKit;
-let chat: ChatStore;
-const list = ref<InstanceType<typeof MessageList>>();
-
-/** A chat with so many messages of all lengths, one each minute; nothing of it is left at the server. */
-async function fillChat(count: number): Promise<void> {
-  const message = (n: number) => {
-    const content = `Message ${n}. ${"Words that make it long enough for some lines. ".repeat((n * n) % 13)}`;
-    const senderId = n % 5 < 2 ? ME : PEER;
-    return kit.eventWriter.toLocalMessage(
-      incoming({ eventId: `$${n}`, senderId, content, timestamp: START + n * MINUTE }),
-    );
-  };
-  await kit.db.messages.bulkAdd(Array.from({ length: count }, (_, i) => message(i + 1)));
-  await kit.historyHoles.change(ROOM, () => []);
-}
-
+let opened: ReturnType<typeof openMessageList>;
+const fillChat = (count: number) => opened.fill(ROOM, count, START);
+const openList = () => opened.chat.setActiveRoom(ROOM);
 const say = (text: string, senderId = PEER) =>
-  kit.eventWriter.writeMessage(incoming({ content: text, senderId, eventId: `$${text}` }));
+  opened.kit.eventWriter.writeMessage(incoming({ content: text, senderId, eventId: `$${text}` }));
 
-function openList(): void {
-  chat.setActiveRoom(ROOM);
-  document.body.innerHTML = `<main style="display: grid; grid-template: 100% / 100%; height: 600px"></main>`;
-  app = createApp(() => h(MessageList, { ref: list }));
-  app.use(getActivePinia()!).mount(document.querySelector("main")!);
-}
-
-beforeEach(async () => {
-  setActivePinia(createPinia());
-  chat = useChatStore();
-  kit = initChatDb(ME, async () => null);
-  chat.setChatDbKit(kit);
-  chat.bindAccountKeys(ME);
+beforeEach(() => {
+  opened = openMessageList();
   vi.spyOn(document, "visibilityState", "get").mockReturnValue("visible");
 });
 afterEach(async () => {
-  app?.unmount();
-  leaveChat();
-  await deleteChatDb();
+  await opened.end();
   vi.restoreAllMocks();
 });
 
@@ -143,12 +110,12 @@ test("the place is kept in every frame while older messages load and others arri
   const top = scroller().getBoundingClientRect().top;
   const above = rows().filter((row) => row.getBoundingClientRect().bottom < top);
   const grow = (n: number) =>
-    kit.messages.editLocal(above[n].dataset.messageId!, `Grown. ${"More words than before. ".repeat(40)}`);
+    opened.kit.messages.editLocal(above[n].dataset.messageId!, `Grown. ${"More words than before. ".repeat(40)}`);
   expect(await largestJump(Math.min(20, above.length), 0, grow)).toBeLessThanOrEqual(1);
   expect(await largestJump(40, 0, (n) => (main().style.width = `${390 + 20 * n}px`))).toBeLessThanOrEqual(1);
   expect(await largestJump(40, 0, (n) => (main().style.height = `${600 - 8 * n}px`))).toBeLessThanOrEqual(1);
 
-  await list.value!.jumpTo("$300");
+  await opened.list.value!.jumpTo(idOf(300));
   expect(await largestJump(200, 120)).toBeLessThanOrEqual(1);
   expect(rows().length).toBeLessThanOrEqual(300);
 });
@@ -158,22 +125,23 @@ test("a jump centres the message, however far away; one press leads back", async
   openList();
   await expect.poll(() => inView().at(-1)).toBe(2000);
   for (const n of [100, 110, 1990]) {
-    await list.value!.jumpTo(`$${n}`);
-    const row = rows().find((one) => one.dataset.messageId === `$${n}`)!;
+    await opened.list.value!.jumpTo(idOf(n));
+    const row = rows().find((one) => one.dataset.messageId === idOf(n))!;
     expect(row.getAnimations({ subtree: true })).toHaveLength(1);
     await expect.poll(() => Math.abs(middleOf(row) - middleOf(scroller()))).toBeLessThanOrEqual(1);
   }
-  await list.value!.jumpTo("$100");
+  await opened.list.value!.jumpTo(idOf(100));
   await page.getByRole("button", { name: "Return to latest" }).click();
   await expect.poll(() => inView().at(-1)).toBe(2000);
 });
 
 test("opens at the first unread message, and only what was on a visible screen is read", async () => {
   await fillChat(500);
-  await kit.rooms.bulkSyncRooms([{ id: ROOM, name: "Garden", membership: "join" }]);
-  await kit.rooms.markAsRead(ROOM, START + 400 * MINUTE, 60);
-  const readUntil = async () => Math.round(((await kit.rooms.getRoom(ROOM))!.lastReadInboundTs - START) / MINUTE);
-  await expect.poll(() => chat.storedRoomMap.get(ROOM)?.unreadCount).toBe(60);
+  await opened.kit.rooms.bulkSyncRooms([{ id: ROOM, name: "Garden", membership: "join" }]);
+  await opened.kit.rooms.markAsRead(ROOM, START + 400 * MINUTE, 60);
+  const readUntil = async () =>
+    Math.round(((await opened.kit.rooms.getRoom(ROOM))!.lastReadInboundTs - START) / MINUTE);
+  await expect.poll(() => opened.chat.storedRoomMap.get(ROOM)?.unreadCount).toBe(60);
 
   const visibility = vi.spyOn(document, "visibilityState", "get").mockReturnValue("hidden");
   openList();
@@ -188,5 +156,5 @@ test("opens at the first unread message, and only what was on a visible screen i
   expect(await readUntil()).toBeLessThanOrEqual(inView().at(-1)!);
   await page.getByRole("button", { name: /Return to latest/ }).click();
   await expect.poll(readUntil).toBe(499);
-  await expect.poll(() => chat.storedRoomMap.get(ROOM)?.unreadCount).toBe(0);
+  await expect.poll(() => opened.chat.storedRoomMap.get(ROOM)?.unreadCount).toBe(0);
 });
