@@ -1,6 +1,7 @@
 import {
   ConditionKind,
   Direction,
+  MatrixError,
   type ICreateRoomOpts,
   Method,
   PushRuleActionName,
@@ -168,10 +169,10 @@ export class ClientOperations {
     return this.client?.mxcUrlToHttp(mxc, width, height, method, true) || null;
   }
 
+  /** What the server finds at a web address: null when it finds nothing, an error when it could not be asked. */
   async getUrlPreview(url: string): Promise<UrlPreview | null> {
-    if (!this.client) return null;
     try {
-      const answer = await this.client.getUrlPreview(url.split("#", 1)[0], Date.now());
+      const answer = await this.running.getUrlPreview(url.split("#", 1)[0], Date.now());
       const text = (name: string) => (typeof answer[name] === "string" ? answer[name] : undefined);
       const size = (name: string) => Number(answer[name]) || undefined;
       return {
@@ -183,6 +184,7 @@ export class ClientOperations {
         imageHeight: size("og:image:height"),
       };
     } catch (error) {
+      if (!(error instanceof MatrixError) || error.isRateLimitError()) throw error;
       console.warn("[matrix-client] getUrlPreview error:", error);
       return null;
     }

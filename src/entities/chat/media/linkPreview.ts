@@ -5,10 +5,13 @@ const DESCRIPTION_LIMIT = 200;
 
 const previews = new Map<string, Promise<LinkPreview | null>>();
 
-/** What the home server finds at a web address, or null when there is nothing to show. Each address is asked for once. */
+/** What the home server finds at a web address, or null when there is nothing to show. It has to answer once only. */
 export function fetchPreview(url: string): Promise<LinkPreview | null> {
-  let preview = previews.get(url);
-  if (!preview) previews.set(url, (preview = lookUp(url)));
+  const known = previews.get(url);
+  if (known) return known;
+  const preview = lookUp(url);
+  previews.set(url, preview);
+  preview.catch(() => previews.delete(url));
   return preview;
 }
 
