@@ -54,6 +54,16 @@ async function write(page: Page, text: string): Promise<void> {
   await message(page, text).waitFor();
 }
 
+async function attach(page: Page, name: string, caption: string): Promise<void> {
+  const choosing = page.waitForEvent("filechooser");
+  await button(page, "Attach").click();
+  await page.getByRole("menuitem", { name: "Photo or Video" }).click();
+  await (await choosing).setFiles([{ name, mimeType: "image/png", buffer: await page.screenshot() }]);
+  await page.getByRole("dialog").getByRole("textbox").fill(caption);
+  await page.keyboard.press("Enter");
+  await message(page, caption).waitFor();
+}
+
 const open = (page: Page, name: string) => page.getByRole("listitem", { name }).first().click();
 
 async function choose(page: Page, text: string, action: string): Promise<void> {
@@ -110,6 +120,16 @@ test.each(servers)("two people find each other and talk over $server", { timeout
   await emil.context().setOffline(false);
   await message(emil, "Where did you go?").waitFor();
 
+  const isUpload = /_matrix\/media\/v3\/upload/;
+  await lotte.route(isUpload, (route) => route.abort());
+  await attach(lotte, "pier.png", "The pier");
+  await lotte.reload();
+  await open(lotte, his);
+  await message(lotte, "The pier").getByRole("img", { name: "Sending" }).waitFor();
+  await message(lotte, "The pier").getByRole("button", { name: "Photo" }).waitFor();
+  await lotte.unroute(isUpload);
+  await message(emil, "The pier").getByRole("button", { name: "Photo" }).waitFor();
+
   const talk = [
     "Are you there?",
     `${her} Are you there? Yes, I am here 👍 1 edited`,
@@ -118,6 +138,7 @@ test.each(servers)("two people find each other and talk over $server", { timeout
     "Where did you go?",
     "Into a tunnel",
     "And out again",
+    "The pier",
   ];
   for (const person of [lotte, emil]) await expect.poll(() => shownTo(person)).toEqual(talk);
   const unread = conversation(emil).getByRole("img", { name: /^(Sending|Sent)$/ });
