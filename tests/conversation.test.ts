@@ -87,13 +87,13 @@ test.each(servers)("two people find each other and talk over $server", { timeout
   await open(emil, her);
   await button(emil, "Accept").click();
   await message(emil, "Are you there?").waitFor();
+  await message(lotte, "Are you there?").getByRole("img", { name: "Read" }).waitFor();
   await composer(emil).pressSequentially("Ye");
   await conversation(lotte).getByText("typing").first().waitFor();
 
   await choose(emil, "Are you there?", "Reply");
   await write(emil, "Yes, I am");
   await message(lotte, "Yes, I am").getByRole("button", { name: "Are you there?" }).waitFor();
-  await message(lotte, "Are you there?").first().getByRole("img", { name: "Read" }).waitFor();
 
   await message(lotte, "Yes, I am").click({ button: "right" });
   await lotte.getByRole("menuitemcheckbox", { name: "👍" }).click();
