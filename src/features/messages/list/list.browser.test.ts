@@ -156,5 +156,6 @@ test("opens at the first unread message, and only what was on a visible screen i
   expect(await readUntil()).toBeLessThanOrEqual(inView().at(-1)!);
   await page.getByRole("button", { name: /Return to latest/ }).click();
   await expect.poll(readUntil).toBe(499);
+  expect(inView().at(-1)).toBe(500);
   await expect.poll(() => opened.chat.storedRoomMap.get(ROOM)?.unreadCount).toBe(0);
 });

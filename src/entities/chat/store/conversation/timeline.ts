@@ -83,12 +83,12 @@ export function createTimeline(state: ChatState) {
     return keepKnown(localToMessages(reading.value.rows, readUntil, state.accountAddress.value), previous);
   });
 
-  /** Resolves when it is shown, or another one is wanted. */
+  /** Resolves when it is shown, or what somebody else wanted meanwhile. */
   const show = (wanted: Stretch) =>
     new Promise<void>((resolve) => {
       stretch.value = wanted;
       const stop = watch([data, stretch], () => {
-        if (data.value.stretch !== wanted && stretch.value === wanted) return;
+        if (data.value.stretch !== stretch.value) return;
         stop();
         resolve();
       });
