@@ -1,21 +1,19 @@
 /** Files that leave as messages. `true` when one is stored: it stands in the conversation then, and the outbox uploads it. */
 import { measurePicture } from "#entities/chat/files/index";
 import type { ChatDbKit } from "#entities/chat/kit/index";
+import { mimeTypeOf, normalizeMimeType } from "#entities/chat/messages/index";
+import { isNative } from "#shared/native/platform";
 import {
-  messageTypeFromMime,
-  mimeTypeOf,
-  normalizeMimeType,
-  VIDEO_NOTE_KEY,
-  VOICE_KEY,
-} from "#entities/chat/messages/index";
-import type { FileInfo, ForwardedFrom, MessageType } from "#entities/chat/types";
+  picture,
+  plainFile,
+  videoNote,
+  voiceNote,
+  type Describe,
+  type NoteOptions,
+  type Origin,
+  type PictureOptions,
+} from "./describeFile";
 import { currentKit } from "./engine";
-
-interface Origin {
-  forwardedFrom?: ForwardedFrom;
-}
-export interface PictureOptions extends Origin, Pick<FileInfo, "w" | "h" | "caption" | "captionAbove"> {}
-export interface NoteOptions extends Origin, Pick<FileInfo, "duration" | "waveform"> {}
 
 export async function sendImage(
   roomId: string,
@@ -37,6 +35,22 @@ export const sendAudio = (roomId: string, file: File, options: NoteOptions = {},
 export const sendVideoCircle = (roomId: string, file: File, options: NoteOptions = {}, kit = currentKit()) =>
   store(kit, roomId, file, videoNote(options), options);
 
+/** A moving picture from the web. It is sent as a copy, so that its server does not learn who looks at it. */
+export async function sendGif(
+  roomId: string,
+  url: string,
+  { w = 300, h = 300, title = "GIF" }: { w?: number; h?: number; title?: string } = {},
+): Promise<boolean> {
+  const kit = currentKit();
+  const response = await fetch(url);
+  if (!response.ok) {
+    console.error("Failed to fetch GIF:", response.status);
+    return false;
+  }
+  const file = new File([await response.blob()], "animation.gif", { type: "image/gif" });
+  return await store(kit, roomId, file, picture({ w, h }, title), {});
+}
+
 async function measureFile(file: File): Promise<{ w: number; h: number }> {
   const url = URL.createObjectURL(file);
   const size = await measurePicture(url);
@@ -44,73 +58,16 @@ async function measureFile(file: File): Promise<{ w: number; h: number }> {
   return size;
 }
 
-/** How a kind of file is described: to the views of this device, and to the others in its event. */
-type Describe = (file: File) => {
-  type: MessageType;
-  content: string;
-  details?: Partial<FileInfo>;
-  msgtype: "m.file" | "m.image" | "m.audio" | "m.video";
-  body?: string;
-  eventInfo?: Record<string, unknown>;
-  eventExtras?: Record<string, unknown>;
-};
-
-function picture({ w = 0, h = 0, caption, captionAbove }: PictureOptions): Describe {
-  const details = { w, h, ...(caption && { caption }), ...(captionAbove !== undefined && { captionAbove }) };
-  return ({ name, type, size }) => ({
-    type: "image",
-    content: caption || name,
-    details,
-    msgtype: "m.image",
-    body: caption || "Image",
-    eventInfo: { ...details, mimetype: type, size },
-  });
-}
-
-function plainFile({ name, type }: File): ReturnType<Describe> {
-  const kind = messageTypeFromMime(type);
-  return { type: kind === "audio" ? "file" : kind, content: name, msgtype: "m.file" }; // only voice notes are "audio"
-}
-
-/** In seconds; a recorder may not know it. */
-const knownDuration = (duration = 0) => (Number.isFinite(duration) && duration > 0 ? duration : undefined);
-const milliseconds = (duration?: number) => duration && Math.round(duration * 1000);
-
-function voiceNote({ duration: given, waveform }: NoteOptions): Describe {
-  const duration = knownDuration(given);
-  return ({ type, size }) => ({
-    type: "audio",
-    content: "Audio",
-    details: { duration, waveform, isVoice: true },
-    msgtype: "m.audio",
-    body: "Audio",
-    eventInfo: {
-      mimetype: type,
-      size,
-      duration: milliseconds(duration),
-      waveform: waveform?.map((level) => Math.round(level * 1024)),
-    },
-    eventExtras: { [VOICE_KEY]: {} },
-  });
-}
-
-function videoNote({ duration: given }: NoteOptions): Describe {
-  const duration = knownDuration(given);
-  const details = { w: 480, h: 480, videoNote: true };
-  return ({ type, size }) => ({
-    type: "videoCircle",
-    content: "Video message",
-    details: { ...details, duration },
-    msgtype: "m.video",
-    body: "Video message",
-    eventInfo: { ...details, mimetype: type, size, duration: milliseconds(duration), [VIDEO_NOTE_KEY]: true },
-  });
-}
-
 /** Some systems name no type; the server needs one to make small versions of pictures. */
 function withType(file: File): File {
   const type = normalizeMimeType(file.type || mimeTypeOf(file.name));
   return file.type === type ? file : new File([file], file.name, { type, lastModified: file.lastModified });
+}
+
+const steps = { "m.image": "image", "m.file": "file", "m.audio": "audio", "m.video": "videoCircle" };
+
+function logSend(step: string, data: object): void {
+  console.info(`[send][${isNative ? "native" : "web"}] ${step}`, data);
 }
 
 async function store(
@@ -123,13 +80,15 @@ async function store(
   const file = withType(given);
   const { name, type: mimeType, size } = file;
   const { type, content, details, ...event } = describe(file);
+  logSend(`${steps[event.msgtype]}:start`, { name, size });
   const localBlobUrl = URL.createObjectURL(file);
   const fileInfo = { name, type: mimeType, size, url: localBlobUrl, ...details };
   const message = { roomId, senderId: address, type, content, fileInfo, localBlobUrl, uploadProgress: 0 };
   const origin = forwardedFrom && { forwardedFrom };
   try {
     const payload = { fileName: name, mimeType, ...event, ...origin };
-    await syncEngine.submit({ ...message, ...origin }, "send_file", payload, file);
+    const { clientId } = await syncEngine.submit({ ...message, ...origin }, "send_file", payload, file);
+    logSend(`${steps[event.msgtype]}:enqueued`, { clientId });
     return true;
   } catch (error) {
     console.error("[actions] file not stored:", error);

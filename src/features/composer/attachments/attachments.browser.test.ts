@@ -4,7 +4,7 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { page, userEvent } from "vitest/browser";
 import { createApp, h, ref, type App } from "vue";
 import { useAuthStore } from "#entities/auth/index";
-import { sendAudio } from "#entities/chat/actions/index";
+import { sendAudio, sendGif } from "#entities/chat/actions/index";
 import { useDraftsOf } from "#entities/chat/drafts/index";
 import { deleteChatDb, initChatDb } from "#entities/chat/kit/index";
 import { leaveChat, useChatStore } from "#entities/chat/store/index";
@@ -101,6 +101,13 @@ test("what can't be sent is named, and the rest stays", async () => {
   await expect.poll(stored).toEqual(["image: Two", "image: a.png"]);
 });
 
+test("files for which this device has no room are named", async () => {
+  vi.spyOn(navigator.storage, "estimate").mockResolvedValueOnce({ quota: 100, usage: 85 });
+  paste(["a.txt", "b.txt"].map((name) => textFile(name)));
+  await expect.element(page.getByRole("alert")).toHaveTextContent("b.txt. Not enough space");
+  await expect.poll(stored).toEqual(["file: a.txt"]);
+});
+
 test("it waits in the room for which it was picked", async () => {
   paste([await picture("a.png")]);
   await expect.element(preview).toBeVisible();
@@ -119,12 +126,14 @@ test("a copied table is text, although a picture of it comes along", async () =>
   await expect.element(preview).not.toBeInTheDocument();
 });
 
-test("a voice note tells its length and shape in the units of others", async () => {
+test("notes and moving pictures are described as others expect it", async () => {
   const note = new File(["sound"], "voice.webm", { type: "audio/webm" });
   for (const duration of [1.5, Infinity]) await sendAudio(ROOM, note, { duration, waveform: [0, 0.5, 1] });
+  await sendGif(ROOM, "data:image/gif;base64,R0lGODlhAQABAAAAACw=", { title: "Waves" });
   const payloads = (await chat.getDbKit().db.pendingOps.toArray()).map(({ payload }) => payload);
   expect(payloads).toMatchObject([
     { msgtype: "m.audio", eventInfo: { duration: 1500, waveform: [0, 512, 1024] } },
     { msgtype: "m.audio", eventInfo: { duration: undefined } },
+    { msgtype: "m.image", body: "Waves", eventInfo: { w: 300, h: 300, mimetype: "image/gif" } },
   ]);
 });
