@@ -1,0 +1,27 @@
+import { expect, test } from "vitest";
+import type { DisplayMessage } from "#entities/chat/types";
+import { collectLinks, linkAddress, linkHost } from "./links";
+
+const message = (id: string, content: string) => ({ id, content, timestamp: 1 }) as DisplayMessage;
+
+test("each link stands once, with the newest message that has it", () => {
+  const messages = [
+    message("new", "www.a.example and https://b.example/x."),
+    message("old", "<https://b.example/x.> HTTPS://C.example HTTP://www.d.example http://e.example"),
+  ];
+  expect(collectLinks(messages).map(({ url, message: { id } }) => [url, id])).toEqual([
+    ["www.a.example", "new"],
+    ["https://b.example/x.", "new"],
+    ["www.d.example", "old"],
+    ["http://e.example", "old"],
+  ]);
+});
+
+test("a link is named by its host, or by its beginning when it has none", () => {
+  expect([linkHost("www.a.example/x"), linkAddress("www.a.example/x")]).toEqual([
+    "www.a.example",
+    "https://www.a.example/x",
+  ]);
+  expect(linkHost("https://b.example:8080/x?y")).toBe("b.example");
+  expect(linkHost(`http://[${"x".repeat(40)}`)).toBe(`http://[${"x".repeat(22)}`);
+});
