@@ -1,6 +1,7 @@
 import { server, until } from "#entities/chat/matrix/testServer";
 import { endAll, signIn } from "./testAccounts";
 import { afterAll, afterEach, describe, expect, it, vi } from "vitest";
+import { watch } from "vue";
 
 const { Dexie } = await import("dexie");
 const { hexEncodeName } = await import("#shared/lib/hexName");
@@ -245,6 +246,25 @@ it("tells who has read how far, to the other person and to the other device", as
   const tablet = await signIn({ address: ben.address, device: "-tablet" });
   await open(tablet, roomId);
   await expect.poll(() => tablet.shown().at(-1)).toMatchObject({ content: "two", status: "read" });
+});
+
+it("keeps read what was read before an answer, though the server still counts it", async () => {
+  const { anna, ben, roomId } = await pair();
+  const unread = () => anna.state.sortedRooms.value.find(({ id }) => id === roomId)?.unreadCount;
+  await open(anna, roomId);
+  server.controls.fail("/read_markers", 503, "M_UNKNOWN", Infinity);
+  await ben.say(roomId, "one");
+  await sees(anna, ["one"]);
+  anna.run(() => advanceInboundWatermark(anna.state, roomId, anna.shown().at(-1)!.timestamp));
+  await until(() => unread() === 0);
+  const counts: unknown[] = [];
+  anna.run(() => watch(unread, (count) => counts.push(count), { flush: "sync" }));
+  const answer = { roomId, senderId: anna.address, content: "answer" };
+  await anna.kit.syncEngine.submit(answer, "send_message", { content: answer.content });
+  await until(() => anna.client.getRoom(roomId)!.getReadReceiptForUserId(anna.client.getUserId()!));
+  await until(() => anna.shown().at(-1)?.status === "sent");
+  await new Promise((resolve) => setTimeout(resolve, 500));
+  expect(counts).toEqual([]);
 });
 
 it("keeps read what was read while the server took no receipts, also after a restart, and tells it then", async () => {

@@ -51,10 +51,12 @@ async function takeOwnReceipt(state: ChatState, room: Room, receipts: Receipt[])
   await kit?.eventWriter.flushWriteBuffer(); // what is counted already may not be stored yet
   const timestamp = await readUpTo(state, receipts);
   if (!(await kit?.rooms.markAsRead(roomId, timestamp))) return;
-  // some of the messages may have been left unread there; the server does not count those of muted rooms
-  const unread = state.mutedRoomIds.value.has(roomId)
-    ? await kit!.messages.countInboundAfter(roomId, timestamp, state.accountAddress.value, clearedAtOf(state, roomId))
-    : unreadCountOf(state, room);
+  // Some of the messages may have been left unread there. The server does not count those of muted rooms, and its count of
+  // the open one is older than what is read here.
+  const unread =
+    state.mutedRoomIds.value.has(roomId) || roomId === state.activeRoomId.value
+      ? await kit!.messages.countInboundAfter(roomId, timestamp, state.accountAddress.value, clearedAtOf(state, roomId))
+      : unreadCountOf(state, room);
   setUnreadCount(state, roomId, unread, "read on another device");
 }
 

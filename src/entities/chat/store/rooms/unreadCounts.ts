@@ -18,7 +18,9 @@ export function unreadCountOf(state: ChatState, room: Room): number {
     state.pendingReceipts.get(roomId)?.timestamp ?? 0,
     state.confirmedReceiptTs.get(roomId) ?? 0,
   );
-  if (readUntil && readUntil >= (liveTimelineEvents(room).at(-1)?.getTs() ?? Infinity)) return 0;
+  const events = liveTimelineEvents(room);
+  const newest = events.findLast((event) => !state.service.isMe(event.getSender() ?? "")) ?? events.at(-1);
+  if (readUntil && readUntil >= (newest?.getTs() ?? Infinity)) return 0;
   return serverCountOf(room);
 }
 
