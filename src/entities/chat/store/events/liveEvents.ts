@@ -14,7 +14,7 @@ import { countSoon } from "../reading/unreadMessages";
 import { resolveQuotes } from "./replyQuotes";
 import { changeRoom, roomOf } from "../rooms/roomIndex";
 import type { ChatState } from "../state";
-import { countNewMessage } from "../rooms/unreadCounts";
+import { countNewMessage, isCountedHere } from "../rooms/unreadCounts";
 
 /** Never throws. Events of a room may finish in another order than they came: the views go by their times. */
 export async function handleTimelineEvent(state: ChatState, event: MatrixEvent, roomId: string): Promise<void> {
@@ -55,9 +55,8 @@ const isPageVisible = () => globalThis.document?.visibilityState === "visible";
 
 function announce(state: ChatState, { roomId, senderId, content }: DisplayMessage): void {
   countNewMessage(state, roomId);
-  const isMuted = state.mutedRoomIds.value.has(roomId);
-  if (isMuted) countSoon(state, roomId); // at once it may miss what is read or stored at the same moment
-  if (isNative || isMuted) return;
+  if (isCountedHere(state, roomId)) countSoon(state, roomId); // at once it may miss what is read or stored at the same moment
+  if (isNative || state.mutedRoomIds.value.has(roomId)) return;
   notifyNewMessage({
     roomId,
     title: roomOf(state, roomId)?.name || getDisplayName(state, senderId),

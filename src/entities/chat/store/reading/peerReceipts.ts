@@ -1,9 +1,9 @@
 /** What others have read of the user's messages, and what the user has read on another device. */
 import type { MatrixEvent, Room } from "matrix-js-sdk";
-import { clearedAtOf } from "../conversation/clearedHistory";
 import { membersOf } from "../clientRoom";
 import type { ChatState } from "../state";
-import { setUnreadCount, unreadCountOf } from "../rooms/unreadCounts";
+import { isCountedHere, setUnreadCount, unreadCountOf } from "../rooms/unreadCounts";
+import { recountUnread } from "./unreadMessages";
 
 interface Receipt {
   eventId: string;
@@ -51,13 +51,9 @@ async function takeOwnReceipt(state: ChatState, room: Room, receipts: Receipt[])
   await kit?.eventWriter.flushWriteBuffer(); // what is counted already may not be stored yet
   const timestamp = await readUpTo(state, receipts);
   if (!(await kit?.rooms.markAsRead(roomId, timestamp))) return;
-  // Some of the messages may have been left unread there. The server does not count those of muted rooms, and its count of
-  // the open one is older than what is read here.
-  const unread =
-    state.mutedRoomIds.value.has(roomId) || roomId === state.activeRoomId.value
-      ? await kit!.messages.countInboundAfter(roomId, timestamp, state.accountAddress.value, clearedAtOf(state, roomId))
-      : unreadCountOf(state, room);
-  setUnreadCount(state, roomId, unread, "read on another device");
+  // some of the messages may have been left unread there
+  if (isCountedHere(state, roomId)) await recountUnread(state, roomId);
+  else setUnreadCount(state, roomId, unreadCountOf(state, room), "read on another device");
 }
 
 /** Of a large group's members only those who read last can have read furthest. */

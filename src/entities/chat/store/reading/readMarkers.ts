@@ -10,7 +10,7 @@ import { clearedAtOf } from "../conversation/clearedHistory";
 import { liveTimelineEvents } from "../clientRoom";
 import type { ChatState } from "../state";
 import { serverCountOf, setUnreadCount } from "../rooms/unreadCounts";
-import { countUnreadSince } from "./unreadMessages";
+import { recountUnread } from "./unreadMessages";
 
 const COLLECT_MS = 100;
 const SEND_PAUSE_MS = 3000;
@@ -37,7 +37,7 @@ export async function commitInboundRead(state: ChatState, roomId: string, timest
   if (!timestamp) return;
   void cancelRoomNotification(roomId);
   try {
-    await countUnreadSince(state, roomId, timestamp);
+    await recountUnread(state, roomId, timestamp);
     keepPending(state, roomId, timestamp);
     const pause = (state.lastReceiptSentAt.get(roomId) ?? 0) + SEND_PAUSE_MS - Date.now();
     if (pause <= 0) await sendPending(state, roomId);

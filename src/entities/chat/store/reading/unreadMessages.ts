@@ -3,7 +3,7 @@ import { isDeletedMessage } from "#entities/chat/db/index";
 import type { LocalMessage } from "#entities/chat/types";
 import { clearedAtOf } from "../conversation/clearedHistory";
 import { wholeAround } from "../conversation/findHoles";
-import { setUnreadCount } from "../rooms/unreadCounts";
+import { changeRoom } from "../rooms/roomIndex";
 import type { ChatState } from "../state";
 
 /** A message in the open conversation is mostly read before this is over. */
@@ -29,11 +29,18 @@ const countAfter = async (state: ChatState, roomId: string, time: number): Promi
     clearedAtOf(state, roomId),
   )) ?? 0;
 
-/** Everything up to a time is read now. */
-export async function countUnreadSince(state: ChatState, roomId: string, timestamp: number): Promise<void> {
-  const unread = await countAfter(state, roomId, Math.max(timestamp, await readUntilOf(state, roomId)));
-  await state.chatDbKitRef.value?.rooms.markAsRead(roomId, timestamp, unread);
-  setUnreadCount(state, roomId, unread, "read");
+/** Notes up to when everything is read, and what is left. In one step: reading and new messages often meet. */
+export async function recountUnread(state: ChatState, roomId: string, readUntil = 0): Promise<void> {
+  const kit = state.chatDbKitRef.value;
+  const unreadCount = await kit?.db.changeMessages(async () => {
+    await kit.rooms.markAsRead(roomId, readUntil);
+    const since = await readUntilOf(state, roomId);
+    if (!since) return undefined; // never read in
+    const unread = await countAfter(state, roomId, since);
+    await kit.rooms.setUnreadCount(roomId, unread);
+    return unread;
+  });
+  if (unreadCount !== undefined) changeRoom(state, roomId, { unreadCount });
 }
 
 /** Something has come that the server does not count for us: into the conversation on screen, or into a muted one. */
@@ -42,8 +49,7 @@ export function countSoon(state: ChatState, roomId: string): void {
   if (state.timers.isRunning(timer)) return;
   state.timers.start(timer, READING_MS, async () => {
     await state.chatDbKitRef.value?.eventWriter.flushWriteBuffer();
-    const readUntil = await readUntilOf(state, roomId);
-    if (readUntil) setUnreadCount(state, roomId, await countAfter(state, roomId, readUntil), "new message");
+    await recountUnread(state, roomId);
   });
 }
 

@@ -6,12 +6,18 @@ import { changeRoom, roomOf } from "./roomIndex";
 import { isHiddenRoom, showChangedRowsNow } from "./sortedRooms";
 import type { ChatState } from "../state";
 
-/** The server does not count the messages of muted rooms, so for them the count kept here stands. */
+/**
+ * The server does not count the messages of muted rooms, and learns late what was read in the open one: for them the count
+ * kept here stands.
+ */
+export const isCountedHere = (state: ChatState, roomId: string): boolean =>
+  roomId === state.activeRoomId.value || state.mutedRoomIds.value.has(roomId);
+
 export function unreadCountOf(state: ChatState, room: Room): number {
   const { roomId } = room;
   const row = state.storedRoomMap.value.get(roomId);
   const kept = row?.unreadCount ?? roomOf(state, roomId)?.unreadCount;
-  if (kept !== undefined && state.mutedRoomIds.value.has(roomId)) return kept;
+  if (kept !== undefined && isCountedHere(state, roomId)) return kept;
   // it has not told yet that it knows what was read here, perhaps before a restart
   const readUntil = Math.max(
     row?.lastReadInboundTs ?? 0,
@@ -42,12 +48,16 @@ export function setUnreadCount(state: ChatState, roomId: string, unread: number,
     .catch((error: unknown) => console.warn(`[chat-store] unread count not stored (${reason}):`, error));
 }
 
-/** Somebody wrote into a room that is not open. The server has counted already, except for muted rooms. */
+/** Somebody wrote into a room that is not on screen. */
 export function countNewMessage(state: ChatState, roomId: string): void {
   const room = state.service.getRoom(roomId);
-  const isCounted = room && !state.mutedRoomIds.value.has(roomId);
   const known = state.storedRoomMap.value.get(roomId)?.unreadCount ?? roomOf(state, roomId)?.unreadCount ?? 0;
-  setUnreadCount(state, roomId, isCounted ? unreadCountOf(state, room) : known + 1, "new message");
+  setUnreadCount(
+    state,
+    roomId,
+    !room || isCountedHere(state, roomId) ? known + 1 : unreadCountOf(state, room),
+    "new message",
+  );
 }
 
 /** Takes over the server's counts: what was read on another device is read here too. */
@@ -56,7 +66,7 @@ export async function syncAllUnreadFromMatrix(state: ChatState): Promise<void> {
   if (!service.isReady()) return;
   const differing = service
     .getRooms()
-    .filter(({ roomId }) => roomId !== state.activeRoomId.value && !state.mutedRoomIds.value.has(roomId))
+    .filter(({ roomId }) => !isCountedHere(state, roomId))
     .map((room) => ({ id: room.roomId, serverUnreadCount: unreadCountOf(state, room) }))
     .filter(({ id, serverUnreadCount }) => {
       const row = state.storedRoomMap.value.get(id);

@@ -4,6 +4,7 @@ import { ENCRYPTED_PLACEHOLDER, type DisplayRoom, type LocalRoom } from "#entiti
 import { yieldToEventLoop } from "#shared/lib/eventLoop";
 import { readHistoryVisibility } from "../clientRoom";
 import type { ChatState } from "../state";
+import { isCountedHere } from "./unreadCounts";
 
 const ROWS_PER_WRITE = 100;
 const LOCAL_STATUS = { sending: "pending", failed: "failed" } as const;
@@ -59,8 +60,8 @@ export async function writeChangedRooms(state: ChatState, records: DisplayRoom[]
     .map((record) => {
       const room = service.getRoom(record.id);
       const input = storedRoomFromDisplay(record, room && readHistoryVisibility(room));
-      // of muted rooms the server knows no count, and ours may have gone on since the record was made
-      return state.mutedRoomIds.value.has(record.id) ? { ...input, serverUnreadCount: undefined } : input;
+      // ours may have gone on since the record was made
+      return isCountedHere(state, record.id) ? { ...input, serverUnreadCount: undefined } : input;
     })
     .filter(({ id }) => !state.leavingRoomIds.has(id))
     .filter((input) => differs(state.storedRoomMap.value.get(input.id), input));
