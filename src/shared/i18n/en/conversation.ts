@@ -27,6 +27,10 @@ export const conversation = {
     "You can't write here until {names} publishes encryption keys.",
     "You can't write here until {names} publish encryption keys.",
   ],
+  "chat.memberKeysMissing": [
+    "Your messages will be sent once {names} publishes encryption keys.",
+    "Your messages will be sent once {names} publish encryption keys.",
+  ],
   "chat.morePeople": "{count} more",
   "chat.peerKeysRetry": "Retry",
   "chat.readOnly": "You can't write in this chat",
