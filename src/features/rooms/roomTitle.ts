@@ -22,7 +22,8 @@ export function peerOf(room: DisplayRoom): string | undefined {
   return othersIn(room)[0];
 }
 
-function othersIn({ members, invitedMembers = [] }: DisplayRoom): string[] {
+/** The addresses of all who are in the room or invited, but for the user. */
+export function othersIn({ members, invitedMembers = [] }: DisplayRoom): string[] {
   const own = hexEncodeName(useAuthStore().address ?? "");
   const others = [...members, ...invitedMembers].filter((member) => member !== own);
   return others.map(hexDecodeName).filter(isAddress);

@@ -127,6 +127,7 @@ test("a finger held on a room chooses it, and lifting it changes nothing", async
     cdp().send("Input.dispatchTouchEvent", { type, touchPoints });
   await touch("touchStart", [{ x: frame.x + x + 50, y: frame.y + y + 30 }]);
   await expect.element(page.getByText("Selected: 1")).toBeVisible();
+  await expect.element(button("Add name")).toBeVisible();
   await touch("touchEnd", []);
   await row("Lake house").click();
   await expect.element(page.getByText("Selected: 2")).toBeVisible();

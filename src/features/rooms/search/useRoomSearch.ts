@@ -3,30 +3,32 @@ import { computed } from "vue";
 import { useUserStore } from "#entities/platform/profiles/index";
 import { useChatStore } from "#entities/chat/store/index";
 import type { DisplayRoom } from "#entities/chat/types";
-import { hexDecodeName } from "#shared/lib/hexName";
-import { peerOf, roomTitle } from "../roomTitle";
+import { othersIn, roomTitle } from "../roomTitle";
+
+/** Any few letters are in some address. */
+const ADDRESS_FROM = 5;
 
 /** The closer to the whole text of a room the query comes, the further up the room stands. */
 export function useRoomSearch(query: () => string) {
   const chat = useChatStore();
   const people = useUserStore();
 
-  function textOf(room: DisplayRoom): string {
-    const addresses = new Set([peerOf(room) ?? "", ...room.members.map(hexDecodeName)]);
-    const names = [...addresses].flatMap((address) => [
-      chat.getLocalAlias(address) ?? "",
-      people.getUser(address)?.name || address,
-    ]);
-    return [roomTitle(room), ...names].filter(Boolean).join(" ").toLowerCase();
+  function searchable(room: DisplayRoom) {
+    const addresses = othersIn(room);
+    const names = addresses.flatMap((address) => [chat.getLocalAlias(address), people.getUser(address)?.name]);
+    const text = [roomTitle(room), ...names].filter(Boolean).join(" ").toLowerCase();
+    return { room, text, addresses: addresses.join(" ").toLowerCase() };
   }
 
   // apart from the query, so that a letter more costs nothing
-  const texts = computed(() => chat.sortedRooms.map((room) => ({ room, text: textOf(room) })));
+  const rooms = computed(() => chat.sortedRooms.map(searchable));
   return computed(() => {
     const wanted = query().trim().toLowerCase();
     if (!wanted) return [];
-    return texts.value
-      .filter(({ text }) => text.includes(wanted))
+    return rooms.value
+      .filter(
+        ({ text, addresses }) => text.includes(wanted) || (wanted.length >= ADDRESS_FROM && addresses.includes(wanted)),
+      )
       .sort((a, b) => a.text.length - b.text.length)
       .map(({ room }) => room);
   });

@@ -1,5 +1,5 @@
 /** Builds what the room list shows of a stored room. */
-import { deriveOutboundStatus, resolveLastMessagePreview } from "#entities/chat/db/index";
+import { DELETED_PREVIEW, deriveOutboundStatus, resolveLastMessagePreview } from "#entities/chat/db/index";
 import type { DisplayMessage, DisplayRoom, LocalRoom } from "#entities/chat/types";
 import type { ChatState, DecryptedPreview } from "../state";
 
@@ -17,6 +17,7 @@ export function roomToLastMessage(room: LocalRoom, decrypted?: DecryptedPreview)
     timestamp,
     status: deriveOutboundStatus(room.lastMessageLocalStatus ?? "synced", timestamp, room.lastReadOutboundTs ?? 0),
     type: room.lastMessageType ?? "text",
+    deleted: content === DELETED_PREVIEW,
     decryptionStatus: room.lastMessageDecryptionStatus,
     callInfo: room.lastMessageCallInfo,
     systemMeta: room.lastMessageSystemMeta,
