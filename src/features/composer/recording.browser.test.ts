@@ -146,6 +146,23 @@ test("what was recorded before the microphone was unplugged is kept", async () =
   await expect.element(button("Discard")).toBeVisible();
 });
 
+test("when the system takes the finger away it goes on; out of sight it ends, and is kept", async () => {
+  const { left, top } = microphone.element().getBoundingClientRect();
+  const touch = (type: "touchStart" | "touchCancel", touchPoints: { x: number; y: number }[]) =>
+    cdp().send("Input.dispatchTouchEvent", { type, touchPoints });
+  await touch("touchStart", [{ x: left + 20, y: top + 20 }]);
+  await expect.element(page.getByText("Slide to cancel")).toBeVisible();
+  await touch("touchCancel", []);
+  await expect.element(button("Cancel")).toBeVisible();
+  expect(isOff()).toBe(false);
+
+  const main = document.querySelector("main")!;
+  main.hidden = true;
+  await expect.poll(isOff).toBe(true);
+  main.hidden = false;
+  await button("Discard").click();
+});
+
 test("a microphone that comes after the button was let go is turned off again; after a question it stays on", async () => {
   for (const [delay, isKept] of [
     [200, false],

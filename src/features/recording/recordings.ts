@@ -53,7 +53,7 @@ export async function startRecording(chat: ChatStore, roomId: string, kind: Reco
   try {
     run.recorder = await openRecorder(kind);
   } catch (error) {
-    console.error("[recording] not started:", error);
+    console.error(`Failed to start ${kind === "voice" ? "recording" : "video recording"}:`, error);
     if (current === run) problem.value = { kind: problemOf(error, kind) };
     return leaveRun(run);
   }

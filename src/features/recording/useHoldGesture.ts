@@ -30,8 +30,8 @@ export function useHoldGesture({ tap, hold, lock, release, cancel }: Gesture) {
     holding.start();
   }
 
-  function pointermove({ clientX, clientY }: PointerEvent): void {
-    if (!from || holding.isPending.value) return;
+  function pointermove({ clientX, clientY, buttons }: PointerEvent): void {
+    if (!from || !buttons || holding.isPending.value) return;
     if (from.y - clientY > LOCK_PX) goOn();
     else if (from.x - clientX > CANCEL_PX) isCancelArmed.value = true;
   }

@@ -1,0 +1,51 @@
+/** One records, the other hears: on the built page, with the browser's own camera and microphone. */
+import type { Page } from "playwright";
+import { expect, test } from "vitest";
+import { openPage, useChromium } from "./chromium";
+import { newAccount, newGroup, readSettings } from "./people";
+
+useChromium();
+
+const button = (page: Page, name: string) => page.getByRole("button", { name, exact: true });
+
+async function signIn({ phrase }: { phrase: string }, options = {}): Promise<Page> {
+  const page = await openPage("#/login", options);
+  page.setDefaultTimeout(30_000);
+  await page.getByRole("textbox").fill(phrase);
+  await page.keyboard.press("Enter");
+  await page.getByText("No conversations yet").waitFor();
+  return page;
+}
+
+test("a voice note and a round video reach the other side", { timeout: 240_000 }, async () => {
+  const [alice, boris] = await Promise.all([newAccount("Alice"), newAccount("Boris")]);
+  const [here, there] = await Promise.all([signIn(alice), signIn(boris)]);
+  await newGroup(await readSettings(), "Lake house", alice, boris);
+  for (const page of [here, there]) await page.getByRole("listitem", { name: "Lake house" }).first().click();
+  await button(there, "Accept").click();
+
+  const microphone = button(here, "Record a voice message");
+  await microphone.press("Enter");
+  await here
+    .getByRole("timer")
+    .getByText(/0:0[2-9]/)
+    .waitFor();
+  await button(here, "Send").click();
+  const note = there.getByRole("group", { name: "Voice message" });
+  await button(there, "Play").click();
+  await note.getByRole("button", { name: "Pause" }).waitFor();
+
+  await microphone.click();
+  await button(here, "Record a video message").press("Enter");
+  await here
+    .getByRole("timer")
+    .getByText(/0:0[2-9]/)
+    .waitFor();
+  await button(here, "Stop and preview").click();
+  await button(here, "Discard").waitFor();
+  await button(here, "Send").click();
+  const circle = there.getByRole("group", { name: "Video message" });
+  await circle.getByRole("button", { name: "Turn on the sound" }).click();
+  await circle.getByRole("button", { name: "Pause" }).waitFor();
+  expect(await note.getByRole("button", { name: "Play" }).count()).toBe(1);
+});
