@@ -101,6 +101,7 @@ it("pages back to the first message, also after a restart", async () => {
   await endAll();
   const again = await signIn({ address: anna.address });
   await open(again, roomId);
+  await until(() => texts(again).length);
   expect(await readAll(again, "Older")).toEqual(said);
   expect(texts(again)).toEqual(said.slice(0, 299)); // after the line about the group's name
   await readAll(again, "Newer");
@@ -349,6 +350,20 @@ it("shows an old message that only the server has, and from there all until the 
   const [late] = await say(1);
   await expect.poll(() => texts(anna).at(-1)).toBe(late);
   expect(await readAll(anna, "Older")).toEqual([...before, "old", ...after, late]);
+});
+
+it("says what an old reply quotes, although nobody has scrolled to either", async () => {
+  const { anna, ben, roomId, say } = await group();
+  const quoted = await ben.client.sendText(roomId, "Who has the key?");
+  await say(60);
+  const answer = { msgtype: "m.text", body: "me", "m.relates_to": { "m.in_reply_to": { event_id: quoted } } };
+  const reply = await ben.client.sendEncryptedText(roomId, answer);
+  await say(200);
+  await open(anna, roomId);
+  await until(() => texts(anna).length);
+  await anna.run(() => anna.timeline.showAround(reply));
+  const quote = { id: quoted, senderId: ben.address, content: "Who has the key?" };
+  await expect.poll(() => anna.shown().find(({ id }) => id === reply)?.replyTo).toMatchObject(quote);
 });
 
 it("what is being read stays, whatever arrives", async () => {

@@ -154,10 +154,10 @@ export async function signIn({ address = newAddress(), device = "", offline = fa
   const listed = () => state.sortedRooms.value.map(({ name }) => name);
   const membershipOf = (roomId: string) => client.getRoom(roomId)?.getMyMembership();
   /** Sends an encrypted text, as the outbox does. */
-  const say = (roomId: string, text: string) =>
+  const say = (roomId: string, text: string, transactionId?: string) =>
     run(async () => {
       const crypto = await ensureRoomCrypto(state, roomId);
-      return client.sendEncryptedText(roomId, await crypto!.encryptEvent(text));
+      return client.sendEncryptedText(roomId, await crypto!.encryptEvent(text), transactionId);
     });
   return {
     address,

@@ -5,7 +5,6 @@ import { loadOlder } from "./historyPages";
 import { compareWithClient, holesOf, noteTimelineReset, shownAfter } from "./findHoles";
 import { applyExistingReceipts } from "../reading/peerReceipts";
 import { loadPinnedMessages } from "./pinnedMessages";
-import { resolveReplyQuotes } from "../events/replyQuotes";
 import type { ChatState } from "../state";
 
 const PAGE = 50;
@@ -58,7 +57,6 @@ export async function fetchRecentMessages(
   }
   if (!isWanted()) return true;
   await applyExistingReceipts(state, room);
-  await resolveReplyQuotes(state, roomId);
   if (wasOpen) await loadPinnedMessages(state, roomId);
   return isCompared;
 }

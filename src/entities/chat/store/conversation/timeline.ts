@@ -83,6 +83,17 @@ export function createTimeline(state: ChatState) {
     return keepKnown(localToMessages(reading.value.rows, readUntil, state.accountAddress.value), previous);
   });
 
+  /** Of the quoted messages that were never loaded, those the server was asked for since the room was opened. */
+  let asked = new Set<string>();
+  watch(state.activeRoomId, () => void (asked = new Set()));
+  watch(
+    () => reading.value.rows,
+    (rows) =>
+      resolveReplyQuotes(state, rows, asked).catch((error: unknown) =>
+        console.warn("[chat-store] quotes not completed:", error),
+      ),
+  );
+
   /** Resolves when it is shown, or what somebody else wanted meanwhile. */
   const show = (wanted: Stretch) =>
     new Promise<void>((resolve) => {
@@ -126,11 +137,7 @@ export function createTimeline(state: ChatState) {
         const rows = await kit.messages.getMessages(roomId, STEP, shown.from, after);
         return rows.length ? { ...shown, from: rows[0].timestamp } : undefined;
       },
-      async (time) => {
-        const isLoaded = await loadOlder(state, roomId, SERVER_PAGE, time);
-        if (isLoaded) await resolveReplyQuotes(state, roomId);
-        return isLoaded;
-      },
+      (time) => loadOlder(state, roomId, SERVER_PAGE, time),
     );
   }
 

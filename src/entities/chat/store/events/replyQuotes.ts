@@ -2,12 +2,11 @@
 import { isDeletedMessage } from "#entities/chat/db/index";
 import type { ChatDbKit } from "#entities/chat/kit/index";
 import { renderMentions, replacePostLinks } from "#entities/chat/messages/index";
-import { ENCRYPTED_PLACEHOLDER, type DisplayMessage, type ReplyQuote } from "#entities/chat/types";
+import { ENCRYPTED_PLACEHOLDER, type DisplayMessage, type LocalMessage, type ReplyQuote } from "#entities/chat/types";
 import { fetchMessage } from "./changedMessages";
 import type { ChatState } from "../state";
 
 const QUOTE_LENGTH = 100;
-const LOOKED_THROUGH = 200;
 const FETCHED_AT_ONCE = 10;
 
 type Quoted = Pick<DisplayMessage, "id" | "senderId" | "content" | "type" | "deleted">;
@@ -42,27 +41,32 @@ export async function resolveQuotes(state: ChatState, messages: DisplayMessage[]
   });
 }
 
-/** Completes the stored quotes of a room's newest messages; what was never loaded is asked of the server. */
-export async function resolveReplyQuotes(state: ChatState, roomId: string): Promise<void> {
+/** Completes the stored quotes of messages; what was never loaded is asked of the server, each but once: `asked` says which. */
+export async function resolveReplyQuotes(
+  state: ChatState,
+  messages: LocalMessage[],
+  asked: Set<string>,
+): Promise<void> {
   const kit = state.chatDbKitRef.value;
-  if (!kit) return;
-  const newest = await kit.messages.getMessages(
-    roomId,
-    LOOKED_THROUGH,
-    undefined,
-    kit.eventWriter.getClearedAtTs(roomId),
-  );
-  const replies = newest.filter(({ replyTo }) => isUnresolved(replyTo));
+  const replies = messages.filter(({ replyTo }) => isUnresolved(replyTo));
+  if (!kit || !replies.length) return;
+  const { roomId } = replies[0];
+  const patch = (known: Quoted[]) => {
+    const quotes = new Map(known.filter(isReadable).map((quoted) => [quoted.id, quoteOf(quoted)]));
+    const patches = replies.flatMap(({ eventId, replyTo }) => {
+      const quote = quotes.get(replyTo!.id);
+      return eventId && quote ? [{ eventId, replyTo: quote }] : [];
+    });
+    return kit.messages.patchUnresolvedReplies(patches);
+  };
   const ids = [...new Set(replies.map(({ replyTo }) => replyTo!.id))];
-  if (!ids.length) return;
   const stored = await storedMessages(kit, ids);
-  const missing = ids.filter((id) => !stored.some((quoted) => quoted.id === id)).slice(0, FETCHED_AT_ONCE);
-  const fetched = await Promise.all(missing.map((id) => fetchMessage(state, roomId, id)));
-  const known = [...stored, ...fetched.filter((message) => message !== undefined).filter(isReadable)];
-  const quotes = new Map(known.map((quoted) => [quoted.id, quoteOf(quoted)]));
-  const patches = replies.flatMap(({ eventId, replyTo }) => {
-    const quote = quotes.get(replyTo!.id);
-    return eventId && quote ? { eventId, replyTo: quote } : [];
-  });
-  await kit.messages.patchUnresolvedReplies(patches);
+  await patch(stored);
+  const missing = ids.filter((id) => !asked.has(id) && !stored.some((quoted) => quoted.id === id));
+  for (const id of missing) asked.add(id);
+  for (let start = 0; start < missing.length; start += FETCHED_AT_ONCE) {
+    const wanted = missing.slice(start, start + FETCHED_AT_ONCE);
+    const fetched = await Promise.all(wanted.map((id) => fetchMessage(state, roomId, id)));
+    await patch(fetched.filter((message) => message !== undefined));
+  }
 }

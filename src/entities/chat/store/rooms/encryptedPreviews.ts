@@ -38,7 +38,13 @@ async function decryptPreview(state: ChatState, room: Room): Promise<void> {
   if (message.deleted || current?.id !== eventId || current.content !== ENCRYPTED_PLACEHOLDER) return;
   state.decryptedPreviews.set(roomId, { eventId, text: content });
   changeRoom(state, roomId, { lastMessage: { ...current, content, type } });
-  await state.chatDbKitRef.value?.rooms.updateLastMessage(roomId, {
+  const kit = state.chatDbKitRef.value;
+  const stored =
+    (await kit?.messages.getByEventId(eventId)) ??
+    (await kit?.messages.getByClientId(event.unsigned?.transaction_id ?? ""));
+  // a stored message has brought its row up to date itself, and own ones written since may stand there by now
+  if (stored?.decryptionStatus === "ok") return;
+  await kit?.rooms.updateLastMessage(roomId, {
     preview: content,
     type,
     eventId,

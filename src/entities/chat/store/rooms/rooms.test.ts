@@ -80,6 +80,27 @@ it("makes encrypted last messages readable, and keeps them so", async () => {
   await until(() => preview(offline) === "a secret");
 });
 
+it("shows the text written last while earlier ones are on their way, and that it was read", async () => {
+  const [anna, ben] = [await signIn(), await signIn()];
+  const roomId = (await anna.run(() => findOrCreateDirectRoom(anna.client, ben.address)))!;
+  await ben.run(() => findOrCreateDirectRoom(ben.client, anna.address));
+  await until(() => ben.client.getRoom(roomId)?.getJoinedMemberCount() === 2);
+  await until(() => anna.state.storedRoomMap.value.has(roomId));
+  const write = (content: string) => anna.kit.messages.createLocal({ roomId, senderId: anna.address, content });
+  const send = async ({ clientId, content }: Awaited<ReturnType<typeof write>>) => {
+    const eventId = await anna.say(roomId, content, clientId);
+    await until(() => anna.state.decryptedPreviews.get(roomId)?.eventId === eventId);
+    await anna.kit.messages.confirmSent(clientId, eventId);
+  };
+  const lastMessage = () => anna.state.sortedRooms.value[0]?.lastMessage;
+  const [first, second] = [await write("first"), await write("second")];
+  await send(first);
+  await expect.poll(lastMessage).toMatchObject({ content: "second", status: "sending" });
+  await send(second);
+  await anna.kit.rooms.updateOutboundWatermark(roomId, second.timestamp);
+  await expect.poll(lastMessage).toMatchObject({ content: "second", status: "read" });
+});
+
 it("forgets a room that was left, declined or closed to the account, and keeps one that could not be left", async () => {
   const [anna, ben] = [await signIn(), await signIn()];
   const invite = async (name: string) => (await ben.client.createRoom({ name, invite: [anna.userId] })).room_id;
