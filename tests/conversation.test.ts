@@ -119,6 +119,7 @@ test.each(servers)("two people find each other and talk over $server", { timeout
   await message(emil, "And out again").getByRole("img", { name: "Sending" }).waitFor();
   await emil.context().setOffline(false);
   await message(emil, "Where did you go?").waitFor();
+  await message(lotte, "And out again").waitFor();
 
   const isUpload = /_matrix\/media\/v3\/upload/;
   await lotte.route(isUpload, (route) => route.abort());

@@ -18,7 +18,7 @@ async function signIn({ phrase }: { phrase: string }, options = {}): Promise<Pag
 }
 
 test("a voice note and a round video reach the other side", { timeout: 240_000 }, async () => {
-  const [alice, boris] = await Promise.all([newAccount("Alice"), newAccount("Boris")]);
+  const [alice, boris] = await Promise.all([newAccount("Vera"), newAccount("Yuri")]);
   const [here, there] = await Promise.all([signIn(alice), signIn(boris)]);
   await newGroup(await readSettings(), "Lake house", alice, boris);
   for (const page of [here, there]) await page.getByRole("listitem", { name: "Lake house" }).first().click();
