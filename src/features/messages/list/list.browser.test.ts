@@ -77,14 +77,17 @@ async function largestJump(
   let largest = 0;
   let painted = await frame(() => {}, middleRow);
   for (let n = 0; n < frames; n++) {
+    let scrolled = 0; // less than a step where the next page is still to come
     const work = () => {
+      const before = scroller().scrollTop;
       scroller().scrollTop += step;
+      scrolled = scroller().scrollTop - before;
       void meanwhile(n);
     };
     const { row, top } = painted;
     const jump = await frame(work, () => {
       painted = middleRow();
-      return row.isConnected ? Math.abs(place(row) - top + step) : 0;
+      return row.isConnected ? Math.abs(place(row) - top + scrolled) : 0;
     });
     largest = Math.max(largest, jump);
   }
