@@ -83,6 +83,7 @@ test.each(servers)("two people find each other and talk over $server", { timeout
   await lotte.getByRole("searchbox").fill(his);
   await button(lotte, new RegExp(`^${his}`)).click();
   await write(lotte, "Are you there?");
+  await message(lotte, "Are you there?").getByRole("img", { name: "Sent" }).waitFor();
 
   await open(emil, her);
   await button(emil, "Accept").click();

@@ -79,6 +79,34 @@ it("passes each new event on once, with the sender's transaction id", async () =
   expect(texts()).toHaveLength(2);
 });
 
+it("stays in a room that it has joined, although the server tells of the invitation later", async () => {
+  const [anna, ben] = [await connected(), await connected()];
+  const ownId = ben.getUserId()!;
+  const { room_id: roomId } = await anna.createRoom({ invite: [ownId] });
+  await until(() => ben.getRoom(roomId)?.getMyMembership() === "invite");
+  await ben.joinRoom(roomId);
+  await until(() => ben.getRoom(roomId)?.getMyMembership() === "join");
+
+  const { fetch } = globalThis;
+  vi.spyOn(globalThis, "fetch").mockImplementation(async (input, init) => {
+    const response = await fetch(input, init);
+    if (!String(input).includes("/sync")) return response;
+    const answer = await response.json();
+    const room = answer.rooms?.join?.[roomId];
+    const invitation = { type: "m.room.member", state_key: ownId, content: { membership: "invite" } };
+    if (room) {
+      delete room["org.matrix.msc4222.state_after"]; // few servers have it
+      room.state = { events: [{ ...invitation, event_id: "$former", sender: anna.getUserId() }] };
+    }
+    return Response.json(answer);
+  });
+  await anna.sendText(roomId, "one"); // its answer was on the way already
+  await anna.sendText(roomId, "two");
+  const last = () => ben.getRoom(roomId)?.getLiveTimeline().getEvents().at(-1)?.getContent().body;
+  await until(() => last() === "two");
+  expect(ben.getRoom(roomId)?.getMyMembership()).toBe("join");
+});
+
 it("sends fractions as whole numbers, and refuses a text that no event can hold", async () => {
   const service = await connected();
   const { room_id: roomId } = await service.createRoom({});

@@ -6,6 +6,7 @@ import type { MatrixCredentials } from "#entities/chat/types";
 import { forwardClientEvents } from "./clientEvents";
 import { ResilientClient, SupersededError } from "./resilientClient";
 import { replaceSendEvent } from "./sendEvent";
+import { withoutFormerMembership } from "./joinedRooms";
 import { LongPoll } from "./longPoll";
 import { createMtrxClient, DeactivatedError, type Session, signIn, storedSession } from "./session";
 import { startSync } from "./startSync";
@@ -120,11 +121,14 @@ export class MatrixClientService extends ResilientClient {
       store,
       localTimeoutMs: REQUEST_TIMEOUT_MS,
       fetchFn: async (input, init) => {
+        const isSync = /\/sync\b/.test(String(input));
         try {
-          return await this.longPoll.fetch(input, init);
+          const response = await this.longPoll.fetch(input, init);
+          return isSync && String(input).includes("since=")
+            ? await withoutFormerMembership(response, session.userId)
+            : response;
         } catch (error) {
           // The library no longer watches its sync when a client stops. Whoever waits for other requests must hear of it.
-          const isSync = /\/sync\b/.test(String(input));
           if (isSync && init?.signal?.aborted && this.client !== client) return new Promise(() => {});
           throw error;
         }
