@@ -68,7 +68,7 @@ test("keeps a second account beside the first, over a reload too, until each is 
 
 test.each([
   ["that can't be reached", "Dora", (route: Route) => route.abort()],
-  // to do: one that never answers; the second attempt does not always connect
+  // to do: one that never answers; the chat may connect by itself before anybody can press
 ])("of a chat server %s one line tells, and a new attempt connects", async (_what, name, answer) => {
   const { phrase } = await newAccount(name);
   const page = await openPage("#/login");
