@@ -47,18 +47,18 @@ test("keeps a second account beside the first, over a reload too, until each is 
   const page = await openPage("#/login");
   await typeKey(page, clara.phrase);
   await account(page, "Clara Connected").press("Enter");
-  await page.getByRole("menuitem", { name: "Add Account" }).press("Enter");
+  await page.getByRole("button", { name: "Add Account" }).press("Enter");
   await typeKey(page, boris.privateKey);
   await account(page, "Boris Connected").waitFor();
 
   await page.reload();
   await account(page, "Boris Connected").press("Enter");
-  await page.getByRole("menuitemradio", { name: "Clara" }).press("Enter");
+  await page.getByRole("button", { name: "Clara P" }).press("Enter");
   await account(page, "Clara Connected").waitFor();
 
   for (const name of ["Clara", "Boris"]) {
-    await account(page, name).press("Enter");
-    await page.getByRole("menuitem", { name: "Logout" }).press("Enter");
+    await account(page, `${name} Connected`).press("Enter");
+    await page.getByRole("button", { name: "Logout" }).press("Enter");
     await page.getByRole("dialog").getByRole("button", { name: "Logout" }).press("Enter");
   }
   await page.waitForURL(/#\/welcome/);

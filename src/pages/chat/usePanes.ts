@@ -11,17 +11,18 @@ const SLIDE_MS = 250;
 
 export function usePanes(chat: ChatStore) {
   const isMobile = useIsMobile();
-  const { activeTab, setTab } = useSidebarTabs();
+  const { activeTab, settingsSubView, setTab, closeSettingsContent } = useSidebarTabs();
   const timers = new Timers();
   onScopeDispose(() => timers.clearAll());
 
   /** The conversation is on its way out, still with its messages. */
   const isLeaving = ref(false);
+  /** What stands in place of the conversation, on narrow screens before everything. */
+  const page = computed(() => (settingsSubView.value ? "settings" : null));
   const isChatInFront = computed(() => !!chat.activeRoomId && !isLeaving.value);
-  const hidden = computed(() => {
-    if (!isMobile.value) return null;
-    return isChatInFront.value ? "sidebar" : "chat";
-  });
+  /** The only one to be seen on a narrow screen. */
+  const front = computed(() => page.value ?? (isChatInFront.value ? "chat" : "sidebar"));
+  const isAway = (pane: "sidebar" | "chat") => isMobile.value && front.value !== pane;
 
   /** A conversation was opened, perhaps the one that is just leaving. */
   function keepChat(): void {
@@ -50,7 +51,13 @@ export function usePanes(chat: ChatStore) {
     return true;
   }
 
+  function closePage(): true {
+    closeSettingsContent();
+    return true;
+  }
+
+  useBackButtonHandler("chat-page", 70, closePage, () => !!page.value);
   useBackButtonHandler("chat-back-to-sidebar", 60, closeChat, isChatInFront);
   useBackButtonHandler("chat-tab-to-chats", 55, showChats, () => isMobile.value && activeTab.value !== "chats");
-  return { hidden, closeChat, keepChat };
+  return { isMobile, page, isAway, closeChat, keepChat };
 }

@@ -1,0 +1,19 @@
+/** The pages of the settings. To add one, name it here; the menu and the panel beside it follow. */
+import { Info } from "@lucide/vue";
+import { defineAsyncComponent, type Component, type FunctionalComponent } from "vue";
+import type { TextKey } from "#shared/i18n/index";
+
+export interface SettingsPage {
+  /** In the menu. */
+  label: TextKey;
+  /** Above the page, where it differs. */
+  title?: TextKey;
+  icon: FunctionalComponent;
+  component: Component;
+  /** Where only some hosts can have it. */
+  isOffered?: boolean;
+}
+
+export const settingsPages: Record<string, SettingsPage> = {
+  about: { label: "settings.about", icon: Info, component: defineAsyncComponent(() => import("./AboutPage.vue")) },
+};
