@@ -15,7 +15,7 @@ export const ACCENT_COLORS = [
   { name: "Pink", value: "#EC4899" },
   { name: "Red", value: "#EF4444" },
   { name: "Teal", value: "#14B8A6" },
-];
+] as const;
 export const FONT_SIZE_MAP = { small: "14px", default: "16px", large: "18px", xlarge: "20px" };
 export const DENSITY_MAP = { compact: "2px", default: "8px", comfortable: "14px" };
 export const BUBBLE_RADIUS_MAP = {
@@ -93,14 +93,14 @@ export const useThemeStore = defineStore("theme", () => {
     setProperty("--message-spacing", DENSITY_MAP[key]),
   );
   const bubbleCorners = choice<BubbleCorners>("bubble_corners", "default", isKeyOf(BUBBLE_RADIUS_MAP), showCorners);
-  const animationsEnabled = choice("animations", true, isBoolean, (on) =>
+  const animationsEnabled = choice<boolean>("animations", true, isBoolean, (on) =>
     document.documentElement.setAttribute("data-animations", `${on}`),
   );
-  const showAvatarsInChat = choice("show_avatars", true, isBoolean);
-  const animatedReactions = choice("animatedReactions", true, isBoolean);
-  const chatWallpaper = choice("chat_wallpaper", "", isText);
-  const showTimestamps = choice("show_timestamps", true, isBoolean);
-  const messageGrouping = choice("message_grouping", true, isBoolean);
+  const showAvatarsInChat = choice<boolean>("show_avatars", true, isBoolean);
+  const animatedReactions = choice<boolean>("animatedReactions", true, isBoolean);
+  const chatWallpaper = choice<string>("chat_wallpaper", "", isText);
+  const showTimestamps = choice<boolean>("show_timestamps", true, isBoolean);
+  const messageGrouping = choice<boolean>("message_grouping", true, isBoolean);
   const quickReactions = choice("quick_reactions", DEFAULT_QUICK_REACTIONS, isTextList);
   const recentEmojis = choice<string[]>("recent_emojis", [], isTextList);
 

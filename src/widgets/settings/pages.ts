@@ -1,5 +1,5 @@
 /** The pages of the settings. To add one, name it here; the menu and the panel beside it follow. */
-import { Info } from "@lucide/vue";
+import { Info, Palette } from "@lucide/vue";
 import { defineAsyncComponent, type Component, type FunctionalComponent } from "vue";
 import type { TextKey } from "#shared/i18n/index";
 
@@ -15,5 +15,10 @@ export interface SettingsPage {
 }
 
 export const settingsPages: Record<string, SettingsPage> = {
+  appearance: {
+    label: "settings.appearance",
+    icon: Palette,
+    component: defineAsyncComponent(() => import("./appearance/AppearancePage.vue")),
+  },
   about: { label: "settings.about", icon: Info, component: defineAsyncComponent(() => import("./AboutPage.vue")) },
 };
