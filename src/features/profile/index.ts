@@ -2,3 +2,4 @@
 export { default as AvatarInput } from "./AvatarInput.vue";
 export { NAME_LENGTH, validateProfileName } from "./profileName";
 export { useAvatarUpload } from "./useAvatarUpload";
+export { useNameCheck } from "./useNameCheck";

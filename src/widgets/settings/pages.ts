@@ -1,5 +1,5 @@
 /** The pages of the settings. To add one, name it here; the menu and the panel beside it follow. */
-import { Info, Palette } from "@lucide/vue";
+import { Info, Palette, User } from "@lucide/vue";
 import { defineAsyncComponent, type Component, type FunctionalComponent } from "vue";
 import type { TextKey } from "#shared/i18n/index";
 
@@ -15,6 +15,12 @@ export interface SettingsPage {
 }
 
 export const settingsPages: Record<string, SettingsPage> = {
+  profile: {
+    label: "settings.myProfile",
+    title: "settings.editProfile",
+    icon: User,
+    component: defineAsyncComponent(() => import("#features/profile/UserEditForm.vue")),
+  },
   appearance: {
     label: "settings.appearance",
     icon: Palette,

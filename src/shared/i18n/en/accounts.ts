@@ -128,6 +128,8 @@ export const accounts = {
   "profile.saveChanges": "Save Changes",
   "profile.saved": "Saved",
   "profile.saving": "Saving...",
+  "profile.changePicture": "Change photo",
+  "profile.refused": "The platform refused this change. Try again later.",
   "profile.avatarUploading": "Uploading avatar...",
   "profile.avatarRetrying": "Connection unstable — retrying...",
   "profile.avatarError": "Failed to upload avatar",

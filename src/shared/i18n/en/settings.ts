@@ -23,6 +23,7 @@ export const settings = {
     "Important! Write down this key to sign in. We do not store your personal data. The private key cannot be recovered!",
   "settings.privateKeyLabel": "Private key",
   "settings.copyPrivateKey": "Copy private key",
+  "settings.keyInClipboard": "The key is in the clipboard now. Other apps can read it there.",
   "settings.about": "About",
   "settings.myBugReports": "My reports",
   "settings.bugReport": "Report a Bug",

@@ -128,6 +128,8 @@ export const accounts = {
   "profile.saveChanges": "Сохранить изменения",
   "profile.saved": "Сохранено",
   "profile.saving": "Сохраняем...",
+  "profile.changePicture": "Сменить фото",
+  "profile.refused": "Платформа отклонила изменение. Попробуйте позже.",
   "profile.avatarUploading": "Загружаем аватар...",
   "profile.avatarRetrying": "Связь неустойчива — пробуем ещё раз...",
   "profile.avatarError": "Не удалось загрузить аватар",

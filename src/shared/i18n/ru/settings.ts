@@ -23,6 +23,7 @@ export const settings = {
     "Важно! Запишите этот ключ, чтобы входить в аккаунт. Мы не храним ваши личные данные. Восстановить приватный ключ невозможно!",
   "settings.privateKeyLabel": "Приватный ключ",
   "settings.copyPrivateKey": "Скопировать приватный ключ",
+  "settings.keyInClipboard": "Ключ теперь в буфере обмена. Его могут прочитать другие приложения.",
   "settings.about": "О приложении",
   "settings.myBugReports": "Мои обращения",
   "settings.bugReport": "Сообщить об ошибке",

@@ -1,24 +1,32 @@
 import { computed, ref, watch, type Ref } from "vue";
 import { checkUsername } from "#entities/auth/registration/index";
-import { validateProfileName } from "#features/profile/index";
 import { useTranslator } from "#shared/i18n/index";
 import { withTimeout } from "#shared/lib/timeout";
+import { validateProfileName } from "./profileName";
 
 const TYPING_PAUSE_MS = 500;
 /** The form goes on then: the name is checked again when it is sent. */
 const CHECK_LIMIT_MS = 5000;
 
-/** Follows a name while it is typed: first the rules, then, after a pause, whether somebody has it. */
-export function useNameCheck(name: Ref<string>) {
+/**
+ * Follows a name while it is typed: first the rules, then, after a pause, whether somebody has it. `current` is the name
+ * that the account has already.
+ */
+export function useNameCheck(name: Ref<string>, current: () => string | undefined = () => undefined) {
   const { t } = useTranslator();
   const fault = ref<ReturnType<typeof validateProfileName>>(null);
   const isChecking = ref(false);
 
+  const isCurrent = () => name.value.trim() === current();
+  /** By the rules alone; old names need not keep them. */
+  const faultOf = () => (isCurrent() ? null : validateProfileName(name.value.trim()));
+
   /** Answers whether the name can be had. Throws when nobody could tell in time. */
   async function check(): Promise<boolean> {
     const wanted = name.value.trim();
-    fault.value = validateProfileName(wanted);
+    fault.value = faultOf();
     if (fault.value || !wanted) return false;
+    if (isCurrent()) return true;
     const isTaken = (await withTimeout(checkUsername(wanted), CHECK_LIMIT_MS, "checkUsername")) !== null;
     if (isTaken && wanted === name.value.trim()) fault.value = ["register.nameTaken"];
     return !isTaken;
@@ -27,16 +35,16 @@ export function useNameCheck(name: Ref<string>) {
   watch(
     name,
     (_name, _before, onCleanup) => {
-      fault.value = validateProfileName(name.value.trim());
-      isChecking.value = !fault.value && name.value.trim() !== "";
+      fault.value = faultOf();
+      isChecking.value = !fault.value && name.value.trim() !== "" && !isCurrent();
       if (!isChecking.value) return;
-      let isCurrent = true;
+      let isLatest = true;
       const timer = setTimeout(async () => {
-        await check().catch((error: unknown) => console.warn("[register]", error));
-        if (isCurrent) isChecking.value = false;
+        await check().catch((error: unknown) => console.warn("[profile]", error));
+        if (isLatest) isChecking.value = false;
       }, TYPING_PAUSE_MS);
       onCleanup(() => {
-        isCurrent = false;
+        isLatest = false;
         clearTimeout(timer);
       });
     },

@@ -1,0 +1,13 @@
+import type { EditUserDataResult } from "#entities/platform/profileEdit";
+import { extractErrorCode } from "#entities/platform/errorCode";
+import type { TextKey } from "#shared/i18n/index";
+
+/** A node's refusal of a name that somebody has. */
+const NAME_REFUSED = 18;
+
+/** What to tell about a profile that was not published. */
+export function editFailure(result: EditUserDataResult | undefined): TextKey {
+  if (!result || result.success || result.reason !== "rejected") return "profile.saveFailed";
+  if (result.error.includes("no coins")) return "keys.needsCoins";
+  return extractErrorCode(result.error) === NAME_REFUSED ? "register.nameTaken" : "profile.refused";
+}
