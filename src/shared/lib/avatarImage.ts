@@ -22,6 +22,8 @@ export async function resizeAvatarImage(picture: Blob, edge = AVATAR_SIZE): Prom
   canvas.width = canvas.height = edge;
   const context = canvas.getContext("2d");
   if (!context) throw new ImageUploadError("Canvas 2D context unavailable");
+  context.fillStyle = "#fff"; // JPEG has no transparency, and would make it black
+  context.fillRect(0, 0, edge, edge);
   context.imageSmoothingQuality = "high";
   context.drawImage(image, (image.width - side) / 2, (image.height - side) / 2, side, side, 0, 0, edge, edge);
   image.close();
