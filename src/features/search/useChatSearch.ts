@@ -3,13 +3,13 @@ import { computed } from "vue";
 import { useUserStore } from "#entities/platform/profiles/index";
 import { useChatStore } from "#entities/chat/store/index";
 import type { DisplayRoom } from "#entities/chat/types";
-import { othersIn, roomTitle } from "../roomTitle";
+import { othersIn, roomTitle } from "#features/rooms/index";
 
 /** Any few letters are in some address. */
 const ADDRESS_FROM = 5;
 
 /** The closer to the whole text of a room the query comes, the further up the room stands. */
-export function useRoomSearch(query: () => string) {
+export function useChatSearch(query: () => string) {
   const chat = useChatStore();
   const people = useUserStore();
 

@@ -1,0 +1,2 @@
+/** Finding conversations, people and messages. */
+export { default as ContactSearch } from "./ContactSearch.vue";
