@@ -49,6 +49,24 @@ const routes: RouteRecordRaw[] = [
     meta: forGuests,
   },
   { path: "/chat", name: AppPages.chat, component: () => import("#pages/chat/ChatPage.vue"), meta: forMembers },
+  {
+    path: "/settings/appearance",
+    name: AppPages.appearance,
+    component: () => import("#pages/appearance/AppearancePage.vue"),
+    meta: forMembers,
+  },
+  {
+    path: "/profile",
+    name: AppPages.profile,
+    component: () => import("#pages/profile/ProfilePage.vue"),
+    meta: forMembers,
+  },
+  {
+    path: "/profile/edit",
+    name: AppPages.profileEdit,
+    component: () => import("#pages/profile/ProfileEditPage.vue"),
+    meta: forMembers,
+  },
   { path: "/welcome", name: AppPages.welcome, component: WelcomePage, meta: { ...forGuests, isLight: true } },
   { path: "/:unknown(.*)*", redirect: "/welcome" },
 ];

@@ -1,2 +1,2 @@
-export { default as SettingsContentPanel } from "./SettingsContentPanel.vue";
-export { default as SettingsPanel } from "./SettingsPanel.vue";
+export { default as AppearanceSettings } from "./appearance/AppearanceSettings.vue";
+export { default as MainLayout } from "./MainLayout.vue";

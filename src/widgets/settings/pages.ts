@@ -24,7 +24,7 @@ export const settingsPages: Record<string, SettingsPage> = {
   appearance: {
     label: "settings.appearance",
     icon: Palette,
-    component: defineAsyncComponent(() => import("./appearance/AppearancePage.vue")),
+    component: defineAsyncComponent(() => import("./appearance/AppearanceSettings.vue")),
   },
   about: { label: "settings.about", icon: Info, component: defineAsyncComponent(() => import("./AboutPage.vue")) },
 };
