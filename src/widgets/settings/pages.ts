@@ -1,5 +1,5 @@
 /** The pages of the settings. To add one, name it here; the menu and the panel beside it follow. */
-import { Info, Palette, User } from "@lucide/vue";
+import { Bell, Info, Palette, User } from "@lucide/vue";
 import { defineAsyncComponent, type Component, type FunctionalComponent } from "vue";
 import type { TextKey } from "#shared/i18n/index";
 
@@ -25,6 +25,11 @@ export const settingsPages: Record<string, SettingsPage> = {
     label: "settings.appearance",
     icon: Palette,
     component: defineAsyncComponent(() => import("./appearance/AppearanceSettings.vue")),
+  },
+  notifications: {
+    label: "settings.notifications",
+    icon: Bell,
+    component: defineAsyncComponent(() => import("./notifications/NotificationSettings.vue")),
   },
   about: { label: "settings.about", icon: Info, component: defineAsyncComponent(() => import("./AboutPage.vue")) },
 };

@@ -72,6 +72,10 @@ export const settings = {
   "notificationsSettings.vendorTitle": "Не слышно уведомлений?",
   "notificationsSettings.vendorHint":
     "Прошивка телефона может глушить уведомления приложений, даже если звук включён. Откройте системные настройки уведомлений и убедитесь, что для Kavro Chat звук разрешён (проверьте и приложение защиты или батареи).",
+  "notificationsSettings.noticesTitle": "Уведомления на этом устройстве",
+  "notificationsSettings.noticesDesc": "Показываются, пока Kavro Chat работает в фоне.",
+  "notificationsSettings.refused":
+    "Браузер не разрешает уведомления для этой страницы. Включите их в настройках сайта, рядом с адресом.",
   "notificationsSettings.webNote": "Настройки звука уведомлений есть в мобильном приложении.",
 
   "interop.merelinWarning.title": "Установлен Merelin",

@@ -1,4 +1,5 @@
 /** A sound and a desktop notice for a new message while the window is in the background. */
+import { areNoticesOn } from "#shared/lib/notices";
 import { getDesktopBridge } from "#shared/native/platform";
 
 const SOUND_PAUSE_MS = 1500;
@@ -30,7 +31,7 @@ export function notifyNewMessage({ roomId, body, title, fallbackTitle }: NewMess
     // a page without sound still shows the notice
   }
   try {
-    if (Notification.permission !== "granted") return;
+    if (!areNoticesOn()) return;
     const notice = new Notification(title || fallbackTitle, { body, tag: roomId, silent: true });
     notice.addEventListener("click", () => {
       notice.close();

@@ -1,0 +1,13 @@
+/** Whether the sender of a call link joins at once. */
+import { readonly, ref } from "vue";
+import { useStoredValue } from "./storedValue";
+
+const stored = useStoredValue("call_link_auto_open", true);
+const autoOpenAfterSend = ref(stored.value);
+
+function setAutoOpenAfterSend(value: boolean): void {
+  autoOpenAfterSend.value = value;
+  stored.setLSValue(value);
+}
+
+export const useCallLinkAutoOpen = () => ({ autoOpenAfterSend: readonly(autoOpenAfterSend), setAutoOpenAfterSend });
