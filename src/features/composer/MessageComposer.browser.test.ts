@@ -1,4 +1,4 @@
-import { createClient, MatrixEvent, Room, RoomStateEvent } from "matrix-js-sdk";
+import { createClient, KnownMembership, MatrixEvent, Room } from "matrix-js-sdk";
 import { createPinia } from "pinia";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { cdp, page, userEvent } from "vitest/browser";
@@ -200,8 +200,8 @@ test("who is muted reads so in place of the composer, and finds the text again a
   const client = createClient({ baseUrl: "http://localhost", userId });
   const room = new Room(GROUP, client, userId);
   client.store.storeRoom(room);
+  room.updateMyMembership(KnownMembership.Join);
   Object.assign(getMatrixClientService(), { client });
-  app.runWithContext(useAuthStore).matrixReady = true;
   const eventOf = (type: string, content: object, state_key = "") =>
     new MatrixEvent({ type, content, state_key, room_id: GROUP, sender: userId, origin_server_ts: 1 });
   const setLevel = (level: number) => {
@@ -210,10 +210,10 @@ test("who is muted reads so in place of the composer, and finds the text again a
       eventOf("m.room.member", { membership: "join" }, userId),
       eventOf("m.room.power_levels", { users: { [userId]: level } }),
     ]);
-    client.emit(RoomStateEvent.Update, room.currentState); // as the client does for rooms that it syncs
+    chat.noticeRoomRules(GROUP); // as the client does for rooms that it syncs
   };
   setLevel(-1);
-  await expect.element(page.getByText("You can't write in this chat")).toBeVisible();
+  await expect.element(page.getByText("You are muted in this group")).toBeVisible();
   await expect.element(field).not.toBeInTheDocument();
   setLevel(0);
   await expect.element(field).toHaveValue("but I");

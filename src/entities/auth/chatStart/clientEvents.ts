@@ -70,6 +70,7 @@ export function clientEventHandlers(
       chat.setTypingUsers(member.roomId, member.typing ? [...others, user] : others);
     },
     onRoom: (room) => chat.markRoomChanged(room.roomId),
+    onRoomRules: chat.noticeRoomRules,
     onRoomAccountData: (event, room) => chat.handleRoomAccountData(event, room),
     onAccountData: (event) => void chat.handleAccountDataEvent(event),
     onIncomingCall: (call) => void runChatHooks("incomingCall", call),

@@ -20,6 +20,8 @@ interface Receiver {
   onLoggedOut(): void;
 }
 
+const RULES = new Set(["m.room.power_levels", "m.room.join_rules", "m.room.member"]);
+
 /** Passes the client's events on to the handlers that are set when they arrive. */
 export function forwardClientEvents(
   client: MatrixClient,
@@ -46,12 +48,15 @@ export function forwardClientEvents(
     if (isOpen()) handlers.onReceipt?.(event, room);
   });
   client.on(RoomEvent.MyMembership, (room, membership, previous) => {
-    if (isCurrent()) handlers.onMyMembership?.(room, membership, previous);
+    if (!isCurrent()) return;
+    handlers.onRoomRules?.(room.roomId);
+    handlers.onMyMembership?.(room, membership, previous);
   });
   client.on(CallEventHandlerEvent.Incoming, (call) => {
     if (isCurrent()) handlers.onIncomingCall?.(call);
   });
   client.on(ClientEvent.Room, (room) => {
+    if (isCurrent()) handlers.onRoomRules?.(room.roomId);
     if (isOpen()) handlers.onRoom?.(room);
   });
   client.on(RoomEvent.AccountData, (event, room) => {
@@ -62,7 +67,9 @@ export function forwardClientEvents(
   });
   client.on(RoomStateEvent.Events, (event) => {
     const roomId = event.getRoomId();
-    if (isCurrent() && event.getType() === "m.room.encryption" && roomId) handlers.onEncryptionKeyArrived?.(roomId);
+    if (!isCurrent() || !roomId) return;
+    if (RULES.has(event.getType())) handlers.onRoomRules?.(roomId);
+    if (event.getType() === "m.room.encryption") handlers.onEncryptionKeyArrived?.(roomId);
   });
   client.on(RoomEvent.TimelineReset, (room) => {
     if (isOpen() && room) handlers.onTimelineReset?.(room);

@@ -20,6 +20,8 @@ export interface MatrixEventHandlers {
   /** Early. */
   onIncomingCall(call: MatrixCall): void;
   onRoom(room: Room): void;
+  /** Early. Who may do what in the room has changed, or who is in it. */
+  onRoomRules(roomId: string): void;
   onRoomAccountData(event: MatrixEvent, room: Room): void;
   onAccountData(event: MatrixEvent): void;
   /** Early. A member published a group key. */

@@ -47,6 +47,7 @@ import { handleRedactionEvent } from "./events/redactions";
 import * as refresh from "./rooms/refreshRooms";
 import * as access from "./members/roomAccess";
 import * as members from "./members/roomMembers";
+import { noticeRoomRules, roomRights } from "./members/roomRights";
 import * as prefetch from "./rooms/roomPrefetch";
 import { ensureRoomCrypto, retryMessageDecryption } from "./roomCrypto";
 import { roomOf } from "./rooms/roomIndex";
@@ -63,6 +64,7 @@ export { setNotificationClickHandler } from "./events/notifyNewMessage";
 export { formatChatDate } from "./rooms/roomPreview";
 export type { JoinRoomResult, RoomPeek } from "./members/joiningRooms";
 export type { RoomPowerLevels } from "./members/roomMembers";
+export type { RoomRights } from "./members/roomRights";
 export { PROFILE_AVATAR } from "./rooms/roomFromSdk";
 export type { Forwarding, SharedContent } from "./conversation/forwarding";
 export type { InitialSyncStatus, PeerKeysStatus, RoomFetchState } from "./state";
@@ -172,6 +174,7 @@ export const useChatStore = defineStore("chat", () => {
     inviteAbsentPeer: op(inviteAbsentPeer),
 
     // members and settings of a room
+    roomRights: op(roomRights),
     peerKeysStatus: state.peerKeysStatus,
     checkPeerKeys: op(checkPeerKeys),
     missingKeysOf: op(missingKeysOf),
@@ -239,6 +242,7 @@ export const useChatStore = defineStore("chat", () => {
     forwardInto: op(forwarding.forwardInto),
 
     // what the Matrix client reports
+    noticeRoomRules: op(noticeRoomRules),
     handleTimelineEvent: op(handleTimelineEvent),
     handleTimelineReset: op(history.handleTimelineReset),
     handleReceiptEvent: op(handleReceiptEvent),

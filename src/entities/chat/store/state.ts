@@ -6,7 +6,7 @@
  * never shown.
  */
 import type { MatrixClient, Room } from "matrix-js-sdk";
-import { ref, shallowRef } from "vue";
+import { ref, shallowReactive, shallowRef } from "vue";
 import type { UserStore } from "#entities/platform/profiles/index";
 import type { Hcrypto } from "#entities/chat/crypto/index";
 import type { ChatDbKit } from "#entities/chat/kit/index";
@@ -70,6 +70,8 @@ const roomListState = () => ({
   /** Room id to the addresses of who is typing. */
   typing: shallowRef(new Map<string, string[]>()),
   peerKeysStatus: shallowRef(new Map<string, PeerKeysStatus>()),
+  /** Room id to how often its rules or members have changed. See `roomRights.ts`. */
+  roomRules: shallowReactive(new Map<string, number>()),
 });
 
 /** Belongs to one event, so that a newer message never shows an older one's words. */

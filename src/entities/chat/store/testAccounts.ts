@@ -35,6 +35,7 @@ const { markRoomChanged, refreshRooms } = await import("./rooms/refreshRooms");
 const { handleAccountDataEvent } = await import("./people/contactAliases");
 const { handleRoomAccountData } = await import("./conversation/clearedHistory");
 const { handleKicked } = await import("./members/leavingRooms");
+const { noticeRoomRules } = await import("./members/roomRights");
 const { ensureRoomCrypto } = await import("./roomCrypto");
 const { handleTimelineEvent } = await import("./events/liveEvents");
 const { handleTimelineReset } = await import("./conversation/loadHistory");
@@ -89,6 +90,7 @@ function listen(client: Matrix.MatrixClientService, state: ChatState): void {
     onReceipt: (event, room) => void handleReceiptEvent(state, event, room),
     onRedaction: (event, room) => void handleRedactionEvent(state, event, room),
     onRoom: (room) => markRoomChanged(state, room.roomId),
+    onRoomRules: (roomId) => noticeRoomRules(state, roomId),
     onMembership(_event, member) {
       markRoomChanged(state, member.roomId);
       refreshRooms(state);

@@ -2,9 +2,6 @@
 import type { ChatStore } from "#entities/chat/store/index";
 import type { DisplayMessage } from "#entities/chat/types";
 
-/** From this rank on a member may pin, and delete what others wrote. */
-const MODERATOR = 50;
-
 export const isOwn = (chat: ChatStore, { senderId }: DisplayMessage): boolean => senderId === chat.accountAddress;
 
 /** Others can answer to it only then. */
@@ -13,8 +10,5 @@ export const isOnServer = ({ id }: DisplayMessage): boolean => id.startsWith("$"
 /** Whether there are words that could be shown elsewhere. */
 export const isReadable = ({ decryptionStatus, deleted }: DisplayMessage): boolean => !decryptionStatus && !deleted;
 
-export const isModerator = (chat: ChatStore, roomId: string): boolean =>
-  chat.getRoomPowerLevels(roomId).myLevel >= MODERATOR;
-
 export const mayRemoveForAll = (chat: ChatStore, messages: readonly DisplayMessage[]): boolean =>
-  messages.every((message) => isOwn(chat, message) || isModerator(chat, message.roomId));
+  messages.every((message) => isOwn(chat, message) || chat.roomRights(message.roomId).canRemoveMessages);

@@ -32,7 +32,7 @@ test("a right click offers what the message and the rank in the room allow", asy
   await userEvent.keyboard("{Escape}");
   await expect.poll(offered).toEqual([]);
 
-  Object.assign(chat, { getRoomPowerLevels: () => ({ myLevel: 50, levels: {} }) });
+  Object.assign(chat, { roomRights: () => ({ canPin: true }) });
   await own.click({ button: "right" });
   await expect.poll(offered).toEqual(["Reply", "Copy", "Forward", "Edit", "Select", "Pin", "Delete"]);
   await menuItem("Pin").click(); // the server can't be reached

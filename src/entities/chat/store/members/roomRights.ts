@@ -1,0 +1,80 @@
+/** What the account may do in a room. */
+import type { Room } from "matrix-js-sdk";
+import { getMemberPowerLevel, mayPerform } from "#entities/chat/matrix/index";
+import type { ChatState } from "../state";
+import { userIdOf } from "./roomMembers";
+
+/** The level that makes a member an administrator. */
+export const ADMINISTRATOR = 50;
+
+export interface RoomRights {
+  canWrite: boolean;
+  /** An administrator has taken the account's word. */
+  isMuted: boolean;
+  canInvite: boolean;
+  canPin: boolean;
+  /** Those of others. */
+  canRemoveMessages: boolean;
+  /** Name, picture and description. */
+  canEditInfo: boolean;
+  /** Who can come in. */
+  canChangeAccess: boolean;
+  /** Outranks everybody else, so that nobody stays behind. */
+  canEndForAll: boolean;
+  /** Stands above this person, named by chain address. The following need that, and more. */
+  outranks(address: string): boolean;
+  canRemove(address: string): boolean;
+  canBan(address: string): boolean;
+  /** Mute, and take the role of administrator. */
+  canSetLevel(address: string): boolean;
+  canPromote(address: string): boolean;
+}
+
+/** The client has news of the room's rules or of who is in it. */
+export function noticeRoomRules({ roomRules }: ChatState, roomId: string): void {
+  roomRules.set(roomId, (roomRules.get(roomId) ?? 0) + 1);
+}
+
+function outranksAll(room: Room, ownId: string, ownLevel: number): boolean {
+  const isBelow = (userId: string) => getMemberPowerLevel(room, userId) < ownLevel;
+  return room.getMembers().every(({ userId, membership = "" }) => {
+    return userId === ownId || !["join", "invite"].includes(membership) || isBelow(userId);
+  });
+}
+
+/** Views that read it follow every change of the room's rules. */
+export function roomRights({ roomRules, service }: ChatState, roomId: string): RoomRights {
+  void roomRules.get(roomId);
+  const room = service.getRoom(roomId);
+  const ownId = service.getUserId() ?? "";
+  const isIn = room?.getMyMembership() === "join";
+  const ownLevel = getMemberPowerLevel(room, ownId);
+
+  const mayChange = (...types: string[]) => isIn && types.every((type) => mayPerform(room, type, ownId));
+  const mayAct = (action: "kick" | "ban" | "redact") =>
+    isIn && room.currentState.hasSufficientPowerLevelFor(action, ownLevel);
+  const outranks = (address: string) => {
+    const userId = userIdOf(address);
+    return isIn && userId !== ownId && getMemberPowerLevel(room, userId) < ownLevel;
+  };
+  const canSetLevel = (address: string) => mayChange("m.room.power_levels") && outranks(address);
+
+  return {
+    // as long as the client knows nothing, nothing speaks against it
+    canWrite: !room?.getMember(ownId) || (isIn && room.currentState.maySendMessage(ownId)),
+    isMuted: isIn && ownLevel < 0,
+    canInvite: isIn && room.canInvite(ownId),
+    canPin: mayChange("m.room.pinned_events"),
+    canRemoveMessages: mayAct("redact"),
+    canEditInfo: mayChange("m.room.name", "m.room.avatar", "m.room.topic"),
+    canChangeAccess: mayChange("m.room.join_rules"),
+    get canEndForAll() {
+      return mayAct("kick") && outranksAll(room!, ownId, ownLevel);
+    },
+    outranks,
+    canRemove: (address) => mayAct("kick") && outranks(address),
+    canBan: (address) => mayAct("ban") && outranks(address),
+    canSetLevel,
+    canPromote: (address) => ownLevel >= ADMINISTRATOR && canSetLevel(address),
+  };
+}
