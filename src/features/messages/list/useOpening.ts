@@ -14,6 +14,8 @@ export function useOpening(roomId: string, showUnread: () => Promise<void>, show
   const unread = shallowRef<Unread>();
   /** The place is found: the messages can be seen. */
   const isOpen = ref(false);
+  /** What was missed is known. What counted as read before would hide it. */
+  const mayRead = ref(false);
   /** Unread messages above, when the conversation had to open at the newest ones. */
   const missed = shallowRef<{ id: string; count: number }>();
   let isEnded = false;
@@ -35,12 +37,15 @@ export function useOpening(roomId: string, showUnread: () => Promise<void>, show
     if (isEnded) return;
     if (isShown) await showUnread();
     else await showEnd();
+    if (isEnded) return;
     isOpen.value = true;
-    if (!hasUnread || isShown) return;
-    await loading;
-    const late = await findUnread();
-    if (late && !isEnded) missed.value = { id: late, count: unread.value!.count };
+    if (hasUnread && !isShown) {
+      await loading;
+      const late = await findUnread();
+      if (late && !isEnded) missed.value = { id: late, count: unread.value!.count };
+    }
+    mayRead.value = !isEnded;
   }
 
-  return { open, isOpen, unread, missed };
+  return { open, isOpen, mayRead, unread, missed };
 }

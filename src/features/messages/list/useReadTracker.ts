@@ -42,12 +42,12 @@ export function useReadTracker(roomId: string, items: () => readonly ListItem[],
     return newest && "message" in newest ? newest.message.timestamp : 0;
   }
 
-  /** `isNews`: somebody has just written, and it shall not count as unread first. */
-  function look(isNews = false): void {
+  /** `isAtEnd`: nothing newer can follow soon, and the newest shall not count as unread any longer. */
+  function look(isAtEnd = false): void {
     const shown = view();
     if (!shown || visibility.value !== "visible") return;
     seen = Math.max(seen, newestInSight(shown));
-    if (isNews) report();
+    if (isAtEnd) report();
     else void reportSoon();
   }
 

@@ -53,7 +53,7 @@ export async function fetchRecentMessages(
   const isCompared = await compareWithClient(state, room);
   for (let pages = 0; wasOpen || pages < PAGES_IN_BACKGROUND; pages++) {
     if (!isWanted() || !(await isIncomplete(state, roomId))) break;
-    await loadOlder(state, roomId, PAGE);
+    await loadOlder(state, roomId, pages ? LARGE_PAGE : PAGE);
   }
   if (!isWanted()) return true;
   await applyExistingReceipts(state, room);
