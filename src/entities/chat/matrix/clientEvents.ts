@@ -27,6 +27,13 @@ export function forwardClientEvents(
   client: MatrixClient,
   { handlers, isCurrent, isOpen, onSync, onLoggedOut }: Receiver,
 ): void {
+  // When a room's timeline begins anew, as after an invitation was accepted, its members are other objects, still unheard.
+  client.on(ClientEvent.Room, (newRoom) => {
+    newRoom.on(RoomEvent.CurrentStateUpdated, (_room, _before, state) => {
+      for (const member of state.getMembers())
+        client.reEmitter.reEmit(member, [RoomMemberEvent.Membership, RoomMemberEvent.Typing]);
+    });
+  });
   client.on(RoomMemberEvent.Membership, (event, member) => {
     if (isOpen()) handlers.onMembership?.(event, member);
   });
