@@ -30,6 +30,29 @@ it("follows the data and its dependencies until its scope ends", async () => {
   expect(query).not.toHaveBeenCalled();
 });
 
+it("shows what each run has read, although data change before it ends", async () => {
+  const { messages, writer } = openTestDatabase();
+  const ends: (() => void)[] = [];
+  const { data } = effectScope().run(() =>
+    useLiveQuery(
+      async () => {
+        const count = await messages.countInRoom(ROOM);
+        await new Promise<void>((resolve) => ends.push(resolve));
+        return count;
+      },
+      undefined,
+      -1,
+    ),
+  )!;
+  for (const count of [0, 1, 2]) {
+    await expect.poll(() => ends.length).toBe(count + 1);
+    await writer.writeMessage(incoming());
+    await new Promise((resolve) => setTimeout(resolve, 10)); // Dexie tells of changes a little later
+    ends[count]();
+    await expect.poll(() => data.value, { timeout: 2000 }).toBe(count);
+  }
+});
+
 it("repeats a failing query three times before it shows the error", async () => {
   vi.useFakeTimers();
   const query = vi.fn(() => Promise.reject(new Error("damaged")));

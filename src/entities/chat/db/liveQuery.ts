@@ -27,25 +27,39 @@ export function useLiveQuery<Result>(
   const error = shallowRef<Error | null>(null);
   let stop = () => {};
 
-  function subscribe(retries: number): void {
+  function show(result: Result): void {
+    data.value = result;
+    isReady.value = true;
+    error.value = null;
+  }
+
+  /**
+   * One run of the query, and the next one when the data have changed. Dexie drops a run during which they change and starts
+   * over, so while much is written nothing would ever be shown; here each run ends, is shown, and is followed by another.
+   */
+  function run(retries: number): void {
     stop();
     let timer: ReturnType<typeof setTimeout> | undefined;
+    let ended: { result: Result } | undefined;
     // Dexie follows a query past its first `await` only when the function itself is an async one
-    const subscription = liveQuery(async () => query()).subscribe({
-      next(result) {
-        retries = 0;
-        data.value = result;
-        isReady.value = true;
-        error.value = null;
-      },
+    const subscription = liveQuery(async () => {
+      if (!ended) return (ended = { result: await query() });
+      // called again: the data are others by now. The views have to learn of it outside of this query.
+      const { result } = ended;
+      timer ??= setTimeout(() => {
+        show(result);
+        run(0);
+      });
+      return ended;
+    }).subscribe({
+      next: ({ result }) => show(result),
       error(reason: unknown) {
         const failure = reason instanceof Error ? reason : new Error(String(reason));
         console.error("[useLiveQuery] query error:", failure);
         if (retries === MAX_RETRIES) return void (error.value = failure);
-        const delay = 1000 * 2 ** retries++;
-        console.warn(`[useLiveQuery] retrying (${retries}/${MAX_RETRIES}) in ${delay}ms`);
-        clearTimeout(timer);
-        timer = setTimeout(() => subscribe(retries), delay);
+        const delay = 1000 * 2 ** retries;
+        console.warn(`[useLiveQuery] retrying (${retries + 1}/${MAX_RETRIES}) in ${delay}ms`);
+        timer = setTimeout(() => run(retries + 1), delay);
       },
     });
     stop = () => {
@@ -54,11 +68,11 @@ export function useLiveQuery<Result>(
     };
   }
 
-  subscribe(0);
+  run(0);
   if (dependencies) {
     watch(dependencies, () => {
       error.value = null;
-      subscribe(0);
+      run(0);
     });
   }
   onScopeDispose(() => stop());

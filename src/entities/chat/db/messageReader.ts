@@ -34,6 +34,8 @@ export class MessageReader {
   }
 
   private async oldest(roomId: string, range: TimeRange, limit: number): Promise<LocalMessage[]> {
+    const rows = await this.inRoom(roomId, range).limit(limit).toArray(); // all at once: far faster than row by row
+    if (rows.length < limit || rows.every(isVisible)) return rows.filter(isVisible);
     return this.inRoom(roomId, range).filter(isVisible).limit(limit).toArray();
   }
 

@@ -27,6 +27,9 @@ export interface NewLocalMessage extends Pick<
 const CLOCK_TOLERANCE_MS = 5000;
 
 export class OwnMessages extends MessageReader {
+  /** Told of each new own message before the database answers. `storing` fails when it could not be stored. */
+  onNew?: (message: LocalMessage, storing: Promise<unknown>) => void;
+
   /** `serverNow`: the home server's clock, by which all messages are ordered. */
   constructor(
     db: ChatDatabase,
@@ -43,45 +46,47 @@ export class OwnMessages extends MessageReader {
     input: NewLocalMessage,
     alsoStore?: (message: LocalMessage) => Promise<unknown>,
   ): Promise<LocalMessage> {
-    return this.db.changeMessages(async () => {
-      const room = await this.db.rooms.get(input.roomId);
-      const now = this.serverNow();
-      const afterLast = (room?.lastMessageTimestamp ?? 0) + 1;
-      const timestamp = afterLast > now && afterLast < now + CLOCK_TOLERANCE_MS ? afterLast : now;
-      const message: LocalMessage = {
-        ...input,
-        type: input.type ?? "text",
-        eventId: null,
-        clientId: crypto.randomUUID(),
-        timestamp,
-        status: "pending",
-        version: 1,
-        softDeleted: false,
-        decryptionStatus: "ok",
-      };
-      await this.emptyQuotesOfDeleted([message]);
-      message.localId = await this.db.messages.add(message);
-      const preview = this.getPreviewText(
-        message.type,
-        message.content,
-        message.transferInfo?.amount,
-        message.fileInfo,
-      );
-      await this.db.rooms.update(message.roomId, {
-        lastMessagePreview: preview.slice(0, 200),
-        lastMessageTimestamp: timestamp,
-        updatedAt: timestamp,
-        lastMessageSenderId: message.senderId,
-        lastMessageType: message.type,
-        lastMessageEventId: message.clientId,
-        lastMessageLocalStatus: "pending",
-        lastMessageReaction: null,
-        lastMessageDecryptionStatus: undefined,
-        lastMessageCallInfo: undefined,
-        lastMessageSystemMeta: undefined,
-      });
+    const message: LocalMessage = {
+      ...input,
+      type: input.type ?? "text",
+      eventId: null,
+      clientId: crypto.randomUUID(),
+      timestamp: this.serverNow(),
+      status: "pending",
+      version: 1,
+      softDeleted: false,
+      decryptionStatus: "ok",
+    };
+    const storing = this.db.changeMessages(async () => {
+      await this.putLast(message);
       await alsoStore?.(message);
-      return message;
+    });
+    this.onNew?.(message, storing);
+    await storing;
+    return message;
+  }
+
+  /** Inside a transaction. */
+  private async putLast(message: LocalMessage): Promise<void> {
+    const room = await this.db.rooms.get(message.roomId);
+    const { timestamp: now } = message;
+    const afterLast = (room?.lastMessageTimestamp ?? 0) + 1;
+    if (afterLast > now && afterLast < now + CLOCK_TOLERANCE_MS) message.timestamp = afterLast;
+    await this.emptyQuotesOfDeleted([message]);
+    message.localId = await this.db.messages.add(message);
+    const preview = this.getPreviewText(message.type, message.content, message.transferInfo?.amount, message.fileInfo);
+    await this.db.rooms.update(message.roomId, {
+      lastMessagePreview: preview.slice(0, 200),
+      lastMessageTimestamp: message.timestamp,
+      updatedAt: message.timestamp,
+      lastMessageSenderId: message.senderId,
+      lastMessageType: message.type,
+      lastMessageEventId: message.clientId,
+      lastMessageLocalStatus: "pending",
+      lastMessageReaction: null,
+      lastMessageDecryptionStatus: undefined,
+      lastMessageCallInfo: undefined,
+      lastMessageSystemMeta: undefined,
     });
   }
 

@@ -12,6 +12,7 @@ import { wholeAround } from "./findHoles";
 import { loadAround, loadNewer, loadOlder } from "./historyPages";
 import type { ChatState } from "../state";
 import { resolveReplyQuotes } from "../events/replyQuotes";
+import { useUnstoredMessages } from "./unstoredMessages";
 
 /** Reading and comparing more of them takes too long for each message that arrives. */
 const MOST_SHOWN = 300;
@@ -50,8 +51,10 @@ async function read(state: ChatState, stretch?: Stretch): Promise<Reading> {
   }
   stretch.from = Math.max(from, whole.after + 1);
   const upTo = Math.min(stretch.to, whole.upTo);
-  const rows = await messages.getMessagesBetween(roomId, stretch.from, upTo, MOST_SHOWN + 1);
-  const older = await messages.getMessages(roomId, 1, stretch.from, whole.after);
+  const [rows, older] = await Promise.all([
+    messages.getMessagesBetween(roomId, stretch.from, upTo, MOST_SHOWN + 1),
+    messages.getMessages(roomId, 1, stretch.from, whole.after),
+  ]);
   return {
     stretch,
     rows: rows.slice(0, MOST_SHOWN),
@@ -75,12 +78,23 @@ export function createTimeline(state: ChatState) {
   const openRoom = (roomId: string | null) => void (stretch.value = roomId ? { roomId, to: Infinity } : undefined);
   watch(state.activeRoomId, openRoom, { immediate: true, flush: "sync" });
 
-  const { data } = useLiveQuery(() => read(state, stretch.value), [stretch, state.chatDbKitRef], nothing);
+  const unstored = useUnstoredMessages(state);
+  const { data } = useLiveQuery(
+    async () => {
+      const stored = unstored.findStored();
+      return { ...(await read(state, stretch.value)), stored };
+    },
+    [stretch, state.chatDbKitRef],
+    { ...nothing, stored: [] },
+  );
+  watch(data, ({ stored }) => unstored.forget(stored), { flush: "sync" });
   /** Right after a change of rooms the last reading is still the other room's. */
   const reading = computed(() => (data.value.stretch?.roomId === stretch.value?.roomId ? data.value : nothing));
   const messages = computed<DisplayMessage[]>((previous) => {
     const readUntil = state.storedRoomMap.value.get(state.activeRoomId.value ?? "")?.lastReadOutboundTs ?? 0;
-    return keepKnown(localToMessages(reading.value.rows, readUntil, state.accountAddress.value), previous);
+    const { stretch: shown, rows, hasNewer } = reading.value;
+    const all = shown && !hasNewer ? unstored.complete(shown.roomId, rows) : rows;
+    return keepKnown(localToMessages(all, readUntil, state.accountAddress.value), previous);
   });
 
   /** Of the quoted messages that were never loaded, those the server was asked for since the room was opened. */
