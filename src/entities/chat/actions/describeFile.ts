@@ -30,14 +30,24 @@ export function picture({ w = 0, h = 0, caption, captionAbove }: PictureOptions,
   });
 }
 
-export function plainFile({ name, type }: File): ReturnType<Describe> {
-  const kind = messageTypeFromMime(type);
-  return { type: kind === "audio" ? "file" : kind, content: name, msgtype: "m.file" }; // only voice notes are "audio"
-}
-
 /** In seconds; a recorder may not know it. */
 const knownDuration = (duration = 0) => (Number.isFinite(duration) && duration > 0 ? duration : undefined);
 const milliseconds = (duration?: number) => duration && Math.round(duration * 1000);
+
+/** Pictures and videos are shown as such: their size keeps their place. */
+export function plainFile({ w, h, duration: given }: Pick<FileInfo, "w" | "h" | "duration">): Describe {
+  const duration = knownDuration(given);
+  return ({ name, type }) => {
+    const kind = messageTypeFromMime(type);
+    return {
+      type: kind === "audio" ? "file" : kind, // only voice notes are "audio"
+      content: name,
+      details: { w, h, duration },
+      msgtype: "m.file",
+      eventInfo: { w, h, duration: milliseconds(duration) },
+    };
+  };
+}
 
 export function voiceNote({ duration: given, waveform }: NoteOptions): Describe {
   const duration = knownDuration(given);

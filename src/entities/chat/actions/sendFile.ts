@@ -1,7 +1,7 @@
 /** Files that leave as messages. `true` when one is stored: it stands in the conversation then, and the outbox uploads it. */
-import { measurePicture } from "#entities/chat/files/index";
+import { measurePicture, measureVideo } from "#entities/chat/files/index";
 import type { ChatDbKit } from "#entities/chat/kit/index";
-import { mimeTypeOf, normalizeMimeType } from "#entities/chat/messages/index";
+import { messageTypeFromMime, mimeTypeOf, normalizeMimeType } from "#entities/chat/messages/index";
 import { isNative } from "#shared/native/platform";
 import {
   picture,
@@ -26,8 +26,9 @@ export async function sendImage(
 }
 
 /** Of any kind; what can be shown is shown all the same. */
-export const sendFile = (roomId: string, file: File, options: Origin = {}, kit = currentKit()) =>
-  store(kit, roomId, file, plainFile, options);
+export async function sendFile(roomId: string, file: File, options: Origin = {}, kit = currentKit()): Promise<boolean> {
+  return await store(kit, roomId, file, plainFile(await measureFile(file)), options);
+}
 
 export const sendAudio = (roomId: string, file: File, options: NoteOptions = {}, kit = currentKit()) =>
   store(kit, roomId, file, voiceNote(options), options);
@@ -51,16 +52,21 @@ export async function sendGif(
   return await store(kit, roomId, file, picture({ w, h }, title), {});
 }
 
-async function measureFile(file: File): Promise<{ w: number; h: number }> {
+async function measureFile(file: File): Promise<{ w?: number; h?: number; duration?: number }> {
+  const kind = messageTypeFromMime(typeOf(file));
+  if (kind !== "image" && kind !== "video") return {};
   const url = URL.createObjectURL(file);
-  const size = await measurePicture(url);
+  const size = await (kind === "image" ? measurePicture(url) : measureVideo(url));
   URL.revokeObjectURL(url);
   return size;
 }
 
-/** Some systems name no type; the server needs one to make small versions of pictures. */
+/** Some systems name none. */
+const typeOf = ({ name, type }: File) => normalizeMimeType(type || mimeTypeOf(name));
+
+/** The server needs a type to make small versions of pictures. */
 function withType(file: File): File {
-  const type = normalizeMimeType(file.type || mimeTypeOf(file.name));
+  const type = typeOf(file);
   return file.type === type ? file : new File([file], file.name, { type, lastModified: file.lastModified });
 }
 

@@ -71,6 +71,8 @@ test("a picture that would fill the memory is not shown, and can be saved", asyn
     fileOf(message(`mxc://server/${id}`, "image", { type: "image/gif" })),
   );
   expect([await huge.load(), huge.url, huge.errorKind]).toEqual([expect.stringMatching("^blob:"), undefined, "format"]);
+  const own = { ...message("blob:own", "image", { w: 16_000, h: 16_000 }), id: "key", _key: "key", status: "sending" };
+  expect(fileOf(own as DisplayMessage)).toMatchObject({ url: undefined, preview: undefined, errorKind: "format" });
   expect(await small.load()).toBe(small.url);
 });
 

@@ -6,5 +6,5 @@ export type { FileErrorKind } from "./fileError";
 export { fileOf, mediaKeyOf } from "./fileOf";
 export type { MessageFile } from "./messageFile";
 export { saveMessageFile } from "./saveMessageFile";
-export { isShowableSize, measurePicture } from "./showable";
+export { isShowableSize, measurePicture, measureVideo } from "./showable";
 export { useFileInView } from "./useFileInView";

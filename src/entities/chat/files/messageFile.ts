@@ -5,7 +5,7 @@ import type { DisplayMessage } from "#entities/chat/types";
 import { FileError, type FileErrorKind } from "./fileError";
 import { Places } from "./places";
 import { fetchFile, isUnsent, readStored } from "./readFile";
-import { isShowablePicture } from "./showable";
+import { isShowablePicture, isShowableSize } from "./showable";
 import { comesUnasked, findThumbnail } from "./unasked";
 
 const line = new Places(3);
@@ -48,14 +48,20 @@ export function createMessageFile(chat: ChatStore, first: DisplayMessage) {
   let address: string | undefined;
   let run: Run | undefined;
   const state = shallowReactive({
-    /** What the outbox shows of a file that is being sent. */
-    unsentUrl: isUnsent(first) ? first.fileInfo!.url : undefined,
+    /** Where the outbox has a file that is being sent. */
+    unsentUrl: undefined as string | undefined,
     url: undefined as string | undefined,
     thumbnail: undefined as string | undefined,
     loading: false,
     percent: 0,
     errorKind: undefined as FileErrorKind | undefined,
   });
+
+  function takeUnsent({ type, fileInfo }: DisplayMessage): void {
+    state.unsentUrl = fileInfo!.url;
+    state.errorKind = type === "image" && !isShowableSize(fileInfo!) ? "format" : undefined;
+  }
+  if (isUnsent(first)) takeUnsent(first);
 
   async function take(blob: Blob, signal: AbortSignal): Promise<string> {
     const made = URL.createObjectURL(blob);
@@ -171,7 +177,7 @@ export function createMessageFile(chat: ChatStore, first: DisplayMessage) {
     if (next === before) return;
     message = next;
     if (isUnsent(next)) {
-      if (next.fileInfo!.url !== before.fileInfo?.url) state.unsentUrl = next.fileInfo!.url;
+      if (next.fileInfo!.url !== before.fileInfo?.url) takeUnsent(next);
     } else if (isUnsent(before)) {
       const { url } = before.fileInfo!;
       address = state.url = url;
@@ -191,10 +197,10 @@ export function createMessageFile(chat: ChatStore, first: DisplayMessage) {
 
   const file: MessageFile = {
     get url() {
-      return state.unsentUrl ?? state.url;
+      return state.errorKind === "format" ? undefined : (state.unsentUrl ?? state.url);
     },
     get preview() {
-      return state.unsentUrl ?? state.url ?? state.thumbnail;
+      return file.url ?? state.thumbnail;
     },
     get loading() {
       return state.loading;

@@ -33,16 +33,12 @@ export function fileContent(
   url: string,
   secrets?: FileSecrets,
 ): Content {
-  const { msgtype, fileName: name, mimeType: type, eventInfo } = payload;
-  const place = msgtype === "m.file" ? { url, secrets } : {};
-  return {
-    msgtype,
-    body: payload.body ?? JSON.stringify({ name, type, size, ...place }),
-    url,
-    ...payload.eventExtras,
-    ...(eventInfo ? { info: { ...eventInfo, secrets } } : { secrets }),
-    ...forwardMark(payload.forwardedFrom),
-  };
+  const { msgtype, fileName: name, mimeType: type, body, eventInfo, eventExtras, forwardedFrom } = payload;
+  const description =
+    msgtype === "m.file" // read from its body
+      ? { body: JSON.stringify({ name, type, size, ...eventInfo, url, secrets }), secrets }
+      : { body, info: { ...eventInfo, secrets } };
+  return { msgtype, url, ...eventExtras, ...description, ...forwardMark(forwardedFrom) };
 }
 
 export function pollContent(question: string, options: readonly string[]): Content {

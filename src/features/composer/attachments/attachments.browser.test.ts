@@ -68,7 +68,6 @@ test("what was picked leaves in its order, upright, with the caption at the last
   paste([photo, await picture("b.png"), textFile("notes.txt"), await picture("c.png"), video("d.mp4")]);
   await expect.poll(stored).toEqual(["file: notes.txt"]);
   await expect.element(preview.getByText("1 / 4")).toBeVisible();
-  await expect.element(preview.getByRole("img", { name: "IMG_1.jpg" })).toBeVisible();
   await preview.getByRole("button", { name: "Remove b.png" }).click();
   await caption.fill("At the lake");
   await userEvent.keyboard("{Enter}");

@@ -8,6 +8,7 @@ export interface PickedMedia {
   type: "image" | "video";
   /** An iPhone's photo has to be converted first. */
   isReady: boolean;
+  preparation?: Promise<void>;
   /** Nothing for what this browser can't show. */
   previewUrl?: string;
   w?: number;

@@ -23,7 +23,7 @@ export function useMediaAttachments(openRoomId: () => string, onSent: () => void
     const { files } = batches.get(roomId)!;
     files.push({ id: ++count, file, type, isReady: false });
     const item = files.at(-1)!;
-    void prepareMedia(item, () => !!batches.get(roomId)?.files.includes(item));
+    item.preparation = prepareMedia(item, () => !!batches.get(roomId)?.files.includes(item));
   }
 
   async function sendOthers(roomId: string, files: readonly File[]): Promise<void> {
@@ -64,8 +64,10 @@ export function useMediaAttachments(openRoomId: () => string, onSent: () => void
   async function send(): Promise<void> {
     const roomId = openRoomId();
     const current = batch.value;
-    if (!current || current.sending || current.files.some(({ isReady }) => !isReady)) return;
+    if (!current || current.sending) return;
     current.sending = true;
+    while (current.files.some(({ isReady }) => !isReady))
+      await Promise.all(current.files.map(({ preparation }) => preparation));
     const isAnySent = await sendBatch(chat, roomId, current);
     current.sending = false;
     if (!current.files.length) clear(roomId);

@@ -10,6 +10,7 @@ it.each<[string, Record<string, unknown>, object | undefined]>([
   ["m.audio", { info: { duration: 4500, waveform: [0, 512, 1] }, url }, { duration: 5, waveform: [0, 0.5, 1 / 1024] }],
   ["m.audio", { info: { duration: 0 }, url }, { isVoice: true, name: "Audio.mp3" }],
   ["m.video", { url, info: { videoNote: true } }, { videoNote: true, type: "video/mp4" }],
+  ["m.file", { body: JSON.stringify({ ...described, w: 4, h: 3, duration: 6000 }) }, { w: 4, h: 3, duration: 6 }],
   ["m.file", { body: JSON.stringify(described) }, { name: "a.pdf", type: "application/pdf", size: 5, url }],
   [
     "m.file",

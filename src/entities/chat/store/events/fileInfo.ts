@@ -28,6 +28,8 @@ function secretsOf(source: Fields | undefined): { secrets?: FileSecrets } {
   return { secrets: { block, keys, v: v ?? version ?? 1 } };
 }
 
+const dimensionsOf = (info: Fields | undefined) => ({ w: amount(info?.w), h: amount(info?.h) });
+
 function durationOf(info: Fields): { duration?: number } {
   const milliseconds = amount(info.duration);
   return milliseconds ? { duration: Math.round(milliseconds / 1000) } : {};
@@ -57,14 +59,13 @@ function readFile(content: Fields, msgtype: string | undefined): FileInfo | unde
     url: text(source.url) || fileUrl || text(content.url),
     ...secretsOf(source),
   });
-  const dimensions = { w: amount(info?.w), h: amount(info?.h) };
 
   switch (msgtype) {
     case "m.image":
       if (!info) return undefined;
       return {
         ...media(info, text(info.mimetype) || "image/jpeg", "image"),
-        ...dimensions,
+        ...dimensionsOf(info),
         ...(text(info.caption) && { caption: text(info.caption) }),
         ...(info.captionAbove !== undefined && { captionAbove: info.captionAbove === true }),
       };
@@ -79,7 +80,7 @@ function readFile(content: Fields, msgtype: string | undefined): FileInfo | unde
     case "m.video":
       return {
         ...media(info ?? {}, text(info?.mimetype) || "video/mp4", "Video"),
-        ...dimensions,
+        ...dimensionsOf(info),
         ...durationOf(info ?? {}),
         ...(isVideoNote(info) && { videoNote: true }),
         ...(text(info?.thumbnailUrl) && { thumbnailUrl: text(info?.thumbnailUrl) }),
@@ -92,6 +93,8 @@ function readFile(content: Fields, msgtype: string | undefined): FileInfo | unde
           type: plainType(described.type),
           size: amount(described.size) ?? 0,
           url: text(described.url) || fileUrl || text(content.url),
+          ...dimensionsOf(described),
+          ...durationOf(described),
           isVoice: false,
           ...secretsOf(described.secrets ? described : content),
         };
