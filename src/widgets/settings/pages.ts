@@ -1,5 +1,5 @@
 /** The pages of the settings. To add one, name it here; the menu and the panel beside it follow. */
-import { Bell, Info, Palette, User } from "@lucide/vue";
+import { Bell, HardDrive, Info, Palette, User } from "@lucide/vue";
 import { defineAsyncComponent, type Component, type FunctionalComponent } from "vue";
 import type { TextKey } from "#shared/i18n/index";
 
@@ -30,6 +30,11 @@ export const settingsPages: Record<string, SettingsPage> = {
     label: "settings.notifications",
     icon: Bell,
     component: defineAsyncComponent(() => import("./notifications/NotificationSettings.vue")),
+  },
+  storage: {
+    label: "settings.storage",
+    icon: HardDrive,
+    component: defineAsyncComponent(() => import("./storage/StorageSettings.vue")),
   },
   about: { label: "settings.about", icon: Info, component: defineAsyncComponent(() => import("./AboutPage.vue")) },
 };

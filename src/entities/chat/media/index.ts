@@ -23,7 +23,7 @@ export const getMediaCache = (): MediaCache | null => cache;
 /** For the account whose chat database is open; what another account had stays in that account's database. */
 export function openMediaCache({ db }: { db: ChatDatabase }): MediaCache {
   if (cache?.database !== db) {
-    const store = isNative ? new CacheDirMediaStore() : new IndexedDbMediaStore(db);
+    const store = isNative ? new CacheDirMediaStore(db.name) : new IndexedDbMediaStore(db);
     cache = new MediaCache(db, store, { maxBytes: limitInBytes() });
   }
   return cache;

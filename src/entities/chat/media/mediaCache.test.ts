@@ -44,5 +44,5 @@ it("deletes a room's files alone, and stores nothing after logout", async () => 
 });
 
 it("gives every address a path of its own", () => {
-  expect(mediaCachePath("mxc://s/??>>~~")).toMatch(/^media-cache\/[\w-]+$/);
+  expect(mediaCachePath("anna", "mxc://s/??>>~~")).toMatch(/^media-cache\/anna\/[\w-]+$/);
 });

@@ -7,6 +7,9 @@ export type MediaCategory = MediaCacheEntry["category"];
 export type MediaMeta = Pick<MediaCacheEntry, "roomId" | "category" | "fileName">;
 
 const ignore = () => {};
+/** How files without a room are grouped. */
+const UNKNOWN_ROOM = "unknown";
+const storedRoomId = (roomId: string) => (roomId === UNKNOWN_ROOM ? "" : roomId);
 const newestFirst = (entries: MediaCacheEntry[]) => [...entries].sort((a, b) => b.createdAt - a.createdAt);
 
 export class MediaCache {
@@ -27,7 +30,8 @@ export class MediaCache {
     return this.database.mediaCacheIndex;
   }
 
-  async get(mxc: string): Promise<Blob | null> {
+  /** What `get` gives, without counting as use. */
+  async peek(mxc: string): Promise<Blob | null> {
     const entry = await this.index.get(mxc).catch(() => undefined);
     if (!entry) return null;
     const blob = await this.store.read(mxc);
@@ -35,8 +39,13 @@ export class MediaCache {
       await this.index.delete(mxc).catch(ignore);
       return null;
     }
-    await this.index.update(mxc, { accessedAt: Date.now() }).catch(ignore);
     return blob.slice(0, blob.size, safeType(entry.mime));
+  }
+
+  async get(mxc: string): Promise<Blob | null> {
+    const blob = await this.peek(mxc);
+    if (blob) await this.index.update(mxc, { accessedAt: Date.now() }).catch(ignore);
+    return blob;
   }
 
   /** Rejects when the file cannot be stored. */
@@ -86,7 +95,7 @@ export class MediaCache {
   }
 
   async deleteByRoom(roomId: string): Promise<number> {
-    const keys = await this.index.where("roomId").equals(roomId).primaryKeys();
+    const keys = await this.index.where("roomId").equals(storedRoomId(roomId)).primaryKeys();
     await this.index.bulkDelete(keys).catch(ignore);
     await Promise.allSettled(keys.map((mxc) => this.store.delete(mxc)));
     return keys.length;
@@ -112,7 +121,7 @@ export class MediaCache {
   }
 
   async listByRoom(roomId: string): Promise<MediaCacheEntry[]> {
-    return newestFirst(await this.index.where("roomId").equals(roomId).toArray());
+    return newestFirst(await this.index.where("roomId").equals(storedRoomId(roomId)).toArray());
   }
 
   async sizeBreakdown() {
@@ -148,7 +157,7 @@ function sizesByRoom(entries: MediaCacheEntry[]) {
     { roomId: string; totalBytes: number; byCategory: Record<MediaCategory, number>; count: number }
   >();
   for (const entry of entries) {
-    const roomId = entry.roomId || "unknown";
+    const roomId = entry.roomId || UNKNOWN_ROOM;
     const room = rooms.get(roomId) ?? { roomId, totalBytes: 0, byCategory: { media: 0, file: 0, voice: 0 }, count: 0 };
     rooms.set(roomId, room);
     room.totalBytes += entry.size;

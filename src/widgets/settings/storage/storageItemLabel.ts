@@ -1,0 +1,24 @@
+import type { MediaCacheEntry } from "#entities/chat/db/index";
+import type { TextKey } from "#shared/i18n/index";
+
+/** Names that cameras and programs give to everything. */
+const GENERIC_NAME =
+  /^(image(\.(png|jpe?g|webp|gif))?|video(\.(mp4|webm|mov))?|audio(\.(webm|ogg|mp3|wav))?|file|untitled)$/i;
+
+const KINDS: Record<MediaCacheEntry["category"], Record<string, TextKey | undefined> & { other: TextKey }> = {
+  voice: { other: "storage.kind.voice" },
+  media: { image: "storage.kind.photo", video: "storage.kind.video", other: "storage.kind.media" },
+  file: {
+    image: "storage.kind.photo",
+    video: "storage.kind.video",
+    audio: "storage.kind.audio",
+    other: "storage.kind.file",
+  },
+};
+
+/** A cached file's own name, or what it is. */
+export function storageItemLabel({ category = "file", fileName, mime }: MediaCacheEntry, t: (key: TextKey) => string) {
+  if (fileName && category !== "voice" && !GENERIC_NAME.test(fileName)) return fileName;
+  const kinds = KINDS[category];
+  return t(kinds[mime.split("/", 1)[0].toLowerCase()] ?? kinds.other);
+}
