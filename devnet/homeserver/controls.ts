@@ -19,6 +19,8 @@ export interface HomeserverSettings {
   oneTokenPerDevice: boolean;
   /** Log-ins of one account within a minute before the server refuses more; 0 for any number. */
   loginsPerMinute: number;
+  /** People whom a new room may invite at once before the server refuses; 0 for any number. */
+  invitationsPerRoom: number;
   /** Largest upload in bytes. */
   maxUploadSize: number;
 }

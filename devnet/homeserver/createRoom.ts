@@ -36,6 +36,8 @@ export function createRoom({ world, session, body }: Call) {
   if (!["10", "11", "12"].includes(version))
     throw badRequest("M_UNSUPPORTED_ROOM_VERSION", "Your homeserver does not support this room version");
   for (const userId of wishes.invite ?? []) checkUserId(world, userId);
+  if ((wishes.invite ?? []).length > (world.settings.invitationsPerRoom || Infinity))
+    throw badRequest("M_UNKNOWN", "Cannot invite so many users at once");
   if (wishes.room_alias_name?.includes(":")) throw badRequest("M_UNKNOWN", "':' is not permitted in the alias name");
   const alias = wishes.room_alias_name && `#${wishes.room_alias_name}:${world.name}`;
   if (alias && world.aliases.has(alias)) throw badRequest("M_ROOM_IN_USE", "Room alias already taken");

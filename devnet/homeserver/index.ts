@@ -44,6 +44,7 @@ export async function startHomeserver(options: HomeserverOptions = {}): Promise<
     turn: true,
     oneTokenPerDevice: true,
     loginsPerMinute: 0,
+    invitationsPerRoom: 0,
     maxUploadSize: 200 * 2 ** 20,
   };
   const disturbances = new Disturbances();

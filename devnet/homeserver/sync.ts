@@ -55,7 +55,8 @@ function changes(question: Question) {
       const answer = joinedRoom(question, room);
       if (answer) rooms.join[room.id] = answer;
     } else if (membership === "invite") {
-      if (member.position > since) rooms.invite[room.id] = { invite_state: inviteState(room, user.id) };
+      if (member.position > since && !isIgnored(user, member))
+        rooms.invite[room.id] = { invite_state: inviteState(room, user.id) };
     } else if (showsLeft(question, room, member)) rooms.leave[room.id] = leftRoom(question, room, member);
   }
   const filled = Object.entries(rooms).filter(([, list]) => Object.keys(list).length);
@@ -68,6 +69,12 @@ function changes(question: Question) {
     ...(filled.length && { rooms: Object.fromEntries(filled) }),
     ...(own.length && { account_data: { events: own } }),
   };
+}
+
+/** Of people on the own list, neither invitations nor messages come. */
+function isIgnored(user: User, { sender }: RoomEvent) {
+  const list = user.accountData.get("m.ignored_user_list")?.content.ignored_users;
+  return sender in ((list as Content | undefined) ?? {});
 }
 
 const newData = (data: AccountData | undefined, since: number, filter: EventFilter | undefined) =>
@@ -122,6 +129,7 @@ function timelineAndState({ user, session, filter, stateAfter }: Question, room:
   for (let index = end - 1; index >= first && !limited; index--) {
     const event = room.events[index];
     if (!canSee(room, user.id, event) || !passes(filter.room?.timeline, event)) continue;
+    if (event.state_key === undefined && isIgnored(user, event)) continue;
     limited = events.length === limit;
     if (limited) break;
     events.unshift(event);

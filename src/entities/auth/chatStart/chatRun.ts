@@ -124,6 +124,7 @@ export class ChatRun {
       getUsersInfo: loadMemberKeys,
       isTetatetChat: (room) => matrixKit.isTetatetChat(room),
       isChatPublic: (room) => matrixKit.chatIsPublic(room),
+      stillToInvite: chat.stillToInvite,
     });
     // a cache of decrypted texts: the chat works without it
     withTimeout(hcrypto.prepare(address), 10_000, "Hcrypto storage init").catch(logged("Hcrypto storage"));

@@ -99,6 +99,7 @@ export function useContacts() {
   async function getOrCreateRoom(address: string): Promise<string | null> {
     isCreatingRoom.value = true;
     try {
+      if (!(await chat.unblockPerson(address))) return null;
       const roomId = await findOrCreateDirectRoom(
         chat.service,
         address,

@@ -29,14 +29,15 @@ export class RoomMembers {
     private readonly session: CryptoSession,
   ) {}
 
-  /** The people for whom to encrypt: those who joined or are invited. */
+  /** The people for whom to encrypt: those who joined, are invited or will be in a moment. */
   present(room: Room, isDirect: boolean): string[] {
     const members = room.currentState.getStateEvents("m.room.member");
     const idsWith = (...memberships: string[]) =>
       members
         .filter((event) => memberships.includes(event.getContent().membership ?? ""))
         .map((event) => accountHexId(event.getStateKey()!));
-    const present = idsWith("join", "invite");
+    const awaited = this.session.helpers?.stillToInvite?.(this.roomId) ?? [];
+    const present = [...new Set([...idsWith("join", "invite"), ...awaited])];
     // The other side of a conversation may have left it; whoever writes then invites them again.
     return isDirect && present.length < 2 ? idsWith("join", "invite", "leave") : present;
   }

@@ -55,6 +55,8 @@ export interface HcryptoHelpers {
   getUsersInfo(ids: string[], options: { forceUpdate: boolean }): Promise<MemberKeys[]>;
   isTetatetChat(room: Room): boolean;
   isChatPublic(room: Room): boolean;
+  /** Hex names of those whose invitations to the room are still to go out. */
+  stillToInvite?(roomId: string): string[];
 }
 
 /** What the rooms of one signed-in account share. */

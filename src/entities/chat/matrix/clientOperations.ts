@@ -53,6 +53,8 @@ export class ClientOperations {
   /** Replaced whenever the connection moves to another home server: do not keep it. */
   client: MatrixClient | null = null;
   baseUrl = "";
+  /** The last change of what must not be changed twice at once. */
+  private readonly turns = new Map<string, Promise<unknown>>();
 
   protected get running(): MatrixClient {
     if (!this.client) throw new Error("Client not initialized");
@@ -305,8 +307,20 @@ export class ClientOperations {
     await this.running.setRoomTopic(roomId, topic);
   }
 
-  async setPowerLevel(roomId: string, userId: string, level: number): Promise<void> {
-    await this.running.setPowerLevel(roomId, userId, level);
+  /** Each change builds on the levels that the server has, one after the other: else the second would undo the first. */
+  setPowerLevel(roomId: string, userId: string, level: number): Promise<void> {
+    return this.inTurn(roomId, async () => {
+      const levels = await this.running.getStateEvent(roomId, "m.room.power_levels", "");
+      const users = { ...levels.users, [userId]: level };
+      await this.sendStateEvent(roomId, "m.room.power_levels", { ...levels, users });
+    });
+  }
+
+  private inTurn(what: string, work: () => Promise<void>): Promise<void> {
+    const turn = (this.turns.get(what) ?? Promise.resolve()).then(work);
+    const end = turn.catch(() => {}).finally(() => this.turns.get(what) === end && this.turns.delete(what));
+    this.turns.set(what, end);
+    return turn;
   }
 
   async getRoomIdForAlias(alias: string): Promise<string | null> {
@@ -347,6 +361,19 @@ export class ClientOperations {
 
   isMatrixUserIgnored(userId: string): boolean {
     return this.getIgnoredMatrixUserIds().includes(userId);
+  }
+
+  /** Builds on the server's list: another device may have changed it. */
+  setIgnored(userId: string, isIgnored: boolean): Promise<void> {
+    return this.inTurn(IGNORED, async () => {
+      const path = `/user/${encodeURIComponent(this.getUserId() ?? "")}/account_data/${IGNORED}`;
+      const list = await this.running.http.authedRequest<Content>(Method.Get, path).catch((error: unknown): Content => {
+        if (error instanceof MatrixError && error.httpStatus === 404) return {};
+        throw error;
+      });
+      const { [userId]: _, ...others } = (list.ignored_users ?? {}) as Content;
+      await this.setAccountData(IGNORED, { ...list, ignored_users: isIgnored ? { ...others, [userId]: {} } : others });
+    });
   }
 
   async searchUserDirectory(term: string, limit = 20) {
@@ -409,6 +436,7 @@ export class ClientOperations {
   }
 }
 
+const IGNORED = "m.ignored_user_list";
 const POLL_RULE = "m.merelin.poll";
 
 /** Newer servers drop the outdated action "dont_notify", so a rule that does not notify mutes. */

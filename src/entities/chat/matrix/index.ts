@@ -6,6 +6,7 @@ export { getMatrixClientService, type MatrixClientService, resetMatrixClientServ
 export { downloadUrls, thumbnailUrls } from "./mediaAddress";
 export { nativeDownload, type NativeDownload, registerNativeDownload } from "./nativeDownload";
 export { type NativeUpload, registerNativeUpload } from "./nativeUpload";
+export { patiently } from "./patience";
 export * from "./powerLevels";
 export { MatrixKit } from "./roomKit";
 export { EventTooLargeError, MAX_CONTENT_BYTES } from "./sendEvent";

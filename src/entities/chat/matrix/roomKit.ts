@@ -31,8 +31,8 @@ export class MatrixKit {
 
   private isNamedAfter(room: Room, members: RoomMember[]): boolean {
     if (!room.name?.startsWith("#") && !room.getCanonicalAlias()) return false;
-    const [a, b] = members.map((member) => ({ id: matrixIdLocalPart(member.userId) }));
-    const id = this.tetatetId(a, b);
+    const [a, b] = members.map((member) => matrixIdLocalPart(member.userId));
+    const id = directRoomAliasHash(a, b);
     return !!id && (room.name === `#${id}` || !!room.getCanonicalAlias()?.includes(id));
   }
 

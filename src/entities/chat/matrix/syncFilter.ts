@@ -1,7 +1,13 @@
 import type { IFilterDefinition } from "matrix-js-sdk";
 
 /** Account data of other types never reaches the client. */
-export const ACCOUNT_DATA_TYPES = ["m.fully_read", "m.tag", "m.merelin.clear_history", "m.merelin.contact_aliases"];
+export const ACCOUNT_DATA_TYPES = [
+  "m.fully_read",
+  "m.tag",
+  "m.ignored_user_list",
+  "m.merelin.clear_history",
+  "m.merelin.contact_aliases",
+];
 
 /** What the sync brings; everything else has to be fetched. */
 export const SYNC_FILTER: IFilterDefinition = {

@@ -20,6 +20,9 @@ import { useUserStore } from "#entities/platform/profiles/index";
 import type { DisplayRoom } from "#entities/chat/types";
 import { useTranslator } from "#shared/i18n/index";
 import { inviteAbsentPeer } from "./members/absentPeer";
+import { blockPerson, unblockPerson } from "./members/blockedPeople";
+import * as invitations from "./members/groupInvitations";
+import { createGroup } from "./members/newGroup";
 import * as account from "./account";
 import { watchAppResume } from "./appResume";
 import { addRoom } from "./rooms/addRoom";
@@ -47,6 +50,7 @@ import { handleRedactionEvent } from "./events/redactions";
 import * as refresh from "./rooms/refreshRooms";
 import * as access from "./members/roomAccess";
 import * as members from "./members/roomMembers";
+import { removeRoom } from "./members/removingRooms";
 import { noticeRoomRules, roomRights } from "./members/roomRights";
 import * as prefetch from "./rooms/roomPrefetch";
 import { ensureRoomCrypto, retryMessageDecryption } from "./roomCrypto";
@@ -62,6 +66,7 @@ import { countUnread } from "./rooms/unreadCounts";
 
 export { setNotificationClickHandler } from "./events/notifyNewMessage";
 export { formatChatDate } from "./rooms/roomPreview";
+export type { GroupInvitations } from "./members/groupInvitations";
 export type { JoinRoomResult, RoomPeek } from "./members/joiningRooms";
 export type { RoomPowerLevels } from "./members/roomMembers";
 export type { RoomRights } from "./members/roomRights";
@@ -71,10 +76,9 @@ export type { InitialSyncStatus, PeerKeysStatus, RoomFetchState } from "./state"
 
 export const useChatStore = defineStore("chat", () => {
   const state = createChatState(useUserStore(), getMatrixClientService());
-  const ending = new AbortController();
   onScopeDispose(() => {
     state.timers.end();
-    ending.abort();
+    state.ending.abort();
   });
   const op =
     <Arguments extends unknown[], Result>(operation: (state: ChatState, ...args: Arguments) => Result) =>
@@ -97,7 +101,7 @@ export const useChatStore = defineStore("chat", () => {
     /** Its way to the home server. */
     service: markRaw(state.service),
     /** Aborted when the account is left: for what lasts as long as this store. */
-    ending: ending.signal,
+    ending: state.ending.signal,
     chatDbKitRef: state.chatDbKitRef,
     setChatDbKit: op(account.setChatDbKit),
     getDbKit: op(account.getDbKit),
@@ -168,10 +172,23 @@ export const useChatStore = defineStore("chat", () => {
     acceptInvite: op(joining.acceptInvite),
     declineInvite: op(leaving.declineInvite),
     leaveGroup: (roomId: string) => leaving.leaveGroup(state, roomId),
-    removeRoom: op(leaving.removeRoom),
+    removeRoom: op(removeRoom),
     handleKicked: op(leaving.handleKicked),
     clearDeletedRoom: op(leaving.clearDeletedRoom),
     inviteAbsentPeer: op(inviteAbsentPeer),
+
+    blockPerson: op(blockPerson),
+    unblockPerson: op(unblockPerson),
+
+    // groups that are being made or ended
+    createGroup: op(createGroup),
+    groupInvitations: state.groupInvitations,
+    invitePeople: op(invitations.invitePeople),
+    inviteRefusedAgain: op(invitations.inviteRefusedAgain),
+    forgetRefused: op(invitations.forgetRefused),
+    stillToInvite: op(invitations.stillToInvite),
+    /** Progress of `removeRoom`. */
+    groupRemovals: state.groupRemovals,
 
     // members and settings of a room
     roomRights: op(roomRights),

@@ -14,6 +14,8 @@ import type { MatrixClientService, MatrixKit } from "#entities/chat/matrix/index
 import type { DisplayMessage, DisplayRoom, LocalRoom } from "#entities/chat/types";
 import type { RoomMembers } from "./clientRoom";
 import type { Forwarding } from "./conversation/forwarding";
+import type { GroupInvitations } from "./members/groupInvitations";
+import type { GroupRemoval } from "./members/removingRooms";
 import { Timers } from "#shared/lib/timers";
 
 /** Progress of the first room list; "degraded" means that the start goes on without it. */
@@ -41,6 +43,8 @@ const accountState = () => ({
   mutedRoomIds: shallowRef<ReadonlySet<string>>(new Set()),
   /** Timers of this account's work; all end when the account is left. */
   timers: new Timers(),
+  /** Aborted when the account is left: for what lasts as long as it. */
+  ending: new AbortController(),
 });
 
 const readinessState = () => ({
@@ -79,6 +83,13 @@ export interface DecryptedPreview {
   eventId: string;
   text: string;
 }
+
+/** By room id. */
+const groupState = () => ({
+  groupInvitations: shallowReactive(new Map<string, GroupInvitations>()),
+  invitingRoomIds: new Set<string>(),
+  groupRemovals: shallowReactive(new Map<string, GroupRemoval>()),
+});
 
 const roomRefreshState = () => ({
   changedRoomIds: new Set<string>(),
@@ -154,6 +165,7 @@ export const createChatState = (profiles: Profiles, service: MatrixClientService
   ...accountState(),
   ...readinessState(),
   ...roomListState(),
+  ...groupState(),
   ...roomRefreshState(),
   ...nameState(),
   ...conversationState(),

@@ -35,6 +35,7 @@ const { markRoomChanged, refreshRooms } = await import("./rooms/refreshRooms");
 const { handleAccountDataEvent } = await import("./people/contactAliases");
 const { handleRoomAccountData } = await import("./conversation/clearedHistory");
 const { handleKicked } = await import("./members/leavingRooms");
+const { stillToInvite } = await import("./members/groupInvitations");
 const { noticeRoomRules } = await import("./members/roomRights");
 const { ensureRoomCrypto } = await import("./roomCrypto");
 const { handleTimelineEvent } = await import("./events/liveEvents");
@@ -59,7 +60,7 @@ export async function endAll(): Promise<void> {
 /** What the accounts' profiles say of their keys, by hex name. */
 const published = new Map<string, MemberKeys>();
 
-function encryptionOf(address: string, matrixKit: Matrix.MatrixKit) {
+function encryptionOf(address: string, matrixKit: Matrix.MatrixKit, state: ChatState) {
   const id = hexEncodeName(address);
   const secrets = Array.from({ length: 12 }, (_, n) => sha256(utf8ToBytes(`${address} ${n}`)));
   const pairs = secrets.map((privateKey) => ({ privateKey, publicKey: secp256k1.getPublicKey(privateKey) }));
@@ -74,6 +75,7 @@ function encryptionOf(address: string, matrixKit: Matrix.MatrixKit) {
     getUsersInfo: async (ids) => ids.map((who) => published.get(who) ?? { id: who, keys: [] }),
     isTetatetChat: (room) => matrixKit.isTetatetChat(room),
     isChatPublic: (room) => matrixKit.chatIsPublic(room),
+    stillToInvite: (roomId) => stillToInvite(state, roomId),
   });
   return hcrypto;
 }
@@ -126,6 +128,7 @@ export async function signIn({ address = newAddress(), device = "", offline = fa
       client.destroy();
       scope.stop();
       state.timers.end();
+      state.ending.abort();
       await kit.dispose();
       kit.db.close();
     },
@@ -142,7 +145,7 @@ export async function signIn({ address = newAddress(), device = "", offline = fa
     account.setChatDbKit(state, kit);
     if (offline) return;
     const matrixKit = new MatrixKit(client);
-    const hcrypto = encryptionOf(address, matrixKit);
+    const hcrypto = encryptionOf(address, matrixKit, state);
     hcrypto.onKeysLoaded = (roomId) => kit.retryRoomDecryption(roomId);
     account.setHelpers(state, matrixKit, hcrypto);
     listen(client, state);

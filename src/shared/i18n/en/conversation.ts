@@ -34,6 +34,7 @@ export const conversation = {
   "chat.morePeople": "{count} more",
   "chat.peerKeysRetry": "Retry",
   "chat.readOnly": "You can't write in this chat",
+  "chat.leaveFailed": "The chat couldn't be left. It stays in your list.",
   "chat.muted": "You are muted in this group",
   "chat.unencryptedRoom": "Messages in this room are not encrypted",
 

@@ -36,6 +36,7 @@ export const conversation = {
   "chat.morePeople": "ещё {count}",
   "chat.peerKeysRetry": "Повторить",
   "chat.readOnly": "Вы не можете писать в этот чат",
+  "chat.leaveFailed": "Не удалось выйти из чата. Он остаётся в списке.",
   "chat.muted": "Вам нельзя писать в этой группе",
   "chat.unencryptedRoom": "Сообщения в этой комнате не шифруются",
 

@@ -1,7 +1,7 @@
 /** How a room leaves the list for good, and how it comes back. */
-import { getMemberPowerLevel } from "#entities/chat/matrix/index";
 import type { DeleteReason } from "#entities/chat/types";
-import { removeMember } from "./roomMembers";
+import { translate } from "#shared/i18n/index";
+import { useToast } from "#shared/lib/toast";
 import { dropRooms, roomOf } from "../rooms/roomIndex";
 import type { ChatState } from "../state";
 
@@ -20,56 +20,38 @@ export function tombstoneAndRedirect(state: ChatState, roomId: string, reason: D
 }
 
 /**
- * Takes a room out of the list at once and leaves it on the server. Should the server refuse, the room comes back with
- * the next refresh.
+ * Takes a room out of the list at once and leaves it on the server. Should the server refuse, the user reads so, and the
+ * room comes back with the next refresh.
  */
 export async function leaveGroup(
   state: ChatState,
   roomId: string,
   reason: DeleteReason = "left",
   beforeLeaving?: () => Promise<void>,
-): Promise<void> {
+): Promise<boolean> {
   const { service } = state;
   state.leavingRoomIds.add(roomId);
   tombstoneAndRedirect(state, roomId, reason);
   try {
     await beforeLeaving?.();
     await service.leaveRoom(roomId);
-    await service.forgetRoom(roomId);
+    await service.forgetRoom(roomId).catch((error: unknown) => console.warn("[chat-store] not forgotten:", error));
+    return true;
   } catch (error) {
     console.warn("[chat-store] leaveGroup error:", error);
+    useToast().toast(translate("chat.leaveFailed"), "error");
+    return false;
   } finally {
     state.leavingRoomIds.delete(roomId);
   }
 }
 
-export const declineInvite = (state: ChatState, roomId: string): Promise<void> => leaveGroup(state, roomId);
+export const declineInvite = (state: ChatState, roomId: string): Promise<boolean> => leaveGroup(state, roomId);
 
 /** Somebody else, or another device of the account, ended the membership. */
 export function handleKicked(state: ChatState, roomId: string, reason: DeleteReason = "kicked"): void {
   if (state.leavingRoomIds.has(roomId)) return;
   if (roomOf(state, roomId) || state.storedRoomMap.value.has(roomId)) tombstoneAndRedirect(state, roomId, reason);
-}
-
-/** Deletes a group for everybody, as far as the account may: all others go first. */
-export function removeRoom(state: ChatState, roomId: string): Promise<void> {
-  return leaveGroup(state, roomId, "removed", async () => {
-    const { service } = state;
-    const room = service.getRoom(roomId);
-    const mayRemove = room?.currentState.hasSufficientPowerLevelFor(
-      "kick",
-      getMemberPowerLevel(room, service.getUserId()),
-    );
-    for (const { userId, membership } of mayRemove ? room!.getMembers() : []) {
-      if (membership !== "join" || service.isMe(userId)) continue;
-      await removeMember(state, roomId, userId, "kick").catch((error: unknown) =>
-        console.warn("[chat-store] removeRoom: kick failed for", userId, error),
-      );
-    }
-    const alias = room?.getCanonicalAlias();
-    if (alias && !(await service.deleteAlias(alias)))
-      console.warn("[chat-store] removeRoom: deleteAlias failed:", alias);
-  });
 }
 
 /** Brings a room back that was left or deleted, before it is opened again. */

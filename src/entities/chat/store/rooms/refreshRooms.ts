@@ -9,6 +9,7 @@ import type { DisplayRoom } from "#entities/chat/types";
 import { yieldToEventLoop } from "#shared/lib/eventLoop";
 import { isListed, stateContent } from "../clientRoom";
 import { decryptRoomPreviews, retryEncryptedPreviews } from "./encryptedPreviews";
+import { resumeInvitations } from "../members/groupInvitations";
 import { handleKicked } from "../members/leavingRooms";
 import { collectMemberNames, loadProfilesForRoomIds } from "../people/memberNames";
 import { syncMutedRoomsFromMatrix } from "./pinnedAndMutedRooms";
@@ -167,6 +168,7 @@ function scheduleFirstReadyWork(state: ChatState): void {
   service
     .countPollsAsUnread()
     .catch((error: unknown) => console.warn("[chat-store] polls are not counted as unread:", error));
+  timers.start("invitations", 0, () => resumeInvitations(state));
   timers.start("preload visible rooms", 500, () => preloadVisibleRooms(state));
   timers.start("wait for previews", 1500, () => waitForPreviews(state));
   timers.start("unread counts", 3000, () => void syncAllUnreadFromMatrix(state));

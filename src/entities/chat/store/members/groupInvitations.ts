@@ -1,0 +1,113 @@
+/**
+ * Inviting many people takes a server more than a minute. So it goes on beside everything else, one by one, and after a
+ * reload: who is left stands in the database.
+ */
+import { ConnectionError } from "matrix-js-sdk";
+import { patiently } from "#entities/chat/matrix/index";
+import { hexEncodeName } from "#shared/lib/hexName";
+import { membersOf } from "../clientRoom";
+import type { ChatState } from "../state";
+import { userIdOf } from "./roomMembers";
+
+/** People by chain address. */
+export interface GroupInvitations {
+  waiting: readonly string[];
+  /** Those whom the server did not let in. */
+  refused: readonly string[];
+  /** How many there were at first. */
+  total: number;
+}
+
+const PREFIX = "invitations ";
+
+async function keep(state: ChatState, roomId: string, invitations?: GroupInvitations): Promise<void> {
+  if (invitations) state.groupInvitations.set(roomId, invitations);
+  else state.groupInvitations.delete(roomId);
+  const table = state.chatDbKitRef.value?.db.syncState;
+  try {
+    await (invitations ? table?.put({ key: PREFIX + roomId, value: invitations }) : table?.delete(PREFIX + roomId));
+  } catch (error) {
+    console.warn("[chat-store] invitations could not be stored:", error);
+  }
+}
+
+/** Hex names of those who will be in the room soon: what is written in it now is for them too. */
+export const stillToInvite = ({ groupInvitations }: ChatState, roomId: string): string[] =>
+  (groupInvitations.get(roomId)?.waiting ?? []).map((address) => hexEncodeName(address).toLowerCase());
+
+/** Whether the person is in the room now or invited to it. */
+async function invite({ service, ending }: ChatState, roomId: string, address: string): Promise<boolean> {
+  const userId = userIdOf(address);
+  const isThere = () => {
+    const room = service.getRoom(roomId);
+    const member = room && membersOf(room).all.find((one) => one.userId === userId);
+    return ["join", "invite"].includes(member?.membership ?? "");
+  };
+  if (isThere()) return true;
+  const request = async () => {
+    if (!service.client) throw new ConnectionError("not connected");
+    await service.invite(roomId, userId);
+  };
+  try {
+    await patiently(request, ending.signal);
+    return true;
+  } catch (error) {
+    ending.signal.throwIfAborted();
+    console.warn("[chat-store] invitation refused:", error);
+    return isThere();
+  }
+}
+
+async function work(state: ChatState, roomId: string): Promise<void> {
+  if (state.invitingRoomIds.has(roomId)) return;
+  state.invitingRoomIds.add(roomId);
+  try {
+    for (;;) {
+      const address = state.groupInvitations.get(roomId)?.waiting[0];
+      if (!address) return;
+      const isInvited = await invite(state, roomId, address);
+      const { waiting, refused, total } = state.groupInvitations.get(roomId)!;
+      const left = waiting.filter((one) => one !== address);
+      const now = { waiting: left, refused: isInvited ? refused : [...refused, address], total };
+      await keep(state, roomId, left.length || now.refused.length ? now : undefined);
+    }
+  } catch (error) {
+    if (!state.ending.signal.aborted) console.warn("[chat-store] invitations stopped:", error);
+  } finally {
+    state.invitingRoomIds.delete(roomId);
+  }
+}
+
+/** Resolves when the people are noted down; `groupInvitations` tells how far it is. */
+export async function invitePeople(state: ChatState, roomId: string, people: readonly string[]): Promise<void> {
+  const { waiting = [], refused = [] } = state.groupInvitations.get(roomId) ?? {};
+  const all = [...new Set([...waiting, ...people])];
+  if (!all.length) return;
+  const others = refused.filter((address) => !people.includes(address));
+  await keep(state, roomId, { waiting: all, refused: others, total: all.length });
+  void work(state, roomId);
+}
+
+export const inviteRefusedAgain = (state: ChatState, roomId: string): Promise<void> =>
+  invitePeople(state, roomId, state.groupInvitations.get(roomId)?.refused ?? []);
+
+/** The user has read who could not be invited. */
+export async function forgetRefused(state: ChatState, roomId: string): Promise<void> {
+  const invitations = state.groupInvitations.get(roomId);
+  if (invitations) await keep(state, roomId, invitations.waiting.length ? { ...invitations, refused: [] } : undefined);
+}
+
+/** What an earlier page left undone, known before anything is sent. */
+export async function loadInvitations(state: ChatState): Promise<void> {
+  const rows = await state.chatDbKitRef.value?.db.syncState.where("key").startsWith(PREFIX).toArray();
+  for (const { key, value } of rows ?? [])
+    state.groupInvitations.set(key.slice(PREFIX.length), value as GroupInvitations);
+}
+
+/** A group that was left meanwhile needs nobody any more. */
+export function resumeInvitations(state: ChatState): void {
+  for (const roomId of state.groupInvitations.keys()) {
+    const hasLeft = ["leave", "ban"].includes(state.service.getRoom(roomId)?.getMyMembership() ?? "");
+    void (hasLeft ? keep(state, roomId) : work(state, roomId));
+  }
+}

@@ -1,0 +1,94 @@
+import { server, until } from "#entities/chat/matrix/testServer";
+import { endAll, signIn } from "../testAccounts";
+import { afterAll, afterEach, expect, it, vi } from "vitest";
+
+const { blockPerson, unblockPerson } = await import("./blockedPeople");
+const { inviteRefusedAgain } = await import("./groupInvitations");
+const { createGroup } = await import("./newGroup");
+const { removeRoom } = await import("./removingRooms");
+const { setMemberPowerLevel } = await import("./roomMembers");
+const { findOrCreateDirectRoom } = await import("#entities/chat/contacts/directRoom");
+
+vi.spyOn(console, "warn").mockImplementation(() => {});
+afterEach(endAll);
+afterAll(() => server.close());
+
+type Person = Awaited<ReturnType<typeof signIn>>;
+const signInAll = (count: number) => Promise.all(Array.from({ length: count }, () => signIn()));
+const joinAll = (people: Person[], roomId: string) =>
+  Promise.all(
+    people.map(async (one) => {
+      await until(() => one.membershipOf(roomId) === "invite");
+      await one.client.joinRoom(roomId);
+    }),
+  );
+const newGroup = (creator: Person, people: Person[], name = "Lake house") =>
+  creator.run(() => createGroup(creator.state, { name, people: people.map(({ address }) => address) }));
+
+it("a group takes more people than a server invites at once, and each reads all from the first word on", async () => {
+  server.controls.settings.invitationsPerRoom = 1;
+  const [anna, ben, eva, ida] = await signInAll(4);
+  server.controls.fail("/invite", 403, "M_FORBIDDEN", 1);
+  server.controls.delay("/invite", 500, 3);
+  const roomId = await newGroup(anna, [ben, eva, ida]);
+  expect(anna.state.activeRoomId.value).toBe(roomId);
+  await until(() => anna.membershipOf(roomId) === "join");
+  await anna.say(roomId, "Who is coming?"); // before the invitations are out
+  const invitations = () => anna.state.groupInvitations.get(roomId);
+  await until(() => invitations()?.waiting.length === 0);
+  expect(invitations()?.refused).toEqual([ben.address]);
+  await anna.run(() => inviteRefusedAgain(anna.state, roomId));
+  await until(() => !invitations());
+  await until(async () => !(await anna.kit.db.syncState.where("key").startsWith("invitations").count()));
+
+  await joinAll([ben, eva, ida], roomId);
+  for (const guest of [eva, ida]) {
+    guest.run(() => (guest.state.activeRoomId.value = roomId));
+    await until(() => guest.shown().some(({ content }) => content === "Who is coming?"));
+    await guest.say(roomId, "Me"); // everybody may publish keys
+  }
+});
+
+it("invitations go on after the page was closed", async () => {
+  const [anna, ben, eva] = await signInAll(3);
+  server.controls.hang("/invite", 1);
+  const roomId = await newGroup(anna, [ben, eva]);
+  const again = await signIn({ address: anna.address, device: "" });
+  await until(() => ben.membershipOf(roomId) === "invite" && eva.membershipOf(roomId) === "invite");
+  await until(() => !again.state.groupInvitations.size);
+});
+
+it("two administrators made at once both stay so; a group ends only when nobody is left in it", async () => {
+  const [anna, ben, eva] = await signInAll(3);
+  const roomId = await newGroup(anna, [ben, eva]);
+  await joinAll([ben, eva], roomId);
+  const promote = ({ address }: Person) => anna.run(() => setMemberPowerLevel(anna.state, roomId, address, 50));
+  expect(await Promise.all([ben, eva].map(promote))).toEqual([true, true]);
+  const { users } = await anna.client.client!.getStateEvent(roomId, "m.room.power_levels", "");
+  expect(users).toEqual({ [anna.userId]: 100, [ben.userId]: 50, [eva.userId]: 50 });
+
+  await until(() => ben.state.roomIndex.value.has(roomId));
+  expect(await ben.run(() => removeRoom(ben.state, roomId))).toBe(false);
+  server.controls.fail("/kick", 403, "M_FORBIDDEN", 2);
+  expect(await anna.run(() => removeRoom(anna.state, roomId))).toBe(false);
+  expect([anna, ben, eva].map((one) => one.membershipOf(roomId))).toEqual(["join", "join", "join"]);
+  server.controls.fail("/kick", 429, "M_LIMIT_EXCEEDED", 1);
+  expect(await anna.run(() => removeRoom(anna.state, roomId))).toBe(true);
+  await until(() => ben.membershipOf(roomId) === "leave" && eva.membershipOf(roomId) === "leave");
+});
+
+it("a blocked person stays away until a chat with them is opened", async () => {
+  const [anna, ben] = await signInAll(2);
+  const open = (one: Person, other: Person) => one.run(() => findOrCreateDirectRoom(one.client, other.address));
+  const roomId = (await open(anna, ben))!;
+  await joinAll([ben], roomId);
+  await until(() => anna.state.roomIndex.value.has(roomId));
+  expect(await anna.run(() => blockPerson(anna.state, ben.address, roomId))).toBe(true);
+  await until(() => anna.client.isMatrixUserIgnored(ben.userId));
+  const { room_id: trap } = await ben.client.createRoom({ invite: [anna.userId] });
+  const { room_id: other } = await (await signIn()).client.createRoom({ invite: [anna.userId] });
+  await until(() => anna.membershipOf(other) === "invite");
+  expect(anna.membershipOf(trap)).toBeUndefined();
+  expect(await anna.run(() => unblockPerson(anna.state, ben.address))).toBe(true);
+  expect(anna.client.isMatrixUserIgnored(ben.userId)).toBe(false);
+});

@@ -1,0 +1,60 @@
+import { serverNow } from "#entities/chat/matrix/index";
+import { resizeAvatarImage } from "#shared/lib/avatarImage";
+import { matrixIdLocalPart } from "#shared/lib/chatIdentifiers";
+import { setActiveRoom } from "../conversation/openRoom";
+import { addRoom } from "../rooms/addRoom";
+import { refreshRooms } from "../rooms/refreshRooms";
+import type { ChatState } from "../state";
+import { invitePeople, stillToInvite } from "./groupInvitations";
+
+export interface NewGroup {
+  name: string;
+  picture?: Blob;
+  /** Chain addresses, without the own one. */
+  people: readonly string[];
+}
+
+/** Everybody may publish keys, else they could not write; administrators may do all but end the room. */
+const LEVELS = {
+  users_default: 0,
+  events_default: 0,
+  state_default: 50,
+  kick: 50,
+  ban: 50,
+  invite: 0,
+  redact: 50,
+  events: { "m.room.encryption": 0, "m.room.server_acl": 100, "m.room.tombstone": 100 },
+};
+
+/**
+ * Makes a private group and opens it; the invitations follow. Resolves to its id, and fails only when there is no group:
+ * servers refuse many invitations at once, and one refused invitation fails the request although the room exists.
+ */
+export async function createGroup(state: ChatState, { name, picture, people }: NewGroup): Promise<string> {
+  const { service } = state;
+  const url = picture && (await service.uploadContentMxc(await resizeAvatarImage(picture)));
+  const ownId = service.getUserId() ?? "";
+  const { room_id: id } = await service.createRoom({
+    name,
+    visibility: "private" as never, // an enum that only a run-time import of the library would give
+    initial_state: [
+      { type: "m.set.encrypted", state_key: "", content: { encrypted: true } },
+      ...(url ? [{ type: "m.room.avatar", state_key: "", content: { url } }] : []),
+    ],
+    power_level_content_override: { users: { [ownId]: 100 }, ...LEVELS },
+  });
+  await invitePeople(state, id, people);
+  await addRoom(state, {
+    id,
+    name,
+    avatar: (url && service.mxcToHttp(url)) || undefined,
+    isGroup: true,
+    members: [matrixIdLocalPart(ownId), ...stillToInvite(state, id)],
+    membership: "join",
+    unreadCount: 0,
+    updatedAt: serverNow(),
+  });
+  setActiveRoom(state, id);
+  refreshRooms(state);
+  return id;
+}

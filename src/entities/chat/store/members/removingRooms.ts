@@ -1,0 +1,97 @@
+/**
+ * Deleting a chat for everybody. A group goes only once nobody else is in it, so that none stay behind without
+ * administrator.
+ */
+import { patiently } from "#entities/chat/matrix/index";
+import { leaveGroup } from "./leavingRooms";
+import { isRoomPublic } from "./roomAccess";
+import { removeMember } from "./roomMembers";
+import { roomRights } from "./roomRights";
+import { roomOf } from "../rooms/roomIndex";
+import type { ChatState } from "../state";
+
+export interface GroupRemoval {
+  removed: number;
+  total: number;
+  cancel(): void;
+}
+
+/** As the server has it: the client may not have heard of everybody. */
+async function othersIn({ service }: ChatState, roomId: string): Promise<string[]> {
+  const { chunk = [] } = (await service.client?.members(roomId)) ?? {};
+  return chunk
+    .filter(({ content, state_key: userId }) => {
+      return ["join", "invite"].includes(content.membership as string) && !service.isMe(userId);
+    })
+    .map(({ state_key: userId }) => userId);
+}
+
+async function removeEverybody(state: ChatState, roomId: string, signal: AbortSignal): Promise<void> {
+  const { service, groupRemovals } = state;
+  const show = (removed: number, total: number) =>
+    groupRemovals.set(roomId, { ...groupRemovals.get(roomId)!, removed, total });
+  let removed = 0;
+  for (;;) {
+    const others = await patiently(() => othersIn(state, roomId), signal);
+    if (!others.length) return;
+    const before = removed;
+    const total = removed + others.length;
+    show(removed, total);
+    for (const userId of others) {
+      await patiently(() => service.kick(roomId, userId), signal).then(
+        () => show(++removed, total),
+        (error: unknown) => {
+          signal.throwIfAborted();
+          console.warn("[chat-store] removeRoom: kick failed for", userId, error); // perhaps they have just left
+        },
+      );
+    }
+    if (removed === before) throw new Error("the server removes nobody");
+  }
+}
+
+async function deleteAlias({ service }: ChatState, roomId: string): Promise<void> {
+  const alias = service.getRoom(roomId)?.getCanonicalAlias();
+  if (alias && !(await service.deleteAlias(alias))) console.warn("[chat-store] removeRoom: deleteAlias failed:", alias);
+}
+
+async function removeGroup(state: ChatState, roomId: string): Promise<boolean> {
+  const { service, groupRemovals } = state;
+  if (groupRemovals.has(roomId) || !roomRights(state, roomId).canEndForAll) return false;
+  const cancelling = new AbortController();
+  const signal = AbortSignal.any([cancelling.signal, state.ending.signal]);
+  groupRemovals.set(roomId, { removed: 0, total: 0, cancel: () => cancelling.abort() });
+  try {
+    // else whoever has the link comes back
+    if (isRoomPublic(state, roomId))
+      await patiently(() => service.sendStateEvent(roomId, "m.room.join_rules", { join_rule: "invite" }), signal);
+    await removeEverybody(state, roomId, signal);
+    await deleteAlias(state, roomId);
+  } catch (error) {
+    if (!signal.aborted) console.warn("[chat-store] removeRoom error:", error);
+    return false;
+  } finally {
+    groupRemovals.delete(roomId);
+  }
+  return await leaveGroup(state, roomId, "removed");
+}
+
+/** The other person goes too, where the server allows it. */
+const removeConversation = (state: ChatState, roomId: string): Promise<boolean> =>
+  leaveGroup(state, roomId, "removed", async () => {
+    for (const { userId, membership } of state.service.getRoom(roomId)?.getMembers() ?? []) {
+      if (membership !== "join" || state.service.isMe(userId)) continue;
+      await removeMember(state, roomId, userId, "kick").catch((error: unknown) =>
+        console.warn("[chat-store] removeRoom: kick failed for", userId, error),
+      );
+    }
+    await deleteAlias(state, roomId);
+  });
+
+/**
+ * Deletes a chat for everybody. False when that was refused or cancelled: of a group, who was not removed is still in it, and
+ * so is the account. `groupRemovals` tells how far it is.
+ */
+export function removeRoom(state: ChatState, roomId: string): Promise<boolean> {
+  return roomOf(state, roomId)?.isGroup ? removeGroup(state, roomId) : removeConversation(state, roomId);
+}
