@@ -1,4 +1,5 @@
 import type { ChatDbKit } from "#entities/chat/kit/index";
+import { quoteOf } from "#entities/chat/messages/index";
 import type { DisplayMessage, ForwardedFrom, LinkPreview, ReplyQuote } from "#entities/chat/types";
 import { currentKit } from "./engine";
 import { fitsInOneEvent } from "./fitsInOneEvent";
@@ -20,8 +21,6 @@ export async function sendText(roomId: string, text: string, { replyTo, noPrevie
     return false;
   }
 }
-
-const quoteOf = ({ id, senderId, content, type }: DisplayMessage): ReplyQuote => ({ id, senderId, content, type });
 
 interface NewText {
   roomId: string;

@@ -82,6 +82,16 @@ describe("an own message and the server's copy of it", () => {
     expect(await db.pendingOps.toArray()).toMatchObject([{ type: "delete_message", payload: { eventId: "$own" } }]);
   });
 
+  it("deleted later, is emptied in an answer that was written before it was sent", async () => {
+    const { clientId } = await submit("secret");
+    const replyTo = { id: clientId, senderId: ME, content: "secret", type: "text" } as const;
+    const answer = await messages.createLocal({ roomId: ROOM, senderId: ME, content: "answer", replyTo });
+    await confirm(clientId);
+    await writer.writeRedaction({ redactedEventId: "$own", roomId: ROOM });
+    const emptied = { id: "$own", content: "", deleted: true };
+    expect((await messages.getByClientId(answer.clientId))?.replyTo).toMatchObject(emptied);
+  });
+
   it("leaves nothing behind when its operation cannot be stored", async () => {
     const failing = messages.createLocal({ roomId: ROOM, senderId: ME, content: "hi" }, () =>
       Promise.reject(new Error("storage full")),

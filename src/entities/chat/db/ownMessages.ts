@@ -173,7 +173,17 @@ export class OwnMessages extends MessageReader {
       .delete();
     await this.updateRoomOf(message, { lastMessageEventId: eventId, lastMessageLocalStatus: "synced" });
     if (copy) await this.updateRoomOf(copy, { lastMessageLocalStatus: "synced" });
-    if (isDeletedMessage(message) && !message.eventId) await this.queueRedaction(message.roomId, eventId);
+    if (message.eventId) return;
+    await this.renameInQuotes(message, eventId);
+    if (isDeletedMessage(message)) await this.queueRedaction(message.roomId, eventId);
+  }
+
+  /** Answers that were written before it was sent know it by its client id. */
+  private async renameInQuotes({ roomId, timestamp, clientId }: LocalMessage, eventId: string): Promise<void> {
+    await this.inRoom(roomId, { after: timestamp - 1 }).modify((row) => {
+      if (row.replyTo?.id !== clientId) return false;
+      row.replyTo = { ...row.replyTo, id: eventId };
+    });
   }
 
   /** For a message that got out although it was deleted before. */

@@ -4,6 +4,7 @@ export { isSafeUrl, parsePostLink, type PostLinkInfo } from "./links";
 export * from "./media";
 export * from "./names";
 export * from "./placeholder";
+export * from "./quotes";
 export { segmentMessageText } from "./segments";
 export * from "./systemText";
 export * from "./text";

@@ -36,10 +36,14 @@ export class OperationQueue {
     return operationsIn(this.db, roomId);
   }
 
-  /** The first operation in its room's line; one "syncing" or waiting holds back those behind it. */
-  private async headOf(roomId: string): Promise<PendingOp | undefined> {
+  /**
+   * The first operation in its room's line; one "syncing" or waiting holds back those behind it. What answers a file that is
+   * still being uploaded steps aside until that has an event id, which the answer has to name.
+   */
+  private async headOf(roomId: string, uploading: ReadonlySet<string>): Promise<PendingOp | undefined> {
+    const stepsAside = (op: PendingOp) => op.type === "send_message" && uploading.has(op.payload.replyToEventId ?? "");
     return this.ofRoom(roomId)
-      .and(({ status }) => status === "pending" || status === "syncing")
+      .and((op) => op.status === "syncing" || (op.status === "pending" && !stepsAside(op)))
       .first();
   }
 
@@ -79,7 +83,9 @@ export class OperationQueue {
     return this.db.transaction("rw", this.db.pendingOps, async () => {
       const now = Date.now();
       const free = (await this.roomIds()).filter((roomId) => !busyRooms.has(roomId));
-      const heads = (await Promise.all(free.map((roomId) => this.headOf(roomId)))).filter(
+      const uploads = await this.db.pendingOps.where("status").equals("uploading").toArray();
+      const uploading = new Set(uploads.map(({ clientId }) => clientId));
+      const heads = (await Promise.all(free.map((roomId) => this.headOf(roomId, uploading)))).filter(
         (op) => op?.status === "pending",
       ) as PendingOp[];
       const due = heads.filter((op) => !(op.nextAttemptAt > now)).sort((a, b) => a.id! - b.id!);

@@ -320,6 +320,19 @@ describe("files", () => {
     await until(isIdle);
   });
 
+  it("hold up only what answers them, which names them", async () => {
+    server.controls.delay("/upload", 500, 1);
+    const { clientId } = await submitFile("a");
+    const payload = { content: "answer", replyToEventId: clientId };
+    await engine.submit({ roomId, senderId: "me", content: "answer" }, "send_message", payload);
+    await write("meanwhile");
+    await until(isIdle);
+    await until(() => kinds().length === 3);
+    const [, file, answer] = arrived.filter((event) => event.getType() === "m.room.message");
+    expect(atob(answer.getWireContent().body)).toBe("answer");
+    expect(answer.getWireContent()["m.relates_to"]).toEqual({ "m.in_reply_to": { event_id: file.getId() } });
+  });
+
   it("taken back while they are uploaded, by any tab, leave nothing behind", async () => {
     server.controls.delay("/upload", 300, 1);
     const { clientId } = await submitFile("mistake");

@@ -1,13 +1,12 @@
 /** What a person does to a message shows at once. When the home server refuses it, the message shows again what others see. */
 import { Dexie } from "dexie";
 import type { PendingOp } from "#entities/chat/db/index";
+import { quoteOf } from "#entities/chat/messages/index";
 import type { TextKey } from "#shared/i18n/index";
 import { showInRoomList, undoEdit } from "./edits";
 import type { Outbox } from "./operationQueue";
 import { undoReaction, undoReactionRemoval } from "./reactions";
 import { undoPollEnd, undoVote } from "./votes";
-
-const QUOTE_LENGTH = 100;
 
 /** Undoes what the operation has shown; gives the words for the user, or nothing for one that sends a message. */
 export async function undoOperation(outbox: Outbox, op: PendingOp): Promise<TextKey | undefined> {
@@ -42,8 +41,8 @@ async function undoDeletion(outbox: Outbox, eventId: string): Promise<void> {
     if (!message?.softDeleted) return;
     await db.messages.update(message.localId!, { softDeleted: false, deletedAt: undefined });
     await showInRoomList(outbox, message);
-    const { senderId, type, roomId, timestamp } = message;
-    const quote = { id: eventId, senderId, type, content: message.content.slice(0, QUOTE_LENGTH) };
+    const { roomId, timestamp } = message;
+    const quote = quoteOf({ ...message, id: eventId, deleted: false });
     await db.messages
       .where("[roomId+timestamp]")
       .between([roomId, timestamp], [roomId, Dexie.maxKey])

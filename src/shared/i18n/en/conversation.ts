@@ -33,6 +33,7 @@ export const conversation = {
   ],
   "chat.morePeople": "{count} more",
   "chat.peerKeysRetry": "Retry",
+  "chat.noLongerMember": "You are no longer a member of this chat",
   "chat.readOnly": "You can't write in this chat",
   "chat.leaveFailed": "The chat couldn't be left. It stays in your list.",
   "chat.muted": "You are muted in this group",

@@ -35,6 +35,7 @@ export const conversation = {
   ],
   "chat.morePeople": "ещё {count}",
   "chat.peerKeysRetry": "Повторить",
+  "chat.noLongerMember": "Вы больше не участник этого чата",
   "chat.readOnly": "Вы не можете писать в этот чат",
   "chat.leaveFailed": "Не удалось выйти из чата. Он остаётся в списке.",
   "chat.muted": "Вам нельзя писать в этой группе",

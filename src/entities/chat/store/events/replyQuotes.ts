@@ -1,26 +1,18 @@
 /** Fills in what a reply quotes: its event names the other message by id only. */
 import { isDeletedMessage } from "#entities/chat/db/index";
 import type { ChatDbKit } from "#entities/chat/kit/index";
-import { renderMentions, replacePostLinks } from "#entities/chat/messages/index";
+import { quoteOf, type Quoted } from "#entities/chat/messages/index";
 import { ENCRYPTED_PLACEHOLDER, type DisplayMessage, type LocalMessage, type ReplyQuote } from "#entities/chat/types";
 import { fetchMessage } from "./changedMessages";
 import type { ChatState } from "../state";
 
-const QUOTE_LENGTH = 100;
 const FETCHED_AT_ONCE = 10;
-
-type Quoted = Pick<DisplayMessage, "id" | "senderId" | "content" | "type" | "deleted">;
 
 const isUnresolved = (quote?: ReplyQuote): quote is ReplyQuote =>
   !!quote && !quote.senderId && !quote.content && !quote.deleted;
 
 /** A quote of undecrypted words would keep the placeholder for ever. */
 const isReadable = ({ content }: { content: string }) => content !== ENCRYPTED_PLACEHOLDER;
-
-const quoteOf = ({ id, senderId, content, type, deleted }: Quoted): ReplyQuote =>
-  deleted
-    ? { id, senderId: "", content: "", type, deleted }
-    : { id, senderId, type, content: replacePostLinks(renderMentions(content)).slice(0, QUOTE_LENGTH) };
 
 async function storedMessages(kit: ChatDbKit, ids: string[]): Promise<Quoted[]> {
   const rows = await kit.messages.getByEventIds(ids);

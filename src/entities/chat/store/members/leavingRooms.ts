@@ -51,6 +51,7 @@ export const declineInvite = (state: ChatState, roomId: string): Promise<boolean
 /** Somebody else, or another device of the account, ended the membership. */
 export function handleKicked(state: ChatState, roomId: string, reason: DeleteReason = "kicked"): void {
   if (state.leavingRoomIds.has(roomId)) return;
+  if (roomId === state.activeRoomId.value) useToast().toast(translate("chat.noLongerMember"));
   if (roomOf(state, roomId) || state.storedRoomMap.value.has(roomId)) tombstoneAndRedirect(state, roomId, reason);
 }
 
