@@ -100,7 +100,7 @@ describe.each(servers)("$name", ({ matrix }) => {
     expect(await act(ben, "readFile", await messageOf(ben, roomId, "plan.txt"))).toMatchObject({ text: "Roses" });
 
     const together = ["Anna: Anna is here []", "Ben: Ben is here []", "Cleo: Cleo is here []", "Cleo: plan.txt []"];
-    const beginning = ["Anna: system.changedName", "Anna: Just us []", "Ben: Yes [to Anna: Just us]"];
+    const beginning = ["Anna: system.created", "Anna: Just us []", "Ben: Yes [to Anna: Just us]"];
     await expectConversation([anna, ben], roomId, [...beginning, ...together]);
     await expectConversation([cleo], roomId, [expect.stringMatching(/^Ben: \[encrypted\]/), ...together]);
   });

@@ -99,9 +99,13 @@ export class ClientOperations {
     return await untyped(this.running).sendStateEvent(roomId, type, content, stateKey);
   }
 
+  /** The end is told through the same client, which may have been stopped because the account was left. */
+  private typingClient?: MatrixClient | null;
+
   async setTyping(roomId: string, typing: boolean): Promise<void> {
+    if (typing) this.typingClient = this.client;
     try {
-      await this.client?.sendTyping(roomId, typing, typing ? 20_000 : 0);
+      await this.typingClient?.sendTyping(roomId, typing, typing ? 20_000 : 0);
     } catch (error) {
       console.warn("[matrix-client] setTyping error:", error);
     }

@@ -107,15 +107,20 @@ it("stays in a room that it has joined, although the server tells of the invitat
   expect(ben.getRoom(roomId)?.getMyMembership()).toBe("join");
 });
 
-it("hears who types in a room to which it was invited", async () => {
+it("hears who types in a room to which it was invited, until that account is left", async () => {
   const onTyping = vi.fn();
   const [anna, ben] = [await connected(), await connected(newCredentials(), { onTyping })];
+  const annasId = anna.getUserId()!;
   const { room_id: roomId } = await anna.createRoom({ invite: [ben.getUserId()!] });
   await until(() => ben.getRoom(roomId));
   await ben.joinRoom(roomId);
   await until(() => ben.getRoom(roomId)?.getMyMembership() === "join");
   await anna.setTyping(roomId, true);
-  await until(() => onTyping.mock.calls.some(([, member]) => member.userId === anna.getUserId()));
+  const isTyping = () => ben.getRoom(roomId)!.getMember(annasId)!.typing;
+  await until(() => onTyping.mock.calls.length && isTyping());
+  anna.destroy();
+  await anna.setTyping(roomId, false);
+  await until(() => !isTyping());
 });
 
 it("sends fractions as whole numbers, and refuses a text that no event can hold", async () => {

@@ -207,6 +207,7 @@ export const conversation = {
   "system.banned": "{sender} banned {target}",
   "system.invited": "{sender} invited {target}",
   "system.updatedRoom": "{sender} updated the room",
+  "system.created": '{sender} created the group "{name}"',
   "system.changedName": '{sender} changed the room name to "{name}"',
   "system.changedPermissions": "{sender} changed room permissions",
   "system.markedModerator": "{sender} marked {target} as moderator",

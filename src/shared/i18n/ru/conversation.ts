@@ -214,6 +214,7 @@ export const conversation = {
   "system.banned": "{sender} блокирует {target}",
   "system.invited": "{sender} приглашает {target}",
   "system.updatedRoom": "{sender} обновляет комнату",
+  "system.created": "{sender} создаёт группу «{name}»",
   "system.changedName": "{sender} меняет название комнаты на «{name}»",
   "system.changedPermissions": "{sender} меняет права в комнате",
   "system.markedModerator": "{sender} назначает {target} модератором",

@@ -58,6 +58,7 @@ it.each<[string, object, object, string | undefined]>([
   ["m.room.member", { ...join, displayname: "A" }, { state_key: ANNA, unsigned: { prev_content: join } }, undefined],
   ["m.room.member", { membership: "leave" }, { state_key: BEN }, "Anna removed Ben"],
   ["m.room.name", { name: "Team" }, {}, "Anna changed name"],
+  ["m.room.name", { name: "Team" }, { origin_server_ts: CREATED + 30_000 }, "Anna created"],
   ["m.room.name", { name: "#" + "0f".repeat(28) }, {}, undefined],
   ["m.room.power_levels", levels(50), { unsigned: { prev_content: levels(0) } }, "Anna marked moderator Ben"],
   ["m.room.power_levels", levels(10), { unsigned: { prev_content: levels(0) } }, undefined],

@@ -70,7 +70,9 @@ function changeOf(state: ChatState, event: RawEvent, roomId: string): Change | u
       return rankChange(state, event, roomId);
     case "m.room.name": {
       const name = text(content.name);
-      return name && !HASH_NAME.test(name) ? { template: "system.changedName", extra: { name } } : undefined;
+      if (!name || HASH_NAME.test(name)) return undefined;
+      const isFirst = !previousContent(event) && isSetUp(state, event, roomId);
+      return { template: isFirst ? "system.created" : "system.changedName", extra: { name } };
     }
     case "m.room.avatar":
       return isSetUp(state, event, roomId) ? undefined : { template: "system.changedPhoto" };
