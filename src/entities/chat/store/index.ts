@@ -54,7 +54,7 @@ import { removeRoom } from "./members/removingRooms";
 import { noticeRoomRules, roomRights } from "./members/roomRights";
 import * as prefetch from "./rooms/roomPrefetch";
 import { ensureRoomCrypto, retryMessageDecryption } from "./roomCrypto";
-import { roomOf } from "./rooms/roomIndex";
+import { shownRoom } from "./rooms/roomIndex";
 import { formatPreview, type Previewed } from "./rooms/roomPreview";
 import * as roomSettings from "./rooms/roomSettings";
 import { watchSortedRooms } from "./rooms/sortedRooms";
@@ -215,7 +215,7 @@ export const useChatStore = defineStore("chat", () => {
 
     // the open conversation
     activeRoomId: state.activeRoomId,
-    activeRoom: computed(() => (state.activeRoomId.value ? roomOf(state, state.activeRoomId.value) : undefined)),
+    activeRoom: computed(() => (state.activeRoomId.value ? shownRoom(state, state.activeRoomId.value) : undefined)),
     setActiveRoom: op(setActiveRoom),
     getPreOpenUnreadCount: op(getPreOpenUnreadCount),
     timeline,

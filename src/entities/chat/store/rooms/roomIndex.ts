@@ -8,6 +8,10 @@ import type { ChatState } from "../state";
 
 export const roomOf = (state: ChatState, roomId: string): DisplayRoom | undefined => state.roomIndex.value.get(roomId);
 
+/** As the client knows it, or the database for as long as there is no connection. */
+export const shownRoom = (state: ChatState, roomId: string): DisplayRoom | undefined =>
+  roomOf(state, roomId) ?? state.sortedRooms.value.find(({ id }) => id === roomId);
+
 export function putRooms(state: ChatState, rooms: DisplayRoom[]): void {
   for (const room of rooms) state.roomIndex.value.set(room.id, room);
   if (rooms.length) triggerRef(state.roomIndex);

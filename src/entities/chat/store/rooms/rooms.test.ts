@@ -6,6 +6,7 @@ const { pollContent } = await import("#entities/chat/outbox/eventContent");
 const { formatPreview } = await import("./roomPreview");
 const { findOrCreateDirectRoom } = await import("#entities/chat/contacts/directRoom");
 const { declineInvite, leaveGroup } = await import("../members/leavingRooms");
+const { shownRoom } = await import("./roomIndex");
 const { togglePinRoom } = await import("./pinnedAndMutedRooms");
 const { acceptInvite } = await import("../members/joiningRooms");
 const { markRoomAsRead } = await import("../reading/readMarkers");
@@ -37,6 +38,7 @@ it("lists rooms by activity, pinned ones first, and the same after a start witho
   await endAll();
   const offline = await signIn({ address: anna.address, offline: true });
   await until(() => offline.listed().join() === "Ben,Garden,Kitchen");
+  expect(shownRoom(offline.state, garden)?.name).toBe("Garden");
   expect(offline.state.sortedRooms.value.map(({ lastMessage }) => lastMessage?.content)).toContain("soup");
 });
 
