@@ -6,12 +6,37 @@ import { classicScripts } from "./tools/classicScripts.ts";
 import { devnet } from "./tools/devnet.ts";
 import { folderPages } from "./tools/folderPages.ts";
 
+/** What first pages need beyond the entry: src/app/beforePaint.ts knows who needs what. */
+const NEEDED_SOON = {
+  "signed-in": ["app/signedIn/signedIn.ts", "pages/chat/ChatPage.vue"],
+  en: ["shared/i18n/en/index.ts"],
+  ru: ["shared/i18n/ru/index.ts"],
+};
+
 /** The page waits for this script, so it stands last in the head: all other files are on their way by then. */
 const beforePaint: Plugin = {
   name: "before-paint",
   transformIndexHtml: {
     order: "post",
-    handler: () => [{ tag: "script", attrs: { src: "./before-paint.js" }, injectTo: "head" }],
+    handler(_html, { bundle = {}, chunk: entry }) {
+      const filesOf = (modules: string[]) => {
+        const files = new Set<string>();
+        const add = (name: string) => {
+          const file = bundle[name];
+          if (file?.type !== "chunk" || file === entry || files.has(name)) return;
+          files.add(name);
+          for (const style of file.viteMetadata?.importedCss ?? []) files.add(style);
+          file.imports.forEach(add);
+        };
+        for (const [name, file] of Object.entries(bundle))
+          if (file.type === "chunk" && modules.some((module) => file.facadeModuleId?.endsWith(`/src/${module}`)))
+            add(name);
+        return [...files].join(" ");
+      };
+      const lists = Object.entries(NEEDED_SOON).map(([who, modules]) => [`data-${who}`, filesOf(modules)]);
+      const attrs = { src: "./before-paint.js", ...Object.fromEntries(lists) };
+      return [{ tag: "script", attrs, injectTo: "head" }];
+    },
   },
 };
 

@@ -12,6 +12,6 @@ export async function createApplication(pinia: Pinia): Promise<App> {
   app.config.errorHandler = (error, _component, where) => console.error(`[App] Error in ${where}:`, error);
   const router = createAppRouter();
   app.use(pinia).use(router);
-  await Promise.all([router.isReady(), isSignedIn() && loadSignedIn()]);
+  await Promise.all([router.isReady(), isSignedIn() && loadSignedIn().then((chat) => chat.readStoredRooms())]);
   return app;
 }

@@ -1,5 +1,6 @@
 /** Runs before the page is first painted, so that a dark phone does not flash white. */
 import { LEGACY_SCRIPTS } from "#entities/platform/scriptNames";
+import { currentLocale, languageOf } from "#shared/i18n/language";
 import { useStoredValue } from "#shared/lib/storedValue";
 import { showTheme, storedTheme, systemTheme } from "#shared/ui/startTheme";
 
@@ -11,7 +12,18 @@ new MutationObserver(() => {
   if (root.dir !== "ltr") root.dir = "ltr";
 }).observe(root, { attributeFilter: ["dir"] });
 
-// For all but a guest's first page the start waits for these: on their way before the module that runs them has come.
-const isGuest = !useStoredValue("activeAccount").value && !/^#\/(login|register)/.test(location.hash);
-for (const href of isGuest ? [] : LEGACY_SCRIPTS)
-  document.head.append(Object.assign(document.createElement("link"), { rel: "preload", as: "script", href }));
+// On their way before the module that asks for them has come. The room list does not wait for the older client's scripts.
+const fetchAhead = (link: Partial<HTMLLinkElement>) =>
+  document.head.append(Object.assign(document.createElement("link"), link));
+const { signedIn = "", ...texts } = (document.currentScript as HTMLScriptElement).dataset;
+const isSignedIn = !!useStoredValue("activeAccount").value;
+const files = `${texts[languageOf(currentLocale())] ?? ""} ${isSignedIn ? signedIn : ""}`;
+for (const href of files.split(" ").filter(Boolean))
+  fetchAhead(
+    href.endsWith(".css")
+      ? { rel: "preload", as: "style", crossOrigin: "anonymous", href }
+      : { rel: "modulepreload", href },
+  );
+if (isSignedIn || /^#\/(login|register)/.test(location.hash))
+  for (const href of LEGACY_SCRIPTS)
+    fetchAhead({ rel: "preload", as: "script", href, fetchPriority: isSignedIn ? "low" : "auto" });

@@ -17,14 +17,14 @@ declare module "vue-router" {
   interface RouteMeta {
     requiresAuth?: boolean;
     requiresGuest?: boolean;
-    /** Shows without the older client's scripts, which know keys and nodes. */
+    /** Shows without the older client's scripts, which know keys and nodes. What needs them there waits for them. */
     isLight?: boolean;
   }
 }
 
 const SCRIPTS_TIMEOUT_MS = 30_000;
 
-const forMembers = { requiresAuth: true };
+const forMembers = { requiresAuth: true, isLight: true };
 const forGuests = { requiresGuest: true };
 
 /** Keeps what the link asks for and goes on; the guard leads signed-in people to their chats. */

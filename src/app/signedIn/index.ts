@@ -15,4 +15,4 @@ export function fetchAhead(): void {
   if (sessions.getActiveAddress()) loadSignedIn().catch(() => {}); // the page itself tells of failures
 }
 
-export const loadSignedIn = () => import("./SignedIn.vue");
+export const loadSignedIn = () => import("./signedIn");

@@ -5,7 +5,7 @@ import { askToKeepStorage } from "#shared/lib/vault";
 import type { ChatStarter } from "./chatStart/index";
 import { accountFromSecret, forgetEncryptionKeys, type AccountKeys } from "./keys";
 import { actAs, fetchUserInfo } from "./ownProfile";
-import { getAppInitializer } from "#entities/platform/appInitializer";
+import { getAppInitializer, loadPlatform } from "#entities/platform/appInitializer";
 import { LegacyInstanceBridge } from "#entities/platform/instance";
 import { forgetPhraseOf } from "./registration/phrase";
 import { forgetRecords } from "./registration/place";
@@ -51,6 +51,7 @@ export function startActiveAccount(state: AuthState, chat: ChatStarter): void {
 
 /** Signs in with a recovery phrase or a private key. The chat starts behind it. */
 export async function login(state: AuthState, chat: ChatStarter, secret: string): Promise<LoginResult> {
+  await loadPlatform();
   try {
     const account = accountFromSecret(secret);
     await signInLocally(state, chat, account);
@@ -94,6 +95,7 @@ export async function addAccount(
   chat: ChatStarter,
   secret: string,
 ): Promise<{ error: string | null; fault?: SecretFault }> {
+  await loadPlatform();
   try {
     const { address, privateKey } = accountFromSecret(secret);
     return await inTurn(async () => {

@@ -1,6 +1,6 @@
 import { getMatrixClientService } from "#entities/chat/matrix/index";
 import { deriveEncryptionKeys } from "./keys";
-import { getAppInitializer } from "#entities/platform/appInitializer";
+import { loadPlatform } from "#entities/platform/appInitializer";
 import type { EditUserDataResult } from "#entities/platform/profileEdit";
 import type { RawProfile } from "#entities/platform/legacy";
 import { useUserStore } from "#entities/platform/profiles/index";
@@ -15,7 +15,7 @@ export async function editUserData(auth: AuthState, fields: ProfileTexts): Promi
   const account = activeKeys(auth);
   if (!account) throw new Error("Not authenticated");
   const { address, privateKey } = account;
-  const platform = getAppInitializer();
+  const platform = await loadPlatform();
   let published: RawProfile | undefined;
   try {
     [published] = await platform.loadUsersInfoRaw([address]);

@@ -1,6 +1,6 @@
 import { withTimeout } from "#shared/lib/timeout";
 import { KeyPairFactory, type AccountKeys } from "./keys";
-import { getAppInitializer } from "#entities/platform/appInitializer";
+import { loadPlatform } from "#entities/platform/appInitializer";
 import { LegacyInstanceBridge } from "#entities/platform/instance";
 import type { PlatformProfile } from "#entities/platform/legacy";
 import { useUserStore } from "#entities/platform/profiles/index";
@@ -32,8 +32,9 @@ export async function fetchUserInfo(state: AuthState, { update = false } = {}): 
   const { address } = account;
   const adopt = (profile: PlatformProfile) => adoptProfile(state, address, profile);
   try {
-    const loading = getAppInitializer().initializeAndFetchUserData(address, adopt, { update });
-    await withTimeout(loading, 15_000, "fetchUserInfo");
+    const platform = await loadPlatform();
+    if (state.activeAddress.value !== address) return;
+    await withTimeout(platform.initializeAndFetchUserData(address, adopt, { update }), 15_000, "fetchUserInfo");
   } catch (error) {
     console.warn("[auth] fetchUserInfo failed:", error);
   }

@@ -1,6 +1,6 @@
 /** The account's twelve public keys on the chain: without them nobody can write to it, nor it to anybody. */
 import { deriveEncryptionKeys } from "./keys";
-import { getAppInitializer } from "#entities/platform/appInitializer";
+import { loadPlatform } from "#entities/platform/appInitializer";
 import { carriedOver, KEY_COUNT, publishedKeysOf } from "./publishedProfile";
 import type { RawProfile } from "#entities/platform/legacy";
 import { isRegistering } from "./registration/state";
@@ -20,9 +20,9 @@ export async function checkPublishedKeys(state: AuthState): Promise<void> {
   const address = state.address.value;
   if (!address || isRegistering(state, address) || state.keyState.value === "checking") return;
   state.keyState.value = "checking";
-  const platform = getAppInitializer();
   let found: KeyState;
   try {
+    const platform = await loadPlatform();
     const cached = platform.getUserData(address)?.keys?.filter(Boolean).length ?? 0;
     if (cached >= KEY_COUNT) found = "published";
     else {
@@ -47,7 +47,7 @@ export async function republishKeys(state: AuthState): Promise<KeyRepublishResul
   const account = activeKeys(state);
   if (!account) return { state: "skipped", reason: "no-credentials" };
   if (isRegistering(state, account.address)) return { state: "skipped", reason: "registration-in-progress" };
-  const platform = getAppInitializer();
+  const platform = await loadPlatform();
 
   let profile: RawProfile | undefined;
   try {

@@ -9,7 +9,7 @@ import { pushDisplayName } from "./chatStart/displayName";
 import { ChatStarter } from "./chatStart/index";
 import { editUserData } from "./editProfile";
 import { actAs, fetchUserInfo } from "./ownProfile";
-import { getAppInitializer } from "#entities/platform/appInitializer";
+import { getAppInitializer, loadPlatform } from "#entities/platform/appInitializer";
 import { checkPublishedKeys, republishKeys } from "./publishedKeys";
 import { checkUsername, type RegistrationProfile } from "./registration/index";
 import { RegistrationPoll } from "./registration/poll";
@@ -64,12 +64,13 @@ export const useAuthStore = defineStore("auth", () => {
     logout: () => logout(state, chat),
     fetchUserInfo: () => fetchUserInfo(state),
     initMatrix: () => chat.start(),
+    openStoredChat: () => chat.open(),
     setSyncStatusCallback: chat.setSyncStatusCallback.bind(chat),
     getBackgroundUnreadCount: (address: string) => state.backgroundSync.getUnreadCount(address),
     checkUsername,
     getMerelinUserData: (address: string) => getAppInitializer().getUserData(address),
-    loadUsersInfo: (addresses: string[], options?: { update?: boolean }) =>
-      getAppInitializer().loadUsersInfo(addresses, options),
+    loadUsersInfo: async (addresses: string[], options?: { update?: boolean }) =>
+      (await loadPlatform()).loadUsersInfo(addresses, options),
     republishKeysFromUi: () => republishKeys(state),
 
     editUserData: editing.execute,

@@ -1,7 +1,7 @@
 import { removeDraftsOf } from "#entities/chat/drafts/index";
 import { signOut } from "#entities/chat/matrix/index";
 import { withTimeout } from "#shared/lib/timeout";
-import { getAppInitializer } from "#entities/platform/appInitializer";
+import { loadPlatform } from "#entities/platform/appInitializer";
 import { removeSelfProfile } from "./selfProfile";
 import { accountDatabases } from "./sessions/index";
 
@@ -32,6 +32,13 @@ export function wipeSharedRecords(): void {
     if (SHARED_KEYS.includes(key) || key.startsWith(SHARED_PREFIX)) localStorage.removeItem(key);
 }
 
+async function forgetOnPlatform(address: string): Promise<void> {
+  const platform = await loadPlatform();
+  platform.clearPendingUserInfoAction(address);
+  platform.actions?.removeAccount(address);
+  await platform.hsdk?.userInfo.forget?.();
+}
+
 /** Removes everything that an account has left on this device under its own name, but for its session. */
 export async function wipeAccount(address: string): Promise<void> {
   const steps = accountDatabases(address).map((name): [name: string, work: Promise<unknown>] => [
@@ -39,13 +46,11 @@ export async function wipeAccount(address: string): Promise<void> {
     deleteDatabase(name),
   ]);
   steps.push(["server logout", signOut(address)]);
-  steps.push(["people", Promise.resolve(getAppInitializer().hsdk?.userInfo.forget?.())]);
+  steps.push(["platform", forgetOnPlatform(address)]);
 
   for (const prefix of ACCOUNT_KEYS) localStorage.removeItem(prefix + address);
   removeDraftsOf(address);
   removeSelfProfile(address);
-  getAppInitializer().clearPendingUserInfoAction(address);
-  getAppInitializer().actions?.removeAccount(address);
 
   await Promise.all(
     steps.map(([name, work]) =>

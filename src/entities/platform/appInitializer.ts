@@ -14,6 +14,7 @@ import { callNodeWithFailover, configureNodes, unwrapRpcResult } from "./nodeFai
 import { ProfileBroadcasts } from "./profileBroadcasts";
 import { sendProfile, type EditUserDataResult } from "./profileEdit";
 import { profileRecord, type ProfileFields } from "./profileRecord";
+import { loadLegacyScripts } from "./scriptLoading";
 import { askForFreeCoins, fetchCaptcha, PROXY_CALL_TIMEOUT_MS, sendCaptchaSolution, type Captcha } from "./proxyCalls";
 import { mapSearchUserRecords, type SearchUserRecord } from "./userSearch";
 
@@ -228,7 +229,14 @@ export class AppInitializer {
 
 let shared: AppInitializer | null = null;
 
-/** The page's one service; made on first use, when the older client's scripts are loaded. */
+/** The page's one service. Before the older client's scripts are loaded it can do nothing: see `loadPlatform`. */
 export function getAppInitializer(): AppInitializer {
-  return (shared ??= new AppInitializer(legacyAppConfig));
+  if (!shared?.api) shared = new AppInitializer(legacyAppConfig);
+  return shared;
+}
+
+/** The page's one service, as soon as it can work. */
+export async function loadPlatform(): Promise<AppInitializer> {
+  await loadLegacyScripts();
+  return getAppInitializer();
 }

@@ -20,9 +20,10 @@ export function loadScript(src: string, timeoutMs = 15_000): Promise<HTMLScriptE
   });
 }
 
+const missing = [...LEGACY_SCRIPTS];
 let loading: Promise<void> | undefined;
 
-/** Loads the older client's scripts, once per page; a failed load stays failed until the page is loaded again. */
+/** Loads the older client's scripts, once per page. After a failure the next call goes on with what is missing. */
 export function loadLegacyScripts(): Promise<void> {
   Object.assign(globalThis, { testhalvora: false, HALVORAINSTANCE: legacyAppConfig, app: legacyAppConfig });
   return (loading ??= loadInOrder());
@@ -31,8 +32,9 @@ export function loadLegacyScripts(): Promise<void> {
 async function loadInOrder(): Promise<void> {
   try {
     // all are on their way already: see src/app/beforePaint.ts
-    for (const url of LEGACY_SCRIPTS) await loadScript(url);
+    for (; missing.length; missing.shift()) await loadScript(missing[0]);
   } catch (error) {
+    loading = undefined;
     console.error("Failed to load chat scripts", error);
     throw error;
   }

@@ -2,25 +2,21 @@
 import { app as enApp } from "./en/app";
 import { app as ruApp } from "./ru/app";
 import type { en } from "./en/index";
+import type { Language } from "./language";
 
 /** A text, or its forms by number: one and other in English; one, few and many in Russian. `count` or `n` decides. */
 export type Text = string | readonly string[];
 export type TextKey = keyof typeof en;
 export type Dictionary = Record<TextKey, Text>;
 
-const languages = {
+const languages: Record<Language, () => Promise<Dictionary>> = {
   en: () => import("./en/index").then(({ en }) => en),
   ru: () => import("./ru/index").then(({ ru }) => ru),
 };
-export type Language = keyof typeof languages;
 
 export const dictionaries: Record<Language, Partial<Dictionary>> = { en: enApp, ru: ruApp };
 
 const loaded = new Set<Language>();
-
-/** Whether the language has texts of its own. */
-export const isSupportedLocale = (code?: string): code is Language =>
-  code !== undefined && Object.hasOwn(languages, code);
 
 export const hasTexts = (language: Language) => loaded.has(language);
 

@@ -7,15 +7,8 @@ import { computed, ref } from "vue";
 import { setAndroidLocale } from "#shared/native/appLocale";
 import { isAndroid } from "#shared/native/platform";
 import { useStoredValue } from "#shared/lib/storedValue";
-import {
-  dictionaries,
-  hasTexts,
-  isSupportedLocale,
-  loadTexts,
-  type Language,
-  type Text,
-  type TextKey,
-} from "./dictionaries";
+import { dictionaries, hasTexts, loadTexts, type Text, type TextKey } from "./dictionaries";
+import { currentLocale, isSupportedLocale, languageOf, type Language } from "./language";
 
 export { isSupportedLocale, type TextKey };
 /** Values for the placeholders of a text: "{count}" is replaced by `count`. */
@@ -24,19 +17,6 @@ export type TextParameters = Record<string, string | number>;
 /** What a text with several forms lists, in this order. */
 const FORMS: Record<Language, Intl.LDMLPluralRule[]> = { en: ["one", "other"], ru: ["one", "few", "many"] };
 const rules = { en: new Intl.PluralRules("en"), ru: new Intl.PluralRules("ru") };
-
-const browserLocale = () => (globalThis.navigator?.language?.startsWith("ru") ? "ru" : "en");
-
-/** The language chosen by the user, else that of the browser. */
-function currentLocale(): string {
-  try {
-    return useStoredValue<string>("locale").value ?? browserLocale();
-  } catch {
-    return browserLocale(); // storage is blocked
-  }
-}
-
-const languageOf = (locale: string): Language => (isSupportedLocale(locale) ? locale : "en");
 
 /** To be awaited before anything is shown. */
 export const loadCurrentTexts = (): Promise<void> => loadTexts(languageOf(currentLocale()));

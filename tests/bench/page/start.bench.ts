@@ -9,6 +9,8 @@ const RELOADS = 9;
 /** The leanest messenger needs 0.44 s where an empty page needs 0.03 s. */
 const BOUND = 15;
 
+const SHOWN = "first row after ";
+
 useChromium();
 
 /** From the navigation to the frame that shows the first row of a list. */
@@ -16,15 +18,12 @@ async function medianTimeToRow(page: Page, url: string): Promise<number> {
   const times: number[] = [];
   for (let i = 0; i < RELOADS; i++) {
     await page.goto("about:blank");
+    // asking the page would keep it from its work
+    const shown = page.waitForEvent("console", (entry) => entry.text().startsWith(SHOWN));
     await page.goto(url);
-    const shownAt = await page.waitForFunction(() => globalThis.rowShownAt);
-    times.push((await shownAt.jsonValue())!);
+    times.push(Number((await shown).text().slice(SHOWN.length)));
   }
   return times.sort((a, b) => a - b)[RELOADS >> 1];
-}
-
-declare global {
-  var rowShownAt: number | undefined;
 }
 
 it("the room list after a reload", async (context) => {
@@ -38,13 +37,13 @@ it("the room list after a reload", async (context) => {
   await page.getByRole("listitem").first().waitFor();
   await page.waitForTimeout(3000); // all rooms are stored by then
 
-  await page.addInitScript(() => {
+  await page.addInitScript((text) => {
     const look = () => {
-      if (document.querySelector("[role=listitem]")) globalThis.rowShownAt = performance.now();
+      if (document.querySelector("[role=listitem]")) console.debug(`${text}${performance.now()}`);
       else requestAnimationFrame(look);
     };
     requestAnimationFrame(look);
-  });
+  }, SHOWN);
   const emptyPage = new URL("empty-page", page.url()).href;
   const body = "<!doctype html><p role=listitem>Room</p>";
   await page.route(emptyPage, (route) => route.fulfill({ contentType: "text/html", body }));

@@ -1,6 +1,6 @@
 import type { Hcrypto } from "#entities/chat/crypto/index";
 import { useUserStore } from "#entities/platform/profiles/index";
-import { getAppInitializer } from "#entities/platform/appInitializer";
+import { loadPlatform, type AppInitializer } from "#entities/platform/appInitializer";
 import { BlockchainSocketClient, type TransactionNotice } from "#entities/platform/chainNotifications";
 import { legacyAppConfig } from "#entities/platform/instance";
 
@@ -24,7 +24,7 @@ const announce = () => listeners.forEach((listener) => listener());
 /** The chain tells of everybody's changes: those of strangers are no concern of this page. */
 async function reloadProfile(address: string): Promise<void> {
   if (!useUserStore().getUser(address)) return;
-  const platform = getAppInitializer();
+  const platform = await loadPlatform();
   await platform.loadUsersInfo([address], { update: true });
   const profile = platform.getUserData(address);
   if (!profile) return;
@@ -34,12 +34,12 @@ async function reloadProfile(address: string): Promise<void> {
 
 /** Follows the chain for an account until `signal` ends it: the height for encryption, coins, changed profiles. */
 export function followChain(
+  platform: AppInitializer,
   address: string,
   hcrypto: Hcrypto,
   signal: AbortSignal,
   onOwnProfileChange: () => void,
 ): void {
-  const platform = getAppInitializer();
   const noticeBlock = (height: number) => {
     if (signal.aborted || height <= hcrypto.currentblock.height) return;
     hcrypto.setBlock({ height });

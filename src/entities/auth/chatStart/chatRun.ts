@@ -11,6 +11,7 @@ import { useChatStore } from "#entities/chat/store/index";
 import { onNetworkChange } from "#shared/lib/connectivity";
 import { bootStatus } from "#shared/lib/bootStatus";
 import { withTimeout } from "#shared/lib/timeout";
+import { loadPlatform } from "#entities/platform/appInitializer";
 import type { AccountKeys } from "../keys";
 import { fetchUserInfo } from "../ownProfile";
 import type { AuthState } from "../state";
@@ -53,8 +54,10 @@ export class ChatRun {
    * and texts can be written meanwhile.
    */
   async start(): Promise<void> {
-    const db = (this.db ??= this.openStored());
+    const db = this.open();
     await withTimeout(this.chat.whenRoomsShown(), LIST_LIMIT_MS, "room list").catch(() => {});
+    if (this.ended) return;
+    const platform = await loadPlatform();
     if (this.ended) return;
     const hcrypto = (this.hcrypto ??= this.build(db));
     const { service } = this.chat;
@@ -77,7 +80,13 @@ export class ChatRun {
     auth.matrixReady.value = true;
     auth.matrixError.value = null;
     this.replayAliases();
-    followChain(account.address, hcrypto, this.ending.signal, () => void fetchUserInfo(auth, { update: true }));
+    followChain(
+      platform,
+      account.address,
+      hcrypto,
+      this.ending.signal,
+      () => void fetchUserInfo(auth, { update: true }),
+    );
     await runChatHooks("ready", service);
   }
 
@@ -92,7 +101,11 @@ export class ChatRun {
   }
 
   /** Opens what the device has of the account: rooms and messages can be read before anything else is made. */
-  private openStored(): ChatDbKit {
+  open(): ChatDbKit {
+    return (this.db ??= this.openDatabase());
+  }
+
+  private openDatabase(): ChatDbKit {
     const { chat } = this;
     const { address } = this.account;
     this.progress("Initializing...");

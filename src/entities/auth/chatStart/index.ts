@@ -32,6 +32,16 @@ export class ChatStarter {
     this.syncStatusCallback = callback;
   }
 
+  /** Opens what the device has of the active account, ahead of the start. */
+  open(): void {
+    const account = activeKeys(this.auth);
+    if (account) this.runOf(account).open();
+  }
+
+  private runOf(account: AccountKeys): ChatRun {
+    return (this.run ??= new ChatRun(this.auth, account, (state) => this.syncStatusCallback?.(state)));
+  }
+
   /** Starts the chat of the active account. Never rejects; callers during a start share it. */
   start(): Promise<void> {
     const account = activeKeys(this.auth);
@@ -74,7 +84,7 @@ export class ChatStarter {
   private async startAccount(account: AccountKeys): Promise<void> {
     const { auth } = this;
     clearTimeout(this.retryTimer);
-    const run = (this.run ??= new ChatRun(auth, account, (state) => this.syncStatusCallback?.(state)));
+    const run = this.runOf(account);
     auth.chatStart.value = "starting";
     try {
       await this.ending; // of the account before

@@ -1,6 +1,6 @@
 import type { MemberKeys } from "#entities/chat/crypto/index";
 import { hexDecodeName } from "#shared/lib/hexName";
-import { getAppInitializer } from "#entities/platform/appInitializer";
+import { loadPlatform } from "#entities/platform/appInitializer";
 import type { RawProfile } from "#entities/platform/legacy";
 
 export function listOfKeys(keys: string | string[] | undefined): string[] {
@@ -12,7 +12,7 @@ export function listOfKeys(keys: string | string[] | undefined): string[] {
  * and the room would refuse to send.
  */
 export async function loadMemberKeys(ids: string[], { forceUpdate = false } = {}): Promise<MemberKeys[]> {
-  const platform = getAppInitializer();
+  const platform = await loadPlatform();
   const addresses = ids.map(hexDecodeName);
   await platform.loadUsersInfo(addresses, { update: forceUpdate });
   return ids.map((id, i) => {

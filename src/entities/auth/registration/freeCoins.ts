@@ -4,7 +4,7 @@
  */
 import { sessionVault } from "#shared/lib/vault";
 import { withTimeout } from "#shared/lib/timeout";
-import { getAppInitializer } from "#entities/platform/appInitializer";
+import { loadPlatform } from "#entities/platform/appInitializer";
 import { recordName } from "./place";
 
 interface Captcha {
@@ -23,8 +23,9 @@ export const isCaptchaSolved = (): boolean => current()?.isSolved ?? false;
 
 /** Finds a proxy whose wallet for newcomers is ready. */
 export async function findRegistrationProxy(): Promise<{ id: string }> {
+  const platform = await loadPlatform();
   for (let tries = 0; tries < PROXY_TRIES; tries++) {
-    const proxy = await getAppInitializer().getRegistrationProxy();
+    const proxy = await platform.getRegistrationProxy();
     if (!proxy) continue;
     await keep({ proxyId: proxy.id });
     return proxy;
@@ -46,7 +47,8 @@ export async function fetchCaptcha(): Promise<{ id: string; img: string }> {
 }
 
 async function askForCaptcha({ proxyId, captchaId }: Captcha): Promise<{ id: string; img: string }> {
-  const captcha = await getAppInitializer().getCaptcha(proxyId, captchaId);
+  const platform = await loadPlatform();
+  const captcha = await platform.getCaptcha(proxyId, captchaId);
   if (!captcha.id) throw new Error("Failed to fetch captcha");
   await keep({ proxyId, captchaId: captcha.id });
   return captcha;
@@ -55,7 +57,8 @@ async function askForCaptcha({ proxyId, captchaId }: Captcha): Promise<{ id: str
 export async function submitCaptcha(text: string): Promise<void> {
   const captcha = current();
   if (!captcha?.captchaId) throw new Error("No captcha in progress");
-  const { done } = await getAppInitializer().solveCaptcha(captcha.proxyId, captcha.captchaId, text);
+  const platform = await loadPlatform();
+  const { done } = await platform.solveCaptcha(captcha.proxyId, captcha.captchaId, text);
   if (!done) throw new Error("Incorrect captcha solution");
   await keep({ ...captcha, isSolved: true });
 }
@@ -64,7 +67,7 @@ export async function submitCaptcha(text: string): Promise<void> {
 export async function requestFreeCoins(address: string): Promise<void> {
   const captcha = current();
   if (!captcha?.captchaId || !captcha.isSolved) throw new Error("Registration state incomplete");
-  const platform = getAppInitializer();
+  const platform = await loadPlatform();
   try {
     await platform.requestFreeRegistration(address, captcha.captchaId, captcha.proxyId);
   } catch (error) {

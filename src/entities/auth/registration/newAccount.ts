@@ -1,12 +1,13 @@
 import { accountFromSecret, type AccountKeys } from "../keys";
 import { actAs } from "../ownProfile";
-import { getAppInitializer } from "#entities/platform/appInitializer";
+import { loadPlatform } from "#entities/platform/appInitializer";
 import { LegacyInstanceBridge } from "#entities/platform/instance";
 import { chainLibrary } from "#entities/platform/legacy";
 import { loadMnemonic, saveMnemonic } from "./phrase";
 
 /** The address that owns the name, or nothing. */
-export const checkUsername = (name: string): Promise<string | null> => getAppInitializer().checkUsernameExists(name);
+export const checkUsername = async (name: string): Promise<string | null> =>
+  (await loadPlatform()).checkUsernameExists(name);
 
 /**
  * Makes the new account's recovery phrase, or takes the one that the newcomer may have written down already. From here on

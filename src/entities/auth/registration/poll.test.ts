@@ -12,7 +12,7 @@ const platform = {
   getAccountRegistrationStatus: () => "in_progress_transaction",
   checkUserRegistered: vi.fn<() => Promise<boolean>>(),
 };
-vi.mock("#entities/platform/appInitializer", () => ({ getAppInitializer: () => platform }));
+vi.mock("#entities/platform/appInitializer", () => ({ loadPlatform: async () => platform }));
 vi.mock("../keys", () => ({ deriveEncryptionKeys: () => [{ public: "key" }] }));
 vi.mock("#shared/lib/connectivity", () => ({ onNetworkChange: () => () => {} }));
 let tellOfBlock = () => {};

@@ -7,7 +7,7 @@ import { Timers } from "#shared/lib/timers";
 import { withTimeout } from "#shared/lib/timeout";
 import { getLastTransactionNode, onChainActivity } from "../chatStart/chainEvents";
 import { deriveEncryptionKeys, type AccountKeys } from "../keys";
-import { getAppInitializer } from "#entities/platform/appInitializer";
+import { loadPlatform } from "#entities/platform/appInitializer";
 import { extractErrorCode } from "#entities/platform/errorCode";
 import { activeKeys, type AuthState } from "../state";
 import { PausableTimer } from "./pausableTimer";
@@ -120,7 +120,7 @@ export class RegistrationPoll {
   /** Answers true when the profile has reached the chain already, in an earlier page for example. */
   private async publish(run: Run, { address, privateKey }: AccountKeys): Promise<boolean> {
     const { auth } = this;
-    const platform = getAppInitializer();
+    const platform = await loadPlatform();
     const profile = auth.registrationProfile.value!;
     if (profile.address && profile.address !== address) return false; // another account is the active one for now
     if ((await limited(platform.loadUsersInfoRaw([address]), "getuserprofile")).length) return true;
@@ -142,7 +142,7 @@ export class RegistrationPoll {
   }
 
   private async isOnChain({ node }: Run, { address }: AccountKeys): Promise<boolean> {
-    const platform = getAppInitializer();
+    const platform = await loadPlatform();
     if (["registered", "undefined_status"].includes(platform.getAccountRegistrationStatus())) return true;
     if (await limited(platform.checkUserRegistered(address, node), "checkUserRegistered")) return true;
     // unlike the calls above, this one fails without a network

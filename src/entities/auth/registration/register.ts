@@ -5,7 +5,7 @@ import { logout, signInLocally, startActiveAccount } from "../accounts";
 import type { ChatStarter } from "../chatStart/index";
 import { accountFromSecret } from "../keys";
 import { fetchUserInfo } from "../ownProfile";
-import { getAppInitializer } from "#entities/platform/appInitializer";
+import { loadPlatform } from "#entities/platform/appInitializer";
 import { checkPublishedKeys } from "../publishedKeys";
 import { activeKeys, type AuthState } from "../state";
 import { requestFreeCoins } from "./freeCoins";
@@ -45,10 +45,14 @@ export function retryRegistration(auth: AuthState, poll: RegistrationPoll): void
   poll.start();
 }
 
-export function retryRegistrationWithNewName(auth: AuthState, poll: RegistrationPoll, name: string): void {
+export async function retryRegistrationWithNewName(
+  auth: AuthState,
+  poll: RegistrationPoll,
+  name: string,
+): Promise<void> {
   const account = activeKeys(auth);
   if (!account) throw new Error("Not authenticated");
-  getAppInitializer().clearPendingUserInfoAction(account.address);
+  (await loadPlatform()).clearPendingUserInfoAction(account.address);
   const { language = "en", about = "", image } = auth.registrationProfile.value ?? {};
   const profile = { name, language, about, image, address: account.address };
   auth.registrationProfile.value = profile;

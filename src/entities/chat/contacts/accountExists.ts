@@ -1,7 +1,7 @@
 /** Whether anybody has an address: one letter typed wrongly would make a conversation with nobody. */
 import { sha256 } from "@noble/hashes/sha2.js";
 import { createBase58check } from "@scure/base";
-import { getAppInitializer } from "#entities/platform/index";
+import { loadPlatform } from "#entities/platform/index";
 import { CHAIN_ADDRESS_PATTERN } from "#shared/lib/chainAddress";
 
 const base58check = createBase58check(sha256);
@@ -16,4 +16,4 @@ export function isChainAddress(text: string): boolean {
 
 /** Throws when no node can be asked. Nobody could read what is written to an account without a profile. */
 export const accountExists = async (address: string): Promise<boolean> =>
-  isChainAddress(address) && (await getAppInitializer().loadUsersInfoRaw([address])).length > 0;
+  isChainAddress(address) && (await (await loadPlatform()).loadUsersInfoRaw([address])).length > 0;

@@ -4,7 +4,7 @@ import { createPinia, setActivePinia } from "pinia";
 import { afterAll, afterEach, expect, it, vi } from "vitest";
 
 const platformSearch = vi.hoisted(() => vi.fn());
-vi.mock("#entities/platform/index", () => ({ getAppInitializer: () => ({ searchUsers: platformSearch }) }));
+vi.mock("#entities/platform/index", () => ({ loadPlatform: async () => ({ searchUsers: platformSearch }) }));
 
 const { useUserStore } = await import("#entities/platform/profiles/index");
 const { useChatStore } = await import("#entities/chat/store/index");

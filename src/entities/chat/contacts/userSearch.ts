@@ -1,5 +1,5 @@
 /** Searches people in four places: earlier answers, the platform, the home server's directory, and whom we know. */
-import { getAppInitializer, type SearchUserRecord } from "#entities/platform/index";
+import { loadPlatform, type SearchUserRecord } from "#entities/platform/index";
 import type { UserProfile } from "#entities/platform/profiles/index";
 import { getChatDb, isChatDbReady } from "#entities/chat/kit/index";
 import { getMatrixClientService } from "#entities/chat/matrix/index";
@@ -46,7 +46,8 @@ export async function cacheResults(query: string, found: SearchUserRecord[]): Pr
   if (found.length && isChatDbReady()) await getChatDb().searchCache.put(query, found);
 }
 
-const searchPlatform = (query: string) => tryToFind("platform search", () => getAppInitializer().searchUsers(query));
+const searchPlatform = (query: string) =>
+  tryToFind("platform search", async () => (await loadPlatform()).searchUsers(query));
 
 const searchDirectory = (query: string) =>
   tryToFind("directory search", async () => {

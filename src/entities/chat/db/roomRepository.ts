@@ -61,8 +61,11 @@ export class RoomRepository {
 
   /** The joined and invited rooms. */
   async getAllRooms(): Promise<LocalRoom[]> {
-    const rooms = await this.db.rooms.where("membership").anyOf("join", "invite").toArray();
-    return this.healUpdatedAt(rooms.filter((room) => !room.isDeleted));
+    // one request; by the index the browser would hand out the rows one by one
+    const rooms = await this.db.rooms.toArray();
+    return this.healUpdatedAt(
+      rooms.filter(({ membership, isDeleted }) => !isDeleted && (membership === "join" || membership === "invite")),
+    );
   }
 
   async getJoinedRooms(): Promise<LocalRoom[]> {

@@ -1,6 +1,6 @@
 import {
   ConditionKind,
-  Direction,
+  type Direction,
   MatrixError,
   type ICreateRoomOpts,
   Method,
@@ -235,9 +235,9 @@ export class ClientOperations {
     roomId: string,
     from?: string,
     limit = 50,
-    direction = Direction.Backward,
+    direction: `${Direction}` = "b",
   ): Promise<{ events: RoomEvent[]; end?: string }> {
-    const page = await this.running.createMessagesRequest(roomId, from ?? null, limit, direction);
+    const page = await this.running.createMessagesRequest(roomId, from ?? null, limit, direction as Direction);
     return { events: page.chunk, end: page.chunk.length ? page.end : undefined };
   }
 

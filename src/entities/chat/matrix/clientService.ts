@@ -1,15 +1,13 @@
-import { IndexedDBStore, type MatrixClient } from "matrix-js-sdk";
+import type { MatrixClient } from "matrix-js-sdk";
 import { serverUrl } from "#shared/config/settings";
 import { MATRIX_HOSTS } from "#shared/lib/chatIdentifiers";
 import { withTimeout } from "#shared/lib/timeout";
 import type { MatrixCredentials } from "#entities/chat/types";
-import { forwardClientEvents } from "./clientEvents";
 import { ResilientClient, SupersededError } from "./resilientClient";
 import { replaceSendEvent } from "./sendEvent";
 import { withoutFormerMembership } from "./joinedRooms";
 import { LongPoll } from "./longPoll";
-import { createMtrxClient, DeactivatedError, type Session, signIn, storedSession } from "./session";
-import { startSync } from "./startSync";
+import { DeactivatedError, type Session, signIn, storedSession } from "./session";
 import type { MatrixEventHandlers, SyncStateName } from "./types";
 
 /** For requests that do not say otherwise, as the long poll of the sync does. */
@@ -64,6 +62,7 @@ export class MatrixClientService extends ResilientClient {
     this.destroyed = false;
     this.error = false;
     this.ready = false;
+    import("./library").catch(() => {}); // on its way while a server is looked for; who needs it hears of failures
     await this.whileBuilding(async () => {
       try {
         if (!this.failoverActive) this.baseUrl = serverUrl(await this.pingServers());
@@ -113,8 +112,9 @@ export class MatrixClientService extends ResilientClient {
     { username }: MatrixCredentials,
     checkWanted: () => void,
   ): Promise<MatrixClient> {
-    const store = new IndexedDBStore({ indexedDB, dbName: `v7:${username}` });
-    const client: MatrixClient = createMtrxClient({
+    const library = await import("./library");
+    const store = new library.IndexedDBStore({ indexedDB, dbName: `v7:${username}` });
+    const client: MatrixClient = library.createMtrxClient({
       baseUrl: this.baseUrl,
       ...session,
       timelineSupport: true,
@@ -142,8 +142,8 @@ export class MatrixClientService extends ResilientClient {
 
     this.stopClientOnly();
     this.client = client;
-    this.initEvents(client);
-    await startSync(client);
+    this.initEvents(client, library);
+    await library.startSync(client);
     if (this.client !== client) {
       client.clientRunning = true; // else the library passes over a client that was stopped while it started
       client.stopClient();
@@ -152,7 +152,7 @@ export class MatrixClientService extends ResilientClient {
     return client;
   }
 
-  private initEvents(client: MatrixClient): void {
+  private initEvents(client: MatrixClient, { forwardClientEvents }: typeof import("./library")): void {
     // A client that was stopped still works through what it has received: that may be another account's by now.
     const isCurrent = () => this.client === client;
     forwardClientEvents(client, {

@@ -1,11 +1,10 @@
-import { createClient, type ICreateClientOpts, MatrixError, type MatrixClient } from "matrix-js-sdk";
+import { type ICreateClientOpts, MatrixError } from "matrix-js-sdk";
 import { serverUrl } from "#shared/config/settings";
 import { accessTokenName, deviceIdKey, MATRIX_HOSTS, matrixId, matrixIdLocalPart } from "#shared/lib/chatIdentifiers";
 import { hexEncodeName } from "#shared/lib/hexName";
 import { sleep } from "#shared/lib/timeout";
 import { openVault, vault } from "#shared/lib/vault";
 import type { MatrixCredentials } from "#entities/chat/types";
-import { libraryLog } from "./libraryLog";
 
 export interface Session {
   userId: string;
@@ -20,11 +19,10 @@ export class DeactivatedError extends Error {
 const VAULT_DELAY_MS = 500;
 const REQUEST_TIMEOUT_MS = 20_000;
 
-/** Profiles come from the chain: the client never asks the server for them. */
-export function createMtrxClient(options: ICreateClientOpts): MatrixClient {
-  const client = createClient({ logger: libraryLog, ...options });
-  client.getProfileInfo = async () => ({ avatar_url: "", displayname: "" });
-  return client;
+/** For single requests: it does not sync. */
+async function createRequester(options: ICreateClientOpts) {
+  const { createMtrxClient } = await import("./library");
+  return createMtrxClient({ localTimeoutMs: REQUEST_TIMEOUT_MS, ...options });
 }
 
 /** By what is stored here; whether the server still takes it, only `signIn` knows. */
@@ -69,8 +67,7 @@ export async function signOut(address: string): Promise<void> {
     await vault.remove(name);
     localStorage.removeItem(deviceIdKey(address));
     if (!accessToken) return;
-    const askOn = (host: string) =>
-      createMtrxClient({ baseUrl: serverUrl(host), accessToken, localTimeoutMs: REQUEST_TIMEOUT_MS }).logout();
+    const askOn = async (host: string) => (await createRequester({ baseUrl: serverUrl(host), accessToken })).logout();
     await Promise.any(MATRIX_HOSTS.map(askOn)); // whichever can be reached
   });
 }
@@ -96,7 +93,7 @@ async function reuseToken(
   const accessToken = vault.get(name);
   if (!accessToken || accessToken === refusedToken) return undefined;
   try {
-    const owner = await createMtrxClient({ baseUrl, accessToken, localTimeoutMs: REQUEST_TIMEOUT_MS }).whoami();
+    const owner = await (await createRequester({ baseUrl, accessToken })).whoami();
     if (matrixIdLocalPart(owner.user_id) !== credentials.username) return undefined;
     return { userId: owner.user_id, accessToken, deviceId: owner.device_id };
   } catch (error) {
@@ -108,7 +105,7 @@ async function reuseToken(
 }
 
 async function logInOrRegister(baseUrl: string, { username, password, address }: MatrixCredentials): Promise<Session> {
-  const client = createMtrxClient({ baseUrl, localTimeoutMs: REQUEST_TIMEOUT_MS });
+  const client = await createRequester({ baseUrl });
   let answer;
   try {
     answer = await client.loginRequest({

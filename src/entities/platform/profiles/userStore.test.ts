@@ -6,7 +6,7 @@ import { PROFILE_TTL_MS, useUserStore, type UserProfile } from "./index";
 const requests: string[][] = [];
 const onChain = new Map<string, Partial<UserProfile>>();
 vi.mock("#entities/platform/index", () => ({
-  getAppInitializer: () => ({
+  loadPlatform: async () => ({
     initApi: async () => {},
     loadUsersInfo: async (addresses: string[]) => void requests.push(addresses),
     getUserData: (address: string) => onChain.get(address) ?? null,

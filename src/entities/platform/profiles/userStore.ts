@@ -1,6 +1,6 @@
 import { defineStore } from "pinia";
 import { onScopeDispose, shallowRef, triggerRef } from "vue";
-import { getAppInitializer } from "#entities/platform/index";
+import { loadPlatform } from "#entities/platform/index";
 import { sleep } from "#shared/lib/timeout";
 import { Timers } from "#shared/lib/timers";
 import { InflightDeduper } from "./inflightDeduper";
@@ -54,7 +54,7 @@ export const useUserStore = defineStore("user", () => {
 
   async function load(addresses: string[], options?: { update: boolean }): Promise<void> {
     const askedFor = users.value;
-    const service = getAppInitializer();
+    const service = await loadPlatform();
     await service.initApi();
     await service.loadUsersInfo(addresses, options);
     if (users.value !== askedFor) return; // signed out meanwhile

@@ -1,5 +1,4 @@
 /** The history of a room: page by page from the home server into the database, where the views find it. */
-import { Direction } from "matrix-js-sdk";
 import type { HistoryHole } from "#entities/chat/db/index";
 import type { DisplayMessage } from "#entities/chat/types";
 import { applyChange, changesAnotherMessage } from "../events/changedMessages";
@@ -73,7 +72,7 @@ async function fillHole(state: ChatState, roomId: string, hole: HistoryHole, lim
   const kit = state.chatDbKitRef.value;
   if (!kit) return;
   const token = forwards ? hole.next : hole.token;
-  const direction = forwards ? Direction.Forward : Direction.Backward;
+  const direction = forwards ? "f" : "b";
   try {
     const { events, end } = await state.service.fetchHistory(roomId, token, limit, direction);
     if (!forwards) events.reverse();

@@ -1,0 +1,16 @@
+/** What comes along once somebody is signed in: the chat engine, and what accompanies the account on every page. */
+import { until } from "@vueuse/core";
+import { useAuthStore } from "#entities/auth/index";
+import { useChatStore } from "#entities/chat/store/index";
+
+export { default as SignedIn } from "./SignedIn.vue";
+
+/** A database that another tab keeps busy must not hold up the page. */
+const LONGEST_WAIT_MS = 500;
+
+/** Reads the account's rooms, so that the first picture of the page shows them. */
+export async function readStoredRooms(): Promise<void> {
+  useAuthStore().openStoredChat();
+  const chat = useChatStore();
+  await until(() => chat.storedRoomsReady).toBe(true, { timeout: LONGEST_WAIT_MS });
+}

@@ -1,0 +1,17 @@
+/**
+ * What runs a client of the Matrix library. The library is large, and the stored rooms can be shown without it: so this is
+ * imported on demand, and other modules take no more than types and small constants from there.
+ */
+import { createClient, type ICreateClientOpts, type MatrixClient } from "matrix-js-sdk";
+import { libraryLog } from "./libraryLog";
+
+export { IndexedDBStore } from "matrix-js-sdk";
+export { forwardClientEvents } from "./clientEvents";
+export { startSync } from "./startSync";
+
+/** Profiles come from the chain: the client never asks the server for them. */
+export function createMtrxClient(options: ICreateClientOpts): MatrixClient {
+  const client = createClient({ logger: libraryLog, ...options });
+  client.getProfileInfo = async () => ({ avatar_url: "", displayname: "" });
+  return client;
+}

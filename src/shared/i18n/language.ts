@@ -1,0 +1,21 @@
+/** Which language is in use. */
+import { useStoredValue } from "#shared/lib/storedValue";
+
+const languages = ["en", "ru"] as const;
+export type Language = (typeof languages)[number];
+
+/** Whether the language has texts of its own. */
+export const isSupportedLocale = (code?: string): code is Language => languages.includes(code as Language);
+
+export const languageOf = (locale: string): Language => (isSupportedLocale(locale) ? locale : "en");
+
+const browserLocale = () => (globalThis.navigator?.language?.startsWith("ru") ? "ru" : "en");
+
+/** The language chosen by the user, else that of the browser. */
+export function currentLocale(): string {
+  try {
+    return useStoredValue<string>("locale").value ?? browserLocale();
+  } catch {
+    return browserLocale(); // storage is blocked
+  }
+}
