@@ -17,8 +17,9 @@ export function usePanes(chat: ChatStore) {
 
   /** The conversation is on its way out, still with its messages. */
   const isLeaving = ref(false);
+  const isMakingGroup = ref(false);
   /** What stands in place of the conversation, on narrow screens before everything. */
-  const page = computed(() => (settingsSubView.value ? "settings" : null));
+  const page = computed(() => (settingsSubView.value ? "settings" : isMakingGroup.value ? "group" : null));
   const isChatInFront = computed(() => !!chat.activeRoomId && !isLeaving.value);
   /** The only one to be seen on a narrow screen. */
   const front = computed(() => page.value ?? (isChatInFront.value ? "chat" : "sidebar"));
@@ -28,11 +29,15 @@ export function usePanes(chat: ChatStore) {
   function keepChat(): void {
     timers.clear("leave");
     isLeaving.value = false;
+    isMakingGroup.value = false;
     setTab("chats");
   }
   watch(
     () => chat.activeRoomId,
-    (id) => id && isMobile.value && keepChat(),
+    (id) => {
+      if (id) isMakingGroup.value = false;
+      if (id && isMobile.value) keepChat();
+    },
   );
 
   function closeChat(): true {
@@ -53,11 +58,12 @@ export function usePanes(chat: ChatStore) {
 
   function closePage(): true {
     closeSettingsContent();
+    isMakingGroup.value = false;
     return true;
   }
 
   useBackButtonHandler("chat-page", 70, closePage, () => !!page.value);
   useBackButtonHandler("chat-back-to-sidebar", 60, closeChat, isChatInFront);
   useBackButtonHandler("chat-tab-to-chats", 55, showChats, () => isMobile.value && activeTab.value !== "chats");
-  return { isMobile, page, isAway, closeChat, keepChat };
+  return { isMobile, page, isAway, closeChat, keepChat, closePage, makeGroup: () => void (isMakingGroup.value = true) };
 }

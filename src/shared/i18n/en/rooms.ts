@@ -85,6 +85,12 @@ export const rooms = {
   "group.groupName": "Group name",
   "group.creating": "Creating...",
   "group.create": "Create",
+  "group.createFailed": "Couldn't create the group. Check your connection and try again.",
+  "group.pictureFailed": "This picture can't be used. Choose another one.",
+  "group.unselect": "Remove {name}",
+  "group.inviting": "Inviting people",
+  "group.notInvited": "Couldn't be invited: {names}",
+  "group.forgetRefused": "Close",
   "group.memberCount": ["{count} member", "{count} members"],
 
   "quickSearch.placeholder": "Go to chat...",

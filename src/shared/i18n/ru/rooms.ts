@@ -94,6 +94,12 @@ export const rooms = {
   "group.groupName": "Название группы",
   "group.creating": "Создаём...",
   "group.create": "Создать",
+  "group.createFailed": "Не удалось создать группу. Проверьте подключение и попробуйте ещё раз.",
+  "group.pictureFailed": "Эта картинка не подходит. Выберите другую.",
+  "group.unselect": "Убрать: {name}",
+  "group.inviting": "Приглашаем людей",
+  "group.notInvited": "Не удалось пригласить: {names}",
+  "group.forgetRefused": "Закрыть",
   "group.memberCount": ["{count} участник", "{count} участника", "{count} участников"],
 
   "quickSearch.placeholder": "Перейти к чату...",

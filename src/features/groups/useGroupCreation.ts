@@ -1,0 +1,73 @@
+import { computed, onScopeDispose, ref, shallowRef } from "vue";
+import { useChatStore } from "#entities/chat/store/index";
+import type { UserProfile } from "#entities/platform/profiles/index";
+import type { TextKey } from "#shared/i18n/index";
+import { ImageUploadError } from "#shared/lib/avatarImage";
+
+export type GroupMember = Pick<UserProfile, "address" | "name" | "image">;
+
+/** A group being put together: first its people, then name and picture. */
+export function useGroupCreation() {
+  const chat = useChatStore();
+  const step = ref<1 | 2>(1);
+  const selectedMembers = shallowRef<ReadonlyMap<string, GroupMember>>(new Map());
+  const groupName = ref("");
+  const groupAvatarFile = shallowRef<File | null>(null);
+  const groupAvatarPreview = ref<string | null>(null);
+  const isCreating = ref(false);
+  const error = ref<TextKey | null>(null);
+
+  function removeMember(address: string): void {
+    selectedMembers.value = new Map([...selectedMembers.value].filter(([selected]) => selected !== address));
+  }
+
+  function toggleMember({ address, name, image }: GroupMember): void {
+    if (selectedMembers.value.has(address)) removeMember(address);
+    else selectedMembers.value = new Map(selectedMembers.value).set(address, { address, name, image });
+  }
+
+  function setAvatarFile(file: File | null): void {
+    if (groupAvatarPreview.value) URL.revokeObjectURL(groupAvatarPreview.value);
+    groupAvatarFile.value = file;
+    groupAvatarPreview.value = file && URL.createObjectURL(file);
+  }
+  onScopeDispose(() => setAvatarFile(null));
+
+  function goToStep2(): void {
+    if (selectedMembers.value.size) step.value = 2;
+  }
+
+  /** The new room's id, which is open then; null when there is none, with `error` telling why. */
+  async function createGroup(): Promise<string | null> {
+    const name = groupName.value.trim();
+    if (!name || !selectedMembers.value.size || isCreating.value) return null;
+    isCreating.value = true;
+    error.value = null;
+    try {
+      const people = [...selectedMembers.value.keys()];
+      return await chat.createGroup({ name, people, picture: groupAvatarFile.value ?? undefined });
+    } catch (failure) {
+      console.error("[useGroupCreation] createGroup error:", failure);
+      error.value = failure instanceof ImageUploadError ? "group.pictureFailed" : "group.createFailed";
+      return null;
+    } finally {
+      isCreating.value = false;
+    }
+  }
+
+  return {
+    step,
+    selectedMembers,
+    selectedMembersList: computed(() => [...selectedMembers.value.values()]),
+    groupName,
+    groupAvatarPreview,
+    isCreating,
+    error,
+    toggleMember,
+    removeMember,
+    setAvatarFile,
+    goToStep1: () => void (step.value = 1),
+    goToStep2,
+    createGroup,
+  };
+}
