@@ -1,0 +1,108 @@
+/** The settings on the built page: what is chosen there holds in the conversation. */
+import type { Page } from "playwright";
+import { expect, inject, test } from "vitest";
+import { hexEncodeName } from "#shared/lib/hexName";
+import { openPage, useChromium } from "./chromium";
+import { newAccount, readSettings } from "./people";
+
+useChromium();
+
+const button = (page: Page, name: string | RegExp) => page.getByRole("button", { name });
+
+async function signIn(phrase: string): Promise<Page> {
+  const page = await openPage("#/login", { viewport: { width: 1200, height: 900 } });
+  await page.getByRole("textbox").fill(phrase);
+  await page.keyboard.press("Enter");
+  await button(page, /Connected/).waitFor();
+  return page;
+}
+
+/** What a reader sees of the choices. */
+const looks = (page: Page) =>
+  page.getByRole("log").evaluate((log) => {
+    const bubble = log.querySelector(".bubble")!;
+    const { borderTopLeftRadius, fontSize } = getComputedStyle(bubble);
+    return {
+      background: getComputedStyle(log).backgroundColor,
+      corner: borderTopLeftRadius,
+      font: fontSize,
+      gap: getComputedStyle(log.querySelector("li:has(.bubble) + li:has(.bubble)")!).marginTop,
+      avatars: log.querySelectorAll(".avatar").length > 0,
+      times: log.querySelectorAll("time").length > 0,
+      accent: getComputedStyle(document.documentElement).getPropertyValue("--color-bg-ac"),
+    };
+  });
+
+test("every look that is chosen shows in the conversation, over a reload too, and can be taken back", async () => {
+  const [nora, olaf] = [await newAccount("Nora"), await newAccount("Olaf")];
+  const [page] = [await signIn(nora.phrase), await signIn(olaf.phrase)]; // the server knows who has signed in
+  const settings = await readSettings();
+  const people = [nora, olaf].map(({ address }) => `@${hexEncodeName(address)}:${settings.matrixServerName}`);
+  await fetch(new URL("devnet/homeserver/fill", inject("page")), {
+    method: "POST",
+    body: JSON.stringify(["Harbour", people, 20]),
+  });
+  const openRoom = async () => {
+    await button(page, /^Chats/).click();
+    await page.getByRole("listitem", { name: "Harbour" }).first().click();
+    await page.getByRole("log").locator(".bubble").first().waitFor();
+  };
+  const openAppearance = async () => {
+    await button(page, /^Settings/).click();
+    await button(page, "Appearance").click();
+  };
+  await openRoom();
+  const before = await looks(page);
+
+  await openAppearance();
+  await button(page, "Green").click();
+  await button(page, "Slate").click();
+  for (const name of ["XL", "Compact", "Sharp"]) await page.getByText(name, { exact: true }).click();
+  for (const name of ["Show avatars in chats", "Show timestamps"]) await page.getByText(name).click();
+  const chosen = {
+    background: "rgb(100, 116, 139)",
+    corner: "4px",
+    font: "20px",
+    gap: "2px",
+    avatars: false,
+    times: false,
+    accent: "16, 185, 129",
+  };
+  await openRoom();
+  expect(await looks(page)).toEqual(chosen);
+  await page.reload();
+  await openRoom();
+  expect(await looks(page)).toEqual(chosen);
+
+  await openAppearance();
+  await button(page, "Reset to Defaults").click();
+  await page.getByRole("dialog").getByRole("button", { name: "Reset" }).click();
+  await openRoom();
+  expect(await looks(page)).toEqual(before);
+});
+
+test("a changed profile reaches others, and the private key shows only after a question", async () => {
+  const [pia, quirin] = [await newAccount("Pia"), await newAccount("Quirin")];
+  const page = await signIn(pia.phrase);
+  await button(page, /^Settings/).click();
+  await button(page, "My Profile").click();
+  const save = button(page, "Save Changes");
+  const name = page.getByRole("textbox", { name: "Name" });
+  await name.fill("Quirin");
+  await page.getByText("This name is already taken").waitFor();
+  expect(await save.isDisabled()).toBe(true);
+  await name.fill("Pia.Sommer");
+  await save.click();
+  await button(page, "Saved").waitFor();
+
+  await button(page, "Show private key").click();
+  expect(await page.content()).not.toContain(pia.privateKey);
+  await button(page, "Yes").click();
+  await page.getByText(pia.privateKey).waitFor();
+  await page.keyboard.press("Escape");
+  await expect.poll(async () => (await page.content()).includes(pia.privateKey)).toBe(false);
+
+  const other = await signIn(quirin.phrase);
+  await other.getByRole("searchbox").fill("Pia.Sommer");
+  await button(other, /^Pia\.Sommer/).waitFor();
+});
