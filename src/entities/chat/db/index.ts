@@ -9,6 +9,7 @@ export { HistoryHoles, type HistoryHole } from "./historyHoles";
 export { useLiveQuery, type LiveQuery } from "./liveQuery";
 export type { FetchPreview } from "./linkPreviews";
 export type { IncomingEdit, IncomingReceipt, RawEvent } from "./messageChanges";
+export { readNewestFirst, searchMessages, SHORTEST_QUERY, type SearchedRoom } from "./messageSearch";
 export { MessageRepository } from "./messageRepository";
 export { readMessageText, readTransfer, transferText, type TextDetails } from "./messageText";
 export type { NewLocalMessage } from "./ownMessages";

@@ -5,6 +5,7 @@ export * from "./media";
 export * from "./names";
 export * from "./placeholder";
 export * from "./quotes";
+export { searchText } from "./searchText";
 export { segmentMessageText } from "./segments";
 export * from "./systemText";
 export * from "./text";

@@ -127,6 +127,9 @@ export const conversation = {
   "chatSearch.members": "Members",
   "chatSearch.noResults": "Nothing found",
   "chatSearch.counter": "{current} of {total}",
+  "chatSearch.older": "Older match",
+  "chatSearch.newer": "Newer match",
+  "chatSearch.incomplete": "Older messages could not be loaded",
 
   "emoji.title": "Emoji",
   "emoji.smileys": "Smileys",

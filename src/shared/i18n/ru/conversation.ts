@@ -133,6 +133,9 @@ export const conversation = {
   "chatSearch.members": "Участники",
   "chatSearch.noResults": "Ничего не найдено",
   "chatSearch.counter": "{current} из {total}",
+  "chatSearch.older": "Предыдущее совпадение",
+  "chatSearch.newer": "Следующее совпадение",
+  "chatSearch.incomplete": "Не удалось загрузить старые сообщения",
 
   "emoji.title": "Эмодзи",
   "emoji.smileys": "Смайлы",

@@ -92,11 +92,7 @@ export async function handleTimelineReset(state: ChatState, room: Room): Promise
   if (room.roomId === state.activeRoomId.value) await loadRoomMessages(state, room.roomId);
 }
 
-/** Loads the whole history, for views that search it. */
-export async function loadAllMessages(state: ChatState, roomId: string): Promise<void> {
-  try {
-    while (await loadOlder(state, roomId, LARGE_PAGE));
-  } catch (error) {
-    console.error("[chat-store] loadAllMessages error:", error);
-  }
+/** Loads the whole history, for views that search it. Throws when the server cannot be asked. */
+export async function loadAllMessages(state: ChatState, roomId: string, signal: AbortSignal): Promise<void> {
+  while (!signal.aborted && (await loadOlder(state, roomId, LARGE_PAGE)));
 }

@@ -1,0 +1,69 @@
+/** Reading stored messages for a search: the newest first, in pages so small that nobody who types is held up. */
+import { Dexie } from "dexie";
+import { searchText, type ResolveName } from "#entities/chat/messages/index";
+import type { DisplayMessage, LocalMessage } from "#entities/chat/types";
+import type { ChatDatabase } from "./database";
+import { localToMessages } from "./displayMessage";
+
+const FIRST_PAGE = 25;
+const PAGE = 200;
+
+/** The messages of a room that are newer than a time. */
+export async function* readNewestFirst(db: ChatDatabase, roomId: string, after = 0): AsyncGenerator<LocalMessage[]> {
+  let upTo = Infinity;
+  let alike = 0; // messages of that very time that were read already
+  for (let size = FIRST_PAGE; ; size = Math.min(2 * size, PAGE)) {
+    const rows = await db.messages
+      .where("[roomId+timestamp]")
+      .between([roomId, after], [roomId, upTo === Infinity ? Dexie.maxKey : upTo], false, true)
+      .reverse()
+      .offset(alike)
+      .limit(size)
+      .toArray();
+    if (rows.length) yield rows;
+    if (rows.length < size) return;
+    const oldest = rows.at(-1)!.timestamp;
+    alike = rows.filter(({ timestamp }) => timestamp === oldest).length + (oldest === upTo ? alike : 0);
+    upTo = oldest;
+  }
+}
+
+export interface SearchedRoom {
+  id: string;
+  /** Nothing in it is newer. */
+  lastMessageAt: number;
+}
+
+interface SearchOptions {
+  rooms: readonly SearchedRoom[];
+  resolveName?: ResolveName;
+  signal?: AbortSignal;
+}
+
+export const SHORTEST_QUERY = 2;
+const MOST_FOUND = 20;
+
+/** The newest messages of all these rooms that hold a text. Gives the list anew whenever it has found more. */
+export async function* searchMessages(
+  { db }: { db: ChatDatabase },
+  query: string,
+  { rooms, resolveName, signal }: SearchOptions,
+): AsyncGenerator<DisplayMessage[]> {
+  const wanted = query.trim().toLowerCase();
+  if (wanted.length < SHORTEST_QUERY) return;
+  let found: DisplayMessage[] = [];
+  /** What is older has no place in the list any more. */
+  const bound = () => (found.length < MOST_FOUND ? 0 : found.at(-1)!.timestamp);
+  for (const { id, lastMessageAt } of [...rooms].sort((a, b) => b.lastMessageAt - a.lastMessageAt)) {
+    if (lastMessageAt <= bound()) return;
+    for await (const rows of readNewestFirst(db, id, bound())) {
+      if (signal?.aborted) return;
+      const hits = localToMessages(rows).filter((row) => searchText(row, resolveName).toLowerCase().includes(wanted));
+      if (hits.length) {
+        found = [...found, ...hits].sort((a, b) => b.timestamp - a.timestamp).slice(0, MOST_FOUND);
+        yield found;
+      }
+      if (rows.at(-1)!.timestamp <= bound()) break;
+    }
+  }
+}
