@@ -29,7 +29,8 @@ export function useOpening(roomId: string, showUnread: () => Promise<void>, show
 
   async function open(): Promise<void> {
     const loading = chat.loadRoomMessages(roomId, { waitForSdk: true });
-    const hasUnread = !!chat.getPreOpenUnreadCount(roomId);
+    const wasRead = !!chat.storedRoomMap.get(roomId)?.lastReadInboundTs; // else nothing tells where the unread ones begin
+    const hasUnread = wasRead && !!chat.getPreOpenUnreadCount(roomId);
     if (hasUnread && !(await chat.isUpToDate(roomId))) await Promise.race([loading, sleep(PATIENCE_MS)]);
     const first = hasUnread ? await findUnread() : undefined;
     if (isEnded) return;

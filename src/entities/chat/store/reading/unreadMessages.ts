@@ -45,9 +45,7 @@ export async function recountUnread(state: ChatState, roomId: string, readUntil 
 
 /** Something has come that the server does not count for us: into the conversation on screen, or into a muted one. */
 export function countSoon(state: ChatState, roomId: string): void {
-  const timer = `unread in ${roomId}`;
-  if (state.timers.isRunning(timer)) return;
-  state.timers.start(timer, READING_MS, async () => {
+  state.timers.start(`unread in ${roomId}`, READING_MS, async () => {
     await state.chatDbKitRef.value?.eventWriter.flushWriteBuffer();
     await recountUnread(state, roomId);
   });
