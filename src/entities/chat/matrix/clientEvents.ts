@@ -20,7 +20,7 @@ interface Receiver {
   onLoggedOut(): void;
 }
 
-const RULES = new Set(["m.room.power_levels", "m.room.join_rules", "m.room.member"]);
+const RULES = new Set(["m.room.power_levels", "m.room.join_rules", "m.room.history_visibility", "m.room.member"]);
 
 /** Passes the client's events on to the handlers that are set when they arrive. */
 export function forwardClientEvents(

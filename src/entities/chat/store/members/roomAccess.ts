@@ -4,8 +4,11 @@ import { readHistoryVisibility, stateContent } from "../clientRoom";
 import { roomOf } from "../rooms/roomIndex";
 import type { ChatState } from "../state";
 
-export const isRoomPublic = (state: ChatState, roomId: string): boolean =>
-  getJoinRule(state.service.getRoom(roomId)) === "public";
+/** Views that ask follow every change, as with `roomRights`. */
+export function isRoomPublic({ roomRules, service }: ChatState, roomId: string): boolean {
+  void roomRules.get(roomId);
+  return getJoinRule(service.getRoom(roomId)) === "public";
+}
 
 export function isRoomShareableByLink(state: ChatState, roomId: string): boolean {
   const room = state.service.getRoom(roomId);

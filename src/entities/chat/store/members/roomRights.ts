@@ -8,6 +8,7 @@ import { userIdOf } from "./roomMembers";
 export const ADMINISTRATOR = 50;
 
 export interface RoomRights {
+  isAdministrator: boolean;
   canWrite: boolean;
   /** An administrator has taken the account's word. */
   isMuted: boolean;
@@ -21,6 +22,8 @@ export interface RoomRights {
   canChangeAccess: boolean;
   /** Outranks everybody else, so that nobody stays behind. */
   canEndForAll: boolean;
+  /** From 50 on an administrator; below 0 muted. */
+  levelOf(address: string): number;
   /** Stands above this person, named by chain address. The following need that, and more. */
   outranks(address: string): boolean;
   canRemove(address: string): boolean;
@@ -53,13 +56,12 @@ export function roomRights({ roomRules, service }: ChatState, roomId: string): R
   const mayChange = (...types: string[]) => isIn && types.every((type) => mayPerform(room, type, ownId));
   const mayAct = (action: "kick" | "ban" | "redact") =>
     isIn && room.currentState.hasSufficientPowerLevelFor(action, ownLevel);
-  const outranks = (address: string) => {
-    const userId = userIdOf(address);
-    return isIn && userId !== ownId && getMemberPowerLevel(room, userId) < ownLevel;
-  };
+  const levelOf = (address: string) => getMemberPowerLevel(room, userIdOf(address));
+  const outranks = (address: string) => isIn && levelOf(address) < ownLevel;
   const canSetLevel = (address: string) => mayChange("m.room.power_levels") && outranks(address);
 
   return {
+    isAdministrator: isIn && ownLevel >= ADMINISTRATOR,
     // as long as the client knows nothing, nothing speaks against it
     canWrite: !room?.getMember(ownId) || (isIn && room.currentState.maySendMessage(ownId)),
     isMuted: isIn && ownLevel < 0,
@@ -71,6 +73,7 @@ export function roomRights({ roomRules, service }: ChatState, roomId: string): R
     get canEndForAll() {
       return mayAct("kick") && outranksAll(room!, ownId, ownLevel);
     },
+    levelOf,
     outranks,
     canRemove: (address) => mayAct("kick") && outranks(address),
     canBan: (address) => mayAct("ban") && outranks(address),
