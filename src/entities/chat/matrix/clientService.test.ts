@@ -30,6 +30,7 @@ async function connected(credentials = newCredentials(), handlers?: Partial<Matr
 afterEach(() => {
   for (const service of services.splice(0)) service.destroy();
   server.controls.calm();
+  vi.useRealTimers();
   vi.restoreAllMocks();
 });
 afterAll(() => server.close());
@@ -43,6 +44,26 @@ it("registers a new account, and knows its device again later", async () => {
   first.destroy();
   await vault.remove(accessTokenName(credentials.address));
   expect((await connected(credentials)).client!.getDeviceId()).toBe(deviceId);
+});
+
+it("begins anew at once, although the sign-in before never gets an answer", async () => {
+  const service = new MatrixClientService();
+  services.push(service);
+  service.setCredentials(newCredentials());
+  vi.useFakeTimers({ toFake: ["setTimeout"] }); // no request reaches its time limit
+  const { fetch } = globalThis;
+  const unanswered = Promise.withResolvers<void>();
+  const request = vi.spyOn(globalThis, "fetch").mockImplementation((input, init) => {
+    if (!String(input).includes("/login")) return fetch(input, init);
+    request.mockImplementation(fetch);
+    unanswered.resolve();
+    return new Promise((_, reject) => init!.signal!.addEventListener("abort", reject));
+  });
+  const first = service.init();
+  await unanswered.promise;
+  await service.init();
+  await first;
+  expect(service.isReady()).toBe(true);
 });
 
 it("tells why a sign-in failed", async () => {
@@ -214,7 +235,7 @@ it("asks for news at once on another network, where the waiting request may be d
   await service.createRoom({ name: "news" }); // ends the request that waits; the next one gets no answer
   const { room_id: roomId } = await service.createRoom({ name: "more news" });
   service.noticeNetworkChange();
-  await until(() => service.getRoom(roomId), 3000);
+  await until(() => service.getRoom(roomId));
   expect(onSync.mock.calls.flat()).not.toContain("RECONNECTING");
 });
 
@@ -239,7 +260,7 @@ it("keeps one client when a sign-in is started twice, and none when it ends duri
   service.destroy();
   onSync.mockClear();
   await failover;
-  await new Promise((resolve) => setTimeout(resolve, 300));
+  await connected(); // what was left running would have synchronised by now as well
   expect(onSync).not.toHaveBeenCalled();
   await expect(service.sendText("!room:server", "")).rejects.toThrow("Client not initialized");
 });

@@ -21,6 +21,7 @@ export class MatrixClientService extends ResilientClient {
   private credentials?: MatrixCredentials;
   private handlers: Partial<MatrixEventHandlers> = {};
   private newestBuild = 0;
+  private signingIn = new AbortController();
   private readonly longPoll = new LongPoll();
 
   constructor(host: string = MATRIX_HOSTS[0]) {
@@ -63,10 +64,12 @@ export class MatrixClientService extends ResilientClient {
     this.error = false;
     this.ready = false;
     import("./library").catch(() => {}); // on its way while a server is looked for; who needs it hears of failures
+    const build = ++this.newestBuild;
+    this.signingIn.abort(); // sign-ins take turns, and this one may never get an answer
     await this.whileBuilding(async () => {
       try {
         if (!this.failoverActive) this.baseUrl = serverUrl(await this.pingServers());
-        if (this.destroyed) return;
+        if (build !== this.newestBuild) return;
         this.ensureWatchdog();
         this.ready = (await this.getClient()) !== null;
       } catch (error) {
@@ -89,7 +92,8 @@ export class MatrixClientService extends ResilientClient {
     // The news need not wait until the server has confirmed who we are: it tells with them.
     const stored = refusedToken ? undefined : await storedSession(credentials);
     checkWanted();
-    const signingIn = signIn(baseUrl, credentials, refusedToken);
+    this.signingIn = new AbortController();
+    const signingIn = signIn(baseUrl, credentials, this.signingIn.signal, refusedToken);
     signingIn.catch(() => {});
     const early = stored && (await this.startClient(stored, credentials, checkWanted));
     let session;

@@ -41,13 +41,18 @@ export async function storedSession({ username, address }: MatrixCredentials): P
 export async function signIn(
   baseUrl: string,
   credentials: MatrixCredentials,
+  signal: AbortSignal,
   refusedToken?: string | null,
 ): Promise<Session> {
   await openVault();
+  const way: ICreateClientOpts = {
+    baseUrl,
+    fetchFn: (input, init) => fetch(input, { ...init, signal: AbortSignal.any([init!.signal!, signal]) }),
+  };
   const enter = async () => {
-    const stored = await reuseToken(baseUrl, credentials, refusedToken);
+    const stored = await reuseToken(way, credentials, refusedToken);
     if (stored) return stored;
-    const session = await logInOrRegister(baseUrl, credentials);
+    const session = await logInOrRegister(way, credentials);
     if (session.deviceId && credentials.address)
       localStorage.setItem(deviceIdKey(credentials.address), session.deviceId);
     await vault.set(accessTokenName(credentials.address), session.accessToken);
@@ -72,18 +77,22 @@ export async function signOut(address: string): Promise<void> {
   });
 }
 
-let latestTurn: Promise<unknown> = Promise.resolve();
+const latestTurns = new Map<string, Promise<unknown>>();
 
-/** One after the other, in this tab and among all, so that the second finds what the first stored. */
+/** One after the other for each account, in this tab and among all, so that the second finds what the first stored. */
 async function inTurn<T>(username: string, work: () => Promise<T>): Promise<T> {
   const locks = globalThis.navigator?.locks;
-  const turn = latestTurn.then(() => (locks ? locks.request(`sign-in:${username}`, work) : work()));
-  latestTurn = turn.catch(() => {});
-  return (await turn) as T;
+  if (locks) return (await locks.request(`sign-in:${username}`, work)) as T;
+  const turn = Promise.resolve(latestTurns.get(username)).then(work);
+  latestTurns.set(
+    username,
+    turn.catch(() => {}),
+  );
+  return await turn;
 }
 
 async function reuseToken(
-  baseUrl: string,
+  way: ICreateClientOpts,
   credentials: MatrixCredentials,
   refusedToken?: string | null,
 ): Promise<Session | undefined> {
@@ -93,7 +102,7 @@ async function reuseToken(
   const accessToken = vault.get(name);
   if (!accessToken || accessToken === refusedToken) return undefined;
   try {
-    const owner = await (await createRequester({ baseUrl, accessToken })).whoami();
+    const owner = await (await createRequester({ ...way, accessToken })).whoami();
     if (matrixIdLocalPart(owner.user_id) !== credentials.username) return undefined;
     return { userId: owner.user_id, accessToken, deviceId: owner.device_id };
   } catch (error) {
@@ -104,8 +113,11 @@ async function reuseToken(
   }
 }
 
-async function logInOrRegister(baseUrl: string, { username, password, address }: MatrixCredentials): Promise<Session> {
-  const client = await createRequester({ baseUrl });
+async function logInOrRegister(
+  way: ICreateClientOpts,
+  { username, password, address }: MatrixCredentials,
+): Promise<Session> {
+  const client = await createRequester(way);
   let answer;
   try {
     answer = await client.loginRequest({

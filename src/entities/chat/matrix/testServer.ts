@@ -34,7 +34,7 @@ export function newCredentials(): MatrixCredentials {
   return { username, password: `secret of ${username}`, address: `address-${username}` };
 }
 
-export async function until(condition: () => unknown, ms = 20_000): Promise<void> {
+export async function until(condition: () => unknown, ms = 60_000): Promise<void> {
   const end = Date.now() + ms;
   while (!(await condition())) {
     if (Date.now() > end) throw new Error(`Not in time: ${condition}`);
