@@ -69,9 +69,9 @@ function record(kind: RecordingKind, stream: MediaStream): Recorder {
   const mimeType = types.find((type) => MediaRecorder.isTypeSupported(type)); // without one, the browser chooses
   const recorder = new MediaRecorder(stream, { mimeType });
   const chunks: Blob[] = [];
-  let startedAt = performance.now();
+  let startedAt: number | undefined; // the first picture can take a second, and nothing is kept of what was before
   let length: number | undefined;
-  const seconds = () => length ?? (performance.now() - startedAt) / 1000;
+  const seconds = () => length ?? (startedAt === undefined ? 0 : (performance.now() - startedAt) / 1000);
   let noteStop = () => {};
   const hasStopped = new Promise<void>((resolve) => (noteStop = resolve));
 

@@ -68,6 +68,7 @@ export async function startRecording(chat: ChatStore, roomId: string, kind: Reco
   const recording = await run.recorder.result;
   leaveRun(run);
   if (recording) await settle(run, recording);
+  else if (run.outcome !== "drop" && run.recorder.seconds() >= LEAST_SECONDS) problem.value = { kind: "unknown" };
 }
 
 function showRun(run: Run, recorder: Recorder, isSlow: boolean): void {
