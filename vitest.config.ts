@@ -4,15 +4,9 @@ import { browserPath, fakeDevices } from "./tools/browser.js";
 
 const base = { extends: "./vite.config.ts" };
 /** Patience costs nothing while all is well. */
-const patient = { testTimeout: 120_000, hookTimeout: 120_000, expect: { poll: { timeout: 20_000 } } };
+const patient = { testTimeout: 240_000, hookTimeout: 240_000, expect: { poll: { timeout: 60_000 } } };
 /** After the tests that need no browser, and a few files at a time: browsers make each other wait. */
-const inBrowser = {
-  ...patient,
-  sequence: { groupOrder: 1 },
-  maxWorkers: 4,
-  /** Recording and the real home server still have their moods on a busy machine. At the desk, once is enough. */
-  retry: process.env.CI ? 2 : 0,
-};
+const inBrowser = { ...patient, sequence: { groupOrder: 1 }, maxWorkers: 4 };
 
 export default defineConfig({
   test: {

@@ -41,7 +41,6 @@ async function signIn(settings: Settings, phrase: string, options?: BrowserConte
   const body = `globalThis.settings = ${JSON.stringify(settings)}`;
   const prepare = (page: Page) => page.route("**/settings.js", (route) => route.fulfill({ body }));
   const page = await openPage("#/login", { ...options, prepare });
-  page.setDefaultTimeout(20_000); // names the step that got stuck
   await page.getByRole("textbox").fill(phrase);
   await page.keyboard.press("Enter");
   await page.getByRole("list", { name: "Chats" }).or(page.getByText("No conversations yet")).first().waitFor();
@@ -71,7 +70,7 @@ async function choose(page: Page, text: string, action: string): Promise<void> {
   await page.getByRole("menuitem", { name: action, exact: true }).click();
 }
 
-test.each(servers)("two people find each other and talk over $server", { timeout: 240_000 }, async ({ matrix }) => {
+test.each(servers)("two people find each other and talk over $server", async ({ matrix }) => {
   const settings = { ...(await readSettings()), ...matrix };
   const [her, his] = [newName("Lotte"), newName("Emil")];
   const accounts = [await newAccount(her), await newAccount(his)];

@@ -68,15 +68,18 @@ test("keeps a second account beside the first, over a reload too, until each is 
 
 test.each([
   ["that can't be reached", "Dora", (route: Route) => route.abort()],
-  // to do: one that never answers; the chat may connect by itself before anybody can press
+  ["that never answers", "Dana", () => {}],
 ])("of a chat server %s one line tells, and a new attempt connects", async (_what, name, answer) => {
   const { phrase } = await newAccount(name);
   const page = await openPage("#/login");
-  await page.route("**/_matrix/**", answer);
+  // Until somebody has pressed, or the chat might connect by itself before.
+  let isPressed = false;
+  await page.exposeFunction("notePress", () => (isPressed = true));
+  await page.route("**/_matrix/**", (route) => (isPressed ? route.continue() : answer(route)));
   await typeKey(page, phrase);
   const retry = page.getByRole("button", { name: "Retry" });
   await retry.waitFor();
-  await page.unroute("**/_matrix/**");
+  await page.evaluate(() => addEventListener("click", () => Reflect.get(window, "notePress")()));
   await retry.click();
   await account(page, `${name} Connected`).waitFor();
   expect(await retry.count()).toBe(0);

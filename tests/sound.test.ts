@@ -10,14 +10,13 @@ const button = (page: Page, name: string) => page.getByRole("button", { name, ex
 
 async function signIn({ phrase }: { phrase: string }, options = {}): Promise<Page> {
   const page = await openPage("#/login", options);
-  page.setDefaultTimeout(30_000);
   await page.getByRole("textbox").fill(phrase);
   await page.keyboard.press("Enter");
   await page.getByText("No conversations yet").waitFor();
   return page;
 }
 
-test("a voice note and a round video reach the other side", { timeout: 240_000 }, async () => {
+test("a voice note and a round video reach the other side", async () => {
   const [alice, boris] = await Promise.all([newAccount("Vera"), newAccount("Yuri")]);
   const [here, there] = await Promise.all([signIn(alice), signIn(boris)]);
   await newGroup(await readSettings(), "Lake house", alice, boris);

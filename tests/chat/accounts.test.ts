@@ -225,7 +225,7 @@ test("keys and changes are published without losing the rest of the profile; wha
   platform.fail("sendrawtransactionwithmessage", { error: 18 });
   expect(await edit({ name: "Taken" })).toBe("rejected");
   expect(await page.evaluate(() => engine.auth.userInfo)).toMatchObject({ name: "Dana", about: "New words" });
-  await page.waitForTimeout(3500); // the queue looks every 3 s
+  expect(await edit({ about: "Last words" })).toBe("published"); // by the same queue
   platform.mine();
-  expect(await profileOf(address)).toMatchObject({ n: "Dana" });
+  await soon(async () => expect(await profileOf(address)).toMatchObject({ n: "Dana", a: "Last words" }));
 });

@@ -159,7 +159,7 @@ async function run(seed: number) {
     await Promise.all([...troubles, ...writing]);
     net.controls.homeserver.calm();
     for (const writer of writers)
-      await vi.waitFor(() => expectAllTexts(writer, scene), { timeout: isQuick ? 40_000 : 200_000, interval: 100 });
+      await vi.waitFor(() => expectAllTexts(writer, scene), { timeout: 200_000, interval: 100 });
   } catch (error) {
     throw new Error([`CHAOS_SEED=${seed}: ${error}`, ...story].join("\n  "), { cause: error });
   } finally {

@@ -80,7 +80,7 @@ export async function directRoom(person: Person, other: Person): Promise<string>
 export const messagesOf = ({ page }: Pick<Person, "page">, roomId: string) =>
   page.evaluate((id) => engine.messages(id), roomId);
 
-export const soon = <T>(check: () => Promise<T>) => vi.waitFor(check, { timeout: 20_000, interval: 100 });
+export const soon = <T>(check: () => Promise<T>) => vi.waitFor(check, { timeout: 60_000, interval: 100 });
 
 /** Waits for a message with that text. */
 export const messageOf = (person: Person, roomId: string, text: string) =>

@@ -38,7 +38,7 @@ async function ask(client: MatrixClient, request: string, body?: object) {
   return errcode ? `${answer.status} ${errcode}` : `${answer.status}`;
 }
 
-describe.each(servers)("$name", { timeout: 60_000 }, ({ url, amount }) => {
+describe.each(servers)("$name", ({ url, amount }) => {
   const syncing: MatrixClient[] = [];
   afterEach(() => syncing.splice(0).forEach((client) => client.stopClient()));
 

@@ -38,7 +38,6 @@ function answerWith(answer: typeof capture): void {
   });
 }
 
-const wait = (ms: number) => new Promise((done) => setTimeout(done, ms));
 const button = (name: string | RegExp) => page.getByRole("button", { name, exact: true });
 const microphone = button("Record a voice message");
 const time = page.getByRole("timer");
@@ -164,20 +163,26 @@ test("when the system takes the finger away it goes on; out of sight it ends, an
 });
 
 test("a microphone that comes after the button was let go is turned off again; after a question it stays on", async () => {
+  const now = performance.now.bind(performance);
   for (const [delay, isKept] of [
     [200, false],
     [900, true],
   ] as const) {
-    answerWith(async (constraints) => {
-      await wait(delay);
-      return capture.call(navigator.mediaDevices, constraints);
+    const answer = Promise.withResolvers<void>();
+    answerWith(async () => {
+      await answer.promise;
+      return ready.clone();
     });
+    const time = vi.spyOn(performance, "now").mockReturnValue(0);
     const { left, top, width } = microphone.element().getBoundingClientRect();
     start = { x: left + width / 2, y: top + width / 2 };
     await mouse("mousePressed");
     await expect.poll(() => vi.mocked(navigator.mediaDevices.getUserMedia).mock.calls.length).toBeGreaterThan(0);
     await mouse("mouseReleased");
+    time.mockReturnValue(delay);
+    answer.resolve();
     await expect.poll(() => streams.length).toBeGreaterThan(0);
+    time.mockImplementation(now);
     if (isKept) await expect.element(button("Cancel")).toBeVisible();
     await expect.poll(isOff).toBe(!isKept);
     streams = [];

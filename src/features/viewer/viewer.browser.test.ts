@@ -124,9 +124,14 @@ test("two fingers enlarge between 1 and 4, and then one moves the picture", asyn
 });
 
 test("a double tap enlarges, and another one goes back", async () => {
-  await shown("three").dblClick();
+  await expect.element(shown("three")).toBeVisible();
+  const tapAt = (time: number) => {
+    const click = new MouseEvent("click", { bubbles: true });
+    Object.defineProperty(click, "timeStamp", { value: time });
+    shown("three").element().dispatchEvent(click);
+  };
+  [0, 200].forEach(tapAt);
   await expect.poll(scale).toBe(2);
-  await new Promise((resolve) => setTimeout(resolve, 300)); // taps that follow at once belong together
-  await shown("three").dblClick();
+  [600, 1000, 1200].forEach(tapAt);
   await expect.poll(scale).toBe(1);
 });

@@ -10,7 +10,7 @@ it("waits for the tab that leads, then leads until all have stepped back", async
   const start = vi.fn();
   const lateStart = vi.fn();
   const stepBack = whenTabLeads("work", start);
-  await new Promise((resolve) => setTimeout(resolve, 50));
+  expect(await isFree()).toBe(false); // asked later, so the answer to the request before is known as well
   expect(start).not.toHaveBeenCalled();
 
   closeOtherTab();

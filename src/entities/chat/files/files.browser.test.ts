@@ -98,7 +98,8 @@ test("what failed without a connection comes when it is back", async () => {
   vi.mocked(fetch).mockRejectedValue(new TypeError("Failed to fetch"));
   const file = fileOf(message("mxc://server/voice", "audio"));
   file.enterView();
-  await vi.waitFor(() => vi.advanceTimersByTimeAsync(11_000).then(() => expect(file.errorKind).toBe("network")));
+  const errorAfter11s = () => vi.advanceTimersByTimeAsync(11_000).then(() => file.errorKind);
+  await expect.poll(errorAfter11s).toBe("network");
   vi.useRealTimers();
   vi.mocked(fetch).mockResolvedValue(new Response("sound"));
   useChatStore().setSyncState("SYNCING");

@@ -108,10 +108,11 @@ describe("texts", () => {
   it("wait while offline", async () => {
     engine.setOnline(false);
     await write("later");
-    await new Promise((resolve) => setTimeout(resolve, 200));
-    expect(textsIn()).toEqual([]);
-    engine.setOnline(true);
+    await getMatrixClientService().sendText(roomId, btoa("meanwhile"));
     await until(() => textsIn().length === 1);
+    engine.setOnline(true);
+    await until(() => textsIn().length === 2);
+    expect(textsIn()).toEqual(["meanwhile", "later"]);
   });
 
   it("never leave in clear from a private room, and go when the keys arrive", async () => {
@@ -335,11 +336,14 @@ describe("files", () => {
 
   it("taken back while they are uploaded, by any tab, leave nothing behind", async () => {
     server.controls.delay("/upload", 300, 1);
+    const upload = vi.spyOn(getMatrixClientService(), "uploadContent");
     const { clientId } = await submitFile("mistake");
     await until(isUploading);
     await messages.softDelete(clientId);
+    await Promise.allSettled(upload.mock.results.map(({ value }) => value));
     await write("after");
-    await new Promise((resolve) => setTimeout(resolve, 600));
+    await until(isIdle);
+    await until(() => kinds().length);
     expect(kinds()).toEqual(["m.encrypted"]);
     expect([await db.attachments.count(), await db.pendingOps.count()]).toEqual([0, 0]);
   });

@@ -9,11 +9,10 @@ const { loadRoomMessages } = await import("./conversation/loadHistory");
 const { getPreOpenUnreadCount, setActiveRoom } = await import("./conversation/openRoom");
 const { pinMessage } = await import("./conversation/pinnedMessages");
 const { advanceInboundWatermark } = await import("./reading/readMarkers");
-const { refreshRooms } = await import("./rooms/refreshRooms");
+const { refreshRooms, refreshRoomsNow } = await import("./rooms/refreshRooms");
 const { ensureRoomCrypto } = await import("./roomCrypto");
 const { findOrCreateDirectRoom } = await import("#entities/chat/contacts/directRoom");
 
-vi.setConfig({ testTimeout: 30_000 });
 vi.spyOn(console, "warn").mockImplementation(() => {});
 afterEach(endAll);
 afterAll(() => server.close());
@@ -264,8 +263,9 @@ it("keeps read what was read before an answer, though the server still counts it
   await anna.kit.syncEngine.submit(answer, "send_message", { content: answer.content });
   await until(() => anna.client.getRoom(roomId)!.getReadReceiptForUserId(anna.client.getUserId()!));
   await until(() => anna.shown().at(-1)?.status === "sent");
-  await new Promise((resolve) => setTimeout(resolve, 500));
-  expect(counts).toEqual([]);
+  await ben.say(roomId, "two");
+  await until(() => counts.length);
+  expect(counts).toEqual([1]);
 });
 
 it("keeps read what was read while the server took no receipts, also after a restart, and tells it then", async () => {
@@ -284,7 +284,7 @@ it("keeps read what was read while the server took no receipts, also after a res
   server.controls.fail("/read_markers", 503, "M_UNKNOWN", Infinity);
   const again = await signIn({ address: anna.address });
   await until(() => again.client.getSyncState() === "SYNCING");
-  await new Promise((resolve) => setTimeout(resolve, 500));
+  await again.run(() => refreshRoomsNow(again.state));
   expect(unread(again)).toBe(0);
 
   const writer = await signIn({ address: ben.address });

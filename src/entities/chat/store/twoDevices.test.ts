@@ -10,6 +10,7 @@ const { loadRoomMessages } = await import("./conversation/loadHistory");
 const { setActiveRoom } = await import("./conversation/openRoom");
 const { pollContent } = await import("#entities/chat/outbox/eventContent");
 const { markRoomAsRead } = await import("./reading/readMarkers");
+const { refreshRoomsNow } = await import("./rooms/refreshRooms");
 const { setRoomMute } = await import("./rooms/pinnedAndMutedRooms");
 
 vi.spyOn(console, "warn").mockImplementation(() => {});
@@ -94,6 +95,6 @@ it("takes over rooms muted on the other device, and counts in them by itself", a
   await endAll();
   const again = await signIn({ address: laptop.address });
   await until(() => again.client.getSyncState() === "SYNCING");
-  await new Promise((resolve) => setTimeout(resolve, 500));
+  await again.run(() => refreshRoomsNow(again.state));
   expect(unread(again)).toBe(2);
 });

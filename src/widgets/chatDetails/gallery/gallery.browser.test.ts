@@ -67,8 +67,8 @@ const inView = () => tiles().filter((tile) => tile.getBoundingClientRect().top <
 
 test("of a thousand pictures and videos only those near the view exist, and no video is downloaded", async () => {
   await open(Array.from({ length: 1000 }, (_, i) => media(i % 5 ? "image" : "video", i)));
-  await expect.poll(() => inView().filter((tile) => tile.querySelector("img")).length).toBeGreaterThan(10);
-  await new Promise((resolve) => setTimeout(resolve, 500)); // for what should not come
+  const lacksPicture = (tile: HTMLElement) => tile.ariaLabel!.startsWith("Photo") && !tile.querySelector("img");
+  await expect.poll(() => inView().length > 10 && !inView().some(lacksPicture)).toBe(true);
   expect(tiles().length).toBeLessThanOrEqual(3 * inView().length);
   expect(downloads.size).toBeLessThanOrEqual(2 * inView().length);
   expect([...downloads].filter((file) => file.startsWith("video"))).toEqual([]);
@@ -134,7 +134,6 @@ test("what the server still has is asked for while the gallery is open, and agai
   await open([{ content: "Hello" }], { hole: true });
   await expect.element(page.getByRole("alert")).toBeVisible();
   fetchHistory.mockImplementation(async () => {
-    await new Promise((resolve) => setTimeout(resolve, 20));
     const event = {
       type: "m.room.member",
       event_id: `$e${time}`,
@@ -147,8 +146,9 @@ test("what the server still has is asked for while the gallery is open, and agai
   await page.getByRole("button", { name: "Retry" }).click();
   await expect.poll(() => fetchHistory.mock.calls.length).toBeGreaterThan(4);
   app.unmount();
-  await new Promise((resolve) => setTimeout(resolve, 200));
+  const readOn = () => chat.readPast(ROOM, START); // takes its turn after what the gallery still loads
+  await readOn();
   const { length } = fetchHistory.mock.calls;
-  await new Promise((resolve) => setTimeout(resolve, 200));
-  expect(fetchHistory.mock.calls.length).toBe(length);
+  await readOn();
+  expect(fetchHistory.mock.calls.length).toBe(length + 1);
 });
