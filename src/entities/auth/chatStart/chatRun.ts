@@ -26,8 +26,6 @@ import { pushDisplayName } from "./displayName";
 /** The start goes on without the list when a page in the background draws nothing. */
 const LIST_LIMIT_MS = 500;
 
-const ALIASES = "m.merelin.contact_aliases";
-
 const logged = (what: string) => (error: unknown) => console.warn(`[auth] ${what} failed:`, error);
 
 export class ChatRun {
@@ -79,7 +77,6 @@ export class ChatRun {
     bootStatus.setStep("sync");
     auth.matrixReady.value = true;
     auth.matrixError.value = null;
-    this.replayAliases();
     followChain(
       platform,
       account.address,
@@ -182,13 +179,5 @@ export class ChatRun {
     await runChatHooks("stop");
     for (const leave of [beforeClosing, closeChatDb])
       await withTimeout(leave(), 5000, "leaving the chat").catch(logged("leaving the chat")); // the next account waits
-  }
-
-  /** The account's private contact names may have changed elsewhere while this device was away. */
-  private replayAliases(): void {
-    const content = this.chat.service.getAccountData(ALIASES);
-    if (!content) return;
-    const event = { getType: () => ALIASES, getContent: <T>() => content as T };
-    this.chat.handleAccountDataEvent(event).catch(logged("contact aliases"));
   }
 }

@@ -38,6 +38,8 @@ it("agrees about the user's own names for contacts, also about those given and t
   await laptop.run(() => setContactAlias(laptop.state, eva, "Eva"));
   await until(() => nameOn(phone, eva) === "Eva" && nameOn(laptop, ben) === nameOn(phone, ben));
   expect(await phone.kit.users.getAllAliases()).toEqual(await laptop.kit.users.getAllAliases());
+  const tablet = await signIn({ address: laptop.address, device: "-tablet" });
+  await until(() => nameOn(tablet, eva) === "Eva");
 });
 
 it("clears a history everywhere up to the newest message, whatever the device's clock says", async () => {
@@ -57,6 +59,10 @@ it("clears a history everywhere up to the newest message, whatever the device's 
   await phone.run(() => loadRoomMessages(phone.state, roomId));
   expect(await phone.run(() => phone.timeline.showAround(old))).toBe("unknown");
   expect([phone.shown(), lastWords(phone)]).toEqual([[], undefined]);
+  const tablet = await signIn({ address: laptop.address, device: "-tablet" });
+  await until(() => roomOf(tablet.state, roomId));
+  expect(lastWords(tablet)).toBeUndefined();
+  await until(async () => (await tablet.kit.rooms.getRoom(roomId))?.clearedAtTs);
   await ben.client.sendText(roomId, "new");
   await until(() => lastWords(laptop) === "new" && lastWords(phone) === "new");
 });

@@ -66,3 +66,11 @@ export async function handleRoomAccountData(
     console.warn("[chat-store] history not cleared here:", room.roomId, error),
   );
 }
+
+/** What was cleared elsewhere while this device was away comes with the first sync, before events are listened to. */
+export async function syncClearedFromMatrix(state: ChatState, rooms: Room[]): Promise<void> {
+  for (const room of rooms) {
+    const cleared = room.getAccountData(CLEAR_TYPE);
+    if (cleared) await handleRoomAccountData(state, cleared, room);
+  }
+}

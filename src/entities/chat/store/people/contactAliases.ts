@@ -79,9 +79,18 @@ export async function handleAccountDataEvent(
   state: ChatState,
   event: Pick<MatrixEvent, "getType" | "getContent">,
 ): Promise<void> {
-  if (event.getType() !== ALIASES_TYPE) return;
+  if (event.getType() === ALIASES_TYPE) await takeAliases(state, event.getContent());
+}
+
+/** What was changed while this device was away comes with the first sync, before events are listened to. */
+export async function syncAliasesFromMatrix(state: ChatState): Promise<void> {
+  const content = state.service.getAccountData(ALIASES_TYPE);
+  if (content) await takeAliases(state, content);
+}
+
+async function takeAliases(state: ChatState, content: Record<string, unknown>): Promise<void> {
   const kit = state.chatDbKitRef.value;
-  for (const [address, { name, updatedAt }] of readEntries(event.getContent())) {
+  for (const [address, { name, updatedAt }] of readEntries(content)) {
     // a removed alias leaves its time in the database only
     const stored = await kit?.users.getAliasUpdatedAt(address).catch(() => 0);
     const known = Math.max(stored ?? 0, state.aliasTimes.get(address) ?? 0);

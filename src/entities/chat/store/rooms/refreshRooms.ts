@@ -8,9 +8,11 @@ import type { MatrixKit } from "#entities/chat/matrix/index";
 import type { DisplayRoom } from "#entities/chat/types";
 import { yieldToEventLoop } from "#shared/lib/eventLoop";
 import { isListed, stateContent } from "../clientRoom";
+import { syncClearedFromMatrix } from "../conversation/clearedHistory";
 import { decryptRoomPreviews, retryEncryptedPreviews } from "./encryptedPreviews";
 import { resumeInvitations } from "../members/groupInvitations";
 import { handleKicked } from "../members/leavingRooms";
+import { syncAliasesFromMatrix } from "../people/contactAliases";
 import { collectMemberNames, loadProfilesForRoomIds } from "../people/memberNames";
 import { syncMutedRoomsFromMatrix } from "./pinnedAndMutedRooms";
 import { waitForPreviews } from "./previewWait";
@@ -88,8 +90,10 @@ async function refreshAllRooms(state: ChatState, kit: MatrixKit): Promise<void> 
   state.fullRefreshRunning.value = true; // the sorted list stands still until the end
   state.previewDecryptAttempts.clear();
   void syncMutedRoomsFromMatrix(state);
+  void syncAliasesFromMatrix(state);
   try {
     const rooms = listedRooms(state, state.service.getRooms());
+    await syncClearedFromMatrix(state, rooms);
     const records = await recordsOf(state, kit, rooms);
     const listed = new Set(records.map(({ id }) => id));
     const kept = [...state.roomIndex.value.values()].filter(

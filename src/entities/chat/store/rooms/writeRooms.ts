@@ -3,6 +3,7 @@ import { DELETED_PREVIEW, type RoomSyncInput } from "#entities/chat/db/index";
 import { ENCRYPTED_PLACEHOLDER, type DisplayRoom, type LocalRoom } from "#entities/chat/types";
 import { yieldToEventLoop } from "#shared/lib/eventLoop";
 import { readHistoryVisibility } from "../clientRoom";
+import { clearedAtOf } from "../conversation/clearedHistory";
 import type { ChatState } from "../state";
 import { isCountedHere } from "./unreadCounts";
 
@@ -60,6 +61,7 @@ export async function writeChangedRooms(state: ChatState, records: DisplayRoom[]
     .map((record) => {
       const room = service.getRoom(record.id);
       const input = storedRoomFromDisplay(record, room && readHistoryVisibility(room));
+      input.clearedAtTs = clearedAtOf(state, record.id) || undefined;
       // ours may have gone on since the record was made
       return isCountedHere(state, record.id) ? { ...input, serverUnreadCount: undefined } : input;
     })
