@@ -2,6 +2,7 @@ import { server, until } from "#entities/chat/matrix/testServer";
 import { endAll, signIn } from "#entities/chat/store/testAccounts";
 import { createPinia, setActivePinia } from "pinia";
 import { afterAll, afterEach, expect, it, vi } from "vitest";
+import { watch } from "vue";
 
 const platformSearch = vi.hoisted(() => vi.fn());
 vi.mock("#entities/platform/index", () => ({ loadPlatform: async () => ({ searchUsers: platformSearch }) }));
@@ -33,9 +34,18 @@ it("finds people, opens the conversation with one, and lets no older search answ
     expect([found(), contacts.isSearching.value]).toEqual([["Ben"], false]);
     expect(useUserStore().getUser(ben.address)?.about).toBe("gardener");
 
+    const chat = useChatStore();
+    chat.setActiveRoom("!other");
+    const opened: (string | null)[] = [];
+    watch(
+      () => chat.activeRoomId,
+      (id) => void opened.push(id),
+      { flush: "sync" },
+    );
     const added = await contacts.addByNickname("ben");
     expect(added.status).toBe("created");
-    expect(useChatStore().activeRoom).toMatchObject({ name: "Ben", isGroup: false });
+    expect(opened).toEqual([null, chat.activeRoomId]); // meanwhile nothing could be written to anybody else
+    expect(chat.activeRoom).toMatchObject({ name: "Ben", isGroup: false });
     await until(() => ben.listed().length === 1);
 
     platformSearch.mockRejectedValue(new Error("no network"));

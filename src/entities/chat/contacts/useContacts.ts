@@ -98,17 +98,20 @@ export function useContacts() {
   /** Opens the conversation with a person, made when there is none. Null, with nothing changed, when that failed. */
   async function getOrCreateRoom(address: string): Promise<string | null> {
     isCreatingRoom.value = true;
+    const former = chat.activeRoomId;
+    const mayCreate = async () => {
+      const exists = !!users.getUser(address) || (await accountExists(address));
+      if (exists) chat.setActiveRoom(null); // a text typed meanwhile must not go to whoever was there before
+      return exists;
+    };
     try {
       if (!(await chat.unblockPerson(address))) return null;
-      const roomId = await findOrCreateDirectRoom(
-        chat.service,
-        address,
-        async () => !!users.getUser(address) || (await accountExists(address)),
-      );
+      const roomId = await findOrCreateDirectRoom(chat.service, address, mayCreate);
       if (roomId) await openDirectRoom(roomId, address);
       return roomId;
     } catch (error) {
       console.error("[useContacts] getOrCreateRoom failed:", error);
+      if (!chat.activeRoomId) chat.setActiveRoom(former);
       return null;
     } finally {
       isCreatingRoom.value = false;

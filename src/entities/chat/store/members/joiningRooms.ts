@@ -64,7 +64,8 @@ export async function joinRoomById(state: ChatState, roomId: string): Promise<Jo
     if (amBanned(state, roomId)) return failed("banned");
     const { errcode, message } = refusalOf(error);
     if (errcode === "M_FORBIDDEN") return failed("forbidden");
-    if (errcode === "M_NOT_FOUND") return failed("not_found");
+    const { httpStatus } = error as { httpStatus?: number }; // some servers give 404 another code
+    if (errcode === "M_NOT_FOUND" || httpStatus === 404) return failed("not_found");
     return failed("unknown", message);
   }
 }
