@@ -218,3 +218,22 @@ test("who is muted reads so in place of the composer, and finds the text again a
   setLevel(0);
   await expect.element(field).toHaveValue("but I");
 });
+
+test("a poll needs a question and two answers, and isn't thrown away by a press beside it", async () => {
+  await button("Attach").click();
+  await page.getByRole("menuitem", { name: "Poll" }).click();
+  const create = button("Create Poll");
+  const fill = (label: string, text: string) => page.getByRole("textbox", { name: label }).fill(text);
+  await button("Add option").click();
+  await fill("Option 1", " By boat ");
+  await fill("Option 3", "On foot");
+  await fill("Ask a question...", "  ");
+  await expect.element(create).toBeDisabled();
+  await fill("Ask a question...", "How do we get there?");
+  await userEvent.click(page.getByRole("dialog").element().parentElement!, { position: { x: 5, y: 5 } });
+  await create.click();
+  await expect.poll(sent).toEqual(["How do we get there?"]);
+  const [{ pollInfo }] = await chat.getDbKit().messages.getMessages(GROUP, 1);
+  expect(pollInfo?.options.map(({ text }) => text)).toEqual(["By boat", "On foot"]);
+  await expect.element(create).not.toBeInTheDocument();
+});

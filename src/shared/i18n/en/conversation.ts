@@ -188,10 +188,11 @@ export const conversation = {
   "drop.title": "Drop files here to send",
   "drop.subtitle": "Images and videos will open in preview",
 
-  "poll.createPoll": "Create poll",
+  "poll.createPoll": "Create Poll",
   "poll.askQuestion": "Ask a question...",
   "poll.option": "Option {n}",
   "poll.addOption": "Add option",
+  "poll.removeOption": "Remove option {n}",
   "poll.endPoll": "End poll",
   "poll.finalResults": "Final results",
   "poll.votes": ["{count} vote", "{count} votes"],

@@ -195,10 +195,11 @@ export const conversation = {
   "drop.title": "Перетащите файлы сюда, чтобы отправить",
   "drop.subtitle": "Фото и видео откроются для просмотра",
 
-  "poll.createPoll": "Новый опрос",
+  "poll.createPoll": "Создать опрос",
   "poll.askQuestion": "Задайте вопрос...",
   "poll.option": "Вариант {n}",
   "poll.addOption": "Добавить вариант",
+  "poll.removeOption": "Удалить вариант {n}",
   "poll.endPoll": "Завершить опрос",
   "poll.finalResults": "Итоги опроса",
   "poll.votes": ["{count} голос", "{count} голоса", "{count} голосов"],
