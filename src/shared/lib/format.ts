@@ -13,7 +13,7 @@ const clock = new Intl.DateTimeFormat([], { hour: "2-digit", minute: "2-digit" }
 export const formatTime = (date: Date | number) => clock.format(date);
 
 export const isSameDay = (a: Date | number, b: Date | number) =>
-  new Date(a).toDateString() === new Date(b).toDateString();
+  new Date(a).setHours(0, 0, 0, 0) === new Date(b).setHours(0, 0, 0, 0);
 
 /** "Today", "Yesterday" or a short date, with the year when it is another one. */
 export function formatDateLabel(date: Date | number, locale?: string): string {

@@ -65,10 +65,11 @@ const isSame = (a: ListItem, b: ListItem) =>
   Object.entries(a).every(([name, value]) => (b as unknown as Record<string, unknown>)[name] === value);
 
 /** Items that say the same stay the same, so that their rows are not drawn again. */
-export function keepItems(items: ListItem[], previous: readonly ListItem[] = []): ListItem[] {
+export function keepItems(items: ListItem[], previous: ListItem[] = []): ListItem[] {
   const known = new Map(previous.map((item) => [item.key, item]));
-  return items.map((item) => {
+  const kept = items.map((item) => {
     const earlier = known.get(item.key);
     return earlier && isSame(item, earlier) ? earlier : item;
   });
+  return kept.length === previous.length && kept.every((item, i) => item === previous[i]) ? previous : kept;
 }

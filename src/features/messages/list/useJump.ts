@@ -6,14 +6,16 @@ import { useToast } from "#shared/lib/toast";
 const SPINNER_MS = 300;
 const COLOUR_MS = 2000;
 
-const colour = (row: Element) =>
-  row.animate([{ background: "var(--ink-soft)" }, { background: "var(--ink-soft)", offset: 0.6 }, {}], {
-    duration: COLOUR_MS,
-    pseudoElement: "::before",
-  });
+/** Of what lies behind the row, which exists only as long as it is needed. */
+function colour(row: HTMLElement): void {
+  row.dataset.found = "";
+  const keyframes = [{ background: "var(--ink-soft)" }, { background: "var(--ink-soft)", offset: 0.6 }, {}];
+  const animation = row.animate(keyframes, { duration: COLOUR_MS, pseudoElement: "::before" });
+  animation.onfinish = () => delete row.dataset.found;
+}
 
 /** Brings a message into view, wherever it is. `show` centres its row and gives it; nothing when it is not in the list. */
-export function useJump(show: (id: string) => Element | undefined, drawn: () => Promise<unknown>) {
+export function useJump(show: (id: string) => HTMLElement | undefined, drawn: () => Promise<unknown>) {
   const { timeline } = useChatStore();
   const { toast } = useToast();
   const { t } = useTranslator();

@@ -16,7 +16,8 @@ import { useUnstoredMessages } from "./unstoredMessages";
 
 /** Reading and comparing more of them takes too long for each message that arrives. */
 const MOST_SHOWN = 300;
-const FIRST_SHOWN = 50;
+/** Fills a large screen; the list asks for more by itself. */
+const FIRST_SHOWN = 30;
 const STEP = 20;
 const AROUND = 25;
 const SERVER_PAGE = 50;
