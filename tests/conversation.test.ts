@@ -123,9 +123,10 @@ test.each(servers)("two people find each other and talk over $server", async ({ 
 
   const isUpload = /_matrix\/media\/v3\/upload/;
   await lotte.route(isUpload, (route) => route.abort());
+  const upload = lotte.waitForRequest(isUpload); // by then the message is stored
   await attach(lotte, "pier.png", "The pier");
-  await lotte.reload();
-  await open(lotte, his);
+  await upload;
+  await lotte.reload(); // the conversation stays open
   await message(lotte, "The pier").getByRole("img", { name: "Sending" }).waitFor();
   await message(lotte, "The pier").getByRole("button", { name: "Photo" }).waitFor();
   await lotte.unroute(isUpload);
@@ -164,6 +165,8 @@ test.each(servers)("two people find each other and talk over $server", async ({ 
   await message(emil, "Yes, I am here").getByText(`Forwarded from ${his}`).waitFor();
 
   await emil.reload();
+  await message(emil, "Forwarded from").waitFor();
+  await emil.goBack();
   await open(emil, her);
   await expect.poll(() => shownTo(emil)).toEqual(talk);
 });

@@ -61,7 +61,7 @@ test("keeps a second account beside the first, over a reload too, until each is 
     await page.getByRole("button", { name: "Logout" }).press("Enter");
     await page.getByRole("dialog").getByRole("button", { name: "Logout" }).press("Enter");
   }
-  await page.waitForURL(/#\/welcome/);
+  await page.waitForURL(/#\/welcome$/);
   await page.reload();
   await page.getByRole("link", { name: "Get Started" }).waitFor();
 });

@@ -71,9 +71,15 @@ const routes: RouteRecordRaw[] = [
   { path: "/:unknown(.*)*", redirect: "/welcome" },
 ];
 
+let wasSignedIn = false;
+
 export function guard(to: RouteLocationNormalized) {
   const signedIn = isSignedIn();
-  if (to.meta.requiresAuth && !signedIn) return { name: AppPages.welcome, query: { redirect: to.fullPath } };
+  wasSignedIn ||= signedIn;
+  if (to.meta.requiresAuth && !signedIn) {
+    // after a logout nobody has asked for the page: a closing dialog goes a step back in the browser's history
+    return { name: AppPages.welcome, query: wasSignedIn ? {} : { redirect: to.fullPath } };
+  }
   if (to.meta.requiresGuest && signedIn) return { name: AppPages.chat };
 }
 
