@@ -91,6 +91,10 @@ export const details = {
   "chatInfo.confirmDeleteGroup": "This will kick all members and delete the group. Are you sure?",
   "chatInfo.confirmClear": "Are you sure you want to clear chat history?",
   "chatInfo.confirmBlock": "Are you sure you want to block this user?",
+  "chatInfo.blockFailed": "Couldn't block this person. Try again.",
+  "chatInfo.blockHint":
+    "Their messages in groups that you share disappear too. Opening a chat with them ends the block.",
+  "chatInfo.lastAdministrator": "You are its only administrator: afterwards nobody can manage it.",
   "chatInfo.muteNotifications": "Mute notifications",
   "chatInfo.unmuteNotifications": "Unmute notifications",
   "chatInfo.forward": "Forward",

@@ -120,6 +120,7 @@ export const rooms = {
   "shareGroup.share": "Share",
   "shareGroup.publicGroup": "Public group",
   "shareGroup.publicGroupHint": "Anyone with the link can join",
+  "shareGroup.makePublic": "Make public",
   "shareGroup.enablePublic": "Enable to allow joining via link",
   "shareGroup.joining": "Joining group...",
   "shareGroup.joinGroup": "Join group",

@@ -6,7 +6,7 @@ import type { IncomingMessage } from "#entities/chat/db/index";
 import { incoming, ME, PEER, ROOM } from "#entities/chat/db/testSetup";
 import { deleteChatDb, initChatDb, type ChatDbKit } from "#entities/chat/kit/index";
 import { leaveChat, useChatStore, type ChatStore } from "#entities/chat/store/index";
-import { ChatInfoGallery } from "../index";
+import ChatInfoGallery from "./ChatInfoGallery.vue";
 
 const HOUR = 3_600_000;
 const START = Date.UTC(2025, 0, 15);
