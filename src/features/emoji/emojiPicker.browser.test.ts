@@ -38,7 +38,7 @@ test("is used by keyboard: search, arrows, Enter; a reaction closes it", async (
   unmount = () => app.unmount();
 
   await expect.element(page.getByRole("region", { name: "Recent" }).getByRole("button")).toHaveTextContent("🔥");
-  await page.getByRole("textbox").fill("hundred");
+  await page.getByRole("searchbox").fill("hundred");
   await userEvent.keyboard("{ArrowDown}{Enter}");
   expect(onSelect).toHaveBeenCalledExactlyOnceWith("💯");
   expect(onClose).toHaveBeenCalledOnce();

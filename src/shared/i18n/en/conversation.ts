@@ -141,7 +141,6 @@ export const conversation = {
   "emoji.symbols": "Symbols",
   "emoji.results": "Results",
   "emoji.noneFound": "No emoji found",
-  "emoji.clear": "Clear",
   "emoji.searchPlaceholder": "Search emoji...",
   "emoji.recent": "Recent",
 

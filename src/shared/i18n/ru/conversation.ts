@@ -147,7 +147,6 @@ export const conversation = {
   "emoji.symbols": "Символы",
   "emoji.results": "Найдено",
   "emoji.noneFound": "Ничего не найдено",
-  "emoji.clear": "Очистить",
   "emoji.searchPlaceholder": "Поиск эмодзи...",
   "emoji.recent": "Недавние",
 
