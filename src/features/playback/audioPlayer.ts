@@ -5,6 +5,7 @@
 import { readonly, shallowReactive } from "vue";
 import { soundStarts } from "#shared/lib/soloPlayback";
 import { Timers } from "#shared/lib/timers";
+import { playErrorOf, type PlayError } from "./playError";
 import { unlockSound } from "./unlockSound";
 
 export interface PlayRequest {
@@ -18,8 +19,8 @@ export interface PlayRequest {
 }
 
 type AudioPlayerState = "idle" | "loading" | "playing" | "paused" | "ended" | "failed";
-/** "refused": the browser wants a tap first. "unsupported": no other copy of the file would play. */
-type Failure = "refused" | "unsupported" | "damaged";
+/** "refused": the browser wants a tap first. */
+type Failure = "refused" | PlayError;
 
 const RATES = [1, 1.5, 2];
 const STALLED_MS = 8000;
@@ -63,7 +64,7 @@ function createElement(): HTMLAudioElement {
   });
   audio.addEventListener("error", () => {
     console.error("[audio] playback error:", audio.error?.code, audio.error?.message);
-    fail(audio.error?.code === MediaError.MEDIA_ERR_SRC_NOT_SUPPORTED ? "unsupported" : "damaged");
+    fail(playErrorOf(audio));
   });
   return audio;
 }

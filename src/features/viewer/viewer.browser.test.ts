@@ -16,7 +16,7 @@ async function picture(name: string): Promise<DisplayMessage> {
   const canvas = new OffscreenCanvas(300, 200);
   canvas.getContext("2d")!.fillRect(0, 0, 300, 200);
   const url = URL.createObjectURL(await canvas.convertToBlob());
-  const fileInfo = { name, type: "image/png", size: 1, url, caption: `About ${name}` };
+  const fileInfo = { name, type: "image/png", size: 1, url, w: 300, h: 200, caption: `About ${name}` };
   const rest = { roomId: "!r", senderId: "Ben", content: "", timestamp: 1, status: "sending", type: "image" } as const;
   return { id: name, fileInfo, ...rest };
 }
@@ -40,7 +40,8 @@ afterEach(() => {
   vi.restoreAllMocks();
 });
 
-const shown = (name: string) => page.getByRole("img", { name, exact: true });
+const shown = (name: string) => page.getByText(`About ${name}`);
+const photo = page.getByRole("img", { name: "Photo" });
 
 interface Finger {
   x: number;
@@ -62,7 +63,7 @@ const scale = () => new DOMMatrix(getComputedStyle(document.querySelector("[role
 test("arrow keys turn the pages as far as there are any; Escape closes and gives the focus back", async () => {
   await expect.element(shown("three")).toBeVisible();
   await expect.element(page.getByText("3 / 5")).toBeVisible();
-  await expect.element(page.getByText("About three")).toBeVisible();
+  await expect.element(photo).toBeVisible();
   await userEvent.keyboard("{ArrowRight}{ArrowRight}{ArrowRight}");
   await expect.element(shown("five")).toBeVisible();
   await userEvent.keyboard("{ArrowLeft}");
@@ -103,7 +104,7 @@ test("a finger turns the page or pushes the picture away", async () => {
 });
 
 test("two fingers enlarge between 1 and 4, and then one moves the picture", async () => {
-  await expect.element(shown("three")).toBeVisible();
+  await expect.element(photo).toBeVisible();
   const spread = (from: number, to: number) => {
     touch("down", { x: 100, y: 200 });
     touch("down", { x: 100 + from, y: 200, id: 2 });
@@ -124,11 +125,11 @@ test("two fingers enlarge between 1 and 4, and then one moves the picture", asyn
 });
 
 test("a double tap enlarges, and another one goes back", async () => {
-  await expect.element(shown("three")).toBeVisible();
+  await expect.element(photo).toBeVisible();
   const tapAt = (time: number) => {
     const click = new MouseEvent("click", { bubbles: true });
     Object.defineProperty(click, "timeStamp", { value: time });
-    shown("three").element().dispatchEvent(click);
+    photo.element().dispatchEvent(click);
   };
   [0, 200].forEach(tapAt);
   await expect.poll(scale).toBe(2);
