@@ -2,5 +2,5 @@
 export { copyText, shownText } from "./copyMessages";
 export { default as DeleteDialog } from "./DeleteDialog.vue";
 export { default as MessageMenu } from "./MessageMenu.vue";
-export { isOwn } from "./messageRights";
+export { isOwn, useMayWrite } from "./messageRights";
 export { replyTo } from "./replyTo";

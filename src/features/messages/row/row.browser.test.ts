@@ -32,11 +32,15 @@ test("a right click offers what the message and the rank in the room allow", asy
   await userEvent.keyboard("{Escape}");
   await expect.poll(offered).toEqual([]);
 
-  Object.assign(chat, { roomRights: () => ({ canPin: true }) });
+  Object.assign(chat, { roomRights: () => ({ canPin: true, canWrite: true }) });
   await own.click({ button: "right" });
   await expect.poll(offered).toEqual(["Reply", "Copy", "Forward", "Edit", "Select", "Pin", "Delete"]);
   await menuItem("Pin").click(); // the server can't be reached
   await expect.element(page.getByText("Couldn't change the pinned messages")).toBeVisible();
+
+  Object.assign(chat, { roomRights: () => ({ canWrite: false }) });
+  await own.click({ button: "right" });
+  await expect.poll(offered).toEqual(["Copy", "Forward", "Select", "Delete"]);
 });
 
 test("'Copy' takes what is selected in the message, else all of it as it is shown", async () => {
