@@ -9,6 +9,7 @@ import type { ChatState } from "../state";
 
 const PAGE = 50;
 const LARGE_PAGE = 100;
+const MOST_AT_ONCE = 250;
 const FIRST_SCREEN = 20;
 const PAGES_IN_BACKGROUND = 5;
 const RETRY_MS = 3000;
@@ -29,6 +30,13 @@ async function isIncomplete(state: ChatState, roomId: string): Promise<boolean> 
 export async function isUpToDate(state: ChatState, roomId: string): Promise<boolean> {
   const room = state.service.getRoom(roomId);
   return !!room && state.comparedRooms.value.has(room) && !(await isIncomplete(state, roomId));
+}
+
+/** As much as was missed in the open room: its reader waits for the place where the unread messages begin. */
+function pageSize({ preOpenUnread }: ChatState, roomId: string): number {
+  const { value: opened } = preOpenUnread;
+  const missed = opened?.roomId === roomId ? opened.count + FIRST_SCREEN : 0;
+  return Math.min(Math.max(PAGE, missed), MOST_AT_ONCE);
 }
 
 /** A room just joined or made may not have reached the client yet. */
@@ -53,7 +61,7 @@ export async function fetchRecentMessages(
   const isCompared = await compareWithClient(state, room);
   for (let pages = 0; wasOpen || pages < PAGES_IN_BACKGROUND; pages++) {
     if (!isWanted() || !(await isIncomplete(state, roomId))) break;
-    await loadOlder(state, roomId, pages ? LARGE_PAGE : PAGE);
+    await loadOlder(state, roomId, pageSize(state, roomId));
   }
   if (!isWanted()) return true;
   await applyExistingReceipts(state, room);
