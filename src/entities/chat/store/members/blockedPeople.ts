@@ -15,9 +15,11 @@ async function setIgnored(state: ChatState, address: string, isIgnored: boolean)
   return true;
 }
 
-/** Ends the one-to-one conversation with the person too. */
+/** Whether the person is blocked now; the one-to-one conversation with them ends too. */
 export async function blockPerson(state: ChatState, address: string, roomId: string): Promise<boolean> {
-  return (await setIgnored(state, address, true)) && (await removeRoom(state, roomId));
+  if (!(await setIgnored(state, address, true))) return false;
+  await removeRoom(state, roomId); // tells by itself when the room can't be left
+  return true;
 }
 
 /** True also for somebody who was not blocked. */

@@ -125,10 +125,3 @@ export function getRoomPowerLevels(state: ChatState, roomId: string): RoomPowerL
   const { users = {} } = stateContent(room, "m.room.power_levels") ?? {};
   return { myLevel: getMemberPowerLevel(room, service.getUserId()), levels: users as Record<string, number> };
 }
-
-export const getMemberPowerLevelById = (state: ChatState, roomId: string, userId: string): number =>
-  getMemberPowerLevelExplicit(state.service.getRoom(roomId), userId);
-
-/** Takes the hex name of the member. */
-export const isMemberMuted = (state: ChatState, roomId: string, hexId: string): boolean =>
-  (getRoomPowerLevels(state, roomId).levels[matrixId(hexId)] ?? 0) < 0;

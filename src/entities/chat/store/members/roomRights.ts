@@ -1,6 +1,6 @@
 /** What the account may do in a room. */
 import type { Room } from "matrix-js-sdk";
-import { getMemberPowerLevel, mayPerform } from "#entities/chat/matrix/index";
+import { getMemberPowerLevel, mayPerform, readPowerLevels } from "#entities/chat/matrix/index";
 import type { ChatState } from "../state";
 import { userIdOf } from "./roomMembers";
 
@@ -38,11 +38,12 @@ export function noticeRoomRules({ roomRules }: ChatState, roomId: string): void 
   roomRules.set(roomId, (roomRules.get(roomId) ?? 0) + 1);
 }
 
+/** Goes through those with a level of their own: a group may have thousands of members. */
 function outranksAll(room: Room, ownId: string, ownLevel: number): boolean {
-  const isBelow = (userId: string) => getMemberPowerLevel(room, userId) < ownLevel;
-  return room.getMembers().every(({ userId, membership = "" }) => {
-    return userId === ownId || !["join", "invite"].includes(membership) || isBelow(userId);
-  });
+  const { users, usersDefault } = readPowerLevels(room)!;
+  const isThere = (userId: string) => ["join", "invite"].includes(room.getMember(userId)?.membership ?? "");
+  const equals = Object.keys(users).filter((userId) => getMemberPowerLevel(room, userId) >= ownLevel);
+  return usersDefault < ownLevel && !equals.some((userId) => userId !== ownId && isThere(userId));
 }
 
 /** Views that read it follow every change of the room's rules. */
