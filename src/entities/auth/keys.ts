@@ -1,10 +1,8 @@
 /** From what a person types to the keys of an account, and from there to its twelve encryption key pairs. */
 import type { EncryptionKeyEntry } from "#entities/chat/types";
 import { bytesToHex, hexToBytes } from "@noble/hashes/utils.js";
-import { chainLibrary } from "#entities/platform/legacy";
+import { chainLibrary, type KeyPair } from "#entities/platform/legacy";
 import { readSecret } from "./typedSecret";
-
-type KeyPair = ReturnType<ReturnType<typeof chainLibrary>["ECPair"]["fromPrivateKey"]>;
 
 export const KeyPairFactory = {
   determineKeyPairSource(text: string): "mnemonic" | "privateKey" {

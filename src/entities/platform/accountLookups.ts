@@ -1,25 +1,25 @@
 /** What the chain knows of an account. A node's key as the last argument asks that node alone. */
 import { withTimeout } from "#shared/lib/timeout";
-import type { NodeClient } from "./legacy";
+import type { Api } from "./legacy";
 import { PROXY_CALL_TIMEOUT_MS } from "./proxyCalls";
 
 const pinned = (node?: string | null) => (node ? { rpc: { fnode: node } } : undefined);
 
-export async function ownerOfName(api: NodeClient, name: string): Promise<string | null> {
-  const owners = await api.rpc<{ address?: string }[]>("getuseraddress", [name]);
+export async function ownerOfName(api: Api, name: string): Promise<string | null> {
+  const owners: { address?: string }[] = await api.rpc("getuseraddress", [name]);
   return (Array.isArray(owners) && owners[0]?.address) || null;
 }
 
-export async function hasProfile(api: NodeClient, address: string, node?: string | null): Promise<boolean> {
-  const state = await api.rpc<unknown>("getuserstate", [address], pinned(node));
+export async function hasProfile(api: Api, address: string, node?: string | null): Promise<boolean> {
+  const state: unknown = await api.rpc("getuserstate", [address], pinned(node));
   const first = (Array.isArray(state) ? state[0] : state) as { address?: string } | undefined;
   return Boolean(first?.address);
 }
 
 /** Whether the account has coins to act with. The node that reported a transaction is asked first, then any. */
-export async function hasCoins(api: NodeClient, address: string, node?: string | null): Promise<boolean> {
+export async function hasCoins(api: Api, address: string, node?: string | null): Promise<boolean> {
   const ask = async (askedNode?: string | null) => {
-    const outputs = await api.rpc<unknown>("txunspent", [[address], 1, 9_999_999], pinned(askedNode));
+    const outputs: unknown = await api.rpc("txunspent", [[address], 1, 9_999_999], pinned(askedNode));
     return Array.isArray(outputs) && outputs.length > 0;
   };
   if (node) {

@@ -8,7 +8,7 @@ import { hasCoins, hasProfile, ownerOfName } from "./accountLookups";
 import { ChainHeight } from "./chainHeight";
 import { fetchProfileFeed, fetchSubscribedChannels, type ProfileFeedOptions } from "./channelCalls";
 import { legacyAppConfig, LegacyInstanceBridge } from "./instance";
-import { legacy, type ActionQueue, type ChainAction, type ClientSdk, type NodeClient } from "./legacy";
+import { legacy, type Actions, type Action, type hSDK, type Api } from "./legacy";
 import type { PlatformProfile, RawProfile } from "./legacy";
 import { callNodeWithFailover, configureNodes, unwrapRpcResult } from "./nodeFailover";
 import { ProfileBroadcasts } from "./profileBroadcasts";
@@ -21,9 +21,9 @@ import { mapSearchUserRecords, type SearchUserRecord } from "./userSearch";
 const PROFILE_BROADCAST_TIMEOUT_MS = 45_000;
 
 export class AppInitializer {
-  readonly actions: ActionQueue | null = null;
-  readonly api: NodeClient | null = null;
-  readonly hsdk: ClientSdk | null = null;
+  readonly actions: Actions | null = null;
+  readonly api: Api | null = null;
+  readonly hsdk: hSDK | null = null;
 
   private readonly height: ChainHeight;
   private readonly broadcasts: ProfileBroadcasts | null = null;
@@ -54,11 +54,11 @@ export class AppInitializer {
     return true;
   }
 
-  getRawApi(): NodeClient | null {
+  getRawApi(): Api | null {
     return this.api;
   }
 
-  private async readyApi(): Promise<NodeClient> {
+  private async readyApi(): Promise<Api> {
     if (!this.api) throw new Error("node client not available");
     await this.initApi();
     await this.waitForApiReady();
@@ -67,7 +67,7 @@ export class AppInitializer {
 
   async syncNodeTime(): Promise<void> {
     if (!this.api || !this.actions) return;
-    const { time } = await this.api.rpc<{ time: number }>("getnodeinfo");
+    const { time }: { time: number } = await this.api.rpc("getnodeinfo");
     LegacyInstanceBridge.setTimeDifference(time - Math.floor(Date.now() / 1000));
     await this.actions.prepare();
   }
@@ -113,7 +113,7 @@ export class AppInitializer {
   }
 
   getRawUserProfile(address: string): RawProfile | null {
-    return this.hsdk?.userInfo.getRawProfile?.(address) ?? null;
+    return this.hsdk?.userInfo.getRawProfile(address) ?? null;
   }
 
   /**
@@ -158,7 +158,7 @@ export class AppInitializer {
     return this.lookUp("checkUnspents", false, (api) => hasCoins(api, address, pinnedNode));
   }
 
-  private async lookUp<T>(name: string, unknown: T, ask: (api: NodeClient) => Promise<T>): Promise<T> {
+  private async lookUp<T>(name: string, unknown: T, ask: (api: Api) => Promise<T>): Promise<T> {
     if (!this.api) return unknown;
     try {
       return await ask(await this.readyApi());
@@ -197,7 +197,7 @@ export class AppInitializer {
     profile: ProfileFields,
     encPublicKeys: string[] | null,
     image?: string,
-  ): Promise<{ action: ChainAction | null; registrationNode: string | null }> {
+  ): Promise<{ action: Action | null; registrationNode: string | null }> {
     if (!this.broadcasts) return { action: null, registrationNode: null };
     const record = profileRecord({ ...profile, image: image ?? profile.image, keys: encPublicKeys });
     const sending = this.broadcasts.broadcast(address, record);
@@ -209,7 +209,7 @@ export class AppInitializer {
     this.broadcasts?.forget(address);
   }
 
-  extractNodeFromAction(action: ChainAction | null): string | null {
+  extractNodeFromAction(action: Action | null): string | null {
     return (action?.transaction && legacy.txidnodestorage?.[action.transaction]) || null;
   }
 

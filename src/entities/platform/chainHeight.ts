@@ -1,4 +1,4 @@
-import type { NodeClient } from "./legacy";
+import type { Api } from "./legacy";
 import { callNodeWithFailover, unwrapRpcResult } from "./nodeFailover";
 
 /** After a fetch that found nothing, nodes are left alone for so long. */
@@ -12,7 +12,7 @@ export class ChainHeight {
   private cooldownUntil = 0;
   private lastResult = 0;
 
-  constructor(private readonly api: NodeClient | null) {}
+  constructor(private readonly api: Api | null) {}
 
   /** The last known height (or 0) while nodes are not asked again. */
   get(): Promise<number> {

@@ -4,7 +4,6 @@ import { accountFromKey, signRequest } from "../../../devnet/accounts.ts";
 import { startPlatform, type Platform } from "../../../devnet/platform/index.ts";
 import { Api } from "../../../legacy/client/api/index.ts";
 import { BlockchainSocketClient } from "./chainNotifications";
-import type { NodeClient } from "./legacy";
 
 const anna = accountFromKey("a1".repeat(32));
 const page = Object.assign(new EventTarget(), { visibilityState: "visible" });
@@ -29,7 +28,7 @@ beforeEach(async () => {
     address: anna.address,
     deviceId: "device",
     getSignature: () => signRequest(anna) as never,
-    getApi: () => api as unknown as NodeClient,
+    getApi: () => api as unknown as Api,
     getLastKnownBlock: () => 0,
     handlers: {
       onBlock: ({ height }) => seen.push(`block ${height}`),

@@ -3,7 +3,7 @@
  * changed profiles. Missed messages are asked for after every connect and when the page comes back to the foreground.
  */
 import type { RequestSignature } from "./instance";
-import type { NodeClient } from "./legacy";
+import type { Api } from "./legacy";
 import { ReconnectingSocket } from "./reconnectingSocket";
 
 export interface BlockNotice {
@@ -33,7 +33,7 @@ export interface ChainNotificationOptions {
   address: string;
   deviceId: string;
   getSignature(): RequestSignature | null;
-  getApi(): NodeClient | null;
+  getApi(): Api | null;
   getLastKnownBlock(): number;
   handlers: {
     onBlock(notice: BlockNotice): void;
@@ -104,9 +104,7 @@ export class BlockchainSocketClient {
     if (!api) return undefined;
     try {
       await api.rpc("getnodeinfo"); // leaves a proxy that no longer answers
-      const { url, dummy } = await api.get.currentwss();
-      if (!dummy) return url || undefined;
-      console.info("[blockchain-ws] proxy is in direct/dummy mode — skipping WS");
+      return (await api.get.currentwss()).url;
     } catch (error) {
       console.warn("[blockchain-ws] no proxy to connect to:", error);
     }

@@ -4,7 +4,7 @@
  */
 import { serverUrl, settings } from "#shared/config/settings";
 import { hexEncodeName } from "#shared/lib/hexName";
-import { chainLibrary } from "./legacy";
+import { chainLibrary, type KeyPair } from "./legacy";
 import { syncStorage } from "./syncStorage";
 
 /** Proof of identity for the platform's proxies and its notification socket. */
@@ -16,16 +16,9 @@ export interface RequestSignature {
   v: 1;
 }
 
-export interface InstanceKeyPair {
-  publicKey: Uint8Array;
-  privateKey?: Uint8Array;
-  /** 64 bytes: r, then s. */
-  sign(hash: Uint8Array): Uint8Array;
-}
-
 interface InstanceUser {
   address: { value: string | null };
-  keys: (() => InstanceKeyPair) | null;
+  keys: (() => KeyPair) | null;
   /** These two are there only while somebody is signed in. */
   getstate?(): 1;
   signature?(target?: string): RequestSignature;
@@ -74,13 +67,15 @@ export const legacyAppConfig = {
       edituserinfo: unavailable("edituserinfo"),
     },
     whiteList: settings.reservedNameAddresses,
+    /** The old site had a notification socket here; see `chainNotifications.ts` for ours. */
+    ws: undefined,
   },
   user,
 };
 
 const hex = (bytes: Uint8Array) => [...bytes].map((byte) => byte.toString(16).padStart(2, "0")).join("");
 
-function sign(keys: InstanceKeyPair, target = "halvoraproxy"): RequestSignature {
+function sign(keys: KeyPair, target = "halvoraproxy"): RequestSignature {
   const nonce = `date=${new Date().toISOString()},exp=360,s=${hexEncodeName(target)}`;
   return {
     nonce,
@@ -100,7 +95,7 @@ export const LegacyInstanceBridge = {
     user.address.value = address;
   },
 
-  setUserGetKeyPairFc(getKeyPair: () => InstanceKeyPair): void {
+  setUserGetKeyPairFc(getKeyPair: () => KeyPair): void {
     user.keys = getKeyPair;
     user.getstate = () => 1;
     user.signature = (target) => sign(getKeyPair(), target || undefined);

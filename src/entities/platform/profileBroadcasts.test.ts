@@ -1,14 +1,14 @@
 import { expect, test, vi } from "vitest";
-import type { ActionQueue, ChainAction, UserInfoRecord } from "./legacy";
+import type { Actions, Action, UserInfo } from "./legacy";
 import { ProfileBroadcasts } from "./profileBroadcasts";
 
 test("a profile is queued once, however often it is sent, until it has got out or is refused", async () => {
   const attempt = vi.fn<() => Promise<void>>().mockRejectedValue("actions_noinputs_wait");
-  const action: ChainAction = { processingWithIteractions: attempt };
+  const action = { processingWithIteractions: attempt } as unknown as Action;
   const add = vi.fn().mockResolvedValue(action);
   const queue = { addAccount: () => ({ loadUnspents: async () => {} }), addActionAndSendIfCan: add };
-  const broadcasts = new ProfileBroadcasts(queue as unknown as ActionQueue);
-  const send = () => broadcasts.broadcast("P1", {} as UserInfoRecord);
+  const broadcasts = new ProfileBroadcasts(queue as unknown as Actions);
+  const send = () => broadcasts.broadcast("P1", {} as UserInfo);
 
   for (const sent of await Promise.allSettled([send(), send()]))
     expect(sent).toEqual({ status: "rejected", reason: "actions_noinputs_wait" });

@@ -1,16 +1,16 @@
 import { withTimeout } from "#shared/lib/timeout";
-import type { ActionQueue, ChainAction, UserInfoRecord } from "./legacy";
+import type { Actions, Action, UserInfo } from "./legacy";
 
 /**
  * Sends profile records, one per address at a time: a broadcast that is repeated while the first still runs waits for
  * that one, so that no second profile transaction is ever queued.
  */
 export class ProfileBroadcasts {
-  private readonly pending = new Map<string, Promise<ChainAction>>();
+  private readonly pending = new Map<string, Promise<Action>>();
 
-  constructor(private readonly queue: ActionQueue) {}
+  constructor(private readonly queue: Actions) {}
 
-  async broadcast(address: string, record: UserInfoRecord): Promise<ChainAction> {
+  async broadcast(address: string, record: UserInfo): Promise<Action> {
     let queued = this.pending.get(address);
     if (!queued) {
       queued = this.queueRecord(address, record);
@@ -32,7 +32,7 @@ export class ProfileBroadcasts {
     this.pending.delete(address);
   }
 
-  private async queueRecord(address: string, record: UserInfoRecord): Promise<ChainAction> {
+  private async queueRecord(address: string, record: UserInfo): Promise<Action> {
     try {
       await withTimeout(this.queue.addAccount(address).loadUnspents(), 15_000, "loadUnspents");
     } catch (error) {
@@ -45,14 +45,14 @@ export class ProfileBroadcasts {
 }
 
 /** Throws the bare reason of a rejection, so that callers can read a node's code from it. */
-function hasTransaction(action: ChainAction): boolean {
+function hasTransaction(action: Action): boolean {
   if (action.transaction || action.completed) return true;
   // oxlint-disable-next-line no-throw-literal
   if (action.rejected) throw String(action.rejected);
   return false;
 }
 
-async function awaitTransaction(action: ChainAction): Promise<void> {
+async function awaitTransaction(action: Action): Promise<void> {
   if (hasTransaction(action)) return;
   let failure: unknown;
   try {

@@ -1,6 +1,6 @@
 import { withTimeout } from "#shared/lib/timeout";
 import { extractErrorCode } from "./errorCode";
-import type { ActionQueue, ChainAction } from "./legacy";
+import type { Actions, Action } from "./legacy";
 import { profileRecord, type ProfileFields } from "./profileRecord";
 
 const PROFILE_EDIT_TIMEOUT_MS = 30_000;
@@ -8,10 +8,9 @@ const PROFILE_EDIT_TIMEOUT_MS = 30_000;
 const BUSY_CODES = [2000, 408, 429, -28, -1];
 
 export type EditUserDataResult =
-  | { success: true; action: ChainAction }
-  | { success: false; reason: "network" | "timeout" | "rejected"; error: string };
+  { success: true; action: Action } | { success: false; reason: "network" | "timeout" | "rejected"; error: string };
 
-async function send(actions: ActionQueue, address: string, fields: ProfileFields): Promise<ChainAction> {
+async function send(actions: Actions, address: string, fields: ProfileFields): Promise<Action> {
   const account = actions.addAccount(address);
   await account.loadUnspents();
   if (account.actualBalance().total <= 0) throw new Error("rejected: no coins"); // it would wait in the queue for ever
@@ -27,7 +26,7 @@ function reasonOf(error: unknown, text: string): "network" | "timeout" | "reject
 
 /** Sends a changed profile. Never rejects: the result says what went wrong. */
 export async function sendProfile(
-  actions: ActionQueue,
+  actions: Actions,
   address: string,
   fields: ProfileFields,
 ): Promise<EditUserDataResult> {

@@ -1,4 +1,4 @@
-import { legacy, type UserInfoRecord } from "./legacy";
+import { legacy, type UserInfo } from "./legacy";
 
 /** An account's profile as it goes to the chain. A new record replaces the whole old one. */
 export interface ProfileFields {
@@ -8,11 +8,11 @@ export interface ProfileFields {
   site?: string;
   image?: string;
   addresses?: unknown;
-  ref?: unknown;
+  ref?: string | null;
   keys?: string[] | null;
 }
 
-export function profileRecord(fields: ProfileFields): UserInfoRecord {
+export function profileRecord(fields: ProfileFields): UserInfo {
   const clean = (text = "") => (legacy.superXSS ? legacy.superXSS(text) : text);
   const record = new legacy.UserInfo!();
   record.name.set(clean(fields.name));

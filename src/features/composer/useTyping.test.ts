@@ -1,6 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { effectScope } from "vue";
-import { getMatrixClientService } from "#entities/chat/matrix/index";
 import { useTyping } from "./useTyping";
 
 beforeEach(() => void vi.useFakeTimers());
@@ -9,11 +8,9 @@ afterEach(() => void vi.useRealTimers());
 test("a room hears of typing every three seconds, and once of its end", () => {
   const start = Date.now();
   const told: unknown[] = [];
-  vi.spyOn(getMatrixClientService(), "setTyping").mockImplementation(async (roomId, isTyping) => {
-    told.push([Date.now() - start, roomId, isTyping]);
-  });
+  const setTyping = async (roomId: string, isTyping: boolean) => void told.push([Date.now() - start, roomId, isTyping]);
   const scope = effectScope();
-  const { noteTyping, stopTyping } = scope.run(useTyping)!;
+  const { noteTyping, stopTyping } = scope.run(() => useTyping({ setTyping }))!;
   for (const pause of [0, 1000, 2500]) {
     vi.advanceTimersByTime(pause);
     noteTyping("!a");

@@ -1,18 +1,17 @@
 import { tryOnScopeDispose, useTimeoutFn } from "@vueuse/core";
-import { getMatrixClientService } from "#entities/chat/matrix/index";
+import type { MatrixClientService } from "#entities/chat/matrix/index";
 
 const REPEAT_MS = 3000;
 const STOP_MS = 3000;
 
 /** Tells a room that its user is typing, and that this has ended. */
-export function useTyping() {
+export function useTyping(service: Pick<MatrixClientService, "setTyping">) {
   let told: { at: number; stop(): void } | undefined;
   const pause = useTimeoutFn(stopTyping, STOP_MS, { immediate: false });
 
   function noteTyping(roomId: string): void {
     pause.start();
     if (told && Date.now() - told.at < REPEAT_MS) return;
-    const service = getMatrixClientService();
     told = { at: Date.now(), stop: () => void service.setTyping(roomId, false) };
     void service.setTyping(roomId, true);
   }

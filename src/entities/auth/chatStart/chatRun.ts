@@ -111,7 +111,7 @@ export class ChatRun {
     const getRoomCrypto = (roomId: string) => encryption.then(() => chat.ensureRoomCrypto(roomId));
     const forgetText = (roomId: string, eventId?: string) =>
       encryption.then((hcrypto) => hcrypto.forgetTexts(roomId, eventId)).catch(logged("forgetting decrypted texts"));
-    const db = initChatDb(address, getRoomCrypto, forgetText, fetchPreview);
+    const db = initChatDb(address, getRoomCrypto, forgetText, (url) => fetchPreview(chat.service, url));
     db.syncEngine.beforeSending = (roomId) => chat.inviteAbsentPeer(roomId);
     chat.setChatDbKit(db);
     openMediaCache(db);

@@ -61,7 +61,7 @@ export function useContacts() {
     const cached = withoutOneself(await searchCached(query));
     if (cached.length && isCurrent()) searchResults.value = cached.map(profileOf);
 
-    const { hits, isReachable } = await searchServers(query);
+    const { hits, isReachable } = await searchServers(chat.service, query);
     if (!isCurrent()) return;
     const known = searchKnown(users.users.values(), query);
     const found = withoutOneself(mergeHits(hits, known, cached));

@@ -2,7 +2,7 @@
 import { loadPlatform, type SearchUserRecord } from "#entities/platform/index";
 import type { UserProfile } from "#entities/platform/profiles/index";
 import { getChatDb, isChatDbReady } from "#entities/chat/kit/index";
-import { getMatrixClientService } from "#entities/chat/matrix/index";
+import type { MatrixClientService } from "#entities/chat/matrix/index";
 import { CHAIN_ADDRESS_PATTERN } from "#shared/lib/chainAddress";
 import { accountHexId } from "#shared/lib/chatIdentifiers";
 import { hexDecodeName } from "#shared/lib/hexName";
@@ -49,11 +49,10 @@ export async function cacheResults(query: string, found: SearchUserRecord[]): Pr
 const searchPlatform = (query: string) =>
   tryToFind("platform search", async () => (await loadPlatform()).searchUsers(query));
 
-const searchDirectory = (query: string) =>
+const searchDirectory = (service: MatrixClientService, query: string) =>
   tryToFind("directory search", async () => {
-    const client = getMatrixClientService();
-    if (!client.isReady()) return [];
-    const { results } = await client.searchUserDirectory(query, DIRECTORY_LIMIT);
+    if (!service.isReady()) return [];
+    const { results } = await service.searchUserDirectory(query, DIRECTORY_LIMIT);
     return results.map(parseDirectoryUser).filter((hit) => hit !== undefined);
   });
 
@@ -74,7 +73,10 @@ export function mergeHits(...sources: SearchUserRecord[][]): SearchUserRecord[] 
   return [...merged.values()];
 }
 
-export async function searchServers(query: string): Promise<{ hits: SearchUserRecord[]; isReachable: boolean }> {
-  const answers = await Promise.all([searchPlatform(query), searchDirectory(query)]);
+export async function searchServers(
+  service: MatrixClientService,
+  query: string,
+): Promise<{ hits: SearchUserRecord[]; isReachable: boolean }> {
+  const answers = await Promise.all([searchPlatform(query), searchDirectory(service, query)]);
   return { hits: answers.flatMap((answer) => answer ?? []), isReachable: answers.some((answer) => answer) };
 }

@@ -44,6 +44,7 @@ export class ChatDbKit {
   readonly eventWriter: EventWriter;
   readonly decryptionWorker: DecryptionWorker;
 
+  private readonly service = getMatrixClientService();
   private readonly roomRetries = new Map<string, ReturnType<typeof setTimeout>>();
   private readonly ending = new AbortController();
 
@@ -93,7 +94,7 @@ export class ChatDbKit {
       [messages.cleanupCancelledUploads(), "cancelled upload(s) deleted"],
       [decryptionWorker.recoverLatestStuckMessages(), "latest stuck encrypted message(s) re-queued for decryption"],
       [
-        healCrossDeviceMessages({ db, changes: eventWriter, getDecrypter: getRoomCrypto, fetchEvent }),
+        healCrossDeviceMessages({ db, changes: eventWriter, getDecrypter: getRoomCrypto, fetchEvent: this.fetchEvent }),
         "cross-device messages",
       ],
       [rooms.garbageCollectTombstones(), "tombstoned room(s) deleted"],
@@ -106,6 +107,9 @@ export class ChatDbKit {
       );
     }
   }
+
+  private readonly fetchEvent = async (roomId: string, eventId: string) =>
+    ((await this.service.fetchRoomEvent(roomId, eventId)) as RawEvent | null) ?? undefined;
 
   /** A database that was closed under running work is no failure. */
   private report(what: string) {
@@ -133,11 +137,6 @@ export class ChatDbKit {
     this.syncEngine.dispose();
     await this.eventWriter.disposeBuffer();
   }
-}
-
-async function fetchEvent(roomId: string, eventId: string): Promise<RawEvent | undefined> {
-  const event = await getMatrixClientService().fetchRoomEvent(roomId, eventId);
-  return (event as RawEvent | null) ?? undefined;
 }
 
 let current: ChatDbKit | undefined;

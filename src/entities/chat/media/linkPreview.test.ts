@@ -1,16 +1,16 @@
 import { expect, test, vi } from "vitest";
-import { getMatrixClientService } from "#entities/chat/matrix/index";
 import { fetchPreview } from "./linkPreview";
 
 test("what the server has answered is remembered, and only that", async () => {
-  const ask = vi.spyOn(getMatrixClientService(), "getUrlPreview");
+  const ask = vi.fn();
+  const service = { getUrlPreview: ask };
   ask.mockRejectedValueOnce(new Error("offline")).mockResolvedValueOnce({ imageUrl: "https://boats.example/a.png" });
-  await expect(fetchPreview("https://boats.example")).rejects.toThrow("offline");
-  for (let i = 0; i < 2; i++) expect(await fetchPreview("https://boats.example")).toBeNull(); // a picture alone is none
+  await expect(fetchPreview(service, "https://boats.example")).rejects.toThrow("offline");
+  for (let i = 0; i < 2; i++) expect(await fetchPreview(service, "https://boats.example")).toBeNull(); // a picture alone is none
   expect(ask).toHaveBeenCalledTimes(2);
 
   ask.mockResolvedValueOnce({ title: "Boats", description: "x".repeat(500) });
-  const [first, second] = await Promise.all([1, 2].map(() => fetchPreview("https://boats.example/2")));
+  const [first, second] = await Promise.all([1, 2].map(() => fetchPreview(service, "https://boats.example/2")));
   expect(first).toMatchObject({ title: "Boats", description: "x".repeat(200) });
   expect(second).toBe(first);
   expect(ask).toHaveBeenCalledTimes(3);

@@ -1,6 +1,7 @@
 import { refDebounced } from "@vueuse/core";
 import { computed, reactive, ref, shallowRef, watch, type Ref } from "vue";
 import { fetchPreview } from "#entities/chat/media/index";
+import { useChatStore } from "#entities/chat/store/index";
 import type { LinkPreview } from "#entities/chat/types";
 
 const PAUSE_MS = 500;
@@ -9,6 +10,7 @@ const detectUrl = (text: string) => /https?:\/\/[^\s<>]+/.exec(text)?.[0];
 
 /** What will be shown of the first link in a text that is being written, unless the user does not want it. */
 export function useLinkPreview(text: Ref<string>) {
+  const { service } = useChatStore();
   const typedUrl = computed(() => detectUrl(text.value));
   const url = refDebounced(typedUrl, PAUSE_MS);
   const preview = shallowRef<LinkPreview | null>(null);
@@ -19,7 +21,7 @@ export function useLinkPreview(text: Ref<string>) {
     preview.value = null;
     unwantedUrl.value = undefined;
     loading.value = !!current;
-    const found = current ? await fetchPreview(current).catch(() => null) : null;
+    const found = current ? await fetchPreview(service, current).catch(() => null) : null;
     if (url.value !== current) return;
     preview.value = found;
     loading.value = false;
