@@ -21,3 +21,8 @@ test.each([
 ])("the form follows the number: %s, %i", (locale, count, text) => {
   expect(translate("chat.members", { count }, locale)).toBe(text);
 });
+
+test("a name from the right to the left keeps the sentence in order", () => {
+  expect(translate("contactList.typingNamed", { name: "Анна" }, "en")).toBe("Анна is typing...");
+  expect(translate("contactList.typingNamed", { name: "דנה" }, "en")).toBe("\u2068דנה\u2069 is typing...");
+});

@@ -27,11 +27,16 @@ function formFor(text: Text, language: Language, { count, n = count }: TextParam
   return text[form] ?? text.at(-1);
 }
 
+const RIGHT_TO_LEFT = /[\u0590-\u08ff\ufb1d-\ufdff\ufe70-\ufefc]/;
+
+/** A Hebrew or Arabic name keeps its own direction and leaves that of the sentence alone. */
+const isolated = (value: string | number) => (RIGHT_TO_LEFT.test(`${value}`) ? `\u2068${value}\u2069` : `${value}`);
+
 function lookUp(key: string, locale: string, parameters: TextParameters = {}): string {
   const language = languageOf(locale);
   const text = (dictionaries[language] as Record<string, Text | undefined>)[key] ?? key;
   return Object.entries(parameters).reduce(
-    (filled, [name, value]) => filled.replaceAll(`{${name}}`, () => `${value}`),
+    (filled, [name, value]) => filled.replaceAll(`{${name}}`, () => isolated(value)),
     formFor(text, language, parameters),
   );
 }

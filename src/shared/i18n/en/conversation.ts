@@ -7,8 +7,6 @@ export const conversation = {
   "chat.downloadError.networkTitle": "Couldn't download this file",
   "chat.downloadError.networkHint": "Check your connection and try again.",
   "chat.selectToStart": "Select a chat to start messaging",
-  "chat.offline": "No internet connection",
-  "chat.slowConnection": "Slow connection",
   "chat.invitation": "Chat invitation",
   "chat.inviteGroup": "You're invited to join {name}",
   "chat.invitePersonal": "{name} wants to chat with you",
@@ -64,7 +62,6 @@ export const conversation = {
   "message.playVideo": "Play video",
   "message.forwardedFrom": "Forwarded from {name}",
   "message.edited": "edited",
-  "message.notDecrypted": "Message isn't decrypted yet",
   "message.status.sending": "Sending",
   "message.status.sent": "Sent",
   "message.status.delivered": "Delivered",
@@ -201,7 +198,6 @@ export const conversation = {
 
   "linkPreview.loading": "Loading...",
   "linkPreview.link": "Link",
-  "linkPreview.linkPreview": "Link preview",
 
   "system.joined": "{sender} joined the chat",
   "system.left": "{sender} left the chat",

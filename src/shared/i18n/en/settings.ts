@@ -10,7 +10,6 @@ export const settings = {
   "settings.checkUpdates": "Check for updates",
   "settings.checking": "Checking...",
   "settings.logout": "Logout",
-  "settings.anonymous": "Anonymous",
   "settings.notifications": "Notifications",
   "settings.enabled": "Enabled",
   "settings.privacy": "Privacy",

@@ -7,8 +7,6 @@ export const conversation = {
   "chat.downloadError.networkTitle": "Не удалось скачать файл",
   "chat.downloadError.networkHint": "Проверьте подключение и попробуйте снова.",
   "chat.selectToStart": "Выберите чат, чтобы начать общение",
-  "chat.offline": "Нет подключения к интернету",
-  "chat.slowConnection": "Медленное соединение",
   "chat.invitation": "Приглашение в чат",
   "chat.inviteGroup": "Вас приглашают в «{name}»",
   "chat.invitePersonal": "{name} хочет начать с вами чат",
@@ -66,7 +64,6 @@ export const conversation = {
   "message.playVideo": "Воспроизвести видео",
   "message.forwardedFrom": "Переслано от {name}",
   "message.edited": "изменено",
-  "message.notDecrypted": "Сообщение пока не расшифровано",
   "message.status.sending": "Отправляется",
   "message.status.sent": "Отправлено",
   "message.status.delivered": "Доставлено",
@@ -208,7 +205,6 @@ export const conversation = {
 
   "linkPreview.loading": "Загрузка...",
   "linkPreview.link": "Ссылка",
-  "linkPreview.linkPreview": "Предпросмотр ссылки",
 
   "system.joined": "{sender} присоединяется к чату",
   "system.left": "{sender} покидает чат",

@@ -10,7 +10,6 @@ export const settings = {
   "settings.checkUpdates": "Проверить обновления",
   "settings.checking": "Проверяем...",
   "settings.logout": "Выйти",
-  "settings.anonymous": "Аноним",
   "settings.notifications": "Уведомления",
   "settings.enabled": "Включено",
   "settings.privacy": "Конфиденциальность",
