@@ -53,7 +53,7 @@ function gifItem(title: string, address: string) {
 /** An animation of one pixel that changes between two colours. */
 function colours(id: number): Buffer {
   const shade = (id * 37) % 200;
-  const frame = (colour: number) => `21f904003200000002c000000000100010000020${colour ? "24c0100" : "2440100"}`;
+  const frame = (colour: number) => `21f90400320000002c00000000010001000002024${colour ? "c" : "4"}0100`;
   const palette = Buffer.from([shade, 120, 220 - shade, 250, 200 - shade, 80]).toString("hex");
   const loop = "21ff0b4e45545343415045322e300301000000";
   return Buffer.from(`47494638396101000100800000${palette}${loop}${frame(0)}${frame(1)}3b`, "hex");

@@ -2,3 +2,4 @@
 import { defineAsyncComponent } from "vue";
 
 export const EmojiPicker = defineAsyncComponent(() => import("./EmojiPicker.vue"));
+export type { GifItem } from "./gifs/gifService";

@@ -91,7 +91,7 @@ const defaults: Settings = {
   blockExplorer: "explorer.halvora.example",
   gifService: "gifs.example",
   gifServiceKey: "",
-  emojiPictures: "emoji-pictures.example",
+  emojiPictures: "",
   issueTracker: "api.source.example",
   issueRepository: "kavro/chat",
   issueRepositoryPage: "https://source.example/kavro/chat",

@@ -9,5 +9,5 @@ export { ask, endPoll, vote } from "./polls";
 export { react } from "./react";
 export { cancel, removeMessages } from "./removeMessages";
 export { retry } from "./retry";
-export { sendAudio, sendFile, sendGif, sendImage, sendVideoCircle } from "./sendFile";
+export { sendAudio, sendFile, sendGif, sendImage, sendStickerFrom, sendVideoCircle } from "./sendFile";
 export { sendText } from "./sendText";

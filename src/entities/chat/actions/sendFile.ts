@@ -52,6 +52,23 @@ export async function sendGif(
   return await store(kit, roomId, file, picture({ w, h }, title), {});
 }
 
+/** A picture that joins two emoji, as a copy too. */
+export async function sendStickerFrom(roomId: string, url: string): Promise<boolean> {
+  const kit = currentKit();
+  const response = await fetch(url, { referrerPolicy: "no-referrer" });
+  if (!response.ok) {
+    console.error("Failed to send kitchen emoji:", response.status);
+    return false;
+  }
+  const picture = await response.blob();
+  return await sendImage(
+    roomId,
+    new File([picture], "emoji-kitchen.png", { type: picture.type || "image/png" }),
+    {},
+    kit,
+  );
+}
+
 async function measureFile(file: File): Promise<{ w?: number; h?: number; duration?: number }> {
   const kind = messageTypeFromMime(typeOf(file));
   if (kind !== "image" && kind !== "video") return {};

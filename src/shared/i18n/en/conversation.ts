@@ -138,6 +138,10 @@ export const conversation = {
   "emoji.symbols": "Symbols",
   "emoji.results": "Results",
   "emoji.noneFound": "No emoji found",
+  "gif.search": "Search GIFs...",
+  "gif.noneFound": "No GIFs found",
+  "gif.failed": "The GIF service doesn't answer",
+  "emoji.stickers": "Stickers",
   "emoji.searchPlaceholder": "Search emoji...",
   "emoji.recent": "Recent",
 

@@ -144,6 +144,10 @@ export const conversation = {
   "emoji.symbols": "Символы",
   "emoji.results": "Найдено",
   "emoji.noneFound": "Ничего не найдено",
+  "gif.search": "Поиск GIF...",
+  "gif.noneFound": "GIF не найдены",
+  "gif.failed": "Сервис GIF не отвечает",
+  "emoji.stickers": "Стикеры",
   "emoji.searchPlaceholder": "Поиск эмодзи...",
   "emoji.recent": "Недавние",
 
