@@ -1,7 +1,9 @@
+import type { BrowserContextOptions, Page } from "playwright";
 import { inject } from "vitest";
 import { matrixCredentials } from "#entities/auth/chatStart/credentials";
 import type { Settings } from "#shared/config/settings";
 import { hexEncodeName } from "#shared/lib/hexName";
+import { openPage } from "./chromium";
 import { newPhrase, type DevnetAccount } from "../devnet/accounts.ts";
 
 /** A new account with a name on the chain of the page's local network. */
@@ -42,3 +44,12 @@ export async function newGroups(
 
 export const newGroup = (settings: Settings, name: string, ...people: [DevnetAccount, ...DevnetAccount[]]) =>
   newGroups(settings, [name], ...people);
+
+/** A new account's window on the page, with its empty list of chats. */
+export async function signIn({ phrase }: { phrase: string }, options?: BrowserContextOptions): Promise<Page> {
+  const page = await openPage("#/login", options);
+  await page.getByRole("textbox").fill(phrase);
+  await page.keyboard.press("Enter");
+  await page.getByText("No conversations yet").waitFor();
+  return page;
+}

@@ -1,20 +1,12 @@
 /** One records, the other hears: on the built page, with the browser's own camera and microphone. */
 import type { Page } from "playwright";
 import { expect, test } from "vitest";
-import { openPage, useChromium } from "./chromium";
-import { newAccount, newGroup, readSettings } from "./people";
+import { useChromium } from "./chromium";
+import { newAccount, newGroup, readSettings, signIn } from "./people";
 
 useChromium();
 
 const button = (page: Page, name: string) => page.getByRole("button", { name, exact: true });
-
-async function signIn({ phrase }: { phrase: string }, options = {}): Promise<Page> {
-  const page = await openPage("#/login", options);
-  await page.getByRole("textbox").fill(phrase);
-  await page.keyboard.press("Enter");
-  await page.getByText("No conversations yet").waitFor();
-  return page;
-}
 
 test("a voice note and a round video reach the other side", async () => {
   const [alice, boris] = await Promise.all([newAccount("Vera"), newAccount("Yuri")]);

@@ -68,7 +68,6 @@ export { setNotificationClickHandler } from "./events/notifyNewMessage";
 export { formatChatDate } from "./rooms/roomPreview";
 export type { GroupInvitations } from "./members/groupInvitations";
 export type { JoinRoomResult, RoomPeek } from "./members/joiningRooms";
-export type { RoomPowerLevels } from "./members/roomMembers";
 export type { RoomRights } from "./members/roomRights";
 export { PROFILE_AVATAR } from "./rooms/roomFromSdk";
 export type { Forwarding, SharedContent } from "./conversation/forwarding";
@@ -206,7 +205,6 @@ export const useChatStore = defineStore("chat", () => {
     getBannedMembers: op(members.getBannedMembers),
     setMemberPowerLevel: op(members.setMemberPowerLevel),
     muteMember: op(members.muteMember),
-    getRoomPowerLevels: op(members.getRoomPowerLevels),
     setRoomAvatar: op(roomSettings.setRoomAvatar),
     setRoomPublic: op(roomSettings.setRoomPublic),
     setRoomTopic: op(roomSettings.setRoomTopic),

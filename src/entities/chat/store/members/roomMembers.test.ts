@@ -4,6 +4,7 @@ import { afterAll, afterEach, expect, it, vi } from "vitest";
 
 const { acceptInvite, joinRoomById, peekRoom } = await import("./joiningRooms");
 const members = await import("./roomMembers");
+const { roomRights } = await import("./roomRights");
 const { setRoomPublic } = await import("../rooms/roomSettings");
 
 vi.spyOn(console, "warn").mockImplementation(() => {});
@@ -34,7 +35,7 @@ it("lets people in and out as their rank allows", async () => {
   server.controls.fail("/state/m.room.power_levels", 403, "M_FORBIDDEN", 1);
   expect(await promote()).toBe(false);
   expect(await promote()).toBe(true);
-  await until(() => as(ben, () => members.getRoomPowerLevels(ben.state, roomId)).myLevel === 50);
+  await until(() => roomRights(ben.state, roomId).isAdministrator);
   expect(await as(ben, () => members.kickMember(ben.state, roomId, eva.address))).toBe(true);
   expect(await as(anna, () => members.banMember(anna.state, roomId, ben.address))).toBe(true);
 

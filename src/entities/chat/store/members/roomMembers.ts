@@ -1,9 +1,9 @@
 /** Inviting, removing and ranking the members of a room. Screens name them by chain address. */
-import { getMemberPowerLevel, getMemberPowerLevelExplicit, mayPerform } from "#entities/chat/matrix/index";
+import { getMemberPowerLevelExplicit, mayPerform } from "#entities/chat/matrix/index";
 import { addressFromMatrixId } from "#entities/chat/messages/index";
 import { accountHexId, matrixId } from "#shared/lib/chatIdentifiers";
 import { hexEncodeName } from "#shared/lib/hexName";
-import { isPlainName, stateContent } from "../clientRoom";
+import { isPlainName } from "../clientRoom";
 import { isBannedFromRoom } from "./roomAccess";
 import { changeRoom, roomOf } from "../rooms/roomIndex";
 import type { ChatState } from "../state";
@@ -111,17 +111,3 @@ export const setMemberPowerLevel = (
 /** A member below 0 may read but not write. */
 export const muteMember = (state: ChatState, roomId: string, address: string, muted: boolean): Promise<boolean> =>
   setMemberPowerLevel(state, roomId, address, muted ? -1 : 0);
-
-export interface RoomPowerLevels {
-  myLevel: number;
-  /** Matrix user id to level. */
-  levels: Record<string, number>;
-}
-
-export function getRoomPowerLevels(state: ChatState, roomId: string): RoomPowerLevels {
-  const { service } = state;
-  const room = service.getRoom(roomId);
-  if (!room) return { myLevel: 0, levels: {} };
-  const { users = {} } = stateContent(room, "m.room.power_levels") ?? {};
-  return { myLevel: getMemberPowerLevel(room, service.getUserId()), levels: users as Record<string, number> };
-}

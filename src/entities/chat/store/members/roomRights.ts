@@ -9,6 +9,8 @@ export const ADMINISTRATOR = 50;
 
 export interface RoomRights {
   isAdministrator: boolean;
+  /** Without the account, nobody could manage the room. */
+  isLastAdministrator: boolean;
   canWrite: boolean;
   /** An administrator has taken the account's word. */
   isMuted: boolean;
@@ -38,12 +40,15 @@ export function noticeRoomRules({ roomRules }: ChatState, roomId: string): void 
   roomRules.set(roomId, (roomRules.get(roomId) ?? 0) + 1);
 }
 
-/** Goes through those with a level of their own: a group may have thousands of members. */
-function outranksAll(room: Room, ownId: string, ownLevel: number): boolean {
+/**
+ * Whether nobody else in the room has this level. Goes through those with one of their own: a group may have thousands of
+ * members.
+ */
+function areOthersBelow(room: Room, ownId: string, level: number): boolean {
   const { users, usersDefault } = readPowerLevels(room)!;
   const isThere = (userId: string) => ["join", "invite"].includes(room.getMember(userId)?.membership ?? "");
-  const equals = Object.keys(users).filter((userId) => getMemberPowerLevel(room, userId) >= ownLevel);
-  return usersDefault < ownLevel && !equals.some((userId) => userId !== ownId && isThere(userId));
+  const equals = Object.keys(users).filter((userId) => getMemberPowerLevel(room, userId) >= level);
+  return usersDefault < level && !equals.some((userId) => userId !== ownId && isThere(userId));
 }
 
 /** Views that read it follow every change of the room's rules. */
@@ -57,12 +62,16 @@ export function roomRights({ roomRules, service }: ChatState, roomId: string): R
   const mayChange = (...types: string[]) => isIn && types.every((type) => mayPerform(room, type, ownId));
   const mayAct = (action: "kick" | "ban" | "redact") =>
     isIn && room.currentState.hasSufficientPowerLevelFor(action, ownLevel);
+  const isAdministrator = isIn && ownLevel >= ADMINISTRATOR;
   const levelOf = (address: string) => getMemberPowerLevel(room, userIdOf(address));
   const outranks = (address: string) => isIn && levelOf(address) < ownLevel;
   const canSetLevel = (address: string) => mayChange("m.room.power_levels") && outranks(address);
 
   return {
-    isAdministrator: isIn && ownLevel >= ADMINISTRATOR,
+    isAdministrator,
+    get isLastAdministrator() {
+      return isAdministrator && room!.getJoinedMemberCount() > 1 && areOthersBelow(room!, ownId, ADMINISTRATOR);
+    },
     // as long as the client knows nothing, nothing speaks against it
     canWrite: !room?.getMember(ownId) || (isIn && room.currentState.maySendMessage(ownId)),
     isMuted: isIn && ownLevel < 0,
@@ -72,7 +81,7 @@ export function roomRights({ roomRules, service }: ChatState, roomId: string): R
     canEditInfo: mayChange("m.room.name", "m.room.avatar", "m.room.topic"),
     canChangeAccess: mayChange("m.room.join_rules"),
     get canEndForAll() {
-      return mayAct("kick") && outranksAll(room!, ownId, ownLevel);
+      return mayAct("kick") && areOthersBelow(room!, ownId, ownLevel);
     },
     levelOf,
     outranks,

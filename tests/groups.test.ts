@@ -1,0 +1,60 @@
+/** A group from its first day to its last, on the built page. */
+import { devices, type Page } from "playwright";
+import { expect, test } from "vitest";
+import { useChromium } from "./chromium";
+import { newAccount, signIn } from "./people";
+
+useChromium();
+
+const button = (page: Page, name: string) => page.getByRole("button", { name, exact: true });
+const composer = (page: Page) => page.getByRole("textbox", { name: "Message" });
+const said = (page: Page, text: string) => page.getByRole("log").getByText(text);
+
+async function manage(page: Page, person: string, action: string): Promise<void> {
+  await page.getByRole("region", { name: "Members" }).getByRole("button", { name: person }).click();
+  await page.getByRole("menuitem", { name: action }).click();
+}
+
+test("a group is made, managed by two, and ended for everybody", { timeout: 180_000 }, async () => {
+  const accounts = await Promise.all(["Sofia Marin", "Anna Petrova", "Mark Weber"].map(newAccount));
+  const [sofia, anna, mark] = await Promise.all([
+    signIn(accounts[0], { viewport: { width: 1200, height: 900 } }),
+    signIn(accounts[1], devices["Pixel 7"]),
+    signIn(accounts[2]),
+  ]);
+
+  await button(sofia, "New group").click();
+  for (const name of ["Anna Petrova", "Mark Weber"]) {
+    await sofia.getByRole("searchbox", { name: "Search users..." }).fill(name);
+    await sofia.getByRole("checkbox", { name }).click();
+  }
+  await button(sofia, "Next").click();
+  await sofia.getByRole("textbox", { name: "Group name" }).fill("Paddling club");
+  await sofia.keyboard.press("Enter");
+  await composer(sofia).fill("Who takes the boats?");
+  await sofia.keyboard.press("Enter");
+  for (const page of [anna, mark]) {
+    await page.getByRole("listitem", { name: "Paddling club" }).first().click();
+    await button(page, "Accept").click();
+    await said(page, "Who takes the boats?").waitFor();
+  }
+
+  await button(sofia, "Information").click();
+  await manage(sofia, "Anna Petrova", "Make admin");
+  await button(sofia, "Make admin").click();
+  await manage(sofia, "Mark Weber", "Mute in chat");
+  await mark.getByText("You are muted in this group").waitFor();
+
+  await button(anna, "Information").click();
+  await manage(anna, "Mark Weber", "Remove from group");
+  await anna
+    .getByRole("dialog", { name: "Remove Mark Weber from the group?" })
+    .getByText("Remove", { exact: true })
+    .click();
+  await mark.getByText("No conversations yet").waitFor();
+  expect(await button(anna, "Delete group").count()).toBe(0); // she does not outrank Sofia
+
+  await button(sofia, "Delete group").click();
+  await button(sofia, "Delete").click();
+  for (const page of [sofia, anna]) await page.getByText("No conversations yet").waitFor();
+});
