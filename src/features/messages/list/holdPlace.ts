@@ -64,8 +64,11 @@ export function holdPlace(
       const moved = topOf(held.row) - held.top + scroller.scrollTop - scrolled; // by anything but scrolling
       if (Math.abs(moved) >= 0.5) scroller.scrollTop += moved;
     }
+    // who follows the newest messages goes on with it while a gap before them keeps them out of the list
     if (isScrolling)
-      isAtEnd.value = isNewestShown() && (fromEnd() < END || (isAtEnd.value && scroller.scrollTop >= scrolled));
+      isAtEnd.value = isAtEnd.value
+        ? fromEnd() < END || scroller.scrollTop >= scrolled
+        : isNewestShown() && fromEnd() < END;
     hold(middleRow());
     onChange(isMoved);
   }

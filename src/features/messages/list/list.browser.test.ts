@@ -102,6 +102,22 @@ test("opens at the newest message and follows what is said", async () => {
   await expect.element(message("And one more")).toBeInViewport();
 });
 
+test("who follows the newest messages goes on with it when a burst leaves a gap before them", async () => {
+  await fillChat(100);
+  openList();
+  await expect.element(message(/^Message 100\./)).toBeInViewport();
+  // the next burst comes before its end
+  vi.spyOn(opened.chat.timeline, "showNewest").mockImplementationOnce(() =>
+    frame(
+      () => {},
+      () => {},
+    ),
+  );
+  const [after, before] = [START + 80 * MINUTE, START + 95 * MINUTE];
+  await opened.kit.historyHoles.change(ROOM, () => [{ after, before, token: "gap" }]);
+  await expect.poll(() => [rows()[0]?.dataset.messageId, inView().at(-1)]).toEqual([idOf(95), 100]);
+});
+
 test("the place is kept in every frame while older messages load and others arrive, grow and wrap anew", async () => {
   await fillChat(1000);
   openList();
