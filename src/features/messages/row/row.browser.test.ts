@@ -13,7 +13,10 @@ beforeEach(async () => {
   ({ chat, end } = await openConversation());
   await expect.element(theirs).toBeVisible();
 });
-afterEach(() => end());
+afterEach(async () => {
+  vi.useRealTimers();
+  await end();
+});
 
 const menuItem = (name: string) => page.getByRole("menuitem", { name });
 const offered = () =>
@@ -115,6 +118,7 @@ test("a held finger opens the menu, and chooses nothing when it is lifted; a mou
 
 test("a swipe to the left answers a message, one to the right only those of others", async () => {
   await page.viewport(390, 800);
+  vi.useFakeTimers({ toFake: ["setTimeout"] }); // however long a swipe takes here, the finger is not held
   const swipe = async (row: Locator, distance: number, steep = 0) => {
     chat.replyingTo = null;
     const { x, y } = row.element().getBoundingClientRect();
