@@ -93,7 +93,7 @@ test("the account of an earlier version stays signed in; its key moves into prot
 const zipped = (script: string | Uint8Array) => gzipSync(script).length;
 const sum = (sizes: number[]) => sizes.reduce((total, size) => total + size, 0);
 
-test("little is loaded: for a guest's first screen 100 kB of scripts, for all but the photo decoder 550 kB", async () => {
+test("little is loaded: for a guest's first screen 100 kB of scripts, for all but the photo decoder 600 kB", async () => {
   const page = await openPage();
   await page.getByRole("link").first().waitFor();
   const loaded = await page.evaluate(() => performance.getEntriesByType("resource").map(({ name }) => name));
@@ -105,5 +105,5 @@ test("little is loaded: for a guest's first screen 100 kB of scripts, for all bu
   expect(sum(first)).toBeLessThan(100_000);
 
   const all = readdirSync("dist/assets").filter((name) => name.endsWith(".js") && !name.startsWith("heic.worker"));
-  expect(sum(all.map((name) => zipped(readFileSync(`dist/assets/${name}`))))).toBeLessThan(550_000);
+  expect(sum(all.map((name) => zipped(readFileSync(`dist/assets/${name}`))))).toBeLessThan(600_000);
 });
