@@ -1,8 +1,8 @@
 /** How a room leaves the list for good, and how it comes back. */
-import type { DeleteReason } from "#entities/chat/types";
+import type { DeleteReason, DisplayRoom } from "#entities/chat/types";
 import { translate } from "#shared/i18n/index";
 import { useToast } from "#shared/lib/toast";
-import { dropRooms, roomOf } from "../rooms/roomIndex";
+import { dropRooms, putRooms, roomOf } from "../rooms/roomIndex";
 import type { ChatState } from "../state";
 
 /** Takes a room out of memory; its row in the database is not touched. */
@@ -20,8 +20,8 @@ export function tombstoneAndRedirect(state: ChatState, roomId: string, reason: D
 }
 
 /**
- * Takes a room out of the list at once and leaves it on the server. Should the server refuse, the user reads so, and the
- * room comes back with the next refresh.
+ * Takes a room out of the list at once and leaves it on the server. Should that fail, the user reads so and the room
+ * is back.
  */
 export async function leaveGroup(
   state: ChatState,
@@ -30,6 +30,7 @@ export async function leaveGroup(
   beforeLeaving?: () => Promise<void>,
 ): Promise<boolean> {
   const { service } = state;
+  const room = roomOf(state, roomId);
   state.leavingRoomIds.add(roomId);
   tombstoneAndRedirect(state, roomId, reason);
   try {
@@ -39,11 +40,20 @@ export async function leaveGroup(
     return true;
   } catch (error) {
     console.warn("[chat-store] leaveGroup error:", error);
+    if (room) await putBack(state, room);
     useToast().toast(translate("chat.leaveFailed"), "error");
     return false;
   } finally {
     state.leavingRoomIds.delete(roomId);
   }
+}
+
+async function putBack(state: ChatState, room: DisplayRoom): Promise<void> {
+  await clearDeletedRoom(state, room.id);
+  await state.chatDbKitRef.value?.rooms
+    .updateRoom(room.id, { membership: room.membership })
+    .catch((error: unknown) => console.warn("[chat-store] room not put back:", error));
+  putRooms(state, [room]);
 }
 
 export const declineInvite = (state: ChatState, roomId: string): Promise<boolean> => leaveGroup(state, roomId);

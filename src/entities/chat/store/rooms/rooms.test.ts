@@ -114,6 +114,7 @@ it("forgets a room that was left, declined or closed to the account, and keeps o
 
   server.controls.fail(`${encodeURIComponent(kept)}/leave`, 500, "M_UNKNOWN", 1);
   await anna.run(() => leaveGroup(anna.state, kept));
+  await until(() => anna.listed().includes("kept"));
   await Promise.all([
     anna.run(() => leaveGroup(anna.state, left)),
     anna.run(() => declineInvite(anna.state, declined)),
