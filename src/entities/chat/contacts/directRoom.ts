@@ -29,9 +29,9 @@ const isPresent = (member?: Member) => member?.membership === "join" || member?.
 
 /** Rooms with the peer that the client knows, the best first: the peer is there, we are there, the oldest. */
 function knownRooms(service: MatrixClientService, peerId: string): Room[] {
-  const kit = new MatrixKit(service);
+  const matrixKit = new MatrixKit(service);
   const rank = (room: Room) => [
-    Number(!isPresent(onlyPeer(service, kit.getRoomMembers(room), peerId))),
+    Number(!isPresent(onlyPeer(service, matrixKit.getRoomMembers(room), peerId))),
     Number(room.getMyMembership() !== "join"),
     room.currentState.getStateEvents("m.room.create", "")?.getTs() || Infinity,
   ];
@@ -39,9 +39,9 @@ function knownRooms(service: MatrixClientService, peerId: string): Room[] {
     .getRooms()
     .filter(
       (room) =>
-        kit.canInteractWithRoom(room) &&
-        !!onlyPeer(service, kit.getRoomMembers(room), peerId) &&
-        kit.isTetatetChat(room) &&
+        matrixKit.canInteractWithRoom(room) &&
+        !!onlyPeer(service, matrixKit.getRoomMembers(room), peerId) &&
+        matrixKit.isTetatetChat(room) &&
         getJoinRule(room) !== "public",
     )
     .map((room) => ({ room, rank: rank(room) }))

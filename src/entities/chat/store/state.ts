@@ -58,7 +58,7 @@ const readinessState = () => ({
 });
 
 const roomListState = () => ({
-  /** Rooms as the Matrix client has them (before sign-in: as the database had them). See `roomRecords.ts`. */
+  /** Rooms as the Matrix client has them (before sign-in: as the database had them). See `roomIndex.ts`. */
   roomIndex: shallowRef(new Map<string, DisplayRoom>()),
   /** The ordered list that the views show. */
   sortedRooms: shallowRef<DisplayRoom[]>([]),

@@ -60,8 +60,8 @@ export async function refreshRoomsNow(state: ChatState): Promise<void> {
 
 export async function refreshRoomsFromSdk(state: ChatState): Promise<void> {
   const { service } = state;
-  const kit = state.matrixKit.value;
-  if (!service.isReady() || !kit) return;
+  const matrixKit = state.matrixKit.value;
+  if (!service.isReady() || !matrixKit) return;
   takeIgnoredUsers(state);
   if (state.fullRefreshRunning.value) return; // asks for another one at its end
   const changed = [...state.changedRoomIds];
@@ -71,8 +71,8 @@ export async function refreshRoomsFromSdk(state: ChatState): Promise<void> {
     !state.roomsInitialized.value ||
     Date.now() - state.lastFullRefreshAt.value > FULL_REFRESH_EVERY_MS;
   try {
-    if (isFull) await refreshAllRooms(state, kit);
-    else await refreshChangedRooms(state, kit, changed);
+    if (isFull) await refreshAllRooms(state, matrixKit);
+    else await refreshChangedRooms(state, matrixKit, changed);
   } catch (error) {
     console.warn("[chat-store] room refresh failed:", error);
   }
@@ -85,7 +85,7 @@ function takeIgnoredUsers(state: ChatState): void {
     state.ignoredUserIds.value = new Set(ignored);
 }
 
-async function refreshAllRooms(state: ChatState, kit: MatrixKit): Promise<void> {
+async function refreshAllRooms(state: ChatState, matrixKit: MatrixKit): Promise<void> {
   state.lastFullRefreshAt.value = Date.now();
   state.fullRefreshRunning.value = true; // the sorted list stands still until the end
   state.previewDecryptAttempts.clear();
@@ -94,7 +94,7 @@ async function refreshAllRooms(state: ChatState, kit: MatrixKit): Promise<void> 
   try {
     const rooms = listedRooms(state, state.service.getRooms());
     await syncClearedFromMatrix(state, rooms);
-    const records = await recordsOf(state, kit, rooms);
+    const records = await recordsOf(state, matrixKit, rooms);
     const listed = new Set(records.map(({ id }) => id));
     const kept = [...state.roomIndex.value.values()].filter(
       ({ id, updatedAt }) =>
@@ -131,12 +131,12 @@ function listedRooms(state: ChatState, rooms: Room[]): Room[] {
 }
 
 /** One room that cannot be read leaves the others untouched. */
-async function recordsOf(state: ChatState, kit: MatrixKit, rooms: Room[]): Promise<DisplayRoom[]> {
+async function recordsOf(state: ChatState, matrixKit: MatrixKit, rooms: Room[]): Promise<DisplayRoom[]> {
   const records: DisplayRoom[] = [];
   for (const [index, room] of rooms.entries()) {
     if (index && index % ROOMS_PER_TURN === 0) await yieldToEventLoop();
     try {
-      records.push(roomFromSdk(state, kit, room));
+      records.push(roomFromSdk(state, matrixKit, room));
     } catch (error) {
       console.warn("[chat-store] room could not be read:", room.roomId, error);
     }
@@ -144,7 +144,7 @@ async function recordsOf(state: ChatState, kit: MatrixKit, rooms: Room[]): Promi
   return records;
 }
 
-async function refreshChangedRooms(state: ChatState, kit: MatrixKit, roomIds: string[]): Promise<void> {
+async function refreshChangedRooms(state: ChatState, matrixKit: MatrixKit, roomIds: string[]): Promise<void> {
   const { service } = state;
   const known = roomIds.map((roomId) => service.getRoom(roomId)).filter((room) => room !== null);
   const rooms = listedRooms(state, known);
@@ -152,7 +152,7 @@ async function refreshChangedRooms(state: ChatState, kit: MatrixKit, roomIds: st
     state,
     roomIds.filter((roomId) => !service.getRoom(roomId)),
   );
-  const records = await recordsOf(state, kit, rooms);
+  const records = await recordsOf(state, matrixKit, rooms);
   putRooms(state, records);
   if (markRoomsReady(state)) scheduleFirstReadyWork(state);
   completeOpenRoom(state);

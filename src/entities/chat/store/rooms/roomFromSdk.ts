@@ -16,9 +16,9 @@ export const PROFILE_AVATAR = "__halvora__:";
 
 const SHOWN_NAMES = 3;
 
-export function roomFromSdk(state: ChatState, kit: MatrixKit, room: Room): DisplayRoom {
+export function roomFromSdk(state: ChatState, matrixKit: MatrixKit, room: Room): DisplayRoom {
   const members = membersOf(room);
-  const isGroup = !kit.isTetatetChat(room);
+  const isGroup = !matrixKit.isTetatetChat(room);
   const ownUserId = state.service.getUserId() ?? "";
   const peer = members.all.find((member) => member.userId !== ownUserId);
   const peerAddress = peer && addressFromMatrixId(peer.userId);
