@@ -82,6 +82,7 @@ export const conversation = {
   "contextMenu.moreReactions": "More reactions",
 
   "messageList.noMessages": "No messages yet",
+  "messageList.startTalking": "Start a conversation!",
   "messageList.isTyping": "{name} is typing",
   "messageList.peopleTyping": ["{count} person is typing", "{count} people are typing"],
   "messageList.typingTwo": "{name1} and {name2} are typing",

@@ -84,6 +84,7 @@ export const conversation = {
   "contextMenu.moreReactions": "Больше реакций",
 
   "messageList.noMessages": "Сообщений пока нет",
+  "messageList.startTalking": "Начните разговор!",
   "messageList.isTyping": "{name} печатает",
   "messageList.peopleTyping": ["{count} человек печатает", "{count} человека печатают", "{count} человек печатают"],
   "messageList.typingTwo": "{name1} и {name2} печатают",
