@@ -198,7 +198,7 @@ export const useChatStore = defineStore("chat", () => {
     isRoomPublic: op(access.isRoomPublic),
     isRoomShareableByLink: op(access.isRoomShareableByLink),
     getRoomMemberCount: op(access.getRoomMemberCount),
-    inviteMember: op(members.inviteMember),
+    inviteMember: op(invitations.inviteMember),
     kickMember: op(members.kickMember),
     banMember: op(members.banMember),
     unbanMember: op(members.unbanMember),

@@ -4,9 +4,12 @@
  */
 import { ConnectionError } from "matrix-js-sdk";
 import { patiently } from "#entities/chat/matrix/index";
+import { accountHexId } from "#shared/lib/chatIdentifiers";
 import { hexEncodeName } from "#shared/lib/hexName";
 import { membersOf } from "../clientRoom";
+import { changeRoom, roomOf } from "../rooms/roomIndex";
 import type { ChatState } from "../state";
+import { isBannedFromRoom } from "./roomAccess";
 import { userIdOf } from "./roomMembers";
 
 /** People by chain address. */
@@ -20,7 +23,9 @@ export interface GroupInvitations {
 
 const PREFIX = "invitations ";
 
-async function keep(state: ChatState, roomId: string, invitations?: GroupInvitations): Promise<void> {
+/** There is nothing to keep once nobody waits and nobody was refused. */
+async function keep(state: ChatState, roomId: string, given?: GroupInvitations): Promise<void> {
+  const invitations = given && given.waiting.length + given.refused.length ? given : undefined;
   if (invitations) state.groupInvitations.set(roomId, invitations);
   else state.groupInvitations.delete(roomId);
   const table = state.chatDbKitRef.value?.db.syncState;
@@ -66,10 +71,10 @@ async function work(state: ChatState, roomId: string): Promise<void> {
       const address = state.groupInvitations.get(roomId)?.waiting[0];
       if (!address) return;
       const isInvited = await invite(state, roomId, address);
-      const { waiting, refused, total } = state.groupInvitations.get(roomId)!;
-      const left = waiting.filter((one) => one !== address);
-      const now = { waiting: left, refused: isInvited ? refused : [...refused, address], total };
-      await keep(state, roomId, left.length || now.refused.length ? now : undefined);
+      const now = state.groupInvitations.get(roomId);
+      if (!now) return; // the account has left the room
+      const waiting = now.waiting.filter((one) => one !== address);
+      await keep(state, roomId, { ...now, waiting, refused: isInvited ? now.refused : [...now.refused, address] });
     }
   } catch (error) {
     if (!state.ending.signal.aborted) console.warn("[chat-store] invitations stopped:", error);
@@ -94,7 +99,12 @@ export const inviteRefusedAgain = (state: ChatState, roomId: string): Promise<vo
 /** The user has read who could not be invited. */
 export async function forgetRefused(state: ChatState, roomId: string): Promise<void> {
   const invitations = state.groupInvitations.get(roomId);
-  if (invitations) await keep(state, roomId, invitations.waiting.length ? { ...invitations, refused: [] } : undefined);
+  if (invitations) await keep(state, roomId, { ...invitations, refused: [] });
+}
+
+/** The account leaves the room, or ends it. */
+export async function dropInvitations(state: ChatState, roomId: string): Promise<void> {
+  if (state.groupInvitations.has(roomId)) await keep(state, roomId);
 }
 
 /** What an earlier page left undone, known before anything is sent. */
@@ -108,6 +118,31 @@ export async function loadInvitations(state: ChatState): Promise<void> {
 export function resumeInvitations(state: ChatState): void {
   for (const roomId of state.groupInvitations.keys()) {
     const hasLeft = ["leave", "ban"].includes(state.service.getRoom(roomId)?.getMyMembership() ?? "");
-    void (hasLeft ? keep(state, roomId) : work(state, roomId));
+    void (hasLeft ? dropInvitations(state, roomId) : work(state, roomId));
   }
+}
+
+/** One person, at once. */
+export async function inviteMember(state: ChatState, roomId: string, address: string): Promise<boolean> {
+  const userId = userIdOf(address);
+  if (isBannedFromRoom(state, roomId, userId)) {
+    console.warn("[chat-store] inviteMember blocked: target is banned from room");
+    return false;
+  }
+  try {
+    await state.service.invite(roomId, userId);
+  } catch (error) {
+    console.warn("[chat-store] inviteMember error:", error);
+    return false;
+  }
+  const { members = [], invitedMembers = [] } = roomOf(state, roomId) ?? {};
+  const hexId = accountHexId(userId);
+  if (![...members, ...invitedMembers].includes(hexId))
+    changeRoom(state, roomId, { invitedMembers: [...invitedMembers, hexId] });
+  const invitations = state.groupInvitations.get(roomId);
+  if (invitations?.refused.includes(address)) {
+    const refused = invitations.refused.filter((one) => one !== address);
+    await keep(state, roomId, { ...invitations, refused });
+  }
+  return true;
 }

@@ -2,6 +2,7 @@
 import type { DeleteReason, DisplayRoom } from "#entities/chat/types";
 import { translate } from "#shared/i18n/index";
 import { useToast } from "#shared/lib/toast";
+import { dropInvitations } from "./groupInvitations";
 import { dropRooms, putRooms, roomOf } from "../rooms/roomIndex";
 import type { ChatState } from "../state";
 
@@ -16,6 +17,7 @@ export function tombstoneAndRedirect(state: ChatState, roomId: string, reason: D
   state.chatDbKitRef.value?.rooms
     .tombstoneRoom(roomId, reason)
     .catch((error: unknown) => console.warn("[chat-store] tombstoneAndRedirect failed:", error));
+  void dropInvitations(state, roomId);
   removeRoomLocally(state, roomId);
 }
 

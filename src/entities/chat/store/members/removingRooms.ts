@@ -3,6 +3,7 @@
  * administrator.
  */
 import { patiently } from "#entities/chat/matrix/index";
+import { dropInvitations } from "./groupInvitations";
 import { leaveGroup } from "./leavingRooms";
 import { isRoomPublic } from "./roomAccess";
 import { removeMember } from "./roomMembers";
@@ -62,6 +63,7 @@ async function removeGroup(state: ChatState, roomId: string): Promise<boolean> {
   const signal = AbortSignal.any([cancelling.signal, state.ending.signal]);
   groupRemovals.set(roomId, { removed: 0, total: 0, cancel: () => cancelling.abort() });
   try {
+    await dropInvitations(state, roomId);
     // else whoever has the link comes back
     if (isRoomPublic(state, roomId))
       await patiently(() => service.sendStateEvent(roomId, "m.room.join_rules", { join_rule: "invite" }), signal);

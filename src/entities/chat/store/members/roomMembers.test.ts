@@ -3,6 +3,7 @@ import { endAll, signIn } from "../testAccounts";
 import { afterAll, afterEach, expect, it, vi } from "vitest";
 
 const { acceptInvite, joinRoomById, peekRoom } = await import("./joiningRooms");
+const { inviteMember } = await import("./groupInvitations");
 const members = await import("./roomMembers");
 const { roomRights } = await import("./roomRights");
 const { setRoomPublic } = await import("../rooms/roomSettings");
@@ -21,7 +22,7 @@ it("lets people in and out as their rank allows", async () => {
   const peek = (who: typeof anna) => peekRoom(who.state, roomId);
   expect(await peek(ben)).toBeUndefined();
   expect(await join(ben)).toMatchObject({ ok: false, reason: "forbidden" });
-  expect(await as(anna, () => members.inviteMember(anna.state, roomId, ben.address))).toBe(true);
+  expect(await as(anna, () => inviteMember(anna.state, roomId, ben.address))).toBe(true);
   await until(() => ben.membershipOf(roomId) === "invite");
   expect(await as(ben, () => acceptInvite(ben.state, roomId))).toBe(true);
   expect(await as(anna, () => setRoomPublic(anna.state, roomId, true))).toBe(true);
@@ -42,7 +43,7 @@ it("lets people in and out as their rank allows", async () => {
   await until(() => ben.membershipOf(roomId) === "ban");
   expect(await join(ben)).toMatchObject({ ok: false, reason: "banned" });
   await until(() => as(anna, () => members.getBannedMembers(anna.state, roomId)).length === 1);
-  expect(await as(anna, () => members.inviteMember(anna.state, roomId, ben.address))).toBe(false);
+  expect(await as(anna, () => inviteMember(anna.state, roomId, ben.address))).toBe(false);
   expect(await as(anna, () => members.unbanMember(anna.state, roomId, ben.userId))).toBe(true);
   await until(() => ben.membershipOf(roomId) === "leave");
   expect(await join(ben)).toEqual({ ok: true });

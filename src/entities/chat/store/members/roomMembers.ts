@@ -4,7 +4,6 @@ import { addressFromMatrixId } from "#entities/chat/messages/index";
 import { accountHexId, matrixId } from "#shared/lib/chatIdentifiers";
 import { hexEncodeName } from "#shared/lib/hexName";
 import { isPlainName } from "../clientRoom";
-import { isBannedFromRoom } from "./roomAccess";
 import { changeRoom, roomOf } from "../rooms/roomIndex";
 import type { ChatState } from "../state";
 
@@ -30,25 +29,6 @@ export async function administrate(
     console.warn(`[chat-store] ${operation} error:`, error);
     return false;
   }
-}
-
-export async function inviteMember(state: ChatState, roomId: string, address: string): Promise<boolean> {
-  const userId = userIdOf(address);
-  if (isBannedFromRoom(state, roomId, userId)) {
-    console.warn("[chat-store] inviteMember blocked: target is banned from room");
-    return false;
-  }
-  try {
-    await state.service.invite(roomId, userId);
-  } catch (error) {
-    console.warn("[chat-store] inviteMember error:", error);
-    return false;
-  }
-  const { members = [], invitedMembers = [] } = roomOf(state, roomId) ?? {};
-  const hexId = accountHexId(userId);
-  if (![...members, ...invitedMembers].includes(hexId))
-    changeRoom(state, roomId, { invitedMembers: [...invitedMembers, hexId] });
-  return true;
 }
 
 /** A member of rank is brought down first: servers refuse to remove equals. */
