@@ -77,6 +77,7 @@ async function accountWith(rooms: number) {
         const text = await say(room);
         markRoomChanged(state, room.roomId);
         await handleTimelineEvent(state, text, room.roomId);
+        await state.chatDbKitRef.value!.eventWriter.flushWriteBuffer();
         await refreshRoomsFromSdk(state);
         showChangedRows(state);
         countUnread(state);
