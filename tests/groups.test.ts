@@ -29,6 +29,8 @@ test("a group is made, managed by two, and ended for everybody", { timeout: 180_
     await sofia.getByRole("checkbox", { name }).click();
   }
   await button(sofia, "Next").click();
+  await sofia.keyboard.press("Escape"); // back to the people, who stay chosen
+  await button(sofia, "Next").click();
   await sofia.getByRole("textbox", { name: "Group name" }).fill("Paddling club");
   await sofia.keyboard.press("Enter");
   await composer(sofia).fill("Who takes the boats?");
