@@ -24,6 +24,7 @@ export function useGifs() {
       if (current !== search) return;
       console.error("Failed to load GIFs:", error);
       state.hasFailed = true;
+      if (isFirst) state.gifs = []; // they were found for something else
     }
     state.isLoading = false;
   }

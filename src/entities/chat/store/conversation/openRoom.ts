@@ -1,7 +1,6 @@
 /** Opening a room, and closing it. */
 import { classifyOpenedRoomHealth, perfMark, perfMeasure } from "#entities/chat/db/index";
 import { cancelRoomNotification } from "#shared/native/pushData";
-import { inviteAbsentPeer } from "../members/absentPeer";
 import { stateContent } from "../clientRoom";
 import { CLEAR_TYPE, handleRoomAccountData } from "./clearedHistory";
 import { tombstoneAndRedirect } from "../members/leavingRooms";
@@ -37,7 +36,6 @@ function prepareRoom(state: ChatState, roomId: string): void {
   const cleared = room?.getAccountData(CLEAR_TYPE);
   if (cleared) void handleRoomAccountData(state, cleared, room!);
   if (closeWhenLeft(state, roomId)) return;
-  void inviteAbsentPeer(state, roomId);
   const unread = state.storedRoomMap.value.get(roomId)?.unreadCount ?? roomOf(state, roomId)?.unreadCount ?? 0;
   state.preOpenUnread.value = { roomId, count: unread };
   void cancelRoomNotification(roomId);

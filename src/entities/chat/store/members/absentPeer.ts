@@ -3,7 +3,7 @@ import type { ChatState } from "../state";
 
 /**
  * When the other person of a one-to-one room has left it, invites them again: else texts would reach nobody and yet read
- * "sent". To be awaited before such a room is opened and before something is sent into it.
+ * "sent". To be awaited before something is sent into such a room; who only looks into it leaves them alone.
  */
 export async function inviteAbsentPeer(state: ChatState, roomId: string): Promise<void> {
   const { service } = state;
