@@ -6,7 +6,7 @@ import { startHomeserver, type HomeserverControls, type HomeserverOptions } from
 import { readKept, writeKept } from "./kept.ts";
 import { startPlatform, type PlatformControls, type PlatformOptions } from "./platform/index.ts";
 import { GIF_KEY } from "./platform/pictureServices.ts";
-import { REPOSITORY, REPOSITORY_TOKEN } from "./platform/repository.ts";
+import { RELEASES, REPORTS, REPORTS_TOKEN } from "./platform/repository.ts";
 import { seed, type Person } from "./seed.ts";
 
 export interface DevnetOptions {
@@ -104,10 +104,10 @@ const webSettings = (address: string): Partial<Settings> => ({
   gifServiceKey: GIF_KEY,
   emojiPictures: address,
   issueTracker: address,
-  issueRepository: REPOSITORY,
-  issueRepositoryPage: `${address}/${REPOSITORY}`,
-  issueTrackerToken: REPOSITORY_TOKEN,
-  latestRelease: `${address}/repos/${REPOSITORY}/releases/latest`,
+  issueRepository: REPORTS,
+  issueRepositoryPage: `${address}/${REPORTS}`,
+  issueTrackerToken: REPORTS_TOKEN,
+  latestRelease: `${address}/repos/${RELEASES}/releases/latest`,
 });
 
 /** Whether a network that keeps its state in the folder answers at the port. */

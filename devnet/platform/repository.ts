@@ -1,8 +1,10 @@
-/** The repository of the messenger's source code: it takes bug reports and knows the newest release. */
+/** Two repositories of one hosting service: one takes bug reports, the other knows the newest release. */
 import type { IncomingHttpHeaders } from "node:http";
 
-export const REPOSITORY = "kavro/chat";
-export const REPOSITORY_TOKEN = "local-token";
+export const REPORTS = "kavro/reports";
+export const RELEASES = "kavro/chat";
+export const REPORTS_TOKEN = "local-token";
+const LONGEST_TEXT = 65_536;
 
 interface Issue {
   number: number;
@@ -40,21 +42,21 @@ interface Question {
 
 export function answerRepository(state: RepositoryState, question: Question): Buffer | object {
   const { method, path, headers, body, address } = question;
-  const call = `${method} ${path.replace(`${REPOSITORY}/`, "")}`;
+  if (method === "GET" && path === `repos/${RELEASES}/releases/latest`) return release(address);
+  const call = `${method} ${path.replace(`${REPORTS}/`, "")}`;
   const issue = state.issues.find(({ number }) => number === Number(/issues\/(\d+)/.exec(path)?.[1]));
-  const show = (one: Issue) => ({ ...one, html_url: `${address}/${REPOSITORY}/issues/${one.number}` });
-  if (call === "GET repos/releases/latest") return release(address);
+  const show = (one: Issue) => ({ ...one, html_url: `${address}/${REPORTS}/issues/${one.number}` });
   if (method === "GET" && state.files[path]) return Buffer.from(state.files[path], "base64");
   if (call.startsWith("GET issues") && issue) return show(issue);
 
-  if (headers.authorization !== `Bearer ${REPOSITORY_TOKEN}`) throw new Refusal(401, "Bad credentials");
+  if (headers.authorization !== `Bearer ${REPORTS_TOKEN}`) throw new Refusal(401, "Bad credentials");
   if (headers["x-github-api-version"] !== "2022-11-28") throw new Refusal(400, "Unsupported API version");
   const given = JSON.parse(body || "{}") as Record<string, any>; // each call checks the fields that it reads
   const need = (valid: unknown) => {
     if (!valid) throw new Refusal(422, "Validation Failed");
   };
   if (call === "POST repos/issues") {
-    need(typeof given.title === "string" && given.title);
+    need(typeof given.title === "string" && given.title && !(given.body?.length > LONGEST_TEXT));
     const { title, body: text = "", labels = [] } = given;
     const created: Issue = { number: state.issues.length + 1, title, body: text, labels, state: "open", comments: [] };
     state.issues.push(created);
@@ -72,7 +74,7 @@ export function answerRepository(state: RepositoryState, question: Question): Bu
     return show(issue);
   }
   if (/^POST repos\/issues\/\d+\/comments$/.test(call) && issue) {
-    need(typeof given.body === "string" && given.body);
+    need(typeof given.body === "string" && given.body && given.body.length <= LONGEST_TEXT);
     issue.comments.push(given.body);
     return { id: issue.comments.length, body: given.body };
   }

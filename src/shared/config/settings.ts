@@ -42,11 +42,14 @@ export interface Settings {
   gifServiceKey: string;
   /** Pictures that join two emoji. */
   emojiPictures: string;
-  /** REST interface of the tracker that takes bug reports, the repository there (OWNER/NAME), and its web page. */
+  /**
+   * REST interface of the tracker that takes bug reports (empty: none is taken), the repository there (OWNER/NAME), and its
+   * web page. Nothing but reports may lie in that repository: whoever can write there could replace what is released.
+   */
   issueTracker: string;
   issueRepository: string;
   issueRepositoryPage: string;
-  /** Lets reports in. Every visitor can read it: it must open nothing else. */
+  /** Lets reports in, and every visitor can read it. Leave it empty when a relay in front of the tracker holds the key. */
   issueTrackerToken: string;
   /** Tells of the newest release for phones. */
   latestRelease: string;
@@ -93,8 +96,8 @@ const defaults: Settings = {
   gifServiceKey: "",
   emojiPictures: "",
   issueTracker: "api.source.example",
-  issueRepository: "kavro/chat",
-  issueRepositoryPage: "https://source.example/kavro/chat",
+  issueRepository: "kavro/reports",
+  issueRepositoryPage: "https://source.example/kavro/reports",
   issueTrackerToken: "",
   latestRelease: "https://api.source.example/repos/kavro/chat/releases/latest",
   appSite: "https://kavro.example",

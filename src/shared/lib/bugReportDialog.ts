@@ -1,0 +1,45 @@
+/** The dialog in which somebody reports a problem. Any screen can open it; it stands beside the pages of an account. */
+import { readonly, ref } from "vue";
+import { settings } from "#shared/config/settings";
+import { translate, type TextKey } from "#shared/i18n/index";
+import { useToast } from "./toast";
+
+/** Without a tracker nobody would read a report: nothing offers one then. */
+export const canReport = !!settings.issueTracker;
+
+const isOpen = ref(false);
+const prefillContext = ref("");
+const prefillError = ref("");
+
+function describe(error: unknown): string {
+  if (error instanceof Error) return `${error.name}: ${error.message}`;
+  return error ? String(error) : "";
+}
+
+/** `context`: what did not work, in the person's language. */
+function open({ context = "", error }: { context?: string; error?: unknown } = {}): void {
+  prefillContext.value = context;
+  prefillError.value = describe(error);
+  isOpen.value = true;
+}
+
+function close(): void {
+  isOpen.value = false;
+  prefillContext.value = prefillError.value = "";
+}
+
+export const useBugReportDialog = () => ({
+  isOpen: readonly(isOpen),
+  prefillContext: readonly(prefillContext),
+  prefillError: readonly(prefillError),
+  open,
+  close,
+});
+
+/** Says what failed, and lets the person report it. `context` names it in the report, if in other words. */
+export function toastFailure(text: TextKey, error: unknown, context = text): void {
+  const { toast } = useToast();
+  if (!canReport) return toast(translate(text), "error");
+  const label = translate("chat.decryptError.reportProblem");
+  toast(translate(text), "error", 6000, { label, run: () => open({ context: translate(context), error }) });
+}
