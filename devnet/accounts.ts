@@ -11,7 +11,11 @@ export interface DevnetAccount {
 
 const hex = (bytes: Uint8Array) => Buffer.from(bytes).toString("hex");
 
-export const newPhrase = (): string => bip39.generateMnemonic();
+/** Of an account that can chat: home servers take no user name of digits alone, which one address in 2,000 has. */
+export function newPhrase(): string {
+  const phrase = bip39.generateMnemonic();
+  return /^\d+$/.test(hex(Buffer.from(accountFromPhrase(phrase).address))) ? newPhrase() : phrase;
+}
 
 export function accountFromPhrase(phrase: string): DevnetAccount {
   if (!bip39.validateMnemonic(phrase)) throw new Error("no recovery phrase: a word or the order is wrong");

@@ -1,3 +1,4 @@
+import { hexEncodeName } from "#shared/lib/hexName";
 import { accountFromSecret, type AccountKeys } from "../keys";
 import { actAs } from "../ownProfile";
 import { loadPlatform } from "#entities/platform/appInitializer";
@@ -14,13 +15,18 @@ export const checkUsername = async (name: string): Promise<string | null> =>
  * the platform acts in the name of the new account, since proxies want signed requests.
  */
 export async function generateRegistrationKeys(): Promise<AccountKeys> {
-  const { bip39 } = chainLibrary();
   const saved = loadMnemonic();
-  const phrase = saved && bip39.validateMnemonic(saved) ? saved : bip39.generateMnemonic();
+  const phrase = saved && chainLibrary().bip39.validateMnemonic(saved) ? saved : newPhrase();
   const account = accountFromSecret(phrase);
   if (phrase !== saved) await saveMnemonic(phrase);
   actAs(account);
   return account;
+}
+
+/** Home servers take no user name of digits alone, which one address in 2,000 has: nobody could ever chat with that account. */
+function newPhrase(): string {
+  const phrase = chainLibrary().bip39.generateMnemonic();
+  return /^\d+$/.test(hexEncodeName(accountFromSecret(phrase).address)) ? newPhrase() : phrase;
 }
 
 /** For a newcomer who leaves without an account. The phrase stays for when he comes back. */
