@@ -85,6 +85,7 @@ export async function startDevnet(options: DevnetOptions = {}): Promise<Devnet> 
 
   return {
     settings: {
+      stunServers: { stun: [], stunGlobal: [] },
       matrixHost: homeserver.urls.main,
       matrixMirrors: [homeserver.urls.mirror],
       matrixServerName: homeserver.name,

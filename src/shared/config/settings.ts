@@ -21,6 +21,8 @@ export interface Settings {
   matrixMirrors: string[];
   /** Name in user ids ("@user:NAME"), when it is not the host of `matrixHost`. */
   matrixServerName: string;
+  /** Public servers that tell a caller its own address (STUN): those near, and a few for everybody. Each has its URIs. */
+  stunServers: { stun: string[][]; stunGlobal: string[][] };
   /** The platform's proxies, in order of preference. */
   proxies: PlatformProxy[];
   /** The platform's own site, and the picture service of its older client. */
@@ -77,6 +79,19 @@ const defaults: Settings = {
   matrixHost: "matrix.kavro.example",
   matrixMirrors: ["matrix-mirror.kavro.example"],
   matrixServerName: "",
+  stunServers: {
+    stun: [
+      ["stun:stun.relay.example:80", "stun:stun.relay.example:443", "stun:stun.relay.example:3478"],
+      ...Array.from({ length: 16 }, (_, i) => [`stun:stun${i + 1}.relay.example:3478`]),
+      ["stun:global.relay.example:3478"],
+      ["stun:stun.meetings.example:80"],
+    ],
+    stunGlobal: [
+      ["stun:stun.meetings.example:80"],
+      ["stun:stun.phones.example:3478"],
+      ["stun:stun.video.example:3478"],
+    ],
+  },
   proxies: [
     { host: "proxy1.halvora.example", port: 8899, wss: 8099 },
     { host: "proxy2.halvora.example", port: 8899, wss: 8099 },

@@ -146,6 +146,7 @@ export class MatrixClientService extends ResilientClient {
 
     this.stopClientOnly();
     this.client = client;
+    if (this.formerClient) library.handOverCalls(this.formerClient, client);
     this.initEvents(client, library);
     await library.startSync(client);
     if (this.client !== client) {

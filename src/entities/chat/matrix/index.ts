@@ -9,7 +9,7 @@ export { type NativeUpload, registerNativeUpload } from "./nativeUpload";
 export { patiently } from "./patience";
 export * from "./powerLevels";
 export { MatrixKit } from "./roomKit";
-export { EventTooLargeError, MAX_CONTENT_BYTES } from "./sendEvent";
+export { EventTooLargeError, MAX_CONTENT_BYTES, whenCallEventsSent } from "./sendEvent";
 export { serverNow } from "./serverTime";
 export { signOut } from "./session";
 export type { MatrixEventHandlers, MediaUploadEndpoint, SyncStateName, UploadProgress, UrlPreview } from "./types";

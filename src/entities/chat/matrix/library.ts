@@ -3,15 +3,20 @@
  * imported on demand, and other modules take no more than types and small constants from there.
  */
 import { createClient, type ICreateClientOpts, type MatrixClient } from "matrix-js-sdk";
+import { keepIceServers } from "./iceServers";
 import { libraryLog } from "./libraryLog";
+import { forgetFailedCaptures } from "./runningCalls";
 
 export { IndexedDBStore } from "matrix-js-sdk";
 export { forwardClientEvents } from "./clientEvents";
+export { handOverCalls } from "./runningCalls";
 export { startSync } from "./startSync";
 
 /** Profiles come from the chain: the client never asks the server for them. */
 export function createMtrxClient(options: ICreateClientOpts): MatrixClient {
   const client = createClient({ logger: libraryLog, ...options });
   client.getProfileInfo = async () => ({ avatar_url: "", displayname: "" });
+  keepIceServers(client);
+  forgetFailedCaptures(client);
   return client;
 }

@@ -19,6 +19,8 @@ export abstract class ResilientClient extends ClientOperations {
   /** The first sync of the current client is complete: its rooms are known. */
   protected chatsReady = false;
   protected torProxyUrl = "";
+  /** Its calls go on. */
+  protected formerClient?: MatrixClient;
   protected watchdog?: SyncWatchdog;
   protected failoverActive = false;
   /** No client is wanted any more. */
@@ -99,8 +101,13 @@ export abstract class ResilientClient extends ClientOperations {
 
   protected stopClientOnly(): void {
     this.clearErrorRetry();
-    this.client?.removeAllListeners();
-    this.client?.stopClient();
+    if (this.client) {
+      const { callEventHandler } = this.client;
+      this.client.removeAllListeners();
+      this.client.stopClient();
+      this.client.callEventHandler = callEventHandler; // a call that still runs ends through it
+      this.formerClient = this.client;
+    }
     this.client = null;
     this.chatsReady = false;
     this.ready = false;

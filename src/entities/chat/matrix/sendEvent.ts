@@ -2,10 +2,15 @@
  * Sends room events straight to the server. The library's own way would keep one queue for all rooms, retry by itself,
  * refuse a transaction id that it has seen, and show an event twice: as its local echo and never as the server's.
  */
-import { EventType, Method, type MatrixClient } from "matrix-js-sdk";
+import { EventType, type IRequestOpts, Method, type MatrixClient } from "matrix-js-sdk";
+import { sleep } from "#shared/lib/timeout";
 
 /** The server's limit is 65536 bytes for the whole event; the rest is for what it adds. */
 export const MAX_CONTENT_BYTES = 64_000;
+
+/** After as long without a network the library ends a call. */
+const CALL_PATIENCE_MS = 30_000;
+const CALL_REQUEST_MS = 10_000;
 
 export class EventTooLargeError extends Error {
   override name = "EventTooLargeError";
@@ -18,6 +23,7 @@ export async function sendRoomEvent(
   type: string,
   content: object,
   transactionId: string = client.makeTxnId(),
+  options?: IRequestOpts,
 ): Promise<string> {
   const json = JSON.stringify(content, wholeNumbers);
   const size = new TextEncoder().encode(json).length;
@@ -25,7 +31,13 @@ export async function sendRoomEvent(
   const sent = findSent(client, roomId, transactionId);
   if (sent) return sent;
   const path = `/rooms/${[roomId, "send", type, transactionId].map(encodeURIComponent).join("/")}`;
-  const answer = await client.http.authedRequest<{ event_id: string }>(Method.Put, path, undefined, JSON.parse(json));
+  const answer = await client.http.authedRequest<{ event_id: string }>(
+    Method.Put,
+    path,
+    undefined,
+    JSON.parse(json),
+    options,
+  );
   return answer.event_id;
 }
 
@@ -44,16 +56,49 @@ export function replaceSendEvent(client: MatrixClient): void {
     // A thread id, or null, may stand before the type.
     if (rest[0] === null || `${rest[0]}`.startsWith("$")) rest.shift();
     const [type, content, transactionId] = rest as [string, object, string | undefined];
-    const full = type === EventType.CallHangup ? { ...content, ...callDetails(client, content) } : content;
-    return { event_id: await sendRoomEvent(client, roomId, type, full, transactionId) };
+    const send = type.startsWith("m.call.") ? sendCallEvent : sendRoomEvent;
+    return { event_id: await send(client, roomId, type, content, transactionId) };
   };
   client.sendEvent = sendEvent as MatrixClient["sendEvent"];
 }
 
-/** What the receivers of a hang-up show: the kind of call and how long it lasted. */
+const callEvents = new Set<Promise<string>>();
+
+/** Resolves when the server has all that calls have to tell, or has refused it. */
+export const whenCallEventsSent = (): Promise<unknown> => Promise.allSettled(callEvents);
+
+/** A call that has lost its network comes back by such events: they are repeated for as long as it may wait. */
+function sendCallEvent(
+  client: MatrixClient,
+  roomId: string,
+  type: string,
+  content: object,
+  transactionId = client.makeTxnId(),
+): Promise<string> {
+  const isEnd = type === EventType.CallHangup;
+  const full = isEnd ? { ...content, ...callDetails(client, content) } : content;
+  // The end is told even while the page closes.
+  const options = { keepAlive: isEnd || type === EventType.CallReject, localTimeoutMs: CALL_REQUEST_MS };
+  const send = async (): Promise<string> => {
+    for (const giveUpAt = Date.now() + CALL_PATIENCE_MS; ; await sleep(1000)) {
+      try {
+        return await sendRoomEvent(client, roomId, type, full, transactionId, options);
+      } catch (error) {
+        if ((error as { httpStatus?: number }).httpStatus || Date.now() > giveUpAt) throw error;
+      }
+    }
+  };
+  const sending = send();
+  callEvents.add(sending);
+  sending.catch(() => {}).finally(() => callEvents.delete(sending));
+  return sending;
+}
+
+/** What the receivers of a hang-up show: who has called, the kind of call and how long it lasted. */
 function callDetails(client: MatrixClient, content: { call_id?: string }): object {
   const call = client.callEventHandler?.calls.get(content.call_id ?? "");
   // Private in the library's types, and the only place where the start is kept.
   const startedAt = (call as unknown as { callStartTime?: number } | undefined)?.callStartTime;
-  return { offer_type: call?.type ?? "voice", duration: startedAt ? Date.now() - startedAt : 0 };
+  const caller = call?.direction === "inbound" ? call.getOpponentMember()?.userId : client.getUserId();
+  return { offer_type: call?.type ?? "voice", duration: startedAt ? Date.now() - startedAt : 0, caller };
 }

@@ -64,7 +64,7 @@ import { watchStoredRooms } from "./rooms/mirrorStoredRooms";
 import { getTypingUsers, setTypingUsers } from "./people/typing";
 import { countUnread } from "./rooms/unreadCounts";
 
-export { setNotificationClickHandler } from "./events/notifyNewMessage";
+export { notifyNewMessage, setNotificationClickHandler } from "./events/notifyNewMessage";
 export { formatChatDate } from "./rooms/roomPreview";
 export type { GroupInvitations } from "./members/groupInvitations";
 export type { JoinRoomResult, RoomPeek } from "./members/joiningRooms";

@@ -43,6 +43,8 @@ export const calls = {
   "call.peerCameraOff": "Camera is off",
   "call.you": "You",
   "call.screen": "screen",
+  "call.peerAbsent": "They can be called once they have joined this chat",
+  "call.noCamera": "The camera can't be used",
   "call.callInOtherTab": "A call is already running in another tab",
   "call.permissionDenied.title": "Device access denied",
   "call.permissionDenied.microphone":

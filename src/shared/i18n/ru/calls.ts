@@ -43,6 +43,8 @@ export const calls = {
   "call.peerCameraOff": "Камера выключена",
   "call.you": "Вы",
   "call.screen": "экран",
+  "call.peerAbsent": "Позвонить можно, когда собеседник войдёт в этот чат",
+  "call.noCamera": "Не удалось включить камеру",
   "call.callInOtherTab": "Звонок уже идёт в другой вкладке",
   "call.permissionDenied.title": "Нет доступа к устройству",
   "call.permissionDenied.microphone": "Нет доступа к микрофону. Позвонить не получится: собеседник вас не услышит.",

@@ -1,0 +1,108 @@
+/** The servers that help two people to find a way to each other: public ones by settings, and those of the home server. */
+import type { MatrixClient } from "matrix-js-sdk";
+import { MatrixCall } from "matrix-js-sdk/lib/webrtc/call.js";
+import { settings } from "#shared/config/settings";
+import { sleep } from "#shared/lib/timeout";
+
+type Tier = "turn" | "stun" | "stunGlobal";
+
+export interface IceServer {
+  urls: string[];
+  username: string;
+  credential: string;
+  _type: Tier;
+}
+
+const REFRESH_MS = 600_000;
+const LONGEST_VALIDITY_MS = 1_000_000_000;
+const PATIENCE_MS = 3000;
+const PICKS: [Tier, number][] = [
+  ["turn", 2],
+  ["stun", 2],
+  ["stunGlobal", 1],
+];
+
+/** Private in the library's types. */
+interface VoipClient {
+  turnServers: IceServer[];
+  turnServersExpiry: number;
+  checkTurnServersIntervalID?: ReturnType<typeof setInterval>;
+}
+
+const publicServers = (): IceServer[] =>
+  (["stun", "stunGlobal"] as const).flatMap((_type) =>
+    settings.stunServers[_type].map((urls) => ({ urls, username: "", credential: "", _type })),
+  );
+
+/** Has the client renew its list when the home server's part runs out. A call waits a moment for it, and goes on without. */
+export function keepIceServers(client: MatrixClient): void {
+  const voip = client as unknown as VoipClient;
+  let answer: Promise<boolean> | undefined;
+  let patience: Promise<boolean> | undefined;
+
+  async function ask(): Promise<boolean> {
+    try {
+      const { uris = [], username, password: credential, ttl } = await client.turnServer();
+      const turn = uris.map((uri): IceServer => ({ urls: [uri], username, credential, _type: "turn" }));
+      voip.turnServers = [...publicServers(), ...turn];
+      voip.turnServersExpiry = Date.now() + Math.min((ttl || Infinity) * 1000, LONGEST_VALIDITY_MS);
+      return true;
+    } catch (error) {
+      console.warn("[matrix-client] Failed to get TURN URIs:", error);
+      if ((error as { httpStatus?: number }).httpStatus === 403) clearInterval(voip.checkTurnServersIntervalID);
+      return false;
+    }
+  }
+
+  client.checkTurnServers = async () => {
+    if (!client.supportsVoip()) return undefined;
+    const remaining = voip.turnServersExpiry - Date.now();
+    if (remaining > REFRESH_MS) return true;
+    if (remaining <= 0) voip.turnServers = publicServers();
+    if (!answer) {
+      answer = ask().finally(() => (answer = undefined));
+      patience = sleep(PATIENCE_MS).then(() => false);
+    }
+    return await Promise.race([answer, patience!]);
+  };
+}
+
+function seedOf(id: string): number {
+  let hash = 0;
+  for (let i = 0; i < id.length; i++) hash = (Math.imul(hash, 31) + id.charCodeAt(i)) | 0;
+  return Math.abs(hash);
+}
+
+function shuffled<T>(list: T[], seed: number): T[] {
+  const result = [...list];
+  for (let n = result.length; n > 0; seed++) {
+    const value = Math.sin(seed) * 10_000;
+    const j = Math.floor((value - Math.floor(value)) * n--);
+    [result[n], result[j]] = [result[j], result[n]];
+  }
+  return result;
+}
+
+/** A few of the list for one call. Both sides know its id, and so pick the same. */
+export function pickServersForId(servers: IceServer[], id: string): IceServer[] {
+  const seed = seedOf(id);
+  return PICKS.flatMap(([tier, count], i) =>
+    shuffled(
+      servers.filter(({ _type }) => _type === tier),
+      seed + i,
+    ).slice(0, count),
+  );
+}
+
+interface CallInside {
+  client: MatrixClient;
+  callId: string;
+  turnServers: unknown[];
+  createPeerConnection(): RTCPeerConnection;
+}
+const inside = MatrixCall.prototype as unknown as CallInside;
+const { createPeerConnection } = inside;
+inside.createPeerConnection = function () {
+  this.turnServers = pickServersForId(this.client.getTurnServers() as unknown as IceServer[], this.callId);
+  return createPeerConnection.call(this);
+};

@@ -1,0 +1,53 @@
+/** Microphone and camera for a call, asked for once and before there is a call. */
+import type { MatrixClient } from "matrix-js-sdk";
+import type { MatrixCall } from "matrix-js-sdk/lib/webrtc/call";
+import { SDPStreamMetadataPurpose } from "matrix-js-sdk/lib/webrtc/callEventTypes.js";
+import { CallFeed } from "matrix-js-sdk/lib/webrtc/callFeed.js";
+import { chosenDevice } from "./devices";
+import { PermissionDeniedError, type PermissionDeniedInfo } from "./permissions";
+
+const REASONS: Record<string, PermissionDeniedInfo["reason"]> = {
+  NotAllowedError: "denied",
+  NotFoundError: "no_input_device",
+  OverconstrainedError: "no_input_device",
+  NotReadableError: "audio_source_busy",
+  AbortError: "audio_source_busy",
+};
+
+/** Without a usable camera it is the microphone alone. */
+export async function captureFeed(client: MatrixClient, roomId: string, withVideo: boolean): Promise<CallFeed> {
+  const handler = client.getMediaHandler();
+  handler.restoreMediaSettings(chosenDevice("microphone"), chosenDevice("camera"));
+  if (!(await handler.hasAudioDevice())) throw new PermissionDeniedError("microphone", "no_input_device");
+  const stream = await handler
+    .getUserMediaStream(true, withVideo)
+    .catch((error: unknown) => {
+      if (withVideo) return handler.getUserMediaStream(true, false);
+      throw error;
+    })
+    .catch((error: unknown) => {
+      const reason = error instanceof DOMException && REASONS[error.name];
+      throw reason ? new PermissionDeniedError("microphone", reason) : error;
+    });
+  return new CallFeed({
+    client,
+    roomId,
+    userId: client.getSafeUserId(),
+    deviceId: client.getDeviceId() ?? undefined,
+    stream,
+    purpose: SDPStreamMetadataPurpose.Usermedia,
+    audioMuted: false,
+    videoMuted: false,
+  });
+}
+
+/** At once, and also what the browser has not granted yet: the library would let that run on for nobody. */
+export function stopCapturing(call: MatrixCall | null): void {
+  if (!call) return;
+  for (const stream of [call.localUsermediaStream, call.localScreensharingStream])
+    stream?.getTracks().forEach((track) => track.stop());
+  // Private in the library's types.
+  const handler = (call as unknown as { client: MatrixClient }).client.getMediaHandler();
+  const { getMediaStreamPromise: latest } = handler as unknown as { getMediaStreamPromise?: Promise<MediaStream> };
+  latest?.then((stream) => handler.stopUserMediaStream(stream)).catch(() => {});
+}

@@ -1,0 +1,10 @@
+/** The microphone, camera and speaker that the person has chosen, by the browser's device ids. */
+const KEYS = {
+  microphone: "merelin_call_audio_device",
+  camera: "merelin_call_video_device",
+  speaker: "merelin_call_output_device",
+};
+export type CallDevice = keyof typeof KEYS;
+
+export const chosenDevice = (kind: CallDevice): string => localStorage.getItem(KEYS[kind]) ?? "";
+export const rememberDevice = (kind: CallDevice, deviceId: string): void => localStorage.setItem(KEYS[kind], deviceId);

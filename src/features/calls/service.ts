@@ -1,0 +1,128 @@
+/** Placing, taking and ending the one call of the page. */
+import type { MatrixClient } from "matrix-js-sdk";
+import { CallErrorCode, CallState, type MatrixCall } from "matrix-js-sdk/lib/webrtc/call.js";
+import { getMatrixClientService, whenCallEventsSent } from "#entities/chat/matrix/index";
+import { notifyNewMessage } from "#entities/chat/store/index";
+import { translate } from "#shared/i18n/index";
+import { withTimeout } from "#shared/lib/timeout";
+import { endSilently, fail, finish, prepareFeed, say, showCall, takeCall, tellTabsApart, timers } from "./session";
+import { useCallStore, type CallType } from "./store";
+import { isCallInOtherTab } from "./tabLock";
+import { startIncomingRing, stopTones } from "./tones";
+import { isAnnounced } from "./wiring";
+
+export { setAudioDevice, setVideoDevice, toggleCamera, toggleMute, toggleScreenShare } from "./controls";
+
+const RING_MS = 30_000;
+const LEAVING_MS = 2000;
+
+/** Whom we are about to call has been quicker: their call is answered in place of ours. */
+let crossing: MatrixCall | undefined;
+
+/** In a room of two the other one, once they are in it: nobody else would hear it ring. */
+function onlyPeerIn(client: MatrixClient, roomId: string): string | undefined {
+  const members = client.getRoom(roomId)?.getJoinedMembers() ?? [];
+  const others = members.filter(({ userId }) => userId !== client.getUserId());
+  return others.length === 1 ? others[0].userId : undefined;
+}
+
+export async function startCall(roomId: string, type: CallType): Promise<void> {
+  const store = useCallStore();
+  if (store.isInCall) return;
+  const { client } = getMatrixClientService();
+  if (!client?.supportsVoip()) return say("call.failed", "error");
+  const peerId = onlyPeerIn(client, roomId);
+  if (!peerId) return say("call.peerAbsent");
+  crossing = undefined;
+  showCall({ callId: "", roomId, peerId, type, direction: "outgoing", status: "ringing" });
+  const feed = await prepareFeed(client);
+  if (!feed) return ringing(crossing)?.reject();
+  const theirs = ringing(crossing);
+  if (theirs) {
+    takeCall(theirs);
+    return theirs.answerWithCallFeeds([feed]);
+  }
+  try {
+    const call = client.createCall(roomId)!;
+    call.invitee = peerId;
+    tellTabsApart(call);
+    takeCall(call);
+    await call.placeCallWithCallFeeds([feed]);
+  } catch (error) {
+    client.getMediaHandler().stopUserMediaStream(feed.stream);
+    fail(error);
+  }
+}
+
+const ringing = (call?: MatrixCall) => (call?.state === CallState.Ringing ? call : undefined);
+
+export async function handleIncomingCall(call: MatrixCall): Promise<void> {
+  const store = useCallStore();
+  tellTabsApart(call);
+  if (await isCallInOtherTab()) return endSilently(call); // that tab says whether it is busy
+  if (call.callHasEnded()) return;
+  const peerId = call.getOpponentMember()?.userId ?? "";
+  const { activeCall } = store;
+  if (activeCall && store.isInCall) {
+    if (activeCall.callId === call.callId)
+      takeCall(call); // announced again: the library goes on with the newer one
+    else if (activeCall.peerId === peerId && !store.matrixCall) crossing = call;
+    else call.reject();
+    return;
+  }
+  const type = call.type === "video" ? "video" : "voice";
+  const { roomId } = call;
+  showCall({ callId: call.callId, roomId, peerId, type, direction: "incoming", status: "incoming" });
+  takeCall(call);
+  startIncomingRing();
+  timers.start("ringing", RING_MS, () => endSilently(call)); // other devices may ring on
+  notifyNewMessage({
+    roomId,
+    title: store.activeCall?.peerName,
+    body: translate(type === "video" ? "call.incomingVideo" : "call.incomingVoice"),
+    fallbackTitle: translate("titleBar.appName"),
+  });
+}
+
+export async function answerCall(): Promise<void> {
+  const store = useCallStore();
+  const { client } = getMatrixClientService();
+  if (!client || store.activeCall?.status !== "incoming") return;
+  timers.clear("ringing");
+  stopTones();
+  store.updateStatus("connecting");
+  const feed = await prepareFeed(client);
+  if (feed) store.matrixCall?.answerWithCallFeeds([feed]);
+}
+
+export function rejectCall(): void {
+  const store = useCallStore();
+  const { matrixCall: call } = store;
+  if (call?.state === CallState.Ringing) call.reject();
+  else hangup();
+  store.clearCall();
+}
+
+export function hangup(): void {
+  const store = useCallStore();
+  const { matrixCall: call } = store;
+  if (!store.isInCall) return;
+  if (call?.state === CallState.Ringing) return rejectCall();
+  if (!call) finish("ended", 0);
+  else if (isAnnounced(call)) call.hangup(CallErrorCode.UserHangup, false);
+  else endSilently(call);
+  store.scheduleClearCall(3000);
+}
+
+/** The page closes or the account is left. Resolves when the other side has been told; what only rings here may ring on. */
+export async function leaveCall(): Promise<void> {
+  const store = useCallStore();
+  const { matrixCall: call } = store;
+  if (call?.state === CallState.Ringing) endSilently(call);
+  else hangup();
+  stopTones();
+  store.clearCall();
+  await withTimeout(whenCallEventsSent(), LEAVING_MS, "hanging up").catch(() => {});
+}
+
+addEventListener("pagehide", () => void leaveCall());

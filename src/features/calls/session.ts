@@ -1,0 +1,141 @@
+/** The steps that calls in both directions share, from the first question to the last tone. */
+import type { MatrixClient } from "matrix-js-sdk";
+import { CallErrorCode, CallParty, CallState, type MatrixCall } from "matrix-js-sdk/lib/webrtc/call.js";
+import type { CallFeed } from "matrix-js-sdk/lib/webrtc/callFeed.js";
+import { addressFromMatrixId } from "#entities/chat/messages/index";
+import { useUserStore } from "#entities/platform/profiles/index";
+import { translate, type TextKey } from "#shared/i18n/index";
+import { silence } from "#shared/lib/soloPlayback";
+import { Timers } from "#shared/lib/timers";
+import { useToast } from "#shared/lib/toast";
+import { captureFeed, stopCapturing } from "./capture";
+import { PermissionDeniedError, permissionDeniedInfo } from "./permissions";
+import { useCallStore, type ActiveCall } from "./store";
+import { callTabId, claimCall, releaseCall } from "./tabLock";
+import { playEndTone, stopTones } from "./tones";
+import { followCall, type CallProgress } from "./wiring";
+
+const CONNECTING_MS = 30_000;
+
+/** Of the call that runs; they end with it. */
+export const timers = new Timers();
+/** Aborted when the call is over, so that what is still being prepared for it goes no further. */
+let preparing = new AbortController();
+let unfollow = () => {};
+
+export const say = (text: TextKey, kind: "info" | "error" = "info") => useToast().toast(translate(text), kind, 4000);
+
+export function showCall(call: Omit<ActiveCall, "peerAddress" | "peerName">): void {
+  const store = useCallStore();
+  const users = useUserStore();
+  const peerAddress = addressFromMatrixId(call.peerId);
+  const peerName = () => users.getUser(peerAddress)?.name || peerAddress;
+  store.clearCall();
+  store.setActiveCall({ ...call, peerAddress, peerName: peerName() });
+  store.videoMuted = call.type === "voice";
+  void users.loadUserIfMissing(peerAddress).then(() => {
+    const { activeCall } = store;
+    if (activeCall?.peerId === call.peerId) store.setActiveCall({ ...activeCall, peerName: peerName() });
+  });
+}
+
+/**
+ * The devices come before the call: whoever refuses them or gives up meanwhile has no call to end yet, and the browser asks
+ * once. Nothing when the call is over by then.
+ */
+export async function prepareFeed(client: MatrixClient): Promise<CallFeed | undefined> {
+  const { roomId, type } = useCallStore().activeCall!;
+  const { signal } = (preparing = new AbortController());
+  silence();
+  try {
+    const isFree = await claimCall();
+    if (signal.aborted) return void releaseCall();
+    if (!isFree) return void fail("call.callInOtherTab");
+    const [feed] = await Promise.all([captureFeed(client, roomId, type === "video"), client.checkTurnServers()]);
+    if (!signal.aborted) return feed;
+    client.getMediaHandler().stopUserMediaStream(feed.stream);
+  } catch (error) {
+    if (!signal.aborted) fail(error);
+  }
+  return undefined;
+}
+
+/** The library takes what its own device has sent for its own doing, and all tabs are one device. */
+export const tellTabsApart = (call: MatrixCall): void => void (call.ourPartyId += `.${callTabId}`);
+
+/** Makes it the call of the page. */
+export function takeCall(call: MatrixCall): void {
+  const store = useCallStore();
+  unfollow();
+  store.setMatrixCall(call);
+  store.setActiveCall({ ...store.activeCall!, callId: call.callId });
+  unfollow = followCall(call, {
+    onAnswered: () => timers.start("connecting", CONNECTING_MS, () => call.hangup(CallErrorCode.IceFailed, false)),
+    onConnected: () => timers.clear("connecting"),
+    onOver: (progress) => noteEnd(call, progress),
+    onReplaced(successor) {
+      tellTabsApart(successor);
+      takeCall(successor);
+    },
+  });
+}
+
+/** Ends the call here and tells nobody. */
+export const endSilently = (call: MatrixCall): void =>
+  call.onAnsweredElsewhere({} as Parameters<MatrixCall["onAnsweredElsewhere"]>[0]);
+
+function noteEnd(call: MatrixCall, progress: CallProgress): void {
+  const text = endingText(call, progress);
+  const isFailure = text === "call.failed" || text === "call.error.connectionLost";
+  finish(isFailure ? "failed" : "ended", isFailure ? 2000 : 1500);
+  if (text) say(text, isFailure ? "error" : "info");
+  if (call.hangupReason !== CallErrorCode.AnsweredElsewhere) playEndTone();
+}
+
+/** Nothing for who has ended the call, or did not get to answer it. */
+function endingText({ hangupReason, hangupParty }: MatrixCall, progress: CallProgress): TextKey | undefined {
+  const isOurs = useCallStore().activeCall?.direction === "outgoing";
+  switch (hangupReason) {
+    case CallErrorCode.AnsweredElsewhere:
+      return undefined;
+    case CallErrorCode.InviteTimeout:
+      return isOurs ? "call.noAnswer" : undefined;
+    case CallErrorCode.UserHangup:
+      if (hangupParty === CallParty.Local) return undefined;
+      if (progress !== "ringing") return "call.ended";
+      return isOurs ? "call.declined" : undefined;
+    default:
+      return progress === "connected" ? "call.error.connectionLost" : "call.failed";
+  }
+}
+
+/** Lets go of all that a call holds. Its outcome is shown for `keptMs`. */
+export function finish(status: "ended" | "failed", keptMs: number): void {
+  const store = useCallStore();
+  preparing.abort();
+  unfollow();
+  timers.clearAll();
+  stopTones();
+  releaseCall();
+  stopCapturing(store.matrixCall);
+  store.stopTimer();
+  store.updateStatus(status);
+  store.scheduleClearCall(keptMs);
+}
+
+/** Tells why there is no call. Who rings must not wait for it. */
+export function fail(cause: unknown): void {
+  console.warn("[call-service] no call:", cause);
+  const { matrixCall: call } = useCallStore();
+  finish("failed", 1500);
+  if (call?.state === CallState.Ringing) call.reject();
+  else call?.hangup(CallErrorCode.UserHangup, false);
+  explain(cause);
+}
+
+export function explain(cause: unknown): void {
+  if (cause instanceof PermissionDeniedError) {
+    const { device, reason, conflicting } = cause;
+    permissionDeniedInfo.value = { device, reason, conflicting };
+  } else say(cause === "call.callInOtherTab" ? cause : "call.failed", "error");
+}

@@ -1,0 +1,121 @@
+/** Keeps the store in step with a call of the library. */
+import { CallEvent, CallState, type MatrixCall } from "matrix-js-sdk/lib/webrtc/call.js";
+import { type CallFeed, CallFeedEvent } from "matrix-js-sdk/lib/webrtc/callFeed.js";
+import { translate } from "#shared/i18n/index";
+import { useToast } from "#shared/lib/toast";
+import { watchAudio } from "./diagnostics";
+import { useCallStore, type CallStatus } from "./store";
+import { startRingback, stopTones } from "./tones";
+
+const WARNING_TEXTS = {
+  no_inbound_audio: "call.warning.noInboundAudio",
+  no_outbound_audio: "call.warning.noOutboundAudio",
+} as const;
+
+const STATUSES: Partial<Record<CallState, CallStatus>> = {
+  [CallState.Ringing]: "incoming",
+  [CallState.Connected]: "connected",
+};
+
+/** How far a call got. */
+export type CallProgress = "ringing" | "answered" | "connected";
+
+export interface CallFollower {
+  /** They should hear each other soon. */
+  onAnswered(): void;
+  onConnected(): void;
+  onOver(progress: CallProgress): void;
+  /** Both have called at once, and their call goes on in place of ours. */
+  onReplaced(successor: MatrixCall): void;
+}
+
+/** Calls that the server has been told of: their end has to be told too. */
+const announced = new WeakSet<MatrixCall>();
+export const isAnnounced = (call: MatrixCall): boolean => announced.has(call);
+
+/** The result ends it. */
+export function followCall(call: MatrixCall, follower: CallFollower): () => void {
+  const store = useCallStore();
+  let progress: CallProgress = "ringing";
+  let stopWatching: (() => void) | undefined;
+  let remoteFeed: CallFeed | undefined;
+
+  function onState(state: CallState): void {
+    if (state === CallState.Ended) {
+      unfollow();
+      return follower.onOver(progress);
+    }
+    store.updateStatus(STATUSES[state] ?? "connecting");
+    if (state === CallState.InviteSent) startRingback();
+    if (state === CallState.Connecting && progress === "ringing") {
+      progress = "answered";
+      follower.onAnswered();
+    }
+    if (state !== CallState.Connected || progress === "connected") return; // again after a short loss
+    progress = "connected";
+    stopTones();
+    store.startTimer();
+    follower.onConnected();
+  }
+
+  function onFeeds(): void {
+    if (remoteFeed !== call.remoteUsermediaFeed) {
+      remoteFeed?.off(CallFeedEvent.MuteStateChanged, onFeeds);
+      remoteFeed = call.remoteUsermediaFeed;
+      remoteFeed?.on(CallFeedEvent.MuteStateChanged, onFeeds);
+    }
+    updateFeeds(call);
+  }
+
+  function watch(connection: RTCPeerConnection): void {
+    stopWatching?.();
+    stopWatching = watchAudio(connection, (warning) =>
+      useToast().toast(translate(WARNING_TEXTS[warning]), "info", 5000),
+    );
+  }
+
+  function onReplaced(successor: MatrixCall): void {
+    unfollow();
+    follower.onReplaced(successor);
+  }
+
+  const onSending = () => void announced.add(call);
+
+  function unfollow(): void {
+    stopWatching?.();
+    remoteFeed?.off(CallFeedEvent.MuteStateChanged, onFeeds);
+    call.off(CallEvent.State, onState);
+    call.off(CallEvent.FeedsChanged, onFeeds);
+    call.off(CallEvent.Replaced, onReplaced);
+    call.off(CallEvent.SendVoipEvent, onSending);
+    call.off(CallEvent.PeerConnectionCreated, watch);
+  }
+
+  call.on(CallEvent.State, onState);
+  call.on(CallEvent.FeedsChanged, onFeeds);
+  call.on(CallEvent.Replaced, onReplaced);
+  call.on(CallEvent.SendVoipEvent, onSending);
+  call.on(CallEvent.PeerConnectionCreated, watch);
+  if (call.peerConn) watch(call.peerConn);
+  onFeeds();
+  return unfollow;
+}
+
+/** Shows what the call sends and receives now. */
+export function updateFeeds(call: MatrixCall): void {
+  const store = useCallStore();
+  store.setLocalStream(call.localUsermediaStream ?? null);
+  store.setRemoteStream(call.remoteUsermediaStream ?? null);
+  store.setLocalScreenStream(call.localScreensharingStream ?? null);
+  store.setRemoteScreenStream(call.remoteScreensharingStream ?? null);
+  store.screenSharing = call.isScreensharing();
+  store.remoteScreenSharing = !!call.remoteScreensharingStream;
+  store.remoteVideoMuted = call.remoteUsermediaFeed?.isVideoMuted() ?? true;
+  if (call.localUsermediaFeed) {
+    store.audioMuted = call.isMicrophoneMuted();
+    store.videoMuted = call.isLocalVideoMuted();
+  }
+  const { activeCall } = store;
+  const hasVideo = !store.remoteVideoMuted || (!!call.localUsermediaFeed && !store.videoMuted);
+  if (activeCall && hasVideo) store.setActiveCall({ ...activeCall, type: "video" });
+}
