@@ -8,6 +8,16 @@ const FOCUSABLE = ["a[href]", "button", "input", "select", "textarea", "[tabinde
 const focusableIn = (panel: HTMLElement) =>
   [...panel.querySelectorAll<HTMLElement>(FOCUSABLE)].filter((element) => element.getClientRects().length > 0);
 
+/** The newest last. */
+const openPanels: HTMLElement[] = [];
+/** What had the focus may be gone from the page: Tab then leads into the newest panel, not behind it. */
+function bringBack(event: KeyboardEvent): void {
+  const panel = openPanels.at(-1);
+  if (event.key !== "Tab" || document.activeElement !== document.body || !panel) return;
+  event.preventDefault();
+  panel.focus();
+}
+
 export function useHeldFocus(panel: Ref<HTMLElement | null>, isOpen: () => boolean) {
   let before: HTMLElement | null = null;
   let held: HTMLElement | null = null; // it is still on the page while it fades out
@@ -15,12 +25,15 @@ export function useHeldFocus(panel: Ref<HTMLElement | null>, isOpen: () => boole
   function takeFocus(): void {
     held = panel.value;
     if (!held) return;
+    openPanels.push(held);
+    document.addEventListener("keydown", bringBack); // has no effect when it listens already
     before = document.activeElement as HTMLElement | null;
     (focusableIn(held)[0] ?? held).focus();
   }
 
   /** Leaves the focus alone when it has gone elsewhere meanwhile. */
   function giveFocusBack(): void {
+    if (held && openPanels.includes(held)) openPanels.splice(openPanels.indexOf(held), 1);
     const active = document.activeElement;
     if (before?.isConnected && (!active || active === document.body || held?.contains(active))) before.focus();
     before = null;

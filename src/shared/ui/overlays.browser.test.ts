@@ -72,6 +72,29 @@ test("menus and dialogs take the keyboard, close one by one from the newest, and
   await expect.poll(focused).toBe("Open");
 });
 
+test("Tab stays in a dialog when a second one has removed what led to it", async () => {
+  const state = ref<"there" | "asking" | "gone">("there");
+  const first = () => [
+    state.value !== "gone" && h("button", { onClick: () => (state.value = "asking") }, "Remove"),
+    h("button", "Rest"),
+  ];
+  const second = () => h("button", { onClick: () => (state.value = "gone") }, "Yes");
+  mount({
+    render: () => [
+      h("button", "Behind"),
+      h(Modal, { show: true, ariaLabel: "First" }, { default: first }),
+      h(Modal, { show: state.value === "asking", ariaLabel: "Second" }, { default: second }),
+    ],
+  });
+  await expect.poll(focused).toBe("Remove");
+  await userEvent.keyboard("{Enter}");
+  await expect.poll(focused).toBe("Yes");
+  await userEvent.keyboard("{Enter}");
+  await expect.element(page.getByRole("dialog", { name: "Second" })).not.toBeInTheDocument();
+  await userEvent.keyboard("{Tab}{Tab}");
+  expect(focused()).toBe("Rest");
+});
+
 test("a picture that failed gives way to initials, until there is another one", async () => {
   const src = ref("data:image/png;base64,AAAA");
   mount(() => h(Avatar, { src: src.value, name: "Anna Petrova" }));
