@@ -1,5 +1,6 @@
 import { removeDraftsOf } from "#entities/chat/drafts/index";
 import { signOut } from "#entities/chat/matrix/index";
+import { storageKey } from "#shared/lib/storedValue";
 import { withTimeout } from "#shared/lib/timeout";
 import { loadPlatform } from "#entities/platform/appInitializer";
 import { removeSelfProfile } from "./selfProfile";
@@ -16,7 +17,12 @@ const SHARED_KEYS = [
   "merelin-chat-deleted-rooms",
 ];
 const SHARED_PREFIX = "merelin-cache-ts:";
-const ACCOUNT_KEYS = ["chat_pinned_rooms:", "chat_muted_rooms:", "dsname_"];
+const ACCOUNT_KEYS = [
+  "chat_pinned_rooms:",
+  "chat_muted_rooms:",
+  "dsname_",
+  storageKey("bug-report-mine:"), // their titles are the person's own words
+];
 
 function deleteDatabase(name: string): Promise<void> {
   return new Promise((resolve, reject) => {

@@ -1,6 +1,7 @@
 /** Why the last send was refused. One for the page: it shows until it is dismissed, or another one takes its place. */
 import { readonly, shallowRef } from "vue";
 import type { RecordingProblem } from "#features/recording/index";
+import type { TextKey } from "#shared/i18n/index";
 
 export type SendErrorKind =
   | RecordingProblem
@@ -13,11 +14,13 @@ export type SendErrorKind =
   | "dbNotReady"
   | "unknown";
 
-interface SendErrorContext {
+export interface SendErrorContext {
   /** What was refused, if not the text. */
   names?: readonly string[];
   /** In MB. */
   limit?: number;
+  /** What the person can report about it. */
+  report?: { context: TextKey; error: unknown };
 }
 
 interface SendErrorRecord extends SendErrorContext {

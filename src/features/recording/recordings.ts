@@ -5,6 +5,7 @@
 import { shallowReactive, shallowRef } from "vue";
 import { sendAudio, sendVideoCircle } from "#entities/chat/actions/index";
 import type { ChatStore } from "#entities/chat/store/index";
+import type { TextKey } from "#shared/i18n/index";
 import { silence } from "#shared/lib/soloPlayback";
 import { Timers } from "#shared/lib/timers";
 import { openRecorder, type Recorder, type Recording, type RecordingKind } from "./recorder";
@@ -21,7 +22,7 @@ const NOTHING = { state: "idle" as "idle" | "starting" | "recording" | "locked",
 export const live = shallowReactive({ ...NOTHING, stream: undefined as MediaStream | undefined });
 /** By room. */
 export const recorded = shallowReactive(new Map<string, Recording>());
-export const problem = shallowRef<{ kind: RecordingProblem }>();
+export const problem = shallowRef<{ kind: RecordingProblem; report?: { context: TextKey; error: unknown } }>();
 
 interface Run {
   roomId: string;
@@ -54,7 +55,7 @@ export async function startRecording(chat: ChatStore, roomId: string, kind: Reco
     run.recorder = await openRecorder(kind);
   } catch (error) {
     console.error(`Failed to start ${kind === "voice" ? "recording" : "video recording"}:`, error);
-    if (current === run) problem.value = { kind: problemOf(error, kind) };
+    if (current === run) problem.value = startProblem(error, kind);
     return leaveRun(run);
   }
   const isSlow = performance.now() - askedAt > SLOW_START_MS;
@@ -79,11 +80,12 @@ function showRun(run: Run, recorder: Recorder, isSlow: boolean): void {
   });
 }
 
-function problemOf(error: unknown, kind: RecordingKind): RecordingProblem {
+function startProblem(error: unknown, kind: RecordingKind): typeof problem.value {
   const { name, message } = error as Error;
   const isDenied = /^(NotAllowed|PermissionDenied|(Devices)?NotFound)Error$/.test(name) || /permission/i.test(message);
-  if (!isDenied) return "unknown";
-  return kind === "voice" ? "micDenied" : "cameraDenied";
+  if (isDenied) return { kind: kind === "voice" ? "micDenied" : "cameraDenied" };
+  const context = kind === "voice" ? "bugReport.ctx.voiceRecord" : "bugReport.ctx.videoRecord";
+  return { kind: "unknown", report: { context, error } };
 }
 
 async function settle({ roomId, kind, outcome }: Run, recording: Recording): Promise<void> {

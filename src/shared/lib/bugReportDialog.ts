@@ -36,10 +36,11 @@ export const useBugReportDialog = () => ({
   close,
 });
 
-/** Says what failed, and lets the person report it. `context` names it in the report, if in other words. */
-export function toastFailure(text: TextKey, error: unknown, context = text): void {
+/** Says what failed, and lets the person report it. */
+export function toastFailure(text: TextKey, error: unknown): void {
   const { toast } = useToast();
-  if (!canReport) return toast(translate(text), "error");
+  const context = translate(text);
+  if (!canReport) return toast(context, "error");
   const label = translate("chat.decryptError.reportProblem");
-  toast(translate(text), "error", 6000, { label, run: () => open({ context: translate(context), error }) });
+  toast(context, "error", 6000, { label, run: () => open({ context, error }) });
 }

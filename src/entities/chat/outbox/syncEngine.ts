@@ -17,6 +17,7 @@ import type {
 import { EventTooLargeError, getMatrixClientService, type SyncStateName } from "#entities/chat/matrix/index";
 import type { LocalMessage } from "#entities/chat/types";
 import { translate } from "#shared/i18n/index";
+import { toastFailure } from "#shared/lib/bugReportDialog";
 import { whenTabLeads } from "#shared/lib/tabLead";
 import { useToast } from "#shared/lib/toast";
 import { OperationQueue, type Outbox } from "./operationQueue";
@@ -322,7 +323,7 @@ export class SyncEngine implements Outbox {
     const words = await undoOperation(this, op);
     if (words) {
       await this.db.pendingOps.delete(op.id!);
-      return useToast().toast(translate(words), "error");
+      return toastFailure(words, op.errorMessage);
     }
     const { retries, lastAttemptAt, errorMessage } = op;
     await this.db.changeMessages(async () => {

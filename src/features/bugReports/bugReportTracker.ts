@@ -1,0 +1,101 @@
+/** The account's own reports and how they stand. Who wrote one can close it, or open it again. */
+import { readonly, ref, shallowRef } from "vue";
+import { settings } from "#shared/config/settings";
+import { askTracker } from "./issueTracker";
+import { readOwnReports, updateOwnReportState, type IssueState } from "./ownReports";
+
+export interface TrackedIssue {
+  number: number;
+  title: string;
+  url: string;
+  state: IssueState;
+  /** ISO 8601 */
+  closedAt: string | null;
+  stateReason: "reopened" | "completed" | null;
+}
+
+const LONGEST_NOTE = 1000;
+
+const allIssues = shallowRef<TrackedIssue[]>([]);
+const loading = ref(false);
+const sheetOpen = ref(false);
+
+function loadAllIssues(address: string): void {
+  allIssues.value = readOwnReports(address)
+    .map(({ number, title, lastKnownState: state }): TrackedIssue => {
+      const url = `${settings.issueRepositoryPage}/issues/${number}`;
+      return { number, title, url, state, closedAt: null, stateReason: null };
+    })
+    .sort((a, b) => b.number - a.number);
+}
+
+interface Change {
+  /** For the log. */
+  name: string;
+  state: IssueState;
+  stateReason: "reopened" | "completed";
+  comment?: string;
+}
+
+/** Whether the tracker did it. A comment that did not arrive changes nothing about that. */
+async function change(address: string, number: number, { name, state, stateReason, comment }: Change) {
+  if (!address) return false;
+  const failed = (what: string, why: unknown) => console.warn(`[bug-report-tracker] ${name} ${what}`, why);
+  loading.value = true;
+  try {
+    const isDone = await askTracker("PATCH", `issues/${number}`, { state, state_reason: stateReason }).then(
+      ({ ok, status }) => ok || void failed(`PATCH ${number} returned`, status),
+      (error: unknown) => failed("PATCH failed:", error),
+    );
+    if (comment)
+      await askTracker("POST", `issues/${number}/comments`, { body: comment }).catch((error: unknown) =>
+        failed("comment failed:", error),
+      );
+    if (!isDone) return false;
+    updateOwnReportState(address, number, state);
+    const closedAt = state === "closed" ? new Date().toISOString() : null;
+    allIssues.value = allIssues.value.map((issue) =>
+      issue.number === number ? { ...issue, state, closedAt, stateReason } : issue,
+    );
+    return true;
+  } finally {
+    loading.value = false;
+  }
+}
+
+const quote = (opening: string, note: string) => `${opening}\n\n> ${note.trim().slice(0, LONGEST_NOTE)}`;
+
+const markUnresolved = (address: string, number: number, note: string): Promise<boolean> =>
+  change(address, number, {
+    name: "reopenIssue",
+    state: "open",
+    stateReason: "reopened",
+    comment: note.trim()
+      ? quote("Reporter says it is still broken:", note)
+      : "Reporter reopened this via the app — the bug is not fixed.",
+  });
+
+const closeUserIssue = (address: string, number: number, note: string): Promise<boolean> =>
+  change(address, number, {
+    name: "closeIssue",
+    state: "closed",
+    stateReason: "completed",
+    comment: note.trim() ? quote("Reporter closed this via the app with a note:", note) : undefined,
+  });
+
+function resetState(): void {
+  allIssues.value = [];
+  loading.value = sheetOpen.value = false;
+}
+
+export const bugReportTracker = () => ({
+  allIssues: readonly(allIssues),
+  loading: readonly(loading),
+  sheetOpen: readonly(sheetOpen),
+  loadAllIssues,
+  markUnresolved,
+  closeUserIssue,
+  openSheet: () => void (sheetOpen.value = true),
+  closeSheet: () => void (sheetOpen.value = false),
+  resetState,
+});

@@ -1,0 +1,54 @@
+/** What a report tells of the device and the application. Whatever can't be found out is left open. */
+import { readAppInfo, readDeviceFacts } from "#shared/native/deviceFacts";
+import { isIOS, isNative, platformName } from "#shared/native/platform";
+import { anonymous } from "./anonymous";
+
+export type BugReportEnvironment = Awaited<ReturnType<typeof gatherEnvironment>>;
+
+const MEBIBYTE = 1024 ** 2;
+
+/** Only some browsers tell. */
+const { connection } = navigator as { connection?: { effectiveType?: string; type?: string } };
+const { memory } = performance as { memory?: { usedJSHeapSize: number; jsHeapSizeLimit: number } };
+
+/** "45s", "3m 7s", "25h 1m" */
+export function formatUptime(ms: number): string {
+  const seconds = Math.floor(ms / 1000);
+  const minutes = Math.floor(seconds / 60);
+  if (!minutes) return `${seconds}s`;
+  return minutes < 60 ? `${minutes}m ${seconds % 60}s` : `${Math.floor(minutes / 60)}h ${minutes % 60}m`;
+}
+
+export const getNetworkType = (): string => connection?.effectiveType || connection?.type || "unknown";
+
+export function getMemoryUsage(): string {
+  if (!memory) return "n/a";
+  return [memory.usedJSHeapSize, memory.jsHeapSizeLimit].map((bytes) => Math.round(bytes / MEBIBYTE)).join("/");
+}
+
+export async function gatherEnvironment(state: { matrixReady: boolean; route: string }) {
+  const { userAgent } = navigator;
+  const find = (pattern: RegExp) => pattern.exec(userAgent)?.[1].trim() ?? "";
+  const app = await readAppInfo();
+  const device = isNative ? await readDeviceFacts().catch(() => undefined) : undefined;
+  const iosWebView = isIOS && device?.osVersion ? `WKWebView (iOS ${device.osVersion})` : "";
+  return {
+    platform: platformName,
+    appVersion: app.version,
+    buildNumber: app.build,
+    webViewVersion: iosWebView || device?.webViewVersion || find(/Chrome\/([\d.]+)/),
+    osVersion: device?.osVersion || find(/Android\s+([\d.]+)/) || find(/OS\s+([\d_]+)/).replaceAll("_", "."),
+    deviceModel: anonymous(
+      [device?.manufacturer, device?.model].filter(Boolean).join(" ") || find(/;\s*([^;]*) Build\//),
+    ),
+    screen: `${screen.width}×${screen.height} @${devicePixelRatio}x`,
+    locale: navigator.language,
+    networkType: getNetworkType(),
+    torStatus: "n/a", // nothing knows it yet
+    matrixReady: state.matrixReady,
+    currentRoute: state.route,
+    uptime: formatUptime(performance.now()),
+    memoryMb: getMemoryUsage(),
+    userAgent: anonymous(userAgent),
+  };
+}

@@ -1,0 +1,3 @@
+/** Problems that people report, and what became of them. The dialog and the list of reports load when they are opened. */
+export { bugReportTracker } from "./bugReportTracker";
+export { isBugStatusDue, markBugStatusChecked, readOwnReports } from "./ownReports";

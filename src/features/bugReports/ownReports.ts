@@ -1,0 +1,50 @@
+/** The reports that an account has sent from this device. Their titles are the person's own words: they go at sign-out. */
+import { shallowRef, triggerRef } from "vue";
+import { useStoredValue } from "#shared/lib/storedValue";
+
+export type IssueState = "open" | "closed";
+export interface OwnReport {
+  number: number;
+  title: string;
+  /** ISO 8601 */
+  createdAt: string;
+  lastKnownState: IssueState;
+}
+
+const record = (address: string) => useStoredValue<unknown>(`bug-report-mine:${address}`);
+/** Lets views follow what is stored. */
+const changes = shallowRef(0);
+
+export function readOwnReports(address: string): OwnReport[] {
+  void changes.value;
+  const stored = address ? record(address).value : [];
+  if (!Array.isArray(stored)) return [];
+  return stored.filter((entry) => typeof entry?.number === "number" && typeof entry.title === "string");
+}
+
+function write(address: string, reports: OwnReport[]): void {
+  record(address).setLSValue(reports);
+  triggerRef(changes);
+}
+
+export function addOwnReport(address: string, { number, title }: { number: number; title: string }): void {
+  const reports = readOwnReports(address);
+  if (!address || reports.some((report) => report.number === number)) return;
+  write(address, [{ number, title, createdAt: new Date().toISOString(), lastKnownState: "open" }, ...reports]);
+}
+
+export function updateOwnReportState(address: string, number: number, lastKnownState: IssueState): void {
+  if (!address) return;
+  const reports = readOwnReports(address);
+  write(
+    address,
+    reports.map((report) => (report.number === number ? { ...report, lastKnownState } : report)),
+  );
+}
+
+const DAYS_MS = 2 * 86_400_000;
+const lastLook = () => useStoredValue<unknown>("bug-report-status:last-checked-at");
+
+/** People see their reports again every two days. */
+export const isBugStatusDue = (): boolean => !(Date.now() - Number(lastLook().value ?? NaN) <= DAYS_MS);
+export const markBugStatusChecked = (): void => lastLook().setLSValue(Date.now());

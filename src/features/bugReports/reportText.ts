@@ -1,0 +1,97 @@
+/** A report as it stands in the tracker. */
+import { sha256 } from "@noble/hashes/sha2.js";
+import { bytesToHex, randomBytes, utf8ToBytes } from "@noble/hashes/utils.js";
+import { useStoredValue } from "#shared/lib/storedValue";
+import type { CallDiagnostics } from "#shared/native/callDiagnostics";
+import type { BugReportEnvironment } from "./environment";
+
+const LONGEST_TITLE = 100;
+
+/** Joins the reports of one account, without telling which: addresses are public, so one alone could be found out. */
+export function reporterHash(address: string): string {
+  if (!address) throw new Error("address is required");
+  const { value, setLSValue } = useStoredValue("bug-report-secret", "");
+  const secret = value || bytesToHex(randomBytes(32));
+  if (!value) setLSValue(secret);
+  return bytesToHex(sha256(utf8ToBytes(`kavro-bug-reporter:${secret}:${address}`)).subarray(0, 8));
+}
+
+/** At most so many UTF-16 units, without half an emoji at the end. */
+export function cutText(text: string, length: number): string {
+  return text.slice(0, length).replace(/[\ud800-\udbff]$/, "");
+}
+
+export function makeIssueTitle(platform: string, description: string): string {
+  const prefix = `[${platform}] `;
+  const line = description.replace(/\s+/g, " ");
+  const room = LONGEST_TITLE - prefix.length;
+  return prefix + (line.length > room ? `${cutText(line, room - 1)}…` : line);
+}
+
+const yesNo = (value: boolean) => (value ? "yes" : "no");
+const table = (rows: Record<string, string | number>) => [
+  "| Field | Value |",
+  "|-------|-------|",
+  ...Object.entries(rows).map(([name, value]) => `| ${name} | ${String(value).replaceAll("|", "\\|") || "n/a"} |`),
+];
+
+interface ReportParts {
+  description: string;
+  environment: BugReportEnvironment;
+  /** Addresses of the pictures. */
+  pictures: string[];
+  /** Of the account; nobody's when empty. */
+  address: string;
+  calls?: CallDiagnostics;
+}
+
+export function buildIssueBody({ description, environment: device, pictures, address, calls }: ReportParts): string {
+  const lines = address ? [`<!-- reporter:${reporterHash(address)} -->`, ""] : [];
+  lines.push("## Description", description, "", "## Environment");
+  lines.push(
+    ...table({
+      Platform: device.platform,
+      Version: device.appVersion,
+      Build: device.buildNumber,
+      WebView: device.webViewVersion,
+      OS: device.osVersion,
+      Device: device.deviceModel,
+      Screen: device.screen,
+      Locale: device.locale,
+      Network: device.networkType,
+      Tor: device.torStatus,
+      Matrix: device.matrixReady ? "ready" : "not ready",
+      Route: `\`${device.currentRoute}\``,
+      Uptime: device.uptime,
+      Memory: `${device.memoryMb} MB`,
+    }),
+  );
+  lines.push("", ...fold("User Agent", ["```", device.userAgent, "```"]));
+  if (pictures.length) lines.push("", "## Screenshots", ...pictures.map((url) => `![screenshot](${url})`));
+  if (calls) lines.push("", "## Call diagnostics", ...describeCalls(calls));
+  return lines.join("\n");
+}
+
+const fold = (summary: string, lines: string[]) => [
+  `<details><summary>${summary}</summary>`,
+  "",
+  ...lines,
+  "</details>",
+];
+
+function describeCalls({ audioMode, isSpeakerOn, isBtScoOn, inviteHistory, expiredInviteCount }: CallDiagnostics) {
+  const lines = table({
+    "Audio mode": audioMode,
+    "Speaker on": yesNo(isSpeakerOn),
+    "BT SCO on": yesNo(isBtScoOn),
+    "Recent invites": inviteHistory.length,
+    "Expired invites": expiredInviteCount,
+  });
+  if (!inviteHistory.length) return lines;
+  const rows = inviteHistory.map(
+    ({ callId, deliveryLatencyMs, expired }, i) =>
+      `| ${i + 1} | \`${callId.slice(0, 12) || "(none)"}\` | ${deliveryLatencyMs} | ${yesNo(expired)} |`,
+  );
+  const head = ["| # | callId | latency (ms) | expired |", "|---|--------|--------------|---------|"];
+  return [...lines, "", ...fold("FCM invite history", [...head, ...rows])];
+}

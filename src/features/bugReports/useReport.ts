@@ -1,0 +1,94 @@
+/** One report, from the opening of the dialog until it lies in the tracker. */
+import { computed, ref, shallowRef } from "vue";
+import { useRouter } from "vue-router";
+import { useAuthStore } from "#entities/auth/index";
+import { useTranslator } from "#shared/i18n/index";
+import { useBugReportDialog } from "#shared/lib/bugReportDialog";
+import { gatherCallDiagnostics } from "#shared/native/callDiagnostics";
+import { platformName } from "#shared/native/platform";
+import { anonymous } from "./anonymous";
+import { gatherEnvironment } from "./environment";
+import { askTracker } from "./issueTracker";
+import { addOwnReport } from "./ownReports";
+import { readPicture, uploadScreenshot, type ReportPicture } from "./pictures";
+import { buildIssueBody, cutText, makeIssueTitle } from "./reportText";
+
+const LONGEST_OWN_TITLE = 80;
+
+export function useReport() {
+  const auth = useAuthStore();
+  const { t } = useTranslator();
+  const { prefillContext, prefillError } = useBugReportDialog();
+  const address = auth.address ?? "";
+
+  const errorLine = prefillError.value && `\n${t("bugReport.errorLabel")}: ${anonymous(prefillError.value)}`;
+  const description = ref(prefillContext.value + errorLine);
+  const pictures = ref<ReportPicture[]>([]);
+  const problem = ref("");
+  const state = ref<"writing" | "sending" | "sent">("writing");
+
+  const facts =
+    shallowRef<[Awaited<ReturnType<typeof gatherEnvironment>>, Awaited<ReturnType<typeof gatherCallDiagnostics>>]>();
+  const route = String(useRouter().currentRoute.value.name ?? "");
+  const gathering = Promise.all([
+    gatherEnvironment({ matrixReady: auth.matrixReady, route }),
+    gatherCallDiagnostics(),
+  ]).then((found) => (facts.value = found));
+
+  const words = computed(() => description.value.trim());
+  const title = computed(() => makeIssueTitle(platformName, words.value));
+  function bodyWith(urls: string[]): string {
+    if (!facts.value) return "";
+    const [environment, calls] = facts.value;
+    return buildIssueBody({ description: words.value, environment, pictures: urls, address, calls });
+  }
+  /** As it will be sent; the addresses of pictures are not known yet. */
+  const preview = computed(() => {
+    const urls = pictures.value.map(({ url }, i) => url ?? `bug-screenshots/${i + 1}.jpg`);
+    return `${title.value}\n\n${bodyWith(urls)}`;
+  });
+
+  async function attach(file: Blob): Promise<void> {
+    problem.value = "";
+    try {
+      pictures.value.push(await readPicture(file));
+    } catch {
+      problem.value = t("bugReport.notAnImage");
+    }
+  }
+
+  async function create(): Promise<void> {
+    for (const [i, picture] of pictures.value.entries()) if (!picture.url) await uploadScreenshot(picture, i);
+    const urls = pictures.value.flatMap(({ url }) => url ?? []);
+    const body = bodyWith(urls);
+    const answer = await askTracker("POST", "issues", { title: title.value, body, labels: ["bug-report"] });
+    if (!answer.ok) throw new Error(`Failed to create issue: ${answer.status}`);
+    const { number, html_url: url } = await answer.json();
+    console.info("[BugReport] created issue #", number, "url:", url);
+    const isStillHere = auth.sessions.some((session) => session.address === address);
+    if (isStillHere && typeof number === "number")
+      addOwnReport(address, { number, title: `[${platformName}] ${cutText(words.value, LONGEST_OWN_TITLE)}` });
+    const missing = pictures.value.length - urls.length;
+    if (missing) problem.value = t("bugReport.screenshotUploadFailed", { count: missing });
+  }
+
+  /** Whether the report has arrived. */
+  async function send(): Promise<boolean> {
+    if (!words.value || state.value !== "writing") return false;
+    state.value = "sending";
+    problem.value = "";
+    try {
+      await gathering;
+      await create();
+      state.value = "sent";
+      return true;
+    } catch (error) {
+      console.error("[BugReport] send failed:", error);
+      problem.value = t("bugReport.error");
+      state.value = "writing";
+      return false;
+    }
+  }
+
+  return { description, words, pictures, problem, state, preview, attach, send };
+}

@@ -1,0 +1,63 @@
+/** Reporting a problem on the built page: what reaches the tracker, and what stays with the reporter. */
+import { expect, test } from "vitest";
+import { useChromium } from "./chromium";
+import { newAccount, readSettings, signIn } from "./people";
+
+useChromium();
+
+test("a report arrives as it was shown, names nobody, can be closed, and is forgotten at sign-out", async () => {
+  const nell = await newAccount("Nell");
+  const page = await signIn(nell);
+  const dialog = page.getByRole("dialog");
+  const button = (name: string | RegExp) => page.getByRole("button", { name });
+  await button(/^Settings/).click();
+  await button("Report a Bug").click();
+  await dialog.getByRole("textbox").fill("The photo never appears");
+
+  const chooser = dialog.locator("input[type=file]");
+  await chooser.setInputFiles({ name: "a.png", mimeType: "image/png", buffer: Buffer.from("no picture") });
+  await dialog.getByText("can't be read as an image").waitFor();
+  const picture = { name: "b.png", mimeType: "image/png", buffer: await page.screenshot() };
+  for (const n of [1, 2]) {
+    await chooser.setInputFiles(picture);
+    await button(`Remove image ${n}`).waitFor();
+  }
+  const shown = (await dialog.locator("pre").textContent())!;
+
+  let uploads = 0;
+  await page.route("**/contents/**", (route) => (++uploads === 2 ? route.abort() : route.continue()));
+  await page.route("**/issues", (route) => route.abort(), { times: 1 });
+  await button("Send").click();
+  await dialog.getByText("Failed to send report").waitFor();
+  await page.route("**/contents/**", (route) => route.abort());
+  await button("Send").click();
+  await dialog.getByText("1 image could not be sent").waitFor();
+
+  const settings = await readSettings();
+  const readIssue = async () => (await fetch(`${settings.issueRepositoryPage}/issues/1`)).json();
+  const { title, body } = await readIssue();
+  const [address] = /http\S+\.jpg/.exec(body)!;
+  expect(`${title}\n\n${body}`).toBe(
+    shown.replace("bug-screenshots/1.jpg", address).replace("![screenshot](bug-screenshots/2.jpg)\n", ""),
+  );
+  expect(body).not.toContain(nell.address);
+  expect((await (await fetch(address)).text()).slice(6, 10)).toBe("JFIF");
+
+  await dialog.waitFor({ state: "detached" });
+  await button("My reports").click();
+  await button("It works now").click();
+  await dialog.getByRole("textbox").fill("Gone since today");
+  await button("Close report").click();
+  await button("Still broken").waitFor();
+  expect(await readIssue()).toMatchObject({
+    state: "closed",
+    comments: [expect.stringContaining("> Gone since today")],
+  });
+
+  await page.keyboard.press("Escape");
+  const stored = () => page.evaluate(() => JSON.stringify(localStorage));
+  expect(await stored()).toContain("The photo never appears");
+  await button("Logout").click();
+  await dialog.getByRole("button", { name: "Logout" }).click();
+  await expect.poll(stored).not.toContain("The photo never appears");
+});
