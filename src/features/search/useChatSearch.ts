@@ -1,5 +1,5 @@
 /** Finds conversations by their title and by the people in them, under any name that they are known by here. */
-import { computed } from "vue";
+import { computed, type ComputedRef } from "vue";
 import { useUserStore } from "#entities/platform/profiles/index";
 import { useChatStore } from "#entities/chat/store/index";
 import type { DisplayRoom } from "#entities/chat/types";
@@ -20,12 +20,18 @@ export function useChatSearch(query: () => string) {
     return { room, text, addresses: addresses.join(" ").toLowerCase() };
   }
 
-  // apart from the query, so that a letter more costs nothing
-  const rooms = computed(() => chat.sortedRooms.map(searchable));
+  /** Kept for each room, so that neither a letter more nor news in another room puts the names together again. */
+  const texts = new WeakMap<DisplayRoom, ComputedRef<ReturnType<typeof searchable>>>();
+  function textOf(room: DisplayRoom) {
+    const text = texts.get(room) ?? computed(() => searchable(room));
+    texts.set(room, text);
+    return text.value;
+  }
   return computed(() => {
     const wanted = query().trim().toLowerCase();
     if (!wanted) return [];
-    return rooms.value
+    return chat.sortedRooms
+      .map(textOf)
       .filter(
         ({ text, addresses }) => text.includes(wanted) || (wanted.length >= ADDRESS_FROM && addresses.includes(wanted)),
       )

@@ -37,7 +37,7 @@ import { handleTimelineEvent } from "./events/liveEvents";
 import * as memberNames from "./people/memberNames";
 import * as history from "./conversation/loadHistory";
 import * as selection from "./conversation/messageSelection";
-import { getPreOpenUnreadCount, setActiveRoom } from "./conversation/openRoom";
+import { getPreOpenUnreadCount, openAtMessage, setActiveRoom } from "./conversation/openRoom";
 import { checkPeerKeys, missingKeysOf } from "./members/peerKeys";
 import { handleReceiptEvent } from "./reading/peerReceipts";
 import * as marked from "./rooms/pinnedAndMutedRooms";
@@ -213,6 +213,8 @@ export const useChatStore = defineStore("chat", () => {
     activeRoomId: state.activeRoomId,
     activeRoom: computed(() => (state.activeRoomId.value ? shownRoom(state, state.activeRoomId.value) : undefined)),
     setActiveRoom: op(setActiveRoom),
+    wantedMessage: state.wantedMessage,
+    openAtMessage: op(openAtMessage),
     getPreOpenUnreadCount: op(getPreOpenUnreadCount),
     timeline,
     retryMessageDecryption: op(retryMessageDecryption),

@@ -123,6 +123,8 @@ const nameState = () => ({
 
 const conversationState = () => ({
   activeRoomId: ref<string | null>(null),
+  /** What somebody has chosen among search results: its room opens there. */
+  wantedMessage: shallowRef<{ roomId: string; id: string } | null>(null),
   replyingTo: shallowRef<DisplayMessage | null>(null),
   editingMessage: shallowRef<DisplayMessage | null>(null),
   selectionMode: ref(false),

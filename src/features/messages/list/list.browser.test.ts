@@ -154,6 +154,14 @@ test("a jump centres the message, however far away; one press leads back", async
   await expect.poll(() => inView().at(-1)).toBe(2000);
 });
 
+test("a conversation opens at the message that was chosen elsewhere, and goes to the next one", async () => {
+  await fillChat(2000);
+  for (const n of [100, 1500]) {
+    opened.chat.openAtMessage(ROOM, idOf(n));
+    await expect.poll(inView).toContain(n);
+  }
+});
+
 test("opens at the first unread message, and only what was on a visible screen is read", async () => {
   await fillChat(500);
   await opened.kit.rooms.bulkSyncRooms([{ id: ROOM, name: "Garden", membership: "join" }]);

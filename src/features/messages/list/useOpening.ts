@@ -7,8 +7,15 @@ import type { Unread } from "./timelineItems";
 /** What was missed may take so long to come; then the newest messages are better than none. */
 const PATIENCE_MS = 1000;
 
-/** `showUnread` and `showEnd` put the list into its place, once what they need is loaded. */
-export function useOpening(roomId: string, showUnread: () => Promise<void>, showEnd: () => Promise<void>) {
+interface Places {
+  /** The message that a search has led to; false when there is none. */
+  showWanted(): Promise<boolean>;
+  showUnread(): Promise<void>;
+  showEnd(): Promise<void>;
+}
+
+/** Each of the functions puts the list into its place, once what it needs is loaded. */
+export function useOpening(roomId: string, { showWanted, showUnread, showEnd }: Places) {
   const chat = useChatStore();
   const { timeline } = chat;
   const unread = shallowRef<Unread>();
@@ -29,6 +36,7 @@ export function useOpening(roomId: string, showUnread: () => Promise<void>, show
 
   async function open(): Promise<void> {
     const loading = chat.loadRoomMessages(roomId, { waitForSdk: true });
+    if (await showWanted()) return void (isOpen.value = mayRead.value = !isEnded);
     const wasRead = !!chat.storedRoomMap.get(roomId)?.lastReadInboundTs; // else nothing tells where the unread ones begin
     const hasUnread = wasRead && !!chat.getPreOpenUnreadCount(roomId);
     if (hasUnread && !(await chat.isUpToDate(roomId))) await Promise.race([loading, sleep(PATIENCE_MS)]);

@@ -24,6 +24,11 @@ export function setActiveRoom(state: ChatState, roomId: string | null): void {
   perfMeasure("setActiveRoom", "setActiveRoom-start", "setActiveRoom-end");
 }
 
+export function openAtMessage(state: ChatState, roomId: string, id: string): void {
+  state.wantedMessage.value = { roomId, id };
+  setActiveRoom(state, roomId);
+}
+
 function prepareRoom(state: ChatState, roomId: string): void {
   state.chatDbKitRef.value?.retryRoomDecryption(roomId);
   loadProfilesForRoomIds(state, [roomId]);

@@ -1,0 +1,51 @@
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { page, userEvent } from "vitest/browser";
+import { h, ref } from "vue";
+import { incoming } from "#entities/chat/db/testSetup";
+import type { ChatStore } from "#entities/chat/store/index";
+import { openConversation, roomOf } from "#features/messages/testConversation";
+import { ContactSearch } from "./index";
+import QuickSearchModal from "./QuickSearchModal.vue";
+
+const CLUB = "!boats";
+const onClose = vi.fn();
+const query = ref("");
+let chat: ChatStore;
+let end: () => Promise<void>;
+
+async function open(draw: () => ReturnType<typeof h>): Promise<void> {
+  ({ chat, end } = await openConversation(draw));
+  chat.addRoom({ ...roomOf(CLUB, "Boat club"), updatedAt: 5 });
+  for (let n = 0; n < 12; n++) chat.addRoom({ ...roomOf(`!${n}`, `Room ${n}`), updatedAt: 20 + n });
+}
+beforeEach(() => void onClose.mockReset());
+afterEach(() => end());
+
+test("a message of any conversation is found, and its conversation opens there", async () => {
+  await open(() => h(ContactSearch, { query: query.value, withMessages: true }));
+  const content = `${"A long story about something else. ".repeat(3)}Then the boathouse burnt down.`;
+  await chat.chatDbKitRef!.eventWriter.writeMessage(incoming({ roomId: CLUB, eventId: "$fire", content }));
+  query.value = "B";
+  await expect.element(page.getByRole("list", { name: "Chats" })).toHaveTextContent("Boat club");
+  query.value = "BOATHOUSE ";
+  const found = page.getByRole("list", { name: "Messages" }).getByRole("button");
+  await expect.element(found).toHaveTextContent(/Boat club.*…something else\. Then the boathouse/);
+  await found.click();
+  expect([chat.activeRoomId, chat.wantedMessage]).toEqual([CLUB, { roomId: CLUB, id: "$fire" }]);
+});
+
+test("arrows and Enter go to a conversation", async () => {
+  await open(() => h(QuickSearchModal, { onClose }));
+  const options = page.getByRole("option");
+  await expect.poll(() => options.elements().length).toBe(8);
+  await userEvent.keyboard("{ArrowUp}");
+  await expect.element(options.last()).toHaveAttribute("aria-selected", "true");
+  await userEvent.keyboard("zz{Enter}");
+  await expect.element(page.getByText("No chats found")).toBeVisible();
+  expect(onClose).not.toHaveBeenCalled();
+  await userEvent.keyboard("{Backspace}{Backspace}CLUB");
+  await expect.element(options).toHaveAttribute("aria-selected", "true");
+  await userEvent.keyboard("{Enter}");
+  expect(chat.activeRoomId).toBe(CLUB);
+  expect(onClose).toHaveBeenCalledOnce();
+});
