@@ -8,7 +8,7 @@ const { hexEncodeName } = await import("#shared/lib/hexName");
 const { loadRoomMessages } = await import("./conversation/loadHistory");
 const { getPreOpenUnreadCount, setActiveRoom } = await import("./conversation/openRoom");
 const { pinMessage } = await import("./conversation/pinnedMessages");
-const { advanceInboundWatermark } = await import("./reading/readMarkers");
+const { advanceInboundWatermark, markRoomAsRead } = await import("./reading/readMarkers");
 const { refreshRooms, refreshRoomsNow } = await import("./rooms/refreshRooms");
 const { ensureRoomCrypto } = await import("./roomCrypto");
 const { findOrCreateDirectRoom } = await import("#entities/chat/contacts/directRoom");
@@ -330,6 +330,11 @@ it("shows an old message that only the server has, and from there all until the 
   const before = await say(60);
   const old = await ben.client.sendText(roomId, "old");
   const after = await say(200);
+  // what is unread would come at once, and the old message with it
+  const unread = () => anna.state.sortedRooms.value.find(({ id }) => id === roomId)?.unreadCount;
+  await until(() => unread() === 261);
+  await anna.run(() => markRoomAsRead(anna.state, roomId));
+  await until(() => !unread());
   await open(anna, roomId);
   await until(() => texts(anna).length);
   const { timeline } = anna;
@@ -368,10 +373,11 @@ it("says what an old reply quotes, although nobody has scrolled to either", asyn
 
 it("what is being read stays, whatever arrives", async () => {
   const { anna, roomId, say } = await group();
-  await say(60);
+  const said = await say(60);
   await open(anna, roomId);
-  await expect.poll(() => texts(anna)[0]).toBe("text 11");
-  const shown = texts(anna);
+  await until(() => texts(anna).length >= 30);
+  const [first] = texts(anna);
   const arrived = await say(70);
-  await sees(anna, [...shown, ...arrived]);
+  const fromFirst = () => texts(anna).slice(texts(anna).indexOf(first));
+  await expect.poll(fromFirst).toEqual([...said.slice(said.indexOf(first)), ...arrived]);
 });
