@@ -3,6 +3,7 @@ import { App } from "@capacitor/app";
 import { onUnmounted } from "vue";
 import { useRouter } from "vue-router";
 import { useAuthStore } from "#entities/auth/index";
+import { useCallStore } from "#features/calls/index";
 import { AppPages } from "#shared/config/pages";
 import { isNative } from "#shared/native/platform";
 
@@ -11,6 +12,7 @@ const LONG_REST_MS = 60_000;
 export function useReturnToChats(): void {
   if (!isNative) return;
   const auth = useAuthStore();
+  const call = useCallStore();
   const router = useRouter();
   let restingSince = Infinity;
 
@@ -18,7 +20,7 @@ export function useReturnToChats(): void {
     if (!isActive) return void (restingSince = Date.now());
     const rested = Date.now() - restingSince >= LONG_REST_MS;
     restingSince = Infinity;
-    if (rested && auth.matrixReady && router.currentRoute.value.name !== AppPages.chat)
+    if (rested && auth.matrixReady && !call.isInCall && router.currentRoute.value.name !== AppPages.chat)
       void router.replace({ name: AppPages.chat });
   });
   onUnmounted(async () => (await listening).remove());

@@ -34,6 +34,12 @@ export function formatDuration(seconds: number): string {
   return `${Math.floor(seconds / 60)}:${String(Math.floor(seconds % 60)).padStart(2, "0")}`;
 }
 
+/** The same with hours where there are any: 3725 gives "1:02:05". */
+export function formatLength(seconds: number): string {
+  const hours = Math.floor(seconds / 3600);
+  return hours ? `${hours}:${formatDuration(seconds % 3600).padStart(5, "0")}` : formatDuration(seconds);
+}
+
 const UNITS = ["B", "KB", "MB", "GB"];
 
 /** "1.5 KB" */

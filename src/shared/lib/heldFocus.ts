@@ -18,7 +18,12 @@ function bringBack(event: KeyboardEvent): void {
   panel.focus();
 }
 
-export function useHeldFocus(panel: Ref<HTMLElement | null>, isOpen: () => boolean) {
+interface Options {
+  /** The panel itself gets the focus, not its first button: it may open while somebody types. */
+  onPanel?: boolean;
+}
+
+export function useHeldFocus(panel: Ref<HTMLElement | null>, isOpen: () => boolean, { onPanel }: Options = {}) {
   let before: HTMLElement | null = null;
   let held: HTMLElement | null = null; // it is still on the page while it fades out
 
@@ -28,7 +33,7 @@ export function useHeldFocus(panel: Ref<HTMLElement | null>, isOpen: () => boole
     openPanels.push(held);
     document.addEventListener("keydown", bringBack); // has no effect when it listens already
     before = document.activeElement as HTMLElement | null;
-    (focusableIn(held)[0] ?? held).focus();
+    ((!onPanel && focusableIn(held)[0]) || held).focus();
   }
 
   /** Leaves the focus alone when it has gone elsewhere meanwhile. */

@@ -1,5 +1,5 @@
 /** The pages of the settings. To add one, name it here; the menu and the panel beside it follow. */
-import { Bell, HardDrive, Info, Palette, User } from "@lucide/vue";
+import { Bell, HardDrive, Info, Palette, Phone, User } from "@lucide/vue";
 import { defineAsyncComponent, type Component, type FunctionalComponent } from "vue";
 import type { TextKey } from "#shared/i18n/index";
 
@@ -25,6 +25,11 @@ export const settingsPages: Record<string, SettingsPage> = {
     label: "settings.appearance",
     icon: Palette,
     component: defineAsyncComponent(() => import("./appearance/AppearanceSettings.vue")),
+  },
+  callMethods: {
+    label: "settings.callProviders.title",
+    icon: Phone,
+    component: defineAsyncComponent(() => import("./callMethods/CallProvidersSection.vue")),
   },
   notifications: {
     label: "settings.notifications",

@@ -10,4 +10,5 @@ export { react } from "./react";
 export { cancel, removeMessages } from "./removeMessages";
 export { retry } from "./retry";
 export { sendAudio, sendFile, sendGif, sendImage, sendStickerFrom, sendVideoCircle } from "./sendFile";
+export { sendCallLink } from "./sendCallLink";
 export { sendText } from "./sendText";

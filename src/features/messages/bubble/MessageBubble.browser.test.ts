@@ -14,6 +14,7 @@ vi.mock("#entities/chat/actions/index", () => ({
   react: vi.fn(),
   removeMessages: vi.fn(),
   retry: vi.fn(),
+  sendCallLink: vi.fn(),
   vote: vi.fn(),
 }));
 

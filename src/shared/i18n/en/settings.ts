@@ -40,7 +40,7 @@ export const settings = {
     "In a chat, tap the call button. With several methods you'll get a chooser; in a DM the built-in Kavro call stays in it too.",
   "settings.callProviders.how.step3":
     "The other person gets a card with a “Join” button, and you (the host) open the meeting right away — if enabled below.",
-  "settings.callProviders.privacy": "Links are stored on this device only and are never sent to the server.",
+  "settings.callProviders.privacy": "Links stay on this device until you send one into a chat.",
   "settings.callProviders.behaviour": "Behaviour",
   "settings.callProviders.autoOpen": "Open the meeting immediately when calling",
   "settings.callProviders.autoOpenHint":

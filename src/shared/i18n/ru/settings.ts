@@ -40,7 +40,7 @@ export const settings = {
     "В чате нажмите кнопку звонка. Если способов несколько, появится выбор; в личном чате в нём останется и встроенный звонок Kavro.",
   "settings.callProviders.how.step3":
     "Собеседник получит карточку с кнопкой «Присоединиться», а у вас как у организатора встреча откроется сразу — если это включено ниже.",
-  "settings.callProviders.privacy": "Ссылки хранятся только на этом устройстве и никогда не отправляются на сервер.",
+  "settings.callProviders.privacy": "Ссылки остаются на этом устройстве, пока вы не отправите одну из них в чат.",
   "settings.callProviders.behaviour": "Поведение",
   "settings.callProviders.autoOpen": "Сразу открывать встречу при звонке",
   "settings.callProviders.autoOpenHint":

@@ -1,0 +1,58 @@
+/**
+ * How a call begins: as a built-in call, which is for two, or with a link to a meeting elsewhere. Who has set up such links
+ * chooses. One launcher serves a whole conversation, which shows the `CallProviderPicker` too.
+ */
+import { inject, provide, ref, shallowRef, type InjectionKey } from "vue";
+import { sendCallLink } from "#entities/chat/actions/index";
+import type { CallProvider } from "#entities/chat/db/index";
+import type { DisplayRoom } from "#entities/chat/types";
+import { useTranslator } from "#shared/i18n/index";
+import { useToast } from "#shared/lib/toast";
+import { useCallService, type CallType } from "../index";
+import { useCallProviders } from "./useCallProviders";
+
+export type CallOption = { type: "native" } | { type: "external"; provider: CallProvider };
+
+const launcherKey: InjectionKey<ReturnType<typeof provideCallLauncher>> = Symbol("call launcher");
+
+export function provideCallLauncher() {
+  const providers = useCallProviders();
+  const { startCall } = useCallService();
+  const { t } = useTranslator();
+  const { toast } = useToast();
+
+  const pickerOpen = ref(false);
+  const pickerOptions = shallowRef<CallOption[]>([]);
+  const pickerAnchor = shallowRef<HTMLElement | null>(null);
+  let roomId = "";
+  let callType: CallType = "voice";
+
+  const canCall = ({ isGroup }: DisplayRoom) => !isGroup || providers.value.length > 0;
+
+  /** Where there are several ways, they are offered beside the pressed element. */
+  function launch(room: DisplayRoom, type: CallType, anchor: HTMLElement | null): void {
+    const options = providers.value.map((provider): CallOption => ({ type: "external", provider }));
+    if (!room.isGroup) options.unshift({ type: "native" });
+    roomId = room.id;
+    callType = type;
+    pickerOptions.value = options;
+    pickerAnchor.value = anchor;
+    if (options.length > 1) pickerOpen.value = true;
+    else if (options.length) pick(options[0]);
+  }
+
+  /** It awaits nothing before a link is sent: browsers let the meeting's window open only right after a press. */
+  function pick(option: CallOption): void {
+    pickerOpen.value = false;
+    if (option.type === "native") return void startCall(roomId, callType);
+    void sendCallLink(roomId, option.provider).then((isStored) => isStored || toast(t("call.failed"), "error"));
+  }
+
+  const closePicker = () => void (pickerOpen.value = false);
+  const launcher = { pickerOpen, pickerOptions, pickerAnchor, canCall, launch, pick, closePicker };
+  provide(launcherKey, launcher);
+  return launcher;
+}
+
+/** For what stands in a conversation; nothing elsewhere. */
+export const useCallLauncher = () => inject(launcherKey, undefined);
