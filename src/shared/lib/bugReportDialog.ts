@@ -36,11 +36,10 @@ export const useBugReportDialog = () => ({
   close,
 });
 
-/** Says what failed, and lets the person report it. */
-export function toastFailure(text: TextKey, error: unknown): void {
+/** Says what failed, and lets the person report it. `context` names it in the report, if in other words. */
+export function toastFailure(text: TextKey, error: unknown, context = text): void {
   const { toast } = useToast();
-  const context = translate(text);
-  if (!canReport) return toast(context, "error");
+  if (!canReport) return toast(translate(text), "error");
   const label = translate("chat.decryptError.reportProblem");
-  toast(context, "error", 6000, { label, run: () => open({ context, error }) });
+  toast(translate(text), "error", 6000, { label, run: () => open({ context: translate(context), error }) });
 }
