@@ -115,6 +115,7 @@ test.each(servers)("two people find each other and talk over $server", async ({ 
   await emil.context().setOffline(true);
   await conversation(emil).getByText("Waiting for network").waitFor();
   await write(lotte, "Where did you go?");
+  await message(lotte, "Where did you go?").getByRole("img", { name: "Sent" }).waitFor();
   for (const text of ["Into a tunnel", "And out again"]) await write(emil, text);
   await message(emil, "And out again").getByRole("img", { name: "Sending" }).waitFor();
   await emil.context().setOffline(false);
