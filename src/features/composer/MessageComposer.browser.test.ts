@@ -5,7 +5,7 @@ import { cdp, page, userEvent } from "vitest/browser";
 import { createApp, h, ref, type App } from "vue";
 import { useAuthStore } from "#entities/auth/index";
 import { useUserStore } from "#entities/platform/profiles/index";
-import { useDraftsOf } from "#entities/chat/drafts/index";
+import { AccountDrafts, useDraftsOf } from "#entities/chat/drafts/index";
 import { deleteChatDb, initChatDb } from "#entities/chat/kit/index";
 import { getMatrixClientService } from "#entities/chat/matrix/index";
 import { leaveChat, useChatStore } from "#entities/chat/store/index";
@@ -166,6 +166,21 @@ test("what is typed waits in its room, and never comes into another account's co
   await press("Anna's");
   useDraftsOf(ME);
   await expect.element(field).toHaveValue("for the group");
+});
+
+test("a text that was sent is a draft again when the page goes before it is stored, or when it cannot be", async () => {
+  const storing = Promise.withResolvers<never>();
+  vi.spyOn(chat.getDbKit().messages, "createLocal").mockReturnValueOnce(storing.promise);
+  vi.spyOn(console, "error").mockImplementation(() => {});
+  await press("sent{Enter}typed since");
+  dispatchEvent(new Event("pagehide"));
+  expect(new AccountDrafts(ME).get(GROUP)).toBe("sent\ntyped since");
+  await expect.element(field).toHaveValue("typed since");
+  storing.reject(new Error("storage full"));
+  await expect.element(field).toHaveValue("sent\ntyped since");
+  await press("{Enter}");
+  await expect.poll(sent).toEqual(["sent\ntyped since"]);
+  await expect.poll(() => new AccountDrafts(ME).get(GROUP)).toBe("");
 });
 
 test("a text that is too long for one message stays, with a word about it", async () => {

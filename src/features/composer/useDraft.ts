@@ -45,15 +45,21 @@ export function useDraft(currentRoomId: () => string) {
       place = { drafts: currentDrafts(), roomId: currentRoomId() };
       showDraft();
     },
-    /** To be called before a text is sent: gives what puts it back, before anything that was typed there since. */
-    remember(sent: string): () => void {
+    /**
+     * To be called before a text is sent, and what it gives once that is stored or has failed: then it puts the text back,
+     * before anything that was typed there since.
+     */
+    remember(sent: string): (isStored: boolean) => void {
       const origin = place;
-      return () => {
+      const release = origin.drafts?.keepUntilStored(origin.roomId, sent);
+      if (isDraft) origin.drafts?.set(origin.roomId, "");
+      return (isStored) => {
         const isShown = origin === place && isDraft;
         const since = isShown ? text.value : (origin.drafts?.get(origin.roomId) ?? "");
-        const all = [sent, since].filter((part) => part.trim()).join("\n");
-        if (isShown) text.value = all;
+        const all = [isStored ? "" : sent, since].filter((part) => part.trim()).join("\n");
+        if (isShown && !isStored) text.value = all;
         origin.drafts?.set(origin.roomId, all);
+        release?.();
       };
     },
   };

@@ -1,6 +1,6 @@
 import { beforeEach, expect, test, vi } from "vitest";
 import { computed } from "vue";
-import { adoptOldDrafts, currentDrafts, drafts, removeDraftsOf, useDraftsOf } from "./index";
+import { AccountDrafts, adoptOldDrafts, currentDrafts, drafts, removeDraftsOf, useDraftsOf } from "./index";
 
 beforeEach(() => {
   localStorage.clear();
@@ -31,6 +31,16 @@ test("each account has drafts of its own, which outlast the page and not the acc
   expect(shown.value).toBe("");
   reload("PBoris");
   expect(shown.value).toBe("Boris's");
+});
+
+test("a text that is being sent outlasts the page until it is stored", () => {
+  const release = currentDrafts()!.keepUntilStored("!a", "sent");
+  drafts.set("!a", "typed since");
+  expect(drafts.get("!a")).toBe("typed since");
+  expect(new AccountDrafts("PAnna").get("!a")).toBe("sent\ntyped since");
+  release();
+  reload("PAnna");
+  expect(drafts.get("!a")).toBe("typed since");
 });
 
 test("a full storage takes no words away", () => {

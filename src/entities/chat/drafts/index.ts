@@ -13,6 +13,8 @@ const keysOf = (address: string) => Object.keys(localStorage).filter((key) => ke
 
 export class AccountDrafts {
   private readonly texts = shallowReactive(new Map<string, string>());
+  /** Texts on their way into the database. */
+  private readonly leaving = new Map<string, string[]>();
 
   constructor(private readonly address: string) {
     for (const key of keysOf(address)) this.note(key, localStorage.getItem(key));
@@ -25,11 +27,28 @@ export class AccountDrafts {
   /** A blank text is none. */
   set(roomId: string, text: string): void {
     const key = prefixOf(this.address) + roomId;
-    const kept = text.trim() ? text : null;
-    this.note(key, kept);
+    this.note(key, text.trim() ? text : null);
+    this.store(key);
+  }
+
+  /** Makes the draft outlast the page together with a text that is being sent. To be ended once that is stored. */
+  keepUntilStored(roomId: string, text: string): () => void {
+    const key = prefixOf(this.address) + roomId;
+    const texts = this.leaving.get(key) ?? [];
+    texts.push(text);
+    this.leaving.set(key, texts);
+    this.store(key);
+    return () => {
+      texts.splice(texts.indexOf(text), 1);
+      this.store(key);
+    };
+  }
+
+  private store(key: string): void {
+    const kept = [...(this.leaving.get(key) ?? []), this.texts.get(key) ?? ""].filter(Boolean).join("\n");
     try {
-      if (kept === null) localStorage.removeItem(key);
-      else localStorage.setItem(key, kept);
+      if (kept) localStorage.setItem(key, kept);
+      else localStorage.removeItem(key);
     } catch (error) {
       console.warn("[drafts] A draft is kept in memory only:", error);
     }
