@@ -1,11 +1,12 @@
 /**
- * Short runs in which everything that can go wrong does, at moments that a seed decides. Then all is well again, and every
- * text that was taken is there exactly once, in order, on both sides.
+ * Short runs in which everything that can go wrong does, at moments that a seed decides. Then all is well again: every text
+ * that was taken is there exactly once, as its writer last wanted it, and both sides read the same conversation.
  *
  * `CHAOS=200 npx vitest run --project chat chaos` makes 200 new runs; `CHAOS_SEED=17` repeats one that failed.
  */
 import { setTimeout as sleep } from "node:timers/promises";
 import { expect, test, vi } from "vitest";
+import type { DisplayMessage } from "#entities/chat/types";
 import { startDevnet, type Devnet } from "../../devnet/main.ts";
 import { useChromium } from "../chromium";
 import { act, directRoom, messagesOf, newPerson, openChat, type Person } from "./person";
@@ -33,21 +34,35 @@ function randomFrom(seed: number) {
 }
 
 interface Writer extends Person {
-  accepted: string[];
-  /** The page closed before it said whether it had taken the text. */
-  unsure: string[];
+  /** What may be shown of each text in the end; "" for nothing. More than one when the page closed before it answered. */
+  texts: Map<string, string[]>;
   /** A page cannot be loaded without network: one trouble after the other. */
   trouble: Promise<void>;
 }
 
-async function write(writer: Writer, roomId: string, text: string) {
+/** Does something to a text; `wanted` is what shall be left of it. */
+async function change(writer: Writer, text: string, wanted: string, work: () => Promise<unknown>) {
   while (writer.page.isClosed()) await sleep(10);
   try {
-    await act(writer, "sendText", roomId, text);
-    writer.accepted.push(text);
+    await work();
+    writer.texts.set(text, [wanted]);
   } catch {
-    writer.unsure.push(text);
+    writer.texts.set(text, [...(writer.texts.get(text) ?? [""]), wanted]);
   }
+}
+
+async function write(writer: Writer, roomId: string, text: string, random: (limit: number) => number) {
+  const [isReply, which, later] = [random(3) === 0, random(100), random(5)];
+  await change(writer, text, text, async () => {
+    const all = isReply ? (await messagesOf(writer, roomId)).filter(({ type }) => type === "text") : [];
+    await act(writer, "sendText", roomId, text, { replyTo: all[which % all.length] });
+  });
+  const find = async () => (await messagesOf(writer, roomId)).find(({ content }) => content === text)!;
+  if (later === 0) {
+    const edited = `${text} edited`;
+    await change(writer, text, edited, async () => act(writer, "editText", await find(), edited));
+  }
+  if (later === 1) await change(writer, text, "", async () => act(writer, "removeMessages", [await find()], true));
 }
 
 interface Scene {
@@ -104,18 +119,22 @@ function planTrouble(
   return troubles[random(troubles.length)];
 }
 
-/** Texts that nobody knows to be taken may be there, in their place, or not. */
-async function expectAllTexts(reader: Writer, { roomId, writers }: Scene) {
-  const messages = (await messagesOf(reader, roomId)).filter(({ type }) => type === "text");
-  for (const { name, address, accepted, unsure } of writers) {
-    const texts = messages.filter(({ senderId }) => senderId === address).map(({ content }) => content);
-    expect(texts, `${name}'s texts at ${reader.name}'s`).toEqual([...new Set(texts)].sort());
-    expect(
-      texts.filter((text) => !unsure.includes(text)),
-      `${name}'s texts at ${reader.name}'s`,
-    ).toEqual(accepted);
+const asLine = ({ id, content, edited, deleted, replyTo }: DisplayMessage) =>
+  [id, content, edited && "(edited)", deleted && "(deleted)", replyTo && `to ${replyTo.id}`].filter(Boolean).join(" ");
+
+async function expectAllTexts({ roomId, writers }: Scene) {
+  const [here, there] = await Promise.all(writers.map((writer) => messagesOf(writer, roomId)));
+  const texts = here.filter(({ type }) => type === "text");
+  for (const { name, address, texts: wanted } of writers) {
+    const shown = texts.filter(({ senderId, deleted }) => senderId === address && !deleted).map((one) => one.content);
+    const known = [...wanted.values()].map(
+      (ends) => ends.find((end) => shown.includes(end)) ?? (ends.includes("") ? "" : ends[0]),
+    );
+    expect(shown, `${name}'s texts`).toEqual(known.filter(Boolean));
   }
-  expect(messages.filter(({ status }) => status !== "sent")).toEqual([]);
+  const [first, second] = [here, there].map((messages) => messages.filter(({ type }) => type === "text").map(asLine));
+  expect(second, [first, second].map((lines) => lines.join("\n")).join("\n\n")).toEqual(first);
+  expect(texts.filter(({ status }) => status !== "sent")).toEqual([]);
 }
 
 async function conversation(anna: Person, ben: Person) {
@@ -143,23 +162,23 @@ async function run(seed: number) {
   };
   const people = await Promise.all([newPerson(net, "Anna"), newPerson(net, "Ben")]);
   try {
-    const writers = people.map((one): Writer => ({ ...one, accepted: [], unsure: [], trouble: Promise.resolve() }));
+    const writers = people.map((one): Writer => ({ ...one, texts: new Map(), trouble: Promise.resolve() }));
     const [anna, ben] = writers;
     const scene = { isQuick, net, writers, roomId: await (random(2) ? conversation : group)(anna, ben) };
     for (const writer of writers) await act(writer, "open", scene.roomId);
 
     const troubles = Array.from({ length: 2 + random(4) }, () => at(random(SPAN_MS), ...planTrouble(scene, random)));
     const writing = writers.map(async (writer) => {
+      const ownRandom = randomFrom(random(1e9));
       const pauses = Array.from({ length: TEXTS }, () => random((2 * SPAN_MS) / TEXTS));
       for (const [i, pause] of pauses.entries()) {
         const text = `${writer.name} ${i + 1}`;
-        await at(pause, text, () => write(writer, scene.roomId, text));
+        await at(pause, text, () => write(writer, scene.roomId, text, ownRandom));
       }
     });
     await Promise.all([...troubles, ...writing]);
     net.controls.homeserver.calm();
-    for (const writer of writers)
-      await vi.waitFor(() => expectAllTexts(writer, scene), { timeout: 200_000, interval: 100 });
+    await vi.waitFor(() => expectAllTexts(scene), { timeout: 200_000, interval: 100 });
   } catch (error) {
     throw new Error([`CHAOS_SEED=${seed}: ${error}`, ...story].join("\n  "), { cause: error });
   } finally {

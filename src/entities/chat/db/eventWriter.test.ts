@@ -120,6 +120,26 @@ it("orders an answer below its question when the clocks differ a little", async 
   expect(await texts()).toEqual(["question", "answer", "more"]);
 });
 
+it("moves own messages to where the server has them, and keeps behind them what is still to be sent", async () => {
+  await writer.ensureRoomExists(ROOM);
+  const written = await Promise.all(["one", "two", "three"].map(submit));
+  const now = Date.now();
+  await writer.writeMessage(incoming({ content: "meanwhile", timestamp: now + 10_000 }));
+  expect(await texts()).toEqual(["one", "two", "three", "meanwhile"]);
+
+  const echo = (n: number, timestamp: number) =>
+    incoming({ eventId: `$own${n}`, senderId: ME, clientId: written[n].clientId, timestamp });
+  await messages.confirmSent(written[0].clientId, "$own0");
+  await messages.confirmSent(written[1].clientId, "$own1");
+  await writer.writeMessage(echo(0, now + 20_000));
+  expect(await texts()).toEqual(["meanwhile", "one", "two", "three"]);
+  expect((await room()).lastMessagePreview).toBe("three");
+
+  await writer.writeMessages([echo(1, now + 30_000), echo(2, now + 40_000)]);
+  expect(await texts()).toEqual(["meanwhile", "one", "two", "three"]);
+  expect(await room()).toMatchObject({ lastMessageEventId: "$own2", lastMessageTimestamp: now + 40_000 });
+});
+
 describe("what changes a message", () => {
   const message = incoming({ eventId: "$m", content: "first", senderId: PEER });
   const edit =

@@ -11,6 +11,7 @@ import { perfMark, perfMeasure } from "./perf";
 import type { RoomRepository } from "./roomRepository";
 import { FOREIGN_CLIENT_ID, type MergeOutcome } from "./serverMessages";
 import type { IncomingReaction } from "./votesAndReactions";
+import { placeAsServer } from "./serverOrder";
 import { WriteBuffer } from "./writeBuffer";
 
 /** A message as the chat state reads it from an event. */
@@ -119,10 +120,24 @@ export class EventWriter extends MessageChanges {
     await this.db.changeMessages(async () => {
       const results = await this.messages.bulkInsert(wanted.map((message) => this.toLocalMessage(message)));
       wanted.forEach((message, i) => outcomes.set(message, results[i]));
-      for (const last of newestByRoom(wanted)) await this.showAsLast(last, outcomes.get(last) !== "duplicate");
+      for (const roomId of new Set(wanted.map((message) => message.roomId))) {
+        const isNews = wanted.some((message) => message.roomId === roomId && outcomes.get(message) !== "duplicate");
+        await this.showLast(roomId, isNews);
+      }
     });
     await this.applyEarlyChanges(wanted);
     return messages.map((message) => outcomes.get(message) ?? "duplicate");
+  }
+
+  /** For stored messages of a room, whose events did not come themselves: their times at the server, by event id. */
+  async takeServerTimes(roomId: string, times: ReadonlyMap<string, number>): Promise<void> {
+    await this.db.changeMessages(async () => {
+      const rows = await this.messages.getByEventIds([...times.keys()]);
+      const moved = rows.filter((row) => row.timestamp !== times.get(row.eventId!));
+      if (!moved.length) return;
+      await placeAsServer(this.db, new Map(moved.map((row) => [row.localId!, times.get(row.eventId!)!])));
+      await this.showLast(roomId, true);
+    });
   }
 
   toLocalMessage(message: IncomingMessage): LocalMessage {
@@ -140,11 +155,11 @@ export class EventWriter extends MessageChanges {
     };
   }
 
-  /** Taken from the stored message, which may have been edited or deleted already. */
-  private async showAsLast({ roomId, eventId }: IncomingMessage, isNews: boolean): Promise<void> {
+  /** The room list shows the newest stored message, which may have been edited or deleted already. */
+  private async showLast(roomId: string, isNews: boolean): Promise<void> {
     const room = await this.ensureRoomExists(roomId);
-    const message = isNews || !room.lastMessagePreview ? await this.messages.getByEventId(eventId) : undefined;
-    if (message) await this.updateRoomPreview(message);
+    const [last] = isNews || !room.lastMessagePreview ? await this.messages.getMessages(roomId, 1) : [];
+    if (last) await this.updateRoomPreview(last);
   }
 
   private addLinkPreviews(messages: readonly IncomingMessage[]): void {
@@ -172,12 +187,4 @@ export class EventWriter extends MessageChanges {
     await this.writeBuffer?.flushNow();
     await this.delete(roomId, redactedEventId);
   }
-}
-
-function newestByRoom(messages: readonly IncomingMessage[]): Iterable<IncomingMessage> {
-  const newest = new Map<string, IncomingMessage>();
-  for (const message of messages) {
-    if (message.timestamp >= (newest.get(message.roomId)?.timestamp ?? 0)) newest.set(message.roomId, message);
-  }
-  return newest.values();
 }

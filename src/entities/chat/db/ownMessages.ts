@@ -141,7 +141,7 @@ export class OwnMessages extends MessageReader {
   async confirmSent(clientId: string, eventId: string): Promise<void> {
     await this.db.changeMessages(async () => {
       const message = await this.getByClientId(clientId);
-      if (message) await this.confirm(message, eventId, { serverTs: this.serverNow() });
+      if (message) await this.confirm(message, eventId, { serverTs: message.serverTs ?? this.serverNow() });
     });
   }
 
@@ -150,7 +150,8 @@ export class OwnMessages extends MessageReader {
     await this.db.changeMessages(async () => {
       const message = await this.getByClientId(clientId);
       if (!message) return;
-      const sent = { serverTs: this.serverNow(), fileInfo, uploadProgress: undefined, localBlobUrl: undefined };
+      const serverTs = message.serverTs ?? this.serverNow();
+      const sent = { serverTs, fileInfo, uploadProgress: undefined, localBlobUrl: undefined };
       await this.confirm(message, eventId, sent);
     });
   }

@@ -4,6 +4,7 @@ import { addDecryptionJobs } from "./decryptionJobs";
 import { isDeletedMessage } from "./displayMessage";
 import { dropWorkFor } from "./messageRemoval";
 import { OwnMessages } from "./ownMessages";
+import { placeAsServer } from "./serverOrder";
 
 /** "duplicate": nothing was written. */
 export type MergeOutcome = "duplicate" | "updated" | "inserted";
@@ -33,9 +34,11 @@ export class ServerMessages extends OwnMessages {
       const byClientId = new Map((await this.getOwn(messages)).map((row) => [row.clientId, row]));
       const added: LocalMessage[] = [];
       const outcomes: MergeOutcome[] = [];
+      const times = new Map<number, number>();
       for (const message of messages) {
         const own = byClientId.get(message.clientId);
         const known = byEventId.get(eventIdOf(message));
+        const stored = own ?? known;
         if (clearedAtTs && message.timestamp <= clearedAtTs) {
           outcomes.push("duplicate");
         } else if (own && (own.eventId !== message.eventId || isUnconfirmed(own))) {
@@ -47,7 +50,11 @@ export class ServerMessages extends OwnMessages {
           outcomes.push("inserted");
         }
         if (!known) byEventId.set(eventIdOf(message), message);
+        if (!stored?.localId || stored.timestamp === message.timestamp) continue;
+        times.set(stored.localId, message.timestamp);
+        outcomes[outcomes.length - 1] = "updated";
       }
+      if (times.size) await placeAsServer(this.db, times);
       await this.emptyQuotesOfDeleted(added);
       await this.db.messages.bulkAdd(added);
       await addDecryptionJobs(this.db, added);

@@ -95,6 +95,7 @@ export async function compareWithClient(state: ChatState, room: Room): Promise<b
   await kit.eventWriter.flushWriteBuffer();
   const rows = await kit.messages.getByEventIds(messages.map((event) => event.getId()!));
   const stored = new Map(rows.map((row) => [row.eventId, row]));
+  await kit.eventWriter.takeServerTimes(roomId, new Map(messages.map((event) => [event.getId()!, event.getTs()])));
 
   // own messages are stored when they are sent, whatever else is missing
   const isOfOthers = ({ senderId }: LocalMessage) => senderId !== state.accountAddress.value;

@@ -41,8 +41,11 @@ export async function handleReceiptEvent(state: ChatState, event: MatrixEvent, r
 async function takePeerReceipts(state: ChatState, roomId: string, receipts: Receipt[]): Promise<void> {
   const kit = state.chatDbKitRef.value;
   const peers = receipts.filter(({ userId }) => !state.service.isMe(userId));
-  const timestamp = peers.length ? await readUpTo(state, peers) : 0;
-  if (timestamp) await kit?.rooms.updateOutboundWatermark(roomId, timestamp);
+  if (!peers.length) return;
+  // in one step: meanwhile a message may get its time at the server, and takes the marker with it
+  await kit?.db.changeMessages(async () => {
+    await kit.rooms.updateOutboundWatermark(roomId, await readUpTo(state, peers));
+  });
 }
 
 async function takeOwnReceipt(state: ChatState, room: Room, receipts: Receipt[]): Promise<void> {

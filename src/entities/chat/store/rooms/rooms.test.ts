@@ -93,13 +93,13 @@ it("shows the text written last while earlier ones are on their way, and that it
     const eventId = await anna.say(roomId, content, clientId);
     await until(() => anna.state.decryptedPreviews.get(roomId)?.eventId === eventId);
     await anna.kit.messages.confirmSent(clientId, eventId);
+    return eventId;
   };
   const lastMessage = () => anna.state.sortedRooms.value[0]?.lastMessage;
   const [first, second] = [await write("first"), await write("second")];
   await send(first);
   await expect.poll(lastMessage).toMatchObject({ content: "second", status: "sending" });
-  await send(second);
-  await anna.kit.rooms.updateOutboundWatermark(roomId, second.timestamp);
+  await ben.client.sendReadReceipt(roomId, await send(second));
   await expect.poll(lastMessage).toMatchObject({ content: "second", status: "read" });
 });
 

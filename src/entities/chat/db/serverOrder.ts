@@ -1,0 +1,43 @@
+/**
+ * Own messages are shown at the time when they were written, until the home server has them: from then on they stand where
+ * everybody else sees them, however long they waited.
+ */
+import type { LocalMessage } from "#entities/chat/types";
+import type { ChatDatabase } from "./database";
+import { localMessageTimelineId } from "./displayMessage";
+
+/** Its place at the server is not known yet. */
+const isUnplaced = ({ status, serverTs, timestamp }: LocalMessage) =>
+  /^(pending|syncing|synced)$/.test(status) && serverTs !== timestamp;
+
+/**
+ * Gives messages their times at the server, by local id. What was written after them and is not there yet stays behind them.
+ * Inside a transaction over the messages.
+ */
+export async function placeAsServer(db: ChatDatabase, times: ReadonlyMap<number, number>): Promise<void> {
+  const stored = (await db.messages.bulkGet([...times.keys()])).filter((row) => row !== undefined);
+  for (const roomId of new Set(stored.map((row) => row.roomId))) {
+    const own = stored.filter((row) => row.roomId === roomId);
+    const writtenAt = Math.min(...own.map(({ timestamp }) => timestamp));
+    const placed = own.map((row) => ({
+      ...row,
+      timestamp: times.get(row.localId!)!,
+      serverTs: times.get(row.localId!),
+    }));
+    const newest = Math.max(...placed.map(({ timestamp }) => timestamp));
+    const behind = await db.messages
+      .where("[roomId+timestamp]")
+      .between([roomId, writtenAt], [roomId, newest], true, true)
+      .filter((row) => isUnplaced(row) && !times.has(row.localId!))
+      .toArray();
+    const moved = [...placed, ...behind.map((row, i) => ({ ...row, timestamp: newest + 1 + i }))];
+    await db.messages.bulkPut(moved);
+    const room = await db.rooms.get(roomId);
+    const last = moved.find((row) => localMessageTimelineId(row) === room?.lastMessageEventId);
+    const read = own.find(({ timestamp }) => timestamp === room?.lastReadOutboundTs); // a receipt came first
+    await db.rooms.update(roomId, {
+      ...(last && { lastMessageTimestamp: last.timestamp }),
+      ...(read && { lastReadOutboundTs: times.get(read.localId!) }),
+    });
+  }
+}
