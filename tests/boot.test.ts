@@ -1,7 +1,8 @@
-import { readdirSync, readFileSync } from "node:fs";
 import { gzipSync } from "node:zlib";
+import type { Page } from "playwright";
 import { expect, test } from "vitest";
 import { openPage, useChromium } from "./chromium";
+import { newAccount } from "./people";
 
 useChromium();
 
@@ -90,20 +91,25 @@ test("the account of an earlier version stays signed in; its key moves into prot
     .not.toContain("messages");
 });
 
-const zipped = (script: string | Uint8Array) => gzipSync(script).length;
-const sum = (sizes: number[]) => sizes.reduce((total, size) => total + size, 0);
-
-test("little is loaded: for a guest's first screen 100 kB of scripts, for all but the photo decoder 600 kB", async () => {
-  const page = await openPage();
-  await page.getByRole("link").first().waitFor();
+/** Of the page's scripts that have been loaded so far, zipped; the older client's are not counted. */
+async function loadedSize(page: Page): Promise<number> {
   const loaded = await page.evaluate(() => performance.getEntriesByType("resource").map(({ name }) => name));
   const scripts = loaded.filter((url) => url.endsWith(".js") && !url.includes("/legacy/"));
-  const first = await Promise.all(
-    scripts.map(async (url) => zipped(new Uint8Array(await (await fetch(url)).arrayBuffer()))),
+  expect(scripts.length).toBeGreaterThan(2);
+  const sizes = await Promise.all(
+    [...new Set(scripts)].map(async (url) => gzipSync(new Uint8Array(await (await fetch(url)).arrayBuffer())).length),
   );
-  expect(first.length).toBeGreaterThan(2);
-  expect(sum(first)).toBeLessThan(100_000);
+  return sizes.reduce((total, size) => total + size, 0);
+}
 
-  const all = readdirSync("dist/assets").filter((name) => name.endsWith(".js") && !name.startsWith("heic.worker"));
-  expect(sum(all.map((name) => zipped(readFileSync(`dist/assets/${name}`))))).toBeLessThan(600_000);
+test("little is loaded: 100 kB of scripts for a guest's first screen, 500 kB for somebody whose chats are connected", async () => {
+  const { phrase } = await newAccount("Lina");
+  const page = await openPage();
+  await page.getByRole("link").first().waitFor();
+  expect(await loadedSize(page)).toBeLessThan(100_000);
+  await page.getByRole("link", { name: "Get Started" }).click();
+  await page.getByRole("textbox").fill(phrase);
+  await page.keyboard.press("Enter");
+  await page.getByRole("button", { name: /Connected/ }).waitFor();
+  expect(await loadedSize(page)).toBeLessThan(500_000);
 });
