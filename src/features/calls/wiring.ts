@@ -63,6 +63,7 @@ export function followCall(call: MatrixCall, follower: CallFollower): () => void
       remoteFeed?.off(CallFeedEvent.MuteStateChanged, onFeeds);
       remoteFeed = call.remoteUsermediaFeed;
       remoteFeed?.on(CallFeedEvent.MuteStateChanged, onFeeds);
+      remoteFeed?.on(CallFeedEvent.NewStream, onFeeds);
     }
     updateFeeds(call);
   }

@@ -10,7 +10,8 @@ export function useCallState() {
   const isConnected = computed(() => call.activeCall?.status === "connected");
   const stateText = computed(() => {
     if (isConnected.value) return formatLength(call.callTimer);
-    return t(call.activeCall?.status === "ringing" ? "call.calling" : "call.connecting");
+    const isRinging = call.activeCall?.direction === "outgoing" && !call.remoteStream;
+    return t(isRinging ? "call.calling" : "call.connecting");
   });
   return { isConnected, stateText };
 }
