@@ -48,6 +48,13 @@ it("finds people, opens the conversation with one, and lets no older search answ
     expect(chat.activeRoom).toMatchObject({ name: "Ben", isGroup: false });
     await until(() => ben.listed().length === 1);
 
+    const roomId = chat.activeRoomId!;
+    await ben.client.leaveRoom(roomId);
+    await until(() => anna.client.getRoom(roomId)?.getMember(ben.userId)?.membership === "leave");
+    const invite = vi.spyOn(anna.client, "invite");
+    expect(await contacts.getOrCreateRoom(ben.address)).toBe(roomId);
+    expect(invite).not.toHaveBeenCalled(); // only a message brings back who has left
+
     platformSearch.mockRejectedValue(new Error("no network"));
     server.controls.fail("user_directory", 503, "M_UNKNOWN");
     await contacts.searchUsers("somebody");

@@ -79,7 +79,6 @@ export function useContacts() {
 
   async function openDirectRoom(roomId: string, address: string): Promise<void> {
     await chat.clearDeletedRoom(roomId);
-    await chat.inviteAbsentPeer(roomId);
     if (!chat.rooms.some(({ id }) => id === roomId))
       await chat.addRoom({
         id: roomId,
