@@ -49,6 +49,14 @@ export class MessageReader {
     return sortLocalMessagesTimelineAsc(await this.oldest(roomId, { after: from - 1, upTo: to }, limit));
   }
 
+  /** What one person wrote after a time. */
+  async getMessagesOf(senderId: string, roomId: string, after: number): Promise<LocalMessage[]> {
+    const rows = await this.inRoom(roomId, { after })
+      .filter((row) => row.senderId === senderId && isVisible(row))
+      .toArray();
+    return sortLocalMessagesTimelineAsc(rows);
+  }
+
   async getMessagesAfter(roomId: string, ts: number, limit = 50, clearedAtTs?: number): Promise<LocalMessage[]> {
     const after = newestLowerBound(ts, clearedAtTs);
     return sortLocalMessagesTimelineAsc(await this.oldest(roomId, { after }, limit));

@@ -92,6 +92,32 @@ it("fills the hole that a burst leaves, in the open room and in others", async (
   expect(await readAll(anna, "Older")).toEqual([...before, ...burst, ...second]);
 });
 
+it("keeps own messages in view while a hole beside them waits to be filled", async () => {
+  const { anna, roomId, say } = await group();
+  const write = (content: string) =>
+    anna.kit.syncEngine.submit({ roomId, senderId: anna.address, content }, "send_message", { content });
+  const before = await say(3);
+  await open(anna, roomId);
+  await write("mine");
+  await expect.poll(() => anna.shown().at(-1)).toMatchObject({ content: "mine", status: "sent" });
+
+  server.controls.fail("/messages", 503, "M_UNKNOWN", Infinity);
+  server.controls.delay("/sync", 1000, 2);
+  const burst = await say(70);
+  await until(async () => (await anna.kit.messages.getMessages(roomId, 1))[0].content === burst.at(-1));
+  const written = write("mine, too");
+  expect(texts(anna).filter((text) => text.startsWith("mine"))).toEqual(["mine", "mine, too"]);
+  await written;
+  await until(() => anna.shown().at(-1)?.status === "sent");
+  expect(texts(anna).filter((text) => text.startsWith("mine"))).toEqual(["mine", "mine, too"]);
+
+  anna.run(() => setActiveRoom(anna.state, null));
+  server.controls.calm();
+  await open(anna, roomId);
+  await expect.poll(() => texts(anna).at(-1)).toBe("mine, too");
+  expect(await readAll(anna, "Older")).toEqual([...before, "mine", ...burst, "mine, too"]);
+});
+
 it("pages back to the first message, also after a restart", async () => {
   const { anna, roomId, say } = await group();
   const said = await say(380);

@@ -28,6 +28,8 @@ export interface WholeStretch {
   upTo: number;
   /** Older messages are still at the server. */
   isContinued: boolean;
+  /** Where the hole before it begins, if there is one. */
+  holeAfter?: number;
 }
 
 /** A time within a hole belongs to what follows it. */
@@ -43,6 +45,7 @@ export async function wholeAround(kit: ChatDbKit, roomId: string, time = Infinit
     after: Math.max(kit.eventWriter.getClearedAtTs(roomId) ?? 0, older ? older.before - 1 : 0),
     upTo: newer?.after ?? Infinity,
     isContinued: !!older || holes.length > begun.length,
+    holeAfter: older?.after,
   };
 }
 

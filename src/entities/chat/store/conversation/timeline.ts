@@ -5,10 +5,11 @@
  */
 import { computed, reactive, shallowRef, watch } from "vue";
 import { localToMessages, useLiveQuery } from "#entities/chat/db/index";
+import type { ChatDbKit } from "#entities/chat/kit/index";
 import type { DisplayMessage, LocalMessage } from "#entities/chat/types";
 import { isEqual } from "#shared/lib/isEqual";
 import { clearedAtOf } from "./clearedHistory";
-import { wholeAround } from "./findHoles";
+import { wholeAround, type WholeStretch } from "./findHoles";
 import { loadAround, loadNewer, loadOlder } from "./historyPages";
 import type { ChatState } from "../state";
 import { resolveReplyQuotes } from "../events/replyQuotes";
@@ -32,11 +33,28 @@ interface Stretch {
 interface Reading {
   stretch?: Stretch;
   rows: LocalMessage[];
+  /** Own messages that a hole separates from the end of the conversation: whoever wrote them wants to see them. */
+  beyond: LocalMessage[];
   hasOlder: boolean;
   hasNewer: boolean;
 }
 
-const nothing: Reading = { rows: [], hasOlder: false, hasNewer: false };
+const nothing: Reading = { rows: [], beyond: [], hasOlder: false, hasNewer: false };
+
+/** In the hole after the stretch, and behind it; in the one before it only what is still to be sent. */
+async function ownBeyond(
+  { accountAddress }: ChatState,
+  { messages }: ChatDbKit,
+  { roomId, to }: Stretch,
+  { after, upTo, holeAfter = after }: WholeStretch,
+): Promise<LocalMessage[]> {
+  if (to < Infinity) return [];
+  if (upTo < Infinity) return messages.getMessagesOf(accountAddress.value ?? "", roomId, upTo);
+  if (holeAfter === after) return [];
+  return (await messages.getPendingMessages(roomId)).filter(
+    (row) => row.timestamp > holeAfter && row.timestamp <= after,
+  );
+}
 
 async function read(state: ChatState, stretch?: Stretch): Promise<Reading> {
   const kit = state.chatDbKitRef.value;
@@ -48,17 +66,20 @@ async function read(state: ChatState, stretch?: Stretch): Promise<Reading> {
     const rows = await messages.getMessages(roomId, FIRST_SHOWN, undefined, whole.after);
     const isFull = rows.length === FIRST_SHOWN;
     if (isFull || !whole.isContinued) stretch.from = isFull ? rows[0].timestamp : 0;
-    return { stretch, rows, hasOlder: isFull || whole.isContinued, hasNewer: false };
+    const beyond = await ownBeyond(state, kit, stretch, whole);
+    return { stretch, rows, beyond, hasOlder: isFull || whole.isContinued, hasNewer: false };
   }
   stretch.from = Math.max(from, whole.after + 1);
   const upTo = Math.min(stretch.to, whole.upTo);
-  const [rows, older] = await Promise.all([
+  const [rows, older, beyond] = await Promise.all([
     messages.getMessagesBetween(roomId, stretch.from, upTo, MOST_SHOWN + 1),
     messages.getMessages(roomId, 1, stretch.from, whole.after),
+    ownBeyond(state, kit, stretch, whole),
   ]);
   return {
     stretch,
     rows: rows.slice(0, MOST_SHOWN),
+    beyond,
     hasOlder: older.length > 0 || whole.isContinued,
     hasNewer: upTo < Infinity || rows.length > MOST_SHOWN,
   };
@@ -93,8 +114,8 @@ export function createTimeline(state: ChatState) {
   const reading = computed(() => (data.value.stretch?.roomId === stretch.value?.roomId ? data.value : nothing));
   const messages = computed<DisplayMessage[]>((previous) => {
     const readUntil = state.storedRoomMap.value.get(state.activeRoomId.value ?? "")?.lastReadOutboundTs ?? 0;
-    const { stretch: shown, rows, hasNewer } = reading.value;
-    const all = shown && !hasNewer ? unstored.complete(shown.roomId, rows) : rows;
+    const { stretch: shown, rows, beyond } = reading.value;
+    const all = shown?.to === Infinity ? unstored.complete(shown.roomId, [...rows, ...beyond]) : rows;
     return keepKnown(localToMessages(all, readUntil, state.accountAddress.value), previous);
   });
 
