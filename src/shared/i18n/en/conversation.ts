@@ -143,6 +143,7 @@ export const conversation = {
   "gif.noneFound": "No GIFs found",
   "gif.failed": "The GIF service doesn't answer",
   "emoji.stickers": "Stickers",
+  "emoji.stickersFailed": "The stickers don't load",
   "emoji.searchPlaceholder": "Search emoji...",
   "emoji.recent": "Recent",
 

@@ -149,6 +149,7 @@ export const conversation = {
   "gif.noneFound": "GIF не найдены",
   "gif.failed": "Сервис GIF не отвечает",
   "emoji.stickers": "Стикеры",
+  "emoji.stickersFailed": "Стикеры не загружаются",
   "emoji.searchPlaceholder": "Поиск эмодзи...",
   "emoji.recent": "Недавние",
 
