@@ -1,46 +1,54 @@
 /** What can be switched during a call. The other side gets what the buttons show. */
 import type { MatrixCall } from "matrix-js-sdk/lib/webrtc/call.js";
 import { getMatrixClientService } from "#entities/chat/matrix/index";
-import { explain, say } from "./session";
+import { say } from "./session";
 import { useCallStore } from "./store";
 import { updateFeeds } from "./wiring";
 
-/** One change at a time: two would undo each other. */
-let changing = false;
+type Control = "microphone" | "camera" | "screen";
+const changing = new Set<Control>();
 
-async function change(work: (call: MatrixCall) => Promise<unknown>): Promise<void> {
+/** One change of each at a time: a browser may ask first, and two presses would undo each other. */
+async function change(control: Control, work: (call: MatrixCall) => Promise<unknown>): Promise<void> {
   const { matrixCall: call } = useCallStore();
-  if (!call || changing) return;
-  changing = true;
+  if (!call || changing.has(control)) return;
+  changing.add(control);
   try {
     await work(call);
   } catch (error) {
-    console.warn("[call-service] not switched:", error);
-    if (!call.callHasEnded()) explain(error);
+    console.warn(`[call-service] ${control} not switched:`, error);
+    if (!call.callHasEnded()) say(control === "microphone" ? "call.noMicrophone" : "call.noCamera", "error");
   } finally {
-    changing = false;
+    changing.delete(control);
   }
   if (!call.callHasEnded()) updateFeeds(call);
 }
 
-export const toggleMute = () => change((call) => call.setMicrophoneMuted(!call.isMicrophoneMuted()));
+/** At any time, also while something else is asked for. */
+export async function toggleMute(): Promise<void> {
+  const { matrixCall: call } = useCallStore();
+  await call?.setMicrophoneMuted(!call.isMicrophoneMuted());
+}
 
-export const toggleCamera = () =>
-  change(async (call) => {
+export const toggleCamera = (): Promise<void> =>
+  change("camera", async (call) => {
     const isOff = !call.isLocalVideoMuted();
-    if ((await call.setLocalVideoMuted(isOff)) !== isOff && !call.callHasEnded()) say("call.noCamera", "error");
+    if ((await call.setLocalVideoMuted(isOff)) !== isOff) throw new Error("no camera");
   });
 
-export const toggleScreenShare = () =>
-  change(async (call) => {
+export const toggleScreenShare = (): Promise<void> =>
+  change("screen", async (call) => {
     await call.setScreensharingEnabled(!call.isScreensharing());
-    // the browser has a button of its own to stop it
+    // the browser has a button of its own to end it
     call.localScreensharingStream?.getVideoTracks()[0]?.addEventListener("ended", () => {
-      void call.setScreensharingEnabled(false).then(() => updateFeeds(call));
+      if (call.isScreensharing()) void toggleScreenShare();
     });
   });
 
 const mediaHandler = () => getMatrixClientService().client?.getMediaHandler();
 
-export const setAudioDevice = (deviceId: string) => change(async () => mediaHandler()?.setAudioInput(deviceId));
-export const setVideoDevice = (deviceId: string) => change(async () => mediaHandler()?.setVideoInput(deviceId));
+export const setAudioDevice = (deviceId: string): Promise<void> =>
+  change("microphone", async () => mediaHandler()?.setAudioInput(deviceId));
+
+export const setVideoDevice = (deviceId: string): Promise<void> =>
+  change("camera", async () => mediaHandler()?.setVideoInput(deviceId));

@@ -5,6 +5,7 @@ import type { CallFeed } from "matrix-js-sdk/lib/webrtc/callFeed.js";
 import { addressFromMatrixId } from "#entities/chat/messages/index";
 import { useUserStore } from "#entities/platform/profiles/index";
 import { translate, type TextKey } from "#shared/i18n/index";
+import { toastFailure } from "#shared/lib/bugReportDialog";
 import { silence } from "#shared/lib/soloPlayback";
 import { Timers } from "#shared/lib/timers";
 import { useToast } from "#shared/lib/toast";
@@ -133,9 +134,11 @@ export function fail(cause: unknown): void {
   explain(cause);
 }
 
-export function explain(cause: unknown): void {
+function explain(cause: unknown): void {
+  const isOurs = useCallStore().activeCall?.direction === "outgoing";
   if (cause instanceof PermissionDeniedError) {
     const { device, reason, conflicting } = cause;
     permissionDeniedInfo.value = { device, reason, conflicting };
-  } else say(cause === "call.callInOtherTab" ? cause : "call.failed", "error");
+  } else if (cause === "call.callInOtherTab") say(cause, "error");
+  else toastFailure(isOurs ? "bugReport.ctx.placeCall" : "bugReport.ctx.answerCall", cause);
 }

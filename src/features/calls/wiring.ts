@@ -38,7 +38,7 @@ export function followCall(call: MatrixCall, follower: CallFollower): () => void
   const store = useCallStore();
   let progress: CallProgress = "ringing";
   let stopWatching: (() => void) | undefined;
-  let remoteFeed: CallFeed | undefined;
+  let feeds: CallFeed[] = [];
 
   function onState(state: CallState): void {
     if (state === CallState.Ended) {
@@ -59,13 +59,17 @@ export function followCall(call: MatrixCall, follower: CallFollower): () => void
   }
 
   function onFeeds(): void {
-    if (remoteFeed !== call.remoteUsermediaFeed) {
-      remoteFeed?.off(CallFeedEvent.MuteStateChanged, onFeeds);
-      remoteFeed = call.remoteUsermediaFeed;
-      remoteFeed?.on(CallFeedEvent.MuteStateChanged, onFeeds);
-      remoteFeed?.on(CallFeedEvent.NewStream, onFeeds);
-    }
+    hearFeeds(call.getFeeds());
     updateFeeds(call);
+  }
+  const onChange = () => updateFeeds(call);
+
+  function hearFeeds(current: CallFeed[]): void {
+    for (const event of [CallFeedEvent.MuteStateChanged, CallFeedEvent.NewStream] as const) {
+      for (const feed of feeds) feed.off(event, onChange);
+      for (const feed of current) feed.on(event, onChange);
+    }
+    feeds = [...current];
   }
 
   function watch(connection: RTCPeerConnection): void {
@@ -84,7 +88,7 @@ export function followCall(call: MatrixCall, follower: CallFollower): () => void
 
   function unfollow(): void {
     stopWatching?.();
-    remoteFeed?.off(CallFeedEvent.MuteStateChanged, onFeeds);
+    hearFeeds([]);
     call.off(CallEvent.State, onState);
     call.off(CallEvent.FeedsChanged, onFeeds);
     call.off(CallEvent.Replaced, onReplaced);

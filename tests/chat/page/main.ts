@@ -7,18 +7,27 @@ import { useContacts } from "#entities/chat/contacts/index";
 import { localToMessages } from "#entities/chat/db/index";
 import { getMatrixClientService } from "#entities/chat/matrix/index";
 import { useChatStore } from "#entities/chat/store/index";
+import { followCalls, permissionDeniedInfo, useCallService, useCallStore } from "#features/calls/index";
 import { loadCurrentTexts } from "#shared/i18n/index";
+import { useToast } from "#shared/lib/toast";
 import { openVault } from "#shared/lib/vault";
 import * as actions from "./actions";
+import * as calls from "./calls";
 
 setActivePinia(createPinia());
 await Promise.all([openVault(), loadLegacyScripts(), loadCurrentTexts()]);
 
+followCalls();
 const auth = useAuthStore();
 if (auth.isAuthenticated) void auth.initMatrix();
 
 const engine = {
   ...actions,
+  ...calls,
+  call: useCallStore(),
+  phone: useCallService(),
+  permissionDeniedInfo,
+  toast: useToast(),
   auth,
   /** Of the account that is active now. */
   get chat() {

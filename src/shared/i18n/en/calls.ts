@@ -44,6 +44,7 @@ export const calls = {
   "call.you": "You",
   "call.screen": "screen",
   "call.peerAbsent": "They can be called once they have joined this chat",
+  "call.noMicrophone": "The microphone can't be used",
   "call.noCamera": "The camera can't be used",
   "call.callInOtherTab": "A call is already running in another tab",
   "call.permissionDenied.title": "Device access denied",

@@ -44,6 +44,7 @@ export const calls = {
   "call.you": "Вы",
   "call.screen": "экран",
   "call.peerAbsent": "Позвонить можно, когда собеседник войдёт в этот чат",
+  "call.noMicrophone": "Не удалось включить микрофон",
   "call.noCamera": "Не удалось включить камеру",
   "call.callInOtherTab": "Звонок уже идёт в другой вкладке",
   "call.permissionDenied.title": "Нет доступа к устройству",

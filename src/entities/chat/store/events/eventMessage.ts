@@ -141,7 +141,7 @@ export async function readMessage(
       return { ...base, type: "poll", content: pollInfo.question, pollInfo };
     }
     case "m.call.hangup":
-      return isRedacted(event) ? undefined : callMessageFrom(event, roomId);
+      return isRedacted(event) ? undefined : callMessageFrom(state, event, roomId);
     default:
       return buildSystemMessage(state, event, roomId);
   }

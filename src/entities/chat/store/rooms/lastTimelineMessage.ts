@@ -2,10 +2,12 @@
 import type { Room } from "matrix-js-sdk";
 import { readMessageText } from "#entities/chat/db/index";
 import { addressFromMatrixId, isVideoNote, messageTypeFromMime } from "#entities/chat/messages/index";
+import { accountHexId } from "#shared/lib/chatIdentifiers";
 import { ENCRYPTED_PLACEHOLDER, type DisplayMessage, type MessageType } from "#entities/chat/types";
 import { latestEditOf, liveTimelineEvents, rawEventOf, type RawEvent } from "../clientRoom";
 import { parseFileInfo } from "../events/fileInfo";
 import type { ChatState } from "../state";
+import { shownRoom } from "./roomIndex";
 
 const NO_ACTIVITY = new Set(["m.reaction", "m.receipt", "m.typing", "m.presence"]);
 
@@ -52,23 +54,32 @@ function messageFrom(event: RawEvent, roomId: string): DisplayMessage {
   return { ...base, ...previewOf(latestEditOf(event)?.content?.["m.new_content"] ?? event.content!, base.senderId) };
 }
 
-/** The system line of an ended call. */
-export function callMessageFrom(event: RawEvent, roomId: string): DisplayMessage {
+/** After a start the client knows a room later than the database. */
+const isMember = (state: ChatState, roomId: string, userId: unknown): userId is string =>
+  typeof userId === "string" &&
+  (!!state.service.getRoom(roomId)?.getMember(userId) ||
+    !!shownRoom(state, roomId)?.members.includes(accountHexId(userId)));
+
+/** The record of an ended call, as if its caller had sent it. Nothing where both called at once and the other call went on. */
+export function callMessageFrom(state: ChatState, event: RawEvent, roomId: string): DisplayMessage | undefined {
   const base = baseMessage(event, roomId);
-  const { reason, offer_type, version, duration } = event.content ?? {};
+  const { reason, offer_type, version, duration, caller } = event.content ?? {};
+  if (reason === "replaced") return undefined;
+  const senderId = isMember(state, roomId, caller) ? addressFromMatrixId(caller) : base.senderId;
   const isVideo = offer_type === "video" || version === 1;
-  const missed = reason === "invite_timeout";
+  const missed = reason === "invite_timeout" || (!reason && !duration); // given up before anybody answered
   const answered = isVideo ? "system.videoCall" : "system.voiceCall";
   const unanswered = isVideo ? "system.missedVideoCall" : "system.missedVoiceCall";
   return {
     ...base,
+    senderId,
     type: "system",
     callInfo: {
       callType: isVideo ? "video" : "voice",
       missed,
       duration: typeof duration === "number" ? Math.round(duration / 1000) : 0,
     },
-    systemMeta: { template: missed ? unanswered : answered, senderAddr: base.senderId },
+    systemMeta: { template: missed ? unanswered : answered, senderAddr: senderId },
   };
 }
 
@@ -117,7 +128,7 @@ export function readTimelineEnd(state: ChatState, room: Room): TimelineEnd {
     if (isMessage && event.content?.["m.relates_to"]?.rel_type === "m.replace") continue;
     if (!NO_ACTIVITY.has(event.type ?? "")) activityTime ??= event.origin_server_ts;
     if (isMessage) return { activityTime, lastMessage: messageFrom(event, room.roomId) };
-    if (event.type === "m.call.hangup") systemMessage ??= callMessageFrom(event, room.roomId);
+    if (event.type === "m.call.hangup") systemMessage ??= callMessageFrom(state, event, room.roomId);
     if (event.type === "m.room.member") systemMessage ??= membershipMessageFrom(state, event, room.roomId);
   }
   return { activityTime, lastMessage: systemMessage };

@@ -1,0 +1,155 @@
+/** Two people call each other, with made-up cameras and microphones. What counts is what comes out at the other end. */
+import type { Page } from "playwright";
+import { beforeEach, expect, test } from "vitest";
+import { startDevnet, type Devnet } from "../../devnet/main.ts";
+import { fakeDevices } from "../../tools/browser.js";
+import { useChromium } from "../chromium";
+import { act, directRoom, messagesOf, newPerson, openChat, whenConnected, type Person } from "./person";
+
+useChromium({ args: [...fakeDevices, "--allow-loopback-in-peer-connection"] });
+
+let net: Devnet;
+let anna: Person;
+let ben: Person;
+let roomId: string;
+
+beforeEach(async () => {
+  net = await startDevnet();
+  [anna, ben] = await Promise.all([newPerson(net, "Anna"), newPerson(net, "Ben")]);
+  roomId = await directRoom(anna, ben);
+  await directRoom(ben, anna);
+  return net.close;
+});
+
+type Operation = "answerCall" | "rejectCall" | "hangup" | "toggleMute" | "toggleCamera";
+const press = ({ page }: { page: Page }, operation: Operation) =>
+  page.evaluate((name) => void engine.phone[name](), operation);
+const call = ({ page }: Person, type: "voice" | "video" = "voice") =>
+  page.evaluate(([room, kind]) => void engine.phone.startCall(room, kind), [roomId, type] as const);
+
+const statusOf = ({ page }: { page: Page }) => page.evaluate(() => engine.call.activeCall?.status);
+const reaches = (person: { page: Page }, status: string | undefined) =>
+  expect.poll(() => statusOf(person)).toBe(status);
+const loudness = ({ page }: Person) => page.evaluate(() => engine.loudness());
+const brightness = ({ page }: Person) => page.evaluate(() => engine.brightness());
+const captures = ({ page }: Person) => page.evaluate(() => engine.captures());
+const notice = ({ page }: Person) => page.evaluate(() => engine.toast.message.value);
+
+async function connect(type?: "voice" | "video"): Promise<void> {
+  await call(anna, type);
+  await reaches(ben, "incoming");
+  await press(ben, "answerCall");
+  await Promise.all([anna, ben].map((person) => reaches(person, "connected")));
+}
+
+/** Each has one record of the call, and nobody listens any more. */
+async function expectRecord(expected: object): Promise<void> {
+  for (const person of [anna, ben]) {
+    await expect
+      .poll(async () => (await messagesOf(person, roomId)).filter(({ callInfo }) => callInfo))
+      .toMatchObject([{ senderId: anna.address, callInfo: expected }]);
+    await expect.poll(async () => (await captures(person)).running).toBe(0);
+  }
+}
+
+test("they hear and see each other, until one is muted or turns the camera off", async () => {
+  await connect("video");
+  for (const person of [anna, ben]) {
+    await expect.poll(() => loudness(person)).toBeGreaterThan(0.05);
+    await expect.poll(() => brightness(person)).toBeGreaterThan(20);
+    expect(await captures(person)).toMatchObject({ asked: 1 });
+  }
+  await press(ben, "toggleMute");
+  await expect.poll(() => loudness(anna)).toBeLessThan(0.01);
+  await press(ben, "toggleCamera");
+  await expect.poll(() => brightness(anna)).toBeLessThan(5);
+  await expect.poll(() => anna.page.evaluate(() => engine.call.remoteVideoMuted)).toBe(true);
+
+  await press(ben, "toggleCamera");
+  await expect.poll(() => brightness(anna)).toBeGreaterThan(20);
+  expect(await loudness(anna)).toBeLessThan(0.01);
+
+  await press(ben, "hangup"); // who was called
+  await reaches(anna, "ended");
+  expect(await notice(anna)).toBe("Call ended");
+  await expectRecord({ callType: "video", missed: false });
+});
+
+test("a call that is declined, and one that is given up", async () => {
+  await call(anna);
+  await reaches(ben, "incoming");
+  await press(ben, "rejectCall");
+  await reaches(anna, "ended");
+  expect(await notice(anna)).toBe("Call declined");
+
+  await call(anna);
+  await reaches(ben, "incoming");
+  await press(anna, "hangup");
+  await reaches(ben, "ended");
+  await expectRecord({ callType: "voice", missed: true });
+});
+
+test("who does not answer rings for half a minute, and the caller waits for a whole one", async () => {
+  for (const { page } of [anna, ben]) await page.clock.install();
+  await call(anna);
+  await reaches(ben, "incoming");
+  await ben.page.clock.fastForward(30_000);
+  await reaches(ben, undefined);
+  expect(await statusOf(anna)).toBe("connecting"); // another device may answer
+  await anna.page.clock.fastForward(60_000);
+  await expect.poll(() => notice(anna)).toBe("No answer");
+  await expectRecord({ callType: "voice", missed: true });
+});
+
+test("who loads the page again has hung up", async () => {
+  await connect();
+  await ben.page.reload();
+  await reaches(anna, "ended");
+  await whenConnected(ben.page);
+  await act(ben, "open", roomId);
+  await expectRecord({ callType: "voice", missed: false });
+});
+
+test("who signs out is no longer heard", async () => {
+  await connect();
+  await ben.page.evaluate(() => engine.auth.logout());
+  await reaches(anna, "ended");
+  await expect.poll(async () => (await captures(ben)).running).toBe(0);
+});
+
+test("all tabs ring, and one takes the call", async () => {
+  const second = { ...ben, page: await openChat(ben.profile) };
+  await whenConnected(second.page);
+  await call(anna);
+  await Promise.all([ben, second].map((tab) => reaches(tab, "incoming")));
+  const late = { ...ben, page: await openChat(ben.profile) };
+  await reaches(late, "incoming");
+
+  await press(second, "answerCall");
+  await reaches(anna, "connected");
+  await Promise.all([ben, late].map((tab) => reaches(tab, undefined)));
+  await expect.poll(() => loudness(anna)).toBeGreaterThan(0.05);
+  expect(await captures(ben)).toEqual({ running: 0, asked: 0 });
+});
+
+test("both call at once and are connected", async () => {
+  await Promise.all([anna, ben].map((person) => call(person)));
+  for (const person of [anna, ben]) await reaches(person, "connected");
+  for (const person of [anna, ben]) await expect.poll(() => loudness(person)).toBeGreaterThan(0.05);
+  await press(ben, "hangup");
+  await reaches(anna, "ended");
+  for (const person of [anna, ben]) await expect.poll(async () => (await captures(person)).running).toBe(0);
+});
+
+test("a refused microphone is explained, and the next call works", async () => {
+  await ben.page.evaluate(() => void (globalThis.refusesDevices = true));
+  await call(anna);
+  await reaches(ben, "incoming");
+  await press(ben, "answerCall");
+  await reaches(anna, "ended");
+  expect(await ben.page.evaluate(() => engine.permissionDeniedInfo.value)).toMatchObject({ reason: "denied" });
+
+  await ben.page.evaluate(() => void (globalThis.refusesDevices = false));
+  await connect();
+  await expect.poll(() => loudness(anna)).toBeGreaterThan(0.05);
+});
