@@ -1,6 +1,8 @@
 import { expect, test, vi } from "vitest";
+import { effectScope } from "vue";
 import { settings } from "#shared/config/settings";
 import { findGifs, toGifItem } from "./gifService";
+import { useGifs } from "./useGifs";
 
 test("takes the pictures that an item has, and a square where it tells no size", () => {
   const gif = { url: "small.gif" };
@@ -29,4 +31,24 @@ test("asks page by page, leaves out what can't be sent, and tells a refusal", as
   expect(ask.mock.calls[0][0]).toBe("https://gifs.test/api/v1/key/gifs/search?q=cat&rating=pg-13&per_page=24&page=3");
   ask.mockResolvedValueOnce(new Response("", { status: 503, statusText: "Busy" }));
   await expect(findGifs("")).rejects.toThrow("KLIPY API error: 503 Busy");
+});
+
+test("a failed search shows nothing of the one before, and is tried again from its first page", async () => {
+  Object.assign(settings, { gifService: "gifs.test", gifServiceKey: "key" });
+  const answer = (id: string) =>
+    Response.json({ data: { data: [{ id, file: { md: { gif: { url: id } } } }], has_next: true } });
+  const ask = vi.spyOn(globalThis, "fetch").mockResolvedValueOnce(answer("popular"));
+  const scope = effectScope();
+  const { state, retry } = scope.run(useGifs)!;
+  const shown = () => state.gifs.map(({ id }) => id);
+  await expect.poll(shown).toEqual(["popular"]);
+  ask.mockRejectedValueOnce(new TypeError("Failed to fetch"));
+  state.query = "dog";
+  await expect.poll(() => state.hasFailed).toBe(true);
+  expect(shown()).toEqual([]);
+  ask.mockResolvedValueOnce(answer("dog"));
+  await retry();
+  expect(shown()).toEqual(["dog"]);
+  expect(ask.mock.lastCall![0]).toContain("search?q=dog&rating=pg-13&per_page=24&page=1");
+  scope.stop();
 });
