@@ -4,16 +4,18 @@ import { useRouter } from "vue-router";
 import { useAuthStore } from "#entities/auth/index";
 import { useTranslator } from "#shared/i18n/index";
 import { useBugReportDialog } from "#shared/lib/bugReportDialog";
-import { gatherCallDiagnostics } from "#shared/native/callDiagnostics";
+import { gatherCallDiagnostics, type CallDiagnostics } from "#shared/native/callDiagnostics";
 import { platformName } from "#shared/native/platform";
 import { anonymous } from "./anonymous";
-import { gatherEnvironment } from "./environment";
+import { gatherEnvironment, type BugReportEnvironment } from "./environment";
 import { askTracker } from "./issueTracker";
 import { addOwnReport } from "./ownReports";
 import { readPicture, uploadScreenshot, type ReportPicture } from "./pictures";
 import { buildIssueBody, cutText, makeIssueTitle } from "./reportText";
 
 const LONGEST_OWN_TITLE = 80;
+/** Some servers answer with a whole page. */
+const LONGEST_ERROR = 1000;
 
 export function useReport() {
   const auth = useAuthStore();
@@ -21,14 +23,14 @@ export function useReport() {
   const { prefillContext, prefillError } = useBugReportDialog();
   const address = auth.address ?? "";
 
-  const errorLine = prefillError.value && `\n${t("bugReport.errorLabel")}: ${anonymous(prefillError.value)}`;
+  const errorLine =
+    prefillError.value && `\n${t("bugReport.errorLabel")}: ${cutText(anonymous(prefillError.value), LONGEST_ERROR)}`;
   const description = ref(prefillContext.value + errorLine);
   const pictures = ref<ReportPicture[]>([]);
   const problem = ref("");
   const state = ref<"writing" | "sending" | "sent">("writing");
 
-  const facts =
-    shallowRef<[Awaited<ReturnType<typeof gatherEnvironment>>, Awaited<ReturnType<typeof gatherCallDiagnostics>>]>();
+  const facts = shallowRef<[BugReportEnvironment, CallDiagnostics]>();
   const route = String(useRouter().currentRoute.value.name ?? "");
   const gathering = Promise.all([
     gatherEnvironment({ matrixReady: auth.matrixReady, route }),
