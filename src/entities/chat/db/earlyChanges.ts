@@ -38,6 +38,10 @@ export class EarlyChanges {
     if (excess > 0) await earlyChanges.orderBy("updatedAt").limit(excess).delete();
   }
 
+  async isAnyFor(eventIds: readonly string[]): Promise<boolean> {
+    return (await this.db.earlyChanges.where("eventId").anyOf(eventIds).count()) > 0;
+  }
+
   /** The changes of these messages, which are no longer kept. */
   async take(eventIds: readonly string[]): Promise<EarlyChange[]> {
     const rows = (await this.db.earlyChanges.bulkGet([...eventIds])).filter((row) => !!row);

@@ -56,14 +56,16 @@ export class MessageChanges extends RoomPreviews {
   /** To be called once these messages are stored. */
   protected async applyEarlyChanges(messages: readonly { roomId: string; eventId: string }[]): Promise<void> {
     const roomIds = new Map(messages.map(({ eventId, roomId }) => [eventId, roomId]));
-    await this.db.changeMessages(async () => {
-      for (const change of await this.early.take([...roomIds.keys()])) {
-        if ("edit" in change) await this.writeEdit(roomIds.get(change.edit.targetEventId)!, change.edit);
-        else if ("vote" in change) await this.writeVote(change.vote);
-        else if ("pollEnd" in change) await this.writePollEnd(change.pollEnd.pollEventId, change.pollEnd.endedBy);
-        else await this.addReactions([change.reaction]);
-      }
-    });
+    // mostly there is none, and reading holds up nobody
+    if (await this.early.isAnyFor([...roomIds.keys()]))
+      await this.db.changeMessages(async () => {
+        for (const change of await this.early.take([...roomIds.keys()])) {
+          if ("edit" in change) await this.writeEdit(roomIds.get(change.edit.targetEventId)!, change.edit);
+          else if ("vote" in change) await this.writeVote(change.vote);
+          else if ("pollEnd" in change) await this.writePollEnd(change.pollEnd.pollEventId, change.pollEnd.endedBy);
+          else await this.addReactions([change.reaction]);
+        }
+      });
     for (const [eventId, roomId] of roomIds) if (this.redacted.get(eventId)) await this.delete(roomId, eventId);
   }
 
