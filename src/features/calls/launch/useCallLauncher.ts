@@ -2,13 +2,13 @@
  * How a call begins: as a built-in call, which is for two, or with a link to a meeting elsewhere. Who has set up such links
  * chooses. One launcher serves a whole conversation, which shows the `CallProviderPicker` too.
  */
-import { inject, provide, ref, shallowRef, type InjectionKey } from "vue";
+import { computed, inject, provide, ref, shallowRef, type InjectionKey } from "vue";
 import { sendCallLink } from "#entities/chat/actions/index";
 import type { CallProvider } from "#entities/chat/db/index";
 import type { DisplayRoom } from "#entities/chat/types";
 import { useTranslator } from "#shared/i18n/index";
 import { useToast } from "#shared/lib/toast";
-import { useCallService, type CallType } from "../index";
+import { useCallService, useCallStore, type CallType } from "../index";
 import { useCallProviders } from "./useCallProviders";
 
 export type CallOption = { type: "native" } | { type: "external"; provider: CallProvider };
@@ -27,6 +27,9 @@ export function provideCallLauncher() {
   let roomId = "";
   let callType: CallType = "voice";
 
+  const call = useCallStore();
+  /** A call runs behind the page. One that covers the page needs no button out of use, which would lose the focus. */
+  const isBusy = computed(() => call.isInCall && call.minimized);
   const canCall = ({ isGroup }: DisplayRoom) => !isGroup || providers.value.length > 0;
 
   /** Where there are several ways, they are offered beside the pressed element. */
@@ -49,7 +52,7 @@ export function provideCallLauncher() {
   }
 
   const closePicker = () => void (pickerOpen.value = false);
-  const launcher = { pickerOpen, pickerOptions, pickerAnchor, canCall, launch, pick, closePicker };
+  const launcher = { pickerOpen, pickerOptions, pickerAnchor, isBusy, canCall, launch, pick, closePicker };
   provide(launcherKey, launcher);
   return launcher;
 }
