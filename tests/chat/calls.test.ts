@@ -52,7 +52,7 @@ async function expectRecord(expected: object): Promise<void> {
   }
 }
 
-test("they hear and see each other, until one is muted or turns the camera off", async () => {
+test("they hear and see each other, until one is muted or turns the camera off, whichever device is chosen then", async () => {
   await connect("video");
   for (const person of [anna, ben]) {
     await expect.poll(() => loudness(person)).toBeGreaterThan(0.05);
@@ -64,6 +64,14 @@ test("they hear and see each other, until one is muted or turns the camera off",
   await press(ben, "toggleCamera");
   await expect.poll(() => brightness(anna)).toBeLessThan(5);
   await expect.poll(() => anna.page.evaluate(() => engine.call.remoteVideoMuted)).toBe(true);
+  await ben.page.evaluate(async () => {
+    const devices = await navigator.mediaDevices.enumerateDevices();
+    const last = (kind: string) => devices.findLast((device) => device.kind === kind)!.deviceId;
+    await engine.phone.setAudioDevice(last("audioinput"));
+    await engine.phone.setVideoDevice(last("videoinput"));
+  });
+  expect(await loudness(anna)).toBeLessThan(0.01);
+  expect(await brightness(anna)).toBeLessThan(5);
 
   await press(ben, "toggleCamera");
   await expect.poll(() => brightness(anna)).toBeGreaterThan(20);
@@ -152,4 +160,34 @@ test("a refused microphone is explained, and the next call works", async () => {
   await ben.page.evaluate(() => void (globalThis.refusesDevices = false));
   await connect();
   await expect.poll(() => loudness(anna)).toBeGreaterThan(0.05);
+});
+
+test("a refused camera leaves the voices", async () => {
+  await connect();
+  await ben.page.evaluate(() => void (globalThis.refusesDevices = true));
+  await press(ben, "toggleCamera");
+  await expect.poll(() => notice(ben)).toBe("The camera can't be used");
+  expect(await loudness(anna)).toBeGreaterThan(0.05);
+  expect(await loudness(ben)).toBeGreaterThan(0.05);
+});
+
+test("the talk goes on through a new sign-in and a while without network", async () => {
+  const control = await ben.page.context().newCDPSession(ben.page);
+  const speed = { latency: 0, downloadThroughput: 1e8, uploadThroughput: 1e8 };
+  const lose = (packetLoss: number) =>
+    control.send("Network.emulateNetworkConditions", { ...speed, offline: packetLoss > 0, packetLoss });
+  await control.send("Network.enable");
+  await lose(0); // only connections that are made from now on can be disturbed
+  await connect();
+  const former = await ben.page.evaluateHandle(() => engine.service().client);
+  const userId = await ben.page.evaluate(() => engine.service().getUserId()!);
+  net.controls.homeserver.expireTokens(userId);
+  await ben.page.waitForFunction((old) => engine.service().isReady() && engine.service().client !== old, former);
+
+  await lose(100);
+  await Promise.all([anna, ben].map((person) => reaches(person, "connecting")));
+  await lose(0);
+  await Promise.all([anna, ben].map((person) => reaches(person, "connected")));
+  await press(anna, "hangup");
+  await reaches(ben, "ended");
 });

@@ -31,7 +31,7 @@ export async function brightness(): Promise<number> {
   const video = document.createElement("video");
   video.muted = true;
   video.srcObject = stream;
-  await video.play();
+  await Promise.race([video.play(), sleep(2000)]); // a camera that is off sends nothing to play
   const canvas = new OffscreenCanvas(8, 8).getContext("2d")!;
   canvas.drawImage(video, 0, 0, 8, 8);
   video.srcObject = null;
