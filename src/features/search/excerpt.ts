@@ -1,5 +1,4 @@
-/** In characters. The narrowest list has room for some 30. */
-const LEAD = 18;
+const LEAD = 30;
 
 /** Of a long text: the part that begins shortly before what was found, so that one line shows it. */
 export function excerpt(text: string, found: string): string {
