@@ -1,0 +1,41 @@
+/** Two people call each other on the built page. */
+import type { Page } from "playwright";
+import { expect, test } from "vitest";
+import { fakeDevices } from "../tools/browser.js";
+import { useChromium } from "./chromium";
+import { newAccount, signIn } from "./people";
+
+useChromium({ args: [...fakeDevices, "--allow-loopback-in-peer-connection"] });
+
+const button = (page: Page, name: string | RegExp) => page.getByRole("button", { name });
+
+/** How many of the call's pictures move. */
+const movingPictures = (page: Page) =>
+  page.getByRole("dialog").evaluate((call) => {
+    const videos = [...call.querySelectorAll("video")];
+    return videos.filter((video) => video.videoWidth > 0 && video.currentTime > 0).length;
+  });
+
+test("a video call is taken, made small and ended, and both find it in their chat", async () => {
+  const [ann, boris] = await Promise.all([newAccount("Ann"), newAccount("Boris")]);
+  const [her, him] = await Promise.all([signIn(ann), signIn(boris)]);
+  await her.getByRole("searchbox").fill("Boris");
+  await button(her, /^Boris/).click();
+  await him.getByText("Ann", { exact: true }).first().click();
+  await button(him, "Accept").click();
+  await him.getByRole("textbox", { name: "Message" }).waitFor();
+
+  await button(her, "Information").click();
+  await button(her, "More").click();
+  await her.getByRole("menuitem", { name: "Video call" }).click();
+  await him.getByRole("alertdialog", { name: "Incoming video call: Ann" }).waitFor();
+  await button(him, "Accept").click();
+  for (const page of [her, him]) await expect.poll(() => movingPictures(page)).toBe(2);
+
+  await her.keyboard.press("Escape");
+  await button(her, "Return").waitFor();
+  await button(him, "Hang up").press("Enter"); // it may have faded out, and comes back with the focus
+  await button(her, /^Outgoing call — .*Call back$/).waitFor();
+  await button(him, /^Incoming call — .*Call back$/).waitFor();
+  await expect.poll(() => button(her, "Return").count()).toBe(0);
+});
