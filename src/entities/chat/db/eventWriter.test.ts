@@ -87,6 +87,8 @@ describe("an own message and the server's copy of it", () => {
     const replyTo = { id: clientId, senderId: ME, content: "secret", type: "text" } as const;
     const answer = await messages.createLocal({ roomId: ROOM, senderId: ME, content: "answer", replyTo });
     await confirm(clientId);
+    const late = await messages.createLocal({ roomId: ROOM, senderId: ME, content: "begun before", replyTo });
+    expect(late.replyTo?.id).toBe("$own");
     await writer.writeRedaction({ redactedEventId: "$own", roomId: ROOM });
     const emptied = { id: "$own", content: "", deleted: true };
     expect((await messages.getByClientId(answer.clientId))?.replyTo).toMatchObject(emptied);

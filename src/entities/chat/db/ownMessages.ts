@@ -72,6 +72,8 @@ export class OwnMessages extends MessageReader {
     const { timestamp: now } = message;
     const afterLast = (room?.lastMessageTimestamp ?? 0) + 1;
     if (afterLast > now && afterLast < now + CLOCK_TOLERANCE_MS) message.timestamp = afterLast;
+    const quotedId = message.replyTo && (await this.getByClientId(message.replyTo.id))?.eventId;
+    if (quotedId) message.replyTo = { ...message.replyTo!, id: quotedId }; // sent since the answer was begun
     await this.emptyQuotesOfDeleted([message]);
     message.localId = await this.db.messages.add(message);
     const preview = this.getPreviewText(message.type, message.content, message.transferInfo?.amount, message.fileInfo);
