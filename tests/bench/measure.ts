@@ -14,6 +14,10 @@ export function withinBound({ task }: TestContext, what: string, figure: number,
   expect.soft(figure, what).toBeLessThanOrEqual(bound);
 }
 
+export const sumOf = (times: number[]) => times.reduce((sum, time) => sum + time, 0);
+
+export const medianOf = (times: number[]) => times.toSorted((a, b) => a - b)[times.length >> 1];
+
 /** The median time in ms of several runs. */
 export async function medianTime(run: () => unknown, runs = 5): Promise<number> {
   const times: number[] = [];
@@ -22,7 +26,7 @@ export async function medianTime(run: () => unknown, runs = 5): Promise<number> 
     await run();
     times.push(performance.now() - start);
   }
-  return times.sort((a, b) => a - b)[runs >> 1];
+  return medianOf(times);
 }
 
 /** The longest task, in ms, that kept the page busy meanwhile; the browser reports those from 50 ms on. */

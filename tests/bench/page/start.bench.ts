@@ -1,8 +1,11 @@
+import { once } from "node:events";
+import { createServer } from "node:http";
+import type { AddressInfo } from "node:net";
 import type { Page } from "playwright";
 import { it } from "vitest";
 import { openPage, useChromium } from "../../chromium";
 import { newAccount, newGroups, readSettings } from "../../people";
-import { withinBound } from "../measure";
+import { medianOf, withinBound } from "../measure";
 
 const ROOMS = 300;
 const RELOADS = 9;
@@ -14,16 +17,12 @@ const SHOWN = "first row after ";
 useChromium();
 
 /** From the navigation to the frame that shows the first row of a list. */
-async function medianTimeToRow(page: Page, url: string): Promise<number> {
-  const times: number[] = [];
-  for (let i = 0; i < RELOADS; i++) {
-    await page.goto("about:blank");
-    // asking the page would keep it from its work
-    const shown = page.waitForEvent("console", (entry) => entry.text().startsWith(SHOWN));
-    await page.goto(url);
-    times.push(Number((await shown).text().slice(SHOWN.length)));
-  }
-  return times.sort((a, b) => a - b)[RELOADS >> 1];
+async function timeToRow(page: Page, url: string): Promise<number> {
+  await page.goto("about:blank");
+  // asking the page would keep it from its work
+  const shown = page.waitForEvent("console", (entry) => entry.text().startsWith(SHOWN));
+  await page.goto(url);
+  return Number((await shown).text().slice(SHOWN.length));
 }
 
 it("the room list after a reload", async (context) => {
@@ -44,15 +43,24 @@ it("the room list after a reload", async (context) => {
     };
     requestAnimationFrame(look);
   }, SHOWN);
-  const emptyPage = new URL("empty-page", page.url()).href;
-  const body = "<!doctype html><p role=listitem>Room</p>";
-  await page.route(emptyPage, (route) => route.fulfill({ contentType: "text/html", body }));
-  const empty = await medianTimeToRow(page, emptyPage);
-  const first = await medianTimeToRow(page, new URL("#/chat", page.url()).href.replace("empty-page", ""));
+  // a server of its own: `page.route` would turn off the browser's cache, and hold up each file of the messenger
+  const server = createServer((_, response) => {
+    response.setHeader("content-type", "text/html").end("<!doctype html><p role=listitem>Room</p>");
+  }).listen(0, "localhost");
+  await once(server, "listening");
+  const emptyPage = `http://localhost:${(server.address() as AddressInfo).port}`;
+  const chatPage = new URL("#/chat", page.url()).href;
+  const [empty, first]: [number[], number[]] = [[], []];
+  // by turns, so that other work on the machine slows both alike
+  for (let i = 0; i < RELOADS; i++) {
+    empty.push(await timeToRow(page, emptyPage));
+    first.push(await timeToRow(page, chatPage));
+  }
+  server.close();
   withinBound(
     context,
     `first row of ${ROOMS} rooms after a reload, against an empty page`,
-    first / empty,
+    medianOf(first) / medianOf(empty),
     BOUND,
     "times",
   );

@@ -14,6 +14,8 @@ export interface Place {
   /** Brings a row to the middle, or its upper edge to a height. */
   show(row: Element, height?: number): void;
   showEnd(isSmooth?: boolean): void;
+  /** Right after rows have come or gone, for who needs the true place before the browser tells of the new size. */
+  settle(): void;
   stop(): void;
 }
 
@@ -96,6 +98,7 @@ export function holdPlace(
       isAtEnd.value = true;
       settle(false);
     },
+    settle: () => settle(false),
     stop() {
       scroller.removeEventListener("scroll", onScroll);
       sizes.disconnect();

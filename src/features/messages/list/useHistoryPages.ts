@@ -15,27 +15,26 @@ export function useHistoryPages(scroller: () => HTMLElement, place: () => Place,
   let isEnded = false;
   onScopeDispose(() => (isEnded = true));
 
-  function pager(isWanted: () => boolean, load: () => Promise<void>) {
-    let isLoading = false;
+  function pager(isWanted: () => boolean, load: () => Promise<void>, isLoading = ref(false)) {
     return async () => {
-      if (isLoading) return;
-      isLoading = true;
+      if (isLoading.value || !isWanted()) return;
+      isLoading.value = true;
       while (!isEnded && isWanted()) {
         const shown = timeline.messages;
         await load();
         await drawn();
+        if (isEnded) return;
+        place().settle();
         if (shown === timeline.messages && !isEnded && isWanted()) await sleep(RETRY_MS); // the server can't be asked now
       }
-      isLoading = false;
+      isLoading.value = false;
     };
   }
 
   const older = pager(
     () => timeline.hasOlder && scroller().scrollTop < AHEAD,
-    async () => {
-      isLoadingOlder.value = true;
-      await timeline.loadOlder();
-    },
+    () => timeline.loadOlder(),
+    isLoadingOlder,
   );
   // who follows the newest messages wants no gap filled first
   const newer = pager(
@@ -43,7 +42,7 @@ export function useHistoryPages(scroller: () => HTMLElement, place: () => Place,
     () => (place().isAtEnd.value ? timeline.showNewest() : timeline.loadNewer()),
   );
   const loadAhead = () => {
-    void older().then(() => (isLoadingOlder.value = false));
+    void older();
     void newer();
   };
   return { loadAhead, isLoadingOlder };

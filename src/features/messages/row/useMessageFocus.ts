@@ -13,11 +13,15 @@ const keyOf = ({ _key, id }: DisplayMessage) => _key ?? id;
 const useTabStop = createSharedComposable(() => {
   const chat = useChatStore();
   const focused = shallowRef<string>();
-  const stop = computed(() => {
-    const messages = chat.timeline.messages.filter((message) => !isSystemLine(message));
-    const current = messages.find((message) => keyOf(message) === focused.value) ?? messages.at(-1);
-    return current && keyOf(current);
+  const current = computed(() => {
+    const isIt = (message: DisplayMessage) => keyOf(message) === focused.value;
+    const { messages } = chat.timeline;
+    const message = messages.find(isIt) ?? messages.findLast((one) => !isSystemLine(one));
+    return message && keyOf(message);
   });
+  // rows that depend on the computed one would all be looked at whenever the messages change
+  const stop = shallowRef<string>();
+  watch(current, (key) => (stop.value = key), { immediate: true });
   return { focused, stop };
 });
 

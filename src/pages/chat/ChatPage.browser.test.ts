@@ -1,0 +1,42 @@
+import "#shared/lib/polyfills";
+import { createPinia } from "pinia";
+import { expect, test } from "vitest";
+import { page, userEvent } from "vitest/browser";
+import { createApp } from "vue";
+import { createMemoryHistory, createRouter } from "vue-router";
+import { incoming, ME } from "#entities/chat/db/testSetup";
+import { deleteChatDb, initChatDb } from "#entities/chat/kit/index";
+import { leaveChat, useChatStore } from "#entities/chat/store/index";
+import ChatPage from "./ChatPage.vue";
+
+test("typing draws no message and no row of the sidebar anew", async () => {
+  await page.viewport(1400, 900);
+  const app = createApp(ChatPage);
+  app.config.performance = true;
+  const routes = [{ path: "/:any*", component: ChatPage }];
+  app.use(createPinia()).use(createRouter({ history: createMemoryHistory(), routes }));
+  const chat = app.runWithContext(useChatStore);
+  const kit = initChatDb(ME, async () => undefined);
+  await kit.db.messages.add(kit.eventWriter.toLocalMessage(incoming({ roomId: "!0", content: "Hello" })));
+  chat.setChatDbKit(kit);
+  const room = { isGroup: true, members: [], membership: "join" as const, unreadCount: 0, updatedAt: 1 };
+  for (const n of [0, 1]) void chat.addRoom({ ...room, id: `!${n}`, name: `Room ${n}` });
+  chat.setActiveRoom("!0");
+  document.body.innerHTML = `<main style="display: grid; height: 900px"></main>`;
+  app.mount("main");
+  await expect.element(page.getByText("Hello")).toBeVisible();
+  await userEvent.click(page.getByRole("textbox", { name: "Message" }));
+  await userEvent.keyboard("a");
+  await expect.element(page.getByRole("button", { name: "Send" })).toBeVisible();
+
+  const drawn: string[] = [];
+  const observer = new PerformanceObserver((list) => drawn.push(...list.getEntries().map(({ name }) => name)));
+  observer.observe({ type: "measure" });
+  await userEvent.keyboard("b");
+  await expect.poll(() => drawn).toContain("<MessageComposer> render");
+  expect(drawn.filter((name) => /(Row|Bubble)> render/.test(name))).toEqual([]);
+  observer.disconnect();
+  app.unmount();
+  leaveChat();
+  await deleteChatDb();
+});
