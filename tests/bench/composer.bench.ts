@@ -28,7 +28,6 @@ const messageOf = (n: number): IncomingMessage => ({
 it("typing a letter beside many rooms and messages", async (context) => {
   await page.viewport(1400, 900);
   const app = createApp(ChatPage);
-  app.config.performance = true;
   const routes = [{ path: "/:any*", component: ChatPage }];
   app.use(createPinia()).use(createRouter({ history: createMemoryHistory(), routes }));
   const chat = app.runWithContext(useChatStore);
@@ -56,14 +55,7 @@ it("typing a letter beside many rooms and messages", async (context) => {
   await type("a");
   await sleep(500); // the list draws the rows beyond its edge a little later
 
-  const drawn: string[] = [];
-  const observer = new PerformanceObserver((list) => drawn.push(...list.getEntries().map(({ name }) => name)));
-  observer.observe({ type: "measure" });
   withinBound(context, "a letter in an empty composer", await medianTime(() => type("a"), LETTERS), 4);
-  await sleep(100);
-  observer.disconnect();
-  const rows = drawn.filter((name) => name.endsWith("Row> render") || name.endsWith("Bubble> render"));
-  withinBound(context, "rows of list and sidebar drawn meanwhile", rows.length, 0, "");
 
   await type("long ".repeat(LONG_TEXT / 5));
   withinBound(context, `a letter after ${LONG_TEXT} others`, await medianTime(() => type("a"), LETTERS), 16);

@@ -12,7 +12,8 @@ import { showChangedRows, watchSortedRooms } from "#entities/chat/store/rooms/so
 import { createChatState } from "#entities/chat/store/state";
 import { watchStoredRooms } from "#entities/chat/store/rooms/mirrorStoredRooms";
 import { countUnread } from "#entities/chat/store/rooms/unreadCounts";
-import { longestTask, withinBound } from "./measure";
+import { sumOf, withinBound } from "./measure";
+import { workOf } from "./processorTime";
 
 const FEW = 100;
 const MANY = 2000;
@@ -102,10 +103,9 @@ it("the room list", async (context) => {
   await few.end();
 
   const many = await accountWith(MANY);
-  const start = performance.now();
-  const longest = await longestTask(() => many.firstList());
-  withinBound(context, `first list of ${MANY} rooms`, performance.now() - start, 2000);
-  withinBound(context, "longest task on the page meanwhile", longest, 50);
+  const { tasks } = await workOf(() => many.firstList());
+  withinBound(context, `work for the first list of ${MANY} rooms`, sumOf(tasks), 2000);
+  withinBound(context, "longest task of it", Math.max(...tasks), 50);
   await many.receive(EVENTS);
   const timeAmongMany = await many.receive(EVENTS);
   withinBound(

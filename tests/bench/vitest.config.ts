@@ -11,6 +11,8 @@ const figures: Reporter = {
   },
 };
 
+process.env.NODE_ENV = "production"; // Vue's development code is several times slower
+
 const base = { extends: "./vite.config.ts", root: "." };
 
 export default defineConfig({
@@ -28,6 +30,7 @@ export default defineConfig({
           browser: {
             enabled: true,
             headless: true,
+            fileParallelism: false,
             provider: playwright({ launchOptions: { executablePath: browserPath } }),
             instances: [{ browser: "chromium" }],
           },
