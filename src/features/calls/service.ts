@@ -1,15 +1,25 @@
 /** Placing, taking and ending the one call of the page. */
 import type { MatrixClient } from "matrix-js-sdk";
-import { CallErrorCode, CallState, type MatrixCall } from "matrix-js-sdk/lib/webrtc/call.js";
+import { CallState, type MatrixCall } from "matrix-js-sdk/lib/webrtc/call.js";
 import { getMatrixClientService, whenCallEventsSent } from "#entities/chat/matrix/index";
 import { notifyNewMessage } from "#entities/chat/store/index";
 import { translate } from "#shared/i18n/index";
 import { withTimeout } from "#shared/lib/timeout";
-import { endSilently, fail, finish, prepareFeed, say, showCall, takeCall, tellTabsApart, timers } from "./session";
+import {
+  endSilently,
+  fail,
+  finish,
+  hangUp,
+  prepareFeed,
+  say,
+  showCall,
+  takeCall,
+  tellTabsApart,
+  timers,
+} from "./session";
 import { useCallStore, type CallType } from "./store";
 import { isCallInOtherTab } from "./tabLock";
 import { startIncomingRing, stopTones } from "./tones";
-import { isAnnounced } from "./wiring";
 
 export { setAudioDevice, setVideoDevice, toggleCamera, toggleMute, toggleScreenShare } from "./controls";
 
@@ -109,8 +119,7 @@ export function hangup(): void {
   if (!store.isInCall) return;
   if (call?.state === CallState.Ringing) return rejectCall();
   if (!call) finish("ended", 0);
-  else if (isAnnounced(call)) call.hangup(CallErrorCode.UserHangup, false);
-  else endSilently(call);
+  else hangUp(call);
   store.scheduleClearCall(3000);
 }
 

@@ -1,6 +1,6 @@
 /** The steps that calls in both directions share, from the first question to the last tone. */
 import type { MatrixClient } from "matrix-js-sdk";
-import { CallErrorCode, CallParty, CallState, type MatrixCall } from "matrix-js-sdk/lib/webrtc/call.js";
+import { CallDirection, CallErrorCode, CallParty, CallState, type MatrixCall } from "matrix-js-sdk/lib/webrtc/call.js";
 import type { CallFeed } from "matrix-js-sdk/lib/webrtc/callFeed.js";
 import { addressFromMatrixId } from "#entities/chat/messages/index";
 import { useUserStore } from "#entities/platform/profiles/index";
@@ -14,7 +14,7 @@ import { PermissionDeniedError, permissionDeniedInfo } from "./permissions";
 import { useCallStore, type ActiveCall } from "./store";
 import { callTabId, claimCall, releaseCall } from "./tabLock";
 import { playEndTone, stopTones } from "./tones";
-import { followCall, type CallProgress } from "./wiring";
+import { followCall, isAnnounced, type CallProgress } from "./wiring";
 
 const CONNECTING_MS = 30_000;
 
@@ -85,6 +85,16 @@ export function takeCall(call: MatrixCall): void {
 export const endSilently = (call: MatrixCall): void =>
   call.onAnsweredElsewhere({} as Parameters<MatrixCall["onAnsweredElsewhere"]>[0]);
 
+/** Ends the call, and tells whoever knows of it. */
+export function hangUp(call: MatrixCall): void {
+  if (isAnnounced(call)) return call.hangup(CallErrorCode.UserHangup, false);
+  endSilently(call);
+  if (call.direction !== CallDirection.Inbound) return;
+  // Our answer has not gone out yet: they hear it ring, and take nothing else for the end. Private in the library's types.
+  const { sendVoipEvent } = call as unknown as { sendVoipEvent(type: string, content: object): Promise<void> };
+  sendVoipEvent.call(call, "m.call.reject", {}).catch(() => {});
+}
+
 function noteEnd(call: MatrixCall, progress: CallProgress): void {
   const text = endingText(call, progress);
   const isFailure = text === "call.failed" || text === "call.error.connectionLost";
@@ -130,7 +140,7 @@ export function fail(cause: unknown): void {
   const { matrixCall: call } = useCallStore();
   finish("failed", 1500);
   if (call?.state === CallState.Ringing) call.reject();
-  else call?.hangup(CallErrorCode.UserHangup, false);
+  else if (call) hangUp(call);
   explain(cause);
 }
 
