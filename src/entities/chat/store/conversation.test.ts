@@ -311,7 +311,7 @@ it("keeps read what was read while the server took no receipts, also after a res
   const again = await signIn({ address: anna.address });
   await until(() => again.client.getSyncState() === "SYNCING");
   await again.run(() => refreshRoomsNow(again.state));
-  expect(unread(again)).toBe(0);
+  await expect.poll(() => unread(again)).toBe(0); // once the stored rooms have been read
 
   const writer = await signIn({ address: ben.address });
   await open(writer, roomId);
