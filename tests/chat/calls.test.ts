@@ -92,6 +92,11 @@ test("a call that is declined, and one that is given up", async () => {
 
   await call(anna);
   await reaches(ben, "incoming");
+  await ben.page.evaluate(() => engine.phone.answerCall().then(engine.phone.hangup)); // accepted by mistake
+  await reaches(anna, "ended");
+
+  await call(anna);
+  await reaches(ben, "incoming");
   await press(anna, "hangup");
   await reaches(ben, "ended");
   await expectRecord({ callType: "voice", missed: true });
