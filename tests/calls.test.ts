@@ -17,18 +17,18 @@ const movingPictures = (page: Page) =>
   });
 
 test("a video call is taken, made small and ended, and both find it in their chat", async () => {
-  const [ann, boris] = await Promise.all([newAccount("Ann"), newAccount("Boris")]);
-  const [her, him] = await Promise.all([signIn(ann), signIn(boris)]);
-  await her.getByRole("searchbox").fill("Boris");
-  await button(her, /^Boris/).click();
-  await him.getByText("Ann", { exact: true }).first().click();
+  const [wanda, xaver] = await Promise.all([newAccount("Wanda"), newAccount("Xaver")]);
+  const [her, him] = await Promise.all([signIn(wanda), signIn(xaver)]);
+  await her.getByRole("searchbox").fill("Xaver");
+  await button(her, /^Xaver/).click();
+  await him.getByText("Wanda", { exact: true }).first().click();
   await button(him, "Accept").click();
   await him.getByRole("textbox", { name: "Message" }).waitFor();
 
   await button(her, "Information").click();
   await button(her, "More").click();
   await her.getByRole("menuitem", { name: "Video call" }).click();
-  await him.getByRole("alertdialog", { name: "Incoming video call: Ann" }).waitFor();
+  await him.getByRole("alertdialog", { name: "Incoming video call: Wanda" }).waitFor();
   await button(him, "Accept").click();
   for (const page of [her, him]) await expect.poll(() => movingPictures(page)).toBe(2);
 
