@@ -30,9 +30,19 @@ export async function toggleMute(): Promise<void> {
   await call?.setMicrophoneMuted(!call.isMicrophoneMuted());
 }
 
+const mediaHandler = () => getMatrixClientService().client?.getMediaHandler();
+
+/** The library would copy a camera that has been stopped, and the other side would see nothing. */
+function forgetStoppedCamera(): void {
+  const handler = mediaHandler() as { localUserMediaStream?: MediaStream } | undefined; // private in its types
+  const tracks = handler?.localUserMediaStream?.getVideoTracks() ?? [];
+  if (tracks.some(({ readyState }) => readyState === "ended")) handler!.localUserMediaStream = undefined;
+}
+
 export const toggleCamera = (): Promise<void> =>
   change("camera", async (call) => {
     const isOff = !call.isLocalVideoMuted();
+    if (!isOff) forgetStoppedCamera();
     if ((await call.setLocalVideoMuted(isOff)) !== isOff) throw new Error("no camera");
   });
 
@@ -44,8 +54,6 @@ export const toggleScreenShare = (): Promise<void> =>
       if (call.isScreensharing()) void toggleScreenShare();
     });
   });
-
-const mediaHandler = () => getMatrixClientService().client?.getMediaHandler();
 
 export const setAudioDevice = (deviceId: string): Promise<void> =>
   change("microphone", async () => mediaHandler()?.setAudioInput(deviceId));
