@@ -4,14 +4,18 @@ import { hexToBytes, utf8ToBytes } from "@noble/hashes/utils.js";
 import { expect, test } from "vitest";
 import { bitcoin } from "../../../legacy/chain/index.ts";
 import { hexEncodeName } from "#shared/lib/hexName";
+import { onAccountChange } from "./accountChange";
 import { legacyAppConfig, LegacyInstanceBridge } from "./instance";
 import { legacy } from "./legacy";
 
-test("signs requests in the user's name, until nobody is signed in", () => {
+test("signs requests in the user's name until nobody is signed in, and tells of both", () => {
   legacy.bitcoin = bitcoin;
   const { user } = legacyAppConfig;
+  const changes: (string | null)[] = [];
+  onAccountChange((address) => changes.push(address));
   expect(user.signature).toBeUndefined();
 
+  LegacyInstanceBridge.setUserAddress("P1");
   LegacyInstanceBridge.setUserAddress("P1");
   LegacyInstanceBridge.setUserGetKeyPairFc(() => bitcoin.ECPair.fromPrivateKey(new Uint8Array(32).fill(7)));
   const { nonce, signature, pubkey, address, v } = user.signature!();
@@ -22,4 +26,5 @@ test("signs requests in the user's name, until nobody is signed in", () => {
 
   LegacyInstanceBridge.clearGlobalUser();
   expect([user.address.value, user.keys, user.signature]).toEqual([null, null, undefined]);
+  expect(changes).toEqual(["P1", null]);
 });

@@ -4,6 +4,7 @@
  */
 import { serverUrl, settings } from "#shared/config/settings";
 import { hexEncodeName } from "#shared/lib/hexName";
+import { announceAccountChange } from "./accountChange";
 import { chainLibrary, type KeyPair } from "./legacy";
 import { syncStorage } from "./syncStorage";
 
@@ -86,14 +87,18 @@ function sign(keys: KeyPair, target = "halvoraproxy"): RequestSignature {
   };
 }
 
+function setUserAddress(address: string | null): void {
+  if (user.address.value === address) return;
+  user.address.value = address;
+  announceAccountChange(address);
+}
+
 export const LegacyInstanceBridge = {
   setTimeDifference(seconds: number): void {
     legacyAppConfig.platform.timeDifference = seconds;
   },
 
-  setUserAddress(address: string): void {
-    user.address.value = address;
-  },
+  setUserAddress,
 
   setUserGetKeyPairFc(getKeyPair: () => KeyPair): void {
     user.keys = getKeyPair;
@@ -102,7 +107,7 @@ export const LegacyInstanceBridge = {
   },
 
   clearGlobalUser(): void {
-    user.address.value = null;
+    setUserAddress(null);
     user.keys = null;
     delete user.getstate;
     delete user.signature;
