@@ -33,6 +33,8 @@ export interface Settings {
   imageHostKey: string;
   /** Where pictures lie that are named without an address. */
   siteImages: string;
+  /** Hosts whose pictures in posts load by themselves, with their subdomains. Others would learn who reads which post. */
+  imageHosts: string[];
   /** Host that took over the videos and previews of closed video servers. */
   videoArchiveHost: string;
   /** Parts of picture addresses that have changed: the old one, the new one. */
@@ -101,6 +103,7 @@ const defaults: Settings = {
   imageHost: "images.halvora.example:8092",
   imageHostKey: "00000000000000000000000000000000",
   siteImages: "https://merelin.example/images/",
+  imageHosts: ["merelin.example", "halvora.example", "kavro.example", "i.ytimg.com"],
   videoArchiveHost: "video-archive.halvora.example",
   imageRewrites: [
     ["images.merelin.example:8092", "images.halvora.example:8092"],

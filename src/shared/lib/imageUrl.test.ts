@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { archivedVideoServers, normalizeImageUrl } from "./imageUrl";
+import { archivedVideoServers, isKnownPicture, normalizeImageUrl } from "./imageUrl";
 
 archivedVideoServers.push("videos9.example");
 
@@ -12,4 +12,17 @@ test.each([
   ["https://images.merelin.example:8092/i/1.jpg", "https://images.halvora.example:8092/i/1.jpg"],
 ])("%s", (url, address) => {
   expect(normalizeImageUrl(url)).toBe(address);
+});
+
+test.each([
+  ["https://images.merelin.example/a.png", true],
+  ["boat.jpg", true],
+  ["//evil.example/x.png", true], // a name among the site's own pictures, as it is loaded
+  ["https://merelin.example.evil.example/a.png", false],
+  ["https://evilmerelin.example/a.png", false],
+  ["https://evil.example/merelin.example/a.png", false],
+  ["https://merelin.example@evil.example/a.png", false],
+  ["http://", false],
+])("loads by itself: %s %s", (url, isKnown) => {
+  expect(isKnownPicture(url)).toBe(isKnown);
 });

@@ -1,4 +1,4 @@
-import { settings } from "#shared/config/settings";
+import { serverUrl, settings } from "#shared/config/settings";
 
 /** Hosts of closed video servers, as the platform lists them. Filled once after the start. */
 export const archivedVideoServers: string[] = [];
@@ -10,4 +10,16 @@ export function normalizeImageUrl(url?: string | null): string {
   const archived = archivedVideoServers.map((host) => [host, settings.videoArchiveHost]);
   const rewrites = [...archived, ...settings.imageRewrites, ["https://http://", "http://"]];
   return rewrites.reduce((address, [old, current]) => address.replace(old, () => current), full);
+}
+
+const hostOf = (server: string) => new URL(serverUrl(server)).hostname;
+
+/** Whether a picture that a stranger has named may load by itself. */
+export function isKnownPicture(url: string): boolean {
+  const address = normalizeImageUrl(url);
+  if (/^(data|blob):/.test(address)) return true;
+  if (!URL.canParse(address)) return false;
+  const { hostname } = new URL(address);
+  const known = [...settings.imageHosts, settings.imageHost, settings.siteImages].map(hostOf);
+  return known.some((host) => hostname === host || hostname.endsWith(`.${host}`));
 }

@@ -21,6 +21,7 @@ export const channels = {
   "post.article": "Article",
   "post.openInMerelin": "Open in Kavro",
   "post.subscribe": "Subscribe",
+  "post.showPicture": "Show picture",
   "post.views": "views",
 
   "postPlayer.boost": "Boost",

@@ -21,6 +21,7 @@ export const channels = {
   "post.article": "Статья",
   "post.openInMerelin": "Открыть в Kavro",
   "post.subscribe": "Подписаться",
+  "post.showPicture": "Показать картинку",
   "post.views": "просмотры",
 
   "postPlayer.boost": "Продвинуть",
