@@ -5,7 +5,8 @@
 import { isValidRoomId } from "#entities/chat/messages/text";
 import { serverUrl, settings } from "#shared/config/settings";
 import { CHAIN_ADDRESS_PATTERN } from "#shared/lib/chainAddress";
-import { getDesktopBridge, isDesktopShell, isIOS, isNative } from "#shared/native/platform";
+import { getDesktopBridge } from "#shared/native/desktop";
+import { isDesktopShell, isIOS, isNative } from "#shared/native/platform";
 
 export interface DeepLinkHandlers {
   onInvite(link: { address: string }): void;

@@ -1,7 +1,7 @@
 import { onUnmounted, watchEffect } from "vue";
 import { useChatStore } from "#entities/chat/store/index";
 import { useTranslator } from "#shared/i18n/index";
-import { getDesktopBridge } from "#shared/native/platform";
+import { getDesktopBridge } from "#shared/native/desktop";
 
 /** Shows the number of unread messages in the page's title and on the desktop shell's badge. */
 export function useUnreadCount(): void {

@@ -2,7 +2,8 @@
 import { registerPlugin } from "@capacitor/core";
 import { base64Of } from "#shared/lib/base64Blob";
 import { sanitizeFileName } from "#shared/lib/fileName";
-import { getDesktopBridge, isAndroid, isIOS } from "./platform";
+import { getDesktopBridge } from "./desktop";
+import { isAndroid, isIOS } from "./platform";
 import { ShareSheet } from "./shareSheet";
 
 const SaveMedia = registerPlugin<{

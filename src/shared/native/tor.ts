@@ -1,5 +1,8 @@
-/** Which requests go through Tor, and how: the constants and rules that page, service worker and shells share. */
+/** Which requests go through Tor, and how: the constants and rules that the page shares with its shells. */
+import { type PluginListenerHandle, registerPlugin } from "@capacitor/core";
 import { settings } from "#shared/config/settings";
+import { useStoredValue } from "#shared/lib/storedValue";
+import { isTorCapable } from "./platform";
 
 export const TOR_HTTP_PROXY_HOST = "127.0.0.1";
 export const TOR_HTTP_PROXY_PORT = 8181;
@@ -10,6 +13,72 @@ export const INITIAL_TRAFFIC_COUNTERS = { directBytes: 0, torBytes: 0, totalDire
 
 export type TorMode = "neveruse" | "auto" | "always";
 export type TorBridgeType = "none" | "snowflake";
+/** "install" comes from the desktop shell only, and is a kind of "running": both mean that Tor is not ready yet. */
+export type TorStatus = "stopped" | "running" | "install" | "started" | "failed";
+
+export const TOR_MODE_SETTING = "tor_mode";
+
+/**
+ * Nothing may leave but through Tor: the person chose "Always". Whatever the web view sends past our service worker
+ * (sockets, frames, calls) asks here first.
+ */
+export const torIsRequired = (): boolean =>
+  isTorCapable && useStoredValue<TorMode>(TOR_MODE_SETTING).value === "always";
+
+export type NativeBridgeType = "NONE" | "SNOWFLAKE";
+
+interface DaemonChoice {
+  mode: TorMode;
+  bridgeType: NativeBridgeType;
+}
+
+/**
+ * The Android shell's Tor daemon. Its local proxy fetches `http://127.0.0.1:PORT/` + the encoded address, follows redirects
+ * itself, and serves the application's origin only.
+ */
+export interface TorPlugin {
+  /** Answers when the daemon is ready. */
+  startDaemon(choice: DaemonChoice): Promise<{ proxyPort: number }>;
+  stopDaemon(): Promise<void>;
+  configure(choice: DaemonChoice): Promise<void>;
+  /** Whether the address should go through Tor in the daemon's present mode. */
+  isUseWithTor(options: { url: string }): Promise<{ redirect: boolean }>;
+  getSettings(): Promise<{ mode: TorMode | "never"; bridgeType: NativeBridgeType; isReady: boolean }>;
+  getStatus(): Promise<{ state: DaemonState; progress: number }>;
+  /** Asks the outside through the daemon: did that come from the Tor network, and from which address? */
+  verifyTor(): Promise<{ isTor: boolean; ip?: string }>;
+  clearTorCache(): Promise<void>;
+  addListener(event: "bootstrapProgress", listener: (e: { progress: number }) => void): Promise<PluginListenerHandle>;
+  addListener(event: "stateChanged", listener: (e: { state: DaemonState }) => void): Promise<PluginListenerHandle>;
+}
+
+export type DaemonState = "STOPPED" | "STARTING" | "RUNNING" | "FAILED";
+
+export const Tor = registerPlugin<TorPlugin>("Tor");
+
+/** Moves files between the Android phone and a server through the daemon, past the web view. */
+export interface TorFilePlugin {
+  /** `contentUri` is the server's answer: the new address of the content, or the JSON that holds it. */
+  upload(transfer: {
+    /** Native address of a file in the application's cache folder. */
+    filePath: string;
+    uploadUrl: string;
+    mimeType: string;
+    authorization: string;
+    id?: string;
+  }): Promise<{ contentUri: string }>;
+  download(transfer: {
+    url: string;
+    authorization?: string;
+    id?: string;
+  }): Promise<{ filePath: string; mimeType?: string }>;
+  addListener(
+    event: "progress",
+    listener: (e: { id?: string; percent: number }) => void,
+  ): Promise<PluginListenerHandle>;
+}
+
+export const TorFile = registerPlugin<TorFilePlugin>("TorFile");
 
 /** The desktop shell's way of fetching. */
 export interface FetchBridge {
@@ -46,7 +115,8 @@ export const shouldRouteThroughTor = async (url: string, decide: (url: string) =
 export const fromNativeBridgeType = (type: string): TorBridgeType =>
   type.toUpperCase() === "SNOWFLAKE" ? "snowflake" : "none";
 
-export const toNativeBridgeType = (type: TorBridgeType) => (type === "snowflake" ? "SNOWFLAKE" : "NONE");
+export const toNativeBridgeType = (type: TorBridgeType): NativeBridgeType =>
+  type === "snowflake" ? "SNOWFLAKE" : "NONE";
 
 /** Where these languages are spoken, Tor is often blocked without a bridge. */
 export const shouldAutoEnableSnowflake = (locale: string, browserLanguage = navigator.language ?? ""): boolean =>

@@ -1,6 +1,6 @@
 /** A sound and a desktop notice for a new message while the window is in the background. */
 import { areNoticesOn } from "#shared/lib/notices";
-import { getDesktopBridge } from "#shared/native/platform";
+import { getDesktopBridge } from "#shared/native/desktop";
 
 const SOUND_PAUSE_MS = 1500;
 
