@@ -109,6 +109,8 @@ const webSettings = (address: string): Partial<Settings> => ({
   issueRepositoryPage: `${address}/${REPORTS}`,
   issueTrackerToken: REPORTS_TOKEN,
   latestRelease: `${address}/repos/${RELEASES}/releases/latest`,
+  releasePage: `${address}/${RELEASES}/releases/latest`,
+  sourcePage: `${address}/${RELEASES}`,
 });
 
 /** Whether a network that keeps its state in the folder answers at the port. */

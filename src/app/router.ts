@@ -67,6 +67,12 @@ const routes: RouteRecordRaw[] = [
     component: () => import("#pages/profile/ProfileEditPage.vue"),
     meta: forMembers,
   },
+  {
+    path: "/download",
+    name: AppPages.download,
+    component: () => import("#pages/download/DownloadPage.vue"),
+    meta: { isLight: true },
+  },
   { path: "/welcome", name: AppPages.welcome, component: WelcomePage, meta: { ...forGuests, isLight: true } },
   { path: "/:unknown(.*)*", redirect: "/welcome" },
 ];

@@ -55,8 +55,12 @@ export interface Settings {
   issueRepositoryPage: string;
   /** Lets reports in, and every visitor can read it. Leave it empty when a relay in front of the tracker holds the key. */
   issueTrackerToken: string;
-  /** Tells of the newest release for phones. */
+  /** Tells of the newest release for phones; its page, and that of the source code. */
   latestRelease: string;
+  releasePage: string;
+  sourcePage: string;
+  /** Page of the application in the App Store. Empty while it isn't there. */
+  appStorePage: string;
   /** Public address of this application: its invitations are links to here. */
   appSite: string;
   /** Sites on which an invitation can be shared. */
@@ -118,6 +122,9 @@ const defaults: Settings = {
   issueRepositoryPage: "https://source.example/kavro/reports",
   issueTrackerToken: "",
   latestRelease: "https://api.source.example/repos/kavro/chat/releases/latest",
+  releasePage: "https://source.example/kavro/chat/releases/latest",
+  sourcePage: "https://source.example/kavro/chat",
+  appStorePage: "",
   appSite: "https://kavro.example",
   shareSites: { telegram: "t.me", whatsapp: "wa.me", x: "x.com", facebook: "www.facebook.com" },
   platformAppCode: "kvro",

@@ -8,5 +8,7 @@ export const isIOS = isNative && Capacitor.getPlatform() === "ios";
 export const isDesktopShell = getDesktopBridge()?.isDesktop === true;
 export const isWeb = !isNative && !isDesktopShell;
 export const isTorCapable = isAndroid || isDesktopShell;
-export const isAndroidBrowser = isWeb && /android/i.test(globalThis.navigator?.userAgent ?? "");
+const browser = isWeb ? (globalThis.navigator?.userAgent ?? "") : "";
+export const isAndroidBrowser = /android/i.test(browser);
+export const isPhoneBrowser = isAndroidBrowser || /iphone|ipad|ipod/i.test(browser);
 export const platformName = isAndroid ? "android" : isIOS ? "ios" : isDesktopShell ? "desktop" : "web";

@@ -1,0 +1,41 @@
+/** The way to the application for phones. */
+import { expect, test } from "vitest";
+import { openPage, useChromium } from "./chromium";
+import { newAccount, readSettings, signIn } from "./people";
+
+useChromium();
+
+test("the download page names the newest release; without a trustworthy one it leads to all releases", async () => {
+  const { latestRelease, releasePage } = await readSettings();
+  const page = await signIn(await newAccount("Ada"));
+  const packages = () =>
+    page
+      .getByRole("link", { name: "Download for Android" })
+      .evaluateAll((links) => links.map((a) => a.getAttribute("href")));
+  const visit = async () => {
+    await page.evaluate(() => (location.hash = "/chat"));
+    await page.getByRole("tablist").first().waitFor();
+    await page.evaluate(() => (location.hash = "/download"));
+  };
+  await visit();
+  await page.getByText("v1.0.0", { exact: true }).waitFor();
+  const apk = new URL("/downloads/kavro-chat.apk", releasePage).href;
+  expect(await packages()).toEqual([apk, apk]);
+
+  const assets = [{ name: "kavro.apk", browser_download_url: "https://elsewhere.example/kavro.apk" }];
+  await page.route(latestRelease, (route) => route.fulfill({ json: { tag_name: "2.0", assets } }));
+  await visit();
+  await page.getByText("v2.0", { exact: true }).waitFor();
+  expect(await packages()).toEqual([releasePage, releasePage]);
+});
+
+test("a phone's browser offers the application until that is closed", async () => {
+  const page = await openPage("", { userAgent: "Mozilla/5.0 (Linux; Android 14) Chrome/156.0 Mobile" });
+  const offer = page.getByText("Get the app for a better experience");
+  await offer.waitFor();
+  await page.getByRole("button", { name: "Close" }).click();
+  await offer.waitFor({ state: "detached" });
+  await page.reload({ waitUntil: "networkidle" });
+  await page.getByRole("link", { name: "Get Started" }).waitFor();
+  expect(await offer.count()).toBe(0);
+});
