@@ -58,7 +58,8 @@ export class AppInitializer {
     return this.api;
   }
 
-  private async readyApi(): Promise<Api> {
+  /** The node client, as soon as it can be used. */
+  async readyApi(): Promise<Api> {
     if (!this.api) throw new Error("node client not available");
     await this.initApi();
     await this.waitForApiReady();

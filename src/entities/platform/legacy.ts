@@ -5,10 +5,10 @@
 import type { bitcoin as ChainLibrary, KeyPair } from "../../../legacy/chain/index.ts";
 import type { Action, Actions } from "../../../legacy/client/actions/index.ts";
 import type { Api } from "../../../legacy/client/api/index.ts";
-import type { UserInfo } from "../../../legacy/client/records/index.ts";
+import type { Comment, UserInfo } from "../../../legacy/client/records/index.ts";
 import type { hSDK, RawProfile } from "../../../legacy/client/sdk/index.ts";
 
-export type { Action, Actions, Api, hSDK, KeyPair, RawProfile, UserInfo };
+export type { Action, Actions, Api, Comment, hSDK, KeyPair, RawProfile, UserInfo };
 
 /** A profile as the client SDK hands it out. */
 export type PlatformProfile = NonNullable<ReturnType<hSDK["userInfo"]["get"]>>;
@@ -19,6 +19,7 @@ interface LegacyGlobals {
   Actions?: typeof Actions;
   hSDK?: typeof hSDK;
   UserInfo?: typeof UserInfo;
+  Comment?: typeof Comment;
   superXSS?: (text: string) => string;
   /** Transaction id to the key of the node that accepted it. */
   txidnodestorage?: Record<string, string>;

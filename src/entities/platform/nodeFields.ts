@@ -1,0 +1,20 @@
+/** Reads the fields of a node's record, which come in several forms and under long or short names. */
+export type NodeRecord = Record<string, unknown>;
+
+export const asRecord = (value: unknown): NodeRecord =>
+  typeof value === "object" && value !== null && !Array.isArray(value) ? (value as NodeRecord) : {};
+
+/** Texts travel percent-encoded; one that is not valid so stays as it is. */
+export function readText(value: unknown): string {
+  if (typeof value !== "string") return "";
+  try {
+    return decodeURIComponent(value);
+  } catch {
+    return value;
+  }
+}
+
+export const readNumber = (value: unknown): number => Number(value) || 0;
+
+export const readTexts = (value: unknown): string[] =>
+  Array.isArray(value) ? value.filter((item) => typeof item === "string") : [];

@@ -1,0 +1,6 @@
+/** Posts of the social network with their comments and ratings. All that is kept belongs to the signed-in account. */
+export { loadPostComments, pendingComments, submitComment } from "./comments";
+export { loadMyPostScore, pendingRating, submitUpvote } from "./ownRatings";
+export { cachePost, getCachedPost, loadPost } from "./postCache";
+export { onPostAction, type PostActionEvent } from "./queuedActions";
+export type { Post, PostComment } from "./types";

@@ -1,0 +1,41 @@
+/** Posts that the page has seen, and the way to those that it has not. */
+import { onAccountChange } from "../accountChange";
+import { loadPlatform } from "../appInitializer";
+import { asRecord } from "../nodeFields";
+import { batched } from "./batch";
+import { readPost } from "./readPost";
+import type { Post } from "./types";
+
+const BATCH_MS = 10;
+
+let posts = new Map<string, Post>();
+onAccountChange(() => (posts = new Map())); // they hold what the reader has rated
+
+export const getCachedPost = (txid: string): Post | null => posts.get(txid) ?? null;
+
+/** Keeps an entry of a feed, unless the post is known. */
+export function cachePost(entry: unknown): void {
+  const record = asRecord(entry);
+  const { txid } = record;
+  if (typeof txid !== "string" || !txid || posts.has(txid)) return;
+  const post = readPost(record, txid, record);
+  if (post) posts.set(txid, post);
+}
+
+const askForPost = batched(BATCH_MS, async (txids) => {
+  const known = posts;
+  const api = await (await loadPlatform()).readyApi();
+  const answer: unknown = await api.rpc("getrawtransactionwithmessagebyid", [txids]);
+  const records = [answer].flat().map(asRecord);
+  const found = new Map<string, Post>();
+  for (const txid of txids) {
+    const record = txids.length === 1 ? records[0] : records.find((one) => one.txid === txid);
+    const post = record && Object.keys(record).length ? readPost(record, txid) : null;
+    if (post) found.set(txid, post);
+  }
+  for (const [txid, post] of found) known.set(txid, post);
+  return (txid: string) => found.get(txid) ?? null;
+});
+
+/** Nothing when there is no such post, or when it was deleted. Throws when no node could tell. */
+export const loadPost = async (txid: string): Promise<Post | null> => posts.get(txid) ?? askForPost(txid);

@@ -1,0 +1,112 @@
+/** Posts against the local network's nodes, with the older client's real queue. */
+import { afterAll, beforeAll, beforeEach, expect, test, vi } from "vitest";
+import { accountFromKey } from "../../../../devnet/accounts.ts";
+import { startPlatform, type Platform } from "../../../../devnet/platform/index.ts";
+import { bitcoin } from "../../../../legacy/chain/index.ts";
+import { Actions } from "../../../../legacy/client/actions/index.ts";
+import { Api } from "../../../../legacy/client/api/index.ts";
+import { Comment, kits, UpvoteShare } from "../../../../legacy/client/records/index.ts";
+import { hSDK } from "../../../../legacy/client/sdk/index.ts";
+import { getAppInitializer } from "../appInitializer";
+import { legacyAppConfig, LegacyInstanceBridge } from "../instance";
+import * as posts from "./index";
+
+vi.mock("../scriptLoading", () => ({ loadLegacyScripts: async () => {} }));
+
+const alice = accountFromKey("a1".repeat(32));
+const boris = accountFromKey("b2".repeat(32));
+let platform: Platform;
+
+function signIn({ address, privateKey }: typeof alice) {
+  LegacyInstanceBridge.setUserAddress(address);
+  LegacyInstanceBridge.setUserGetKeyPairFc(() => bitcoin.ECPair.fromPrivateKey(Buffer.from(privateKey, "hex")));
+}
+
+function write(author: string, content: object = {}): string {
+  const txid = platform.controls.publish(author, "share", { c: "Hello", m: "100%", u: "", t: [], i: [], ...content });
+  platform.controls.mine();
+  return txid;
+}
+
+beforeAll(async () => {
+  const stored = new Map<string, string>();
+  const setItem = (key: string, value: string) => void stored.set(key, value);
+  vi.stubGlobal("localStorage", { getItem: (key: string) => stored.get(key) ?? null, setItem });
+  Object.assign(globalThis, { bitcoin, kits, Actions, Api, hSDK, Comment, UpvoteShare });
+  platform = await startPlatform();
+  platform.controls.autoMine(false);
+  for (const [{ privateKey }, name] of [
+    [alice, "Alice"],
+    [boris, "Boris"],
+  ] as const)
+    platform.controls.createAccount({ secret: privateKey, name, coins: 1 });
+  legacyAppConfig.options.listofproxies = platform.proxies;
+  getAppInitializer();
+});
+beforeEach(() => signIn(alice));
+afterAll(async () => {
+  getAppInitializer().actions?.destroy();
+  vi.unstubAllGlobals();
+  await platform.close();
+});
+
+const callsOf = (method: string) => platform.controls.calls.filter(({ call }) => call === method).length;
+
+test("posts asked for at once come with one call; a deleted one is none, and a silent network no answer", async () => {
+  const first = write(boris.address, { m: "100% sure" });
+  const repost = write(boris.address, { c: "", m: "", txidRepost: first.toUpperCase() });
+  const gone = write(boris.address);
+  platform.controls.publish(boris.address, "contentDelete", { txidEdit: gone });
+  platform.controls.mine();
+  const before = callsOf("getrawtransactionwithmessagebyid");
+  const [post, reposting, none] = await Promise.all([first, repost, gone, first].map(posts.loadPost));
+  expect(post).toMatchObject({ txid: first, address: boris.address, caption: "Hello", message: "100% sure" });
+  expect(reposting!.repost).toMatchObject({ txid: first });
+  expect(none).toBeNull();
+  expect(callsOf("getrawtransactionwithmessagebyid") - before).toBe(1);
+  expect(posts.getCachedPost(first)).toBe(post);
+
+  signIn(boris);
+  expect(posts.getCachedPost(first)).toBeNull();
+  platform.controls.fail("getrawtransactionwithmessagebyid", { error: -32000 }, 3);
+  await expect(posts.loadPost(first)).rejects.toBeTruthy();
+  platform.controls.calm();
+});
+
+test("a comment is on its way until the nodes have it", async () => {
+  const post = write(boris.address);
+  const events: posts.PostActionEvent[] = [];
+  const stop = posts.onPostAction((event) => events.push(event));
+  expect(await posts.submitComment(post, "First!")).toBe(true);
+  expect(posts.pendingComments(post)).toMatchObject([{ message: "First!", address: alice.address, postid: post }]);
+  await vi.waitFor(() => expect(events).toEqual([{ kind: "comment", txid: post, status: "sent" }]));
+  expect(await posts.loadPostComments(post)).toEqual([]);
+
+  platform.controls.mine();
+  expect(await posts.loadPostComments(post)).toMatchObject([{ message: "First!", address: alice.address }]);
+  expect(posts.pendingComments(post)).toEqual([]);
+
+  expect(await posts.submitComment(post, "x".repeat(916))).toBe(false);
+  await vi.waitFor(() => expect(events.at(-1)).toMatchObject({ status: "rejected", code: "messagelength" }));
+  stop();
+});
+
+test("a rating counts as given while it waits, and not for the next account", async () => {
+  const [post, other] = [write(boris.address), write(boris.address)];
+  expect(await posts.submitUpvote(post, 4)).toBe(true);
+  const before = callsOf("getownscores");
+  expect(await Promise.all([post, other, post].map((txid) => posts.loadMyPostScore(txid)))).toEqual([4, null, 4]);
+  expect(callsOf("getownscores") - before).toBe(1);
+  signIn(boris);
+  expect([posts.pendingRating(post), await posts.loadMyPostScore(post)]).toEqual([null, null]);
+});
+
+test("whoever has no coins hears so at once", async () => {
+  const post = write(boris.address);
+  signIn(accountFromKey("c3".repeat(32)));
+  const told = vi.fn();
+  const stop = posts.onPostAction(told);
+  expect(await posts.submitUpvote(post, 5)).toBe(false);
+  expect(told).toHaveBeenCalledWith({ kind: "upvoteShare", txid: post, status: "rejected", code: "actions_noinputs" });
+  stop();
+});

@@ -1,0 +1,72 @@
+/** The reader's ratings and comments on their way to the chain: what the action queue has of them. */
+import { onAccountChange } from "../accountChange";
+import { getAppInitializer, loadPlatform } from "../appInitializer";
+import { legacyAppConfig } from "../instance";
+import type { Action, Comment } from "../legacy";
+
+type PostActionKind = "upvoteShare" | "comment";
+
+export interface PostActionEvent {
+  kind: PostActionKind;
+  /** The post. */
+  txid: string;
+  status: "sent" | "completed" | "rejected";
+  /** Why it was rejected: a text of the queue, or a node's number. */
+  code?: string | number;
+}
+
+interface Rating {
+  share: { v: string };
+  value: { v: number };
+}
+
+const listeners = new Set<(event: PostActionEvent) => void>();
+/** What was last told of each action. */
+let told = new WeakMap<Action, PostActionEvent["status"]>();
+let isFollowing = false;
+
+onAccountChange(() => (told = new WeakMap()));
+
+export const signedInAddress = (): string | null => legacyAppConfig.user.address.value;
+
+export const commentOf = (action: Action): Comment => action.object as unknown as Comment;
+export const ratingOf = (action: Action): Rating => action.object as unknown as Rating;
+
+/** Of the signed-in account; none before the queue is there. */
+export function queuedActions(kind: PostActionKind): Action[] {
+  const address = signedInAddress();
+  const account = address ? getAppInitializer().actions?.getAccounts()[address] : undefined;
+  const isOnItsWay = (action: Action) => !action.rejected || !!action.rejectWait;
+  return (account?.getTempActions(kind, isOnItsWay, true) ?? []) as Action[];
+}
+
+export function tellPostAction(event: PostActionEvent): void {
+  for (const listener of listeners) listener(event);
+}
+
+/** A refusal that ends by itself is none: the queue tries again. */
+function follow({ action, address }: { action: Action; address: string }): void {
+  const kind = action.object.type;
+  if ((kind !== "upvoteShare" && kind !== "comment") || address !== signedInAddress()) return;
+  setTimeout(() => {
+    const isRefused = !!action.rejected && !action.rejectWait; // known only after the queue has dealt with it
+    const status = action.completed ? "completed" : isRefused ? "rejected" : "sent";
+    if (told.get(action) === status || address !== signedInAddress()) return;
+    told.set(action, status);
+    const txid = kind === "comment" ? commentOf(action).postid : ratingOf(action).share.v;
+    tellPostAction({ kind, txid, status, ...(isRefused && { code: action.rejected! }) });
+  });
+}
+
+/** Tells what becomes of the reader's ratings and comments. Returns how to stop. */
+export function onPostAction(listener: (event: PostActionEvent) => void): () => void {
+  listeners.add(listener);
+  if (!isFollowing) {
+    isFollowing = true;
+    void loadPlatform().then(({ actions }) => {
+      actions?.on("action", follow);
+      actions?.on("actionFiltered", follow); // changes that another tab has made
+    });
+  }
+  return () => void listeners.delete(listener);
+}

@@ -1,0 +1,52 @@
+/** Reads posts where they come in: from the answer for a single post, and from the entries of a feed. */
+import { asRecord, readNumber, readText, readTexts, type NodeRecord } from "../nodeFields";
+import type { Post } from "./types";
+
+const TRANSACTION_ID = /^[\da-f]{64}$/;
+
+/** The short name of a field goes before the long one. */
+const readContent = (payload: NodeRecord) => ({
+  caption: readText(payload.c ?? payload.caption),
+  message: readText(payload.m ?? payload.message),
+  url: readText(payload.u ?? payload.url),
+  images: readTexts(payload.i ?? payload.images),
+  tags: readTexts(payload.t ?? payload.tags),
+  settings: asRecord(payload.s ?? payload.settings),
+});
+
+/** The post's own fields may stand one level deeper. */
+const payloadOf = (record: NodeRecord): NodeRecord =>
+  [record.msg, record.p].map(asRecord).find((inner) => Object.keys(inner).length) ?? record;
+
+const firstNumber = (...values: unknown[]): number => readNumber(values.find((value) => value !== undefined));
+
+/** A reference is the id of the reposted post, or a record that holds it and perhaps the post itself. */
+function readRepost(references: unknown[]): Post["repost"] {
+  for (const reference of references) {
+    const source = asRecord(reference);
+    const txid = String(typeof reference === "string" ? reference : (source.v ?? source.txid)).toLowerCase();
+    if (!TRANSACTION_ID.test(txid)) continue;
+    const payload = payloadOf(source);
+    const address = String(source.address ?? payload.address ?? "");
+    return { txid, address, ...readContent(payload), time: firstNumber(source.time, payload.time) };
+  }
+  return undefined;
+}
+
+/** Nothing for a post that its author has deleted. */
+export function readPost(record: NodeRecord, txid: string, payload = payloadOf(record)): Post | null {
+  if (record.deleted || payload.deleted) return null;
+  const { repost, relayedBy, share } = record;
+  const found = readRepost([repost, payload.repost, payload.r, relayedBy, share, payload.relayedBy]);
+  const myVal = record.myVal ?? payload.myVal;
+  return {
+    txid,
+    address: String(record.address ?? payload.address ?? ""),
+    ...readContent(payload),
+    time: firstNumber(record.time, payload.time),
+    scoreSum: firstNumber(record.scoreSum, record.score, payload.scoreSum, payload.score),
+    scoreCnt: firstNumber(record.scoreCnt, record.scnt, payload.scoreCnt, payload.scnt),
+    ...(myVal != null && { myVal: Number(myVal) }),
+    ...(found ? { repost: found } : Boolean(repost || payload.repost) && { repostUnresolved: true }),
+  };
+}

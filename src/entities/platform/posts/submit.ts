@@ -1,0 +1,38 @@
+/** Hands a rating or comment to the action queue. */
+import { loadPlatform, type AppInitializer } from "../appInitializer";
+import type { Actions } from "../legacy";
+import { signedInAddress, tellPostAction, type PostActionEvent } from "./queuedActions";
+
+/** Without coins an action would wait in the queue for hours, and then be dropped. */
+async function requireCoins(actions: Actions, address: string): Promise<void> {
+  const account = actions.addAccount(address);
+  if (account.actualBalance().total > 0) return;
+  if (!(await account.loadUnspents())) throw "actions_inputs_not_updated";
+  if (account.actualBalance().total <= 0) throw "actions_noinputs";
+}
+
+/** `prepare` gives how the action is queued, unless the account has changed meanwhile. False when anything fails. */
+export async function submit(
+  kind: PostActionEvent["kind"],
+  txid: string,
+  prepare: (platform: AppInitializer, address: string) => Promise<(actions: Actions) => unknown>,
+): Promise<boolean> {
+  const address = signedInAddress();
+  if (!address) return false;
+  let isQueued = false;
+  try {
+    const platform = await loadPlatform();
+    const actions = platform.actions!;
+    const queue = await prepare(platform, address);
+    await requireCoins(actions, address);
+    if (address !== signedInAddress()) return false;
+    isQueued = true; // from here on the queue tells what becomes of it
+    await queue(actions);
+    return true;
+  } catch (failure) {
+    console.error(`[appInit] ${kind} not sent:`, failure);
+    const code = typeof failure === "string" || typeof failure === "number" ? failure : undefined;
+    if (!isQueued && address === signedInAddress()) tellPostAction({ kind, txid, status: "rejected", code });
+    return false;
+  }
+}
