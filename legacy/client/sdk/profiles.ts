@@ -17,6 +17,8 @@ export interface RawProfile {
   /** Public keys, joined by commas. */
   k?: string;
   regdate?: number;
+  /** What others' ratings of the person's posts and comments amount to. */
+  reputation?: number;
 }
 
 const BATCH_SIZE = 70;
@@ -70,6 +72,7 @@ export class Profiles {
       image: raw.i ?? "",
       site: raw.s ?? "",
       language: raw.l ?? "",
+      reputation: raw.reputation,
       keys: raw.k?.split(",").filter(Boolean) ?? [],
       export: () => raw,
     };

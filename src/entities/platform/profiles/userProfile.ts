@@ -6,6 +6,7 @@ export interface UserProfile {
   about: string;
   site: string;
   language: string;
+  reputation?: number;
   /** When the chain last gave it. */
   cachedAt?: number;
 }
@@ -31,6 +32,7 @@ export function mergeProfile(address: string, known: UserProfile | undefined, lo
     about: newer("about"),
     site: newer("site"),
     language: newer("language"),
+    reputation: loaded.reputation ?? known?.reputation,
     cachedAt: Date.now(),
   };
 }
