@@ -2,10 +2,9 @@ import { withTimeout } from "#shared/lib/timeout";
 import { extractErrorCode } from "./errorCode";
 import type { Actions, Action } from "./legacy";
 import { profileRecord, type ProfileFields } from "./profileRecord";
+import { BUSY_CODES } from "./refusal";
 
 const PROFILE_EDIT_TIMEOUT_MS = 30_000;
-/** The client's own time-out, and nodes that are busy. */
-const BUSY_CODES = [2000, 408, 429, -28, -1];
 
 export type EditUserDataResult =
   { success: true; action: Action } | { success: false; reason: "network" | "timeout" | "rejected"; error: string };

@@ -20,4 +20,5 @@ export const wallet = {
   "wallet.viewTransaction": "View transaction",
   "wallet.enterAmount": "Enter amount to continue",
   "wallet.calculateFirst": "Calculate fees first",
+  "wallet.coinsWaiting": "Part of your coins is still being confirmed",
 };

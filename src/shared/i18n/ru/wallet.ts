@@ -20,4 +20,5 @@ export const wallet = {
   "wallet.viewTransaction": "Посмотреть транзакцию",
   "wallet.enterAmount": "Введите сумму, чтобы продолжить",
   "wallet.calculateFirst": "Сначала рассчитайте комиссию",
+  "wallet.coinsWaiting": "Часть ваших монет ещё подтверждается",
 };
