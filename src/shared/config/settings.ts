@@ -73,6 +73,15 @@ export interface Settings {
   reservedNameAddresses: string[];
   /** Sites whose links to posts are recognised: the social network's, the platform's and this application's own. */
   postLinkHosts: string[];
+  /** Video services whose links in posts can be played: their sites, players and preview pictures. */
+  videoHosts: {
+    youtube: string;
+    youtubeShort: string;
+    youtubePlayer: string;
+    youtubePictures: string;
+    vimeo: string;
+    vimeoPlayer: string;
+  };
   /** Salt of the message keys. All clients of one network must share this and the next two. */
   hcryptoSalt: string;
   /** Salt of the keys for files and group messages. */
@@ -131,6 +140,14 @@ const defaults: Settings = {
   directHosts: ["youtube.com", "googlevideo.com", "vimeo.com", "imgur.com", "i.ytimg.com"],
   reservedNameAddresses: [],
   postLinkHosts: ["merelin.example", "halvora.example", "kavro.example"],
+  videoHosts: {
+    youtube: "youtube.com",
+    youtubeShort: "youtu.be",
+    youtubePlayer: "www.youtube.com",
+    youtubePictures: "i.ytimg.com",
+    vimeo: "vimeo.com",
+    vimeoPlayer: "player.vimeo.com",
+  },
   hcryptoSalt: "PGx4kW9mLq2hTz7vYc3nRb8fKd5sJw6aEu",
   fileCipherSalt: "quolb.vandesmire",
   fileCipherIv: [201, 7, 150, 88, 141, 63, 9, 117, 172, 45, 148, 96, 13, 189, 71, 154],

@@ -34,4 +34,7 @@ export const channels = {
   "postPlayer.ratingRestricted": "You can't rate this post yet",
   "postPlayer.openPost": "Open",
   "postPlayer.searchChats": "Search chats...",
+
+  "video.openExternally": "Open externally",
+  "video.toggleMute": "Toggle mute",
 };

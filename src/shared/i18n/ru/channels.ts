@@ -34,4 +34,7 @@ export const channels = {
   "postPlayer.ratingRestricted": "Оценить этот пост пока нельзя",
   "postPlayer.openPost": "Открыть",
   "postPlayer.searchChats": "Поиск по чатам...",
+
+  "video.openExternally": "Открыть отдельно",
+  "video.toggleMute": "Включить или выключить звук",
 };

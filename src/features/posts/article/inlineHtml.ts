@@ -1,0 +1,52 @@
+/**
+ * The markup inside an article's texts comes from strangers. It is read by a parser that runs and loads nothing, and what
+ * is on the list below is built anew from it.
+ */
+import { h, type VNode } from "vue";
+import { openExternalUrl } from "#shared/native/externalUrl";
+
+const ALLOWED_TAGS = new Set(["B", "STRONG", "I", "EM", "U", "A", "BR", "CODE", "MARK"]);
+/** These go with all that they hold; of other tags the content stays. */
+const DROPPED_TAGS = new Set(
+  "SCRIPT STYLE IFRAME OBJECT EMBED FORM INPUT BUTTON TEXTAREA SELECT OPTION META LINK BASE NOSCRIPT".split(" "),
+);
+const SAFE_HREF = /^\s*(?:https?:\/\/|mailto:|tel:)/i;
+
+export type Inline = VNode | string;
+
+/** A link that opens outside the messenger; without a safe target only its content. */
+export const externalLink = (href: string, content: Inline[]): VNode =>
+  SAFE_HREF.test(href)
+    ? h(
+        "a",
+        {
+          href,
+          target: "_blank",
+          rel: "noopener noreferrer",
+          onClick(event: Event) {
+            event.preventDefault();
+            void openExternalUrl(href);
+          },
+        },
+        content,
+      )
+    : h("span", content);
+
+/** Empty when nothing is left to read. */
+export function sanitizeArticleHtml(html: string): Inline[] {
+  const { body } = new DOMParser().parseFromString(`<div>${html}`, "text/html");
+  const nodes = sanitizeChildren(body);
+  return nodes.some((node) => typeof node !== "string" || node.trim()) ? nodes : [];
+}
+
+const sanitizeChildren = (parent: Node): Inline[] => [...parent.childNodes].flatMap(sanitizeNode);
+
+function sanitizeNode(node: Node): Inline[] {
+  if (node instanceof Text) return [node.data];
+  if (!(node instanceof Element)) return [];
+  const tag = node.tagName.toUpperCase();
+  if (DROPPED_TAGS.has(tag)) return [];
+  const content = sanitizeChildren(node);
+  if (!ALLOWED_TAGS.has(tag)) return content;
+  return [tag === "A" ? externalLink(node.getAttribute("href") ?? "", content) : h(tag.toLowerCase(), content)];
+}

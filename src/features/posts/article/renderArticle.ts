@@ -1,0 +1,70 @@
+import { h, type VNode } from "vue";
+import { segmentMessageText } from "#entities/chat/messages/index";
+import { settings } from "#shared/config/settings";
+import type { ArticleBlock, ArticleDocument, ListItem } from "./document";
+import { externalLink, sanitizeArticleHtml, type Inline } from "./inlineHtml";
+import { truncateText } from "./text";
+
+const WEB_ADDRESS = /^https?:\/\//i;
+const MAX_DESCRIPTION = 200;
+
+/** Nothing where there is nothing to read. */
+const element = (tag: string, html: string): VNode[] => {
+  const content = sanitizeArticleHtml(html);
+  return content.length ? [h(tag, content)] : [];
+};
+
+function list(items: ListItem[], isOrdered: boolean): VNode[] {
+  const rows = items.flatMap(({ html, items: inner }) => {
+    const content: Inline[] = [...sanitizeArticleHtml(html), ...list(inner, isOrdered)];
+    return content.length ? [h("li", content)] : [];
+  });
+  return rows.length ? [h(isOrdered ? "ol" : "ul", rows)] : [];
+}
+
+function renderBlock(block: ArticleBlock): VNode[] {
+  switch (block.type) {
+    case "paragraph":
+      return element("p", block.html);
+    case "header":
+      return element(`h${block.level}`, block.html);
+    case "list":
+      return list(block.items, block.isOrdered);
+    case "quote": {
+      const text = sanitizeArticleHtml(block.html);
+      const caption = sanitizeArticleHtml(block.captionHtml);
+      return text.length ? [h("blockquote", [...text, caption.length > 0 && h("cite", ["— ", ...caption])])] : [];
+    }
+    case "code":
+      return block.code ? [h("pre", { tabindex: 0 }, h("code", block.code))] : [];
+    case "image":
+      return WEB_ADDRESS.test(block.url) ? [h("figure", [externalLink(block.url, [block.caption || block.url])])] : [];
+    case "delimiter":
+      return [h("hr")];
+    case "linkTool": {
+      const { link, title, description } = block;
+      return WEB_ADDRESS.test(link)
+        ? [
+            h("div", { class: "link" }, [
+              externalLink(link, [title || link]),
+              description && h("p", truncateText(description, MAX_DESCRIPTION)),
+            ]),
+          ]
+        : [];
+    }
+  }
+}
+
+export const renderArticle = ({ blocks }: ArticleDocument): VNode[] => blocks.flatMap(renderBlock);
+
+/** The platform's own scheme is known to no browser. */
+const webAddress = (link: string) => link.replace(/^merelin:\/\//i, () => `https://${settings.postLinkHosts[0]}/`);
+
+/** With its links, as in messages. */
+export const renderPlainText = (text: string): VNode =>
+  h(
+    "p",
+    segmentMessageText(text).map(({ type, content, href }) =>
+      type === "link" || type === "merelinLink" ? externalLink(href ?? webAddress(content), [content]) : content,
+    ),
+  );

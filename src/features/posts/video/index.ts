@@ -1,0 +1,3 @@
+/** Videos that posts link to. */
+export { parseVideoUrl, type VideoLink } from "./videoLink";
+export { default as VideoPlayer } from "./VideoPlayer.vue";

@@ -1,0 +1,38 @@
+/** What a server of PeerTube tells about a video. Ask it only after a press: the post's author chose the server. */
+const TIMEOUT_MS = 5000;
+const BEST_RESOLUTION = 720;
+
+interface PeerTubeFile {
+  fileUrl?: string;
+  resolution?: { id?: number };
+}
+
+interface PeerTubeAnswer {
+  files?: PeerTubeFile[];
+  streamingPlaylists?: { files?: PeerTubeFile[] }[];
+  previewPath?: string;
+  thumbnailPath?: string;
+}
+
+const distance = ({ resolution }: PeerTubeFile) => Math.abs((resolution?.id ?? 0) - BEST_RESOLUTION);
+
+/** The address of the file that suits a phone's screen best. */
+export function pickPeerTubeFile(files: PeerTubeFile[]): string | undefined {
+  const usable = files.filter(({ fileUrl }) => fileUrl && typeof fileUrl === "string");
+  return usable.toSorted((a, b) => distance(a) - distance(b))[0]?.fileUrl;
+}
+
+/** Nothing when the server gives no file that can be played. */
+export async function fetchPeerTubeVideo(apiUrl: string): Promise<{ file: string; poster: string } | undefined> {
+  try {
+    const response = await fetch(apiUrl, { signal: AbortSignal.timeout(TIMEOUT_MS) });
+    if (!response.ok) return undefined;
+    const { files, streamingPlaylists, previewPath, thumbnailPath }: PeerTubeAnswer = await response.json();
+    const streamed = () => (streamingPlaylists ?? []).flatMap((playlist) => playlist.files ?? []);
+    const file = pickPeerTubeFile(files ?? []) ?? pickPeerTubeFile(streamed());
+    const picture = previewPath || thumbnailPath;
+    return file ? { file, poster: picture ? new URL(apiUrl).origin + picture : "" } : undefined;
+  } catch {
+    return undefined;
+  }
+}

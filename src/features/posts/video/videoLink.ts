@@ -1,0 +1,64 @@
+/** Videos that posts link to, on services outside the platform. */
+import { settings } from "#shared/config/settings";
+
+export interface VideoLink {
+  type: "youtube" | "vimeo" | "peertube";
+  id: string;
+  /** For people, outside the messenger. */
+  pageUrl: string;
+  embedUrl: string;
+  /** Empty when the service has none that can be named without asking it. */
+  thumbUrl: string;
+  /** Tells more about a video of PeerTube. Its server is any that the author chose. */
+  apiUrl?: string;
+}
+
+const isHostOf = (site: string, host: string) => host === site || host.endsWith(`.${site}`);
+
+function youtubeId({ hostname, pathname, searchParams }: URL): string | undefined {
+  const { youtube, youtubeShort } = settings.videoHosts;
+  const name = isHostOf(youtubeShort, hostname)
+    ? pathname.slice(1)
+    : isHostOf(youtube, hostname)
+      ? pathname === "/watch"
+        ? searchParams.get("v")
+        : /^\/(?:embed|shorts)\/(.*)/.exec(pathname)?.[1]
+      : undefined;
+  return /^[\w-]{11}/.exec(name ?? "")?.[0];
+}
+
+function readVideo(url: URL, isPeerTube: boolean): VideoLink | undefined {
+  const { vimeo, youtubePlayer, youtubePictures, vimeoPlayer } = settings.videoHosts;
+  const { origin, hostname, pathname, href: pageUrl } = url;
+
+  let id = youtubeId(url);
+  if (id) {
+    const thumbUrl = `https://${youtubePictures}/vi/${id}/hqdefault.jpg`;
+    return { type: "youtube", id, pageUrl, embedUrl: `https://${youtubePlayer}/embed/${id}`, thumbUrl };
+  }
+
+  id = isHostOf(vimeo, hostname) ? /^\/(\d+)/.exec(pathname)?.[1] : undefined;
+  if (id) return { type: "vimeo", id, pageUrl, embedUrl: `https://${vimeoPlayer}/video/${id}`, thumbUrl: "" };
+
+  id = isPeerTube ? /^\/([0-9a-f-]+)(?:\/|$)/.exec(pathname)?.[1] : undefined;
+  if (!id) return undefined;
+  return {
+    type: "peertube",
+    id,
+    pageUrl: `${origin}/videos/watch/${id}`,
+    embedUrl: `${origin}/videos/embed/${id}`,
+    thumbUrl: "",
+    apiUrl: `${origin}/api/v1/videos/${id}`,
+  };
+}
+
+/** The first video that a text links to, with or without a scheme. */
+export function parseVideoUrl(text: string): VideoLink | undefined {
+  for (const word of text.split(/\s+/)) {
+    const [, scheme = "", address] = /^(?:(.*?):\/\/)?(.*)$/.exec(word)!;
+    const url = URL.parse(`https://${address}`);
+    const video = url && readVideo(url, scheme.endsWith("peertube"));
+    if (video) return video;
+  }
+  return undefined;
+}
