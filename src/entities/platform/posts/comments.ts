@@ -88,7 +88,7 @@ export function pendingComments(txid: string): PostComment[] {
 
 /** True when the comment is on its way; else `onPostAction` tells why not. */
 export const submitComment = (txid: string, message: string, parentId?: string): Promise<boolean> =>
-  submit("comment", txid, async (platform, address) => {
+  submit({ kind: "comment", txid, message }, async (platform, address) => {
     await platform.syncNodeTime();
     const comment = new legacy.Comment!(txid);
     comment.message.set(message);

@@ -7,6 +7,9 @@ import { submit } from "./submit";
 
 const BATCH_MS = 50;
 
+/** Posts whose rating the nodes have told: the queue notices later that it has arrived. */
+const arrived = new Set<string>();
+
 let wantsUpdate = false;
 const newBatch = () =>
   batched(BATCH_MS, async (txids) => {
@@ -17,26 +20,31 @@ const newBatch = () =>
     return (txid: string): number | undefined => ratings[txid]?.value;
   });
 let askForRating = newBatch();
-onAccountChange(() => (askForRating = newBatch()));
+onAccountChange(() => {
+  arrived.clear();
+  askForRating = newBatch();
+});
 
-/** The reader's rating that is on its way to the chain. */
+/** The reader's rating on its way to the chain: the nodes don't count it yet. */
 export function pendingRating(txid: string): number | null {
+  if (arrived.has(txid)) return null;
   const queued = queuedActions("upvoteShare").find((action) => ratingOf(action).share.v === txid);
   return queued ? Number(ratingOf(queued).value.v) : null;
 }
 
-/** The reader's rating, also one that is on its way; nothing when there is none or nobody could tell. */
+/** What the nodes have of the reader's rating; nothing when there is none or nobody could tell. */
 export async function loadMyPostScore(txid: string, update = false): Promise<number | null> {
   const address = signedInAddress();
   if (!address || !txid) return null;
   wantsUpdate ||= update;
   try {
     const rating = await askForRating(txid);
-    if (address !== signedInAddress()) return null;
-    return rating == null ? pendingRating(txid) : Number(rating);
+    if (rating == null || address !== signedInAddress()) return null;
+    arrived.add(txid);
+    return Number(rating);
   } catch (error) {
     console.warn("[appInit] loadMyPostScore batch error:", error);
-    return address === signedInAddress() ? pendingRating(txid) : null;
+    return null;
   }
 }
 
@@ -45,7 +53,7 @@ export async function loadMyPostScore(txid: string, update = false): Promise<num
  * tells what becomes of it.
  */
 export const submitUpvote = (txid: string, value: number): Promise<boolean> =>
-  submit("upvoteShare", txid, async ({ hsdk }, address) => {
+  submit({ kind: "upvoteShare", txid }, async ({ hsdk }, address) => {
     await hsdk!.node.shares.getbyid([txid], () => {});
     const post = hsdk!.share.get(txid);
     if (!post) throw new Error("post not loaded");

@@ -79,7 +79,7 @@ test("a comment is on its way until the nodes have it", async () => {
   const stop = posts.onPostAction((event) => events.push(event));
   expect(await posts.submitComment(post, "First!")).toBe(true);
   expect(posts.pendingComments(post)).toMatchObject([{ message: "First!", address: alice.address, postid: post }]);
-  await vi.waitFor(() => expect(events).toEqual([{ kind: "comment", txid: post, status: "sent" }]));
+  await vi.waitFor(() => expect(events).toEqual([{ kind: "comment", txid: post, status: "sent", message: "First!" }]));
   expect(await posts.loadPostComments(post)).toEqual([]);
 
   platform.controls.mine();
@@ -91,11 +91,12 @@ test("a comment is on its way until the nodes have it", async () => {
   stop();
 });
 
-test("a rating counts as given while it waits, and not for the next account", async () => {
+test("a rating waits for its block, and not for the next account", async () => {
   const [post, other] = [write(boris.address), write(boris.address)];
   expect(await posts.submitUpvote(post, 4)).toBe(true);
+  expect([posts.pendingRating(post), posts.pendingRating(other)]).toEqual([4, null]);
   const before = callsOf("getownscores");
-  expect(await Promise.all([post, other, post].map((txid) => posts.loadMyPostScore(txid)))).toEqual([4, null, 4]);
+  expect(await Promise.all([post, other, post].map((txid) => posts.loadMyPostScore(txid)))).toEqual([null, null, null]);
   expect(callsOf("getownscores") - before).toBe(1);
   signIn(boris);
   expect([posts.pendingRating(post), await posts.loadMyPostScore(post)]).toEqual([null, null]);

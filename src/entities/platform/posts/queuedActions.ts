@@ -13,6 +13,8 @@ export interface PostActionEvent {
   status: "sent" | "completed" | "rejected";
   /** Why it was rejected: a text of the queue, or a node's number. */
   code?: string | number;
+  /** The text of a comment. */
+  message?: string;
 }
 
 interface Rating {
@@ -53,8 +55,9 @@ function follow({ action, address }: { action: Action; address: string }): void 
     const status = action.completed ? "completed" : isRefused ? "rejected" : "sent";
     if (told.get(action) === status || address !== signedInAddress()) return;
     told.set(action, status);
-    const txid = kind === "comment" ? commentOf(action).postid : ratingOf(action).share.v;
-    tellPostAction({ kind, txid, status, ...(isRefused && { code: action.rejected! }) });
+    const { postid, message } = commentOf(action);
+    const about = kind === "comment" ? { txid: postid, message: message.v } : { txid: ratingOf(action).share.v };
+    tellPostAction({ kind, status, ...(isRefused && { code: action.rejected! }), ...about });
   });
 }
 

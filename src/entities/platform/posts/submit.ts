@@ -13,8 +13,7 @@ async function requireCoins(actions: Actions, address: string): Promise<void> {
 
 /** `prepare` gives how the action is queued, unless the account has changed meanwhile. False when anything fails. */
 export async function submit(
-  kind: PostActionEvent["kind"],
-  txid: string,
+  about: Pick<PostActionEvent, "kind" | "txid" | "message">,
   prepare: (platform: AppInitializer, address: string) => Promise<(actions: Actions) => unknown>,
 ): Promise<boolean> {
   const address = signedInAddress();
@@ -30,9 +29,9 @@ export async function submit(
     await queue(actions);
     return true;
   } catch (failure) {
-    console.error(`[appInit] ${kind} not sent:`, failure);
+    console.error(`[appInit] ${about.kind} not sent:`, failure);
     const code = typeof failure === "string" || typeof failure === "number" ? failure : undefined;
-    if (!isQueued && address === signedInAddress()) tellPostAction({ kind, txid, status: "rejected", code });
+    if (!isQueued && address === signedInAddress()) tellPostAction({ ...about, status: "rejected", code });
     return false;
   }
 }
