@@ -4,6 +4,8 @@ export { clearScripts, clearStringXss, clearTagString, superXSS } from "./cleani
 export { isInStandaloneMode, isios, istelevision } from "./device.ts";
 export { equalhash, hexDecode, hexEncode, MD5 } from "./digest.ts";
 export { lazyActions, lazyEach } from "./lazyEach.ts";
+export { trimHtml } from "./format.ts";
+export { checkIfAllowedImage } from "./links.ts";
 export * from "./lists.ts";
 export { deep, deepInsert, getMethods, getVars, toDeepKey } from "./lookup.ts";
 export { isEqual, removeEqual, removeEqualRIObj, replaceEqual } from "./matching.ts";
@@ -11,4 +13,5 @@ export { boolnum, dround, toFixed } from "./numbers.ts";
 export { parameters } from "./parameters.ts";
 export { getRandomValues, makeid, makesystemid, rand } from "./random.ts";
 export * from "./text.ts";
+export { parseVideo, videoImage } from "./video.ts";
 export { processArray, pretry, retry, retryLazy, slowMade } from "./waiting.ts";

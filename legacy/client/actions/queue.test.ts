@@ -331,7 +331,7 @@ test("a newer rating of the same post replaces the one that waits", () => {
 
 test("a record of a kind that the registry lacks can be shown", () => {
   const record = {
-    type: "collection",
+    type: "poll",
     caption: "Birds",
     validation: () => false,
     import: () => {},
@@ -340,7 +340,7 @@ test("a record of a kind that the registry lacks can be shown", () => {
   const shown = openPage()
     .addAction(address, record as ChainRecord)
     .get();
-  expect(shown).toMatchObject({ actor: address, type: "collection", caption: "Birds" });
+  expect(shown).toMatchObject({ actor: address, type: "poll", caption: "Birds" });
 });
 
 test("a removed account is gone from storage", async () => {

@@ -1,6 +1,7 @@
 import type { ChainRecord } from "./chainRecord.ts";
+import { display, type Display } from "./displays.ts";
 import { listField, textField, valueField, type OnChange } from "./fields.ts";
-import { isInline, uploadImage, type UploadingApp } from "./images.ts";
+import { isInline, uploadAll, type UploadingApp } from "./images.ts";
 
 const MESSAGE_LENGTH = 915;
 const IMAGES = 10;
@@ -98,13 +99,14 @@ export class Comment implements ChainRecord {
     return this.images.v.find(isInline);
   }
 
-  /** Uploads the pictures that the record still carries; one that fails stays as it is. */
   async uploadImages(app: UploadingApp, done: () => void): Promise<void> {
-    const uploads = this.images.v.map((image) =>
-      isInline(image) ? uploadImage(app, image).catch(() => image) : image,
-    );
-    this.images.set(await Promise.all(uploads));
+    this.images.set(await uploadAll(app, this.images.v));
     done();
+  }
+
+  alias(): Display {
+    const { id, postid } = this;
+    return display(this.type, this.export(true), { id, postid, ...(this.delete && { deleted: true }) });
   }
 
   clear(): void {

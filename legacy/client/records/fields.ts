@@ -18,13 +18,19 @@ export function plainField<T>(initial: T): Field<T> {
   };
 }
 
-/** Holds a text or a number; a falsy value empties it. */
-export function valueField<T extends string | number>(name: string, empty: T, onChange: OnChange) {
+/** Holds one value, as `read` gives it; a falsy value empties it. */
+export function valueField<T>(
+  name: string,
+  empty: T,
+  onChange: OnChange,
+  read: (value: T | null | undefined) => T = (value) => value || empty,
+) {
   return {
-    v: empty as T,
-    set(value: T | null | undefined) {
-      this.v = value || empty;
+    v: empty,
+    set(value?: T | null): true {
+      this.v = read(value);
       onChange(name, this.v);
+      return true;
     },
     get() {
       return this.v;

@@ -1,13 +1,22 @@
 /** The kinds of chain records, and the registry by which the queue restores them. */
+import * as display from "../display/index.ts";
 import type { ChainRecord } from "./chainRecord.ts";
+import { Collection } from "./collection.ts";
 import { Comment } from "./comment.ts";
+import { displays } from "./displays.ts";
+import { vdlAccount, vdlOffer } from "./marketplace.ts";
+import { Miniapp } from "./miniapp.ts";
+import { Remove } from "./remove.ts";
+import { Settings } from "./settings.ts";
+import { Share } from "./share.ts";
 import * as small from "./smallRecords.ts";
 import { Transaction } from "./transfer.ts";
 import { UserInfo } from "./userInfo.ts";
 
 export type { ChainRecord } from "./chainRecord.ts";
 export type { Donation } from "./comment.ts";
-export { Comment, Transaction, UserInfo };
+export { Collection, Comment, Miniapp, Remove, Settings, Share, Transaction, UserInfo, vdlAccount, vdlOffer };
+export * from "../display/index.ts";
 export * from "./smallRecords.ts";
 
 export interface Kits {
@@ -15,13 +24,20 @@ export interface Kits {
   c: Record<string, new () => ChainRecord>;
   ini: Record<string, never>;
   /** Display classes by type. */
-  alias: Record<string, new () => object>;
+  alias: typeof displays;
 }
 
 export const kits: Kits = {
   c: {
     userInfo: UserInfo,
     comment: Comment,
+    share: Share,
+    collection: Collection,
+    contentDelete: Remove,
+    accSet: Settings,
+    miniapp: Miniapp,
+    vdlaccount: vdlAccount,
+    vdloffer: vdlOffer,
     transaction: Transaction,
     upvoteShare: small.UpvoteShare,
     cScore: small.CommentScore,
@@ -38,7 +54,15 @@ export const kits: Kits = {
     deleteAccount: small.DeleteAccount,
   },
   ini: {},
-  alias: {},
+  alias: Object.assign(displays, {
+    userInfo: display.hUserInfo,
+    comment: display.hComment,
+    share: display.hShare,
+    collection: display.hCollection,
+    contentDelete: display.hRemove,
+    settings: display.hSettings,
+    miniapp: display.hMiniapp,
+  }),
 };
 
 /** A plain reference to a picture, for the forms of the old client. */

@@ -1,20 +1,11 @@
 import { afterEach, describe, expect, test, vi } from "vitest";
 import { Comment, kits, Transaction, UserInfo, type ChainRecord } from "./index.ts";
+import { sampleOf } from "./samples.ts";
 
 afterEach(() => vi.unstubAllGlobals());
 
-/** A value for each field object and each plain text of the record. */
-function fill(record: ChainRecord): void {
-  for (const [name, field] of Object.entries(record as unknown as Record<string, any>)) {
-    if (typeof field?.set !== "function") continue;
-    if (Array.isArray(field.v)) field.set([name === "keys" || name === "images" ? name : { address: "P1", amount: 2 }]);
-    else field.set(typeof field.v === "number" || name === "value" || name === "i1" ? 1 : name);
-  }
-}
-
 test.each(Object.keys(kits.c))("%s is the same after it was stored", (type) => {
-  const record = new kits.c[type]();
-  fill(record);
+  const record = sampleOf(type);
   const restored = new kits.c[type]();
   restored.import(JSON.parse(JSON.stringify(record.export(true))));
   const essence = (one: ChainRecord) => [one.type, one.typeop?.(), one.serialize?.(), one.opreturn?.(), one.export()];

@@ -1,15 +1,12 @@
 import type { ChainRecord } from "./chainRecord.ts";
+import { display, type Display } from "./displays.ts";
 import { growingList, textField, type OnChange } from "./fields.ts";
-import { isInline, uploadImage, type UploadingApp } from "./images.ts";
+import { isInline, uploadOne, type UploadingApp } from "./images.ts";
+import { page, signedInAddress } from "./page.ts";
 
 const NAME_LENGTH = 20;
 /** Names that hold the platform's words could pass for its own voice. */
 const PLATFORM_WORDS = ["halvora", "merelin"];
-
-interface PlatformInstance {
-  user?: { address?: { value: string | null } };
-  platform?: { whiteList?: readonly string[] };
-}
 
 /** A user's profile with the keys that others need to write to them. Every change publishes a whole new one. */
 export class UserInfo implements ChainRecord {
@@ -35,9 +32,7 @@ export class UserInfo implements ChainRecord {
 
   validation(): string | false {
     if (this.name.v.length > NAME_LENGTH) return "namelength";
-    const { app } = globalThis as { app?: PlatformInstance };
-    const address = app?.user?.address?.value;
-    if (address && app.platform?.whiteList?.includes(address)) return false;
+    if (page.app?.platform?.whiteList?.includes(signedInAddress() ?? "")) return false;
     const letters = this.name.v.toLowerCase().replace(/[^a-z]/g, "");
     return PLATFORM_WORDS.find((word) => letters.includes(word)) ?? false;
   }
@@ -73,19 +68,17 @@ export class UserInfo implements ChainRecord {
     return isInline(this.image.v);
   }
 
-  /** Uploads a picture that the record still carries. `done` gets the failure, if there is one. */
-  async uploadImage(app: UploadingApp, done: (error?: unknown) => void): Promise<void> {
-    const [, data] = this.image.v.split(",");
-    if (!isInline(this.image.v) || !data) return done();
-    try {
-      this.image.set(await uploadImage(app, this.image.v, "avatar"));
-    } catch (error) {
-      return done(error);
-    }
-    done();
+  uploadImage(app: UploadingApp, done: (error?: unknown) => void): Promise<void> {
+    return uploadOne(this.image.v, app, (address) => this.image.set(address), done, "avatar");
   }
 
   clear(): void {
     for (const field of [this.image, this.name, this.language, this.about, this.site, this.addresses]) field.set(null);
+  }
+
+  /** Whom a record's author follows is not known from it, so nobody shall ask. */
+  alias(txid = ""): Display {
+    const loaded = { subscribes_loaded: true, subscribers_loaded: true, blocking_loaded: true };
+    return display(this.type, this.export(), { ...loaded, txid });
   }
 }

@@ -61,6 +61,9 @@ export class Profiles {
 
   getRawProfile = (address: string): RawProfile | undefined => this.#cache.get(address);
 
+  /** The older client's name for it. */
+  getShortForm = (address: string) => this.get(address);
+
   get(address: string) {
     const raw = this.#cache.get(address);
     if (!raw?.n?.trim()) return undefined;

@@ -81,6 +81,9 @@ export interface Settings {
     youtubePictures: string;
     vimeo: string;
     vimeoPlayer: string;
+    vimeoPictures: string;
+    bitchute: string;
+    brighteon: string;
   };
   /** Salt of the message keys. All clients of one network must share this and the next two. */
   hcryptoSalt: string;
@@ -147,6 +150,9 @@ const defaults: Settings = {
     youtubePictures: "i.ytimg.com",
     vimeo: "vimeo.com",
     vimeoPlayer: "player.vimeo.com",
+    vimeoPictures: "vumbnail.com",
+    bitchute: "bitchute.com",
+    brighteon: "brighteon.com",
   },
   hcryptoSalt: "PGx4kW9mLq2hTz7vYc3nRb8fKd5sJw6aEu",
   fileCipherSalt: "quolb.vandesmire",

@@ -1,6 +1,5 @@
 import { afterEach, expect, test, vi } from "vitest";
 import { page } from "vitest/browser";
-import { createPinia } from "pinia";
 import { createApp, h, type App } from "vue";
 import ArticleBody from "./ArticleBody.vue";
 
@@ -12,7 +11,7 @@ afterEach(() => {
 
 function show(message: string): HTMLElement {
   const place = document.body.appendChild(document.createElement("div"));
-  app = createApp(() => h(ArticleBody, { message })).use(createPinia());
+  app = createApp(() => h(ArticleBody, { message }));
   app.onUnmount(() => place.remove());
   app.mount(place);
   return place;
@@ -55,15 +54,11 @@ test("whatever its author wrote, an article runs nothing, covers nothing and cal
 
   const shown = [...place.querySelectorAll("*")];
   expect(shown.flatMap((element) => element.getAttributeNames()).filter((name) => /^on|style/.test(name))).toEqual([]);
-  expect(place.querySelectorAll("script, style, iframe, form, input, .scrim, [src]")).toHaveLength(0);
+  expect(place.querySelectorAll("script, style, iframe, form, input, svg, .scrim, [src]")).toHaveLength(0);
   const targets = [...place.querySelectorAll("[href]")].map((link) => link.getAttribute("href"));
-  expect(targets).toEqual(["https://good.example/"]);
+  expect(targets).toEqual([`https://${HOST}/5.png`, "https://good.example/"]);
   expect("ran" in globalThis).toBe(false);
-  const called = () => performance.getEntriesByType("resource").filter(({ name }) => name.includes(HOST));
-  expect(called()).toEqual([]);
-
-  await page.getByRole("button", { name: "Show picture" }).click();
-  await expect.poll(() => called().map(({ name }) => name)).toEqual([`https://${HOST}/5.png`]);
+  expect(performance.getEntriesByType("resource").filter(({ name }) => name.includes(HOST))).toEqual([]);
 });
 
 test("links open outside the messenger, in articles and in plain texts", async () => {

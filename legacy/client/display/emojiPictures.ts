@@ -1,0 +1,8 @@
+const EMOJI = /\p{RGI_Emoji}/gv;
+
+/** Replaces emoji by pictures of them, which the system's own font draws. */
+export const emojiPictures = (html: string): string =>
+  html.replace(EMOJI, (emoji) => {
+    const drawing = `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 10 10"><text y="8.5" font-size="8">${emoji}</text></svg>`;
+    return `<img class="emoji" alt="${emoji}" src="data:image/svg+xml,${encodeURIComponent(drawing)}">`;
+  });

@@ -1,0 +1,14 @@
+import type { OnChange } from "./fields.ts";
+
+/** Content that several views may follow: each sets a callback under a name of its own in `on.change`. */
+export abstract class Followed {
+  on: Record<string, Record<string, OnChange>> = { change: {} };
+
+  protected readonly changed: OnChange = (name, value) => {
+    for (const listener of Object.values(this.on.change ?? {})) listener(name, value);
+  };
+
+  off(name: string): void {
+    delete this.on[name];
+  }
+}

@@ -1,0 +1,71 @@
+import type { ChainRecord } from "./chainRecord.ts";
+import { display, type Display } from "./displays.ts";
+import { textField, valueField } from "./fields.ts";
+import { fingerprint } from "./fingerprint.ts";
+import { Followed } from "./followed.ts";
+import { isInline, uploadOne, type UploadingApp } from "./images.ts";
+
+/** Empty while the user has not chosen. */
+export type Switch = boolean | "";
+
+export const readSwitch = (value: unknown): Switch => (typeof value === "boolean" ? value : "");
+
+const readNumber = (value: unknown) => (value && !Number.isNaN(Number(value)) ? (value as number | string) : 0);
+
+/** The settings travel as JSON in one text, `d`; a text that is none counts as empty. */
+export function readSettings(form: any): Record<string, any> {
+  const { d } = form ?? {};
+  if (typeof d !== "string") return d ?? {};
+  try {
+    return JSON.parse(d) ?? {};
+  } catch {
+    return {};
+  }
+}
+
+/** The settings of an account that others see. */
+export class Settings extends Followed implements ChainRecord {
+  readonly type = "accSet";
+  /** The post that stands first in the profile. */
+  readonly pin = textField("pin", this.changed);
+  readonly monetization = valueField<Switch>("monetization", "", this.changed, readSwitch);
+  /** What a paid subscription takes; 0 for none. */
+  readonly paidsubscription = valueField<number | string>("paidsubscription", "", this.changed, readNumber);
+  /** The address of the profile's cover picture, or the picture itself until it is uploaded. */
+  readonly cover = textField("cover", this.changed);
+
+  typeop = (): string => this.type;
+  optstype = (): string => this.type;
+  ustate = (): string => this.type;
+  validation = () => false as const;
+
+  serialize(): string {
+    const [pin, monetization] = [this.pin.v, this.monetization.v];
+    return JSON.stringify({ pin, monetization, paidsubscription: this.paidsubscription.v, cover: this.cover.v });
+  }
+
+  shash = (): string => fingerprint(this.serialize());
+
+  export(stored?: boolean): object {
+    const d = this.serialize();
+    return stored ? { type: this.type, d } : { d };
+  }
+
+  import(form?: object): void {
+    const { pin, monetization, paidsubscription, cover } = readSettings(form);
+    this.pin.set(pin);
+    this.monetization.set(monetization);
+    this.paidsubscription.set(paidsubscription);
+    this.cover.set(cover);
+  }
+
+  checkloaded = (): boolean => isInline(this.cover.v);
+
+  uploadImage(app: UploadingApp, done: (error?: unknown) => void): Promise<void> {
+    return uploadOne(this.cover.v, app, (address) => (this.cover.v = address), done);
+  }
+
+  clear = (): void => this.import();
+
+  alias = (): Display => display("settings", this.export(true));
+}

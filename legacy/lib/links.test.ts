@@ -1,0 +1,48 @@
+import { expect, test } from "vitest";
+import { checkIfAllowedImage, parseVideo, trimHtml, videoImage } from "./index.ts";
+
+const hash = "0".repeat(32);
+
+test.each<[boolean, string]>([
+  [true, "data:image/png;base64,AAAA"],
+  [true, "https://cdn.merelin.example/a.png"],
+  [true, `https://video.example/images/${hash}/${hash}-original.jpg`],
+  [false, ""],
+  [false, "https://evil.example/a.png?merelin.example"],
+  [false, "https://merelin.example.evil.example/a.png"],
+])("may be shown: %s for %s", (isAllowed, address) => {
+  expect(checkIfAllowedImage(address)).toBe(isAllowed);
+});
+
+const uuid = "01234567-89ab-4def-8123-456789abcdef";
+
+test.each<[string, object]>([
+  ["peertube://video.example/abc/audio", { type: "peertube", id: "abc/audio", host_name: "video.example" }],
+  ["peertube://video.example/abc/stream", { type: "peertube", id: "abc", subType: "peertubeStream" }],
+  ["https://www.youtube.com/watch?v=abc", { type: "youtube", id: "abc", url: "https://youtu.be/abc" }],
+  ["https://youtube.com/shorts/abc", { type: "youtube", id: "abc" }],
+  ["https://youtube.com/embed/abc", { type: "youtube", id: null }],
+  ["https://notyoutube.com/watch?v=abc", { type: null }],
+  ["https://player.vimeo.com/video/12", { type: "vimeo", id: "12" }],
+  ["https://vimeo.com/about", { type: null, id: null }],
+  [`https://www.brighteon.com/${uuid}`, { type: "brighteon", id: uuid }],
+  ["https://gate.example/ipfs/Qm1?type=video", { type: "ipfs", id: "Qm1" }],
+])("the video of %s", (link, expected) => {
+  expect(parseVideo(link)).toMatchObject(expected);
+});
+
+test.each(["", "no link", "PeerTube//x", "https://brighteon.com/1", "https://gate.example/ipfs/Qm1"])(
+  "no video in %s",
+  (link) => expect([parseVideo(link), videoImage(link)]).toEqual([{}, undefined]),
+);
+
+test.each<[string, number, string, number?]>([
+  ["<b>bold</b> text", 2, "<b>bo...</b>"],
+  ["a<br/>b<hr/>c", 2, "a<br/>b..."],
+  ["<b><i>xy", 1, "<b><i>x...</b></i>"],
+  ["<b>abc</b>", 4, "<b>abc</b>"],
+  ["one\ntwo\nthree", 100, "one\n...", 1],
+  ["a👋b", 2, "a..."],
+])("%s cut to %i characters", (html, length, expected, rows) => {
+  expect(trimHtml(html, length, rows)).toBe(expected);
+});
