@@ -11,6 +11,7 @@ import { codeOf, errorCodesAndActions, type Code } from "./failures.ts";
 import { isUnknownTransaction, lookUp, lookUpWide, type FullTransaction } from "./lookup.ts";
 import { ActionOptions, type KindRules, type Payment } from "./options.ts";
 import { page } from "./page.ts";
+import { planPayment, type PaymentPlan } from "./payment.ts";
 import { forgetSend, markSent, send } from "./sending.ts";
 import { HOUR, inFuture, isAhead, isWithin, MINUTE, readTime, SECOND, type Time } from "./times.ts";
 import type { UnspentOutput } from "./unspents.ts";
@@ -27,6 +28,7 @@ export interface ActionSettings {
 export type ActionStatus = "rejected" | "completed" | "sent" | "relay";
 
 const SEND_WITHIN = 12 * HOUR;
+const PAY_WITHIN = MINUTE;
 const GUARD = 45 * SECOND;
 const SEND_GUARD = 2 * MINUTE;
 const CHECK_EVERY = 65 * SECOND;
@@ -189,10 +191,15 @@ export class Action {
     if (this.transaction) return this.#checkConfirmation();
     if (this.sent) throw "actions_alreadySent";
     if (isWithin(this.sending, SEND_GUARD)) throw "actions_alreadySending";
-    if (this.ttxid && (await this.#findInterruptedSend(this.ttxid))) return this.#checkConfirmation();
+    const { isPayment } = this.options;
+    if (this.ttxid) {
+      if (await this.#findInterruptedSend(this.ttxid)) return this.#checkConfirmation();
+      if (isPayment) throw this.reject("actions_rejectedFromNodes_ignore");
+    }
 
     if (isAhead(this.tryingsend)) throw "actions_tryingsend";
-    if (this.until && !isAhead(this.until)) throw this.reject("actions_rejectedByTime");
+    const isLate = isPayment ? !isWithin(this.added, PAY_WITHIN) : this.until && !isAhead(this.until);
+    if (isLate) throw this.reject("actions_rejectedByTime");
     if (!this.options.sendWithNullStatus && !(await this.account.isRegistered())) throw "actions_waitUserStatus";
     if (this.object.checkloaded?.()) throw "actions_resourses";
     const fault = this.object.validation();
@@ -202,7 +209,7 @@ export class Action {
     this.trysend(true);
     if (this.object.canSend) await this.#askRecord();
     try {
-      await send(this, false, this.settings.calculateFee);
+      await send(this, isPayment, this.settings.calculateFee);
     } finally {
       this.trysend(false);
     }
@@ -291,8 +298,7 @@ export class Action {
     } catch (failure) {
       code = codeOf(failure);
     }
-    const isHandled = code === "actions_rejectedFromNodes" || code === "actions_noinputs" || this.controlReject(code);
-    if (code && isHandled) {
+    if (code && this.#isHandled(code)) {
       code = await this.account.actionRejectedWithTriggers(this, code);
     } else {
       if (code && this.#endsWith(code, rejectIfError)) this.reject(code);
@@ -301,9 +307,16 @@ export class Action {
     if (code) throw code;
   }
 
+  #isHandled(code: Code): boolean {
+    if (code === "actions_rejectedFromNodes") return true;
+    return !this.options.isPayment && (code === "actions_noinputs" || this.controlReject(code));
+  }
+
   /** What has left the device can no longer be called off: it is followed until the chain has it or has lost it. */
   #endsWith(code: Code, rejectIfError?: boolean | string[]): boolean {
-    if (!rejectIfError || this.completed || this.hasLeft || STAYS_QUEUED.includes(code)) return false;
+    if (this.completed || this.hasLeft) return false;
+    if (this.options.isPayment) return code !== "actions_tryingsend";
+    if (!rejectIfError || STAYS_QUEUED.includes(code)) return false;
     return !Array.isArray(rejectIfError) || !rejectIfError.includes(String(code));
   }
 
@@ -320,6 +333,11 @@ export class Action {
   async checkTransactionWide(): Promise<number> {
     const { confirmed, unknown } = await lookUpWide(this.account.parent.api, this.transaction!);
     return Math.sign(confirmed - unknown);
+  }
+
+  /** What a payment would spend and cost. Nothing is signed. */
+  planPayment(): Promise<PaymentPlan> {
+    return planPayment(this);
   }
 
   /** Builds the transaction without sending it, to learn its fee. */

@@ -6,6 +6,7 @@ import type { Action } from "./action.ts";
 import { sumUnits, toCoins, toUnits } from "./coins.ts";
 import { ActionOptions, type Payment } from "./options.ts";
 import { page } from "./page.ts";
+import { HIGHEST_FEE, HIGHEST_FEE_RATE, planPayment } from "./payment.ts";
 import type { UnspentOutput } from "./unspents.ts";
 
 export interface Assembled {
@@ -27,13 +28,13 @@ const SMALL_AMOUNT = 10;
 const LEAST_SPLIT = toUnits(0.001);
 const LARGE_CHANGE = toUnits(0.5);
 const DELAYED_SEQUENCE = 0xfffffffe;
-/** Coins per virtual byte, and coins. */
-const HIGHEST_FEE_RATE = 0.000012495;
-const HIGHEST_FEE = 0.0999;
+/** A page that signs for longer stops to breathe. */
+const SIGNING_MS = 20;
 
 /** With `isRetry`, the account's outputs are loaded afresh. Fees are in coins. */
 export async function assemble(action: Action, isRetry = false, fee?: number): Promise<Assembled> {
   const { account, options } = action;
+  if (options.isPayment) return assemblePayment(action, isRetry, fee);
   const isEstimated = Boolean(options.calculateFee?.(action));
   const feeUnits = fee ? toUnits(fee) : isEstimated ? 0 : FEE;
   const source = sourceAddresses(action);
@@ -52,7 +53,7 @@ export async function assemble(action: Action, isRetry = false, fee?: number): P
   const { pushes, method, kind } = payloadOf(action);
   const delayedNtime = options.delayedNtime?.(action) ?? 0;
   const delayedUntil = delayedNtime > Date.now() / 1000 ? delayedNtime : 0;
-  const tx = buildTransaction(action, inputs, outputs, pushes, delayedUntil);
+  const tx = await buildTransaction(action, inputs, outputs, pushes, delayedUntil);
 
   if (isEstimated && !fee) {
     const rate = Math.min(await account.parent.estimateFee(), HIGHEST_FEE_RATE);
@@ -60,6 +61,13 @@ export async function assemble(action: Action, isRetry = false, fee?: number): P
   }
   const parameters = [tx.toHex(), ...(options.donotexport ? [] : [action.object.export()]), ...(kind ? [kind] : [])];
   return { tx, calculatedFee: fee, inputs, outputs, delayedUntil, method, parameters };
+}
+
+async function assemblePayment(action: Action, isFinal: boolean, agreedFee?: number): Promise<Assembled> {
+  const { inputs, outputs, fee: calculatedFee } = await planPayment(action, agreedFee, isFinal);
+  const { pushes, method } = payloadOf(action);
+  const tx = await buildTransaction(action, inputs, outputs, pushes);
+  return { tx, calculatedFee, inputs, outputs, delayedUntil: 0, method, parameters: [tx.toHex()] };
 }
 
 /** The first of them gets the change. */
@@ -173,13 +181,13 @@ function payloadOf(action: Action): Pick<Assembled, "method"> & { pushes: Uint8A
   return { method: "sendrawtransactionwithmessage", pushes, kind: record.optstype?.() || operation };
 }
 
-export function buildTransaction(
+export async function buildTransaction(
   { account }: Action,
   inputs: UnspentOutput[],
   outputs: Payment[],
   pushes: Uint8Array[],
   delayedUntil = 0,
-): Transaction {
+): Promise<Transaction> {
   const { payments, TransactionBuilder } = page.bitcoin;
   const ahead = account.parent.app.platform.timeDifference ?? 0;
   const builder = new TransactionBuilder();
@@ -192,6 +200,12 @@ export function buildTransaction(
     builder.addInput(txid, vout, delayedUntil ? DELAYED_SEQUENCE : null, hexToBytes(scriptPubKey));
   if (pushes.length) builder.addOutput(payments.embed({ data: pushes }).output!, 0);
   for (const { address, amount } of outputs) builder.addOutput(address, toUnits(amount));
-  inputs.forEach((input, index) => account.signInput(builder, input, index));
+  let since = Date.now();
+  for (const [index, input] of inputs.entries()) {
+    account.signInput(builder, input, index);
+    if (Date.now() - since < SIGNING_MS) continue;
+    await new Promise((resolve) => setTimeout(resolve));
+    since = Date.now();
+  }
   return builder.build();
 }

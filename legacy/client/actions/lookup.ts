@@ -16,13 +16,15 @@ export const isUnknownTransaction = (failure: unknown) => UNKNOWN_TRANSACTION.in
 export const lookUp = (api: NodeClient, txid: string): Promise<FullTransaction> =>
   api.rpc("getrawtransaction", [txid, 1]);
 
-/** How many nodes have the transaction, have it in a block, and don't know it. Others could not be asked. */
+/** How many nodes have the transaction, have it in a block, don't know it, and could not be asked. */
 export async function lookUpWide(api: NodeClient, txid: string) {
   const answers = Object.values(await api.rpcwide("getrawtransaction", [txid, 1]));
   const known = answers.filter(({ data }) => data?.txid);
+  const unknown = answers.filter(({ error }) => isUnknownTransaction(error)).length;
   return {
     known: known.length,
     confirmed: known.filter(({ data }) => data.confirmations > 0).length,
-    unknown: answers.filter(({ error }) => isUnknownTransaction(error)).length,
+    unknown,
+    silent: answers.length - known.length - unknown,
   };
 }

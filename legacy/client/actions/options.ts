@@ -32,6 +32,11 @@ export interface KindRules {
   collision?(added: Action, queued: Action): boolean;
   /** A record that is on its way already is not queued a second time. */
   once?: boolean;
+  /**
+   * Coins for people. It costs exactly what was agreed, and goes out at once or never: what has not left within a minute is
+   * given up, and a transaction whose answer was lost is looked for, never replaced, since both could arrive.
+   */
+  isPayment?: boolean;
   /** The account need not be registered. */
   sendWithNullStatus?: boolean;
   /** When the nodes have lost the transaction: ask the user, or send it again. */
@@ -57,6 +62,8 @@ const sum = (payments: Payment[]) => payments.reduce((total, { amount }) => tota
 
 const objects: Record<string, KindRules> = {
   transaction: {
+    isPayment: true,
+    sendWithNullStatus: true,
     calculateFee: () => true,
     rejectedAsk: true,
     donotexport: true,

@@ -1,84 +1,24 @@
 /** The whole way of a record, against a chain that checks payload, signatures and amounts as a node does. */
-import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
-import { Chain } from "../../../devnet/platform/chain.ts";
-import { NodeError } from "../../../devnet/platform/errors.ts";
-import { callNode } from "../../../devnet/platform/nodeMethods.ts";
-import { bitcoin } from "../../chain/index.ts";
-import { Comment, kits, UpvoteShare, UserInfo, type ChainRecord } from "../records/index.ts";
+import { describe, expect, test } from "vitest";
+import { Comment, UpvoteShare, UserInfo, type ChainRecord } from "../records/index.ts";
 import type { Action } from "./action.ts";
-import type { NodeClient, QueueApp } from "./page.ts";
-import { Actions } from "./queue.ts";
+import type { Actions } from "./queue.ts";
+import {
+  address,
+  calls,
+  chain,
+  disconnected,
+  disturb,
+  fund,
+  loseAnswer,
+  minutes,
+  openPage,
+  rejectWith,
+  storage,
+} from "./testPages.ts";
 import type { UnspentOutput } from "./unspents.ts";
 
-Object.assign(globalThis, { bitcoin, kits });
-
-const keyPair = bitcoin.ECPair.fromPrivateKey(new Uint8Array(32).fill(7));
-const address = bitcoin.payments.p2pkh({ pubkey: keyPair.publicKey }).address!;
 const PROFILE = "sendrawtransactionwithmessage";
-
-let chain: Chain;
-let storage: Map<string, string>;
-/** Replaces the answers to the next calls of a method. The call gets what the node would do. */
-let disturb: Record<string, ((call: () => unknown) => unknown)[]>;
-let calls: string[];
-let queues: Actions[];
-
-const unavailable = () => Promise.reject(new Error("no such screen"));
-
-/** What a page has: its own queue over the shared storage. */
-function openPage(): Actions {
-  const app: QueueApp = {
-    user: { address: { value: address }, keys: () => keyPair },
-    platform: {
-      sdk: { syncStorage: { on: () => {} }, addresses: { storage: { addresses: [] } } },
-      ui: { captcha: unavailable, support: unavailable, edituserinfo: unavailable },
-    },
-  };
-  const rpc = async (method: string, parameters: unknown[] = []) => {
-    calls.push(method);
-    const answer = () => callNode(method, { chain, parameters, node: "node" });
-    return disturb[method]?.length ? disturb[method].shift()!(answer) : answer();
-  };
-  const rpcwide = async (method: string, parameters?: unknown[]) => ({
-    proxy: await rpc(method, parameters).then(
-      (data) => ({ data }),
-      (error: unknown) => ({ error }),
-    ),
-  });
-  const api: NodeClient = {
-    rpc,
-    rpcwide,
-    fetchauth: unavailable,
-    get: { proxywithwalletls: unavailable },
-  };
-  const entry = { getItem: (key: string) => storage.get(key) ?? null, setItem: storage.set.bind(storage) };
-  const queue = new Actions(app, api, entry as unknown as Storage);
-  queue.init();
-  queues.push(queue);
-  return queue;
-}
-
-beforeEach(() => {
-  vi.useFakeTimers();
-  vi.spyOn(console, "warn").mockImplementation(() => {});
-  vi.spyOn(console, "error").mockImplementation(() => {});
-  [chain, storage, disturb, calls, queues] = [new Chain(), new Map(), {}, [], []];
-});
-afterEach(() => {
-  queues.forEach((queue) => queue.destroy());
-  vi.useRealTimers();
-  vi.restoreAllMocks();
-});
-
-const minutes = (count: number) => vi.advanceTimersByTimeAsync(count * 60_000);
-
-function fund(...coins: number[]): void {
-  chain.pay(
-    address,
-    coins.map((amount) => amount * 1e8),
-  );
-  chain.mine();
-}
 
 function profile(name: string): UserInfo {
   const record = new UserInfo();
@@ -112,16 +52,6 @@ async function registeredPage(...coins: number[]): Promise<Actions> {
 
 const sentRecords = () =>
   [...chain.transactions.values()].filter(({ record, author }) => record && author === address).length;
-const rejectWith = (code: number) => () => {
-  throw new NodeError(code, "refused");
-};
-const disconnected = () => {
-  throw new TypeError("Failed to fetch");
-};
-const loseAnswer = (call: () => unknown) => {
-  call();
-  return disconnected();
-};
 
 test("a profile goes all the way: queued, sent, mined, confirmed", async () => {
   fund(0.2, 0.2);
@@ -152,7 +82,7 @@ describe("nothing is sent twice when the page is closed", () => {
     disturb[PROFILE] = [hang];
     const first = openPage();
     void register(first);
-    await vi.advanceTimersByTimeAsync(100);
+    await minutes(0.002);
     first.destroy();
 
     const second = openPage();

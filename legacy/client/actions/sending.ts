@@ -16,7 +16,7 @@ const NO_ANSWER: Code[] = [2000, 408, 429, -28, -1];
 const pause = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));
 
 export async function send(action: Action, isRetry = false, fee?: number): Promise<void> {
-  const { account } = action;
+  const { account, options } = action;
   const { api } = account.parent;
   const { tx, delayedUntil, method, parameters } = await account.inTurn(async () => {
     const assembled = await assemble(action, isRetry, fee);
@@ -39,7 +39,12 @@ export async function send(action: Action, isRetry = false, fee?: number): Promi
     if (isLost || REBUILD.includes(code)) {
       const nodes = await lookUpWide(api, txid);
       if (nodes.known) return accept(txid);
-      if (isLost && !nodes.unknown) throw code; // still open: later passes look it up
+      const isOpen = options.isPayment ? isLost || nodes.silent : isLost && !nodes.unknown;
+      if (isOpen) {
+        action.sending = new Date(); // it may still be on its way: later passes look it up
+        action.save();
+        throw code;
+      }
     }
     forgetSend(action);
     if (!isLost && !isRetry && REBUILD.includes(code)) {

@@ -1,0 +1,75 @@
+/**
+ * What a payment to people spends and costs, reckoned in whole units before anything is signed. The largest outputs go
+ * first: few are needed, and a payment that is repeated spends what the first would have spent, which the chain allows
+ * only once.
+ */
+import { utf8ToBytes } from "@noble/hashes/utils.js";
+import type { Action } from "./action.ts";
+import { sumUnits, toCoins, toUnits, UNITS_PER_COIN } from "./coins.ts";
+import { ActionOptions, type Payment } from "./options.ts";
+import type { UnspentOutput } from "./unspents.ts";
+
+export interface PaymentPlan {
+  inputs: UnspentOutput[];
+  /** The receivers, then the change. */
+  outputs: Payment[];
+  /** Coins: exactly what the inputs hold beyond the outputs. */
+  fee: number;
+}
+
+const MOST_INPUTS = 300;
+const DUST = toUnits(ActionOptions.dustValue);
+/** Coins per virtual byte, and coins. */
+export const HIGHEST_FEE_RATE = 0.000012495;
+export const HIGHEST_FEE = 0.0999;
+/** Outputs that have been listed within so many seconds are good enough to reckon a fee. */
+const RECENT = 60;
+
+/** With an agreed fee, in coins, the payment costs just that or fails. `isFinal`: asks a node what there is to spend. */
+export async function planPayment(action: Action, agreedFee = 0, isFinal = false): Promise<PaymentPlan> {
+  const { account, options } = action;
+  const given = options.addresses?.(action, account) ?? [];
+  const source = given.length ? given : [account.address];
+  const rate = agreedFee ? 0 : Math.min(await account.parent.estimateFee(), HIGHEST_FEE_RATE);
+  if (!(await account.updateUnspents(isFinal ? 0 : RECENT))) throw "actions_inputs_not_updated";
+  const usable = account.getActualUnspents(true, source);
+
+  const payments = options.destination!(action, account);
+  const amount = sumUnits(payments);
+  const includesFee = options.feemode?.(action, account) === "include";
+  const note = utf8ToBytes(options.opreturn?.(action, account) ?? "").length;
+  const feeFor = (inputs: number) => {
+    const size = sizeOf(inputs, payments.length + 1, note);
+    return toUnits(agreedFee) || Math.min(Math.ceil(size * rate * UNITS_PER_COIN), toUnits(HIGHEST_FEE));
+  };
+
+  const inputs: UnspentOutput[] = [];
+  let [held, fee, needed] = [0, 0, amount];
+  for (const output of usable.toSorted((a, b) => b.amount - a.amount).slice(0, MOST_INPUTS)) {
+    inputs.push(output);
+    held += toUnits(output.amount);
+    fee = feeFor(inputs.length);
+    needed = includesFee ? amount : amount + fee;
+    if (held >= needed) break;
+  }
+  if (!inputs.length || held < needed) throw shortage(action, source, needed, usable.length);
+
+  const share = includesFee ? Math.round(fee / payments.length) : 0;
+  const paid = payments.map(({ address, amount }) => ({ address, amount: toCoins(toUnits(amount) - share) }));
+  if (!paid.every((payment) => toUnits(payment.amount) > DUST)) throw "actions_amountTooSmall";
+  const change = held - sumUnits(paid) - fee;
+  const outputs = change > DUST ? [...paid, { address: source[0], amount: toCoins(change) }] : paid;
+  const cost = held - sumUnits(outputs);
+  if (!Number.isSafeInteger(cost) || cost < 1 || (agreedFee && cost > fee)) throw "actions_feeChanged";
+  return { inputs, outputs, fee: toCoins(cost) };
+}
+
+/** Bytes, with signatures of their greatest length. */
+const sizeOf = (inputs: number, outputs: number, note: number) =>
+  18 + 148 * inputs + 34 * outputs + (note && note + 14);
+
+function shortage({ account }: Action, source: string[], needed: number, usable: number): string {
+  const code = "actions_totalAmountSmaller_amount_fee";
+  if (toUnits(account.actualBalance(source).total) < needed) return code;
+  return usable > MOST_INPUTS ? "actions_tooManyInputs" : `${code}_wait`;
+}
