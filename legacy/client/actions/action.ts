@@ -16,6 +16,12 @@ import { forgetSend, markSent, send } from "./sending.ts";
 import { HOUR, inFuture, isAhead, isWithin, MINUTE, readTime, SECOND, type Time } from "./times.ts";
 import type { UnspentOutput } from "./unspents.ts";
 
+export interface TransferCard {
+  /** The conversation with the receiver, if there is one. */
+  roomId?: string;
+  note?: string;
+}
+
 export interface ActionSettings {
   /** Whether, or for which codes, a caller wants no second attempt. */
   rejectIfError?: boolean | string[];
@@ -23,6 +29,8 @@ export interface ActionSettings {
   calculateFee?: number;
   /** The application that asked for the action. */
   application?: string;
+  /** How a payment's receiver is told of it, until that is done. Unlike the record, this stays on the device. */
+  card?: TransferCard;
 }
 
 export type ActionStatus = "rejected" | "completed" | "sent" | "relay";

@@ -10,3 +10,9 @@ export async function exclusively<T>(name: string, busy: string, task: () => Pro
     return task();
   });
 }
+
+/** As above, but waits until the other tabs are done. */
+export async function inTurnWithTabs<T>(name: string, task: () => Promise<T>): Promise<T> {
+  const { locks } = globalThis.navigator ?? {};
+  return locks ? locks.request(name, task) : task();
+}

@@ -1,6 +1,6 @@
 /** The queue of chain actions: `Actions` holds an `Account` for each signing address, which holds its `Action`s. */
 export { Account } from "./account.ts";
-export { Action, type ActionSettings, type ActionStatus } from "./action.ts";
+export { Action, type ActionSettings, type ActionStatus, type TransferCard } from "./action.ts";
 export { errorCodesAndActions, errorCodesAndActionsExecutors, type Code } from "./failures.ts";
 export { ActionOptions } from "./options.ts";
 export type { NodeClient, QueueApp } from "./page.ts";

@@ -40,7 +40,7 @@ export async function planPayment(action: Action, agreedFee = 0, isFinal = false
   const note = utf8ToBytes(options.opreturn?.(action, account) ?? "").length;
   const feeFor = (inputs: number) => {
     const size = sizeOf(inputs, payments.length + 1, note);
-    return toUnits(agreedFee) || Math.min(Math.ceil(size * rate * UNITS_PER_COIN), toUnits(HIGHEST_FEE));
+    return toUnits(agreedFee) || Math.min(Math.round(size * rate * UNITS_PER_COIN), toUnits(HIGHEST_FEE));
   };
 
   const inputs: UnspentOutput[] = [];

@@ -22,11 +22,11 @@ export async function send(action: Action, isRetry = false, fee?: number): Promi
     const assembled = await assemble(action, isRetry, fee);
     const { inputs, outputs } = assembled;
     Object.assign(action, { sending: new Date(), ttxid: assembled.tx.getId(), inputs, outputs });
+    // stored before the call: after a reload the transaction is looked up, never built anew beside this one
+    action.announce();
     return assembled;
   });
   const txid = tx.getId();
-  // stored before the call: after a reload the transaction is looked up, never built anew beside this one
-  action.announce();
 
   const accept = (id: string) => markSent(action, id, delayedUntil);
   try {

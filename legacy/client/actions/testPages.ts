@@ -72,7 +72,7 @@ export const minutes = (count: number) => vi.advanceTimersByTimeAsync(count * 60
 export function fund(...coins: number[]): void {
   chain.pay(
     address,
-    coins.map((amount) => amount * 1e8),
+    coins.map((amount) => Math.round(amount * 1e8)),
   );
   chain.mine();
 }

@@ -2,6 +2,7 @@
 import type { KeyPair, TransactionBuilder } from "../../chain/index.ts";
 import type { Action } from "./action.ts";
 import { sumUnits, toCoins, toUnits } from "./coins.ts";
+import { inTurnWithTabs } from "./exclusively.ts";
 import type { FullTransaction } from "./lookup.ts";
 import { page } from "./page.ts";
 import type { Actions } from "./queue.ts";
@@ -177,18 +178,23 @@ export abstract class Unspents {
     );
   }
 
-  /** Runs tasks that choose outputs one after another, so that no two choose the same. */
+  /** Runs tasks that choose outputs one after another, in all tabs, so that no two choose the same. */
   inTurn<T>(task: () => Promise<T>): Promise<T> {
-    const turn = this.#lastTurn.then(task);
+    const turn = this.#lastTurn.then(() =>
+      inTurnWithTabs(`chain outputs of ${this.address}`, () => {
+        this.parent.readOtherTabs();
+        return task();
+      }),
+    );
     this.#lastTurn = turn.catch(() => {});
     return turn;
   }
 
-  /** In coins. Change that is still on its way counts, since the outputs that it comes from don't. */
+  /** In coins. Change counts from the moment it is on its way until the node lists it, since what it comes from doesn't. */
   actualBalance(addresses: string[] = [this.address]): { total: number; actual: number; tempbalance: number } {
-    const known = new Set(this.unspents.value.map(keyOf));
+    const listed = new Set(this.unspents.value.map(({ txid }) => txid));
     const income = this.pending
-      .filter(({ inputs = [] }) => inputs.every((input) => known.has(keyOf(input))))
+      .filter(({ transaction, ttxid }) => !listed.has(transaction ?? ttxid ?? ""))
       .flatMap(({ outputs = [] }) => outputs.filter(({ address }) => addresses.includes(address)));
     const usable = this.getActualUnspents("withUnconfirmed", addresses);
     const unready = usable.filter((output) => !checkUnspentReadyBlockChain(output));

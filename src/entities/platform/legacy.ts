@@ -3,12 +3,12 @@
  * so everything here is absent until then.
  */
 import type { bitcoin as ChainLibrary, KeyPair } from "../../../legacy/chain/index.ts";
-import type { Action, Actions } from "../../../legacy/client/actions/index.ts";
+import type { Action, Actions, TransferCard } from "../../../legacy/client/actions/index.ts";
 import type { Api } from "../../../legacy/client/api/index.ts";
-import type { Comment, UserInfo } from "../../../legacy/client/records/index.ts";
+import type { Comment, Transaction, UserInfo } from "../../../legacy/client/records/index.ts";
 import type { hSDK, RawProfile } from "../../../legacy/client/sdk/index.ts";
 
-export type { Action, Actions, Api, Comment, hSDK, KeyPair, RawProfile, UserInfo };
+export type { Action, Actions, Api, Comment, hSDK, KeyPair, RawProfile, TransferCard, UserInfo };
 
 /** A profile as the client SDK hands it out. */
 export type PlatformProfile = NonNullable<ReturnType<hSDK["userInfo"]["get"]>>;
@@ -20,6 +20,8 @@ interface LegacyGlobals {
   hSDK?: typeof hSDK;
   UserInfo?: typeof UserInfo;
   Comment?: typeof Comment;
+  /** The record of a transfer. */
+  Transaction?: typeof Transaction;
   superXSS?: (text: string) => string;
   /** Transaction id to the key of the node that accepted it. */
   txidnodestorage?: Record<string, string>;

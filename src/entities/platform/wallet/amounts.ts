@@ -1,0 +1,30 @@
+/** Amounts of coins: reckoned in whole units of 10^-8 coin, typed and shown as decimals. */
+const DECIMALS = 8;
+export const UNITS_PER_COIN = 10 ** DECIMALS;
+/** What is not above this is not worth its transfer. */
+export const DUST = 700;
+
+export const toUnits = (coins: number): number => Math.round(coins * UNITS_PER_COIN);
+
+/** A typed amount, with a point or a comma. Null for anything else than a plain number above zero. */
+export function parseAmount(text: string): number | null {
+  const [, whole, fraction = ""] = /^(\d*)(?:[.,](\d{0,8}))?$/.exec(text.trim()) ?? [];
+  const units = Number(whole + fraction.padEnd(DECIMALS, "0"));
+  return units > 0 && Number.isSafeInteger(units) ? units : null;
+}
+
+/** All digits that count, none more. */
+export function formatUnits(units: number): string {
+  const digits = String(units).padStart(DECIMALS + 1, "0");
+  return `${digits.slice(0, -DECIMALS)}.${digits.slice(-DECIMALS)}`.replace(/\.?0+$/, "");
+}
+
+/** A balance for the eye, in coins. It never shows more than there is. */
+export function formatNuvot(coins: number | null | undefined): string {
+  const units = toUnits(coins ?? 0);
+  if (units <= 0) return "0";
+  const decimals = units >= UNITS_PER_COIN ? 2 : units >= UNITS_PER_COIN / 2000 ? 4 : DECIMALS;
+  const step = 10 ** (DECIMALS - decimals);
+  const shown = formatUnits(Math.floor(units / step) * step);
+  return decimals === 2 ? Number(shown).toFixed(2) : shown;
+}

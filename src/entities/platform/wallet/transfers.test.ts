@@ -1,0 +1,188 @@
+/** Money, against a chain that checks transactions as a node does. */
+import { beforeEach, describe, expect, test } from "vitest";
+import { bitcoin } from "../../../../legacy/chain/index.ts";
+import {
+  address as from,
+  chain,
+  disconnected,
+  disturb,
+  fund,
+  loseAnswer,
+  minutes,
+  openPage,
+  rejectWith,
+} from "../../../../legacy/client/actions/testPages.ts";
+import { Transaction } from "../../../../legacy/client/records/index.ts";
+import type { Actions } from "../legacy";
+import { openTransfer, reckonTransfer, sendTransfer, untoldTransfers, type FeeMode } from "./transfers";
+
+Object.assign(globalThis, { Transaction });
+
+const COIN = 1e8;
+const SEND = "sendrawtransaction";
+const { publicKey } = bitcoin.ECPair.fromPrivateKey(new Uint8Array(32).fill(9));
+const to = bitcoin.payments.p2pkh({ pubkey: publicKey }).address!;
+
+const held = (address: string) => chain.unspent([address]).reduce((sum, { value }) => sum + value, 0);
+const reckon = (queue: Actions, coins: number, feeMode: FeeMode = "exclude") =>
+  reckonTransfer(queue, { from, to }, Math.round(coins * COIN), feeMode);
+async function pay(queue: Actions, coins: number, feeMode?: FeeMode) {
+  return sendTransfer(queue, await reckon(queue, coins, feeMode), { note: "thanks" });
+}
+
+const payments = () => [...chain.transactions.values()].filter(({ author }) => author === from).length;
+const balance = (queue: Actions) => Math.round(queue.addAccount(from).actualBalance().total * COIN);
+
+describe("exactly what was shown is paid", () => {
+  test.each<[string, number[], number, FeeMode, number]>([
+    ["the sender pays the fee", [5, 3, 1], 2, "exclude", 2 * COIN],
+    ["the receiver pays the fee", [5, 3, 1], 2, "include", 2 * COIN - 234_000],
+    ["from several outputs", [0.5, 0.5, 0.5], 1.2, "exclude", 1.2 * COIN],
+    ["an amount that no binary fraction hits", [0.3, 0.3], 0.29, "exclude", 0.29 * COIN],
+    ["everything", [1.1, 2.2], 3.3, "include", 3.3 * COIN - 382_000],
+    ["all but dust, which goes with the fee", [2.000007], 2, "include", 2 * COIN - 234_000],
+  ])("%s", async (_case, coins, amount, feeMode, delivered) => {
+    fund(...coins);
+    const queue = openPage();
+    const before = held(from);
+    const offer = await reckon(queue, amount, feeMode);
+    expect(offer.delivered).toBe(Math.round(delivered));
+    expect(await sendTransfer(queue, offer, {})).toBe(true);
+    expect([held(to), before - held(from)]).toEqual([offer.delivered, offer.delivered + offer.fee]);
+  });
+
+  test("a node that knows no fee rate costs nothing", async () => {
+    fund(100);
+    disturb.estimateSmartFee = [() => ({ errors: ["Insufficient data or no feerate found"], blocks: 1 })];
+    const queue = openPage();
+    await pay(queue, 1);
+    expect(held(from)).toBeGreaterThan(98.9 * COIN);
+  });
+
+  test("when the outputs have changed so that it would cost more, nothing is paid", async () => {
+    fund(1);
+    const queue = openPage();
+    const offer = { from, to, delivered: 1 * COIN - 200_500, fee: 200_000 };
+    await expect(sendTransfer(queue, offer, {})).rejects.toBe("actions_feeChanged");
+    await minutes(5);
+    expect(payments()).toBe(0);
+  });
+});
+
+test.each([
+  ["more than there is", [1], 1, "actions_totalAmountSmaller_amount_fee"],
+  ["nothing there", [], 1, "actions_totalAmountSmaller_amount_fee"],
+  ["too small", [1], 0.000007, "actions_amountTooSmall"],
+  ["too many small outputs", Array(400).fill(0.01), 3.5, "actions_tooManyInputs"],
+])("refused: %s", async (_case, coins, amount, code) => {
+  fund(...coins);
+  await expect(reckon(openPage(), amount)).rejects.toBe(code);
+});
+
+test("an address with a slip gets nothing", async () => {
+  fund(1);
+  const wrong = to.slice(0, -1) + (to.endsWith("a") ? "b" : "a");
+  await expect(reckonTransfer(openPage(), { from, to: wrong }, COIN, "exclude")).rejects.toThrow();
+});
+
+describe("paid once", () => {
+  const arrivesUnanswered = (call: () => unknown) => (call(), new Promise(() => {}));
+  const getsLost = () => new Promise(() => {});
+
+  test("a double tap", async () => {
+    fund(5, 5);
+    const queue = openPage();
+    const offer = await reckon(queue, 1);
+    const taps = await Promise.allSettled([sendTransfer(queue, offer, {}), sendTransfer(queue, offer, {})]);
+    await minutes(5);
+    expect([taps.map(({ status }) => status), payments()]).toEqual([["fulfilled", "rejected"], 1]);
+  });
+
+  test("with a second tab beside", async () => {
+    fund(5, 5);
+    const [queue, other] = [openPage(), openPage()];
+    disturb[SEND] = [(call) => new Promise((resolve) => setTimeout(() => resolve(call()), 20_000))];
+    const sending = pay(queue, 1);
+    await minutes(0.1);
+    other.readOtherTabs();
+    expect(openTransfer(other, from)).toMatchObject({ to, amount: COIN });
+    await expect(sendTransfer(other, { from, to, delivered: COIN, fee: 300_000 }, {})).rejects.toThrow("still open");
+    await minutes(5);
+    expect([await sending, payments()]).toEqual([true, 1]);
+  });
+
+  test("the answer is lost", async () => {
+    fund(5, 5);
+    const queue = openPage();
+    disturb[SEND] = [loseAnswer];
+    const sending = pay(queue, 1);
+    await minutes(1);
+    expect([await sending, payments(), openTransfer(queue, from)]).toEqual([true, 1, null]);
+  });
+
+  test("the answer is lost, and so are the nodes for a while", async () => {
+    fund(5, 5);
+    const queue = openPage();
+    disturb[SEND] = [loseAnswer];
+    disturb.getrawtransaction = Array(3).fill(disconnected);
+    const sending = pay(queue, 1);
+    await minutes(1);
+    expect(await sending).toBe(false);
+    expect(openTransfer(queue, from)).toMatchObject({ to, amount: COIN });
+    await minutes(3);
+    expect([payments(), openTransfer(queue, from)]).toEqual([1, null]);
+    expect(untoldTransfers(queue, from)).toMatchObject([{ to, amount: COIN, card: { note: "thanks" } }]);
+  });
+
+  test.each([
+    ["before the node has answered", arrivesUnanswered, 1],
+    ["and the node never gets it", getsLost, 0],
+  ])("the page closes %s", async (_when, answer, expected) => {
+    fund(5, 5);
+    const first = openPage();
+    disturb[SEND] = [answer];
+    void pay(first, 1);
+    await minutes(0.01);
+    first.destroy();
+
+    const second = openPage();
+    expect(openTransfer(second, from)).toMatchObject({ to, amount: COIN });
+    await minutes(5);
+    chain.mine();
+    await minutes(60);
+    expect([payments(), openTransfer(second, from)]).toEqual([expected, null]);
+    expect(untoldTransfers(second, from)).toHaveLength(expected);
+  });
+
+  test("what did not get out is not sent later", async () => {
+    fund(5, 5);
+    const queue = openPage();
+    const offer = await reckon(queue, 1);
+    disturb.txunspent = [disconnected];
+    await expect(sendTransfer(queue, offer, {})).rejects.toBe("actions_inputs_not_updated");
+    disturb[SEND] = [rejectWith(261)];
+    await expect(sendTransfer(queue, offer, {})).rejects.toBe(261);
+    await minutes(60);
+    expect(payments()).toBe(0);
+  });
+});
+
+test("the balance holds the change that is on its way", async () => {
+  fund(5, 3);
+  const queue = openPage();
+  const costs = [];
+  for (const amount of [4, 2]) {
+    const { delivered, fee } = await reckon(queue, amount);
+    costs.push(delivered + fee);
+    await pay(queue, amount);
+    const left = 8 * COIN - costs.reduce((sum, cost) => sum + cost);
+    expect(balance(queue)).toBe(left);
+    await queue.addAccount(from).loadUnspents();
+    expect(balance(queue)).toBe(left);
+  }
+  await expect(reckon(queue, 0.5)).rejects.toBe("actions_totalAmountSmaller_amount_fee_wait");
+  chain.mine();
+  await minutes(2);
+  expect(balance(queue)).toBe(held(from));
+  expect(payments()).toBe(2);
+});

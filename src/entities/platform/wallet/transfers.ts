@@ -1,0 +1,86 @@
+/** Coins for another person. They go through the queue of chain actions, which alone spends the account's coins. */
+import { legacy, type Action, type Actions, type TransferCard } from "../legacy";
+import { toUnits, UNITS_PER_COIN } from "./amounts";
+
+/** Who pays the network's fee: the sender on top of the amount, or the receiver out of it. */
+export type FeeMode = "exclude" | "include";
+
+/** What a transfer will cost, in units. It is sent for exactly that or not at all. */
+export interface TransferOffer {
+  from: string;
+  to: string;
+  /** What arrives. */
+  delivered: number;
+  fee: number;
+}
+
+export interface Transfer {
+  id: string;
+  to: string;
+  /** Units, without the fee. */
+  amount: number;
+}
+
+export interface SentTransfer extends Transfer {
+  txId: string;
+  card: TransferCard;
+  /** The receiver knows of it. */
+  settle(): void;
+}
+
+function transferRecord({ from, to }: Pick<TransferOffer, "from" | "to">, units: number, feeMode: FeeMode) {
+  const record = new legacy.Transaction!();
+  record.source.set([from]);
+  record.reciever.set([{ address: to, amount: units / UNITS_PER_COIN }]);
+  record.feemode.set(feeMode);
+  return record;
+}
+
+export async function reckonTransfer(
+  queue: Actions,
+  people: Pick<TransferOffer, "from" | "to">,
+  units: number,
+  feeMode: FeeMode,
+): Promise<TransferOffer> {
+  legacy.bitcoin!.address.toOutputScript(people.to); // throws for an address with a slip
+  const record = transferRecord(people, units, feeMode);
+  const { outputs, fee } = await queue.addAccount(people.from).prepareAction(record).planPayment();
+  return { ...people, delivered: toUnits(outputs[0].amount), fee: toUnits(fee) };
+}
+
+/** True when the coins are on their way; false when nobody can tell yet. Throws the reason when they are not. */
+export async function sendTransfer(queue: Actions, offer: TransferOffer, card: TransferCard): Promise<boolean> {
+  queue.readOtherTabs();
+  if (openTransfer(queue, offer.from)) throw new Error("the last transfer is still open");
+  const record = transferRecord(offer, offer.delivered, "exclude");
+  const action = queue.addAction(offer.from, record, null, { calculateFee: offer.fee / UNITS_PER_COIN, card });
+  await action.processingWithIteractions(true).catch(() => {}); // the action tells
+  if (action.rejected) throw action.rejected;
+  return Boolean(action.transaction);
+}
+
+const transfersOf = (queue: Actions, address: string, filter: (action: Action) => boolean) =>
+  queue.getAccounts()[address]?.getActions("transaction", filter) ?? [];
+
+function describe(action: Action): Transfer {
+  const [{ address: to, amount }] = (action.object as InstanceType<NonNullable<typeof legacy.Transaction>>).reciever.v;
+  return { id: action.id, to, amount: toUnits(amount) };
+}
+
+/** The transfer of which it is not known whether it went out. Until that is known there must be no other. */
+export function openTransfer(queue: Actions, address: string): Transfer | null {
+  const [open] = transfersOf(queue, address, ({ isPending, transaction }) => isPending && !transaction);
+  return open ? describe(open) : null;
+}
+
+/** Those that went out while their receivers don't know it yet. */
+export function untoldTransfers(queue: Actions, address: string): SentTransfer[] {
+  const untold = transfersOf(queue, address, ({ transaction, settings }) => Boolean(transaction && settings.card));
+  return untold.map((action) => {
+    const settle = () => {
+      delete action.settings.card;
+      action.save();
+    };
+    return { ...describe(action), txId: action.transaction!, card: action.settings.card!, settle };
+  });
+}
