@@ -12,3 +12,4 @@ export { retry } from "./retry";
 export { sendAudio, sendFile, sendGif, sendImage, sendStickerFrom, sendVideoCircle } from "./sendFile";
 export { sendCallLink } from "./sendCallLink";
 export { sendText } from "./sendText";
+export { sendTransferMessage } from "./sendTransferMessage";

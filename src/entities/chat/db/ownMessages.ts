@@ -21,6 +21,8 @@ export interface NewLocalMessage extends Pick<
   content: string;
   type?: MessageType;
   localBlobUrl?: string;
+  /** Given by who must know the message again after the page was closed. */
+  clientId?: string;
 }
 
 /** Answers stand below what they answer, although the clocks differ a little; by more than this, the clock decides. */
@@ -50,7 +52,7 @@ export class OwnMessages extends MessageReader {
       ...input,
       type: input.type ?? "text",
       eventId: null,
-      clientId: crypto.randomUUID(),
+      clientId: input.clientId ?? crypto.randomUUID(),
       timestamp: this.serverNow(),
       status: "pending",
       version: 1,

@@ -1,5 +1,5 @@
 /** Money, against a chain that checks transactions as a node does. */
-import { beforeEach, describe, expect, test } from "vitest";
+import { describe, expect, test } from "vitest";
 import { bitcoin } from "../../../../legacy/chain/index.ts";
 import {
   address as from,

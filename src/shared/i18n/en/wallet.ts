@@ -21,4 +21,10 @@ export const wallet = {
   "wallet.enterAmount": "Enter amount to continue",
   "wallet.calculateFirst": "Calculate fees first",
   "wallet.coinsWaiting": "Part of your coins is still being confirmed",
+  "wallet.amountTooSmall": "Amount too small after fees",
+  "wallet.feeChanged": "The network fee has changed. Please calculate it again.",
+  "wallet.notKnownYet":
+    "It is not known yet whether {amount} NUVOT went out to {name}. Until then no other transfer is possible. You can close this: you will be told.",
+  "wallet.notSent": "{amount} NUVOT did not go out. They are still yours.",
+  "wallet.close": "Close",
 };

@@ -21,4 +21,10 @@ export const wallet = {
   "wallet.enterAmount": "Введите сумму, чтобы продолжить",
   "wallet.calculateFirst": "Сначала рассчитайте комиссию",
   "wallet.coinsWaiting": "Часть ваших монет ещё подтверждается",
+  "wallet.amountTooSmall": "Сумма слишком мала после вычета комиссии",
+  "wallet.feeChanged": "Комиссия сети изменилась. Рассчитайте её ещё раз.",
+  "wallet.notKnownYet":
+    "Пока не известно, ушли ли {amount} NUVOT получателю {name}. До тех пор другой перевод невозможен. Это окно можно закрыть: мы сообщим.",
+  "wallet.notSent": "{amount} NUVOT не отправлены. Они остались у вас.",
+  "wallet.close": "Закрыть",
 };

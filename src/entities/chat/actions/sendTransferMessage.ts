@@ -1,0 +1,22 @@
+import { transferText } from "#entities/chat/db/index";
+import type { TransferInfo } from "#entities/chat/types";
+import { currentKit } from "./engine";
+
+interface NewTransferMessage extends Pick<TransferInfo, "txId" | "to"> {
+  /** Names the transfer: its message is written once, however often this is asked for. */
+  id: string;
+  roomId: string;
+  /** Coins that arrive. */
+  amount: number;
+  note?: string;
+}
+
+/** Shows both sides the coins that went out. Throws when it could not be stored. */
+export async function sendTransferMessage({ id, roomId, note, ...sent }: NewTransferMessage): Promise<void> {
+  const { address, messages, syncEngine } = currentKit();
+  if (await messages.getByClientId(id)) return;
+  const transferInfo: TransferInfo = { ...sent, from: address, ...(note && { message: note }) };
+  const content = transferText(transferInfo);
+  const message = { clientId: id, roomId, senderId: address, type: "transfer", content, transferInfo } as const;
+  await syncEngine.submit(message, "send_transfer", transferInfo);
+}

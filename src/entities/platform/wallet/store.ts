@@ -1,0 +1,129 @@
+import { defineStore } from "pinia";
+import { computed, ref, shallowRef } from "vue";
+import { CHAIN_ADDRESS_PATTERN } from "#shared/lib/chainAddress";
+import { onAccountChange } from "../accountChange";
+import { loadPlatform } from "../appInitializer";
+import { legacyAppConfig } from "../instance";
+import type { Actions, TransferCard } from "../legacy";
+import { toUnits } from "./amounts";
+import * as transfers from "./transfers";
+
+/** The signed-in account's coins. The queue of chain actions knows them, with all that it has on its way. */
+export const useWalletStore = defineStore("wallet", () => {
+  const address = ref(legacyAppConfig.user.address.value);
+  const queue = shallowRef<Actions | null>(null);
+  /** Coins, with the change that is on its way; null until a node has told. */
+  const balance = ref<number | null>(null);
+  const status = ref<"idle" | "loading" | "ready" | "error">("idle");
+  const error = ref<string | null>(null);
+  /** Until it is known whether this one went out, there must be no other. */
+  const openTransfer = shallowRef<transfers.Transfer | null>(null);
+  /** Turned out later not to have gone out. */
+  const unsentTransfer = shallowRef<transfers.Transfer | null>(null);
+  /** A call tells the caller how it ends. */
+  let isSending = false;
+  /** Went out, while the receivers don't know of them yet. */
+  const untoldTransfers = shallowRef<transfers.SentTransfer[]>([]);
+
+  const isAvailable = computed(() => Boolean(address.value && queue.value));
+  /** Whether coins can go to an address: that of somebody else, on the same network. */
+  const canPay = (to: string) =>
+    isAvailable.value && CHAIN_ADDRESS_PATTERN.test(to) && to !== address.value && to[0] === address.value![0];
+
+  function readQueue(): void {
+    const account = queue.value?.getAccounts()[address.value ?? ""];
+    if (!account) return;
+    if (account.unspents.updated) balance.value = account.actualBalance().total;
+    const before = openTransfer.value;
+    openTransfer.value = transfers.openTransfer(queue.value!, account.address);
+    if (before && !openTransfer.value && !isSending && account.getActionById(before.id)?.rejected)
+      unsentTransfer.value = before;
+    untoldTransfers.value = transfers.untoldTransfers(queue.value!, account.address);
+  }
+
+  async function openQueue(): Promise<Actions> {
+    const platform = await loadPlatform();
+    if (!platform.actions) throw new Error("no queue of chain actions");
+    await platform.initApi();
+    await platform.waitForApiReady();
+    if (queue.value !== platform.actions) {
+      queue.value = platform.actions;
+      queue.value.on("change", ({ account }) => account.address === address.value && readQueue());
+    }
+    readQueue();
+    return queue.value;
+  }
+
+  /** The queue, if the account is still the same after the wait for it. */
+  async function queueOf(account: string): Promise<Actions> {
+    const opened = await openQueue();
+    if (account !== address.value) throw new Error("another account is active now");
+    return opened;
+  }
+
+  /** Asks a node. A failure leaves the last balance. */
+  async function refresh(): Promise<void> {
+    const account = address.value;
+    if (!account) return;
+    status.value = "loading";
+    error.value = null;
+    try {
+      const outputs = await (await queueOf(account)).addAccount(account).loadUnspents();
+      if (account !== address.value) return;
+      if (!outputs) throw new Error("no node has answered");
+      readQueue();
+      status.value = "ready";
+    } catch (failure) {
+      if (account !== address.value) return;
+      status.value = "error";
+      error.value = failure instanceof Error ? failure.message : String(failure);
+    }
+  }
+
+  function reset(): void {
+    balance.value = error.value = openTransfer.value = unsentTransfer.value = null;
+    untoldTransfers.value = [];
+    status.value = "idle";
+  }
+
+  onAccountChange((next) => {
+    address.value = next;
+    reset();
+    void refresh();
+  });
+  void refresh();
+
+  async function reckonTransfer(to: string, units: number, feeMode: transfers.FeeMode) {
+    const from = address.value!;
+    return transfers.reckonTransfer(await queueOf(from), { from, to }, units, feeMode);
+  }
+
+  /** True when the coins are on their way, false when that isn't known yet. Throws the reason why they are not. */
+  async function sendTransfer(offer: transfers.TransferOffer, card: TransferCard): Promise<boolean> {
+    const opened = await queueOf(offer.from);
+    if (isSending) throw new Error("the last transfer is still being sent");
+    isSending = true;
+    try {
+      return await transfers.sendTransfer(opened, offer, card);
+    } finally {
+      isSending = false;
+    }
+  }
+
+  return {
+    isAvailable,
+    canPay,
+    balance,
+    /** The balance in whole units. */
+    units: computed(() => (balance.value === null ? null : toUnits(balance.value))),
+    status,
+    error,
+    refresh,
+    reset,
+    openTransfer,
+    unsentTransfer,
+    untoldTransfers,
+    reckonTransfer,
+    sendTransfer,
+  };
+});
