@@ -1,4 +1,4 @@
 /** Coins for other people. */
 export { default as DonateModal } from "./DonateModal.vue";
 export { usePayee, type Payee } from "./usePayee";
-export { useTransferMessages } from "./useTransferMessages";
+export { useWallet } from "./useWallet";

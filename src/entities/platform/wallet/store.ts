@@ -1,6 +1,7 @@
 import { defineStore } from "pinia";
 import { computed, ref, shallowRef } from "vue";
 import { CHAIN_ADDRESS_PATTERN } from "#shared/lib/chainAddress";
+import { Timers } from "#shared/lib/timers";
 import { onAccountChange } from "../accountChange";
 import { loadPlatform } from "../appInitializer";
 import { legacyAppConfig } from "../instance";
@@ -8,9 +9,13 @@ import type { Actions, TransferCard } from "../legacy";
 import { toUnits } from "./amounts";
 import * as transfers from "./transfers";
 
+/** Nodes list new coins a little after they have told of them. */
+const REFRESH_DELAY_MS = 8000;
+
 /** The signed-in account's coins. The queue of chain actions knows them, with all that it has on its way. */
 export const useWalletStore = defineStore("wallet", () => {
   const address = ref(legacyAppConfig.user.address.value);
+  const timers = new Timers();
   const queue = shallowRef<Actions | null>(null);
   /** Coins, with the change that is on its way; null until a node has told. */
   const balance = ref<number | null>(null);
@@ -80,7 +85,19 @@ export const useWalletStore = defineStore("wallet", () => {
     }
   }
 
+  /** After news of the chain, of which several may come at once. The balance stays in sight meanwhile. */
+  function refreshSoon(): void {
+    const account = address.value;
+    if (!account || timers.isRunning("refresh")) return;
+    timers.start("refresh", REFRESH_DELAY_MS, () => {
+      queueOf(account)
+        .then((opened) => opened.addAccount(account).loadUnspents())
+        .catch((failure: unknown) => console.warn("[wallet] balance not refreshed:", failure));
+    });
+  }
+
   function reset(): void {
+    timers.clearAll();
     balance.value = error.value = openTransfer.value = unsentTransfer.value = null;
     untoldTransfers.value = [];
     status.value = "idle";
@@ -119,7 +136,7 @@ export const useWalletStore = defineStore("wallet", () => {
     status,
     error,
     refresh,
-    reset,
+    refreshSoon,
     openTransfer,
     unsentTransfer,
     untoldTransfers,

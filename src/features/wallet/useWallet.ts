@@ -1,4 +1,5 @@
-import { watch } from "vue";
+import { onScopeDispose, watch } from "vue";
+import { onChainActivity } from "#entities/auth/index";
 import { sendTransferMessage } from "#entities/chat/actions/index";
 import { useChatStore } from "#entities/chat/store/index";
 import { formatUnits, useWalletStore, type SentTransfer } from "#entities/platform/wallet/index";
@@ -6,14 +7,15 @@ import { useTranslator } from "#shared/i18n/index";
 import { useToast } from "#shared/lib/toast";
 
 /**
- * Tells of coins that went out, also when that was found out only after a lost answer or a reload: the receiver by a
+ * What accompanies the account's coins on every page. It keeps the balance fresh, and tells of coins that went out, also when that was found out only after a lost answer or a reload: the receiver by a
  * message where there is a conversation, and the sender by a notice where that conversation isn't open.
  */
-export function useTransferMessages(): void {
+export function useWallet(): void {
   const wallet = useWalletStore();
   const chat = useChatStore();
   const { t } = useTranslator();
   const { toast } = useToast();
+  onScopeDispose(onChainActivity(wallet.refreshSoon));
   const begun = new Set<string>();
 
   async function tell({ id, txId, to, amount, card, settle }: SentTransfer): Promise<void> {
