@@ -14,6 +14,8 @@ export interface Recording {
 
 export interface Recorder {
   stream: MediaStream;
+  /** Milliseconds until the devices were given. */
+  waited: number;
   /** So far, or in all. */
   seconds(): number;
   /** Turns the devices off. */
@@ -53,18 +55,20 @@ const turnOff = (stream: MediaStream) => stream.getTracks().forEach((track) => t
 
 /** Rejects as the browser does when a device is refused or missing. */
 export async function openRecorder(kind: RecordingKind): Promise<Recorder> {
+  const askedAt = performance.now();
   const stream = await captureMedia(KINDS[kind].constraints);
+  const waited = performance.now() - askedAt;
   try {
     const tracks = [stream.getAudioTracks()[0], ...(kind === "circle" ? [stream.getVideoTracks()[0]] : [])];
     if (!tracks.every((track) => track?.enabled)) throw new DOMException("No usable tracks", "NotFoundError");
-    return record(kind, stream);
+    return { waited, ...record(kind, stream) };
   } catch (error) {
     turnOff(stream);
     throw error;
   }
 }
 
-function record(kind: RecordingKind, stream: MediaStream): Recorder {
+function record(kind: RecordingKind, stream: MediaStream): Omit<Recorder, "waited"> {
   const { types, slice, name, mp4 } = KINDS[kind];
   const mimeType = types.find((type) => MediaRecorder.isTypeSupported(type)); // without one, the browser chooses
   const recorder = new MediaRecorder(stream, { mimeType });

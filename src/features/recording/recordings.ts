@@ -50,7 +50,6 @@ export async function startRecording(chat: ChatStore, roomId: string, kind: Reco
   Object.assign(live, { state: "starting", roomId });
   chat.ending.addEventListener("abort", forgetAll);
   silence();
-  const askedAt = performance.now();
   try {
     run.recorder = await openRecorder(kind);
   } catch (error) {
@@ -58,7 +57,7 @@ export async function startRecording(chat: ChatStore, roomId: string, kind: Reco
     if (current === run) problem.value = startProblem(error, kind);
     return leaveRun(run);
   }
-  const isSlow = performance.now() - askedAt > SLOW_START_MS;
+  const isSlow = run.recorder.waited > SLOW_START_MS;
   if (run.isReleased && !run.isLocked && !isSlow) run.outcome = "drop";
   if (run.outcome) {
     run.recorder.stop();

@@ -113,16 +113,13 @@ test("what the server does not have any more is asked for once, and again when t
   expect([await file.retry(), file.errorKind]).toEqual([file.url, undefined]);
 });
 
-test("a file goes on under the same key when it has been sent, without a download; its address ends with the account", async () => {
+test("a file that was sent keeps its address, for it may be playing; the address ends with the account", async () => {
   const picked = URL.createObjectURL(new Blob(["picked"]));
   const unsent = { ...message(picked), id: "key", _key: "key", status: "sending" } as const;
   const file = fileOf(unsent);
   expect(file.url).toBe(picked);
   expect(fileOf({ ...unsent, id: "$sent", fileInfo: { ...unsent.fileInfo!, url: "mxc://server/sent" } })).toBe(file);
-  await expect.poll(() => file.url).not.toBe(picked);
-  URL.revokeObjectURL(picked);
-  const url = file.url!;
-  expect([await (await fetch(url)).text(), requests]).toEqual(["picked", []]);
+  expect([file.url, await file.load(), requests]).toEqual([picked, picked, []]);
   leaveChat();
-  await expect(fetch(url)).rejects.toThrow();
+  await expect(fetch(picked)).rejects.toThrow();
 });

@@ -170,7 +170,7 @@ export function createMessageFile(chat: ChatStore, first: DisplayMessage) {
 
   /**
    * Takes the message as it is now. Reads nothing reactive, so that views that ask never wake one another. A file that was
-   * sent goes on under an address of its own: that of the outbox ends.
+   * sent keeps its address: it may be playing.
    */
   function follow(next: DisplayMessage): void {
     const before = message;
@@ -179,20 +179,9 @@ export function createMessageFile(chat: ChatStore, first: DisplayMessage) {
     if (isUnsent(next)) {
       if (next.fileInfo!.url !== before.fileInfo?.url) takeUnsent(next);
     } else if (isUnsent(before)) {
-      const { url } = before.fileInfo!;
-      address = state.url = url;
+      address = state.url = before.fileInfo!.url;
       state.unsentUrl = undefined;
-      void keep(url);
     }
-  }
-
-  async function keep(unsentUrl: string): Promise<void> {
-    const own = await fetch(unsentUrl)
-      .then(async (response) => URL.createObjectURL(await response.blob()))
-      .catch(() => undefined);
-    if (address !== unsentUrl) return void (own && URL.revokeObjectURL(own));
-    address = state.url = own;
-    if (!own) void loadUnasked();
   }
 
   const file: MessageFile = {

@@ -29,7 +29,6 @@ export const MESSAGE_OP_TYPES: readonly PendingOp["type"][] = [
 /** Encryption and sending together. Sending again is safe: the transaction id stays the same. */
 const SEND_TIMEOUT_MS = 60_000;
 const FILE_EVENT_TIMEOUT_MS = 20_000;
-const BLOB_URL_LIFE_MS = 5000;
 
 export async function sendOperation(sender: Sender, op: PendingOp): Promise<void> {
   const message = MESSAGE_OP_TYPES.includes(op.type) ? await sender.messages.getByClientId(op.clientId) : undefined;
@@ -174,6 +173,4 @@ async function confirmFile(
   getMediaCache()
     ?.put(mediaCacheKey({ url, secrets }), localBlob, { roomId, category, fileName: payload.fileName })
     .catch((error) => console.warn("[SyncEngine] sent file not kept in the media cache:", error));
-  const blobUrl = message?.localBlobUrl;
-  if (blobUrl) setTimeout(() => URL.revokeObjectURL(blobUrl), BLOB_URL_LIFE_MS);
 }
