@@ -1,3 +1,5 @@
+import type { Line } from "./line.ts";
+
 /** Which requests a disturbance concerns: a text is looked for in "METHOD /path", an expression is tried on it. */
 export type RequestMatch = string | RegExp;
 
@@ -36,6 +38,8 @@ export interface HomeserverControls {
   hang(match: RequestMatch, times?: number): void;
   /** Handles the request, then cuts the connection in place of the answer. */
   dropAnswer(match: RequestMatch, times?: number): void;
+  /** Takes the request's bytes and sends those of a file over a bad line. */
+  line(match: RequestMatch, line: Line, times?: number): void;
   /** Forgets all disturbances above. */
   calm(): void;
   /** Makes the account's access tokens invalid: all, or those of one device. */

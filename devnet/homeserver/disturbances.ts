@@ -1,10 +1,12 @@
 import type { RequestMatch } from "./controls.ts";
+import type { Line } from "./line.ts";
 
 export type Disturbance =
   | { kind: "fail"; status: number; errcode: string }
   | { kind: "delay"; milliseconds: number }
   | { kind: "hang" }
-  | { kind: "dropAnswer" };
+  | { kind: "dropAnswer" }
+  | ({ kind: "line" } & Line);
 
 /** What shall go wrong with coming requests, first planned first. */
 export class Disturbances {

@@ -67,6 +67,7 @@ export async function startHomeserver(options: HomeserverOptions = {}): Promise<
       delay: (match, milliseconds, times) => disturbances.plan(match, { kind: "delay", milliseconds }, times),
       hang: (match, times) => disturbances.plan(match, { kind: "hang" }, times),
       dropAnswer: (match, times) => disturbances.plan(match, { kind: "dropAnswer" }, times),
+      line: (match, line, times) => disturbances.plan(match, { kind: "line", ...line }, times),
       calm: () => disturbances.clear(),
       forgetTransactions: () => world.rooms.forEach((room) => room.requests.clear()),
       expireTokens: (userId, deviceId) => endSessions(world, userId, deviceId),

@@ -3,6 +3,7 @@ import { accountRoutes, sessionOf } from "./accounts.ts";
 import type { Disturbances } from "./disturbances.ts";
 import { badRequest, MatrixError } from "./errors.ts";
 import { historyRoutes } from "./history.ts";
+import { pass, type Line } from "./line.ts";
 import { mediaRoutes } from "./media.ts";
 import type { Content } from "./room.ts";
 import { roomRoutes } from "./rooms.ts";
@@ -45,9 +46,11 @@ export class Responder {
     const { pathname, searchParams: query } = new URL(request.url!, "http://localhost");
     const method = request.method!;
     const name = `${method} ${pathname}`;
-    const bytes = await readBytes(request, this.world.settings.maxUploadSize);
-
     const planned = this.disturbances.take(name);
+    const line = planned.find((one) => one.kind === "line");
+    const { socket } = request; // a request that is not read to its end forgets it
+    const bytes = await readBytes(line ? pass(request, line) : request, this.world.settings.maxUploadSize);
+    if (!request.complete) return void socket.destroy();
     for (const one of planned) {
       if (one.kind === "hang") return undefined;
       if (one.kind === "fail") throw new MatrixError(one.status, one.errcode, "Planned failure");
@@ -55,8 +58,9 @@ export class Responder {
     }
 
     const answer = await this.answer(method, pathname, query, bytes, request, response);
+    if (line && answer instanceof FileAnswer) return sendOver(line, answer, response);
     if (!planned.some(({ kind }) => kind === "dropAnswer")) return answer;
-    request.socket.destroy();
+    socket.destroy();
     return undefined;
   }
 
@@ -104,7 +108,14 @@ function sendJson(response: ServerResponse, status: number, body: unknown) {
   response.writeHead(status, { "Content-Type": "application/json" }).end(JSON.stringify(body));
 }
 
-async function readBytes(request: IncomingMessage, limit: number) {
+async function sendOver(line: Line, { headers, bytes }: FileAnswer, response: ServerResponse): Promise<void> {
+  response.writeHead(200, headers);
+  for await (const piece of pass([bytes], line)) response.write(piece);
+  if (line.cutAfter! < bytes.length) response.destroy();
+  else response.end();
+}
+
+async function readBytes(request: AsyncIterable<Buffer>, limit: number) {
   const chunks: Buffer[] = [];
   let size = 0;
   for await (const chunk of request) {

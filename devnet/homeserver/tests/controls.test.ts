@@ -32,6 +32,25 @@ test("requests fail, hang or lose their answer as planned, then work again", asy
   expect((await ask()).status).toBe(200);
 });
 
+test("files go slowly, or until the line is cut, either way", async () => {
+  const { controls, urls } = home;
+  const anna = await newPerson(urls.main, "anna");
+  const file = new Blob([new Uint8Array(300_000)]);
+  controls.line("/upload", { cutAfter: 100_000 });
+  await expect(anna.uploadContent(file)).rejects.toThrow();
+  const start = performance.now();
+  controls.line("/upload", { bytesPerSecond: 1_000_000 });
+  const address = anna.mxcUrlToHttp((await anna.uploadContent(file)).content_uri)!;
+  expect(performance.now() - start).toBeGreaterThan(290);
+
+  const fetchSize = async () => (await (await fetch(address)).blob()).size;
+  controls.line("/download", { cutAfter: 100_000 });
+  await expect(fetchSize()).rejects.toThrow();
+  controls.line("/download", { bytesPerSecond: 1_000_000 });
+  expect(await fetchSize()).toBe(file.size);
+  expect(performance.now() - start).toBeGreaterThan(590);
+});
+
 test("the mirror goes on when the main port stops, and the main port comes back at its address", async () => {
   const { controls, urls } = home;
   const anna = await newPerson(urls.main, "anna");
