@@ -261,6 +261,9 @@ it("tells who has read how far, to the other person and to the other device", as
       .filter(({ type }) => type === "text")
       .map(({ status }) => status);
 
+  await anna.client.setDisplayName("Anna Who Has Not Read Yet");
+  const nameSeen = () => ben.client.getRoom(roomId)!.getMember(anna.client.getUserId()!)?.rawDisplayName;
+  await until(() => nameSeen() === "Anna Who Has Not Read Yet");
   const [first, second] = anna.shown().filter(({ type }) => type === "text");
   anna.run(() => advanceInboundWatermark(anna.state, roomId, first.timestamp));
   await expect.poll(() => statuses()).toEqual(["read", "sent"]);

@@ -19,6 +19,15 @@ const receiptsIn = (content: ReceiptContent): Receipt[] =>
     Object.entries(readers).map(([userId, { ts }]) => ({ eventId, userId, readAt: Number(ts) || 0 })),
   );
 
+/**
+ * The client takes everything that somebody sends for a sign that they have read. Who writes has; who changes their name, or
+ * joins with another device, has not.
+ */
+function tellsReading(room: Room, { eventId, userId, readAt }: Receipt): boolean {
+  const event = room.findEventById(eventId);
+  return !event?.isState() || event.getSender() !== userId || event.getTs() !== readAt;
+}
+
 /** The time of the newest event that any of these receipts names. */
 async function readUpTo(state: ChatState, receipts: Receipt[]): Promise<number> {
   const rows = await state.chatDbKitRef.value?.messages.getByEventIds([...new Set(receipts.map((one) => one.eventId))]);
@@ -29,7 +38,7 @@ async function readUpTo(state: ChatState, receipts: Receipt[]): Promise<number> 
 /** Never fails. Times only move forwards, so old receipts do no harm. */
 export async function handleReceiptEvent(state: ChatState, event: MatrixEvent, room: Room): Promise<void> {
   try {
-    const receipts = receiptsIn(event.getContent<ReceiptContent>());
+    const receipts = receiptsIn(event.getContent<ReceiptContent>()).filter((receipt) => tellsReading(room, receipt));
     const own = receipts.filter(({ userId }) => state.service.isMe(userId));
     await takePeerReceipts(state, room.roomId, receipts);
     if (own.length) await takeOwnReceipt(state, room, own);
@@ -64,9 +73,13 @@ const NEWEST_READERS = 20;
 
 /** Receipts from before the start reach nobody as events, but the client knows them. */
 export async function applyExistingReceipts(state: ChatState, room: Room): Promise<void> {
-  const receipts = membersOf(room).all.flatMap(({ userId }) => {
-    const receipt = room.getReadReceiptForUserId(userId);
+  const receiptOf = (userId: string, isTold: boolean) => {
+    const receipt = room.getReadReceiptForUserId(userId, isTold);
     return receipt ? [{ userId, eventId: receipt.eventId, readAt: receipt.data.ts }] : [];
+  };
+  const receipts = membersOf(room).all.flatMap(({ userId }) => {
+    const newest = receiptOf(userId, false);
+    return newest.every((receipt) => tellsReading(room, receipt)) ? newest : receiptOf(userId, true);
   });
   receipts.sort((a, b) => b.readAt - a.readAt);
   await takePeerReceipts(state, room.roomId, receipts.slice(0, NEWEST_READERS));

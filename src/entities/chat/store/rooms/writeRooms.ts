@@ -5,7 +5,7 @@ import { yieldToEventLoop } from "#shared/lib/eventLoop";
 import { readHistoryVisibility } from "../clientRoom";
 import { clearedAtOf } from "../conversation/clearedHistory";
 import type { ChatState } from "../state";
-import { isCountedHere } from "./unreadCounts";
+import { isCountedHere, unreadCountOf } from "./unreadCounts";
 
 const ROWS_PER_WRITE = 100;
 const LOCAL_STATUS = { sending: "pending", failed: "failed" } as const;
@@ -62,8 +62,9 @@ export async function writeChangedRooms(state: ChatState, records: DisplayRoom[]
       const room = service.getRoom(record.id);
       const input = storedRoomFromDisplay(record, room && readHistoryVisibility(room));
       input.clearedAtTs = clearedAtOf(state, record.id) || undefined;
-      // ours may have gone on since the record was made
-      return isCountedHere(state, record.id) ? { ...input, serverUnreadCount: undefined } : input;
+      // ours may have gone on since the record was made; and what was read is not known before the stored rooms are
+      const isOurs = !state.storedRoomsReady.value || isCountedHere(state, record.id);
+      return { ...input, serverUnreadCount: isOurs || !room ? undefined : unreadCountOf(state, room) };
     })
     .filter(({ id }) => !state.leavingRoomIds.has(id))
     .filter((input) => differs(state.storedRoomMap.value.get(input.id), input));
