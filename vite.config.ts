@@ -52,6 +52,7 @@ export default defineConfig({
     folderPages(["invite", "join"]),
     classicScripts(() => ({
       "before-paint.js": "src/app/beforePaint.ts",
+      "service-worker.js": "src/features/transport/worker/serviceWorker.ts",
       ...Object.fromEntries(legacy().map((name) => [`legacy/${name.replace(".ts", ".js")}`, `legacy/${name}`])),
     })),
   ],

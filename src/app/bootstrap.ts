@@ -2,12 +2,12 @@
  * From the first script to an application that can be mounted. The boot screen shows while the first page's code is on its
  * way, with the older client's scripts where that page needs them.
  */
-import { createPinia } from "pinia";
+import { createPinia, type Pinia } from "pinia";
 import { createApp, type App } from "vue";
 import { loadCurrentTexts, useLocaleStore } from "#shared/i18n/index";
 import { bootStatus } from "#shared/lib/bootStatus";
 import { openVault } from "#shared/lib/vault";
-import { isNative } from "#shared/native/platform";
+import { isNative, isTorCapable } from "#shared/native/platform";
 import { useThemeStore } from "#shared/ui/theme";
 import AppLoading from "./AppLoading.vue";
 import { createApplication } from "./application";
@@ -51,10 +51,19 @@ async function startApplication(): Promise<App> {
   useThemeStore(pinia).initTheme();
   useLocaleStore(pinia);
 
+  const texts = loadCurrentTexts();
   const [app] = await Promise.all([
-    openVault().then(() => createApplication(pinia)),
-    loadCurrentTexts(),
+    Promise.all([openVault(), isTorCapable && texts.then(() => secureTraffic(pinia))]).then(() =>
+      createApplication(pinia),
+    ),
+    texts,
     isNative && import("./phoneStatusBar").then(({ showStatusBar }) => showStatusBar(pinia)),
   ]);
   return app;
+}
+
+/** Whatever the application sends goes the way that the person has chosen, from the first request on. */
+async function secureTraffic(pinia: Pinia): Promise<void> {
+  const { startTransport } = await import("#features/transport/start");
+  await startTransport(pinia);
 }

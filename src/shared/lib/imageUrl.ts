@@ -1,4 +1,5 @@
 import { serverUrl, settings } from "#shared/config/settings";
+import { isInDomains } from "./domains";
 
 /** Hosts of closed video servers, as the platform lists them. Filled once after the start. */
 export const archivedVideoServers: string[] = [];
@@ -21,5 +22,5 @@ export function isKnownPicture(url: string): boolean {
   if (!URL.canParse(address)) return false;
   const { hostname } = new URL(address);
   const known = [...settings.imageHosts, settings.imageHost, settings.siteImages].map(hostOf);
-  return known.some((host) => hostname === host || hostname.endsWith(`.${host}`));
+  return isInDomains(hostname, known);
 }

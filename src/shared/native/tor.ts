@@ -1,6 +1,9 @@
 /** Which requests go through Tor, and how: the constants and rules that the page shares with its shells. */
 import { type PluginListenerHandle, registerPlugin } from "@capacitor/core";
+import { until } from "@vueuse/core";
+import { readonly, ref } from "vue";
 import { settings } from "#shared/config/settings";
+import { isInDomains } from "#shared/lib/domains";
 import { useStoredValue } from "#shared/lib/storedValue";
 import { isTorCapable } from "./platform";
 
@@ -16,14 +19,32 @@ export type TorBridgeType = "none" | "snowflake";
 /** "install" comes from the desktop shell only, and is a kind of "running": both mean that Tor is not ready yet. */
 export type TorStatus = "stopped" | "running" | "install" | "started" | "failed";
 
-export const TOR_MODE_SETTING = "tor_mode";
+const MODE_SETTING = "tor_mode";
+const readMode = () => useStoredValue<TorMode>(MODE_SETTING, "neveruse").value;
+const mode = ref(readMode());
+globalThis.window?.addEventListener("storage", () => void (mode.value = readMode())); // changed in another window
+
+/** The person's choice. It decides alone: "always" holds whatever fails. */
+export const torMode = readonly(mode);
+
+export function storeTorMode(choice: TorMode): void {
+  useStoredValue<TorMode>(MODE_SETTING).setLSValue(choice);
+  mode.value = choice;
+}
 
 /**
- * Nothing may leave but through Tor: the person chose "Always". Whatever the web view sends past our service worker
- * (sockets, frames, calls) asks here first.
+ * Nothing may leave but through Tor. Whoever sends something that our service worker can't see (sockets, frames, calls) asks
+ * here first. It can be watched.
  */
-export const torIsRequired = (): boolean =>
-  isTorCapable && useStoredValue<TorMode>(TOR_MODE_SETTING).value === "always";
+export const torIsRequired = (): boolean => isTorCapable && mode.value === "always";
+
+const isReady = ref(false);
+
+/** Told by the transport: whether requests get through Tor now. */
+export const setTorReady = (ready: boolean): void => void (isReady.value = ready);
+
+/** Tor may take two minutes to start, and nothing gets through until then. Resolves at once where it isn't required. */
+export const whenTorLetsThrough = (): Promise<unknown> => until(() => !torIsRequired() || isReady.value).toBe(true);
 
 export type NativeBridgeType = "NONE" | "SNOWFLAKE";
 
@@ -83,7 +104,8 @@ export const TorFile = registerPlugin<TorFilePlugin>("TorFile");
 /** The desktop shell's way of fetching. */
 export interface FetchBridge {
   send(channel: string, ...data: unknown[]): void;
-  on(channel: string, listener: (...data: unknown[]) => void): void;
+  /** May return a function that ends the subscription. */
+  on(channel: string, listener: (...data: unknown[]) => void): (() => void) | void;
   invoke(channel: string, ...data: unknown[]): Promise<unknown>;
 }
 
@@ -94,8 +116,7 @@ export function getFetchBridge(): FetchBridge {
 }
 
 /** Hosts that are always fetched directly, with their subdomains. */
-export const isWhitelistedHost = (host: string): boolean =>
-  settings.directHosts.some((domain) => host === domain || host.endsWith(`.${domain}`));
+export const isWhitelistedHost = (host: string): boolean => isInDomains(host, settings.directHosts);
 
 export function isWhitelistedUrl(url: string): boolean {
   try {

@@ -170,7 +170,8 @@ export const settings = {
   "tor.verifyFailed": "Verification failed",
   "tor.disableWarning":
     "Disabling Tor will expose your real IP address. Your traffic will no longer be anonymous. Continue?",
-  "tor.initFailed": "Secure connection unavailable. You can enable Tor in Settings.",
+  "tor.initFailed": "Tor could not start.",
+  "tor.initFailedAlways": "Tor could not start. Nothing is sent until it runs, or you turn it off in Settings.",
   "tor.shieldDisabled": "Tor network state — disabled",
   "tor.shieldLoading": "Tor network state — loading",
   "tor.shieldStarting": "Tor module is starting",
@@ -182,6 +183,8 @@ export const settings = {
   "tor.statTotalDirect": "Total, direct",
   "tor.statTotalTor": "Total, Tor",
   "tor.disable": "Turn off",
+  "tor.reloadHint": "Videos and instant updates come back after a reload.",
+  "tor.reload": "Reload",
 
   "desktopSettings.title": "Desktop",
   "desktopSettings.closeToTray": "Close to tray",

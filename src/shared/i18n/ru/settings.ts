@@ -169,7 +169,9 @@ export const settings = {
   "tor.notUsingTor": "Tor не используется",
   "tor.verifyFailed": "Не удалось проверить",
   "tor.disableWarning": "Без Tor ваш настоящий IP-адрес станет виден, а трафик перестанет быть анонимным. Продолжить?",
-  "tor.initFailed": "Защищённое соединение недоступно. Tor можно включить в настройках.",
+  "tor.initFailed": "Не удалось запустить Tor.",
+  "tor.initFailedAlways":
+    "Не удалось запустить Tor. Пока он не заработает или вы не отключите его в настройках, ничего не отправляется.",
   "tor.shieldDisabled": "Сеть Tor — выключена",
   "tor.shieldLoading": "Сеть Tor — загружается",
   "tor.shieldStarting": "Модуль Tor запускается",
@@ -181,6 +183,8 @@ export const settings = {
   "tor.statTotalDirect": "Всего, напрямую",
   "tor.statTotalTor": "Всего, Tor",
   "tor.disable": "Отключить",
+  "tor.reloadHint": "Видео и мгновенные обновления вернутся после перезагрузки.",
+  "tor.reload": "Перезагрузить",
 
   "desktopSettings.title": "Компьютер",
   "desktopSettings.closeToTray": "Сворачивать в трей",

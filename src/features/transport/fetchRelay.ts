@@ -1,0 +1,43 @@
+/** The page between the service worker and the desktop shell, which do not reach each other. */
+import { getFetchBridge } from "#shared/native/tor";
+import { openChannel } from "./worker/broadcaster";
+import { EXTENDED_FETCH } from "./worker/messages";
+
+const ANSWERS = ["InitialData", "Data", "End", "Error"];
+
+export function startFetchRelay(): void {
+  const channel = openChannel(EXTENDED_FETCH);
+  /** How to stop listening for a request's answers. */
+  const running = new Map<string, () => void>();
+
+  function end(id: string): void {
+    running.get(id)?.();
+    running.delete(id);
+  }
+
+  function relay(id: string, request: unknown): void {
+    const bridge = getFetchBridge();
+    const subscriptions = ANSWERS.map((name) =>
+      bridge.on(`FetchBridge:${id}:${name}`, (data) => {
+        channel.postMessage({ name, id, ...(name !== "End" && { data }) });
+        if (name === "End" || name === "Error") end(id);
+      }),
+    );
+    running.set(id, () => subscriptions.forEach((unsubscribe) => unsubscribe?.()));
+    bridge.send("FetchBridge:Request", id, request);
+  }
+
+  channel.onmessage = ({ data: { name, id, data } }: MessageEvent<{ name: string; id: string; data?: unknown }>) => {
+    if (name === "Request") {
+      try {
+        relay(id, data);
+      } catch (error) {
+        end(id);
+        channel.postMessage({ name: "Error", id, data: error });
+      }
+    } else if (name === "Abort" && running.has(id)) {
+      end(id);
+      getFetchBridge().send(`FetchBridge:${id}:Abort`);
+    }
+  };
+}

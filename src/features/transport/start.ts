@@ -1,0 +1,151 @@
+/**
+ * Puts the service worker between the page and the network, and answers its questions. Only shells that can run Tor load
+ * this, before anything is sent.
+ */
+import type { Pinia } from "pinia";
+import { computed, watch } from "vue";
+import { settings } from "#shared/config/settings";
+import { translate } from "#shared/i18n/index";
+import { afterAppReady } from "#shared/lib/appReady";
+import { bootStatus } from "#shared/lib/bootStatus";
+import { whenTabLeads } from "#shared/lib/tabLead";
+import { sleep, withTimeout } from "#shared/lib/timeout";
+import { useToast } from "#shared/lib/toast";
+import { isAndroid } from "#shared/native/platform";
+import {
+  getFetchBridge,
+  setTorReady,
+  shouldRouteThroughTor,
+  toNativeBridgeType,
+  torIsRequired,
+  torMode,
+} from "#shared/native/tor";
+import { startFetchRelay } from "./fetchRelay";
+import { torService } from "./tor/torService";
+import { useTorStore } from "./tor/torStore";
+import { Broadcaster } from "./worker/broadcaster";
+import {
+  ALT_TRANSPORT_ACTIVE,
+  CLAIM,
+  DESKTOP,
+  PHONE,
+  SERVICE_WORKER,
+  TRANSPORT_POLICY,
+  type TransportPolicy,
+} from "./worker/messages";
+
+/** Every build's worker is found by its bytes; the version only tells people who look. */
+const APP_VERSION = "dev";
+const CONTROL_LIMIT_MS = 5000;
+const DAEMON_DELAY_MS = 2000;
+
+/** Resolves when nothing can leave past the worker any more, where it matters. Fails when that can't be had on "always". */
+export async function startTransport(pinia: Pinia): Promise<void> {
+  const tor = useTorStore(pinia);
+  if (torIsRequired()) refuseOtherWays();
+  await tor.init();
+
+  const policy = computed((): TransportPolicy => ({
+    mode: torMode.value,
+    directHosts: settings.directHosts,
+    isReady: tor.isReady,
+    ...(isAndroid && { port: torService.proxyPort.value }),
+  }));
+  answerWorker(() => policy.value);
+  watch(() => tor.isReady, setTorReady, { immediate: true });
+  watch(torIsRequired, (required) => (required ? refuseOtherWays() : offerReload()));
+  if (isAndroid) void startDaemon(tor);
+
+  const registering = register().then((registration) => {
+    const post = () => postToWorkers(registration, TRANSPORT_POLICY, { ...policy.value });
+    post();
+    watch(policy, post, { flush: "sync" });
+    return registration;
+  });
+  if (torMode.value === "neveruse")
+    return void registering.catch((error) => console.warn("[Transport] Service Worker registration failed:", error));
+
+  bootStatus.setStep("tor");
+  try {
+    await whenControlled(await registering);
+  } catch (error) {
+    if (torIsRequired()) throw error;
+    console.warn("[Transport] Requests pass by Tor:", error);
+  }
+}
+
+async function register(): Promise<ServiceWorkerRegistration> {
+  if (!navigator.serviceWorker) throw new Error("Service Workers not supported — transport proxy disabled");
+  if (!/^https?:$/.test(location.protocol))
+    throw new Error(`Service Workers not supported on ${location.protocol} — transport proxy disabled`);
+  const query = new URLSearchParams(isAndroid ? { platform: PHONE, appVersion: APP_VERSION } : { platform: DESKTOP });
+  return navigator.serviceWorker.register(`./service-worker.js?${query}`, { updateViaCache: "none" });
+}
+
+const workersOf = ({ installing, waiting, active }: ServiceWorkerRegistration) =>
+  [installing, waiting, active].filter((worker) => worker !== null);
+
+function postToWorkers(registration: ServiceWorkerRegistration, name: string, data?: unknown): void {
+  for (const worker of workersOf(registration)) worker.postMessage({ name, data });
+}
+
+/**
+ * A new worker takes over before the first long poll, which would keep the old one at work. When another window holds the old
+ * one, that will do.
+ */
+async function whenControlled(registration: ServiceWorkerRegistration): Promise<void> {
+  const { serviceWorker } = navigator;
+  await withTimeout(registration.update(), CONTROL_LIMIT_MS, "Service Worker update").catch((error) =>
+    console.warn("[Transport] No newer worker:", error),
+  );
+  const newest = workersOf(registration)[0];
+  const limit = AbortSignal.timeout(CONTROL_LIMIT_MS);
+  while (serviceWorker.controller !== newest && !limit.aborted) {
+    // a page that was reloaded by force has no worker until that claims it
+    if (newest?.state === "activated") newest.postMessage({ name: CLAIM });
+    const { promise: change, resolve } = Promise.withResolvers<unknown>();
+    serviceWorker.addEventListener("controllerchange", resolve, { once: true });
+    newest?.addEventListener("statechange", resolve, { once: true });
+    await Promise.race([change, sleep(CONTROL_LIMIT_MS, limit).catch(() => {})]);
+  }
+  if (!serviceWorker.controller) throw new Error("The connection through Tor could not be secured");
+}
+
+function answerWorker(policy: () => TransportPolicy): void {
+  const channel = new Broadcaster(SERVICE_WORKER);
+  channel.handle(TRANSPORT_POLICY, policy);
+  channel.handle(ALT_TRANSPORT_ACTIVE, (url: string) =>
+    shouldRouteThroughTor(url, async () =>
+      isAndroid ? torService.isUseWithTor(url) : !!(await getFetchBridge().invoke(ALT_TRANSPORT_ACTIVE, url)),
+    ),
+  );
+  if (!isAndroid) whenTabLeads("fetch-relay", startFetchRelay); // two windows would send everything twice
+}
+
+/** Behind the first room list: its start takes all that a phone has. */
+async function startDaemon(tor: ReturnType<typeof useTorStore>): Promise<void> {
+  await afterAppReady(DAEMON_DELAY_MS);
+  if (!tor.isEnabled || torService.proxyPort.value) return;
+  console.info("[TOR] Scheduling daemon start mode=", torMode.value, "bridge=", tor.bridgeType);
+  torService.initBackground({ mode: torMode.value, bridgeType: toNativeBridgeType(tor.bridgeType) });
+}
+
+// Sockets and frames pass by every service worker. Who opens them asks `torIsRequired`; this is the second net.
+
+let isRefusing = false;
+
+function refuseOtherWays(): void {
+  if (isRefusing) return;
+  isRefusing = true;
+  const frames = settings.directHosts.map((host) => `https://${host} https://*.${host}`).join(" ");
+  const meta = document.createElement("meta");
+  meta.httpEquiv = "Content-Security-Policy";
+  meta.content = `connect-src http: https: data: blob:; frame-src ${frames || "'none'"}`;
+  document.head.append(meta);
+}
+
+/** A page can't take its policy back. */
+function offerReload(): void {
+  const reload = { label: translate("tor.reload"), run: () => location.reload() };
+  useToast().toast(translate("tor.reloadHint"), "info", 10_000, reload);
+}

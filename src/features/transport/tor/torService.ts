@@ -1,0 +1,186 @@
+/**
+ * The Tor daemon of the Android shell: starts, changes and stops it, and tells how it is. Elsewhere there is none, and
+ * nothing here waits for one. The desktop shell runs its own Tor.
+ */
+import { computed, readonly, ref } from "vue";
+import { isAndroid, isIOS } from "#shared/native/platform";
+import { Tor, TOR_HTTP_PROXY_HOST, type DaemonState, type NativeBridgeType, type TorMode } from "#shared/native/tor";
+
+export interface DaemonChoice {
+  mode: TorMode;
+  bridgeType?: NativeBridgeType;
+}
+
+export interface ExitCheck {
+  isTor: boolean;
+  /** The address that the outside sees. */
+  ip: string;
+  error?: string;
+}
+
+const TICK_MS = 2000;
+const START_LIMIT_MS = 120_000;
+/** Without any progress, once there was some. Snowflake looks for volunteers first. */
+const STALL_LIMIT_MS = { NONE: 25_000, SNOWFLAKE: 60_000 };
+
+const isReady = ref(false);
+const progress = ref(0);
+const state = ref<DaemonState | "NEVER">("STOPPED");
+const proxyPort = ref(0);
+const initFailed = ref(false);
+const mode = ref<TorMode>("neveruse");
+const bridgeType = ref<NativeBridgeType>("NONE");
+const matrixBaseUrl = computed(() =>
+  isAndroid && isReady.value && proxyPort.value ? `http://${TOR_HTTP_PROXY_HOST}:${proxyPort.value}` : "",
+);
+
+function choose(choice: DaemonChoice): void {
+  mode.value = choice.mode;
+  bridgeType.value = choice.bridgeType ?? bridgeType.value;
+}
+
+let listening: Promise<unknown> | undefined;
+
+async function ensureListeners(): Promise<void> {
+  if (!isAndroid) return;
+  listening ??= Promise.all([
+    Tor.addListener("bootstrapProgress", (event) => void (progress.value = event.progress)),
+    Tor.addListener("stateChanged", (event) => {
+      state.value = event.state;
+      isReady.value = event.state === "RUNNING";
+    }),
+  ]);
+  await listening;
+}
+
+async function startDaemon(): Promise<void> {
+  const { proxyPort: port } = await Tor.startDaemon({ mode: mode.value, bridgeType: bridgeType.value });
+  if (mode.value === "neveruse") return; // switched off meanwhile
+  proxyPort.value = port;
+  isReady.value = true;
+}
+
+function forgetDaemon(): void {
+  isReady.value = false;
+  proxyPort.value = 0;
+}
+
+/** Resolves when the daemon is ready, by its own word or by its state; fails when its start leads nowhere. */
+async function startWatched(): Promise<void> {
+  await ensureListeners();
+  const { promise, resolve, reject } = Promise.withResolvers<void>();
+  const stallLimit = STALL_LIMIT_MS[bridgeType.value];
+  const start = Date.now();
+  let best = 0;
+  let lastRise = start;
+  const timer = setInterval(() => {
+    const now = Date.now();
+    const percent = progress.value;
+    if (isReady.value) return resolve();
+    if (percent > best) [best, lastRise] = [percent, now];
+    if (now - start > START_LIMIT_MS) reject(new Error(`Tor init timed out after 120s (bootstrap at ${percent}%)`));
+    else if (now - lastRise > stallLimit && percent > 0 && percent < 100)
+      reject(new Error(`Tor bootstrap stalled at ${percent}% (no progress for ${stallLimit / 1000}s)`));
+  }, TICK_MS);
+  startDaemon().then(resolve, reject);
+  await promise.finally(() => clearInterval(timer));
+}
+
+export const torService = {
+  isReady: readonly(isReady),
+  progress: readonly(progress),
+  state: readonly(state),
+  initFailed: readonly(initFailed),
+  mode: readonly(mode),
+  bridgeType: readonly(bridgeType),
+  proxyPort: readonly(proxyPort),
+
+  /** Of the local proxy; empty while there is none. */
+  get matrixBaseUrl(): string {
+    return matrixBaseUrl.value;
+  },
+
+  ensureListeners,
+
+  /** Resolves when the daemon is ready, or stopped where the mode asks for that. */
+  async init(mode: TorMode = "always", bridgeType: NativeBridgeType = "NONE"): Promise<void> {
+    if (!isAndroid) return torService.initBackground({ mode });
+    choose({ mode, bridgeType });
+    await ensureListeners();
+    if (mode !== "neveruse") return startDaemon();
+    await Tor.stopDaemon();
+    forgetDaemon();
+  },
+
+  /** Starts the daemon without anybody waiting: `isReady` and `initFailed` tell how it went. */
+  initBackground(choice: DaemonChoice): void {
+    if (!isAndroid) {
+      isReady.value = true;
+      if (isIOS) state.value = "NEVER";
+      return;
+    }
+    choose(choice);
+    initFailed.value = false;
+    startWatched().then(
+      () => console.info("[TOR] Background init succeeded bridge=", bridgeType.value),
+      (error: Error) => {
+        console.warn("[TOR] Background init failed:", error.message);
+        initFailed.value = true;
+      },
+    );
+  },
+
+  /** Hands a new choice to the daemon, and starts it when it does not run yet: only the start tells the port. */
+  async reconfigure(choice: DaemonChoice): Promise<void> {
+    if (!isAndroid) return;
+    choose(choice);
+    await Tor.configure({ mode: mode.value, bridgeType: bridgeType.value });
+    if (mode.value === "neveruse") forgetDaemon();
+    else if (!proxyPort.value) {
+      initFailed.value = false;
+      await startWatched();
+    }
+  },
+
+  async stop(): Promise<void> {
+    if (!isAndroid) return;
+    await Tor.stopDaemon();
+    forgetDaemon();
+    mode.value = "neveruse";
+  },
+
+  /** What the daemon was last told. */
+  async getSettings(): Promise<Required<DaemonChoice> & { isReady: boolean }> {
+    if (!isAndroid) return { mode: "neveruse", bridgeType: "NONE", isReady: false };
+    const settings = await Tor.getSettings();
+    const isOff = settings.mode === "neveruse" || settings.mode === "never";
+    mode.value = isOff ? "neveruse" : settings.mode === "auto" ? "auto" : "always";
+    bridgeType.value = settings.bridgeType;
+    isReady.value = settings.isReady;
+    return { mode: mode.value, bridgeType: bridgeType.value, isReady: isReady.value };
+  },
+
+  /** Whether the daemon would send the address through Tor; never while it can't. */
+  async isUseWithTor(url: string): Promise<boolean> {
+    if (!matrixBaseUrl.value || mode.value === "neveruse") return false;
+    return await Tor.isUseWithTor({ url }).then(
+      ({ redirect }) => redirect,
+      () => false,
+    );
+  },
+
+  /** Asks the outside through the daemon. */
+  async verify(): Promise<ExitCheck> {
+    if (isIOS) return { isTor: false, ip: "", error: "tor_disabled_on_ios" };
+    const nothing = { isTor: false, ip: "" };
+    if (!isAndroid || !isReady.value) return nothing;
+    return await Tor.verifyTor().then(
+      ({ isTor, ip = "" }) => ({ isTor, ip }),
+      () => nothing,
+    );
+  },
+
+  async clearCache(): Promise<void> {
+    if (isAndroid) await Tor.clearTorCache();
+  },
+};

@@ -1,0 +1,43 @@
+/** How much went through Tor and how much directly, as the service worker tells. */
+import { ref } from "vue";
+import { INITIAL_TRAFFIC_COUNTERS } from "#shared/native/tor";
+import { Broadcaster } from "../worker/broadcaster";
+import { NETWORK_STATS, SERVICE_WORKER, type NetworkStatsMessage } from "../worker/messages";
+
+const COUNTS_SHOWN_MS = 2000;
+const FLASH_MS = 300;
+
+export function useTraffic() {
+  const networkStats = ref({ ...INITIAL_TRAFFIC_COUNTERS });
+  const requestFlash = ref<NetworkStatsMessage["status"] | null>(null);
+  let channel: Broadcaster | undefined;
+  let countsTimer: ReturnType<typeof setTimeout> | undefined;
+  let flashTimer: ReturnType<typeof setTimeout> | undefined;
+
+  function count({ status, torUsed, bytesLength = 0, totalStats }: NetworkStatsMessage): void {
+    const stats = networkStats.value;
+    stats.totalDirectBytes = totalStats.directBytes;
+    stats.totalTorBytes = totalStats.totalTorBytes;
+    if (torUsed) stats.torBytes = bytesLength;
+    else if (status === "success") stats.directBytes = bytesLength;
+    clearTimeout(countsTimer);
+    countsTimer = setTimeout(() => Object.assign(stats, { directBytes: 0, torBytes: 0 }), COUNTS_SHOWN_MS);
+    if (!torUsed) return;
+    requestFlash.value = status;
+    clearTimeout(flashTimer);
+    flashTimer = setTimeout(() => (requestFlash.value = null), FLASH_MS);
+  }
+
+  function follow(): void {
+    channel = new Broadcaster(SERVICE_WORKER);
+    channel.on(NETWORK_STATS, count);
+  }
+
+  function stop(): void {
+    channel?.close();
+    clearTimeout(countsTimer);
+    clearTimeout(flashTimer);
+  }
+
+  return { networkStats, requestFlash, follow, stop };
+}

@@ -1,0 +1,125 @@
+/**
+ * Named messages over one broadcast channel: they reach every other window and worker of the application. A request names
+ * its answer: "NAME" with an id is answered by "NAME_result[ID]".
+ */
+type Listener = (data: never) => void;
+
+interface Message {
+  name: string;
+  data?: unknown;
+}
+
+const ANSWER_LIMIT_MS = 2000;
+
+const resultName = (name: string, id: string) => `${name}_result[${id}]`;
+
+/** Where the host has no broadcast channels, nothing is heard and nothing is sent. */
+export class StubBroadcastChannel {
+  onmessage: ((event: MessageEvent<Message>) => void) | null = null;
+
+  constructor(readonly name: string) {
+    console.warn(`BroadcastChannel is not supported on this platform. Channel: "${name}"`);
+  }
+
+  postMessage(_message: Message): void {
+    console.warn(`BroadcastChannel.postMessage() called on unsupported platform. Channel: "${this.name}"`);
+  }
+
+  close(): void {}
+}
+
+export const openChannel = (name: string) => new (globalThis.BroadcastChannel ?? StubBroadcastChannel)(name);
+
+export class Broadcaster {
+  private readonly channel: BroadcastChannel | StubBroadcastChannel;
+  private readonly listeners = new Map<string, Map<number, Listener>>();
+  private readonly nextIds = new Map<string, number>();
+  /** Of requests that wait for an answer, by the name that it will have. */
+  private readonly waiting = new Map<string, (answer: unknown) => void>();
+
+  constructor(name: string) {
+    this.channel = openChannel(name);
+    this.channel.onmessage = ({ data: message }: MessageEvent<Message>) => {
+      this.waiting.get(message.name)?.(message.data);
+      const listeners = this.listeners.get(message.name);
+      const present = [...(listeners ?? [])];
+      for (const [id, listener] of present)
+        if (listeners!.has(id)) (listener as (data: unknown) => void)(message.data);
+    };
+  }
+
+  /** Returns the listener's id, for `remove`. */
+  on<T>(name: string, listener: (data: T) => void): number {
+    const id = this.nextIds.get(name) ?? 0;
+    this.nextIds.set(name, id + 1);
+    const listeners = this.listeners.get(name) ?? new Map<number, Listener>();
+    this.listeners.set(name, listeners.set(id, listener));
+    return id;
+  }
+
+  once<T>(name: string, listener: (data: T) => void): number {
+    const id = this.on<T>(name, (data) => {
+      this.remove(name, id);
+      listener(data);
+    });
+    return id;
+  }
+
+  remove(name: string, id: number): void {
+    this.listeners.get(name)?.delete(id);
+  }
+
+  removeAllNamed(name: string): void {
+    this.listeners.get(name)?.clear();
+  }
+
+  removeAllListeners(): void {
+    for (const listeners of this.listeners.values()) listeners.clear();
+  }
+
+  send(name: string, data?: unknown): void {
+    this.channel.postMessage({ name, data });
+  }
+
+  /** Answers every request of the name. A failure answers with nothing, so that nobody waits for it. */
+  handle<T>(name: string, answer: (data: T) => unknown): number {
+    return this.on(name, this.answerer(name, answer));
+  }
+
+  handleOnce<T>(name: string, answer: (data: T) => unknown): number {
+    return this.once(name, this.answerer(name, answer));
+  }
+
+  private answerer<T>(name: string, answer: (data: T) => unknown) {
+    return async ({ id, data }: { id: string; data: T }) => {
+      const result = await (async () => answer(data))().catch((error: unknown) =>
+        console.warn(`[Transport] "${name}" was not answered:`, error),
+      );
+      this.send(resultName(name, id), result);
+    };
+  }
+
+  /** The first answer, or nothing when there is none within 2 s. */
+  invoke<T>(name: string, data?: unknown): Promise<T | undefined> {
+    return new Promise((resolve) => {
+      const id = this.generateId();
+      const result = resultName(name, id);
+      const end = (answer?: unknown) => {
+        clearTimeout(timer);
+        this.waiting.delete(result);
+        resolve(answer as T | undefined);
+      };
+      const timer = setTimeout(end, ANSWER_LIMIT_MS);
+      this.waiting.set(result, end);
+      this.send(name, { id, data });
+    });
+  }
+
+  generateId(): string {
+    return (1 + Math.random()).toString(36).slice(2);
+  }
+
+  close(): void {
+    this.channel.close();
+  }
+}
