@@ -56,7 +56,7 @@ function overview(controls: Controls, address: string): string {
         )
       : `  /${part}`,
   );
-  return `Controls of the local network. Explained in devnet/platform/controls.ts and devnet/homeserver/controls.ts.
+  return `Controls of the local network. Explained in the controls.ts of devnet/platform and devnet/homeserver, and in devnet/torProxy.ts.
 
   curl ${address}/platform/warnings
   curl ${address}/platform/giveCoins -d '["Alice", 5]'

@@ -1,5 +1,6 @@
 import { createServer, type RequestListener, type Server } from "node:http";
 import type { AddressInfo } from "node:net";
+import { noteRequest } from "./directRequests.ts";
 
 /** A server on loopback that can be stopped, connections and all, and started again at the same port. */
 export interface LocalServer {
@@ -12,6 +13,8 @@ export interface LocalServer {
 /** Listens at the port, or at a free one when none is given or somebody else has taken it since the last run. */
 export async function openServer(port = 0, listener?: RequestListener): Promise<LocalServer> {
   const server = createServer(listener);
+  server.prependListener("request", noteRequest);
+  server.prependListener("upgrade", noteRequest);
   const local: LocalServer = {
     port,
     server,

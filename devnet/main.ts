@@ -8,6 +8,7 @@ import { startPlatform, type PlatformControls, type PlatformOptions } from "./pl
 import { GIF_KEY } from "./platform/pictureServices.ts";
 import { RELEASES, REPORTS, REPORTS_TOKEN } from "./platform/repository.ts";
 import { seed, type Person } from "./seed.ts";
+import { startTorProxy, type TorProxyControls } from "./torProxy.ts";
 
 export interface DevnetOptions {
   /**
@@ -24,7 +25,7 @@ export interface DevnetOptions {
 export interface Devnet {
   /** For `globalThis.settings` of the page. */
   settings: Partial<Settings>;
-  controls: { platform: PlatformControls; homeserver: HomeserverControls };
+  controls: { platform: PlatformControls; homeserver: HomeserverControls; tor: TorProxyControls };
   /** Where the same controls answer over HTTP. */
   controlsUrl: string;
   /** The accounts made at the first start. */
@@ -50,7 +51,8 @@ export async function startDevnet(options: DevnetOptions = {}): Promise<Devnet> 
     folder = kept = undefined;
   }
   const { platform, homeserver } = await startServers({ ...kept?.platform, blockDelay, onWarning }, kept?.homeserver);
-  const controls = { platform: platform.controls, homeserver: homeserver.controls };
+  const torProxy = await startTorProxy();
+  const controls = { platform: platform.controls, homeserver: homeserver.controls, tor: torProxy.controls };
   const people = kept?.people ?? (options.folder ? seed(platform.controls) : []);
   const controlServer = await openControlServer({ ...controls, people, folder }, kept?.controlsPort);
 
@@ -80,7 +82,7 @@ export async function startDevnet(options: DevnetOptions = {}): Promise<Devnet> 
     save();
     process.off("exit", save);
     clearInterval(saving);
-    await Promise.all([platform.close(), homeserver.close(), controlServer.stop()]);
+    await Promise.all([platform.close(), homeserver.close(), torProxy.close(), controlServer.stop()]);
   }
 
   return {

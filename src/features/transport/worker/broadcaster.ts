@@ -43,8 +43,7 @@ export class Broadcaster {
       this.waiting.get(message.name)?.(message.data);
       const listeners = this.listeners.get(message.name);
       const present = [...(listeners ?? [])];
-      for (const [id, listener] of present)
-        if (listeners!.has(id)) (listener as (data: unknown) => void)(message.data);
+      for (const [id, listener] of present) if (listeners!.has(id)) (listener as (data: unknown) => void)(message.data);
     };
   }
 
