@@ -37,4 +37,7 @@ export const channels = {
 
   "video.openExternally": "Open externally",
   "video.toggleMute": "Toggle mute",
+  "postPlayer.rate": "Rate this post",
+  "postPlayer.votes": ["{count} rating", "{count} ratings"],
+  "postPlayer.commentsError": "Failed to load comments",
 };

@@ -37,4 +37,7 @@ export const channels = {
 
   "video.openExternally": "Открыть отдельно",
   "video.toggleMute": "Включить или выключить звук",
+  "postPlayer.rate": "Оценить пост",
+  "postPlayer.votes": ["{count} оценка", "{count} оценки", "{count} оценок"],
+  "postPlayer.commentsError": "Не удалось загрузить комментарии",
 };

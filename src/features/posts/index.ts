@@ -1,0 +1,10 @@
+/** Posts of the social network: as a card in a channel or message, and opened. What they need comes with the first one. */
+import { defineAsyncComponent } from "vue";
+import PostSkeleton from "./PostSkeleton.vue";
+
+export const PostCard = defineAsyncComponent({
+  loader: () => import("./PostCard.vue"),
+  loadingComponent: PostSkeleton,
+  delay: 0,
+});
+export const PostPlayerModal = defineAsyncComponent(() => import("./PostPlayerModal.vue"));

@@ -1,0 +1,82 @@
+/** The comments on a post, with the reader's own that are still on their way to the chain. */
+import { computed, onScopeDispose, reactive, ref, shallowRef } from "vue";
+import { onAccountChange } from "#entities/platform/accountChange";
+import { legacyAppConfig } from "#entities/platform/index";
+import {
+  loadPostComments,
+  onPostAction,
+  pendingComments,
+  submitComment,
+  type PostComment,
+} from "#entities/platform/posts/index";
+import { refusalKey } from "#entities/platform/refusal";
+import { translate } from "#shared/i18n/index";
+import { useToast } from "#shared/lib/toast";
+
+/** What was typed and not sent, by post. */
+const drafts = reactive(new Map<string, string>());
+onAccountChange(() => drafts.clear());
+
+const signedInAddress = () => legacyAppConfig.user.address.value ?? "";
+
+function giveBack(txid: string, text?: string): void {
+  if (text && !drafts.get(txid)) drafts.set(txid, text);
+}
+
+onPostAction(({ kind, status, code }) => {
+  if (kind !== "comment" || status !== "rejected") return;
+  useToast().toast(translate(refusalKey(code) ?? "wallet.operationFailed"), "error", 5000);
+});
+
+export function usePostComments(txid: string) {
+  const onChain = shallowRef<PostComment[]>([]);
+  const queued = shallowRef<PostComment[]>([]);
+  /** Handed over, and not in the queue yet. */
+  const handedOver = shallowRef<PostComment[]>([]);
+  const loading = ref(false);
+  const hasFailed = ref(false);
+  const submitting = computed(() => handedOver.value.length > 0);
+  const comments = computed(() => [...onChain.value, ...queued.value, ...handedOver.value]);
+  const draft = computed({
+    get: () => drafts.get(txid) ?? "",
+    set: (text) => drafts.set(txid, text),
+  });
+
+  async function load(): Promise<void> {
+    loading.value = true;
+    try {
+      onChain.value = await loadPostComments(txid);
+      hasFailed.value = false;
+    } catch (error) {
+      console.warn("[usePostComments] load error:", error);
+      hasFailed.value = true;
+    }
+    queued.value = pendingComments(txid);
+    loading.value = false;
+  }
+
+  async function submit(text: string, parentId = ""): Promise<boolean> {
+    const message = text.trim();
+    if (!message || submitting.value) return false;
+    const time = Math.floor(Date.now() / 1000);
+    const address = signedInAddress();
+    const place = { postid: txid, parentid: parentId, answerid: "" };
+    handedOver.value = [{ id: `temp-${Date.now()}`, ...place, address, message, time, scoreUp: 0, scoreDown: 0 }];
+    draft.value = "";
+    const isOnItsWay = await submitComment(txid, message, parentId);
+    if (!isOnItsWay && address === signedInAddress()) giveBack(txid, message);
+    queued.value = pendingComments(txid);
+    handedOver.value = [];
+    return isOnItsWay;
+  }
+
+  onScopeDispose(
+    onPostAction((event) => {
+      if (event.kind !== "comment" || event.txid !== txid || submitting.value) return;
+      if (event.status === "completed") void load();
+      else queued.value = pendingComments(txid);
+    }),
+  );
+
+  return { comments, loading, hasFailed, submitting, draft, load, submit };
+}

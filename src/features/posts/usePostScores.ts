@@ -1,0 +1,92 @@
+/** How posts are rated. Everything that shows the same post shares one state, until the account changes. */
+import { computed, reactive } from "vue";
+import { onAccountChange } from "#entities/platform/accountChange";
+import {
+  getCachedPost,
+  loadMyPostScore,
+  onPostAction,
+  pendingRating,
+  submitUpvote,
+  type Post,
+} from "#entities/platform/posts/index";
+import { translate } from "#shared/i18n/index";
+import { useToast } from "#shared/lib/toast";
+
+interface Scores {
+  /** As the chain has them. */
+  sum: number;
+  count: number;
+  mine: number | null;
+  /** The reader's rating on its way there. */
+  pending: number | null;
+  /** Numbers have come; an older copy of the post can't replace them. */
+  isSeeded: boolean;
+}
+
+const known = reactive(new Map<string, Scores>());
+onAccountChange(() => known.clear());
+
+function scoresOf(txid: string): Scores {
+  if (!known.has(txid)) known.set(txid, { sum: 0, count: 0, mine: null, pending: null, isSeeded: false });
+  return known.get(txid)!;
+}
+
+function seed(scores: Scores, post: Post | null): void {
+  if (!post || scores.isSeeded) return;
+  const { scoreSum: sum, scoreCnt: count, myVal } = post;
+  Object.assign(scores, { sum, count, isSeeded: true, ...(myVal && { mine: myVal }) });
+}
+
+async function loadMine(txid: string, update = false): Promise<void> {
+  const scores = scoresOf(txid);
+  scores.mine = (await loadMyPostScore(txid, update)) ?? scores.mine;
+  if (scores.mine) scores.pending = null;
+  else scores.pending ??= pendingRating(txid);
+}
+
+onPostAction(({ kind, txid, status }) => {
+  if (kind !== "upvoteShare") return;
+  const scores = scoresOf(txid);
+  if (status === "completed" && scores.pending) {
+    scores.sum += scores.pending;
+    scores.count += 1;
+    scores.mine = scores.pending;
+  }
+  scores.pending = status === "sent" ? pendingRating(txid) : null;
+  if (status !== "rejected") return;
+  useToast().toast(translate("postPlayer.ratingRestricted"), "error");
+  void loadMine(txid, true); // it may have been rated on another device
+});
+
+export function usePostScores(txid: string) {
+  const scores = scoresOf(txid);
+  const myScore = computed(() => scores.pending ?? scores.mine);
+  const totalVotes = computed(() => scores.count + (scores.pending ? 1 : 0));
+  const averageScore = computed(() => (scores.sum + (scores.pending ?? 0)) / (totalVotes.value || 1));
+  const hasVoted = computed(() => !!myScore.value);
+
+  /** False when the post is rated already: a rating is final. */
+  function submitVote(value: number): boolean {
+    if (hasVoted.value) return false;
+    scores.pending = value;
+    void submitUpvote(txid, value);
+    return true;
+  }
+
+  async function load(): Promise<void> {
+    seed(scores, getCachedPost(txid));
+    await loadMine(txid);
+  }
+
+  return {
+    myScore,
+    averageScore,
+    totalVotes,
+    hasVoted,
+    /** The rating is on its way to the chain. */
+    isSubmitting: computed(() => !!scores.pending),
+    load,
+    submitVote,
+    seedFromPost: (post: Post | null) => seed(scores, post),
+  };
+}
