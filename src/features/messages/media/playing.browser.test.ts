@@ -5,6 +5,7 @@ import { incoming } from "#entities/chat/db/testSetup";
 import type { ChatStore } from "#entities/chat/store/index";
 import type { FileInfo, MessageType } from "#entities/chat/types";
 import { useVoiceNotes } from "#features/playback/index";
+import { sound } from "#features/playback/testSound";
 import { openConversation, rowWith } from "../testConversation";
 
 const files = new Map<string, BlobPart>();
@@ -30,28 +31,6 @@ afterEach(async () => {
   await end();
   vi.restoreAllMocks();
 });
-
-/** A quiet tone. */
-function sound(seconds: number): ArrayBuffer {
-  const rate = 8000;
-  const size = rate * seconds;
-  const view = new DataView(new ArrayBuffer(44 + size));
-  const text = (at: number, value: string) => [...value].forEach((c, i) => view.setUint8(at + i, c.charCodeAt(0)));
-  text(0, "RIFF");
-  view.setUint32(4, 36 + size, true);
-  text(8, "WAVEfmt ");
-  view.setUint32(16, 16, true);
-  view.setUint16(20, 1, true);
-  view.setUint16(22, 1, true);
-  view.setUint32(24, rate, true);
-  view.setUint32(28, rate, true);
-  view.setUint16(32, 1, true);
-  view.setUint16(34, 8, true);
-  text(36, "data");
-  view.setUint32(40, size, true);
-  for (let i = 0; i < size; i++) view.setUint8(44 + i, 128 + 20 * Math.sin(i / 5));
-  return view.buffer;
-}
 
 async function film(ms: number): Promise<Blob> {
   const canvas = document.createElement("canvas");

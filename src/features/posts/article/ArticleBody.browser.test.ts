@@ -1,5 +1,6 @@
 import { afterEach, expect, test, vi } from "vitest";
 import { page } from "vitest/browser";
+import { createPinia } from "pinia";
 import { createApp, h, type App } from "vue";
 import ArticleBody from "./ArticleBody.vue";
 
@@ -11,7 +12,7 @@ afterEach(() => {
 
 function show(message: string): HTMLElement {
   const place = document.body.appendChild(document.createElement("div"));
-  app = createApp(() => h(ArticleBody, { message }));
+  app = createApp(() => h(ArticleBody, { message })).use(createPinia());
   app.onUnmount(() => place.remove());
   app.mount(place);
   return place;
@@ -54,11 +55,15 @@ test("whatever its author wrote, an article runs nothing, covers nothing and cal
 
   const shown = [...place.querySelectorAll("*")];
   expect(shown.flatMap((element) => element.getAttributeNames()).filter((name) => /^on|style/.test(name))).toEqual([]);
-  expect(place.querySelectorAll("script, style, iframe, form, input, svg, .scrim, [src]")).toHaveLength(0);
+  expect(place.querySelectorAll("script, style, iframe, form, input, .scrim, [src]")).toHaveLength(0);
   const targets = [...place.querySelectorAll("[href]")].map((link) => link.getAttribute("href"));
-  expect(targets).toEqual([`https://${HOST}/5.png`, "https://good.example/"]);
+  expect(targets).toEqual(["https://good.example/"]);
   expect("ran" in globalThis).toBe(false);
-  expect(performance.getEntriesByType("resource").filter(({ name }) => name.includes(HOST))).toEqual([]);
+  const called = () => performance.getEntriesByType("resource").filter(({ name }) => name.includes(HOST));
+  expect(called()).toEqual([]);
+
+  await page.getByRole("button", { name: "Show picture" }).click();
+  await expect.poll(() => called().map(({ name }) => name)).toEqual([`https://${HOST}/5.png`]);
 });
 
 test("links open outside the messenger, in articles and in plain texts", async () => {

@@ -1,6 +1,8 @@
 import { h, type VNode } from "vue";
 import { segmentMessageText } from "#entities/chat/messages/index";
 import { settings } from "#shared/config/settings";
+import { isKnownPicture, normalizeImageUrl } from "#shared/lib/imageUrl";
+import ForeignPicture from "../ForeignPicture.vue";
 import type { ArticleBlock, ArticleDocument, ListItem } from "./document";
 import { externalLink, sanitizeArticleHtml, type Inline } from "./inlineHtml";
 import { truncateText } from "./text";
@@ -37,20 +39,24 @@ function renderBlock(block: ArticleBlock): VNode[] {
     }
     case "code":
       return block.code ? [h("pre", { tabindex: 0 }, h("code", block.code))] : [];
-    case "image":
-      return WEB_ADDRESS.test(block.url) ? [h("figure", [externalLink(block.url, [block.caption || block.url])])] : [];
+    case "image": {
+      const { url, caption } = block;
+      const picture = () => [h(ForeignPicture, { src: url, alt: caption }), caption && h("figcaption", caption)];
+      return WEB_ADDRESS.test(url) ? [h("figure", picture())] : [];
+    }
     case "delimiter":
       return [h("hr")];
     case "linkTool": {
-      const { link, title, description } = block;
-      return WEB_ADDRESS.test(link)
-        ? [
-            h("div", { class: "link" }, [
-              externalLink(link, [title || link]),
-              description && h("p", truncateText(description, MAX_DESCRIPTION)),
-            ]),
-          ]
-        : [];
+      const { link, title, description, image } = block;
+      if (!WEB_ADDRESS.test(link)) return [];
+      const hasPicture = WEB_ADDRESS.test(image) && isKnownPicture(image);
+      return [
+        h("div", { class: "link" }, [
+          hasPicture && h("img", { src: normalizeImageUrl(image), alt: "", loading: "lazy" }),
+          externalLink(link, [title || link]),
+          description && h("p", truncateText(description, MAX_DESCRIPTION)),
+        ]),
+      ];
     }
   }
 }
