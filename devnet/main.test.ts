@@ -25,9 +25,10 @@ test("two people and their channels are there from the first start, and at the s
   const alice = accountFromPhrase(people[0].phrase);
   const channels = async () => (await call("getsubscribeschannels", [alice.address, 4675546, 0, 20])).channels;
   const known = await channels();
-  expect(known).toHaveLength(3);
-  const feed = await call("getprofilefeed", [0, "", 10, "", [], [], [], [], [], "", known[0].address]);
-  expect(feed[0].txid).toBe(known[0].lastContent.txid);
+  expect(known).toHaveLength(4);
+  const { address, lastContent } = known.at(-1);
+  const feed = await call("getprofilefeed", [0, "", 10, "", [], [], [], [], [], "", address]);
+  expect(feed[0].txid).toBe(lastContent.txid);
   expect(await call("getcomments", ["", "", "", [feed.at(-1).txid]])).toHaveLength(1);
   const height = await control(first.controlsUrl, "mine", [2]);
   await first.close();

@@ -1,6 +1,7 @@
 /** The people and channels of a fresh local network. */
 import { newPhrase } from "./accounts.ts";
 import type { PlatformControls } from "./platform/index.ts";
+import { seedEveryKind, writePost } from "./seedPosts.ts";
 
 export interface Person {
   name: string;
@@ -97,10 +98,8 @@ export function seed(platform: PlatformControls): Person[] {
     const author = platform.createAccount({ name, about }).address;
     for (const reader of addresses) platform.publish(reader, "subscribe", { address: author });
     posts.forEach(([title, text, ...tags], i) => {
-      const texts = { c: title, m: text, u: "", t: tags, i: [], l: language };
-      const rest = { p: {}, s: { v: "p", f: "0" }, txidEdit: "", txidRepost: "" };
       const time = now - (posts.length - i) * 20 * HOUR + channelIndex * 5 * HOUR;
-      const post = platform.publish(author, "share", { ...texts, ...rest }, time);
+      const post = writePost(platform, author, { title, text, tags }, time);
       if (i) return;
       const msg = JSON.stringify({
         message: language === "ru" ? "Спасибо!" : "Thank you!",
@@ -112,6 +111,7 @@ export function seed(platform: PlatformControls): Person[] {
       platform.publish(addresses[1], "upvoteShare", { share: post, value: 5 }, time + HOUR);
     });
   });
+  seedEveryKind(platform, addresses);
   platform.mine();
   return people;
 }

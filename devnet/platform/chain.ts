@@ -139,6 +139,21 @@ export class Chain {
     return this.#accept(chainTransaction([], record), author, record, time);
   }
 
+  /** Forgets a transaction that waits for its block, with those that spend what it pays. */
+  drop(txid: string): void {
+    const dropped = new Set(this.#waiting.filter((waiting) => waiting.txid === txid).map((waiting) => waiting.txid));
+    if (!dropped.size) throw new Error(`${txid} waits for no block`);
+    const spends = ({ hex }: ChainTransaction) =>
+      Transaction.fromHex(hex).ins.some((input) => dropped.has(spentBy(input).split(":")[0]));
+    for (const waiting of this.#waiting) if (spends(waiting)) dropped.add(waiting.txid);
+
+    this.#waiting = this.#waiting.filter((waiting) => !dropped.has(waiting.txid));
+    const kept = [...this.transactions.values()].filter((transaction) => !dropped.has(transaction.txid));
+    this.transactions.clear();
+    this.#unspent.clear();
+    for (const transaction of kept) this.#book(transaction, Transaction.fromHex(transaction.hex));
+  }
+
   mine(): Block {
     const transactions = this.#waiting;
     this.#waiting = [];

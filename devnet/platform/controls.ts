@@ -2,6 +2,8 @@ import { randomBytes } from "node:crypto";
 import { accountFromKey, accountFromPhrase, type DevnetAccount } from "../accounts.ts";
 import type { ReceivedCall } from "./callLog.ts";
 import type { Failure } from "./disturbances.ts";
+import { followMany, writeMany } from "./crowds.ts";
+import type { ImageHost } from "./imageHost.ts";
 import type { Miner } from "./miner.ts";
 import type { Network, Proxy } from "./proxy.ts";
 import { COIN } from "./transactions.ts";
@@ -29,6 +31,12 @@ export interface PlatformControls {
   createAccount(account: NewAccount): DevnetAccount;
   /** Writes a record in somebody's name (a post, a comment, who follows whom) and gives its transaction id. */
   publish(author: string, kind: string, data: Record<string, unknown>, time?: number): string;
+  /** Puts a picture, in Base64, on the image host and gives its address. */
+  hostPicture(file: string): string;
+  /** So many more posts, an hour apart, by the account of that address or name; gives its address. */
+  writeMany(author: string, posts: number): string;
+  /** The reader follows so many new channels, each with one post. */
+  followMany(reader: string, channels: number): void;
   /** Seconds by which the nodes' clock is ahead. */
   shiftClock(seconds: number): void;
   /** The answer to every captcha from now on; an empty text brings back random ones. */
@@ -39,8 +47,12 @@ export interface PlatformControls {
   delay(call: string, milliseconds: number, times?: number): void;
   /** The next calls never get an answer. */
   hang(call: string, times?: number): void;
+  /** The next calls get this answer. */
+  answer(call: string, data: unknown, times?: number): void;
   /** Forgets the disturbances above. */
   calm(): void;
+  /** The nodes forget a transaction that waits for its block. */
+  drop(txid: string): void;
   stopProxy(index: number): Promise<void>;
   startProxy(index: number): Promise<void>;
   /** A stopped node refuses its calls; its proxy still answers. */
@@ -54,19 +66,20 @@ export interface PlatformControls {
   warnings: string[];
 }
 
-export function createControls(network: Network, proxies: Proxy[], miner: Miner): PlatformControls {
+export function createControls(network: Network, proxies: Proxy[], miner: Miner, images: ImageHost): PlatformControls {
   const { chain, registration, disturbances, log, nodes, stoppedNodes } = network;
+  const addressOf = (person: string) => {
+    const address = chain.social.byName(person)?.address ?? person;
+    if (address.length <= 20) throw new Error(`nobody is called ${person}`); // too short for an address
+    return address;
+  };
   const controls: PlatformControls = {
     mine(blocks = 1) {
       for (let i = 0; i < blocks; i++) chain.mine();
       return chain.height;
     },
     autoMine: (on) => (on ? miner.start() : miner.stop()),
-    giveCoins(to, coins) {
-      const address = chain.social.byName(to)?.address ?? to;
-      if (address.length <= 20) throw new Error(`nobody is called ${to}`); // too short for an address
-      return chain.pay(address, [Math.round(coins * COIN)]);
-    },
+    giveCoins: (to, coins) => chain.pay(addressOf(to), [Math.round(coins * COIN)]),
     createAccount({ secret, name, about = "", image = "", coins = 1 }) {
       const account = secret?.includes(" ")
         ? accountFromPhrase(secret)
@@ -81,13 +94,21 @@ export function createControls(network: Network, proxies: Proxy[], miner: Miner)
       return account;
     },
     publish: (author, kind, data, time) => chain.publish(author, { kind, data }, time),
+    hostPicture: images.keep,
+    writeMany(author, posts) {
+      writeMany(chain, addressOf(author), posts);
+      return addressOf(author);
+    },
+    followMany: (reader, channels) => followMany(chain, addressOf(reader), channels),
     shiftClock: (seconds) => void (chain.clockShift = seconds),
     fixCaptcha: (solution) => void (registration.fixedSolution = solution),
 
     fail: (call, failure = {}, times = 1) => disturbances.add({ call, failure, times }),
     delay: (call, delay, times = 1) => disturbances.add({ call, delay, times }),
     hang: (call, times = 1) => disturbances.add({ call, silent: true, times }),
+    answer: (call, answer, times = 1) => disturbances.add({ call, answer, times }),
     calm: () => disturbances.clear(),
+    drop: (txid) => chain.drop(txid),
     stopProxy: (index) => proxies[index].stop(),
     startProxy: (index) => proxies[index].start(),
     stopNode: (index) => void stoppedNodes.add(nodes[index]),

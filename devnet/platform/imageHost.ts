@@ -15,6 +15,8 @@ const FORMATS: [start: string, type: string][] = [
 export interface ImageHost extends LocalServer {
   /** Base64 by id. */
   images: Record<string, string>;
+  /** Takes a picture in Base64 and gives its address. */
+  keep(file: string): string;
 }
 
 export async function openImageHost(
@@ -26,7 +28,10 @@ export async function openImageHost(
     if (allowAnyOrigin(request, response) || (await disturbances.meet(request.url!.slice(1), response))) return;
     await answer(images, request, response);
   });
-  return Object.assign(server, { images });
+  return Object.assign(server, {
+    images,
+    keep: (file: string) => `http://127.0.0.1:${server.port}/i/${keep(images, file)}`,
+  });
 }
 
 async function answer(images: ImageHost["images"], request: IncomingMessage, response: ServerResponse) {
@@ -46,9 +51,13 @@ function takeImage(images: ImageHost["images"], form: URLSearchParams) {
   const file = form.get("file") ?? "";
   if (!/^[\da-f]{32}$/.test(form.get("api_key") ?? "")) return refuse("Invalid api key");
   if (!/^[\w+/]+={0,2}$/.test(file) || !formatOf(Buffer.from(file, "base64"))) return refuse("Not an image");
+  return { success: true, data: { ident: keep(images, file) } };
+}
+
+function keep(images: ImageHost["images"], file: string): string {
   const ident = createHash("sha256").update(file).digest("hex").slice(0, 16);
   images[ident] = file;
-  return { success: true, data: { ident } };
+  return ident;
 }
 
 export const formatOf = (bytes: Buffer) =>

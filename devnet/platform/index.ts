@@ -70,7 +70,7 @@ export async function startPlatform(options: PlatformOptions = {}): Promise<Plat
     imageHost: `http://127.0.0.1:${images.port}`,
     webServices: `http://127.0.0.1:${web.port}`,
     ports: { proxies: proxies.map((proxy) => proxy.address), images: images.port, web: web.port },
-    controls: createControls(network, proxies, miner),
+    controls: createControls(network, proxies, miner, images),
     snapshot: () => ({ chain: chain.snapshot(), images: images.images, repository: web.repository }),
     async close() {
       miner.stop();

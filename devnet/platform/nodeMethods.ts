@@ -28,15 +28,21 @@ function textOf(value: unknown, name: string): string {
   throw new MalformedCall(`${name} must be a text`);
 }
 
-const profileRecord = ({ address, id, regdate, data }: Profile) => ({ ...data, address, id, regdate });
+const profileRecord = ({ social }: Chain, { address, id, regdate, data }: Profile) => ({
+  ...data,
+  address,
+  id,
+  regdate,
+  reputation: social.reputationOf(address),
+});
 
 /** Texts of posts travel percent-encoded. */
-function postRecord({ social }: Chain, { id, address, time, height, data }: Entry, reader?: string) {
+function postRecord({ social }: Chain, { id, address, time, height, kind, data }: Entry, reader?: string) {
   const ratings = social.ratings(id);
   return {
     txid: id,
     address,
-    type: "share",
+    type: kind,
     time,
     height,
     c: encoded(data.c),
@@ -107,10 +113,10 @@ const methods: Record<string, Method> = {
     const profile = social.profiles.get(textOf(address, "address"));
     return profile ? { address: profile.address, user_reg_date: profile.regdate } : [];
   },
-  getuserprofile: ({ social }, [addresses]) =>
+  getuserprofile: (chain, [addresses]) =>
     listOf(addresses, "addresses").flatMap((address) => {
-      const profile = social.profiles.get(address);
-      return profile ? profileRecord(profile) : [];
+      const profile = chain.social.profiles.get(address);
+      return profile ? profileRecord(chain, profile) : [];
     }),
   searchusers: ({ social }, [query, type]) => {
     if (type !== "users") throw new MalformedCall('the second parameter must be "users"');
@@ -155,12 +161,12 @@ const methods: Record<string, Method> = {
   getmissedinfo: (chain, [address, height, count = 30], node) =>
     missedNotices(chain, textOf(address, "address"), Number(height), Number(count), node),
 
-  getsubscribeschannels: (chain, [address, , page = 0, size = 20]) => {
+  getsubscribeschannels: (chain, [address, height, page = 0, size = 20]) => {
     const channels = chain.social
       .followedBy(textOf(address, "address"))
       .flatMap((author) => {
         const profile = chain.social.profiles.get(author);
-        const [newest] = chain.social.postsOf(author);
+        const [newest] = chain.social.postsOf(author, height || undefined);
         return profile ? { profile, newest } : [];
       })
       .toSorted((a, b) => (b.newest?.time ?? 0) - (a.newest?.time ?? 0))
@@ -175,8 +181,8 @@ const methods: Record<string, Method> = {
   },
   getprofilefeed: (chain, parameters) => {
     if (parameters.length !== 11) throw new MalformedCall("expected 11 parameters");
-    const [, start, count] = parameters;
-    const posts = chain.social.postsOf(textOf(parameters[10], "address"));
+    const [height, start, count] = parameters;
+    const posts = chain.social.postsOf(textOf(parameters[10], "address"), height || undefined);
     const last = posts.findIndex(({ id }) => id === start);
     if (start && last < 0) return []; // a post that is gone has no next page
     return posts.slice(last + 1, last + 1 + (Number(count) || 10)).map((post) => postRecord(chain, post));

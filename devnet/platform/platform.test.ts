@@ -184,6 +184,37 @@ test("fails on request, names unknown calls, and serves a call through the node 
   expect(controls.unknownCalls).toEqual(["rpc/getsomething"]);
 });
 
+test("answers what it is told, and forgets a waiting transaction", async () => {
+  const { controls } = platform;
+  controls.createAccount({ secret: alice.privateKey, name: "Alice" });
+  controls.answer("estimatesmartfee", { errors: ["no data"] });
+  expect((await call("estimatesmartfee", [6])).data).toEqual({ errors: ["no data"] });
+  expect((await call("estimatesmartfee", [6])).data.feerate).toBeGreaterThan(0);
+
+  const coins = async () => (await call("txunspent", [[alice.address], 0, 9999999])).data;
+  const before = await coins();
+  const first = (await call("sendrawtransaction", [await transaction({ from: alice })])).data;
+  expect(await coins()).not.toEqual(before);
+  controls.drop(first);
+  expect(await coins()).toEqual(before);
+  expect((await call("getrawtransaction", [first, 1])).error.code).toBe(-5);
+  expect(() => controls.drop(first)).toThrow("waits for no block");
+});
+
+test("a feed of many posts and a reader of many channels, as they were at a height", async () => {
+  const { controls } = platform;
+  controls.createAccount({ secret: alice.privateKey, name: "Alice" });
+  controls.followMany("Alice", 25);
+  const pages = [0, 1].map((page) => call("getsubscribeschannels", [alice.address, 0, page, 20]));
+  const [first, second] = (await Promise.all(pages)).map(({ data }) => data);
+  expect([first.channels.length, second.channels.length]).toEqual([20, 5]);
+  const { address } = first.channels[0];
+  controls.writeMany(address, 12);
+  const feed = async (height: number) =>
+    (await call("getprofilefeed", [height, "", 20, "", [], [], [], [], [], "", address])).data.length;
+  expect([await feed(0), await feed(first.height)]).toEqual([13, 1]);
+});
+
 test("the socket tells of blocks, coins and profiles, and the missed ones can be asked for", async () => {
   const { host, wss } = platform.proxies[0];
   const socket = new WebSocket(`ws://${host}:${wss}`);

@@ -17,6 +17,8 @@ export interface Entry {
   address: string;
   time: number;
   height: number;
+  /** Of its record. */
+  kind: string;
   data: Record<string, any>;
 }
 
@@ -48,9 +50,16 @@ export class SocialNetwork {
     [...this.profiles.values()].find((profile) => sameName(profile.data.n, name));
   /** Who wrote a post or comment; empty when nobody did. */
   authorOf = (id: string): string => (this.posts.get(id) ?? this.comments.get(id))?.address ?? "";
-  /** Newest first. */
-  postsOf = (address: string): Entry[] =>
-    [...this.posts.values()].filter((post) => post.address === address).toSorted((a, b) => b.time - a.time);
+  /** Newest first, as they were at a height. */
+  postsOf = (address: string, height = Infinity): Entry[] =>
+    [...this.posts.values()]
+      .filter((post) => post.address === address && post.height <= height)
+      .toSorted((a, b) => b.time - a.time);
+  /** All stars that the posts of an account have got. */
+  reputationOf = (address: string): number =>
+    this.postsOf(address)
+      .flatMap(({ id }) => this.ratings(id))
+      .reduce((sum, { value }) => sum + value, 0);
 
   /** Refuses what the rules of the network forbid; records that wait for a block count too. */
   check(author: string, { kind, data }: ChainRecord, waiting: ChainTransaction[]): void {
@@ -74,7 +83,7 @@ export class SocialNetwork {
   apply({ txid, author, time, height, record }: ChainTransaction): void {
     if (!record) return;
     const { kind, data } = record;
-    const entry: Entry = { id: txid, address: author, time, height: height!, data };
+    const entry: Entry = { id: txid, address: author, time, height: height!, kind, data };
     if (kind === "userInfo") this.#saveProfile(author, time, data);
     else if (kind === "accDel") this.profiles.delete(author);
     else if (POSTS.includes(kind)) this.#save(this.posts, data.txidEdit, entry);

@@ -1,0 +1,37 @@
+/** More posts and channels than anybody writes by hand. */
+import { randomBytes } from "node:crypto";
+import { payments } from "../../legacy/chain/index.ts";
+import type { Chain } from "./chain.ts";
+
+const HOUR = 3600;
+
+function write(chain: Chain, author: string, caption: string, time: number): void {
+  const data = {
+    c: caption,
+    m: "One of many.",
+    u: "",
+    t: ["many"],
+    i: [],
+    s: { v: "p" },
+    txidEdit: "",
+    txidRepost: "",
+  };
+  chain.publish(author, { kind: "share", data }, time);
+}
+
+export function writeMany(chain: Chain, author: string, posts: number): void {
+  for (let i = posts; i > 0; i--) write(chain, author, `Post ${posts - i + 1}`, chain.time - i * HOUR);
+  chain.mine();
+}
+
+export function followMany(chain: Chain, reader: string, channels: number): void {
+  const known = chain.social.profiles.size;
+  for (let i = 1; i <= channels; i++) {
+    const address = payments.p2pkh({ hash: randomBytes(20) }).address!;
+    const profile = { n: `Channel ${known + i}`, l: "en", a: "", s: "", i: "", b: "[]", r: "", k: "" };
+    chain.publish(address, { kind: "userInfo", data: profile });
+    chain.publish(reader, { kind: "subscribe", data: { address } });
+    write(chain, address, `News of channel ${known + i}`, chain.time - i * HOUR);
+  }
+  chain.mine();
+}
