@@ -2,7 +2,7 @@ import { gzipSync } from "node:zlib";
 import type { Page } from "playwright";
 import { expect, test } from "vitest";
 import { openPage, useChromium } from "./chromium";
-import { newAccount } from "./people";
+import { newAccount, newGroup, readSettings, signIn } from "./people";
 
 useChromium();
 
@@ -89,6 +89,24 @@ test("the account of an earlier version stays signed in; its key moves into prot
   await expect
     .poll(() => page.evaluate(async () => (await indexedDB.databases()).map(({ name }) => name)))
     .not.toContain("messages");
+});
+
+test("what an earlier version could not send goes out once, into rooms that the account has", async () => {
+  const ada = await newAccount("Ada");
+  const page = await signIn(ada);
+  const [roomId] = await newGroup(await readSettings(), "Boats", ada);
+  const room = page.getByRole("listitem", { name: "Boats" });
+  await room.waitFor();
+  const entries = ["!gone:server.example", roomId].map((id) => ({
+    id: "1",
+    roomId: id,
+    content: "Left behind",
+    timestamp: 1,
+  }));
+  await page.evaluate((text) => localStorage.setItem("merelin-chat:offline-queue", text), JSON.stringify(entries));
+  await page.reload();
+  await room.getByText("Left behind").waitFor();
+  expect(await page.evaluate(() => localStorage.getItem("merelin-chat:offline-queue"))).toBeNull();
 });
 
 /** Of the page's scripts that have been loaded so far, zipped; the older client's are not counted. */

@@ -22,13 +22,13 @@ export async function readSettings(): Promise<Settings> {
   return JSON.parse(script.slice(script.indexOf("{")));
 }
 
-/** Groups that their owner has made elsewhere, with the others invited. */
+/** Groups that their owner has made elsewhere, with the others invited. Returns their ids. */
 export async function newGroups(
   { matrixHost, matrixServerName }: Settings,
   names: string[],
   owner: DevnetAccount,
   ...others: DevnetAccount[]
-): Promise<void> {
+): Promise<string[]> {
   const call = async (path: string, body: object, token = "") => {
     const request = { method: "POST", body: JSON.stringify(body), headers: { authorization: `Bearer ${token}` } };
     return (await fetch(`${matrixHost}/_matrix/client/v3/${path}`, request)).json();
@@ -39,7 +39,10 @@ export async function newGroups(
   const invite = others.map(({ address }) => `@${hexEncodeName(address)}:${matrixServerName}`);
   // every member publishes keys
   const power_level_content_override = { events: { "m.room.encryption": 0 } };
-  for (const name of names) await call("createRoom", { name, invite, power_level_content_override }, token);
+  const ids: string[] = [];
+  for (const name of names)
+    ids.push((await call("createRoom", { name, invite, power_level_content_override }, token)).room_id);
+  return ids;
 }
 
 export const newGroup = (settings: Settings, name: string, ...people: [DevnetAccount, ...DevnetAccount[]]) =>

@@ -39,7 +39,8 @@ export class ProfileCache {
     const recalled = addresses.map(async (address) => {
       if (!this.#stored || this.#copies.has(address)) return;
       const { data, date } = await this.#stored.get(STORE, address);
-      if (!this.#copies.has(address)) this.#copies.set(address, { profile: data, loaded: date });
+      // earlier versions also kept profiles without a name
+      if (data.n?.trim() && !this.#copies.has(address)) this.#copies.set(address, { profile: data, loaded: date });
     });
     await Promise.allSettled(recalled); // an absent copy is a failure of the cache
   }

@@ -1,4 +1,5 @@
 /** The account's twelve public keys on the chain: without them nobody can write to it, nor it to anybody. */
+import { logInterop } from "#shared/lib/interopLog";
 import { deriveEncryptionKeys } from "./keys";
 import { loadPlatform } from "#entities/platform/appInitializer";
 import { carriedOver, KEY_COUNT, publishedKeysOf } from "./publishedProfile";
@@ -36,6 +37,7 @@ export async function checkPublishedKeys(state: AuthState): Promise<void> {
   }
   if (state.address.value !== address) return;
   state.keyState.value = found;
+  if (found === "missing-no-coins") logInterop("auth", "the account has no chat keys, and no coins to publish them");
   if (found === "missing") await republishKeys(state);
 }
 

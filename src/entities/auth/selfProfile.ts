@@ -26,8 +26,9 @@ export function readSelfProfile(address: string): SelfProfile | null {
   } catch {
     return null;
   }
-  if (typeof stored !== "object" || stored?.address !== address) return null;
   const text = (value: unknown) => (typeof value === "string" ? value : "");
+  if (typeof stored !== "object" || stored?.address !== address) return null;
+  if (!text(stored.name).trim()) return null; // earlier versions kept profiles that had not come yet
   const time = (value: unknown) => (Number.isFinite(value) ? (value as number) : 0);
   return {
     address,
