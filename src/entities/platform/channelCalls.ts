@@ -1,3 +1,4 @@
+import { asRecord, type NodeRecord } from "./nodeFields";
 import { callNodeWithFailover, unwrapRpcResult } from "./nodeFailover";
 
 export interface ProfileFeedOptions {
@@ -6,41 +7,29 @@ export interface ProfileFeedOptions {
   count?: number;
 }
 
-const errorOf = (answer: unknown) => (answer as { error?: unknown } | null)?.error;
+async function ask(method: string, parameters: unknown[]): Promise<unknown> {
+  const answer = await callNodeWithFailover({ method, parameters });
+  const { error } = asRecord(answer);
+  if (error) throw new Error(`${method}: ${JSON.stringify(error)}`);
+  return unwrapRpcResult(answer);
+}
 
-/** A page of the channels that an address follows, or nothing when no node answers. */
-export async function fetchSubscribedChannels(address: string, height: number, page: number, pageSize: number) {
-  let answer: unknown;
-  try {
-    const parameters = [address, height, page, pageSize];
-    answer = await callNodeWithFailover({ method: "getsubscribeschannels", parameters });
-  } catch (error) {
-    console.warn("[appInit] getSubscribesChannels error (all nodes failed):", error);
-    return undefined;
-  }
-  if (errorOf(answer)) {
-    console.warn("[appInit] getSubscribesChannels RPC error:", errorOf(answer));
-    return undefined;
-  }
-  const result = unwrapRpcResult(answer) as { height?: number; channels?: unknown[] };
-  return { height: result.height ?? 0, channels: result.channels ?? [] };
+/** A page of the channels that an address follows. Throws when no node can tell, as the next call does. */
+export async function fetchSubscribedChannels(
+  address: string,
+  height: number,
+  page: number,
+  pageSize: number,
+): Promise<{ height: number; channels: NodeRecord[] }> {
+  const { height: at, channels } = asRecord(await ask("getsubscribeschannels", [address, height, page, pageSize]));
+  return { height: Number(at) || 0, channels: Array.isArray(channels) ? channels.map(asRecord) : [] };
 }
 
 /** A page of an address's posts, newest first. */
-export async function fetchProfileFeed(address: string, options: ProfileFeedOptions): Promise<unknown[]> {
+export async function fetchProfileFeed(address: string, options: ProfileFeedOptions): Promise<NodeRecord[]> {
   const { height, startTxid = "", count = 10 } = options;
-  let answer: unknown;
-  try {
-    const parameters = [Number(height) || 0, startTxid, count, "", [], [], [], [], [], "", address];
-    answer = await callNodeWithFailover({ method: "getprofilefeed", parameters });
-  } catch (error) {
-    console.warn("[appInit] getProfileFeed error (all nodes failed):", error);
-    return [];
-  }
-  if (errorOf(answer)) {
-    console.warn("[appInit] getProfileFeed RPC error:", errorOf(answer));
-    return [];
-  }
-  const result = unwrapRpcResult(answer);
-  return Array.isArray(result) ? result : ((result as { contents?: unknown[] } | null)?.contents ?? []);
+  const parameters = [Number(height) || 0, startTxid, count, "", [], [], [], [], [], "", address];
+  const result = await ask("getprofilefeed", parameters);
+  const posts = Array.isArray(result) ? result : asRecord(result).contents;
+  return Array.isArray(posts) ? posts.map(asRecord) : [];
 }

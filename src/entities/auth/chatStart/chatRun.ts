@@ -12,6 +12,7 @@ import { onNetworkChange } from "#shared/lib/connectivity";
 import { bootStatus } from "#shared/lib/bootStatus";
 import { withTimeout } from "#shared/lib/timeout";
 import { loadPlatform } from "#entities/platform/appInitializer";
+import { setChannelStorage, useChannelStore } from "#entities/platform/channels/index";
 import type { AccountKeys } from "../keys";
 import { fetchUserInfo } from "../ownProfile";
 import type { AuthState } from "../state";
@@ -115,6 +116,8 @@ export class ChatRun {
     db.syncEngine.beforeSending = (roomId) => chat.inviteAbsentPeer(roomId);
     chat.setChatDbKit(db);
     openMediaCache(db);
+    setChannelStorage(db.channels);
+    void useChannelStore().hydrateFromDatabase();
     chat.loadLocalAliases().catch(logged("loadLocalAliases"));
     return db;
   }

@@ -8,11 +8,11 @@
  */
 import { Dexie, type EntityTable, type Table } from "dexie";
 import type { LocalMessage, LocalRoom } from "#entities/chat/types";
+import type { StoredChannel } from "#entities/platform/channels/index";
 import type { EarlyChangesRow } from "./earlyChanges";
 import type {
   Attachment,
   CallProvider,
-  ChannelRow,
   DecryptionJob,
   LocalUser,
   MediaCacheEntry,
@@ -59,7 +59,7 @@ export class ChatDatabase extends Dexie {
   declare decryptionQueue: EntityTable<DecryptionJob, "id">;
   declare listenedMessages: EntityTable<{ messageId: string }, "messageId">;
   declare searchCache: EntityTable<SearchCacheEntry, "query">;
-  declare channels: EntityTable<ChannelRow, "address">;
+  declare channels: EntityTable<StoredChannel, "address">;
   declare mediaCacheIndex: EntityTable<MediaCacheEntry, "mxc">;
   declare mediaCacheBlobs: EntityTable<{ mxc: string; blob: Blob }, "mxc">;
   declare earlyChanges: EntityTable<EarlyChangesRow, "eventId">;

@@ -105,17 +105,6 @@ export interface SearchCacheEntry {
   expiresAt: number;
 }
 
-/** A followed channel as last fetched. */
-export interface ChannelRow {
-  address: string;
-  name: string;
-  avatar: string;
-  /** The latest post of its feed. */
-  lastContent: unknown;
-  syncOrder: number;
-  updatedAt: number;
-}
-
 export interface MediaCacheEntry {
   /** The media's URL as the message carries it. */
   mxc: string;

@@ -1,6 +1,7 @@
 /** The tables that need little more than reading and writing rows. */
+import type { StoredChannel } from "#entities/platform/channels/index";
 import type { ChatDatabase } from "./database";
-import type { CallProvider, ChannelRow, LocalUser } from "./rows";
+import type { CallProvider, LocalUser } from "./rows";
 
 /** Which voice messages the user has played. */
 export class ListenedRepository {
@@ -62,18 +63,18 @@ const normalized = (query: string) => query.trim().toLowerCase();
 export class ChannelRepository {
   constructor(private readonly db: ChatDatabase) {}
 
-  async getAll(): Promise<ChannelRow[]> {
+  async getAll(): Promise<StoredChannel[]> {
     return this.db.channels.orderBy("syncOrder").toArray();
   }
 
-  async replaceAll(channels: readonly ChannelRow[]): Promise<void> {
+  async replaceAll(channels: readonly StoredChannel[]): Promise<void> {
     await this.db.transaction("rw", this.db.channels, async () => {
       await this.db.channels.clear();
       await this.db.channels.bulkPut(channels);
     });
   }
 
-  async bulkUpsert(channels: readonly ChannelRow[]): Promise<void> {
+  async bulkUpsert(channels: readonly StoredChannel[]): Promise<void> {
     if (channels.length) await this.db.channels.bulkPut(channels);
   }
 

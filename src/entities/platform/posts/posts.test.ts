@@ -1,26 +1,10 @@
 /** Posts against the local network's nodes, with the older client's real queue. */
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from "vitest";
 import { accountFromKey } from "../../../../devnet/accounts.ts";
-import { startPlatform, type Platform } from "../../../../devnet/platform/index.ts";
-import { bitcoin } from "../../../../legacy/chain/index.ts";
-import { Actions } from "../../../../legacy/client/actions/index.ts";
-import { Api } from "../../../../legacy/client/api/index.ts";
-import { Comment, kits, UpvoteShare } from "../../../../legacy/client/records/index.ts";
-import { hSDK } from "../../../../legacy/client/sdk/index.ts";
-import { getAppInitializer } from "../appInitializer";
-import { legacyAppConfig, LegacyInstanceBridge } from "../instance";
+import { alice, boris, openPlatform, signIn } from "../testPlatform";
 import * as posts from "./index";
 
-vi.mock("../scriptLoading", () => ({ loadLegacyScripts: async () => {} }));
-
-const alice = accountFromKey("a1".repeat(32));
-const boris = accountFromKey("b2".repeat(32));
-let platform: Platform;
-
-function signIn({ address, privateKey }: typeof alice) {
-  LegacyInstanceBridge.setUserAddress(address);
-  LegacyInstanceBridge.setUserGetKeyPairFc(() => bitcoin.ECPair.fromPrivateKey(Buffer.from(privateKey, "hex")));
-}
+let platform: Awaited<ReturnType<typeof openPlatform>>;
 
 function write(author: string, content: object = {}): string {
   const txid = platform.controls.publish(author, "share", { c: "Hello", m: "100%", u: "", t: [], i: [], ...content });
@@ -28,42 +12,21 @@ function write(author: string, content: object = {}): string {
   return txid;
 }
 
-beforeAll(async () => {
-  const stored = new Map<string, string>();
-  const setItem = (key: string, value: string) => void stored.set(key, value);
-  vi.stubGlobal("localStorage", { getItem: (key: string) => stored.get(key) ?? null, setItem });
-  Object.assign(globalThis, { bitcoin, kits, Actions, Api, hSDK, Comment, UpvoteShare });
-  platform = await startPlatform();
-  platform.controls.autoMine(false);
-  for (const [{ privateKey }, name] of [
-    [alice, "Alice"],
-    [boris, "Boris"],
-  ] as const)
-    platform.controls.createAccount({ secret: privateKey, name, coins: 1 });
-  legacyAppConfig.options.listofproxies = platform.proxies;
-  getAppInitializer();
-});
+beforeAll(async () => void (platform = await openPlatform()));
 beforeEach(() => signIn(alice));
-afterAll(async () => {
-  getAppInitializer().actions?.destroy();
-  vi.unstubAllGlobals();
-  await platform.close();
-});
-
-const callsOf = (method: string) => platform.controls.calls.filter(({ call }) => call === method).length;
-
+afterAll(() => platform.close());
 test("posts asked for at once come with one call; a deleted one is none, and a silent network no answer", async () => {
   const first = write(boris.address, { m: "100% sure" });
   const repost = write(boris.address, { c: "", m: "", txidRepost: first.toUpperCase() });
   const gone = write(boris.address);
   platform.controls.publish(boris.address, "contentDelete", { txidEdit: gone });
   platform.controls.mine();
-  const before = callsOf("getrawtransactionwithmessagebyid");
+  const before = platform.callsOf("getrawtransactionwithmessagebyid");
   const [post, reposting, none] = await Promise.all([first, repost, gone, first].map(posts.loadPost));
   expect(post).toMatchObject({ txid: first, address: boris.address, caption: "Hello", message: "100% sure" });
   expect(reposting!.repost).toMatchObject({ txid: first });
   expect(none).toBeNull();
-  expect(callsOf("getrawtransactionwithmessagebyid") - before).toBe(1);
+  expect(platform.callsOf("getrawtransactionwithmessagebyid") - before).toBe(1);
   expect(posts.getCachedPost(first)).toBe(post);
 
   signIn(boris);
@@ -95,9 +58,9 @@ test("a rating waits for its block, and not for the next account", async () => {
   const [post, other] = [write(boris.address), write(boris.address)];
   expect(await posts.submitUpvote(post, 4)).toBe(true);
   expect([posts.pendingRating(post), posts.pendingRating(other)]).toEqual([4, null]);
-  const before = callsOf("getownscores");
+  const before = platform.callsOf("getownscores");
   expect(await Promise.all([post, other, post].map((txid) => posts.loadMyPostScore(txid)))).toEqual([null, null, null]);
-  expect(callsOf("getownscores") - before).toBe(1);
+  expect(platform.callsOf("getownscores") - before).toBe(1);
   signIn(boris);
   expect([posts.pendingRating(post), await posts.loadMyPostScore(post)]).toEqual([null, null]);
 });

@@ -1,0 +1,97 @@
+/** The channel store against the local network's nodes. */
+import { createPinia, setActivePinia } from "pinia";
+import { afterAll, beforeAll, beforeEach, expect, test, vi } from "vitest";
+import { alice, boris, openPlatform, signIn } from "../testPlatform";
+import { setChannelStorage, useChannelStore } from "./index";
+
+type Storage = NonNullable<Parameters<typeof setChannelStorage>[0]>;
+
+let platform: Awaited<ReturnType<typeof openPlatform>>;
+let channels: ReturnType<typeof useChannelStore>;
+
+beforeAll(async () => {
+  platform = await openPlatform();
+  platform.controls.followMany("Alice", 25);
+});
+beforeEach(() => {
+  setActivePinia(createPinia());
+  signIn(boris);
+  signIn(alice);
+  channels = useChannelStore();
+  vi.spyOn(console, "warn").mockImplementation(() => {});
+});
+afterAll(() => platform.close());
+
+function openStorage(): { storage: Storage; rows: () => string[] } {
+  let rows: Awaited<ReturnType<Storage["getAll"]>> = [];
+  const storage: Storage = {
+    getAll: async () => rows,
+    replaceAll: async (all) => void (rows = all),
+    bulkUpsert: async (added) => void (rows = [...rows, ...added]),
+  };
+  return { storage, rows: () => rows.map(({ syncOrder, name }) => `${syncOrder} ${name}`) };
+}
+
+const names = () => channels.channels.map(({ name }) => name);
+
+test("the list comes page by page, is stored, and shows offline at the next start", async () => {
+  const { storage, rows } = openStorage();
+  setChannelStorage(storage);
+  await channels.hydrateFromDatabase();
+  await channels.fetchChannels(true);
+  expect([channels.channels.length, channels.hasMoreChannels]).toEqual([20, true]);
+
+  platform.controls.fail("getsubscribeschannels");
+  await channels.fetchChannels();
+  expect([channels.channels.length, channels.hasMoreChannels, !!channels.channelError]).toEqual([20, true, true]);
+  await channels.fetchChannels();
+  expect([channels.channels.length, channels.hasMoreChannels, channels.channelError]).toEqual([25, false, null]);
+  expect(rows()).toEqual(names().map((name, i) => `${i} ${name}`));
+
+  signIn(boris);
+  expect(names()).toEqual([]);
+  signIn(alice);
+  setChannelStorage(storage);
+  platform.controls.fail("getsubscribeschannels");
+  await Promise.all([channels.hydrateFromDatabase(), channels.fetchChannels(true)]);
+  expect(names()).toHaveLength(25);
+});
+
+test("a feed goes on where it failed, and is renewed once the list names a newer post", async () => {
+  await channels.fetchChannels(true);
+  const { address } = channels.channels[3];
+  platform.controls.writeMany(address, 14);
+  const captions = () => channels.activePosts.map(({ caption }) => caption);
+  const until = (count: number) => vi.waitFor(() => expect(captions()).toHaveLength(count));
+  await channels.fetchChannels(true); // the height of the new posts
+  channels.setActiveChannel(address);
+  await until(10);
+
+  platform.controls.fail("getprofilefeed");
+  await channels.fetchPosts(address);
+  expect([captions().length, !!channels.postsError, channels.activeHasMorePosts]).toEqual([10, true, true]);
+  await Promise.all([channels.fetchPosts(address), channels.fetchPosts(address)]);
+  expect([captions().length, channels.postsError, channels.activeHasMorePosts]).toEqual([15, null, false]);
+
+  const before = platform.callsOf("getprofilefeed");
+  channels.setActiveChannel(address);
+  expect(platform.callsOf("getprofilefeed")).toBe(before);
+  platform.controls.publish(address, "share", { c: "Just now", m: "", u: "", t: [], i: [] });
+  platform.controls.mine();
+  await channels.fetchChannels(true);
+  channels.setActiveChannel(address);
+  expect(captions()).toHaveLength(15);
+  await until(16);
+  expect(captions()[0]).toBe("Just now");
+  expect(new Set(channels.activePosts.map(({ txid }) => txid)).size).toBe(16);
+});
+
+test("what was asked for by the former account goes nowhere", async () => {
+  const { storage, rows } = openStorage();
+  platform.controls.delay("getsubscribeschannels", 100);
+  const late = channels.fetchChannels(true);
+  signIn(boris);
+  setChannelStorage(storage);
+  await Promise.all([late, channels.fetchChannels(true)]);
+  expect([names(), rows(), channels.isLoadingChannels]).toEqual([[], [], false]);
+});

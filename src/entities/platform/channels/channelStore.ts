@@ -1,0 +1,150 @@
+import { defineStore } from "pinia";
+import { computed, ref, shallowReactive, shallowRef } from "vue";
+import { onAccountChange } from "../accountChange";
+import { loadPlatform } from "../appInitializer";
+import { signedInAddress } from "../posts/index";
+import { createFeed, loadFeedPage, type Feed } from "./feed";
+import { readChannel } from "./readChannel";
+import { readStoredChannels, storeChannels } from "./storage";
+import type { Channel } from "./types";
+
+/** Asked for when no node tells the present one. */
+const CHANNELS_RESET_HEIGHT = 4_675_546;
+const PAGE = 20;
+/** Blocks come about once a minute. */
+const HEIGHT_LASTS_MS = 60_000;
+
+/** The accounts of the social network that the reader follows, the latest active first, and what they write. */
+export const useChannelStore = defineStore("channel", () => {
+  const channels = shallowRef<Channel[]>([]);
+  const activeChannelAddress = ref<string | null>(null);
+  const isLoadingChannels = ref(false);
+  const channelsPage = ref(0);
+  const hasMoreChannels = ref(true);
+  const channelError = ref<string | null>(null);
+  const isHydrated = ref(false);
+  const feeds = shallowReactive(new Map<string, Feed>());
+  let blockHeight = 0;
+  let heightReadAt = 0;
+  /** Replaced when the account changes: what was asked for before is not wanted any more. */
+  let session = {};
+
+  const activeFeed = computed(() => feeds.get(activeChannelAddress.value ?? ""));
+
+  async function heightNow(): Promise<number> {
+    if (blockHeight && Date.now() - heightReadAt < HEIGHT_LASTS_MS) return blockHeight;
+    const asked = session;
+    const height = (await (await loadPlatform()).getBlockHeight()) || blockHeight;
+    if (asked === session) noticeHeight(height);
+    return height || CHANNELS_RESET_HEIGHT;
+  }
+
+  function noticeHeight(height: number): void {
+    blockHeight = height;
+    heightReadAt = Date.now();
+  }
+
+  /** The next page of the list; with `reset` the first one, which replaces the list. Never rejects. */
+  async function fetchChannels(reset = false): Promise<void> {
+    const address = signedInAddress();
+    if (!address || isLoadingChannels.value || !(reset || hasMoreChannels.value)) return;
+    const asked = session;
+    isLoadingChannels.value = true;
+    channelError.value = null;
+    if (reset) heightReadAt = 0;
+    try {
+      const page = reset ? 0 : channelsPage.value;
+      const [platform, height] = await Promise.all([loadPlatform(), heightNow()]);
+      const answer = await platform.getSubscribesChannels(address, height, page, PAGE);
+      if (asked !== session) return;
+      if (answer.height) noticeHeight(answer.height);
+
+      const known = new Set(reset ? [] : channels.value.map((channel) => channel.address));
+      const isNew = (channel: Channel | null): channel is Channel =>
+        !!channel && !known.has(channel.address) && !!known.add(channel.address);
+      const added = answer.channels.map(readChannel).filter(isNew);
+      channelsPage.value = page + 1;
+      hasMoreChannels.value = answer.channels.length >= PAGE;
+      isHydrated.value = true;
+      if (reset && !added.length && channels.value.length) return; // an empty answer is not believed
+      const before = reset ? [] : channels.value;
+      channels.value = [...before, ...added];
+      await storeChannels(added, before.length).catch((error: unknown) =>
+        console.warn("[channel-store] persistChannels failed:", error),
+      );
+    } catch (error) {
+      console.warn("[channel-store] fetchChannels error:", error);
+      if (asked === session) channelError.value = error instanceof Error ? error.message : String(error);
+    } finally {
+      if (asked === session) isLoadingChannels.value = false;
+    }
+  }
+
+  /** Shows what was stored, once, as soon as the account's database is open. Never rejects. */
+  async function hydrateFromDatabase(): Promise<void> {
+    if (isHydrated.value) return;
+    const asked = session;
+    try {
+      const stored = await readStoredChannels();
+      if (!stored || asked !== session || isHydrated.value) return;
+      if (!channels.value.length) channels.value = stored;
+      isHydrated.value = true;
+    } catch (error) {
+      console.warn("[channel-store] stored channels not read:", error);
+    }
+  }
+
+  /** The next page of a channel's posts; with `reset` the newest ones. Never rejects. */
+  async function fetchPosts(address: string, reset = false): Promise<void> {
+    const asked = session;
+    const feed = feeds.get(address) ?? createFeed();
+    feeds.set(address, feed);
+    await loadFeedPage(feed, address, reset, heightNow, () => asked === session);
+  }
+
+  /** Shows a channel. Its posts are asked for unless the newest one is there. */
+  function setActiveChannel(address: string): void {
+    activeChannelAddress.value = address;
+    const posts = feeds.get(address)?.posts ?? [];
+    const newest = channels.value.find((channel) => channel.address === address)?.lastContent;
+    const isFresh = posts.length && (!newest || posts.some(({ txid }) => txid === newest.txid));
+    if (!isFresh) void fetchPosts(address, true);
+  }
+
+  const clearActiveChannel = (): void => void (activeChannelAddress.value = null);
+
+  function cleanup(): void {
+    session = {};
+    blockHeight = heightReadAt = 0;
+    channels.value = [];
+    feeds.clear();
+    clearActiveChannel();
+    isLoadingChannels.value = isHydrated.value = false;
+    channelsPage.value = 0;
+    hasMoreChannels.value = true;
+    channelError.value = null;
+  }
+  onAccountChange(cleanup);
+
+  return {
+    channels,
+    isLoadingChannels,
+    channelsPage,
+    hasMoreChannels,
+    channelError,
+    fetchChannels,
+    hydrateFromDatabase,
+
+    activeChannelAddress,
+    activeChannel: computed(() => channels.value.find(({ address }) => address === activeChannelAddress.value) ?? null),
+    activePosts: computed(() => activeFeed.value?.posts ?? []),
+    activeHasMorePosts: computed(() => activeFeed.value?.hasMorePosts ?? !!activeChannelAddress.value),
+    isLoadingPosts: computed(() => !!activeFeed.value?.load),
+    postsError: computed(() => activeFeed.value?.postsError ?? null),
+    lacksNewestPosts: computed(() => !!activeFeed.value?.postsError && activeFeed.value.lacksNewest),
+    fetchPosts,
+    setActiveChannel,
+    clearActiveChannel,
+    cleanup,
+  };
+});

@@ -1,0 +1,44 @@
+/** For tests: the local network's platform with the older client's real scripts, and two people who have profiles and coins. */
+import { vi } from "vitest";
+import { accountFromKey, type DevnetAccount } from "../../../devnet/accounts.ts";
+import { startPlatform } from "../../../devnet/platform/index.ts";
+import { bitcoin } from "../../../legacy/chain/index.ts";
+import { Actions } from "../../../legacy/client/actions/index.ts";
+import { Api } from "../../../legacy/client/api/index.ts";
+import { Comment, kits, UpvoteShare } from "../../../legacy/client/records/index.ts";
+import { hSDK } from "../../../legacy/client/sdk/index.ts";
+import { getAppInitializer } from "./appInitializer";
+import { legacyAppConfig, LegacyInstanceBridge } from "./instance";
+
+vi.mock("./scriptLoading", () => ({ loadLegacyScripts: async () => {} }));
+
+export const alice = accountFromKey("a1".repeat(32));
+export const boris = accountFromKey("b2".repeat(32));
+
+export function signIn({ address, privateKey }: DevnetAccount): void {
+  LegacyInstanceBridge.setUserAddress(address);
+  LegacyInstanceBridge.setUserGetKeyPairFc(() => bitcoin.ECPair.fromPrivateKey(Buffer.from(privateKey, "hex")));
+}
+
+export async function openPlatform() {
+  const stored = new Map<string, string>();
+  const setItem = (key: string, value: string) => void stored.set(key, value);
+  vi.stubGlobal("localStorage", { getItem: (key: string) => stored.get(key) ?? null, setItem });
+  Object.assign(globalThis, { bitcoin, kits, Actions, Api, hSDK, Comment, UpvoteShare });
+  const { controls, proxies, close } = await startPlatform();
+  controls.autoMine(false);
+  controls.createAccount({ secret: alice.privateKey, name: "Alice", coins: 1 });
+  controls.createAccount({ secret: boris.privateKey, name: "Boris", coins: 1 });
+  legacyAppConfig.options.listofproxies = proxies;
+  const { actions } = getAppInitializer();
+
+  return {
+    controls,
+    callsOf: (method: string) => controls.calls.filter(({ call }) => call === method).length,
+    async close() {
+      actions?.destroy();
+      vi.unstubAllGlobals();
+      await close();
+    },
+  };
+}
