@@ -96,7 +96,17 @@ test("what an earlier version could not send goes out once, into rooms that the 
   const page = await signIn(ada);
   const [roomId] = await newGroup(await readSettings(), "Boats", ada);
   const room = page.getByRole("listitem", { name: "Boats" });
-  await room.waitFor();
+  const isStored = (name: string) =>
+    new Promise<boolean>((resolve) => {
+      indexedDB.open(name).onsuccess = ({ target }) => {
+        const database = (target as IDBOpenDBRequest).result;
+        database.transaction("rooms").objectStore("rooms").count().onsuccess = (event) => {
+          database.close();
+          resolve((event.target as IDBRequest<number>).result > 0);
+        };
+      };
+    });
+  await expect.poll(() => page.evaluate(isStored, `merelin-chat-${ada.address}`)).toBe(true);
   const entries = ["!gone:server.example", roomId].map((id) => ({
     id: "1",
     roomId: id,

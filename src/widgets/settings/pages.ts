@@ -1,7 +1,8 @@
 /** The pages of the settings. To add one, name it here; the menu and the panel beside it follow. */
-import { Bell, HardDrive, Info, Palette, Phone, User } from "@lucide/vue";
+import { Bell, HardDrive, Info, Monitor, Palette, Phone, User } from "@lucide/vue";
 import { defineAsyncComponent, type Component, type FunctionalComponent } from "vue";
 import type { TextKey } from "#shared/i18n/index";
+import { isDesktopShell } from "#shared/native/platform";
 
 export interface SettingsPage {
   /** In the menu. */
@@ -40,6 +41,12 @@ export const settingsPages: Record<string, SettingsPage> = {
     label: "settings.storage",
     icon: HardDrive,
     component: defineAsyncComponent(() => import("./storage/StorageSettings.vue")),
+  },
+  desktop: {
+    label: "desktopSettings.title",
+    icon: Monitor,
+    component: defineAsyncComponent(() => import("./desktop/DesktopSettings.vue")),
+    isOffered: isDesktopShell,
   },
   about: { label: "settings.about", icon: Info, component: defineAsyncComponent(() => import("./AboutPage.vue")) },
 };
