@@ -5,6 +5,8 @@ import type { Actions } from "../legacy/client/actions/index.ts";
 import type { Api, PlatformApp } from "../legacy/client/api/index.ts";
 import type { UserInfo } from "../legacy/client/records/index.ts";
 import type { hSDK } from "../legacy/client/sdk/index.ts";
+import type { edjsHTMLCnt } from "../legacy/lib/article/index.ts";
+import type { truncateString } from "../legacy/lib/format.ts";
 import type { superXSS } from "../legacy/lib/index.ts";
 import { openPage, useChromium } from "./chromium";
 
@@ -16,6 +18,10 @@ interface Scripts {
   Api: typeof Api;
   UserInfo: typeof UserInfo;
   hSDK: typeof hSDK;
+}
+interface Last {
+  truncateString: typeof truncateString;
+  edjsHTMLCnt: typeof edjsHTMLCnt;
 }
 declare global {
   var scripts: Scripts & { api: Api };
@@ -62,4 +68,16 @@ test("a profile goes through all of them to the chain, and comes back", async ()
     return userInfo.get(owner)?.name;
   }, address);
   expect(found).toBe("Alice&lt;script&gt;");
+});
+
+test("the script that nobody waits for comes as well, and finds in the page what it shares with the others", async () => {
+  const page = await openPage();
+  await page.waitForFunction(() => "edjsHTML" in globalThis);
+  const [text, html] = await page.evaluate(() => {
+    const { truncateString, edjsHTMLCnt } = globalThis as unknown as Last;
+    const blocks = [{ type: "paragraph", data: { text: "a<script>b</script>" } }];
+    return [truncateString("Hello w&ouml;<b>nder</b>ful world", 28, false), edjsHTMLCnt(null)().parse({ blocks })];
+  });
+  expect(text).toBe("Hello wönderful...");
+  expect(html).toBe('<div class="article_body"><p>ab</p></div>');
 });

@@ -1,12 +1,16 @@
 /** Where the page runs. A mark that the page does not define counts as off. */
 interface Marks {
+  /** The phone shell, and the older client's desktop shell. */
   cordova?: unknown;
+  _Desktop?: unknown;
   device?: { platform?: string };
   _device?: { television?: () => boolean };
 }
 
 const APPLE = ["iPad Simulator", "iPhone Simulator", "iPod Simulator", "iPad", "iPhone", "iPod"];
 const marks = () => globalThis as Marks;
+
+export const isInOlderShell = (): boolean => Boolean(marks().cordova || marks()._Desktop);
 
 export function isios(): boolean {
   const { cordova, device } = marks();
@@ -20,3 +24,10 @@ export const istelevision = (): boolean => Boolean(marks().cordova && marks()._d
 /** True for a page that was started from the home screen. */
 export const isInStandaloneMode = (): boolean =>
   Boolean(globalThis.navigator && (navigator as { standalone?: boolean }).standalone);
+
+/** How the device is meant to be held. */
+export function getbaseorientation(): "portrait" | "landscape" {
+  const { angle, type } = globalThis.screen?.orientation ?? { angle: 0, type: "portrait-primary" };
+  const isTurned = Math.round(angle / 90) % 2 !== 0;
+  return type.startsWith("landscape") === isTurned ? "portrait" : "landscape";
+}

@@ -29,3 +29,22 @@ export function trimHtml(html: string, length: number, rows = 0): string {
   const ends = open.filter((name) => !VOID_TAGS.includes(name)).map((name) => `</${name}>`);
   return `${start}...${ends.join("")}`;
 }
+
+/** The text of markup, which is read without loading or running anything. */
+export function decodeEntities(html: string): string {
+  const template = document.createElement("template");
+  template.innerHTML = html;
+  return template.content.textContent;
+}
+
+/** Cuts a text at a blank, or with `atWord` false anywhere. */
+export function truncateString(text: string, length: number, atWord = true): string {
+  if (!text || text.length <= length) return text;
+  const start = text.slice(0, length - 1);
+  const piece = atWord ? start.slice(0, Math.max(start.lastIndexOf(" "), 0)) : start;
+  return `${decodeEntities(piece).replace(/[,.\s]$/, "")}...`;
+}
+
+/** Leaves the last third to be read. */
+export const hideString = (text: string): string =>
+  text.replace(/[^]/g, (character, i: number) => (i < 0.666 * text.length ? "*" : character));

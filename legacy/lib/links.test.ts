@@ -1,5 +1,7 @@
-import { expect, test } from "vitest";
-import { checkIfAllowedImage, parseVideo, trimHtml, videoImage } from "./index.ts";
+import { afterEach, expect, test, vi } from "vitest";
+import * as lib from "./index.ts";
+
+const { checkIfAllowedImage, parseVideo, trimHtml, videoImage } = lib;
 
 const hash = "0".repeat(32);
 
@@ -45,4 +47,31 @@ test.each<[string, number, string, number?]>([
   ["a👋b", 2, "a..."],
 ])("%s cut to %i characters", (html, length, expected, rows) => {
   expect(trimHtml(html, length, rows)).toBe(expected);
+});
+
+afterEach(() => void vi.unstubAllGlobals());
+
+test.each<[link: string, shown: string, target: string, stored: string]>([
+  [
+    "merelin://post?s=AbC",
+    "https://merelin.example/post?s=AbC",
+    "http://here.example:8080/post?s=AbC",
+    "merelin://post?s=AbC",
+  ],
+  ["https://www.MERELIN.example/Ann?a=B#c", "", "http://here.example:8080/Ann?a=B#c", "merelin://Ann?a=B#c"],
+  ["http://here.example:8080/Ann", "", "", "merelin://Ann"],
+  ["https://merelin.example/", "", "http://here.example:8080/", ""],
+  ["https://merelin.example/docs/A", "", "", ""],
+  ["https://merelin.example.evil.example/A", "", "", ""],
+  ["https://merelin.example@evil.example/A", "", "", ""],
+  ["https://evil.example/?merelin://post", "", "", ""],
+  ["no Link", "", "", ""],
+])("a link into the site is told from others, and keeps its letter case: %s", (link, shown, target, stored) => {
+  vi.stubGlobal("location", { host: "here.example:8080", protocol: "http:" });
+  expect(lib.thislink(link)).toBe(!!(shown || target || stored));
+  expect(lib.formatInternalLink(link)).toBe(shown || link);
+  expect(lib.formatInternalLinkHref(link)).toBe(target || link);
+  expect(lib.formatInternalLinkReverse(link)).toBe(stored || link);
+  vi.stubGlobal("cordova", {});
+  expect(lib.formatInternalLinkHref(link)).toBe(link);
 });

@@ -1,4 +1,64 @@
+/**
+ * Links into the platform's own site: with its scheme, or as web addresses of its host or of the page's. Only a link's real
+ * host counts, and its letter case is kept: profiles are named by addresses with capitals. And which pictures may be shown.
+ */
+import { settings } from "../../src/shared/config/settings.ts";
 import { isKnownPicture } from "../../src/shared/lib/imageUrl.ts";
+import { isInOlderShell } from "./device.ts";
+
+/** What a site of the platform may set. */
+const page = globalThis as {
+  project_config?: { protocol?: string; url?: string; turl?: string };
+  halvorapublicpath?: string;
+  testhalvora?: boolean;
+};
+const scheme = () => `${page.project_config?.protocol || "merelin"}://`;
+const publicPath = () => page.halvorapublicpath || "/";
+
+function siteHost(): string {
+  const { url, turl } = page.project_config ?? {};
+  return (page.testhalvora ? turl : url) || settings.postLinkHosts[0];
+}
+
+/** These pages stand beside the site. */
+const OUTSIDE = /\/(?:embedvideo\.php|docs|blockexplorer)/i;
+
+/** What follows the site's address in a link; nothing for links that lead elsewhere. */
+function placeInSite(link: string): string | undefined {
+  if (OUTSIDE.test(link)) return undefined;
+  if (link.toLowerCase().startsWith(scheme())) return link.slice(scheme().length);
+  const url = URL.parse(link);
+  if (!url || !/^https?:$/.test(url.protocol)) return undefined;
+  const path = link.replace(/^[^/]*\/\/[^/?#]*/, "");
+  if (url.host.replace(/^www\./, "") === siteHost()) return path.replace(/^\//, "");
+  const isOnPage = url.host === globalThis.location?.host && path.startsWith(publicPath());
+  return isOnPage ? path.slice(publicPath().length) : undefined;
+}
+
+/** Shells have schemes of their own for the page. */
+export const getcommonlinkProtocol = (): string =>
+  globalThis.location?.protocol === "http:" && !isInOlderShell() ? "http:" : "https:";
+
+export const thislink = (link = ""): boolean => placeInSite(link) !== undefined;
+
+/** As people read it. */
+export function formatInternalLink(link = ""): string {
+  const place = link.toLowerCase().startsWith(scheme()) ? placeInSite(link) : undefined;
+  return place === undefined ? link : `https://${siteHost()}/${place}`;
+}
+
+/** Leads to the same place of the site that this page belongs to. */
+export function formatInternalLinkHref(link = ""): string {
+  const place = isInOlderShell() ? undefined : placeInSite(link);
+  const host = globalThis.location?.host || siteHost();
+  return place === undefined ? link : `${getcommonlinkProtocol()}//${host}${publicPath()}${place}`;
+}
+
+/** With the platform's scheme, as posts keep it. */
+export function formatInternalLinkReverse(link = ""): string {
+  const place = placeInSite(link);
+  return place ? scheme() + place : link;
+}
 
 /** A picture as video servers of the platform keep it. */
 const SERVER_PICTURE = /images\/[\da-f]{32}\/[\da-f]{32}-original\.jpg/;
@@ -12,3 +72,9 @@ export function checkIfAllowedImage(address?: string | null): boolean {
     !url || url.origin === globalThis.location?.origin || SERVER_PICTURE.test(url.pathname) || isKnownPicture(url.href)
   );
 }
+
+export const checkIfAllowedImageApply = (address?: string | null): string =>
+  checkIfAllowedImage(address) ? address! : "";
+
+/** By its name. */
+export const checkUrlForImage = (address: string): boolean => /\.(?:jpe?g|gif|png)/i.test(address.split("?")[0]);

@@ -1,5 +1,5 @@
 import { legacyAppConfig } from "./instance";
-import { LEGACY_SCRIPTS } from "./scriptNames";
+import { LAST_LEGACY_SCRIPT, LEGACY_SCRIPTS } from "./scriptNames";
 
 export function loadScript(src: string, timeoutMs = 15_000): Promise<HTMLScriptElement> {
   return new Promise((resolve, reject) => {
@@ -33,6 +33,7 @@ async function loadInOrder(): Promise<void> {
   try {
     // all are on their way already: see src/app/beforePaint.ts
     for (; missing.length; missing.shift()) await loadScript(missing[0]);
+    loadScript(LAST_LEGACY_SCRIPT).catch((error) => console.warn("[legacy]", error));
   } catch (error) {
     loading = undefined;
     console.error("Failed to load chat scripts", error);

@@ -16,4 +16,7 @@ const NAMES = [
 ];
 
 /** Relative to the page, which lies in a folder of its own in the desktop shell. */
-export const LEGACY_SCRIPTS = NAMES.map((name) => `./legacy/${name}.js`);
+const pathOf = (name: string) => `./legacy/${name}.js`;
+export const LEGACY_SCRIPTS = NAMES.map(pathOf);
+/** Comes behind them, and nobody waits for it. */
+export const LAST_LEGACY_SCRIPT = pathOf("functions");

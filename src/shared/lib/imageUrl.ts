@@ -4,13 +4,18 @@ import { isInDomains } from "./domains";
 /** Hosts of closed video servers, as the platform lists them. Filled once after the start. */
 export const archivedVideoServers: string[] = [];
 
+/** Hosts and parts of addresses that have changed, replaced by what holds today. */
+export function currentImageUrl(url: string, archivedHosts: readonly string[]): string {
+  const archived = archivedHosts.map((host) => [host, settings.videoArchiveHost]);
+  const rewrites = [...archived, ...settings.imageRewrites, ["https://http://", "http://"]];
+  return rewrites.reduce((address, [old, current]) => address.replace(old, () => current), url);
+}
+
 /** The address to load a picture from: profiles and posts name pictures in several older forms. */
 export function normalizeImageUrl(url?: string | null): string {
   if (!url) return "";
   const full = /^(http|data:|blob:)/.test(url) ? url : settings.siteImages + url;
-  const archived = archivedVideoServers.map((host) => [host, settings.videoArchiveHost]);
-  const rewrites = [...archived, ...settings.imageRewrites, ["https://http://", "http://"]];
-  return rewrites.reduce((address, [old, current]) => address.replace(old, () => current), full);
+  return currentImageUrl(full, archivedVideoServers);
 }
 
 const hostOf = (server: string) => new URL(serverUrl(server)).hostname;

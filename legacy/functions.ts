@@ -1,0 +1,13 @@
+/** What nothing in the messenger calls, and the start does not wait for. */
+import { edjsHTMLCnt } from "./lib/article/index.ts";
+import type { LinkJudge } from "./lib/article/types.ts";
+import * as links from "./lib/findLinks.ts";
+import { decodeEntities, hideString, truncateString } from "./lib/format.ts";
+import * as values from "./lib/values.ts";
+
+/** The older client makes its renderers with `new`. */
+function edjsHTML(parsers: null, app?: LinkJudge) {
+  return edjsHTMLCnt(null, app)(parsers);
+}
+
+Object.assign(globalThis, { ...links, ...values, decodeEntities, edjsHTML, edjsHTMLCnt, hideString, truncateString });

@@ -1,0 +1,20 @@
+import { expect, test } from "vitest";
+import { findAndReplaceLink, findAndReplaceLinkClear, findAndReplaceLinkClearReverse } from "./findLinks.ts";
+
+test("addresses in a text become links, shortened where they are long", () => {
+  const long = `https://boats.example/${"a".repeat(98)}`;
+  expect(findAndReplaceLink(`See ${long} <b>`, true)).toBe(
+    `See <a href="${long}" shelllink="_system" donottrust="true">${long.slice(0, 50)}…</a> <b>`,
+  );
+  expect(findAndReplaceLink("ann@example.com")).toBe(
+    `<a href="mailto:ann@example.com" shelllink="_system">ann@example.com</a>`,
+  );
+});
+
+test("addresses in a text are replaced by what they lead to", () => {
+  const text = "At example.com/A or ann@example.com, https://merelin.example/Ann";
+  expect(findAndReplaceLinkClear(text, (link) => `[${link}]`)).toBe(
+    "At [http://example.com/A] or ann@example.com, [https://merelin.example/Ann]",
+  );
+  expect(findAndReplaceLinkClearReverse(text)).toContain("merelin://Ann");
+});

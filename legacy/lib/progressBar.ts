@@ -1,0 +1,34 @@
+import { rifticker } from "./ticker.ts";
+
+const HIDE_AFTER_MS = 500;
+const FADE_MS = 300;
+
+export function topPreloader(_percent?: number): void {}
+
+/** Shows how far something has come in the page's element `_topPreloader`, if there is one. At 0 and 100 it goes. */
+export function topPreloader2(percent: number, text?: string): void {
+  const element = globalThis.document?.getElementById("_topPreloader");
+  if (!element) return;
+  const child = (tag: string) =>
+    element.querySelector<HTMLElement>(`:scope > ${tag}`) ?? element.appendChild(document.createElement(tag));
+  const bar = child("div");
+  if (text) child("span").textContent = text;
+  element.hidden = false;
+  rifticker.add(() => {
+    element.classList.remove("complete");
+    element.setAttribute("percent", `${percent}`);
+    bar.style.width = `${percent}%`;
+  });
+  if (percent > 0 && percent < 100) return;
+  rifticker.add(() => {
+    element.classList.add("complete");
+    element.setAttribute("percent", "0");
+    setTimeout(() => {
+      element.animate({ opacity: 0 }, FADE_MS);
+      setTimeout(() => {
+        element.hidden = true;
+        element.replaceChildren();
+      }, FADE_MS);
+    }, HIDE_AFTER_MS);
+  });
+}

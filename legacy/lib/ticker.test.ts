@@ -1,0 +1,24 @@
+import { expect, test, vi } from "vitest";
+import { RifTicker } from "./ticker.ts";
+
+test("tasks run together in the next frame, in their order and whatever one of them does; an idle page asks for none", () => {
+  const frames: (() => void)[] = [];
+  vi.stubGlobal("requestAnimationFrame", (run: () => void) => frames.push(run));
+  vi.spyOn(console, "error").mockImplementation(() => {});
+  const ticker = new RifTicker();
+  const ran: string[] = [];
+  ticker.add(() => {
+    ran.push("first");
+    ticker.add(() => ran.push("added"));
+    throw new Error("first");
+  });
+  ticker.cancel(ticker.add(() => ran.push("cancelled")));
+  ticker.add(() => ran.push("last"));
+  expect(frames).toHaveLength(1);
+
+  frames[0]();
+  expect(ran).toEqual(["first", "last", "added"]);
+  expect(frames).toHaveLength(1);
+  ticker.add(() => ran.push("later"));
+  expect(frames).toHaveLength(2);
+});
