@@ -1,3 +1,3 @@
-import { System16 } from "./client/api/system16.ts";
+import * as desktop from "./client/desktop/index.ts";
 
-Object.assign(globalThis, { System16 });
+Object.assign(globalThis, desktop);

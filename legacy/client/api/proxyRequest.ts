@@ -36,7 +36,8 @@ type Body = Record<string, unknown>;
 const TIMEOUT = 30_000;
 const SENDING = ["sendrawtransaction", "sendrawtransactionwithmessage"];
 
-function timeLimit(wanted: number | undefined, method: unknown): number {
+/** Milliseconds. The shells are slower, and a transaction may take its time. */
+export function timeLimit(wanted: number | undefined, method: unknown): number {
   const isShell = "cordova" in globalThis || isInStandaloneMode();
   return (wanted || TIMEOUT) * (isShell ? 1.5 : 1) * (SENDING.includes(String(method)) ? 4 : 1);
 }
