@@ -1,0 +1,66 @@
+/** Coins that go from one person to another on the built page. */
+import type { Page, Route } from "playwright";
+import { expect, test } from "vitest";
+import { useChromium } from "./chromium";
+import { newAccount, readSettings, signIn } from "./people";
+import type { DevnetAccount } from "../devnet/accounts.ts";
+
+useChromium();
+
+const button = (page: Page, name: string | RegExp) => page.getByRole("button", { name });
+const cards = (page: Page) => page.getByRole("main").getByRole("listitem").filter({ hasText: "View transaction" });
+const SENDING = "**/rpc/sendrawtransaction";
+
+/** What the chain says, in units. */
+async function balanceOf({ address }: DevnetAccount): Promise<number> {
+  const [{ host, port, secure }] = (await readSettings()).proxies;
+  const url = `http${secure === false ? "" : "s"}://${host}:${port}/rpc/txunspent`;
+  const body = JSON.stringify({ method: "txunspent", parameters: [[address], 0] });
+  const answer = await fetch(url, { method: "POST", body, headers: { "content-type": "application/json" } });
+  const { data } = (await answer.json()) as { data: { amountSat: number }[] };
+  return data.reduce((sum, { amountSat }) => sum + amountSat, 0);
+}
+
+/** Up to the moment before the payment. Gives what the dialog says that it will cost, in units. */
+async function prepare(page: Page, amount: string, note: string): Promise<number> {
+  await button(page, "Send NUVOT").click();
+  const dialog = page.getByRole("dialog");
+  await dialog.getByRole("textbox", { name: "Amount" }).fill(amount);
+  await dialog.getByRole("textbox", { name: "Message" }).fill(note);
+  await dialog.getByRole("textbox", { name: "Amount" }).press("Enter");
+  const total = await dialog.locator("dd").last().innerText();
+  return Math.round(Number.parseFloat(total) * 1e8);
+}
+
+test("each payment arrives once, costs what was shown, and both find it in their chat", async () => {
+  const accounts = [await newAccount("Ottilie"), await newAccount("Pavel")];
+  const [her, him] = await Promise.all(accounts.map((account) => signIn(account)));
+  const [hers, his] = await Promise.all(accounts.map(balanceOf));
+  await her.getByRole("searchbox").fill("Pavel");
+  await button(her, /^Pavel/).click();
+  await her.getByRole("textbox", { name: "Message" }).fill("Here is my half");
+  await her.keyboard.press("Enter");
+  await him.getByText("Ottilie", { exact: true }).first().click();
+  await button(him, "Accept").click();
+
+  const first = await prepare(her, "0,15", "For the boats");
+  await button(her, "Send 0.15 NUVOT").dblclick();
+  await cards(him).filter({ hasText: "For the boats" }).waitFor();
+  await expect.poll(() => Promise.all(accounts.map(balanceOf))).toEqual([hers - first, his + 0.15e8]);
+
+  // the node gets the next one, but the page closes before it knows
+  let hasArrived = () => {};
+  const arrival = new Promise<void>((resolve) => (hasArrived = resolve));
+  const keepAnswer = async (route: Route) => {
+    await route.fetch();
+    hasArrived();
+  };
+  await her.route(SENDING, keepAnswer, { times: 1 });
+  const second = await prepare(her, "0.05", "For the paddles");
+  await button(her, "Send 0.05 NUVOT").click();
+  await arrival;
+  await her.reload();
+  for (const page of [her, him]) await cards(page).filter({ hasText: "For the paddles" }).waitFor();
+  await expect.poll(() => Promise.all(accounts.map(balanceOf))).toEqual([hers - first - second, his + 0.2e8]);
+  expect([await cards(her).count(), await cards(him).count()]).toEqual([2, 2]);
+});
