@@ -83,7 +83,7 @@ test("the fee of a donation follows from its size", async () => {
 
 test("a later publication locks the transaction until then", async () => {
   const time = Math.floor(Date.now() / 1000) + 3600;
-  const post = { type: "share", settings: { v: { t: time } }, serialize: () => "post", export: () => ({}) };
+  const post = { type: "share", settings: { t: time }, serialize: () => "post", export: () => ({}) };
   const { tx } = await assemble(post as unknown as ChainRecord, [0.2], { timeDifference: 5 });
   expect(tx).toMatchObject({ locktime: time + 5, nTime: time + 5, ins: [{ sequence: 0xfffffffe }] });
 });

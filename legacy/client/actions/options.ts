@@ -1,5 +1,5 @@
 /** What each kind of record pays, to whom, and how it is treated on its way. */
-import type { Comment, ContentBoost, Donation, Transaction, UpvoteShare } from "../records/index.ts";
+import type { Comment, ContentBoost, Donation, Share, Transaction, UpvoteShare } from "../records/index.ts";
 import type { Account } from "./account.ts";
 import type { Action } from "./action.ts";
 import { page } from "./page.ts";
@@ -89,7 +89,7 @@ const objects: Record<string, KindRules> = {
     priority: 2,
     rejectedAsk: true,
     delayedNtime(action) {
-      const time = recordOf<{ settings: { v: { t?: number } } }>(action).settings.v.t ?? 0;
+      const time = Number(recordOf<Share>(action).settings.t) || 0;
       return time > 1 ? time : 0;
     },
   },
