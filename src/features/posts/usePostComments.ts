@@ -17,14 +17,9 @@ import { useToast } from "#shared/lib/toast";
 const drafts = reactive(new Map<string, string>());
 onAccountChange(() => drafts.clear());
 
-const signedInAddress = () => legacyAppConfig.user.address.value ?? "";
-
-function giveBack(txid: string, text?: string): void {
-  if (text && !drafts.get(txid)) drafts.set(txid, text);
-}
-
-onPostAction(({ kind, status, code }) => {
+onPostAction(({ kind, txid, status, code, message }) => {
   if (kind !== "comment" || status !== "rejected") return;
+  if (message && !drafts.get(txid)) drafts.set(txid, message);
   useToast().toast(translate(refusalKey(code) ?? "wallet.operationFailed"), "error", 5000);
 });
 
@@ -59,12 +54,11 @@ export function usePostComments(txid: string) {
     const message = text.trim();
     if (!message || submitting.value) return false;
     const time = Math.floor(Date.now() / 1000);
-    const address = signedInAddress();
+    const address = legacyAppConfig.user.address.value ?? "";
     const place = { postid: txid, parentid: parentId, answerid: "" };
     handedOver.value = [{ id: `temp-${Date.now()}`, ...place, address, message, time, scoreUp: 0, scoreDown: 0 }];
     draft.value = "";
     const isOnItsWay = await submitComment(txid, message, parentId);
-    if (!isOnItsWay && address === signedInAddress()) giveBack(txid, message);
     queued.value = pendingComments(txid);
     handedOver.value = [];
     return isOnItsWay;

@@ -48,7 +48,8 @@ export const useUserStore = defineStore("user", () => {
   /** Keeps, replaces or, for an empty profile, removes; tells whether anything changed. */
   function put(address: string, profile: UserProfile): boolean {
     if (isEmptyProfile(profile)) return users.value.delete(address);
-    users.value.set(address, profile);
+    // who edits a profile knows nothing of the reputation
+    users.value.set(address, { ...profile, reputation: profile.reputation ?? users.value.get(address)?.reputation });
     return true;
   }
 
