@@ -87,14 +87,29 @@ test.each<[string, Partial<DisplayMessage>, RegExp]>([
 
 test("opens web addresses only, and shows everything else as it was written", async () => {
   const id = "a".repeat(34);
-  const post = `merelin://post?s=${"0".repeat(64)}`;
-  const text = `<b>www.boats.example</b> javascript:alert(1) http://127.0.0.1/ ${post} @${id}:Cara`;
+  const text = `<b>www.boats.example</b> javascript:alert(1) http://127.0.0.1/ @${id}:Cara`;
   show({ content: text });
-  const links = page.getByRole("link");
-  await expect.element(links.first()).toHaveAttribute("rel", "noopener noreferrer");
-  const addresses = links.elements().map((link) => link.getAttribute("href"));
-  expect(addresses).toEqual(["https://www.boats.example", expect.stringMatching(/^https:\/\/.*\/post\?s=0+$/)]);
+  const link = page.getByRole("link");
+  await expect.element(link).toHaveAttribute("rel", "noopener noreferrer");
+  await expect.element(link).toHaveAttribute("href", "https://www.boats.example");
   await expect.element(row(text.replace(`${id}:`, ""))).toBeVisible();
+});
+
+test("links to posts become the posts, but for those beyond the tenth", async () => {
+  const posts = Array.from({ length: 12 }, (_, i) => `merelin://post?s=${i.toString(16).repeat(64)}`);
+  show({ content: `Look: ${posts.join("\n")}` });
+  const addresses = () =>
+    page
+      .getByRole("link")
+      .elements()
+      .map((link) => link.getAttribute("href"));
+  await expect
+    .poll(addresses)
+    .toEqual([
+      expect.stringMatching(/^https:\/\/.*\/post\?s=a+$/),
+      expect.stringMatching(/^https:\/\/.*\/post\?s=b+$/),
+    ]);
+  await expect.poll(() => page.getByRole("article").elements().length).toBe(10);
 });
 
 test("a text runs in its own direction, the time beside it in the reader's", async () => {

@@ -1,0 +1,145 @@
+import { createPinia } from "pinia";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { page, userEvent } from "vitest/browser";
+import { createApp, h, type App } from "vue";
+import { announceAccountChange } from "#entities/platform/accountChange";
+import * as platform from "#entities/platform/posts/index";
+import { useToast } from "#shared/lib/toast";
+import PostCard from "./PostCard.vue";
+
+vi.mock("#entities/platform/posts/index", () => {
+  const listeners = new Set<(event: unknown) => void>();
+  return {
+    getCachedPost: vi.fn(),
+    loadPost: vi.fn(),
+    loadMyPostScore: vi.fn(async () => null),
+    loadPostComments: vi.fn(async () => []),
+    pendingRating: vi.fn(() => null),
+    pendingComments: vi.fn(() => []),
+    submitUpvote: vi.fn(async () => true),
+    submitComment: vi.fn(),
+    onPostAction: (listener: (event: unknown) => void) => {
+      listeners.add(listener);
+      return () => listeners.delete(listener);
+    },
+    tell: (event: unknown) => listeners.forEach((listener) => listener(event)),
+  };
+});
+const { tell } = platform as unknown as { tell(event: Partial<platform.PostActionEvent>): void };
+
+const TXID = "a".repeat(64);
+const plain: platform.Post = {
+  txid: TXID,
+  address: "PAnnaAnnaAnnaAnnaAnnaAnnaAnnaAnnas",
+  caption: "Boats",
+  message: "All are back",
+  url: "",
+  images: [],
+  tags: [],
+  settings: {},
+  time: 1_700_000_000,
+  scoreSum: 10,
+  scoreCnt: 3,
+};
+
+let app: App;
+function show(post: Partial<platform.Post> = {}): void {
+  vi.mocked(platform.getCachedPost).mockReturnValue({ ...plain, ...post });
+  mount();
+}
+function mount(): void {
+  app = createApp(() => h(PostCard, { txid: TXID }));
+  app.use(createPinia());
+  app.mount(document.querySelector("main")!);
+}
+
+beforeEach(() => {
+  vi.clearAllMocks();
+  document.body.replaceChildren(document.createElement("main"));
+});
+afterEach(() => {
+  app.unmount();
+  announceAccountChange(null);
+  useToast().close();
+});
+
+const star = (name: string) => page.getByRole("radio", { name });
+const rated = (label: string) => page.getByRole("img", { name: label });
+
+test("a rating shows at once, and goes back when it is refused", async () => {
+  show();
+  await star("4").click();
+  await expect.element(rated("4 / 5")).toHaveTextContent("3.5");
+  expect(platform.submitUpvote).toHaveBeenCalledExactlyOnceWith(TXID, 4);
+  tell({ kind: "upvoteShare", txid: TXID, status: "rejected", code: "actions_noinputs" });
+  await expect.element(star("4")).toBeVisible();
+  expect(page.getByRole("article").element()).toHaveTextContent("3.3");
+  expect(useToast().message.value).toBe("You can't rate this post yet");
+});
+
+test("the keyboard's arrows choose a star, and only Enter rates", async () => {
+  show();
+  star("1").element().focus();
+  await userEvent.keyboard("{ArrowRight}{ArrowRight}");
+  expect(platform.submitUpvote).not.toHaveBeenCalled();
+  await userEvent.keyboard("{Enter}");
+  expect(platform.submitUpvote).toHaveBeenCalledExactlyOnceWith(TXID, 3);
+});
+
+test("another account has not rated what the former one has", async () => {
+  show();
+  await star("4").click();
+  app.unmount();
+  announceAccountChange("PBoris");
+  show();
+  await expect.element(star("4")).toBeVisible();
+});
+
+test("a refused comment is back in its field, also when the post was closed meanwhile", async () => {
+  show();
+  const open = page.getByRole("button", { name: "Open" });
+  const field = page.getByRole("textbox");
+  vi.mocked(platform.submitComment).mockResolvedValue(true);
+  await open.click();
+  await field.fill("Mine is the white one");
+  await userEvent.keyboard("{Enter}");
+  await expect.element(field).toHaveValue("");
+  await page.getByRole("button", { name: "Close" }).click();
+  tell({ kind: "comment", txid: TXID, status: "rejected", message: "Mine is the white one" });
+  await open.click();
+  await expect.element(field).toHaveValue("Mine is the white one");
+});
+
+test("a hostile post does no harm: nothing runs and nobody is called", async () => {
+  const evil = `<img src="https://evil.example/a.png" onerror="ran = 1"><script>ran = 1</script>`;
+  show({
+    caption: evil,
+    message: evil,
+    url: "javascript:ran = 1",
+    images: ["https://evil.example/b.png"],
+    tags: [evil],
+  });
+  await page.getByRole("button", { name: "Open" }).click();
+  await expect.element(page.getByRole("dialog").getByRole("heading", { name: evil })).toBeVisible();
+  expect(document.querySelectorAll("script:not(head *), [href^=javascript], [onerror], [src*=evil]")).toHaveLength(0);
+  expect("ran" in globalThis).toBe(false);
+  const called = performance.getEntriesByType("resource").filter(({ name }) => name.includes("evil.example"));
+  expect(called).toEqual([]);
+});
+
+test("two posts that repost each other are shown once each", async () => {
+  const reposting = (txid: string, other: string) => ({ ...plain, txid, repost: { ...plain, txid: other } });
+  const [one, two] = [TXID, "b".repeat(64)];
+  vi.mocked(platform.getCachedPost).mockImplementation((txid) => reposting(txid, txid === one ? two : one));
+  mount();
+  await expect.element(page.getByRole("link", { name: "Open in Merelin" })).toBeVisible();
+  expect(page.getByRole("article").elements()).toHaveLength(2);
+});
+
+test("a post that could not be loaded is asked for again", async () => {
+  vi.mocked(platform.getCachedPost).mockReturnValue(null);
+  vi.mocked(platform.loadPost).mockRejectedValueOnce(new Error("offline")).mockResolvedValueOnce(plain);
+  mount();
+  await page.getByRole("button", { name: "Retry" }).click();
+  await expect.element(page.getByText("All are back")).toBeVisible();
+});
