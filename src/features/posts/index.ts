@@ -2,6 +2,7 @@
 import { defineAsyncComponent } from "vue";
 import PostSkeleton from "./PostSkeleton.vue";
 
+export { controlsChangedKey } from "./controlsChanged";
 export const PostCard = defineAsyncComponent({
   loader: () => import("./PostCard.vue"),
   loadingComponent: PostSkeleton,

@@ -3,9 +3,10 @@
  * keys go to the others, and Tab goes on through what can be pressed in that message.
  */
 import { createSharedComposable } from "@vueuse/core";
-import { computed, onMounted, onUpdated, shallowRef, watch, type Ref } from "vue";
+import { computed, onMounted, onUpdated, provide, shallowRef, watch, type Ref } from "vue";
 import { useChatStore } from "#entities/chat/store/index";
 import type { DisplayMessage } from "#entities/chat/types";
+import { controlsChangedKey } from "#features/posts/index";
 import { isSystemLine } from "../bubble/index";
 
 const keyOf = ({ _key, id }: DisplayMessage) => _key ?? id;
@@ -35,6 +36,7 @@ export function useMessageFocus(row: Ref<HTMLElement | null>, message: () => Dis
   }
   onMounted(setInnerStops);
   onUpdated(setInnerStops);
+  provide(controlsChangedKey, setInnerStops);
   watch(isStop, setInnerStops, { flush: "post" });
 
   function moveFocus(step: 1 | -1): void {
