@@ -1,6 +1,7 @@
 /** What nothing in the messenger calls, and the start does not wait for. */
 import { edjsHTMLCnt } from "./lib/article/index.ts";
 import type { LinkJudge } from "./lib/article/types.ts";
+import { AJAX } from "./lib/http/index.ts";
 import * as links from "./lib/findLinks.ts";
 import { decodeEntities, hideString, truncateString } from "./lib/format.ts";
 import * as values from "./lib/values.ts";
@@ -10,4 +11,13 @@ function edjsHTML(parsers: null, app?: LinkJudge) {
   return edjsHTMLCnt(null, app)(parsers);
 }
 
-Object.assign(globalThis, { ...links, ...values, decodeEntities, edjsHTML, edjsHTMLCnt, hideString, truncateString });
+Object.assign(globalThis, {
+  AJAX,
+  ...links,
+  ...values,
+  decodeEntities,
+  edjsHTML,
+  edjsHTMLCnt,
+  hideString,
+  truncateString,
+});

@@ -131,7 +131,7 @@ export class AJAX {
     const answers = this.#answers;
     const url = request.url || server;
     const data = (request.data ??= {});
-    const key = `${request.action}.${toDeepKey(Object(data))}`;
+    const key = `${request.action}.${typeof data === "string" ? data : toDeepKey(data)}`;
     if (typeof data === "object") {
       if (!request.anon && !request.imgur && !request.up1) user?.extendAjaxData?.(data, url);
       if (request.signature)
