@@ -3,10 +3,12 @@ import { expect, inject, test } from "vitest";
 import type { bitcoin } from "../legacy/chain/index.ts";
 import type { Actions } from "../legacy/client/actions/index.ts";
 import type { Api, PlatformApp } from "../legacy/client/api/index.ts";
-import type { UserInfo } from "../legacy/client/records/index.ts";
+import type * as desktop from "../legacy/client/desktop/index.ts";
+import type { hShare, Share, UserInfo } from "../legacy/client/records/index.ts";
 import type { hSDK } from "../legacy/client/sdk/index.ts";
 import type { edjsHTMLCnt } from "../legacy/lib/article/index.ts";
 import type { truncateString } from "../legacy/lib/format.ts";
+import type { AJAX } from "../legacy/lib/http/index.ts";
 import type { superXSS } from "../legacy/lib/index.ts";
 import { openPage, useChromium } from "./chromium";
 
@@ -19,6 +21,8 @@ interface Scripts {
   UserInfo: typeof UserInfo;
   hSDK: typeof hSDK;
 }
+type Records = typeof desktop & { Share: typeof Share; AJAX: typeof AJAX };
+
 interface Last {
   truncateString: typeof truncateString;
   edjsHTMLCnt: typeof edjsHTMLCnt;
@@ -80,4 +84,21 @@ test("the script that nobody waits for comes as well, and finds in the page what
   });
   expect(text).toBe("Hello wönderful...");
   expect(html).toBe('<div class="article_body"><p>ab</p></div>');
+});
+
+test("records and their display forms find the functions of the other scripts", async () => {
+  const page = await openPage();
+  await page.waitForFunction(() => "AJAX" in globalThis);
+  const shown = await page.evaluate(() => {
+    const { Share, AJAX, System16, IpcBridge, WssDummy } = globalThis as unknown as Records;
+    const post = new Share("en");
+    post.caption.set("<b>Birds</b>");
+    post.url.set("peertube://video.example/birds");
+    post.images.set(["https://evil.example/a.png"]);
+    const { renders, images } = post.alias() as hShare;
+    const classes = [AJAX, System16, IpcBridge, WssDummy].map(({ name }) => Boolean(name));
+    return { operation: post.typeop(), text: renders.text(), images, fingerprint: post.shash().length, classes };
+  });
+  const classes = Array(4).fill(true);
+  expect(shown).toEqual({ operation: "video", text: "Birds", images: [], fingerprint: 64, classes });
 });
