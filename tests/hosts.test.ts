@@ -52,6 +52,38 @@ test("the desktop page shows what the shell says, and takes back what the shell 
   await expect.poll(() => page.evaluate(() => shell.listening("desktop", "onUpdateStatus"))).toBe(0);
 });
 
+test("the shield leads to Tor's settings; it is turned off only after a question", async () => {
+  const Tor = {
+    startDaemon: { proxyPort: 1 },
+    configure: null,
+    isUseWithTor: { redirect: false },
+    getSettings: { mode: "auto", bridgeType: "NONE", isReady: true },
+    getStatus: { state: "RUNNING", progress: 100 },
+    verifyTor: { isTor: true, ip: "198.51.100.24" },
+  };
+  const page = await openSettings(phoneShell({ Tor }));
+  await button(page, /^Chats/).click();
+  await button(page, "Tor module is working").press("Enter");
+  await button(page, "Verify").click();
+  await page.getByRole("main").getByText("198.51.100.24").waitFor();
+  await page.getByRole("switch", { name: "Use Snowflake", checked: false }).click();
+  await page.getByRole("switch", { name: "Use Snowflake", checked: true }).waitFor();
+  await page.evaluate(() => shell.emit("Tor", "stateChanged", { state: "FAILED" }));
+  await page.getByRole("main").getByText("Error").waitFor();
+
+  const never = page.getByRole("radiogroup").getByText("Never");
+  const isChosen = (name: string) => page.getByRole("radio", { name, checked: true }).waitFor();
+  await never.click();
+  await page.getByText("will expose your real IP address").waitFor();
+  await page.keyboard.press("Escape");
+  await isChosen("Auto");
+  await never.click();
+  await page.getByRole("dialog").getByRole("button", { name: "Never" }).click();
+  await isChosen("Never");
+  await page.getByRole("switch", { name: "Use Snowflake" }).waitFor({ state: "detached" });
+  expect(await page.evaluate(() => localStorage.getItem("kavro-chat:tor_mode"))).toBe('"neveruse"');
+});
+
 test("a phone's page about the application names the phone", async () => {
   const getInfo = {
     platform: "android",

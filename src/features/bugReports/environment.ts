@@ -1,6 +1,6 @@
 /** What a report tells of the device and the application. Whatever can't be found out is left open. */
 import { readAppInfo, readDeviceFacts } from "#shared/native/deviceFacts";
-import { isIOS, isNative, platformName } from "#shared/native/platform";
+import { isIOS, isNative, isTorCapable, platformName } from "#shared/native/platform";
 import { anonymous } from "./anonymous";
 
 export type BugReportEnvironment = Awaited<ReturnType<typeof gatherEnvironment>>;
@@ -26,6 +26,14 @@ export function getMemoryUsage(): string {
   return [memory.usedJSHeapSize, memory.jsHeapSizeLimit].map((bytes) => Math.round(bytes / MEBIBYTE)).join("/");
 }
 
+/** Without the address from which Tor lets the traffic out: a report is public. */
+async function readTorStatus(): Promise<string> {
+  if (!isTorCapable) return "n/a";
+  const { useTorStore } = await import("#features/transport/index");
+  const tor = useTorStore();
+  return tor.isEnabled ? tor.status : "disabled";
+}
+
 export async function gatherEnvironment(state: { matrixReady: boolean; route: string }) {
   const { userAgent } = navigator;
   const find = (pattern: RegExp) => pattern.exec(userAgent)?.[1].trim() ?? "";
@@ -44,7 +52,7 @@ export async function gatherEnvironment(state: { matrixReady: boolean; route: st
     screen: `${screen.width}×${screen.height} @${devicePixelRatio}x`,
     locale: navigator.language,
     networkType: getNetworkType(),
-    torStatus: "n/a", // nothing knows it yet
+    torStatus: await readTorStatus(),
     matrixReady: state.matrixReady,
     currentRoute: state.route,
     uptime: formatUptime(performance.now()),

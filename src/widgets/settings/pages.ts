@@ -1,8 +1,8 @@
 /** The pages of the settings. To add one, name it here; the menu and the panel beside it follow. */
-import { Bell, HardDrive, Info, Monitor, Palette, Phone, User } from "@lucide/vue";
+import { Bell, HardDrive, Info, Monitor, Palette, Phone, Shield, User } from "@lucide/vue";
 import { defineAsyncComponent, type Component, type FunctionalComponent } from "vue";
 import type { TextKey } from "#shared/i18n/index";
-import { isDesktopShell } from "#shared/native/platform";
+import { isDesktopShell, isTorCapable } from "#shared/native/platform";
 
 export interface SettingsPage {
   /** In the menu. */
@@ -13,6 +13,8 @@ export interface SettingsPage {
   component: Component;
   /** Where only some hosts can have it. */
   isOffered?: boolean;
+  /** How things stand there, at the end of its line in the menu. */
+  state?: Component;
 }
 
 export const settingsPages: Record<string, SettingsPage> = {
@@ -41,6 +43,13 @@ export const settingsPages: Record<string, SettingsPage> = {
     label: "settings.storage",
     icon: HardDrive,
     component: defineAsyncComponent(() => import("./storage/StorageSettings.vue")),
+  },
+  networking: {
+    label: "tor.networking",
+    icon: Shield,
+    component: defineAsyncComponent(() => import("./tor/TorSettings.vue")),
+    state: defineAsyncComponent(() => import("./tor/TorEntryState.vue")),
+    isOffered: isTorCapable,
   },
   desktop: {
     label: "desktopSettings.title",
