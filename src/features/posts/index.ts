@@ -3,6 +3,7 @@ import { defineAsyncComponent } from "vue";
 import PostSkeleton from "./PostSkeleton.vue";
 
 export { controlsChangedKey } from "./controlsChanged";
+export { postLink } from "./postLink";
 export const PostCard = defineAsyncComponent({
   loader: () => import("./PostCard.vue"),
   loadingComponent: PostSkeleton,
