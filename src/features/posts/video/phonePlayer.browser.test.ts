@@ -1,12 +1,17 @@
 import { createPinia } from "pinia";
-import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { page } from "vitest/browser";
 import { createApp, h, type App } from "vue";
 import { sound } from "#features/playback/testSound";
+import { storeTorMode } from "#shared/native/tor";
 import VideoPlayer from "./VideoPlayer.vue";
 import { VIDEO_POSITIONS_KEY } from "./videoPositions";
 
-vi.mock("#shared/native/platform", async (original) => ({ ...(await original<object>()), isNative: true }));
+vi.mock("#shared/native/platform", async (original) => ({
+  ...(await original<object>()),
+  isNative: true,
+  isTorCapable: true,
+}));
 
 const URLS = ["peertube://tube.example/1a", "peertube://tube.example/2b"];
 let files: string[];
@@ -73,4 +78,13 @@ test("in a card a press opens the post", async () => {
   await page.getByRole("button", { name: "Play" }).click();
   expect(expand).toHaveBeenCalledOnce();
   expect(fetch).not.toHaveBeenCalledWith(expect.stringContaining("tube.example"), expect.anything());
+});
+
+test("where everything must go through Tor, no player comes that would go around it", async () => {
+  storeTorMode("always");
+  onTestFinished(() => storeTorMode("neveruse"));
+  files = [];
+  show(URLS.slice(0, 1), { autoplay: true });
+  await expect.element(page.getByRole("link", { name: "Open video externally" })).toBeVisible();
+  expect(document.querySelector("iframe")).toBeNull();
 });

@@ -1,5 +1,6 @@
 /** Videos that posts link to, on services outside the platform. */
 import { settings } from "#shared/config/settings";
+import { isInDomains } from "#shared/lib/domains";
 
 export interface VideoLink {
   type: "youtube" | "vimeo" | "peertube";
@@ -13,13 +14,11 @@ export interface VideoLink {
   apiUrl?: string;
 }
 
-const isHostOf = (site: string, host: string) => host === site || host.endsWith(`.${site}`);
-
 function youtubeId({ hostname, pathname, searchParams }: URL): string | undefined {
   const { youtube, youtubeShort } = settings.videoHosts;
-  const name = isHostOf(youtubeShort, hostname)
+  const name = isInDomains(hostname, [youtubeShort])
     ? pathname.slice(1)
-    : isHostOf(youtube, hostname)
+    : isInDomains(hostname, [youtube])
       ? pathname === "/watch"
         ? searchParams.get("v")
         : /^\/(?:embed|shorts)\/(.*)/.exec(pathname)?.[1]
@@ -37,7 +36,7 @@ function readVideo(url: URL, isPeerTube: boolean): VideoLink | undefined {
     return { type: "youtube", id, pageUrl, embedUrl: `https://${youtubePlayer}/embed/${id}`, thumbUrl };
   }
 
-  id = isHostOf(vimeo, hostname) ? /^\/(\d+)/.exec(pathname)?.[1] : undefined;
+  id = isInDomains(hostname, [vimeo]) ? /^\/(\d+)/.exec(pathname)?.[1] : undefined;
   if (id) return { type: "vimeo", id, pageUrl, embedUrl: `https://${vimeoPlayer}/video/${id}`, thumbUrl: "" };
 
   id = isPeerTube ? /^\/([0-9a-f-]+)(?:\/|$)/.exec(pathname)?.[1] : undefined;

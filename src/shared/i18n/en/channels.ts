@@ -36,6 +36,7 @@ export const channels = {
   "postPlayer.searchChats": "Search chats...",
 
   "video.openExternally": "Open externally",
+  "video.openVideoExternally": "Open video externally",
   "video.toggleMute": "Toggle mute",
   "postPlayer.rate": "Rate this post",
   "postPlayer.votes": ["{count} rating", "{count} ratings"],

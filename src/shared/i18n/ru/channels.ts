@@ -36,6 +36,7 @@ export const channels = {
   "postPlayer.searchChats": "Поиск по чатам...",
 
   "video.openExternally": "Открыть отдельно",
+  "video.openVideoExternally": "Открыть видео отдельно",
   "video.toggleMute": "Включить или выключить звук",
   "postPlayer.rate": "Оценить пост",
   "postPlayer.votes": ["{count} оценка", "{count} оценки", "{count} оценок"],
