@@ -1,10 +1,12 @@
 import { toProxyUrls } from "#entities/platform/nodeFailover";
 import { settings } from "#shared/config/settings";
 import { archivedVideoServers } from "#shared/lib/imageUrl";
+import { whenTorLetsThrough } from "#shared/native/tor";
 
 /** Asks the platform which video servers have closed: pictures that lie there are shown from their archive. */
 export async function loadArchivedVideoServers(): Promise<void> {
   if (archivedVideoServers.length) return;
+  await whenTorLetsThrough();
   try {
     const [proxy] = toProxyUrls(settings.proxies);
     const response = await fetch(`${proxy}/peertubeserversList`, { signal: AbortSignal.timeout(10_000) });

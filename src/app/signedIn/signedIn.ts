@@ -2,6 +2,9 @@
 import { until } from "@vueuse/core";
 import { useAuthStore } from "#entities/auth/index";
 import { useChatStore } from "#entities/chat/store/index";
+import { isTorCapable } from "#shared/native/platform";
+
+if (isTorCapable) void import("#features/transport/chat").then(({ followTor }) => followTor());
 
 export { default as SignedIn } from "./SignedIn.vue";
 

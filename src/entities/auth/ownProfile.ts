@@ -1,4 +1,5 @@
 import { withTimeout } from "#shared/lib/timeout";
+import { whenTorLetsThrough } from "#shared/native/tor";
 import { KeyPairFactory, type AccountKeys } from "./keys";
 import { loadPlatform } from "#entities/platform/appInitializer";
 import { LegacyInstanceBridge } from "#entities/platform/instance";
@@ -33,6 +34,7 @@ export async function fetchUserInfo(state: AuthState, { update = false } = {}): 
   const adopt = (profile: PlatformProfile) => adoptProfile(state, address, profile);
   try {
     const platform = await loadPlatform();
+    await whenTorLetsThrough();
     if (state.activeAddress.value !== address) return;
     await withTimeout(platform.initializeAndFetchUserData(address, adopt, { update }), 15_000, "fetchUserInfo");
   } catch (error) {

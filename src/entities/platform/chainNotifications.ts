@@ -1,7 +1,10 @@
 /**
  * What the platform's notification socket tells of the chain: new blocks, transactions of the signed-in address and
- * changed profiles. Missed messages are asked for after every connect and when the page comes back to the foreground.
+ * changed profiles. Missed messages are asked for after every connect and when the page comes back to the foreground. Where
+ * nothing may leave but through Tor there is no socket, and all news are asked for: sockets can't go through it.
  */
+import { watch } from "vue";
+import { torIsRequired } from "#shared/native/tor";
 import type { RequestSignature } from "./instance";
 import type { Api } from "./legacy";
 import { ReconnectingSocket } from "./reconnectingSocket";
@@ -46,6 +49,7 @@ type ServerMessage = Record<string, unknown>;
 
 const CONTROL_TYPES = new Set(["proxy-message-tick", "changenode", "proxy-settings-changed"]);
 const REMEMBERED_TRANSACTIONS = 10_000;
+const ASK_MS = 60_000;
 const CATCH_UP_PAUSE_MS = 120_000;
 const MISSED_AT_MOST = 30;
 
@@ -58,6 +62,8 @@ export class BlockchainSocketClient {
   private readonly seen = new Set<string>();
   private lastBlockHeight = 0;
   private lastCatchUp = 0;
+  private unwatch = () => {};
+  private askTimer: ReturnType<typeof setInterval> | undefined;
   private focusTimer: ReturnType<typeof setTimeout> | undefined;
 
   start(options: ChainNotificationOptions): void {
@@ -67,6 +73,19 @@ export class BlockchainSocketClient {
     if (!options.getSignature()) return console.warn("[blockchain-ws] start aborted: signature not available");
     this.options = options;
     this.lastBlockHeight = options.getLastKnownBlock();
+    this.unwatch = watch(torIsRequired, (required) => (required ? this.ask() : this.listen()), { immediate: true });
+    document.addEventListener("visibilitychange", this.onVisibility);
+  }
+
+  private ask(): void {
+    this.socket?.close();
+    this.socket = null;
+    this.askTimer = setInterval(() => void this.catchUp(true), ASK_MS);
+    void this.catchUp(true);
+  }
+
+  private listen(): void {
+    clearInterval(this.askTimer);
     this.socket = new ReconnectingSocket(() => this.resolveUrl(), {
       onOpen: () => this.register(),
       onMessage: (message) => this.handleMessage(message),
@@ -74,10 +93,11 @@ export class BlockchainSocketClient {
       onError: (error) => console.warn("[blockchain-ws] socket error:", error),
     });
     this.socket.start();
-    document.addEventListener("visibilitychange", this.onVisibility);
   }
 
   stop(): void {
+    this.unwatch();
+    clearInterval(this.askTimer);
     clearTimeout(this.focusTimer);
     this.focusTimer = undefined;
     document.removeEventListener("visibilitychange", this.onVisibility);

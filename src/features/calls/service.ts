@@ -5,6 +5,7 @@ import { getMatrixClientService, whenCallEventsSent } from "#entities/chat/matri
 import { notifyNewMessage } from "#entities/chat/store/index";
 import { translate } from "#shared/i18n/index";
 import { withTimeout } from "#shared/lib/timeout";
+import { agreesToDirectCall } from "./directConnection";
 import {
   endSilently,
   fail,
@@ -38,7 +39,7 @@ function onlyPeerIn(client: MatrixClient, roomId: string): string | undefined {
 
 export async function startCall(roomId: string, type: CallType): Promise<void> {
   const store = useCallStore();
-  if (store.isInCall) return;
+  if (store.isInCall || !(await agreesToDirectCall()) || store.isInCall) return;
   const { client } = getMatrixClientService();
   if (!client?.supportsVoip()) return say("call.failed", "error");
   const peerId = onlyPeerIn(client, roomId);
@@ -96,6 +97,7 @@ export async function handleIncomingCall(call: MatrixCall): Promise<void> {
 
 export async function answerCall(): Promise<void> {
   const store = useCallStore();
+  if (!(await agreesToDirectCall())) return;
   const { client } = getMatrixClientService();
   if (!client || store.activeCall?.status !== "incoming") return;
   timers.clear("ringing");

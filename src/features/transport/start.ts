@@ -8,6 +8,7 @@ import { settings } from "#shared/config/settings";
 import { translate } from "#shared/i18n/index";
 import { afterAppReady } from "#shared/lib/appReady";
 import { bootStatus } from "#shared/lib/bootStatus";
+import { announceReconnection } from "#shared/lib/connectivity";
 import { whenTabLeads } from "#shared/lib/tabLead";
 import { sleep, withTimeout } from "#shared/lib/timeout";
 import { useToast } from "#shared/lib/toast";
@@ -52,7 +53,14 @@ export async function startTransport(pinia: Pinia): Promise<void> {
     ...(isAndroid && { port: torService.proxyPort.value }),
   }));
   answerWorker(() => policy.value);
-  watch(() => tor.isReady, setTorReady, { immediate: true });
+  watch(
+    () => tor.isReady,
+    (isReady) => {
+      setTorReady(isReady);
+      if (isReady && torIsRequired()) announceReconnection();
+    },
+    { immediate: true },
+  );
   watch(torIsRequired, (required) => (required ? refuseOtherWays() : offerReload()));
   if (isAndroid) void startDaemon(tor);
 

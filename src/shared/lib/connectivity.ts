@@ -28,6 +28,10 @@ function observe(connected: boolean, type: ConnectionType): void {
   const change = { connected, type, previousConnected: isOnline.value, previousType: connectionType.value };
   isOnline.value = connected;
   connectionType.value = type;
+  tell(change);
+}
+
+function tell(change: ConnectivityChange): void {
   for (const listener of listeners) {
     try {
       listener(change);
@@ -74,6 +78,13 @@ async function startNative(): Promise<void> {
 export function useConnectivity() {
   start();
   return { isOnline: readonly(isOnline), isSlow: readonly(isSlow), connectionType: readonly(connectionType) };
+}
+
+/** Requests get through again although the device's network has not changed: whoever waits for that tries at once. */
+export function announceReconnection(): void {
+  dispatchEvent(new Event("online"));
+  const [connected, type] = [isOnline.value, connectionType.value];
+  tell({ connected, type, previousConnected: false, previousType: type });
 }
 
 /** Calls the listener at every change until the returned function is called. */

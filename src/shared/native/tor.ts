@@ -38,6 +38,9 @@ export function storeTorMode(choice: TorMode): void {
  */
 export const torIsRequired = (): boolean => isTorCapable && mode.value === "always";
 
+/** Requests may go through Tor: a service worker then answers them. */
+export const torIsOn = (): boolean => isTorCapable && mode.value !== "neveruse";
+
 const isReady = ref(false);
 
 /** Told by the transport: whether requests get through Tor now. */

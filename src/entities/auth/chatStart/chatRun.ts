@@ -11,6 +11,7 @@ import { useChatStore } from "#entities/chat/store/index";
 import { onNetworkChange } from "#shared/lib/connectivity";
 import { bootStatus } from "#shared/lib/bootStatus";
 import { withTimeout } from "#shared/lib/timeout";
+import { whenTorLetsThrough } from "#shared/native/tor";
 import { loadPlatform } from "#entities/platform/appInitializer";
 import { setChannelStorage, useChannelStore } from "#entities/platform/channels/index";
 import type { AccountKeys } from "../keys";
@@ -50,9 +51,9 @@ export class ChatRun {
 
   /**
    * Resolves when the chat is connected, throws when it could not be. May then be called again: what is stored can be read
-   * and texts can be written meanwhile.
+   * and texts can be written meanwhile. `onConnecting` is called once requests can get through.
    */
-  async start(): Promise<void> {
+  async start(onConnecting = () => {}): Promise<void> {
     const db = this.open();
     await withTimeout(this.chat.whenRoomsShown(), LIST_LIMIT_MS, "room list").catch(() => {});
     if (this.ended) return;
@@ -62,6 +63,9 @@ export class ChatRun {
     const { service } = this.chat;
     bootStatus.setStep("matrix");
     await runChatHooks("connecting", service);
+    await whenTorLetsThrough();
+    if (this.ended) return;
+    onConnecting();
     const result = await connectMatrixWithRetry(service, {
       signal: this.ending.signal,
       givesUp: () => this.givingUp.promise,

@@ -64,7 +64,6 @@ export class ChatStarter {
       this.starting = null;
       this.endSlowness();
     });
-    this.watchSlowness();
     return (this.starting = starting);
   }
 
@@ -89,7 +88,7 @@ export class ChatStarter {
     try {
       await this.ending; // of the account before
       if (run.ended) return;
-      await run.start();
+      await run.start(() => this.watchSlowness());
       if (run.ended) return;
       auth.chatStart.value = "ready";
       this.onReady();

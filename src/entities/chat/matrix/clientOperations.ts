@@ -2,6 +2,7 @@ import {
   ConditionKind,
   type Direction,
   MatrixError,
+  MediaPrefix,
   type ICreateRoomOpts,
   Method,
   PushRuleActionName,
@@ -15,6 +16,7 @@ import {
   type Room,
 } from "matrix-js-sdk";
 import { matrixId, matrixIdLocalPart } from "#shared/lib/chatIdentifiers";
+import { torIsOn } from "#shared/native/tor";
 import { nativeUploadFor } from "./nativeUpload";
 import { sendRoomEvent } from "./sendEvent";
 import { ACCOUNT_DATA_TYPES } from "./syncFilter";
@@ -138,21 +140,37 @@ export class ClientOperations {
     onProgress?: (progress: UploadProgress) => void,
     signal?: AbortSignal,
   ): Promise<string> {
-    const client = this.running;
-    const mimeType = file.type || "application/octet-stream";
-    const native = nativeUploadFor(file.size);
+    const native = this.running && nativeUploadFor(file.size);
     if (native) {
+      const mimeType = file.type || "application/octet-stream";
       const getUploadEndpoint = () => this.getMediaUploadEndpoint();
       const mxc = await native.upload({ blob: file, mimeType, getUploadEndpoint, onProgress, signal });
       return this.mxcToHttp(mxc) ?? mxc;
+    }
+    const mxc = await this.upload(file, onProgress, signal);
+    return this.mxcToHttp(mxc) ?? mxc;
+  }
+
+  /** Resolves to the mxc address. */
+  private async upload(
+    file: Blob,
+    progressHandler?: (progress: UploadProgress) => void,
+    signal?: AbortSignal,
+  ): Promise<string> {
+    const client = this.running;
+    if (torIsOn()) {
+      // what passes a service worker reports no progress, and the library's own upload gives up after 30 s without any
+      const headers = { "Content-Type": file.type || "application/octet-stream" };
+      const options = { prefix: MediaPrefix.V3, headers, localTimeoutMs: WORKER_LIMIT_MS, abortSignal: signal };
+      const upload = client.http.authedRequest<{ content_uri: string }>(Method.Post, "/upload", {}, file, options);
+      return (await upload).content_uri;
     }
     const abortController = new AbortController();
     const abort = () => abortController.abort();
     if (signal?.aborted) abort();
     signal?.addEventListener("abort", abort);
     try {
-      const answer = await client.uploadContent(file, { progressHandler: onProgress, abortController });
-      return this.mxcToHttp(answer.content_uri) ?? answer.content_uri;
+      return (await client.uploadContent(file, { progressHandler, abortController })).content_uri;
     } finally {
       signal?.removeEventListener("abort", abort);
     }
@@ -164,7 +182,7 @@ export class ClientOperations {
   }
 
   async uploadContentMxc(file: Blob): Promise<string> {
-    return (await this.running.uploadContent(file)).content_uri;
+    return await this.upload(file);
   }
 
   mxcToHttp(mxc: string): string | null {
@@ -390,7 +408,7 @@ export class ClientOperations {
   }
 
   async uploadAvatar(image: Blob): Promise<string> {
-    return (await this.running.uploadContent(image, { type: image.type })).content_uri;
+    return await this.upload(image);
   }
 
   async setAvatarMxc(mxc: string): Promise<void> {
@@ -440,6 +458,8 @@ export class ClientOperations {
   }
 }
 
+/** The web view gives up on a service worker then. */
+const WORKER_LIMIT_MS = 300_000;
 const IGNORED = "m.ignored_user_list";
 const POLL_RULE = "m.merelin.poll";
 

@@ -42,6 +42,7 @@ export class MatrixClientService extends ResilientClient {
   /** The device is on a network again, or on another one. */
   noticeNetworkChange(): void {
     this.longPoll.renew();
+    this.client?.retryImmediately();
   }
 
   /** Not empty while traffic goes through Tor. */

@@ -66,4 +66,7 @@ export const calls = {
   "call.picker.title": "Choose a call method",
   "call.join": "Join",
   "call.linkSubtitle": "Meeting link",
+  "call.direct.title": "Call past Tor?",
+  "call.direct.text": "The call connects your devices directly. The other person can see your IP address.",
+  "call.direct.continue": "Call anyway",
 };

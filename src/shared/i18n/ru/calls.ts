@@ -65,4 +65,7 @@ export const calls = {
   "call.picker.title": "Выберите способ звонка",
   "call.join": "Присоединиться",
   "call.linkSubtitle": "Ссылка на встречу",
+  "call.direct.title": "Позвонить в обход Tor?",
+  "call.direct.text": "При звонке устройства соединяются напрямую, и собеседник может увидеть ваш IP-адрес.",
+  "call.direct.continue": "Всё равно соединить",
 };

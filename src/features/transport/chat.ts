@@ -1,0 +1,19 @@
+/** The chat follows Tor: it keeps to its server, and hands large files to the shell. */
+import { watch } from "vue";
+import { onChatStart } from "#entities/auth/index";
+import { getMatrixClientService, registerNativeDownload, registerNativeUpload } from "#entities/chat/matrix/index";
+import { nativeDownload, nativeUpload } from "./fileTransfer";
+import { torService } from "./tor/torService";
+
+/** Called once, for as long as the page lives. */
+export function followTor(): void {
+  registerNativeUpload(nativeUpload);
+  registerNativeDownload(nativeDownload);
+
+  onChatStart({ connecting: (service) => service.setTorProxyUrl(torService.matrixBaseUrl) });
+  watch(
+    () => torService.matrixBaseUrl,
+    (url) => getMatrixClientService().setTorProxyUrl(url),
+    { immediate: true },
+  );
+}

@@ -1,0 +1,95 @@
+/**
+ * Files of the chat while the Android shell's Tor runs: the shell moves them itself, past the web view, which gives up on
+ * long transfers and would hold every file in memory.
+ */
+import { Capacitor } from "@capacitor/core";
+import type { MediaUploadEndpoint, NativeDownload, NativeUpload, UploadProgress } from "#entities/chat/matrix/index";
+import { base64Of } from "#shared/lib/base64Blob";
+import { isAndroid } from "#shared/native/platform";
+import { TorFile } from "#shared/native/tor";
+import { torService } from "./tor/torService";
+
+/** Smaller files take the way of all requests. */
+export const NATIVE_TOR_UPLOAD_THRESHOLD_BYTES = 5 * 2 ** 20;
+/** A multiple of 3, so that the pieces' Base64 texts join. */
+const PIECE_BYTES = 3 * 2 ** 20;
+
+const EXTENSIONS: [inType: RegExp, extension: string][] = [
+  [/jpe?g/, ".jpg"],
+  [/png/, ".png"],
+  [/gif/, ".gif"],
+  [/webp/, ".webp"],
+  [/mp4/, ".mp4"],
+  [/webm/, ".webm"],
+  [/pdf/, ".pdf"],
+  [/ogg/, ".ogg"],
+];
+
+export const isTorMediaTransferActive = (): boolean =>
+  isAndroid &&
+  Capacitor.isPluginAvailable("TorFile") &&
+  torService.mode.value !== "neveruse" &&
+  !torService.initFailed.value &&
+  torService.matrixBaseUrl !== "";
+
+export const shouldUseNativeTorUpload = (size: number): boolean =>
+  size >= NATIVE_TOR_UPLOAD_THRESHOLD_BYTES && isTorMediaTransferActive();
+
+/** The server's answer is the content's address, or the JSON that holds it. */
+export function parseMatrixUploadResponse(answer: string): string {
+  const text = answer.trim();
+  if (text.startsWith("mxc://")) return text;
+  const { content_uri: address } = JSON.parse(text) as { content_uri?: string };
+  if (!address) throw new Error("Matrix upload response missing content_uri");
+  return address;
+}
+
+interface UploadOptions {
+  blob: Blob;
+  mimeType: string;
+  getUploadEndpoint(): Promise<MediaUploadEndpoint>;
+  onProgress?(progress: UploadProgress): void;
+  signal?: AbortSignal;
+}
+
+function checkNotCancelled(signal?: AbortSignal): void {
+  if (signal?.aborted) throw new DOMException("Upload cancelled", "AbortError");
+}
+
+/** Resolves to the mxc address. A transfer that has begun can't be stopped: its result is dropped. */
+export async function uploadMediaViaTorFile(options: UploadOptions): Promise<string> {
+  const { blob, mimeType, getUploadEndpoint, onProgress, signal } = options;
+  checkNotCancelled(signal);
+  const id = crypto.randomUUID();
+  const extension = EXTENSIONS.find(([inType]) => inType.test(mimeType))?.[1] ?? ".bin";
+  const { Filesystem, Directory } = await import("@capacitor/filesystem");
+  const file = { path: `tor-upload-${id}${extension}`, directory: Directory.Cache };
+  const progress = await TorFile.addListener("progress", (event) => {
+    if (event.id === id) onProgress?.({ loaded: Math.round((blob.size * event.percent) / 100), total: blob.size });
+  });
+  try {
+    await Filesystem.writeFile({ ...file, data: "" });
+    for (let at = 0; at < blob.size; at += PIECE_BYTES) {
+      checkNotCancelled(signal);
+      await Filesystem.appendFile({ ...file, data: await base64Of(blob.slice(at, at + PIECE_BYTES)) });
+    }
+    const { uri: filePath } = await Filesystem.getUri(file);
+    const { url: uploadUrl, authorization } = await getUploadEndpoint();
+    const { contentUri } = await TorFile.upload({ filePath, uploadUrl, mimeType, authorization, id });
+    checkNotCancelled(signal);
+    return parseMatrixUploadResponse(contentUri);
+  } finally {
+    await Promise.allSettled([progress.remove(), Filesystem.deleteFile(file)]);
+  }
+}
+
+export async function downloadMediaViaTorFile(url: string, authorization?: string): Promise<Blob> {
+  const { filePath, mimeType } = await TorFile.download({ url, authorization, id: crypto.randomUUID() });
+  const response = await fetch(Capacitor.convertFileSrc(filePath));
+  if (!response.ok) throw new Error(`Failed to read Tor download: ${response.status}`);
+  const blob = await response.blob();
+  return mimeType ? blob.slice(0, blob.size, mimeType) : blob;
+}
+
+export const nativeUpload: NativeUpload = { isWanted: shouldUseNativeTorUpload, upload: uploadMediaViaTorFile };
+export const nativeDownload: NativeDownload = { isWanted: isTorMediaTransferActive, download: downloadMediaViaTorFile };
