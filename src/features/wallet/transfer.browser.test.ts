@@ -1,0 +1,89 @@
+import { createPinia } from "pinia";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { page, userEvent } from "vitest/browser";
+import { createApp, h, ref, type App } from "vue";
+import { useWalletStore, type FeeMode, type TransferOffer } from "#entities/platform/wallet/index";
+import { DonateModal } from "./index";
+
+const ANNA = `PAnna${"a".repeat(29)}`;
+const BORIS = `PBoris${"b".repeat(28)}`;
+
+let app: App;
+let wallet: ReturnType<typeof useWalletStore>;
+const receiver = ref(ANNA);
+const isShown = ref(true);
+const send = vi.fn<(offer: TransferOffer) => Promise<boolean>>();
+const reckon = vi.fn(async (to: string, delivered: number, _mode: FeeMode) => ({
+  from: "PMe",
+  to,
+  delivered,
+  fee: 234_567,
+}));
+
+beforeEach(() => {
+  vi.clearAllMocks();
+  [receiver.value, isShown.value] = [ANNA, true];
+  app = createApp(() =>
+    h(DonateModal, {
+      show: isShown.value,
+      receiverAddress: receiver.value,
+      receiverName: "Anna",
+      onClose: () => (isShown.value = false),
+    }),
+  );
+  app.use(createPinia());
+  wallet = app.runWithContext(() => useWalletStore());
+  Object.assign(wallet, { balance: 5, refresh: async () => {}, reckonTransfer: reckon, sendTransfer: send });
+  app.mount(document.body.appendChild(document.createElement("main")));
+});
+afterEach(() => app.unmount());
+
+const amount = page.getByRole("textbox", { name: "Amount" });
+const button = (name: string) => page.getByRole("button", { name });
+
+test("what it shows is sent, after a press on Send only", async () => {
+  await amount.fill("1,5");
+  await userEvent.keyboard("{Enter}");
+  await expect.element(page.getByText("1.50234567 NUVOT")).toBeVisible();
+  await userEvent.keyboard("{Enter}{Enter}");
+  await expect.element(button("Send 1.5 NUVOT")).toBeEnabled();
+  expect(send).not.toHaveBeenCalled();
+
+  send.mockRejectedValueOnce("actions_totalAmountSmaller_amount_fee_wait").mockResolvedValueOnce(true);
+  await button("Send 1.5 NUVOT").click();
+  await expect.element(page.getByText("still being confirmed")).toBeVisible();
+  expect(isShown.value).toBe(true);
+  await button("Retry").click();
+  await expect.poll(() => isShown.value).toBe(false);
+  const offer = { from: "PMe", to: ANNA, delivered: 150_000_000, fee: 234_567 };
+  expect(send.mock.calls.map(([sent]) => sent)).toEqual([offer, offer]);
+});
+
+test("the fee of another amount is forgotten, also when it comes late", async () => {
+  let answer = () => {};
+  const late = new Promise<void>((resolve) => (answer = resolve));
+  reckon.mockImplementationOnce(async (to, delivered) => {
+    await late;
+    return { from: "PMe", to, delivered, fee: 1 };
+  });
+  await amount.fill("1");
+  await button("Calculate fees").click();
+  await amount.fill("2");
+  answer();
+  await expect.element(button("Calculate fees")).toBeEnabled();
+  await expect.element(button("Send")).toBeDisabled();
+});
+
+test("while a transfer is open there is no other", async () => {
+  wallet.openTransfer = { id: "1", to: BORIS, amount: 200_000_000 };
+  await expect.element(page.getByRole("status")).toHaveTextContent("2 NUVOT");
+  expect(amount.query()).toBeNull();
+  wallet.openTransfer = null;
+  await expect.poll(() => isShown.value).toBe(false);
+});
+
+test("it closes when another person would be paid", async () => {
+  await amount.fill("1");
+  receiver.value = BORIS;
+  await expect.poll(() => isShown.value).toBe(false);
+});
