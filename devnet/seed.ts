@@ -1,7 +1,7 @@
 /** The people and channels of a fresh local network. */
 import { newPhrase } from "./accounts.ts";
 import type { PlatformControls } from "./platform/index.ts";
-import { seedEveryKind, writePost } from "./seedPosts.ts";
+import { writePost } from "./platform/everyKind.ts";
 
 export interface Person {
   name: string;
@@ -111,7 +111,8 @@ export function seed(platform: PlatformControls): Person[] {
       platform.publish(addresses[1], "upvoteShare", { share: post, value: 5 }, time + HOUR);
     });
   });
-  seedEveryKind(platform, addresses);
+  const address = platform.writeEveryKind();
+  for (const reader of addresses) platform.publish(reader, "subscribe", { address });
   platform.mine();
   return people;
 }

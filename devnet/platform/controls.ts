@@ -3,6 +3,7 @@ import { accountFromKey, accountFromPhrase, type DevnetAccount } from "../accoun
 import type { ReceivedCall } from "./callLog.ts";
 import type { Failure } from "./disturbances.ts";
 import { followMany, writeMany } from "./crowds.ts";
+import { writeEveryKind } from "./everyKind.ts";
 import type { ImageHost } from "./imageHost.ts";
 import type { Miner } from "./miner.ts";
 import type { Network, Proxy } from "./proxy.ts";
@@ -33,6 +34,8 @@ export interface PlatformControls {
   publish(author: string, kind: string, data: Record<string, unknown>, time?: number): string;
   /** Puts a picture, in Base64, on the image host and gives its address. */
   hostPicture(file: string): string;
+  /** A new channel with a post of every kind; gives its address. */
+  writeEveryKind(): string;
   /** So many more posts, an hour apart, by the account of that address or name; gives its address. */
   writeMany(author: string, posts: number): string;
   /** The reader follows so many new channels, each with one post. */
@@ -95,6 +98,7 @@ export function createControls(network: Network, proxies: Proxy[], miner: Miner,
     },
     publish: (author, kind, data, time) => chain.publish(author, { kind, data }, time),
     hostPicture: images.keep,
+    writeEveryKind: () => writeEveryKind(controls),
     writeMany(author, posts) {
       writeMany(chain, addressOf(author), posts);
       return addressOf(author);

@@ -1,6 +1,7 @@
 /** Which pane a narrow screen shows, and what the back button does there. */
 import { computed, onScopeDispose, ref, watch } from "vue";
 import type { ChatStore } from "#entities/chat/store/index";
+import { useChannelStore } from "#entities/platform/channels/index";
 import { useBackButtonHandler } from "#shared/lib/backButton";
 import { useIsMobile } from "#shared/lib/screen";
 import { useSidebarTabs } from "#shared/lib/sidebarTabs";
@@ -10,6 +11,7 @@ import { Timers } from "#shared/lib/timers";
 const SLIDE_MS = 250;
 
 export function usePanes(chat: ChatStore) {
+  const channels = useChannelStore();
   const isMobile = useIsMobile();
   const { activeTab, settingsSubView, setTab, closeSettingsContent } = useSidebarTabs();
   const timers = new Timers();
@@ -20,7 +22,9 @@ export function usePanes(chat: ChatStore) {
   const isMakingGroup = ref(false);
   /** What stands in place of the conversation, on narrow screens before everything. */
   const page = computed(() => (settingsSubView.value ? "settings" : isMakingGroup.value ? "group" : null));
-  const isChatInFront = computed(() => !!chat.activeRoomId && !isLeaving.value);
+  /** What is open: a conversation or a channel. */
+  const opened = computed(() => chat.activeRoomId ?? channels.activeChannelAddress);
+  const isChatInFront = computed(() => !!opened.value && !isLeaving.value);
   /** The only one to be seen on a narrow screen. */
   const front = computed(() => page.value ?? (isChatInFront.value ? "chat" : "sidebar"));
   const isAway = (pane: "sidebar" | "chat") => isMobile.value && front.value !== pane;
@@ -32,17 +36,15 @@ export function usePanes(chat: ChatStore) {
     isMakingGroup.value = false;
     setTab("chats");
   }
-  watch(
-    () => chat.activeRoomId,
-    (id) => {
-      if (id) isMakingGroup.value = false;
-      if (id && isMobile.value) keepChat();
-    },
-  );
+  watch(opened, (id) => {
+    if (id) isMakingGroup.value = false;
+    if (id && isMobile.value) keepChat();
+  });
 
   function closeChat(): true {
     const close = () => {
       chat.setActiveRoom(null);
+      channels.clearActiveChannel();
       isLeaving.value = false;
     };
     isLeaving.value = true;

@@ -28,6 +28,8 @@ export interface Settings {
   /** The platform's own site, and the picture service of its older client. */
   platformSite: string;
   pictureService: string;
+  /** Where the social network shows people's pages. */
+  socialSite: string;
   /** Server that takes profile pictures and shows them, and the key that an upload needs (32 hexadecimal digits). */
   imageHost: string;
   imageHostKey: string;
@@ -115,6 +117,7 @@ const defaults: Settings = {
     { host: "proxy2.halvora.example", port: 8899, wss: 8099 },
   ],
   platformSite: "halvora.example",
+  socialSite: "merelin.example",
   pictureService: "pictures.halvora.example",
   imageHost: "images.halvora.example:8092",
   imageHostKey: "00000000000000000000000000000000",

@@ -11,6 +11,7 @@ export const channels = {
   "channels.address": "Channel address",
   "channels.listGlitch": "Channel list looks broken",
   "channels.resetCache": "Refresh",
+  "channels.postActions": "Post actions",
 
   "post.loading": "Loading post...",
   "post.notFound": "Post not found",

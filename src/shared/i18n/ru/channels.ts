@@ -11,6 +11,7 @@ export const channels = {
   "channels.address": "Адрес канала",
   "channels.listGlitch": "Похоже, список каналов повреждён",
   "channels.resetCache": "Обновить",
+  "channels.postActions": "Действия с постом",
 
   "post.loading": "Загружаем пост...",
   "post.notFound": "Пост не найден",

@@ -3,6 +3,7 @@ import { onScopeDispose, watch, type Ref } from "vue";
 import { useDebounceFn } from "@vueuse/core";
 import { useChatStore } from "#entities/chat/store/index";
 import type { DisplayRoom } from "#entities/chat/types";
+import type { Channel } from "#entities/platform/channels/index";
 import { useUserStore } from "#entities/platform/profiles/index";
 import { roomTitle, stopWaitingForTitles } from "#features/rooms/index";
 import { Timers } from "#shared/lib/timers";
@@ -16,7 +17,7 @@ type Load = (roomIds: string[], priority: "high", generation: number) => void;
 
 /** Call the result after scrolling; changes of the list are noticed. */
 export function useRoomsInView(
-  rooms: Readonly<Ref<DisplayRoom[]>>,
+  rows: Readonly<Ref<(DisplayRoom | Channel)[]>>,
   scroller: Readonly<Ref<HTMLElement | null>>,
   rowHeight: number,
   alsoLoad?: Load,
@@ -29,7 +30,8 @@ export function useRoomsInView(
     if (!scroller.value) return [];
     const { scrollTop, clientHeight } = scroller.value;
     const first = Math.floor(scrollTop / rowHeight) - margin;
-    return rooms.value.slice(Math.max(0, first), Math.ceil((scrollTop + clientHeight) / rowHeight) + margin);
+    const end = Math.ceil((scrollTop + clientHeight) / rowHeight) + margin;
+    return rows.value.slice(Math.max(0, first), end).filter((row) => "id" in row);
   }
 
   const idsOf = (some: DisplayRoom[]) => some.map(({ id }) => id);
@@ -62,7 +64,7 @@ export function useRoomsInView(
     alsoLoad?.(idsOf(inView), "high", ++generation);
   }, 150);
 
-  watch(rooms, load, { immediate: true });
+  watch(rows, load, { immediate: true });
   onScopeDispose(() => timers.clearAll());
   return load;
 }

@@ -1,6 +1,6 @@
 /** A channel with a post of every kind, also of those that nobody should write. */
 import { drawPicture } from "./picture.ts";
-import type { PlatformControls } from "./platform/index.ts";
+import type { PlatformControls } from "./controls.ts";
 
 interface Draft {
   kind?: string;
@@ -46,10 +46,10 @@ const hostile = {
   ],
 };
 
-export function seedEveryKind(platform: PlatformControls, readers: string[]): void {
+/** Gives the channel's address. */
+export function writeEveryKind(platform: PlatformControls): string {
   const author = platform.createAccount({ name: "Odds and Ends", about: "A post of every kind" }).address;
   const guest = platform.createAccount({ name: "Balcony Garden", about: "Herbs in small pots" }).address;
-  for (const reader of readers) platform.publish(reader, "subscribe", { address: author });
   const now = Math.floor(Date.now() / 1000);
   let hoursAgo = 60;
   const write = (draft: Draft, by = author) => writePost(platform, by, draft, now - (hoursAgo -= 5) * 3600);
@@ -76,4 +76,6 @@ export function seedEveryKind(platform: PlatformControls, readers: string[]): vo
   write({ title: "Worth a read", text: "I killed three plants before I found this.", repost: herbs });
   platform.mine();
   platform.publish(guest, "contentDelete", { txidEdit: gone });
+  platform.mine();
+  return author;
 }

@@ -1,12 +1,12 @@
 /**
- * A long list is one stop for the Tab key, and arrows go from row to row. Rows carry `data-room-id` and a tabindex of -1.
+ * A long list is one stop for the Tab key, and arrows go from row to row. Rows are list items with a tabindex of -1.
  * Bind what this returns to the scroller.
  */
 import { computed, ref, type Ref } from "vue";
 
 export function useRowKeys(scroller: Ref<HTMLElement | null>, choose: (event: KeyboardEvent) => void) {
   const hasFocus = ref(false);
-  const rows = () => [...scroller.value!.querySelectorAll<HTMLElement>("[data-room-id]")];
+  const rows = () => [...scroller.value!.querySelectorAll<HTMLElement>("[role=listitem]")];
   const topOf = (element: HTMLElement) => element.getBoundingClientRect().top;
 
   function enter(): void {

@@ -1,0 +1,8 @@
+import { useChatStore } from "#entities/chat/store/index";
+import { useChannelStore } from "#entities/platform/channels/index";
+
+/** A channel takes the place of the conversation. */
+export function openChannel(address: string): void {
+  useChannelStore().setActiveChannel(address);
+  useChatStore().setActiveRoom(null);
+}
