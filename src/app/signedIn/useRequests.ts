@@ -38,7 +38,8 @@ export function useRequests() {
   }
 
   function openJoined(roomId: string): void {
-    if (chat.rooms.some(({ id }) => id === roomId)) open(roomId);
+    const isMember = chat.storedRoomMap.get(roomId)?.membership === "join"; // the client may have started from before
+    if (isMember || chat.rooms.some(({ id }) => id === roomId)) open(roomId);
     else pendingJoinRoomId.value = roomId;
   }
 
