@@ -3,6 +3,7 @@ import type { MatrixClient } from "matrix-js-sdk";
 import { CallDirection, CallErrorCode, CallParty, CallState, type MatrixCall } from "matrix-js-sdk/lib/webrtc/call.js";
 import type { CallFeed } from "matrix-js-sdk/lib/webrtc/callFeed.js";
 import { addressFromMatrixId } from "#entities/chat/messages/index";
+import { useChatStore } from "#entities/chat/store/index";
 import { useUserStore } from "#entities/platform/profiles/index";
 import { translate, type TextKey } from "#shared/i18n/index";
 import { toastFailure } from "#shared/lib/bugReportDialog";
@@ -31,7 +32,7 @@ export function showCall(call: Omit<ActiveCall, "peerAddress" | "peerName">): vo
   const store = useCallStore();
   const users = useUserStore();
   const peerAddress = addressFromMatrixId(call.peerId);
-  const peerName = () => users.getUser(peerAddress)?.name || peerAddress;
+  const peerName = () => useChatStore().getDisplayName(peerAddress);
   store.clearCall();
   store.setActiveCall({ ...call, peerAddress, peerName: peerName() });
   store.videoMuted = call.type === "voice";

@@ -114,8 +114,8 @@ test("another microphone is chosen by the keyboard, for this call and the next",
 });
 
 test.each([
-  ["camera", "denied", [], /Camera access is denied.*Grant access/],
-  ["microphone", "denied", [], /Microphone access is denied.*Grant access/],
+  ["camera", "denied", [], /Camera access is denied.*Allow it beside/],
+  ["microphone", "denied", [], /Microphone access is denied.*Allow it beside/],
   ["microphone", "no_input_device", [], /No microphone was found.*try again\. ?Close$/],
   ["microphone", "audio_source_busy", ["Recorder", ""], /in use by: Recorder\./],
   ["microphone", "audio_source_busy", [], /currently used by another app/],

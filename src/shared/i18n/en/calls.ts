@@ -56,6 +56,7 @@ export const calls = {
   "call.permissionDenied.noInputDevice": "No microphone was found. Connect a headset or microphone and try again.",
   "call.permissionDenied.instructions":
     "Grant access in your system settings: Settings → Apps → Kavro Chat → Permissions.",
+  "call.permissionDenied.inBrowser": "Allow it beside the page's address, or in the settings of your browser.",
   "call.permissionDenied.close": "Close",
   "call.warning.noInboundAudio": "No incoming audio — the other party may have a microphone problem.",
   "call.warning.noOutboundAudio": "No outgoing audio — check your microphone.",

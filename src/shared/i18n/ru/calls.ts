@@ -55,6 +55,7 @@ export const calls = {
   "call.permissionDenied.noInputDevice": "Микрофон не найден. Подключите гарнитуру или микрофон и попробуйте снова.",
   "call.permissionDenied.instructions":
     "Разрешите доступ в настройках системы: Настройки → Приложения → Kavro Chat → Разрешения.",
+  "call.permissionDenied.inBrowser": "Разрешите доступ рядом с адресом страницы или в настройках браузера.",
   "call.permissionDenied.close": "Закрыть",
   "call.warning.noInboundAudio": "Не слышно собеседника — возможно, у него неполадки с микрофоном.",
   "call.warning.noOutboundAudio": "Вас не слышно — проверьте микрофон.",
