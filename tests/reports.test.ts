@@ -46,12 +46,23 @@ test("a report arrives as it was shown, names nobody, can be closed, and is forg
   await dialog.waitFor({ state: "detached" });
   await button("My reports").click();
   await button("It works now").click();
-  await dialog.getByRole("textbox").fill("Gone since today");
+  const note = dialog.getByRole("textbox");
+  await note.fill("Gone since today");
+  await page.route("**/issues/1", (route) => route.fulfill({ status: 403 }), { times: 1 });
   await button("Close report").click();
-  await button("Still broken").waitFor();
+  await dialog.getByText("Couldn't update the report").waitFor();
+  expect(await note.inputValue()).toBe("Gone since today");
+  await button("Close report").click();
+  await button("Still broken").click();
+  await note.fill("Only at night");
+  await button("Reopen").click();
+  await button("It works now").waitFor();
   expect(await readIssue()).toMatchObject({
-    state: "closed",
-    comments: [expect.stringContaining("> Gone since today")],
+    state: "open",
+    comments: expect.arrayContaining([
+      expect.stringContaining("> Gone since today"),
+      expect.stringContaining("> Only at night"),
+    ]),
   });
 
   await page.keyboard.press("Escape");
