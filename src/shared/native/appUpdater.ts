@@ -1,4 +1,7 @@
-/** The Android shell's own updates, where its builds have them. */
+/**
+ * The Android shell's own updates, where its builds have them. The shell installs only what is signed like itself; the page
+ * never downloads or starts a package.
+ */
 import { registerPlugin } from "@capacitor/core";
 import { isAndroid } from "./platform";
 
