@@ -1,7 +1,8 @@
-/** Accounts: registration, log-in, profiles, account data, push rules, pushers and the search for people. */
+/** Accounts: registration, log-in, profiles, account data, push rules and the search for people. */
 import { randomBytes, scryptSync } from "node:crypto";
 import { badRequest, forbidden, MatrixError, notFound } from "./errors.ts";
 import { defaultPushRules, deletePushRule, findPushRule, putPushRule, shownPushRules } from "./pushRules.ts";
+import { dropPushers } from "./pushers.ts";
 import type { Content } from "./room.ts";
 import { openRoute, requiredText, route, type Call } from "./routing.ts";
 import { send } from "./send.ts";
@@ -212,27 +213,6 @@ function changePushRules(change: (user: User, params: string[], body: Content) =
   };
 }
 
-function setPusher(call: Call) {
-  const { body, world } = call;
-  const { append, ...pusher } = body;
-  const same = (other: Content) => other.app_id === body.app_id && other.pushkey === body.pushkey;
-  for (const name of ["app_id", "pushkey"]) requiredText(body, name);
-  if (body.kind !== null) {
-    const needed = ["kind", "app_display_name", "device_display_name", "lang", "data"];
-    const missing = needed.filter((name) => body[name] === undefined);
-    if (missing.length) throw badRequest("M_MISSING_PARAM", `Missing params: ['${missing.join("', '")}']`);
-    const url = String((body.data as Content).url);
-    if (body.kind === "http" && !/^https?:\/\/[^/]+\/_matrix\/push\/v1\/notify$/.test(url))
-      throw badRequest("M_MISSING_PARAM", "Config Error: 'url' must have a path of '/_matrix/push/v1/notify'");
-  }
-  const user = me(call);
-  // one phone's key belongs to the account that set it last, unless it asks to share
-  const holders = append || body.kind === null ? [user] : world.users.values();
-  for (const holder of holders) holder.pushers = holder.pushers.filter((other) => !same(other));
-  if (body.kind !== null) user.pushers.push({ profile_tag: "", ...pusher });
-  return {};
-}
-
 /** Finds by the start of the user name, the start of a word of the display name, or the whole id. */
 function searchPeople({ world, body, session }: Call) {
   const term = requiredText(body, "search_term").toLowerCase();
@@ -271,10 +251,12 @@ export const accountRoutes = [
   openRoute("POST", "/refresh", refresh),
   route("POST", "/logout", ({ world, session }) => {
     endSessions(world, session.userId, session.deviceId);
+    dropPushers(world, session.userId, session.deviceId);
     return {};
   }),
   route("POST", "/logout/all", ({ world, session }) => {
     endSessions(world, session.userId);
+    dropPushers(world, session.userId);
     return {};
   }),
   route("GET", "/account/whoami", ({ session }) => ({ user_id: session.userId, device_id: session.deviceId })),
@@ -321,7 +303,5 @@ export const accountRoutes = [
       Object.assign(findPushRule(user, kind, id), { [field]: body[field] });
     }),
   ),
-  route("POST", "/pushers/set", setPusher),
-  route("GET", "/pushers", (call) => ({ pushers: me(call).pushers })),
   route("POST", "/user_directory/search", searchPeople),
 ];

@@ -1,4 +1,5 @@
 import type { Line } from "./line.ts";
+import type { PushPayload } from "./pushers.ts";
 
 /** Which requests a disturbance concerns: a text is looked for in "METHOD /path", an expression is tried on it. */
 export type RequestMatch = string | RegExp;
@@ -50,6 +51,8 @@ export interface HomeserverControls {
    * new group of that name, which then is some days old. Gives the room's id.
    */
   fill(room: string, senders: string[], count: number): string;
+  /** What the push service has brought to the phone of that key since the last call, oldest first. */
+  takePushes(pushkey: string): PushPayload[];
   /** Takes a repeated request for a new one from now on, as after a restart. */
   forgetTransactions(): void;
   /** Closes one port and its connections; the other goes on. */

@@ -8,6 +8,7 @@ import { deactivate, endSessions } from "./accounts.ts";
 import type { HomeserverControls, HomeserverSettings } from "./controls.ts";
 import { Disturbances } from "./disturbances.ts";
 import { fill } from "./fill.ts";
+import { takePushes } from "./pushers.ts";
 import { Responder } from "./server.ts";
 import { World } from "./world.ts";
 
@@ -73,6 +74,7 @@ export async function startHomeserver(options: HomeserverOptions = {}): Promise<
       expireTokens: (userId, deviceId) => endSessions(world, userId, deviceId),
       deactivate: (userId) => deactivate(world, userId),
       fill: (room, senders, count) => fill(world, room, senders, count),
+      takePushes: (pushkey) => takePushes(world, pushkey),
       stopPort: (port) => ports[port].stop(),
       startPort: (port) => ports[port].start(),
     },

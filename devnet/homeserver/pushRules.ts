@@ -128,16 +128,17 @@ export function deletePushRule(user: User, kind: string, ruleId: string) {
   rules.splice(rules.indexOf(findPushRule(user, kind, ruleId)), 1);
 }
 
-/** Counts an event as unread for a member if the member's rules notify. */
-export function countUnread(user: User, room: Room, event: RoomEvent) {
+/** Counts an event as unread for a member if the member's rules notify, and tells whether they do. */
+export function countUnread(user: User, room: Room, event: RoomEvent): boolean {
   const actions = firstMatch(user, room, event)?.actions ?? [];
-  if (!actions.includes("notify")) return;
+  if (!actions.includes("notify")) return false;
   const highlight = actions.some(
     (action) => typeof action === "object" && action.set_tweak === "highlight" && action.value !== false,
   );
   const unread = user.unread.get(room.id) ?? [];
   unread.push({ position: event.position, highlight });
   user.unread.set(room.id, unread);
+  return true;
 }
 
 function firstMatch(user: User, room: Room, event: RoomEvent) {

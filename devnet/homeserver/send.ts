@@ -1,6 +1,7 @@
 import { randomBytes } from "node:crypto";
 import { isDeepStrictEqual } from "node:util";
 import { badRequest, MatrixError } from "./errors.ts";
+import { tellPushers } from "./pushers.ts";
 import { countUnread } from "./pushRules.ts";
 import { relation, requestKey, stateEvent, type Content, type Room, type RoomEvent } from "./room.ts";
 import { authorise, type Draft } from "./rules.ts";
@@ -55,7 +56,7 @@ export function send(
   if (event.redacts) redact(world, room, event);
   for (const userId of room.joined) {
     const user = world.users.get(userId);
-    if (user && userId !== event.sender) countUnread(user, room, event);
+    if (user && userId !== event.sender && countUnread(user, room, event)) tellPushers(user, room, event);
   }
   if (event.type === "m.room.member") {
     audience.add(event.state_key!);

@@ -6,12 +6,13 @@ import { historyRoutes } from "./history.ts";
 import { pass, type Line } from "./line.ts";
 import { mediaRoutes } from "./media.ts";
 import type { Content } from "./room.ts";
+import { pushRoutes } from "./pushers.ts";
 import { roomRoutes } from "./rooms.ts";
 import { FileAnswer, findRoute } from "./routing.ts";
 import { syncRoutes } from "./sync.ts";
 import type { Session, World } from "./world.ts";
 
-const routes = [...accountRoutes, ...roomRoutes, ...historyRoutes, ...syncRoutes, ...mediaRoutes];
+const routes = [...accountRoutes, ...roomRoutes, ...historyRoutes, ...syncRoutes, ...mediaRoutes, ...pushRoutes];
 
 /** Answers the requests of all ports. */
 export class Responder {

@@ -1,4 +1,5 @@
 import type { HomeserverSettings } from "./controls.ts";
+import type { Push, Pusher } from "./pushers.ts";
 import type { PushRules } from "./pushRules.ts";
 import { addEvent, newRoom, type Content, type Room, type RoomEvent } from "./room.ts";
 
@@ -20,7 +21,7 @@ export interface User {
   roomData: Map<string, AccountData>;
   pushRules: PushRules;
   pushRulesPosition: number;
-  pushers: Content[];
+  pushers: Pusher[];
   /** Unread events that notify, per room, oldest first. */
   unread: Map<string, { position: number; highlight: boolean }[]>;
   forgotten: Set<string>;
@@ -51,6 +52,8 @@ export class World {
   readonly rooms = new Map<string, Room>();
   readonly aliases = new Map<string, { roomId: string; creator: string }>();
   readonly media = new Map<string, Media>();
+  /** What the push gateway has taken and nobody has fetched yet. */
+  pushes: Push[] = [];
   /** Rooms in which a person has a member event. */
   readonly roomsOf = new Map<string, Set<Room>>();
   /** Server name in ids; never changes once there is an id. */
