@@ -1,4 +1,4 @@
-import type { BrowserContextOptions, Page } from "playwright";
+import type { Page } from "playwright";
 import { inject } from "vitest";
 import { matrixCredentials } from "#entities/auth/chatStart/credentials";
 import type { Settings } from "#shared/config/settings";
@@ -22,26 +22,34 @@ export async function readSettings(): Promise<Settings> {
   return JSON.parse(script.slice(script.indexOf("{")));
 }
 
-/** Groups that their owner has made elsewhere, with the others invited. Returns their ids. */
+/** What an account that has signed in before asks of the home server elsewhere. */
+export async function signInElsewhere({ matrixHost }: Settings, account: DevnetAccount) {
+  let authorization = "";
+  const call = async (method: "POST" | "PUT", path: string, body: object) => {
+    const request = { method, body: JSON.stringify(body), headers: { authorization } };
+    return (await fetch(`${matrixHost}/_matrix/client/v3/${path}`, request)).json();
+  };
+  const { username: user, password } = matrixCredentials(account);
+  const identifier = { type: "m.id.user", user };
+  const { access_token } = await call("POST", "login", { type: "m.login.password", identifier, password });
+  authorization = `Bearer ${access_token}`;
+  return call;
+}
+
+/** Groups that their owner has made elsewhere, with the others invited. Gives their ids. */
 export async function newGroups(
-  { matrixHost, matrixServerName }: Settings,
+  settings: Settings,
   names: string[],
   owner: DevnetAccount,
   ...others: DevnetAccount[]
 ): Promise<string[]> {
-  const call = async (path: string, body: object, token = "") => {
-    const request = { method: "POST", body: JSON.stringify(body), headers: { authorization: `Bearer ${token}` } };
-    return (await fetch(`${matrixHost}/_matrix/client/v3/${path}`, request)).json();
-  };
-  const { username: user, password } = matrixCredentials(owner);
-  const identifier = { type: "m.id.user", user };
-  const { access_token: token } = await call("login", { type: "m.login.password", identifier, password });
-  const invite = others.map(({ address }) => `@${hexEncodeName(address)}:${matrixServerName}`);
+  const call = await signInElsewhere(settings, owner);
+  const invite = others.map(({ address }) => `@${hexEncodeName(address)}:${settings.matrixServerName}`);
   // every member publishes keys
   const power_level_content_override = { events: { "m.room.encryption": 0 } };
   const ids: string[] = [];
   for (const name of names)
-    ids.push((await call("createRoom", { name, invite, power_level_content_override }, token)).room_id);
+    ids.push((await call("POST", "createRoom", { name, invite, power_level_content_override })).room_id);
   return ids;
 }
 
@@ -49,7 +57,7 @@ export const newGroup = (settings: Settings, name: string, ...people: [DevnetAcc
   newGroups(settings, [name], ...people);
 
 /** A new account's window on the page, with its empty list of chats. */
-export async function signIn({ phrase }: { phrase: string }, options?: BrowserContextOptions): Promise<Page> {
+export async function signIn({ phrase }: { phrase: string }, options?: Parameters<typeof openPage>[1]): Promise<Page> {
   const page = await openPage("#/login", options);
   await page.getByRole("textbox").fill(phrase);
   await page.keyboard.press("Enter");

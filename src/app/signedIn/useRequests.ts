@@ -1,8 +1,8 @@
 /**
- * Opens what a link or a notice asked for, as soon as the chat is connected and knows its rooms. A chat opens at once; a
- * room that is new to the user is shown first.
+ * Opens what a link asked for, as soon as the chat is connected and knows its rooms, and the room of a notice at once. A room
+ * that is new to the user is shown first.
  */
-import { onScopeDispose, ref, watch } from "vue";
+import { onScopeDispose, ref, watch, watchEffect } from "vue";
 import { useRouter } from "vue-router";
 import { useAuthStore } from "#entities/auth/index";
 import { useContacts } from "#entities/chat/contacts/index";
@@ -59,18 +59,13 @@ export function useRequests() {
 
   function openRequested(): void {
     if (!isReady()) return;
-    const [address, joinRoomId, noticeRoomId, share] = [
+    const [address, joinRoomId, share] = [
       storedRequests.referral.take(),
       storedRequests.joinRoom.take(),
-      storedRequests.noticeRoom.take(),
       storedRequests.share.take(),
     ];
     if (address) void openReferral(address);
     if (joinRoomId) openJoined(joinRoomId);
-    if (noticeRoomId) {
-      chat.service.client?.retryImmediately(); // its message may not have come yet
-      open(noticeRoomId);
-    }
     if (share) {
       chat.forwardSharedContent(JSON.parse(share));
       void showChat();
@@ -78,6 +73,22 @@ export function useRequests() {
   }
 
   watch([isReady, requestCount], openRequested, { immediate: true });
+
+  /** The room of a notice opens as soon as the list has it, also without network. One of another account never gets there. */
+  const noticeRoomId = ref<string | null>(null);
+  function takeNotice(): void {
+    const roomId = storedRequests.noticeRoom.take();
+    if (!roomId) return;
+    noticeRoomId.value = roomId;
+    chat.service.client?.retryImmediately(); // its message may not have come yet
+  }
+  watch(requestCount, takeNotice, { immediate: true });
+  watchEffect(() => {
+    const roomId = noticeRoomId.value;
+    if (!roomId || !chat.sortedRooms.some(({ id }) => id === roomId)) return;
+    noticeRoomId.value = null;
+    open(roomId);
+  });
   onScopeDispose(setNotificationClickHandler(storedRequests.noticeRoom.set));
 
   return { pendingJoinRoomId, confirmJoin };

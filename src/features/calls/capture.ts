@@ -3,8 +3,9 @@ import type { MatrixClient } from "matrix-js-sdk";
 import type { MatrixCall } from "matrix-js-sdk/lib/webrtc/call";
 import { SDPStreamMetadataPurpose } from "matrix-js-sdk/lib/webrtc/callEventTypes.js";
 import { CallFeed } from "matrix-js-sdk/lib/webrtc/callFeed.js";
+import { isNative } from "#shared/native/platform";
 import { chosenDevice } from "./devices";
-import { PermissionDeniedError, type PermissionDeniedInfo } from "./permissions";
+import { ensurePhonePermissions, PermissionDeniedError, type PermissionDeniedInfo } from "./permissions";
 
 const REASONS: Record<string, PermissionDeniedInfo["reason"]> = {
   NotAllowedError: "denied",
@@ -16,6 +17,7 @@ const REASONS: Record<string, PermissionDeniedInfo["reason"]> = {
 
 /** Without a usable camera it is the microphone alone. */
 export async function captureFeed(client: MatrixClient, roomId: string, withVideo: boolean): Promise<CallFeed> {
+  if (isNative) withVideo = await ensurePhonePermissions(withVideo);
   const handler = client.getMediaHandler();
   handler.restoreMediaSettings(chosenDevice("microphone"), chosenDevice("camera"));
   if (!(await handler.hasAudioDevice())) throw new PermissionDeniedError("microphone", "no_input_device");

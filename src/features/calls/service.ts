@@ -5,6 +5,7 @@ import { getMatrixClientService, whenCallEventsSent } from "#entities/chat/matri
 import { notifyNewMessage } from "#entities/chat/store/index";
 import { translate } from "#shared/i18n/index";
 import { withTimeout } from "#shared/lib/timeout";
+import { isNative } from "#shared/native/platform";
 import { agreesToDirectCall } from "./directConnection";
 import {
   endSilently,
@@ -85,8 +86,9 @@ export async function handleIncomingCall(call: MatrixCall): Promise<void> {
   const { roomId } = call;
   showCall({ callId: call.callId, roomId, peerId, type, direction: "incoming", status: "incoming" });
   takeCall(call);
-  startIncomingRing();
   timers.start("ringing", RING_MS, () => endSilently(call)); // other devices may ring on
+  if (isNative) return; // the phone rings
+  startIncomingRing();
   notifyNewMessage({
     roomId,
     title: store.activeCall?.peerName,

@@ -1,9 +1,17 @@
 import { onChatStart } from "#entities/auth/index";
+import { isNative } from "#shared/native/platform";
+import { systemCalls } from "#shared/native/systemCalls";
 import { useCallStore } from "./store";
 import type { CallService } from "./types";
 
-/** Comes with the first call. */
-const load = () => import("./service");
+let phoneSide: Promise<void> | undefined;
+const startPhoneSide = async () => (await import("./phone/index")).startPhoneCalls();
+
+/** Comes with the first call. On a phone its side of calls comes before. */
+async function load() {
+  if (isNative) await (phoneSide ??= startPhoneSide());
+  return import("./service");
+}
 
 const operations: CallService = {
   startCall: async (roomId, type) => (await load()).startCall(roomId, type),
@@ -20,10 +28,16 @@ const operations: CallService = {
 export const useCallService = (): CallService => operations;
 
 /** Lets the page ring, and ends its call when the account is left. The returned function takes that back. */
-export const followCalls = (): (() => void) =>
-  onChatStart({
-    incomingCall: async (call) => (await load()).handleIncomingCall(call),
+export function followCalls(): () => void {
+  if (isNative) void load(); // the phone may have rung before the page was there
+  return onChatStart({
+    incomingCall: async (call) => {
+      await (await load()).handleIncomingCall(call);
+      // busy: a push may have brought up the phone's screen for it
+      if (isNative && useCallStore().matrixCall !== call) await systemCalls.reportCallEnded({ callId: call.callId });
+    },
     stop: async () => {
       if (useCallStore().activeCall) await (await load()).leaveCall();
     },
   });
+}

@@ -1,5 +1,5 @@
 /** Keeps the store in step with a call of the library. */
-import { CallEvent, CallState, type MatrixCall } from "matrix-js-sdk/lib/webrtc/call.js";
+import { CallErrorCode, CallEvent, CallState, type MatrixCall } from "matrix-js-sdk/lib/webrtc/call.js";
 import { type CallFeed, CallFeedEvent } from "matrix-js-sdk/lib/webrtc/callFeed.js";
 import { translate } from "#shared/i18n/index";
 import { useToast } from "#shared/lib/toast";
@@ -73,6 +73,8 @@ export function followCall(call: MatrixCall, follower: CallFollower): () => void
   }
 
   function watch(connection: RTCPeerConnection): void {
+    // phones watch it themselves, and tell when there is no hope
+    connection.addEventListener("connectiondead", () => call.hangup(CallErrorCode.IceFailed, false));
     stopWatching?.();
     stopWatching = watchAudio(connection, (warning) =>
       useToast().toast(translate(WARNING_TEXTS[warning]), "info", 5000),

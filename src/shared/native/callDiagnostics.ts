@@ -1,25 +1,6 @@
 /** What phones tell of the sound of calls, and of how late calls were announced to them. */
-import { registerPlugin } from "@capacitor/core";
-import { isAndroid, isNative } from "./platform";
-
-interface AudioStatus {
-  /** "MODE_NORMAL" while there is no call. */
-  mode: string;
-  isSpeakerOn: boolean;
-  /** Through a Bluetooth headset. */
-  isBtScoOn: boolean;
-}
-interface InviteRecord {
-  callId: string;
-  deliveryLatencyMs: number;
-  expired: boolean;
-}
-
-const NativeCall = registerPlugin<{
-  getAudioStatus(): Promise<AudioStatus>;
-  getInviteThrottleSnapshot(): Promise<{ records?: InviteRecord[] }>;
-}>("NativeCall");
-const IOSCallAudio = registerPlugin<{ getStatus(): Promise<AudioStatus> }>("IOSCallAudio");
+import { isNative } from "./platform";
+import { type InviteRecord, systemCalls } from "./systemCalls";
 
 export interface CallDiagnostics {
   audioMode: string;
@@ -40,8 +21,8 @@ export const DEFAULT_CALL_DIAGNOSTICS: CallDiagnostics = {
 export async function gatherCallDiagnostics(): Promise<CallDiagnostics> {
   if (!isNative) return DEFAULT_CALL_DIAGNOSTICS;
   const nothing = () => undefined; // an older shell doesn't tell
-  const status = await (isAndroid ? NativeCall.getAudioStatus() : IOSCallAudio.getStatus()).catch(nothing);
-  const { records } = (isAndroid && (await NativeCall.getInviteThrottleSnapshot().catch(nothing))) || {};
+  const status = await systemCalls.getAudioStatus().catch(nothing);
+  const { records } = (await systemCalls.getInviteThrottleSnapshot().catch(nothing)) ?? {};
   const inviteHistory = Array.isArray(records) ? records : [];
   return {
     audioMode: status?.mode ?? DEFAULT_CALL_DIAGNOSTICS.audioMode,

@@ -1,12 +1,48 @@
-/** The phone shell's notifications. */
-import { registerPlugin } from "@capacitor/core";
+/** The phone shell's notices of messages and calls, also while the application does not run. */
+import { type PluginListenerHandle, registerPlugin } from "@capacitor/core";
 import { isAndroid, isNative } from "./platform";
 
+/** What a phone is told of an event. Any of it may be missing. */
+export interface PushPayload {
+  room_id?: string;
+  event_id?: string;
+  /** The event's type. */
+  msg_type?: string;
+  call_id?: string;
+  /** Matrix user id. */
+  sender?: string;
+  sender_display_name?: string;
+  content_msgtype?: string;
+}
+
+/** The room and the event of a notice. */
+export interface NoticePlace {
+  roomId?: string;
+  eventId?: string;
+}
+
+/**
+ * Notices are built by the shell. On Android they are "private": on a locked phone its owner's settings decide whether their
+ * text shows.
+ */
 interface PushDataPlugin {
+  /** Names by room id, for notices to come. They take the place of those given before. */
+  cacheRoomNames(options: { rooms: Record<string, string> }): Promise<void>;
+  /** The same for people, by Matrix user id. */
+  cacheSenderNames(options: { senders: Record<string, string> }): Promise<void>;
+  /** Gives the notice of an event another text. */
+  replaceNotificationContent(options: { roomId: string; eventId: string; title: string; body: string }): Promise<void>;
   cancelNotification(options: { roomId: string }): Promise<void>;
+  /** The notice whose tap has started the application. */
+  getPendingIntent(): Promise<NoticePlace>;
+  /** Whether the shell was built with the phone maker's push service. */
+  isFcmAvailable(): Promise<{ available: boolean }>;
   /** Shows the system's page for the application's notifications. */
   openNotificationSettings(): Promise<void>;
   getDeviceManufacturer(): Promise<{ manufacturer: string }>;
+  addListener(event: "pushReceived", listener: (payload: PushPayload) => void): Promise<PluginListenerHandle>;
+  /** A notice was tapped while the application ran. */
+  addListener(event: "pushOpenRoom", listener: (place: NoticePlace) => void): Promise<PluginListenerHandle>;
 }
 
 export const PushData = registerPlugin<PushDataPlugin>("PushData");

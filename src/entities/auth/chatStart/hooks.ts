@@ -24,7 +24,8 @@ export async function runChatHooks<K extends keyof ChatHooks>(
   name: K,
   ...args: Parameters<NonNullable<ChatHooks[K]>>
 ): Promise<void> {
-  for (const hook of hooks) {
+  // who is removed meanwhile still hears of it
+  for (const hook of [...hooks]) {
     try {
       await (hook[name] as ((...args: unknown[]) => unknown) | undefined)?.(...args);
     } catch (error) {

@@ -91,10 +91,12 @@ it("moves read markers forward only", async () => {
 });
 
 it("takes a preview from a push notification only when it is news", async () => {
-  await writer.writeMessage(incoming({ timestamp: 100 }));
+  await writer.writeMessage(incoming({ timestamp: 100, type: "image" }));
   expect(await rooms.optimisticUpdateFromPush(ROOM, "old", 100)).toBe(false);
+  const { eventId } = (await db.messages.toArray())[0];
+  expect(await rooms.optimisticUpdateFromPush(ROOM, "known", 101, "", "text", eventId!)).toBe(false);
   expect(await rooms.optimisticUpdateFromPush(ROOM, "new", 101)).toBe(true);
-  expect(await room()).toMatchObject({ lastMessagePreview: "new", unreadCount: 1 });
+  expect(await room()).toMatchObject({ lastMessagePreview: "new", lastMessageType: "text", unreadCount: 1 });
 });
 
 it("deletes rooms and their messages a month after they were tombstoned", async () => {

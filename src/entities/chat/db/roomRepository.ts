@@ -265,20 +265,23 @@ export class RoomRepository {
     preview: string,
     timestamp: number,
     senderId?: string,
-    type?: MessageType,
+    type: MessageType = "text",
     eventId?: string,
   ): Promise<boolean> {
+    // the usual case while the application is open: the message itself was quicker
+    if (eventId && (await this.db.messages.where("eventId").equals(eventId).count())) return false;
     return this.change(roomId, (room) => {
       const isNew = timestamp > (room.lastMessageTimestamp || 0) && timestamp > (room.clearedAtTs || 0);
       if (room.isDeleted || !isNew) return false;
       return {
+        ...noLastMessage, // else what kind of message was there before would show with the new text
         lastMessagePreview: preview.slice(0, PREVIEW_LENGTH),
         lastMessageTimestamp: timestamp,
+        lastMessageType: type,
         updatedAt: Math.max(timestamp, room.updatedAt || 0),
         unreadCount: (room.unreadCount || 0) + 1,
-        ...(senderId && { lastMessageSenderId: senderId }),
-        ...(type && { lastMessageType: type }),
-        ...(eventId && { lastMessageEventId: eventId }),
+        lastMessageSenderId: senderId ?? null,
+        lastMessageEventId: eventId ?? null,
       };
     });
   }

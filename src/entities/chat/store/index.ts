@@ -33,6 +33,7 @@ import { retryEncryptedPreviews } from "./rooms/encryptedPreviews";
 import * as joining from "./members/joiningRooms";
 import * as leaving from "./members/leavingRooms";
 import * as forwarding from "./conversation/forwarding";
+import { readMessage } from "./events/eventMessage";
 import { handleTimelineEvent } from "./events/liveEvents";
 import * as memberNames from "./people/memberNames";
 import * as history from "./conversation/loadHistory";
@@ -259,6 +260,7 @@ export const useChatStore = defineStore("chat", () => {
     // what the Matrix client reports
     noticeRoomRules: op(noticeRoomRules),
     handleTimelineEvent: op(handleTimelineEvent),
+    readMessage: op(readMessage),
     handleTimelineReset: op(history.handleTimelineReset),
     handleReceiptEvent: op(handleReceiptEvent),
     handleRedactionEvent: op(handleRedactionEvent),

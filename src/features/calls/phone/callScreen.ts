@@ -1,0 +1,74 @@
+/** Keeps the phone's own screens and its sound in step with the call of the page. */
+import { watch } from "vue";
+import { startAudioRouting, stopAudioRouting } from "#shared/native/audioRoute";
+import { NativeWebRTC } from "#shared/native/nativeWebRtc";
+import { isAndroid } from "#shared/native/platform";
+import { systemCalls } from "#shared/native/systemCalls";
+import { answerCall, rejectCall } from "../service";
+import { type ActiveCall, useCallStore } from "../store";
+import { takeChoice } from "./screenChoices";
+
+const isOver = (call: ActiveCall | null) => !call || call.status === "ended" || call.status === "failed";
+
+/** An older shell lacks some of it, and the call goes on without. */
+const quietly = (what: string, work: Promise<unknown>) =>
+  work.then(
+    () => {},
+    (error: unknown) => console.warn(`[NativeCallBridge] ${what}:`, error),
+  );
+
+/** For as long as the page lives. */
+export function followCallScreen(): void {
+  const store = useCallStore();
+  watch(
+    () => store.activeCall,
+    (call, before) => {
+      const isOther = call?.callId !== before?.callId;
+      if (before && !isOver(before) && (isOver(call) || (isOther && before.callId))) void leave(before);
+      if (!call || isOver(call)) return;
+      if (call.status === "incoming") isOther && announce(call);
+      else if (call.callId && (isOther || before?.status === "incoming")) enter(call);
+      if (call.status === "connected" && before?.status !== "connected") noteConnected(call);
+    },
+  );
+  watch(
+    () => store.remoteVideoMuted,
+    (muted) => isAndroid && store.isInCall && quietly("remote video", NativeWebRTC.updateRemoteVideoState({ muted })),
+  );
+}
+
+/** The person may have dealt with it already, on the screen that a push has brought up. */
+function announce({ callId, roomId, peerName, type }: ActiveCall): void {
+  const choice = takeChoice({ callId, roomId });
+  if (choice === "answer") void answerCall();
+  else if (choice === "reject") rejectCall();
+  else {
+    const report = { callId, callerName: peerName, roomId, hasVideo: type === "video" };
+    void quietly("not ringing", systemCalls.ensureIncomingCallVisible(report));
+  }
+}
+
+function enter({ callId, peerName: callerName, type: callType, direction }: ActiveCall): void {
+  if (direction === "outgoing")
+    void quietly(
+      "outgoing call",
+      systemCalls.reportOutgoingCall({ callId, callerName, hasVideo: callType === "video" }),
+    );
+  if (isAndroid) void quietly("call screen", NativeWebRTC.launchCallUI({ callerName, callType, callId, direction }));
+  void startAudioRouting(callType);
+}
+
+function noteConnected({ callId }: ActiveCall): void {
+  void quietly("connected", systemCalls.reportCallConnected({ callId }));
+  if (isAndroid) void quietly("status", NativeWebRTC.updateCallStatus({ status: "Connected", duration: "" }));
+}
+
+/** Another call may begin meanwhile: that one keeps what it needs. */
+async function leave({ callId }: ActiveCall): Promise<void> {
+  const { isInCall } = useCallStore();
+  if (!isInCall) await stopAudioRouting();
+  if (callId) await quietly("call not ended", systemCalls.reportCallEnded({ callId }));
+  if (!isAndroid || useCallStore().isInCall) return;
+  await quietly("call screen stays", NativeWebRTC.dismissCallUI());
+  await quietly("connections stay", NativeWebRTC.closeAllPeerConnections());
+}

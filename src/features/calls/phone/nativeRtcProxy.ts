@@ -1,0 +1,222 @@
+/**
+ * Looks like the browser's peer connection, and leaves the work to the Android shell. The Matrix library drives it without
+ * knowing: so it does what a browser would do wherever the library relies on that.
+ */
+import { type Description, NativeWebRTC, type NativeWebRTCEvents } from "#shared/native/nativeWebRtc";
+import { IceWatchdog } from "./iceWatchdog";
+import { setStreamId, standInFor } from "./standIns";
+
+const GATHERING_QUIET_MS = 500;
+const RESTART_ICE_DEBOUNCE_MS = 3000;
+
+const CONNECTION_STATES: Partial<Record<RTCIceConnectionState, RTCPeerConnectionState>> = {
+  connected: "connected",
+  completed: "connected",
+  failed: "failed",
+  disconnected: "disconnected",
+  closed: "closed",
+};
+
+interface Sender {
+  track: MediaStreamTrack | null;
+  replaceTrack(track: MediaStreamTrack | null): Promise<void>;
+}
+
+let count = 0;
+
+export class NativeRTCProxy extends EventTarget {
+  iceGatheringState: RTCIceGatheringState = "new";
+  iceConnectionState: RTCIceConnectionState = "new";
+  connectionState: RTCPeerConnectionState = "new";
+  signalingState: RTCSignalingState = "stable";
+  localDescription: RTCSessionDescription | null = null;
+  remoteDescription: RTCSessionDescription | null = null;
+
+  private readonly peerId = `pc_${++count}_${Date.now()}`;
+  private readonly ready: Promise<void>;
+  private readonly subscriptions: { remove(): Promise<void> }[] = [];
+  private readonly watchdog = new IceWatchdog(this, () => this.fire("connectiondead"));
+  private readonly localStreams: MediaStream[] = [];
+  private readonly remoteStreams = new Map<string, MediaStream>();
+  /** The library finds its senders by these. */
+  private transceivers: { sender: Sender; direction: RTCRtpTransceiverDirection }[] = [];
+  private gathering: ReturnType<typeof setTimeout> | undefined;
+  private lastRestart = 0;
+  private isNegotiationDue = false;
+
+  constructor(configuration: RTCConfiguration = {}) {
+    super();
+    this.ready = this.open(configuration);
+    this.ready.catch((error: unknown) => console.error("[NativeRTCProxy] Failed to initialize:", error));
+  }
+
+  private async open({ iceServers = [], iceTransportPolicy = "all" }: RTCConfiguration): Promise<void> {
+    await NativeWebRTC.createPeerConnection({
+      peerId: this.peerId,
+      iceServers: iceServers.map(({ urls, username, credential }) => ({ urls, username, credential })),
+      iceTransportPolicy,
+    });
+    await this.hear("onIceCandidate", (candidate) => this.onCandidate(candidate));
+    await this.hear("onIceConnectionStateChange", ({ state }) => this.onIceState(state));
+    await this.hear("onTrack", (track) => this.onTrack(track));
+    await this.hear("onRenegotiationNeeded", () => this.fire("negotiationneeded"));
+  }
+
+  private async hear<E extends "onIceCandidate" | "onIceConnectionStateChange" | "onTrack" | "onRenegotiationNeeded">(
+    event: E,
+    listener: (data: NativeWebRTCEvents[E]) => void,
+  ): Promise<void> {
+    const subscription = await NativeWebRTC.addListener(event, (data) => {
+      if (data.peerId === this.peerId && !this.isClosed) listener(data);
+    });
+    if (this.isClosed) void subscription.remove();
+    else this.subscriptions.push(subscription);
+  }
+
+  private get isClosed(): boolean {
+    return this.signalingState === "closed";
+  }
+
+  private fire(type: string, details: object = {}): void {
+    const event = Object.assign(new Event(type), details);
+    (this as unknown as Record<string, ((event: Event) => void) | undefined>)[`on${type}`]?.(event);
+    this.dispatchEvent(event);
+  }
+
+  private onCandidate({ candidate, sdpMid, sdpMLineIndex }: NativeWebRTCEvents["onIceCandidate"]): void {
+    this.setGathering("gathering");
+    this.fire("icecandidate", { candidate: new RTCIceCandidate({ candidate, sdpMid, sdpMLineIndex }) });
+    clearTimeout(this.gathering);
+    // the shell does not tell which candidate is the last
+    this.gathering = setTimeout(() => {
+      this.fire("icecandidate", { candidate: null });
+      this.setGathering("complete");
+    }, GATHERING_QUIET_MS);
+  }
+
+  private setGathering(state: RTCIceGatheringState): void {
+    if (this.iceGatheringState === state) return;
+    this.iceGatheringState = state;
+    this.fire("icegatheringstatechange");
+  }
+
+  private onIceState(state: RTCIceConnectionState): void {
+    this.iceConnectionState = state;
+    this.connectionState = CONNECTION_STATES[state] ?? this.connectionState;
+    this.fire("iceconnectionstatechange");
+    this.fire("connectionstatechange");
+    this.watchdog.notice(state);
+  }
+
+  /** One stream for each id: the library does not look at what comes under a known one later. */
+  private onTrack({ kind, streamId = "" }: NativeWebRTCEvents["onTrack"]): void {
+    const track = standInFor(kind);
+    const stream = this.remoteStreams.get(streamId) ?? new MediaStream();
+    stream.addTrack(track);
+    if (streamId) this.remoteStreams.set(streamId, setStreamId(stream, streamId));
+    const receiver = { track };
+    this.fire("track", { track, streams: [stream], receiver, transceiver: { receiver } });
+  }
+
+  createOffer = () => this.describe(NativeWebRTC.createOffer);
+  createAnswer = () => this.describe(NativeWebRTC.createAnswer);
+
+  private async describe(make: (peer: { peerId: string }) => Promise<Description>): Promise<Description> {
+    await this.ready;
+    const { sdp, type } = await make({ peerId: this.peerId });
+    // The library tells the other side what each stream is, by the ids that the own ones have.
+    const ids = new Set([...sdp.matchAll(/^a=msid:(\S+)\s+\S/gm)].map(([, id]) => id));
+    [...ids].slice(0, this.localStreams.length).forEach((id, i) => setStreamId(this.localStreams[i], id));
+    return { sdp, type };
+  }
+
+  async setLocalDescription({ sdp = "", type = "offer" }: Partial<Description>): Promise<void> {
+    await this.ready;
+    await NativeWebRTC.setLocalDescription({ peerId: this.peerId, sdp, type });
+    this.localDescription = new RTCSessionDescription({ sdp, type });
+    this.noteDescriptions();
+  }
+
+  async setRemoteDescription({ sdp = "", type = "answer" }: Partial<Description>): Promise<void> {
+    await this.ready;
+    await NativeWebRTC.setRemoteDescription({ peerId: this.peerId, sdp, type });
+    this.remoteDescription = new RTCSessionDescription({ sdp, type });
+    this.noteDescriptions();
+  }
+
+  private noteDescriptions(): void {
+    if (this.isClosed) return;
+    const { localDescription: local, remoteDescription: remote } = this;
+    this.signalingState = local && remote ? "stable" : local ? "have-local-offer" : "have-remote-offer";
+    this.fire("signalingstatechange");
+  }
+
+  async addIceCandidate(given?: RTCIceCandidateInit | null): Promise<void> {
+    if (!given?.candidate) return;
+    await this.ready;
+    const { candidate, sdpMid, sdpMLineIndex } = given;
+    await NativeWebRTC.addIceCandidate({
+      peerId: this.peerId,
+      candidate,
+      sdpMid: sdpMid ?? "",
+      sdpMLineIndex: sdpMLineIndex ?? 0,
+    });
+  }
+
+  addTrack(track: MediaStreamTrack, ...streams: MediaStream[]): Sender {
+    for (const stream of streams) if (!this.localStreams.includes(stream)) this.localStreams.push(stream);
+    const sender: Sender = { track, replaceTrack: async (other) => void (sender.track = other) };
+    this.transceivers.push({ sender, direction: "sendrecv" });
+    this.negotiateSoon();
+    return sender;
+  }
+
+  /** Once for all tracks that are added together: the library makes an offer each time. */
+  private negotiateSoon(): void {
+    if (this.isNegotiationDue) return;
+    this.isNegotiationDue = true;
+    queueMicrotask(() => {
+      this.isNegotiationDue = false;
+      const isAnswering = !!this.remoteDescription && !/^(connected|completed)$/.test(this.iceConnectionState);
+      if (!this.isClosed && !isAnswering) this.fire("negotiationneeded");
+    });
+  }
+
+  removeTrack(sender: Sender): void {
+    this.transceivers = this.transceivers.filter((one) => one.sender !== sender);
+  }
+
+  getSenders = () => this.transceivers.map(({ sender }) => sender);
+  getTransceivers = () => this.transceivers;
+  getReceivers = () => [];
+  addTransceiver = () => ({});
+  createDataChannel = () => ({});
+
+  /** The library and the watchdog may both ask for it. */
+  restartIce(): void {
+    if (this.isClosed || Date.now() - this.lastRestart < RESTART_ICE_DEBOUNCE_MS) return;
+    this.lastRestart = Date.now();
+    this.ready
+      .then(() => (this.isClosed ? undefined : NativeWebRTC.restartIce({ peerId: this.peerId })))
+      .catch((error: unknown) => console.warn("[NativeRTCProxy] restartIce failed:", error));
+  }
+
+  async getStats(): Promise<Map<string, object>> {
+    try {
+      await this.ready;
+      return new Map(Object.entries((await NativeWebRTC.getStats({ peerId: this.peerId })).report));
+    } catch (error) {
+      console.warn("[NativeRTCProxy] getStats failed:", error);
+      return new Map();
+    }
+  }
+
+  close(): void {
+    if (this.isClosed) return;
+    this.iceConnectionState = this.connectionState = this.signalingState = "closed";
+    clearTimeout(this.gathering);
+    this.watchdog.end();
+    NativeWebRTC.closePeerConnection({ peerId: this.peerId }).catch(() => {});
+    for (const subscription of this.subscriptions) void subscription.remove();
+  }
+}

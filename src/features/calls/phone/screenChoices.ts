@@ -1,0 +1,83 @@
+/**
+ * What the person does on the phone's call screen. A push can bring that up before the page is connected, or even runs: what was
+ * chosen there waits until the call is announced.
+ */
+import { getMatrixClientService } from "#entities/chat/matrix/index";
+import { Timers } from "#shared/lib/timers";
+import { type ScreenChoice, systemCalls } from "#shared/native/systemCalls";
+import { answerCall, hangup, rejectCall } from "../service";
+import { useCallStore } from "../store";
+import { isInviteEventExpired } from "./inviteAge";
+
+type Choice = "answer" | "reject";
+
+const KEPT_MS = 60_000;
+const FEED_AFTER_MS = 2000;
+const ANSWER_WAIT_MS = 30_000;
+
+let pending: (ScreenChoice & { choice: Choice }) | undefined;
+const timers = new Timers();
+
+const isSame = (one: ScreenChoice, other: ScreenChoice) =>
+  one.callId && other.callId ? one.callId === other.callId : !!one.roomId && one.roomId === other.roomId;
+
+/** Only for that call, and once: the next one has to ring. */
+export function takeChoice(call: ScreenChoice): Choice | undefined {
+  if (!pending || !isSame(pending, call)) return undefined;
+  const { choice } = pending;
+  forget();
+  return choice;
+}
+
+function forget(): void {
+  pending = undefined;
+  timers.clearAll();
+}
+
+function isRunning(call: ScreenChoice): boolean {
+  const store = useCallStore();
+  return store.isInCall && isSame(call, store.activeCall!);
+}
+
+function choose(choice: Choice, call: ScreenChoice): void {
+  if (!call.callId && !call.roomId) return;
+  if (isRunning(call)) return void (choice === "answer" ? answerCall() : rejectCall());
+  timers.clearAll();
+  pending = { ...call, choice };
+  timers.start("forget", KEPT_MS, forget);
+  if (choice === "reject") return;
+  timers.start("feed", FEED_AFTER_MS, () => timers.repeat("feed", 1000, () => feedMissedInvite(call)));
+  timers.start("give up", ANSWER_WAIT_MS, () => {
+    console.warn("[NativeCallBridge] Timed out waiting for the call:", call.callId);
+    forget();
+    if (call.callId) systemCalls.reportCallEnded({ callId: call.callId }).catch(() => {});
+  });
+}
+
+/** The library passes over invitations that it finds in its stored history. */
+function feedMissedInvite({ callId, roomId }: ScreenChoice): void {
+  const { client } = getMatrixClientService();
+  const handler = client?.callEventHandler;
+  if (!handler || !callId || handler.calls.has(callId)) return;
+  const events =
+    client!
+      .getRoom(roomId ?? "")
+      ?.getLiveTimeline()
+      .getEvents() ?? [];
+  const ofCall = events.filter((event) => event.getContent().call_id === callId);
+  const invite = ofCall.find((event) => event.getType() === "m.call.invite");
+  if (!invite) return;
+  timers.clear("feed");
+  if (isInviteEventExpired({ originServerTs: invite.getTs(), lifetime: invite.getContent().lifetime })) return;
+  handler.callEventBuffer.push(...ofCall);
+  (handler as unknown as { onSync(): void }).onSync(); // private in the library's types
+}
+
+/** For as long as the page lives. */
+export async function followScreenChoices(): Promise<void> {
+  await systemCalls.addListener("callAnswered", (call) => choose("answer", call));
+  await systemCalls.addListener("callDeclined", (call) => choose("reject", call));
+  await systemCalls.addListener("callEnded", (call) => void (isRunning(call) && hangup()));
+  choose("answer", await systemCalls.getPendingAnswer());
+  choose("reject", await systemCalls.getPendingReject());
+}

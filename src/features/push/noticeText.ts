@@ -1,0 +1,69 @@
+/** The phone's notice of a message says what the message says, where the server may read that anyway. */
+import type { IEvent, MatrixEvent, Room, RoomEvent } from "matrix-js-sdk";
+import { addressFromMatrixId } from "#entities/chat/messages/index";
+import type { ChatStore } from "#entities/chat/store/index";
+import { translate, type TextKey } from "#shared/i18n/index";
+import { sleep } from "#shared/lib/timeout";
+import { isIOS } from "#shared/native/platform";
+import { PushData } from "#shared/native/pushData";
+
+type Event = Partial<IEvent>;
+
+/** The sync usually brings the event by then. */
+const TARGETED_FETCH_GRACE_MS = 500;
+const LONGEST_WAIT_MS = 15_000;
+
+const MEDIA: Record<string, TextKey> = {
+  "m.image": "push.photo",
+  "m.video": "push.video",
+  "m.audio": "push.voiceMessage",
+};
+
+/** What stands in the room list for a message that only a push has told of. */
+export function formatBody({ msgtype, body }: { msgtype: string; body: string }): string {
+  if (MEDIA[msgtype]) return translate(MEDIA[msgtype]);
+  return msgtype === "m.file" ? `${translate("push.file")} ${body}` : body;
+}
+
+/** What was encrypted stays out of notices. */
+function isReadable({ type, content }: Event): boolean {
+  const body: unknown = content?.body;
+  const isText = typeof body === "string" && !!body && !/^[a-z0-9+/]{50,}={0,2}$/i.test(body);
+  return type === "m.room.message" && content?.msgtype !== "m.encrypted" && isText;
+}
+
+export async function tryDecryptAndReplace(chat: ChatStore, roomId: string, eventId: string): Promise<void> {
+  if (isIOS) return; // its notices cannot be changed
+  try {
+    const event = await findEvent(chat, roomId, eventId);
+    const message = event && isReadable(event) && (await chat.readMessage(event, roomId));
+    if (!message) return;
+    const body = chat.formatPreview(message, { isGroup: false }, translate); // the sender's name is the title
+    const title = chat.getDisplayName(addressFromMatrixId(event.sender ?? "")) || translate("push.unknownSender");
+    if (body) await PushData.replaceNotificationContent({ roomId, eventId, title, body });
+  } catch (error) {
+    if (!chat.ending.aborted) console.warn("[PushService] Decrypt failed, keeping native notification:", error);
+  }
+}
+
+async function findEvent(chat: ChatStore, roomId: string, eventId: string): Promise<Event | undefined> {
+  const find = () => chat.service.getRoom(roomId)?.findEventById(eventId)?.event;
+  if (find()) return find();
+  await sleep(TARGETED_FETCH_GRACE_MS, chat.ending);
+  return find() ?? (await chat.service.fetchRoomEvent(roomId, eventId)) ?? find() ?? waitForEvent(chat, eventId);
+}
+
+/** The server could not be asked: the event comes once there is a connection. */
+function waitForEvent(chat: ChatStore, eventId: string): Promise<Event | undefined> {
+  return new Promise((resolve) => {
+    const { client } = chat.service;
+    const hear = (event: MatrixEvent, _room?: Room) => event.getId() === eventId && end(event.event);
+    const timer = setTimeout(() => end(), LONGEST_WAIT_MS);
+    function end(event?: Event): void {
+      clearTimeout(timer);
+      client?.off("Room.timeline" as RoomEvent.Timeline, hear);
+      resolve(event);
+    }
+    client?.on("Room.timeline" as RoomEvent.Timeline, hear);
+  });
+}

@@ -1,0 +1,66 @@
+/** Tells the home server where to send what notifies the account. */
+import type { IPusherRequest } from "matrix-js-sdk";
+import type { ChatStore } from "#entities/chat/store/index";
+import { serverUrl } from "#shared/config/settings";
+import { MATRIX_HOSTS } from "#shared/lib/chatIdentifiers";
+import { useStoredValue } from "#shared/lib/storedValue";
+import { sleep } from "#shared/lib/timeout";
+import { isIOS } from "#shared/native/platform";
+
+const PUSHER_REGISTER_RETRIES = 3;
+/** Of a phone that gets no pushes, since no server could be told of it. */
+const DEAD_LETTER = "push_pusher_dead_letter";
+
+const pusher = (app_id: string, device_display_name: string, pushkey: string): IPusherRequest => ({
+  app_id,
+  device_display_name,
+  pushkey,
+  kind: "http",
+  app_display_name: "Kavro Chat",
+  lang: "en",
+  data: { url: `${serverUrl(MATRIX_HOSTS[0])}/_matrix/push/v1/notify` },
+});
+
+async function setPusher({ service }: ChatStore, record: IPusherRequest): Promise<void> {
+  if (!service.client) throw new Error("no connection");
+  await service.client.setPusher(record);
+  const { app_id, pushkey } = record;
+  const registered = useStoredValue<string>(`push_key:${app_id}`);
+  if (registered.value === pushkey) return;
+  registered.setLSValue(pushkey);
+  // Other keys belong to other phones of the account.
+  if (registered.value)
+    await service.client
+      .removePusher(registered.value, app_id)
+      .catch((error: unknown) => console.warn("[PushService] Could not clean stale pushers:", error));
+}
+
+/** Never fails. Gives whether the server knows the phone now. */
+export async function registerPusher(chat: ChatStore, token: string): Promise<boolean> {
+  const record = isIOS ? pusher("kavroios", "iOS", token) : pusher("kavroandroid", "Android", token);
+  let failure: unknown;
+  for (let attempt = 1; attempt <= PUSHER_REGISTER_RETRIES; attempt++) {
+    if (chat.ending.aborted) return false;
+    try {
+      await setPusher(chat, record);
+      if (attempt > 1) console.info(`[PushService] Pusher registered on attempt ${attempt}`);
+      if (localStorage.getItem(DEAD_LETTER)?.includes(JSON.stringify(token))) localStorage.removeItem(DEAD_LETTER);
+      return true;
+    } catch (error) {
+      failure = error;
+      console.warn(`[PushService] setPusher attempt ${attempt}/${PUSHER_REGISTER_RETRIES} failed:`, error);
+      if (attempt < PUSHER_REGISTER_RETRIES) await sleep(1000 * 2 ** (attempt - 1));
+    }
+  }
+  console.error("[PushService] Pusher registration failed permanently:", failure);
+  localStorage.setItem(DEAD_LETTER, JSON.stringify({ token, at: Date.now(), error: String(failure) }));
+  return false;
+}
+
+/** For calls to an iPhone. Never fails. */
+export async function registerVoipPusher(chat: ChatStore, token: string): Promise<void> {
+  if (chat.service.client)
+    await setPusher(chat, pusher("kavroios.voip", "iOS (VoIP)", token)).catch((error: unknown) =>
+      console.warn("[PushService] Failed to register VoIP pusher:", error),
+    );
+}

@@ -1,0 +1,77 @@
+/** Calls on an iPhone: the iOS shell's plugins, made to look like the one on Android. The system chooses where the sound goes. */
+import { type PluginListenerHandle, registerPlugin } from "@capacitor/core";
+import type { AudioAvailability, AudioStatus, ScreenChoice, SystemCalls } from "./systemCalls";
+
+interface ShownCall {
+  callId?: string;
+  state?: string;
+  extra?: { roomId?: string };
+}
+
+const IncomingCallKit = registerPlugin<{
+  /** One screen for each call id, however often it is asked for. */
+  showIncomingCall(call: {
+    callId: string;
+    callerName: string;
+    handle: string;
+    hasVideo: boolean;
+    extra: { roomId: string };
+    ios: { handleType: "generic" };
+  }): Promise<void>;
+  getActiveCalls(): Promise<{ calls: ShownCall[] }>;
+  endCall(call: { callId: string }): Promise<void>;
+  addListener(event: string, listener: (data: { call: ShownCall }) => void): Promise<PluginListenerHandle>;
+}>("IncomingCallKit");
+
+export const IOSCallAudio = registerPlugin<{
+  requestRecordPermission(): Promise<{ granted: boolean }>;
+  probeAvailability(): Promise<AudioAvailability>;
+  start(options: { callType: "voice" | "video" }): Promise<void>;
+  stop(): Promise<void>;
+  forceStop(): Promise<void>;
+  getStatus(): Promise<AudioStatus>;
+  /** Another application, or the phone itself, has taken the sound. */
+  addListener(event: "audioInterruptionBegan", listener: () => void): Promise<PluginListenerHandle>;
+}>("IOSCallAudio");
+
+const Camera = registerPlugin<{
+  requestPermissions(options: { permissions: ["camera"] }): Promise<{ camera: string }>;
+}>("Camera");
+
+const EVENTS: Record<string, string> = { callAnswered: "callAccepted" };
+
+const choiceOf = ({ callId = "", extra }: ShownCall): ScreenChoice => ({ callId, roomId: extra?.roomId || null });
+
+async function findCall(wanted: string): Promise<ScreenChoice> {
+  const { calls } = await IncomingCallKit.getActiveCalls();
+  return choiceOf(calls.find(({ state }) => state === wanted) ?? {});
+}
+
+const show: SystemCalls["reportIncomingCall"] = ({ roomId, ...call }) =>
+  IncomingCallKit.showIncomingCall({ ...call, handle: roomId, extra: { roomId }, ios: { handleType: "generic" } });
+
+export const iosCalls: SystemCalls = {
+  reportIncomingCall: show,
+  ensureIncomingCallVisible: show,
+  getPendingAnswer: () => findCall("accepted"),
+  getPendingReject: () => findCall("ended"),
+  reportOutgoingCall: async () => {},
+  reportCallConnected: async () => {},
+  reportCallEnded: (call) => IncomingCallKit.endCall(call),
+  requestAudioPermission: () => IOSCallAudio.requestRecordPermission(),
+  requestCameraPermission: async () => ({
+    granted: (await Camera.requestPermissions({ permissions: ["camera"] })).camera === "granted",
+  }),
+  probeAudioAvailability: () => IOSCallAudio.probeAvailability(),
+  startAudioRouting: (options) => IOSCallAudio.start(options),
+  stopAudioRouting: () => IOSCallAudio.stop(),
+  forceStopAudio: () => IOSCallAudio.forceStop(),
+  setAudioDevice: async () => {},
+  getAudioDevices: async () => ({ active: "default", devices: [{ type: "default", name: "Default" }] }),
+  getAudioStatus: () => IOSCallAudio.getStatus(),
+  getInviteThrottleSnapshot: async () => ({ records: [] }),
+  addListener: async (event: string, listener: (data: object) => void) =>
+    event === "audioDevicesChanged"
+      ? { remove: async () => {} }
+      : IncomingCallKit.addListener(EVENTS[event] ?? event, ({ call }) => listener(choiceOf(call))),
+};

@@ -1,0 +1,159 @@
+/** Notices on a phone: what comes for an account, and what stays behind when it is left. */
+import type { Page, Route } from "playwright";
+import { expect, inject, test } from "vitest";
+import { openPage, useChromium } from "./chromium";
+import { newAccount, newGroups, readSettings, signIn, signInElsewhere } from "./people";
+import { phoneShell } from "./shells";
+import type { DevnetAccount } from "../devnet/accounts.ts";
+
+useChromium();
+
+type Person = DevnetAccount & { phrase: string };
+
+const plugins = {
+  PushData: {
+    ...{ cacheRoomNames: null, cacheSenderNames: null, cancelNotification: null, replaceNotificationContent: null },
+    ...{ getPendingIntent: {}, isFcmAvailable: { available: true } },
+  },
+  PushNotifications: {
+    ...{ checkPermissions: { receive: "prompt" }, requestPermissions: { receive: "granted" } },
+    ...{ register: null, unregister: null, removeAllDeliveredNotifications: null },
+  },
+  LocalNotifications: { requestPermissions: { display: "granted" }, createChannel: null },
+};
+
+const rooms = (page: Page) => page.getByRole("list", { name: "Chats" }).getByRole("listitem");
+const room = (page: Page, name: string) => rooms(page).filter({ hasText: name });
+
+/** The calls of a plugin's method, by what they were given. */
+const told = (page: Page, plugin: string, name: string) =>
+  page.evaluate(
+    ([plugin, name]) =>
+      shell.calls.filter((call) => call.plugin === plugin && call.name === name).map(({ options }) => options),
+    [plugin, name],
+  );
+
+const emit = (page: Page, plugin: string, event: string, data: unknown) =>
+  page.evaluate(([plugin, event, data]) => shell.emit(plugin as string, event as string, data), [plugin, event, data]);
+
+const takePushes = async (key: string): Promise<Record<string, string>[]> => {
+  const url = new URL("devnet/homeserver/takePushes", inject("page"));
+  return (await fetch(url, { method: "POST", body: JSON.stringify([key]) })).json();
+};
+
+async function takeKey(page: Page, key: string): Promise<void> {
+  await expect.poll(() => told(page, "PushNotifications", "register")).toHaveLength(1);
+  await Promise.all([
+    page.waitForResponse("**/pushers/set"),
+    emit(page, "PushNotifications", "registration", { value: key }),
+  ]);
+}
+
+/** Signs in on a phone whose maker gives it that key. */
+async function onPhone(person: Person, key: string): Promise<Page> {
+  const page = await signIn(person, { prepare: phoneShell(plugins) });
+  await takeKey(page, key);
+  return page;
+}
+
+/** A group of somebody who is not here, with the phones' owner in it. */
+async function newChat(name: string, writer: Person, reader: Person, phone: Page) {
+  const settings = await readSettings();
+  const [roomId] = await newGroups(settings, [name], writer, reader);
+  await room(phone, name).click();
+  await phone.getByRole("button", { name: "Accept" }).click();
+  await phone.getByRole("textbox", { name: "Message" }).waitFor();
+  const call = await signInElsewhere(settings, writer);
+  let count = 0;
+  const say = (body: string, msgtype = "m.text") =>
+    call("PUT", `rooms/${roomId}/send/m.room.message/${++count}`, { msgtype, body });
+  return { roomId, say };
+}
+
+const nextPush = async (key: string) => {
+  const pushes: Record<string, string>[] = [];
+  await expect.poll(async () => pushes.push(...(await takePushes(key)))).toBe(1);
+  return pushes[0];
+};
+
+test("a message shows once, before or after its push, and a tap opens its chat, without network too", async () => {
+  const [ann, ben] = await Promise.all([newAccount("Ann"), newAccount("Ben")]);
+  await signIn(ann);
+  const phone = await onPhone(ben, "bens");
+  const { roomId, say } = await newChat("Lake house", ann, ben, phone);
+  await newChat("Garden", ann, ben, phone);
+  const row = room(phone, "Lake house");
+  const unread = (count: number) => phone.getByRole("listitem", { name: `Lake house, ${count} unread` });
+
+  const held: Route[] = [];
+  await phone.route("**/sync?*", (route) => void held.push(route));
+  await say("Dinner at eight"); // answers the sync that runs; the next one is held
+  await unread(1).getByText("Dinner at eight").waitFor();
+  await expect.poll(() => held.length).toBeGreaterThan(0);
+  await emit(phone, "PushData", "pushReceived", await nextPush("bens"));
+
+  await say(JSON.stringify({ name: "menu.pdf", url: "mxc://x/y", secrets: { keys: "secret" } }), "m.file");
+  await emit(phone, "PushData", "pushReceived", await nextPush("bens"));
+  await unread(2).getByText("📎 File New message").waitFor();
+  await expect
+    .poll(() => told(phone, "PushData", "replaceNotificationContent"))
+    .toMatchObject([
+      { roomId, title: "Ann", body: "Dinner at eight" },
+      { roomId, title: "Ann", body: "📎 menu.pdf" },
+    ]);
+  await phone.unroute("**/sync?*");
+  await unread(2).getByText("menu.pdf").waitFor();
+
+  await phone.route(`${(await readSettings()).matrixHost}/**`, (route) => route.abort());
+  await phone.addInitScript((roomId) => void (shell.answers.PushData.getPendingIntent = { roomId }), roomId);
+  await phone.reload();
+  await phone.getByRole("log").getByText("Dinner at eight").waitFor();
+  await room(phone, "Garden").click();
+  await emit(phone, "PushData", "pushOpenRoom", { roomId });
+  await phone.getByRole("log").getByText("Dinner at eight").waitFor();
+  expect(await row.getAttribute("aria-current")).toBe("true");
+});
+
+test("every phone of a person is told until it signs out, and then keeps nothing", async () => {
+  const [cleo, dan, eve] = await Promise.all(["Cleo", "Dan", "Eve"].map((name) => newAccount(name)));
+  await signIn(cleo);
+  const phone = await onPhone(dan, "first");
+  const { roomId, say } = await newChat("Lake house", cleo, dan, phone);
+  const other = await openPage("#/login", { prepare: phoneShell(plugins) });
+  await other.getByRole("textbox").fill(dan.phrase);
+  await other.keyboard.press("Enter");
+  await takeKey(other, "second");
+  await say("Hello");
+  await Promise.all(["first", "second"].map(nextPush));
+
+  await phone.getByRole("button", { name: /^Settings/ }).click();
+  await phone.getByRole("button", { name: "Logout" }).click();
+  await phone.getByRole("dialog").getByRole("button", { name: "Logout" }).click();
+  await expect.poll(() => told(phone, "PushNotifications", "unregister")).toHaveLength(1);
+  expect(await told(phone, "PushNotifications", "removeAllDeliveredNotifications")).toHaveLength(1);
+  expect((await told(phone, "PushData", "cacheRoomNames")).at(-1)).toEqual({ rooms: {} });
+  expect((await told(phone, "PushData", "cacheSenderNames")).at(-1)).toEqual({ senders: {} });
+
+  // the next person on this phone has no part in what still lies there
+  await phone.getByRole("link", { name: "Get started" }).click();
+  await phone.getByRole("textbox").fill(eve.phrase);
+  await phone.keyboard.press("Enter");
+  await phone.getByText("No conversations yet").waitFor();
+  await emit(phone, "PushData", "pushOpenRoom", { roomId });
+  await say("Still there?");
+  await nextPush("second");
+  expect(await takePushes("first")).toEqual([]);
+  expect(await phone.getByRole("textbox", { name: "Message" }).count()).toBe(0);
+});
+
+test("an older shell without notices runs as well", async () => {
+  const errors: string[] = [];
+  const page = await signIn(await newAccount("Finn"), {
+    prepare: async (page) => {
+      page.on("pageerror", (error) => errors.push(error.message));
+      await phoneShell()(page);
+    },
+  });
+  await page.getByRole("button", { name: /Connected/ }).waitFor();
+  expect(errors).toEqual([]);
+});
