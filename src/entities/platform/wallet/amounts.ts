@@ -1,14 +1,14 @@
 /** Amounts of coins: reckoned in whole units of 10^-8 coin, typed and shown as decimals. */
 const DECIMALS = 8;
 export const UNITS_PER_COIN = 10 ** DECIMALS;
-/** What is not above this is not worth its transfer. */
-export const DUST = 700;
 
 export const toUnits = (coins: number): number => Math.round(coins * UNITS_PER_COIN);
 
 /** A typed amount, with a point or a comma. Null for anything else than a plain number above zero. */
 export function parseAmount(text: string): number | null {
-  const [, whole, fraction = ""] = /^(\d*)(?:[.,](\d{0,8}))?$/.exec(text.trim()) ?? [];
+  const match = /^(\d*)(?:[.,](\d{0,8}))?$/.exec(text.trim());
+  if (!match) return null;
+  const [, whole, fraction = ""] = match;
   const units = Number(whole + fraction.padEnd(DECIMALS, "0"));
   return units > 0 && Number.isSafeInteger(units) ? units : null;
 }
