@@ -92,9 +92,9 @@ test("the account of an earlier version stays signed in; its key moves into prot
 });
 
 test("what an earlier version could not send goes out once, into rooms that the account has", async () => {
-  const ada = await newAccount("Ada");
-  const page = await signIn(ada);
-  const [roomId] = await newGroup(await readSettings(), "Boats", ada);
+  const lea = await newAccount("Lea");
+  const page = await signIn(lea);
+  const [roomId] = await newGroup(await readSettings(), "Boats", lea);
   const room = page.getByRole("listitem", { name: "Boats" });
   const isStored = (name: string) =>
     new Promise<boolean>((resolve) => {
@@ -106,7 +106,7 @@ test("what an earlier version could not send goes out once, into rooms that the 
         };
       };
     });
-  await expect.poll(() => page.evaluate(isStored, `merelin-chat-${ada.address}`)).toBe(true);
+  await expect.poll(() => page.evaluate(isStored, `merelin-chat-${lea.address}`)).toBe(true);
   const entries = ["!gone:server.example", roomId].map((id) => ({
     id: "1",
     roomId: id,

@@ -7,7 +7,7 @@ useChromium();
 
 test("the download page names the newest release; without a trustworthy one it leads to all releases", async () => {
   const { latestRelease, releasePage } = await readSettings();
-  const page = await signIn(await newAccount("Ada"));
+  const page = await signIn(await newAccount("Edith"));
   const packages = () =>
     page
       .getByRole("link", { name: "Download for Android" })

@@ -9,8 +9,8 @@ useChromium();
 
 const button = (page: Page, name: string | RegExp) => page.getByRole("button", { name });
 
-async function openSettings(prepare: (page: Page) => Promise<unknown>): Promise<Page> {
-  const { phrase } = await newAccount("Ada");
+async function openSettings(name: string, prepare: (page: Page) => Promise<unknown>): Promise<Page> {
+  const { phrase } = await newAccount(name);
   const page = await openPage("#/login", { prepare });
   await page.getByRole("textbox").fill(phrase);
   await page.keyboard.press("Enter");
@@ -20,6 +20,7 @@ async function openSettings(prepare: (page: Page) => Promise<unknown>): Promise<
 
 test("the desktop page shows what the shell says, and takes back what the shell refuses", async () => {
   const page = await openSettings(
+    "Hanna",
     desktopShell({
       getDesktopSettings: { closeToTray: false, openAtLogin: true },
       setDesktopSettings: { closeToTray: true, openAtLogin: true },
@@ -61,7 +62,7 @@ test("the shield leads to Tor's settings; it is turned off only after a question
     getStatus: { state: "RUNNING", progress: 100 },
     verifyTor: { isTor: true, ip: "198.51.100.24" },
   };
-  const page = await openSettings(phoneShell({ Tor }));
+  const page = await openSettings("Ines", phoneShell({ Tor }));
   await button(page, /^Chats/).click();
   await button(page, "Tor module is working").press("Enter");
   await button(page, "Verify").click();
@@ -92,7 +93,7 @@ test("a phone's page about the application names the phone", async () => {
     osVersion: "14",
     webViewVersion: "126.0.1",
   };
-  const page = await openSettings(phoneShell({ Device: { getInfo } }));
+  const page = await openSettings("Jonas", phoneShell({ Device: { getInfo } }));
   await button(page, "About").click();
   for (const text of ["Maker One", "126.0.1", "Unavailable"]) await page.getByText(text, { exact: true }).waitFor();
   expect(await button(page, "Desktop").count()).toBe(0);
