@@ -74,6 +74,9 @@ export const legacyAppConfig = {
   user,
 };
 
+/** In whose name the platform acts. */
+export const signedInAddress = (): string | null => user.address.value;
+
 const hex = (bytes: Uint8Array) => [...bytes].map((byte) => byte.toString(16).padStart(2, "0")).join("");
 
 function sign(keys: KeyPair, target = "halvoraproxy"): RequestSignature {

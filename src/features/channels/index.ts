@@ -1,5 +1,4 @@
-/** Channels in the lists of the sidebar. `ChannelView.vue`, which shows one, comes when the first is opened. */
-export { default as ChannelList } from "./ChannelList.vue";
+/** Channels among the conversations. `ChannelList.vue` and `ChannelView.vue` come when they are wanted. */
 export { default as ChannelRow } from "./ChannelRow.vue";
 export { openChannel } from "./openChannel";
 export { useChannelNews } from "./useChannelNews";

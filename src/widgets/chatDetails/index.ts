@@ -1,5 +1,4 @@
 /** The panel beside a conversation. */
-export { default as ChannelInfoPanel } from "./info/ChannelInfoPanel.vue";
 export { default as ChatInfoPanel } from "./info/ChatInfoPanel.vue";
 export { default as UserProfilePanel } from "./info/UserProfilePanel.vue";
 export { default as SidePanel } from "./SidePanel.vue";

@@ -2,7 +2,7 @@ import { defineStore } from "pinia";
 import { computed, ref, shallowReactive, shallowRef } from "vue";
 import { onAccountChange } from "../accountChange";
 import { loadPlatform } from "../appInitializer";
-import { signedInAddress } from "../posts/index";
+import { signedInAddress } from "../instance";
 import { createFeed, loadFeedPage, type Feed } from "./feed";
 import { readChannel } from "./readChannel";
 import { readStoredChannels, storeChannels } from "./storage";

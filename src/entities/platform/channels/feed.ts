@@ -1,7 +1,6 @@
 /** The posts of one channel, newest first, page by page. */
 import { shallowReactive } from "vue";
 import { loadPlatform } from "../appInitializer";
-import { cachePost } from "../posts/index";
 import { readFeedPost } from "./readChannel";
 import type { FeedPost } from "./types";
 
@@ -62,7 +61,12 @@ export async function loadFeedPage(
   const isWanted = () => feed.load === load && isCurrent();
   try {
     const startTxid = reset ? "" : feed.postsStartTxid;
-    const [platform, height] = await Promise.all([loadPlatform(), heightNow()]);
+    // the first screen needs no posts
+    const [platform, { cachePost }, height] = await Promise.all([
+      loadPlatform(),
+      import("../posts/index"),
+      heightNow(),
+    ]);
     const entries = await platform.getProfileFeed(address, { height, startTxid, count: PAGE });
     if (!isWanted()) return;
     entries.forEach(cachePost);

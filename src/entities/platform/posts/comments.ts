@@ -1,9 +1,10 @@
 /** The comments on a post: those on the chain, and the reader's own on their way there. */
 import { onAccountChange } from "../accountChange";
 import { loadPlatform } from "../appInitializer";
+import { signedInAddress } from "../instance";
 import { legacy, type Action, type Api } from "../legacy";
 import { asRecord, readNumber, readText, type NodeRecord } from "../nodeFields";
-import { commentOf, queuedActions, signedInAddress } from "./queuedActions";
+import { commentOf, queuedActions } from "./queuedActions";
 import { submit } from "./submit";
 import type { PostComment } from "./types";
 

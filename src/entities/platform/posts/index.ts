@@ -2,5 +2,5 @@
 export { loadPostComments, pendingComments, submitComment } from "./comments";
 export { loadMyPostScore, pendingRating, submitUpvote } from "./ownRatings";
 export { cachePost, getCachedPost, loadPost } from "./postCache";
-export { onPostAction, signedInAddress, type PostActionEvent } from "./queuedActions";
+export { onPostAction, type PostActionEvent } from "./queuedActions";
 export type { Post, PostComment } from "./types";

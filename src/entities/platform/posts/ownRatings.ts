@@ -1,8 +1,9 @@
 /** What the reader has rated, and rating itself. */
 import { onAccountChange } from "../accountChange";
 import { loadPlatform } from "../appInitializer";
+import { signedInAddress } from "../instance";
 import { batched } from "./batch";
-import { queuedActions, ratingOf, signedInAddress } from "./queuedActions";
+import { queuedActions, ratingOf } from "./queuedActions";
 import { submit } from "./submit";
 
 const BATCH_MS = 50;

@@ -1,7 +1,7 @@
 /** The reader's ratings and comments on their way to the chain: what the action queue has of them. */
 import { onAccountChange } from "../accountChange";
 import { getAppInitializer, loadPlatform } from "../appInitializer";
-import { legacyAppConfig } from "../instance";
+import { signedInAddress } from "../instance";
 import type { Action, Comment } from "../legacy";
 
 type PostActionKind = "upvoteShare" | "comment";
@@ -28,8 +28,6 @@ let told = new WeakMap<Action, PostActionEvent["status"]>();
 let isFollowing = false;
 
 onAccountChange(() => (told = new WeakMap()));
-
-export const signedInAddress = (): string | null => legacyAppConfig.user.address.value;
 
 export const commentOf = (action: Action): Comment => action.object as unknown as Comment;
 export const ratingOf = (action: Action): Rating => action.object as unknown as Rating;

@@ -1,7 +1,8 @@
 /** Hands a rating or comment to the action queue. */
 import { loadPlatform, type AppInitializer } from "../appInitializer";
+import { signedInAddress } from "../instance";
 import type { Actions } from "../legacy";
-import { signedInAddress, tellPostAction, type PostActionEvent } from "./queuedActions";
+import { tellPostAction, type PostActionEvent } from "./queuedActions";
 
 /** Without coins an action would wait in the queue for hours, and then be dropped. */
 async function requireCoins(actions: Actions, address: string): Promise<void> {
