@@ -16,6 +16,7 @@ export function useGroupCreation() {
   const groupAvatarPreview = ref<string | null>(null);
   const isCreating = ref(false);
   const error = ref<TextKey | null>(null);
+  const mark = crypto.randomUUID();
 
   function removeMember(address: string): void {
     selectedMembers.value = new Map([...selectedMembers.value].filter(([selected]) => selected !== address));
@@ -42,10 +43,11 @@ export function useGroupCreation() {
     const name = groupName.value.trim();
     if (!name || !selectedMembers.value.size || isCreating.value) return null;
     isCreating.value = true;
+    const isRepeated = error.value !== null;
     error.value = null;
     try {
       const people = [...selectedMembers.value.keys()];
-      return await chat.createGroup({ name, people, picture: groupAvatarFile.value ?? undefined });
+      return await chat.createGroup({ name, people, picture: groupAvatarFile.value ?? undefined, mark, isRepeated });
     } catch (failure) {
       console.error("[useGroupCreation] createGroup error:", failure);
       error.value = failure instanceof ImageUploadError ? "group.pictureFailed" : "group.createFailed";

@@ -1,6 +1,7 @@
 import { server, until } from "#entities/chat/matrix/testServer";
 import { endAll, signIn } from "../testAccounts";
 import { afterAll, afterEach, expect, it, vi } from "vitest";
+import type { NewGroup } from "./newGroup";
 
 const { blockPerson, unblockPerson } = await import("./blockedPeople");
 const { inviteRefusedAgain } = await import("./groupInvitations");
@@ -22,8 +23,15 @@ const joinAll = (people: Person[], roomId: string) =>
       await one.client.joinRoom(roomId);
     }),
   );
-const newGroup = (creator: Person, people: Person[], name = "Lake house") =>
-  creator.run(() => createGroup(creator.state, { name, people: people.map(({ address }) => address) }));
+const newGroup = (creator: Person, people: Person[], rest: Partial<NewGroup> = {}) =>
+  creator.run(() =>
+    createGroup(creator.state, {
+      name: "Lake house",
+      mark: "1",
+      people: people.map(({ address }) => address),
+      ...rest,
+    }),
+  );
 
 it("a group takes more people than a server invites at once, and each reads all from the first word on", async () => {
   server.controls.settings.invitationsPerRoom = 1;
@@ -56,6 +64,18 @@ it("invitations go on after the page was closed", async () => {
   const again = await signIn({ address: anna.address, device: "" });
   await until(() => ben.membershipOf(roomId) === "invite" && eva.membershipOf(roomId) === "invite");
   await until(() => !again.state.groupInvitations.size);
+});
+
+it("a group whose answer was lost is not made a second time", async () => {
+  const [anna, ben] = await signInAll(2);
+  await newGroup(anna, [], { name: "Garden", mark: "another" });
+  server.controls.dropAnswer("createRoom");
+  await expect(newGroup(anna, [ben])).rejects.toThrow();
+  const roomId = await newGroup(anna, [ben], { name: "Lake", isRepeated: true });
+  await until(() => ben.membershipOf(roomId) === "invite");
+  await until(() => anna.listed().includes("Lake"));
+  expect(anna.listed().sort()).toEqual(["Garden", "Lake"]);
+  expect((await anna.client.client!.getJoinedRooms()).joined_rooms).toHaveLength(2);
 });
 
 it("two administrators made at once both stay so; a group ends only when nobody is left in it", async () => {

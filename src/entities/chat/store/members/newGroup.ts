@@ -12,7 +12,13 @@ export interface NewGroup {
   picture?: Blob;
   /** Chain addresses, without the own one. */
   people: readonly string[];
+  /** The same for each attempt to make this group. */
+  mark: string;
+  /** An earlier attempt has failed: the answer alone may have been lost. */
+  isRepeated?: boolean;
 }
+
+const MARK = "m.merelin.mark";
 
 /** Everybody may publish keys, else they could not write; administrators may do all but end the room. */
 const LEVELS = {
@@ -26,23 +32,37 @@ const LEVELS = {
   events: { "m.room.encryption": 0, "m.room.server_acl": 100, "m.room.tombstone": 100 },
 };
 
+async function findMade({ service }: ChatState, mark: string): Promise<string | undefined> {
+  const client = service.client!;
+  for (const id of (await client.getJoinedRooms()).joined_rooms) {
+    const known = service.getRoom(id)?.currentState.getStateEvents("m.room.create", "")?.getContent();
+    if ((known ?? (await client.getStateEvent(id, "m.room.create", "")))[MARK] === mark) return id;
+  }
+  return undefined;
+}
+
 /**
  * Makes a private group and opens it; the invitations follow. Resolves to its id, and fails only when there is no group:
  * servers refuse many invitations at once, and one refused invitation fails the request although the room exists.
  */
-export async function createGroup(state: ChatState, { name, picture, people }: NewGroup): Promise<string> {
+export async function createGroup(state: ChatState, group: NewGroup): Promise<string> {
+  const { name, picture, people, mark, isRepeated } = group;
   const { service } = state;
   const url = picture && (await service.uploadContentMxc(await resizeAvatarImage(picture)));
   const ownId = service.getUserId() ?? "";
-  const { room_id: id } = await service.createRoom({
-    name,
+  const look = [
+    { type: "m.room.name", state_key: "", content: { name } },
+    ...(url ? [{ type: "m.room.avatar", state_key: "", content: { url } }] : []),
+  ];
+  const request = {
     visibility: "private" as never, // an enum that only a run-time import of the library would give
-    initial_state: [
-      { type: "m.set.encrypted", state_key: "", content: { encrypted: true } },
-      ...(url ? [{ type: "m.room.avatar", state_key: "", content: { url } }] : []),
-    ],
+    creation_content: { [MARK]: mark },
+    initial_state: [{ type: "m.set.encrypted", state_key: "", content: { encrypted: true } }, ...look],
     power_level_content_override: { users: { [ownId]: 100 }, ...LEVELS },
-  });
+  };
+  const made = isRepeated && (await findMade(state, mark));
+  for (const { type, content } of made ? look : []) await service.sendStateEvent(made as string, type, content);
+  const id = made || (await service.createRoom(request)).room_id;
   await invitePeople(state, id, people);
   await addRoom(state, {
     id,
