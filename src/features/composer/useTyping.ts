@@ -1,4 +1,4 @@
-import { tryOnScopeDispose, useTimeoutFn } from "@vueuse/core";
+import { tryOnScopeDispose, useEventListener, useTimeoutFn } from "@vueuse/core";
 import type { MatrixClientService } from "#entities/chat/matrix/index";
 
 const REPEAT_MS = 3000;
@@ -22,6 +22,7 @@ export function useTyping(service: Pick<MatrixClientService, "setTyping">) {
     told = undefined;
   }
 
+  useEventListener("pagehide", stopTyping);
   tryOnScopeDispose(stopTyping);
   return { noteTyping, stopTyping };
 }

@@ -106,8 +106,12 @@ export class ClientOperations {
 
   async setTyping(roomId: string, typing: boolean): Promise<void> {
     if (typing) this.typingClient = this.client;
+    const client = this.typingClient;
+    const path = `/rooms/${[roomId, "typing", client?.getUserId() ?? ""].map(encodeURIComponent).join("/")}`;
+    const content = typing ? { typing, timeout: 20_000 } : { typing };
     try {
-      await this.typingClient?.sendTyping(roomId, typing, typing ? 20_000 : 0);
+      // the end is told even while the page closes, which the library's own way does not do
+      await client?.http.authedRequest(Method.Put, path, undefined, content, { keepAlive: !typing });
     } catch (error) {
       console.warn("[matrix-client] setTyping error:", error);
     }
