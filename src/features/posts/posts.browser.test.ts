@@ -3,13 +3,15 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { page, userEvent } from "vitest/browser";
 import { createApp, h, type App } from "vue";
 import { announceAccountChange } from "#entities/platform/accountChange";
+import { useChatStore } from "#entities/chat/store/index";
 import * as platform from "#entities/platform/posts/index";
 import { useToast } from "#shared/lib/toast";
 import PostCard from "./PostCard.vue";
 
-vi.mock("#entities/platform/posts/index", () => {
+vi.mock("#entities/platform/posts/index", async (importOriginal) => {
   const listeners = new Set<(event: unknown) => void>();
   return {
+    ...(await importOriginal<object>()),
     getCachedPost: vi.fn(),
     loadPost: vi.fn(),
     loadMyPostScore: vi.fn(async () => null),
@@ -84,6 +86,14 @@ test("the keyboard's arrows choose a star, and only Enter rates", async () => {
   expect(platform.submitUpvote).not.toHaveBeenCalled();
   await userEvent.keyboard("{Enter}");
   expect(platform.submitUpvote).toHaveBeenCalledExactlyOnceWith(TXID, 3);
+});
+
+test("nobody rates a post of their own", async () => {
+  show();
+  await expect.element(star("1")).toBeVisible();
+  useChatStore().accountAddress = plain.address;
+  await expect.element(star("1")).not.toBeInTheDocument();
+  expect(rated("3.3 / 5").elements()).toHaveLength(1);
 });
 
 test("another account has not rated what the former one has", async () => {

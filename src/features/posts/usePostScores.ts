@@ -60,6 +60,7 @@ onPostAction(({ kind, txid, status }) => {
 
 export function usePostScores(txid: string) {
   const scores = scoresOf(txid);
+  seed(scores, getCachedPost(txid));
   const myScore = computed(() => scores.pending ?? scores.mine);
   const totalVotes = computed(() => scores.count + (scores.pending ? 1 : 0));
   const averageScore = computed(() => (scores.sum + (scores.pending ?? 0)) / (totalVotes.value || 1));
@@ -87,6 +88,5 @@ export function usePostScores(txid: string) {
     isSubmitting: computed(() => !!scores.pending),
     load,
     submitVote,
-    seedFromPost: (post: Post | null) => seed(scores, post),
   };
 }

@@ -17,6 +17,7 @@ vi.mock("#entities/chat/actions/index", () => ({
   sendCallLink: vi.fn(),
   vote: vi.fn(),
 }));
+vi.mock("#features/posts/index", () => ({ PostCard: () => h("article") }));
 
 let app: App;
 const jumps = vi.fn();
