@@ -45,6 +45,7 @@ test("a phone plays the file itself, one at a time, and goes on where it was lef
   show(URLS);
   await page.getByRole("button", { name: "Play" }).first().click();
   await expect.poll(() => videos()[0]?.currentTime).toBeGreaterThan(0);
+  expect(page.getByRole("status").elements()).toEqual([]);
   videos()[0].currentTime = 30;
   await expect.element(page.getByText("0:30 / 1:00")).toBeVisible();
 
