@@ -66,6 +66,13 @@ test("whatever its author wrote, an article runs nothing, covers nothing and cal
   await expect.poll(() => called().map(({ name }) => name)).toEqual([`https://${HOST}/5.png`]);
 });
 
+test("a text whose tags are never closed stays small", async () => {
+  const tags = Array.from({ length: 1000 }, (_, i) => `<b class=${i}>`).join("");
+  const place = show(article(["paragraph", { text: `<p>${tags}</p>${"<p>x".repeat(1000)} 1 < 2 <!-- no --> end` }]));
+  await expect.element(page.getByText("1 < 2  end")).toBeVisible();
+  expect(place.querySelectorAll("*").length).toBeLessThan(2000);
+});
+
 test("links open outside the messenger, in articles and in plain texts", async () => {
   const open = vi.spyOn(window, "open").mockReturnValue(null);
   show(article(["paragraph", { text: `<a HREF="HTTPS://boats.example/north" target="_self">boats</a>` }]));

@@ -10,6 +10,19 @@ const ALLOWED_TAGS = new Set(["B", "STRONG", "I", "EM", "U", "A", "BR", "CODE", 
 const DROPPED_TAGS = new Set(
   "SCRIPT STYLE IFRAME OBJECT EMBED FORM INPUT BUTTON TEXTAREA SELECT OPTION META LINK BASE NOSCRIPT".split(" "),
 );
+const TAG = /<(\/?)([a-z][^\s/<>]*)([^<>]*)>|<![^<>]*>|</gi;
+
+/**
+ * Leaves the tags above, and attributes to links only. A browser's parser repeats every open tag that differs from the others
+ * in each new paragraph: 50 kB of them would become millions of elements.
+ */
+const simplify = (html: string) =>
+  html.replace(TAG, (found, slash: string, name = "", attributes: string) => {
+    const tag = name.toUpperCase();
+    if (ALLOWED_TAGS.has(tag) || DROPPED_TAGS.has(tag)) return `<${slash}${tag}${tag === "A" ? attributes : ""}>`;
+    return found === "<" ? "&lt;" : "";
+  });
+
 const SAFE_HREF = /^\s*(?:https?:\/\/|mailto:|tel:)/i;
 
 export type Inline = VNode | string;
@@ -34,7 +47,7 @@ export const externalLink = (href: string, content: Inline[]): VNode =>
 
 /** Empty when nothing is left to read. */
 export function sanitizeArticleHtml(html: string): Inline[] {
-  const { body } = new DOMParser().parseFromString(`<div>${html}`, "text/html");
+  const { body } = new DOMParser().parseFromString(`<div>${simplify(html)}`, "text/html");
   const nodes = sanitizeChildren(body);
   return nodes.some((node) => typeof node !== "string" || node.trim()) ? nodes : [];
 }

@@ -6,7 +6,7 @@ const article = (...blocks: object[]) => JSON.stringify({ blocks });
 
 test("an article as plain text", () => {
   const message = article(
-    { type: "header", data: { text: "One &amp;lt; <b>two</b>", level: 1 } },
+    { type: "header", data: { text: "<script>run()</script>One &amp;lt; <b>two</b>", level: 1 } },
     { type: "paragraph", data: { text: "line<br>line" } },
     { type: "list", data: { style: "ordered", items: ["a", "", "c"] } },
     { type: "list", data: { items: [{ content: "outer", items: [{ content: "inner" }] }, 5] } },
@@ -27,6 +27,13 @@ test.each([
   ["bare quotes", `{"blocks":[{"type":"paragraph","data":{"text":"so "he" said \\"no\\""}}]}`, 'so "he" said "no"'],
 ])("an article with %s in it is still one", (_, message, text) => {
   expect(articleText(message)).toBe(text);
+});
+
+test("a text that is nothing but open tags is read at once", () => {
+  for (const tag of ["<", "<br", "<script>"]) {
+    const text = tag.repeat(1_000_000);
+    expect(articlePreviewText(article({ type: "paragraph", data: { text } }), 9).length).toBeLessThan(13);
+  }
 });
 
 test("other texts stay as they are", () => {
