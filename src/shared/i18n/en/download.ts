@@ -6,7 +6,8 @@ export const download = {
   "download.register": "Open Web App",
   "download.downloadApk": "Download for Android",
   "download.zeroKnowledge": "Zero knowledge",
-  "download.zeroKnowledgeDesc": "Messages are encrypted on your device. Servers see nothing but ciphertext.",
+  "download.zeroKnowledgeDesc":
+    "Private conversations are encrypted on your device. Servers pass them on and can't read them.",
   "download.identityAgnostic": "No identity needed",
   "download.identityAgnosticDesc": "Your account is a key. No phone number and no e-mail address are asked for.",
   "download.cryptoKeys": "Keys stay with you",
@@ -15,7 +16,7 @@ export const download = {
   "download.featuresHeading": "Everything you need to talk",
   "download.featuresDesc": "One account for messages, calls, channels and payments.",
   "download.featureAnonymity": "Anonymity",
-  "download.featureAnonymityDesc": "Connect through Tor where it matters.",
+  "download.featureAnonymityDesc": "The apps for Android and desktops can connect through Tor.",
   "download.featureEncryption": "End-to-end encryption",
   "download.featureEncryptionDesc": "Only the people you write to can read your messages.",
   "download.featureWallet": "NUVOT Crypto Wallet",

@@ -5,7 +5,8 @@ export const download = {
   "download.register": "Открыть веб-версию",
   "download.downloadApk": "Скачать для Android",
   "download.zeroKnowledge": "Серверы не знают, о чём вы пишете",
-  "download.zeroKnowledgeDesc": "Сообщения шифруются на вашем устройстве. Серверы видят только зашифрованное.",
+  "download.zeroKnowledgeDesc":
+    "Личная переписка шифруется на вашем устройстве. Серверы передают её, но прочитать не могут.",
   "download.identityAgnostic": "Без паспорта и номера",
   "download.identityAgnosticDesc": "Ваш аккаунт — это ключ. Ни номер телефона, ни почта не нужны.",
   "download.cryptoKeys": "Ключи только у вас",
@@ -14,7 +15,7 @@ export const download = {
   "download.featuresHeading": "Всё для общения",
   "download.featuresDesc": "Один аккаунт для сообщений, звонков, каналов и переводов.",
   "download.featureAnonymity": "Анонимность",
-  "download.featureAnonymityDesc": "Подключайтесь через Tor там, где это важно.",
+  "download.featureAnonymityDesc": "Приложения для Android и компьютера могут подключаться через Tor.",
   "download.featureEncryption": "Сквозное шифрование",
   "download.featureEncryptionDesc": "Прочитать сообщение может только тот, кому вы его отправили.",
   "download.featureWallet": "Криптокошелёк NUVOT",
