@@ -14,7 +14,7 @@ import {
 } from "../../../../legacy/client/actions/testPages.ts";
 import { Transaction } from "../../../../legacy/client/records/index.ts";
 import type { Actions } from "../legacy";
-import { openTransfer, reckonTransfer, sendTransfer, untoldTransfers, type FeeMode } from "./transfers";
+import { lostTransfer, openTransfer, reckonTransfer, sendTransfer, untoldTransfers, type FeeMode } from "./transfers";
 
 Object.assign(globalThis, { Transaction });
 
@@ -165,6 +165,18 @@ describe("paid once", () => {
     await minutes(60);
     expect(payments()).toBe(0);
   });
+});
+
+test("coins that the network loses on the way are back, and stay", async () => {
+  fund(5);
+  const queue = openPage();
+  await pay(queue, 1);
+  const [{ txId }] = untoldTransfers(queue, from);
+  chain.drop(txId);
+  await minutes(30);
+  expect(lostTransfer(queue, from)).toMatchObject({ to, amount: COIN });
+  await queue.addAccount(from).loadUnspents();
+  expect([balance(queue), payments()]).toEqual([5 * COIN, 0]);
 });
 
 test("the balance holds the change that is on its way", async () => {

@@ -73,6 +73,13 @@ export function openTransfer(queue: Actions, address: string): Transfer | null {
   return open ? describe(open) : null;
 }
 
+/** One that went out, but never got into a block: the nodes have forgotten it. */
+export function lostTransfer(queue: Actions, address: string): Transfer | null {
+  const isLost = ({ transaction, rejected }: Action) => Boolean(transaction) && rejected === "actions_rejectedByUser";
+  const lost = transfersOf(queue, address, isLost).at(-1);
+  return lost ? describe(lost) : null;
+}
+
 /** Those that went out while their receivers don't know it yet. */
 export function untoldTransfers(queue: Actions, address: string): SentTransfer[] {
   const untold = transfersOf(queue, address, ({ transaction, settings }) => Boolean(transaction && settings.card));
