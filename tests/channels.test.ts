@@ -1,0 +1,59 @@
+/** Channels as a reader uses them on the built page. */
+import type { Page } from "playwright";
+import { expect, inject, test } from "vitest";
+import { useChromium } from "./chromium";
+import { newAccount, signIn } from "./people";
+
+useChromium();
+
+const control = (name: string, ...values: unknown[]) =>
+  fetch(new URL(`devnet/platform/${name}`, inject("page")), { method: "POST", body: JSON.stringify(values) });
+
+const channel = (page: Page) => page.getByRole("listitem", { name: /^Harbour news/ });
+const post = (page: Page, number: number) => page.getByRole("main").getByText(`Post ${number}`, { exact: true });
+
+test("a channel is read by keyboard from its newest post back to its first, over a page that failed", async () => {
+  const [reader, author] = [await newAccount("Ida"), await newAccount("Harbour news")];
+  const page = await signIn(reader);
+  await control("publish", reader.address, "subscribe", { address: author.address });
+  await control("writeMany", author.address, 35);
+  await page.reload();
+
+  await page.getByRole("tab", { name: "Channels" }).click();
+  await page.getByRole("list", { name: "Channels" }).getByRole("listitem").focus();
+  await page.keyboard.press("Enter");
+  const feed = page.getByRole("region", { name: "Harbour news" });
+  await expect
+    .poll(() => post(page, 35).evaluate((text) => text.getBoundingClientRect().bottom < innerHeight))
+    .toBe(true);
+
+  await control("fail", "getprofilefeed");
+  await feed.focus();
+  await page.keyboard.press("Home");
+  const retry = page.getByRole("button", { name: "Retry" });
+  await retry.click();
+  await retry.waitFor({ state: "detached" });
+  await expect
+    .poll(async () => {
+      await feed.press("Home");
+      return post(page, 1).isVisible();
+    })
+    .toBe(true);
+
+  await page.getByRole("button", { name: "Return to latest" }).click();
+  await post(page, 35).click({ button: "right" });
+  await page.getByRole("menuitem", { name: "Forward" }).click();
+  const picker = page.getByRole("dialog", { name: "Forward to..." });
+  await picker.waitFor();
+  await page.keyboard.press("Escape");
+  await picker.waitFor({ state: "detached" });
+  await feed.waitFor();
+  await page.keyboard.press("Escape");
+  await feed.waitFor({ state: "detached" });
+
+  // the list is there at the next start, whether or not a node answers
+  await control("fail", "getsubscribeschannels", {}, 100);
+  await page.reload();
+  await channel(page).waitFor();
+  await control("calm");
+});
