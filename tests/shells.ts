@@ -5,8 +5,8 @@
 import type { Page } from "playwright";
 
 /**
- * What each method of a plugin answers. `{ error: "text" }` makes it fail, `{ pending: true }` leaves it without an answer; null answers nothing.
- * What isn't named is not there, as in an older shell.
+ * What each method of a plugin answers; null is nothing. `{ error: "text" }` makes it fail, `{ pending: true }` waits until
+ * another answer is set. What isn't named is not there, as in an older shell.
  */
 type Answers = Record<string, Record<string, unknown>>;
 
@@ -35,11 +35,72 @@ export const phoneShell =
 
 /**
  * The members of the bridge that answer; those that subscribe are all there: `shell.emit("desktop", "onTorStatus", { ... })`.
+ * With a Tor proxy's port the shell fetches through it what the page hands it.
  */
 export const desktopShell =
-  (answers: Record<string, unknown> = {}) =>
-  (page: Page) =>
-    page.addInitScript(layShell, { platform: "desktop", answers: { desktop: answers } });
+  (answers: Record<string, unknown> = {}, torPort?: number) =>
+  async (page: Page): Promise<void> => {
+    await page.addInitScript(layShell, { platform: "desktop", answers: { desktop: answers } });
+    if (!torPort) return;
+    await page.exposeFunction("fetchOutside", (request: Handed) => fetchOutside(torPort, request));
+    await page.addInitScript(layFetchBridge);
+  };
+
+/** A request as the page hands it over; bytes are Base64 on the way between page and test. */
+interface Handed {
+  url: string;
+  method: string;
+  headers: Record<string, string>;
+  body?: string;
+}
+type Fetched = Awaited<ReturnType<typeof fetchOutside>>;
+
+async function fetchOutside(torPort: number, { url, method, headers, body }: Handed) {
+  const bytes = body === undefined ? undefined : Buffer.from(body, "base64");
+  const address = `http://127.0.0.1:${torPort}/${encodeURIComponent(url)}`;
+  const response = await fetch(address, { method, headers, body: bytes });
+  return {
+    status: response.status,
+    headers: { ...Object.fromEntries(response.headers), "#merelin-proxy-transport": "tor" },
+    body: Buffer.from(await response.arrayBuffer()).toString("base64"),
+  };
+}
+
+/** The shell's way of fetching, in the page: the head first, then the body in pieces, then the end. */
+function layFetchBridge(): void {
+  const listeners = new Map<string, (data?: unknown) => void>();
+  const outside = globalThis as unknown as { fetchOutside(request: Handed): Promise<Fetched> };
+
+  async function answer(
+    id: string,
+    { body, ...request }: Omit<Handed, "body"> & { body?: ArrayBuffer },
+  ): Promise<void> {
+    const tell = (name: string, data?: unknown) => listeners.get(`FetchBridge:${id}:${name}`)?.(data);
+    const text = body && [...new Uint8Array(body)].map((byte) => String.fromCharCode(byte)).join("");
+    try {
+      const fetched = await outside.fetchOutside({ ...request, ...(text && { body: btoa(text) }) });
+      tell("InitialData", { status: fetched.status, headers: fetched.headers });
+      const bytes = Uint8Array.from(atob(fetched.body), (character) => character.charCodeAt(0));
+      for (let at = 0; at < bytes.length; at += 1000) tell("Data", bytes.slice(at, at + 1000));
+      tell("End");
+    } catch (error) {
+      tell("Error", error);
+    }
+  }
+
+  Object.assign(globalThis, {
+    fetchBridge: {
+      send: (channel: string, id: string, request: Omit<Handed, "body">) => {
+        if (channel === "FetchBridge:Request") void answer(id, request);
+      },
+      on: (channel: string, listener: (data?: unknown) => void) => {
+        listeners.set(channel, listener);
+        return () => void listeners.delete(channel);
+      },
+      invoke: async () => true,
+    },
+  });
+}
 
 function layShell({ platform, answers }: { platform: string; answers: Answers }): void {
   const listeners = new Map<string, { plugin: string; event: string; callback: (data: unknown) => void }>();
@@ -54,9 +115,11 @@ function layShell({ platform, answers }: { platform: string; answers: Answers })
 
   async function call(plugin: string, name: string, options?: unknown) {
     shell.calls.push({ plugin, name, options });
-    const answer = answers[plugin][name] as { error?: string; pending?: boolean } | undefined;
-    if (answer?.error && Object.keys(answer).length === 1) throw new Error(answer.error);
-    return answer?.pending ? new Promise(() => {}) : answer;
+    const answer = () => answers[plugin][name] as { error?: string; pending?: boolean } | null;
+    while (answer()?.pending) await new Promise((resolve) => setTimeout(resolve, 50));
+    const { error, ...rest } = answer() ?? {};
+    if (error && !Object.keys(rest).length) throw new Error(error);
+    return answer();
   }
 
   globalThis.shell = {

@@ -1,0 +1,226 @@
+/** Where the person has chosen that everything goes through Tor, nothing leaves past it. */
+import { createServer, type IncomingMessage, type ServerResponse } from "node:http";
+import type { AddressInfo } from "node:net";
+import type { Page } from "playwright";
+import { beforeAll, expect, inject, onTestFinished, test } from "vitest";
+import { TOR_MARK } from "../devnet/directRequests.ts";
+import { fakeDevices } from "../tools/browser.js";
+import { openPage, useChromium } from "./chromium";
+import { newAccount } from "./people";
+import { desktopShell, phoneShell } from "./shells";
+
+/** By this name the local network knows the requests of this browser. */
+const BROWSER = "TorTest";
+useChromium({ args: [...fakeDevices, `--user-agent=Mozilla/5.0 Chrome/156.0.0.0 ${BROWSER}`] });
+
+async function control<T>(path: string, args?: unknown): Promise<T> {
+  const request = args === undefined ? {} : { method: "POST", body: JSON.stringify(args) };
+  const answer = await fetch(new URL(`devnet/tor/${path}`, inject("page")), request);
+  return (await answer.json()) as T;
+}
+
+let proxyPort: number;
+beforeAll(async () => {
+  proxyPort = await control("port");
+});
+
+/** What this browser has sent past Tor since the last look. */
+let seen = 0;
+async function sentDirectly(): Promise<string[]> {
+  const requests = await control<string[]>("direct", [BROWSER]);
+  const fresh = requests.slice(seen);
+  seen = requests.length;
+  return fresh;
+}
+
+const daemon = (answers = {}) => ({
+  Tor: {
+    getSettings: { mode: "neveruse", bridgeType: "NONE", isReady: false },
+    getStatus: { state: "STOPPED", progress: 0 },
+    configure: {},
+    startDaemon: { proxyPort },
+    isUseWithTor: { redirect: true },
+    verifyTor: { isTor: true, ip: "185.220.101.7" },
+    ...answers,
+  },
+});
+
+/** Opens the page in a shell in which the person has chosen the mode before. */
+const openShell = (mode: string, shell: (page: Page) => Promise<unknown>, path = "") =>
+  openPage(path, {
+    async prepare(page) {
+      await page.addInitScript((value) => (localStorage["kavro-chat:tor_mode"] ??= value), JSON.stringify(mode));
+      await shell(page);
+    },
+  });
+
+const button = (page: Page, name: string | RegExp) => page.getByRole("button", { name });
+
+async function signIn(page: Page, { phrase }: { phrase: string }): Promise<void> {
+  await page.getByRole("textbox").fill(phrase);
+  await page.keyboard.press("Enter");
+  await button(page, /^Settings/).waitFor();
+}
+
+const connected = (page: Page) => button(page, /Connected/).waitFor();
+
+const letDaemonStart = (page: Page) =>
+  page.evaluate((port) => {
+    shell.answers.Tor.startDaemon = { proxyPort: port };
+    shell.emit("Tor", "bootstrapProgress", { progress: 100 });
+    shell.emit("Tor", "stateChanged", { state: "RUNNING" });
+  }, proxyPort);
+
+test("a day on the phone: the chat waits for Tor, and everything goes through it, after a forced reload too", async () => {
+  await sentDirectly();
+  const [tora] = [await newAccount("Tora"), await newAccount("Ulla")];
+  const page = await openShell("always", phoneShell(daemon({ startDaemon: { pending: true } })), "#/login");
+  await signIn(page, tora);
+  await page.waitForFunction(() => shell.calls.some(({ name }) => name === "startDaemon"));
+  await page.evaluate(() => {
+    shell.emit("Tor", "stateChanged", { state: "STARTING" });
+    shell.emit("Tor", "bootstrapProgress", { progress: 40 });
+  });
+  await button(page, /Connecting/).waitFor();
+  await button(page, "Tor module is starting").press("Enter");
+  await page.getByRole("main").getByText("Bootstrapped 40%").waitFor();
+  await letDaemonStart(page);
+  await page.getByRole("main").getByText("185.220.101.7").waitFor();
+  await connected(page);
+
+  await button(page, /^Chats/).click();
+  await page.getByRole("searchbox").fill("Ulla");
+  await button(page, /^Ulla/).click();
+  await page.getByRole("textbox", { name: "Message" }).fill("Nobody knows where I am");
+  await button(page, /^Send$/).click();
+  await page.getByRole("img", { name: "Sent" }).waitFor();
+  const choosing = page.waitForEvent("filechooser");
+  await button(page, "Attach").click();
+  await page.getByRole("menuitem", { name: "Photo or Video" }).click();
+  await (await choosing).setFiles([{ name: "here.png", mimeType: "image/png", buffer: await page.screenshot() }]);
+  await page.getByRole("dialog").getByRole("textbox").press("Enter");
+  await expect.poll(() => page.getByRole("img", { name: "Sent" }).count()).toBe(2);
+
+  await button(page, "Information").click();
+  await button(page, "More").click();
+  await page.getByRole("menuitem", { name: "Video call" }).click();
+  await page.getByRole("dialog", { name: "Call past Tor?" }).getByText("can see your IP address").waitFor();
+  await button(page, "Cancel").click();
+
+  const devtools = await page.context().newCDPSession(page);
+  await Promise.all([page.waitForEvent("load"), devtools.send("Page.reload", { ignoreCache: true })]);
+  await button(page, /Connecting/).waitFor();
+  await letDaemonStart(page);
+  await connected(page);
+  expect(await sentDirectly()).toEqual([]);
+});
+
+test("without Tor nothing leaves on Always, until the person turns it off", async () => {
+  await sentDirectly();
+  const page = await openShell("always", phoneShell(), "#/login"); // an older shell
+  await signIn(page, await newAccount("Vera"));
+  await page.getByRole("status").getByText("Nothing is sent until it runs").waitFor();
+  await button(page, "Tor network state — disabled").click();
+  await page.getByRole("main").getByText("Error", { exact: true }).waitFor();
+  await button(page, /Connecting/).waitFor();
+  expect(await sentDirectly()).toEqual([]);
+
+  await page.getByRole("radio", { name: "Never" }).click();
+  await page.getByRole("dialog").getByRole("button", { name: "Never" }).click();
+  await connected(page);
+  expect(await sentDirectly()).not.toEqual([]);
+});
+
+test("the desktop shell fetches for the page, at its second start too", async () => {
+  await sentDirectly();
+  const status = { status: "started", info: "" };
+  const desktop = desktopShell({ torConfigure: null, torGetStatus: status }, proxyPort);
+  const page = await openShell("always", desktop, "#/login");
+  await signIn(page, await newAccount("Wim"));
+  await connected(page);
+  await page.reload();
+  await connected(page);
+  expect(await sentDirectly()).toEqual([]);
+});
+
+/** A server of the test's own; `direct` notes what has not come through Tor. */
+async function openServer(answer: (request: IncomingMessage, response: ServerResponse) => void) {
+  const direct: string[] = [];
+  const server = createServer((request, response) => {
+    if (!request.headers[TOR_MARK]) direct.push(request.url!);
+    response.setHeader("access-control-allow-origin", "*");
+    answer(request, response);
+  });
+  await new Promise<void>((resolve) => server.listen(0, "127.0.0.1", resolve));
+  onTestFinished(() => {
+    server.closeAllConnections();
+    server.close();
+  });
+  return { direct, url: `http://127.0.0.1:${(server.address() as AddressInfo).port}` };
+}
+
+/** What a page gets to read from an address, or that it gets nothing. */
+const read = (page: Page, url: string) =>
+  page.evaluate(
+    (address) =>
+      fetch(address).then(
+        (answer) => answer.text(),
+        () => "nothing",
+      ),
+    url,
+  );
+
+test("neither an address, nor a redirect, a socket or a frame leads around Tor", async () => {
+  const page = await openShell("always", phoneShell(daemon()));
+  await page.waitForFunction(() => shell.calls.some(({ name }) => name === "startDaemon"));
+  const { direct, url } = await openServer((request, response) => {
+    if (request.url === "/away") response.writeHead(302, { location: "/picture" });
+    response.end("answer");
+  });
+  await expect.poll(() => read(page, `${url}/picture?${"https://localhost"}`)).toBe("answer");
+  expect(await read(page, `${url}/away`)).toBe("answer");
+  await control("settings", { passRedirects: true });
+  onTestFinished(() => control("settings", { passRedirects: false }));
+  expect(await read(page, `${url}/away`)).toBe("nothing");
+  const refused = await page.evaluate(async (address) => {
+    const directives: string[] = [];
+    const both = new Promise<void>((resolve) =>
+      document.addEventListener(
+        "securitypolicyviolation",
+        ({ effectiveDirective }) => directives.push(effectiveDirective) === 2 && resolve(),
+      ),
+    );
+    new WebSocket(address.replace("http", "ws"));
+    document.body.append(Object.assign(document.createElement("iframe"), { src: address.replace("http", "https") }));
+    await both;
+    return directives.sort();
+  }, url);
+  expect(refused).toEqual(["connect-src", "frame-src"]);
+  expect(direct).toEqual([]);
+});
+
+test("with Tor off, answers arrive while they come, and uploads tell their progress", async () => {
+  const page = await openShell("neveruse", phoneShell(daemon()));
+  await page.waitForFunction(() => navigator.serviceWorker.controller);
+  let film: ServerResponse | undefined;
+  const { url } = await openServer((request, response) => {
+    if (request.url === "/film") (film = response).write("the beginning");
+    else request.resume().on("end", () => response.end());
+  });
+  const reader = await page.evaluateHandle(async (address) => (await fetch(`${address}/film`)).body!.getReader(), url);
+  const next = () => reader.evaluate(async (body) => new TextDecoder().decode((await body.read()).value));
+  expect(await next()).toBe("the beginning");
+  film!.end(", and the end");
+  expect(await next()).toBe(", and the end");
+
+  const progress = await page.evaluate(async (address) => {
+    const upload = new XMLHttpRequest();
+    let loaded = 0;
+    upload.upload.onprogress = (event) => (loaded = event.loaded);
+    upload.open("POST", address);
+    upload.send("x".repeat(1_000_000));
+    await new Promise((resolve) => (upload.onloadend = resolve));
+    return loaded;
+  }, url);
+  expect(progress).toBe(1_000_000);
+});
