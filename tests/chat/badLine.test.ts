@@ -1,0 +1,32 @@
+/** Files over a slow line that breaks, and what is said meanwhile. */
+import { expect, test } from "vitest";
+import { startDevnet } from "../../devnet/main.ts";
+import { useChromium } from "../chromium";
+import { act, directRoom, messageOf, messagesOf, newPerson } from "./person";
+
+useChromium();
+
+test("a file whose upload breaks off arrives whole, and holds up no text", async () => {
+  const net = await startDevnet();
+  try {
+    const [anna, ben] = await Promise.all([newPerson(net, "Anna"), newPerson(net, "Ben")]);
+    const roomId = await directRoom(anna, ben);
+    await directRoom(ben, anna);
+    const { homeserver } = net.controls;
+    homeserver.line("/upload", { bytesPerSecond: 400_000, cutAfter: 800_000 });
+    homeserver.line("/upload", { bytesPerSecond: 400_000 });
+    const words = "Turn left. ".repeat(100_000);
+    await act(anna, "sendFile", roomId, "map.txt", words);
+    await act(anna, "sendText", roomId, "It is on its way");
+    await messageOf(ben, roomId, "It is on its way");
+    const contents = async () => (await messagesOf(ben, roomId)).map(({ content }) => content);
+    expect(await contents()).not.toContain("map.txt");
+
+    const map = await messageOf(ben, roomId, "map.txt");
+    homeserver.line("/download", { bytesPerSecond: 2_000_000 });
+    expect((await act(ben, "readFile", map)).text).toBe(words);
+    expect((await contents()).filter((content) => content === "map.txt")).toHaveLength(1);
+  } finally {
+    await net.close();
+  }
+});
