@@ -1,6 +1,6 @@
 /** The panel beside a conversation. What stands in it comes when it is first opened. */
-import { defineAsyncComponent } from "vue";
+import { laterComponent } from "#shared/lib/laterComponent";
 
-export const ChatInfoPanel = defineAsyncComponent(() => import("./info/ChatInfoPanel.vue"));
-export const UserProfilePanel = defineAsyncComponent(() => import("./info/UserProfilePanel.vue"));
+export const ChatInfoPanel = laterComponent(() => import("./info/ChatInfoPanel.vue"));
+export const UserProfilePanel = laterComponent(() => import("./info/UserProfilePanel.vue"));
 export { default as SidePanel } from "./SidePanel.vue";

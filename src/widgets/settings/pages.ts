@@ -2,6 +2,7 @@
 import { Bell, HardDrive, Info, Monitor, Palette, Phone, Shield, User } from "@lucide/vue";
 import { defineAsyncComponent, type Component, type FunctionalComponent } from "vue";
 import type { TextKey } from "#shared/i18n/index";
+import { laterComponent } from "#shared/lib/laterComponent";
 import { isDesktopShell, isTorCapable } from "#shared/native/platform";
 
 export interface SettingsPage {
@@ -22,27 +23,27 @@ export const settingsPages: Record<string, SettingsPage> = {
     label: "settings.myProfile",
     title: "settings.editProfile",
     icon: User,
-    component: defineAsyncComponent(() => import("#features/profile/UserEditForm.vue")),
+    component: laterComponent(() => import("#features/profile/UserEditForm.vue")),
   },
   appearance: {
     label: "settings.appearance",
     icon: Palette,
-    component: defineAsyncComponent(() => import("./appearance/AppearanceSettings.vue")),
+    component: laterComponent(() => import("./appearance/AppearanceSettings.vue")),
   },
   callMethods: {
     label: "settings.callProviders.title",
     icon: Phone,
-    component: defineAsyncComponent(() => import("./callMethods/CallProvidersSection.vue")),
+    component: laterComponent(() => import("./callMethods/CallProvidersSection.vue")),
   },
   notifications: {
     label: "settings.notifications",
     icon: Bell,
-    component: defineAsyncComponent(() => import("./notifications/NotificationSettings.vue")),
+    component: laterComponent(() => import("./notifications/NotificationSettings.vue")),
   },
   storage: {
     label: "settings.storage",
     icon: HardDrive,
-    component: defineAsyncComponent(() => import("./storage/StorageSettings.vue")),
+    component: laterComponent(() => import("./storage/StorageSettings.vue")),
   },
   networking: {
     label: "tor.networking",
@@ -57,5 +58,5 @@ export const settingsPages: Record<string, SettingsPage> = {
     component: defineAsyncComponent(() => import("./desktop/DesktopSettings.vue")),
     isOffered: isDesktopShell,
   },
-  about: { label: "settings.about", icon: Info, component: defineAsyncComponent(() => import("./AboutPage.vue")) },
+  about: { label: "settings.about", icon: Info, component: laterComponent(() => import("./AboutPage.vue")) },
 };

@@ -1,0 +1,20 @@
+/**
+ * Screens that come when they are first opened, or once the page has nothing else to do: then they open at once, and without
+ * a connection too.
+ */
+import { defineAsyncComponent, type AsyncComponentLoader, type Component } from "vue";
+
+const loaders = new Set<AsyncComponentLoader>();
+
+export function laterComponent<T extends Component>(load: AsyncComponentLoader<T>) {
+  loaders.add(load as AsyncComponentLoader);
+  return defineAsyncComponent(load);
+}
+
+/** One after the other. What fails is tried again when it is opened. */
+export async function loadLaterComponents(): Promise<void> {
+  for (const load of loaders) {
+    await load().catch(() => {});
+    loaders.delete(load);
+  }
+}
