@@ -5,7 +5,8 @@ import { fakeDevices } from "../tools/browser.js";
 import { useChromium } from "./chromium";
 import { newAccount, signIn } from "./people";
 
-useChromium({ args: [...fakeDevices, "--allow-loopback-in-peer-connection"] });
+const showsThisTab = "--auto-select-tab-capture-source-by-title=Kavro";
+useChromium({ args: [...fakeDevices, "--allow-loopback-in-peer-connection", showsThisTab] });
 
 const button = (page: Page, name: string | RegExp) => page.getByRole("button", { name });
 
@@ -30,6 +31,11 @@ test("a video call is taken, made small and ended, and both find it in their cha
   await her.getByRole("menuitem", { name: "Video call" }).click();
   await him.getByRole("alertdialog", { name: "Incoming video call: Wanda" }).waitFor();
   await button(him, "Accept").click();
+  for (const page of [her, him]) await expect.poll(() => movingPictures(page)).toBe(2);
+
+  await button(her, "Share screen").press("Enter");
+  for (const page of [her, him]) await expect.poll(() => movingPictures(page)).toBe(3);
+  await button(her, "Stop sharing").press("Enter");
   for (const page of [her, him]) await expect.poll(() => movingPictures(page)).toBe(2);
 
   await her.keyboard.press("Escape");
