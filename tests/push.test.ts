@@ -10,14 +10,18 @@ useChromium();
 
 type Person = DevnetAccount & { phrase: string };
 
+const silent = (names: string) => Object.fromEntries(names.split(" ").map((name) => [name, null]));
+
 const plugins = {
   PushData: {
-    ...{ cacheRoomNames: null, cacheSenderNames: null, cancelNotification: null, replaceNotificationContent: null },
-    ...{ getPendingIntent: {}, isFcmAvailable: { available: true } },
+    ...silent("cacheRoomNames cacheSenderNames cancelNotification replaceNotificationContent"),
+    getPendingIntent: {},
+    isFcmAvailable: { available: true },
   },
   PushNotifications: {
-    ...{ checkPermissions: { receive: "prompt" }, requestPermissions: { receive: "granted" } },
-    ...{ register: null, unregister: null, removeAllDeliveredNotifications: null },
+    ...silent("register unregister removeAllDeliveredNotifications"),
+    checkPermissions: { receive: "prompt" },
+    requestPermissions: { receive: "granted" },
   },
   LocalNotifications: { requestPermissions: { display: "granted" }, createChannel: null },
 };

@@ -56,7 +56,11 @@ export function tellPushers(user: User, room: Room, event: RoomEvent) {
     const { url } = data as { url: string };
     if (!/^https?:\/\/(127\.0\.0\.1|localhost)[:/]/.test(url)) continue; // the local network calls nobody outside
     const notification = {
-      ...{ event_id, room_id, type, sender, content },
+      event_id,
+      room_id,
+      type,
+      sender,
+      content,
       sender_display_name: stateEvent(room, "m.room.member", sender)?.content.displayname,
       devices: [{ app_id, pushkey, data: {} }],
     };

@@ -14,7 +14,11 @@ test("each phone of a person is told of messages until it signs out", async () =
   const { room_id } = await anna.createRoom({ invite: [ben.getUserId()!] });
   await ben.joinRoom(room_id);
   const pusher = {
-    ...{ kind: "http", app_id: "app", app_display_name: "App", device_display_name: "Phone", lang: "en" },
+    kind: "http",
+    app_id: "app",
+    app_display_name: "App",
+    device_display_name: "Phone",
+    lang: "en",
     data: { url: `${urls.main}/_matrix/push/v1/notify` },
   };
   await ben.setPusher({ ...pusher, pushkey: "one" });
@@ -22,8 +26,12 @@ test("each phone of a person is told of messages until it signs out", async () =
 
   const event_id = await say(anna, room_id, "hello", "1");
   const push = {
-    ...{ room_id, event_id, sender: anna.getUserId(), sender_display_name: anna.getUserIdLocalpart() },
-    ...{ msg_type: "m.room.message", content_msgtype: "m.text" },
+    room_id,
+    event_id,
+    sender: anna.getUserId(),
+    sender_display_name: anna.getUserIdLocalpart(),
+    msg_type: "m.room.message",
+    content_msgtype: "m.text",
   };
   for (const key of ["one", "two"]) await expect.poll(() => controls.takePushes(key)).toEqual([push]);
 

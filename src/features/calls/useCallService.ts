@@ -1,11 +1,11 @@
 import { onChatStart } from "#entities/auth/index";
 import { isNative } from "#shared/native/platform";
-import { systemCalls } from "#shared/native/systemCalls";
 import { useCallStore } from "./store";
 import type { CallService } from "./types";
 
+const loadPhoneSide = () => import("./phone/index");
 let phoneSide: Promise<void> | undefined;
-const startPhoneSide = async () => (await import("./phone/index")).startPhoneCalls();
+const startPhoneSide = async () => (await loadPhoneSide()).startPhoneCalls();
 
 /** Comes with the first call. On a phone its side of calls comes before. */
 async function load() {
@@ -33,8 +33,7 @@ export function followCalls(): () => void {
   return onChatStart({
     incomingCall: async (call) => {
       await (await load()).handleIncomingCall(call);
-      // busy: a push may have brought up the phone's screen for it
-      if (isNative && useCallStore().matrixCall !== call) await systemCalls.reportCallEnded({ callId: call.callId });
+      if (isNative) (await loadPhoneSide()).endScreenUnlessTaken(call);
     },
     stop: async () => {
       if (useCallStore().activeCall) await (await load()).leaveCall();

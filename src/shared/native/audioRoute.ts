@@ -1,20 +1,28 @@
 /** Where the sound of a call goes on a phone. */
+import { ref } from "vue";
 import { sleep } from "#shared/lib/timeout";
 import { type AudioRoutes, type NativeAudioDeviceType, systemCalls } from "./systemCalls";
 
 /** Another application may need a moment to let go of the sound. */
 const RETRY_DELAYS_MS = [150, 400, 800];
 
+const warn = (what: string) => (error: unknown) => console.warn(`[NativeCallBridge] ${what} failed:`, error);
+
+/** The way in use: a `NativeAudioDeviceType`. Empty until the phone tells. */
+export const audioRoute = ref("");
+
 let attempt = new AbortController();
 
+/** Ends with a success, with the last attempt, or when the call is over. */
 export async function startAudioRouting(callType: "voice" | "video"): Promise<void> {
   attempt.abort();
   const { signal } = (attempt = new AbortController());
+  audioRoute.value = "";
   for (const delay of [...RETRY_DELAYS_MS, undefined]) {
     try {
       return await systemCalls.startAudioRouting({ callType });
     } catch (error) {
-      console.warn("[NativeCallBridge] startAudioRouting failed:", error);
+      warn("startAudioRouting")(error);
     }
     if (delay === undefined) return;
     await sleep(delay, signal).catch(() => {});
@@ -24,24 +32,26 @@ export async function startAudioRouting(callType: "voice" | "video"): Promise<vo
 
 export async function stopAudioRouting(): Promise<void> {
   attempt.abort();
-  await systemCalls
-    .stopAudioRouting()
-    .catch((error: unknown) => console.warn("[NativeCallBridge] stopAudioRouting failed:", error));
+  await systemCalls.stopAudioRouting().catch(warn("stopAudioRouting"));
 }
 
 export async function setAudioRoute(type: NativeAudioDeviceType): Promise<void> {
-  await systemCalls
-    .setAudioDevice({ type })
-    .catch((error: unknown) => console.warn("[NativeCallBridge] setAudioDevice failed:", error));
+  const before = audioRoute.value;
+  audioRoute.value = type;
+  await systemCalls.setAudioDevice({ type }).catch((error: unknown) => {
+    warn("setAudioDevice")(error);
+    audioRoute.value = before;
+  });
 }
 
-/** Tells the route in use, now and after each change, until the result is called. */
-export function followAudioRoute(listener: (active: string) => void): () => void {
-  const tell = ({ active }: AudioRoutes) => active && listener(active.toLowerCase());
-  const unknown = (error: unknown) => console.warn("[NativeCallBridge] audio route unknown:", error);
-  systemCalls.getAudioDevices().then(tell).catch(unknown);
+/** Keeps `audioRoute` true until the result is called. */
+export function followAudioRoute(): () => void {
+  const tell = ({ active }: AudioRoutes) => {
+    if (active) audioRoute.value = active.toLowerCase();
+  };
+  systemCalls.getAudioDevices().then(tell).catch(warn("getAudioDevices"));
   const listening = systemCalls.addListener("audioDevicesChanged", tell);
-  listening.catch(unknown);
+  listening.catch(warn("audioDevicesChanged"));
   return () => void listening.then((subscription) => subscription.remove()).catch(() => {});
 }
 

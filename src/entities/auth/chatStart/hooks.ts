@@ -25,7 +25,7 @@ export async function runChatHooks<K extends keyof ChatHooks>(
   ...args: Parameters<NonNullable<ChatHooks[K]>>
 ): Promise<void> {
   // who is removed meanwhile still hears of it
-  for (const hook of [...hooks]) {
+  for (const hook of Array.from(hooks)) {
     try {
       await (hook[name] as ((...args: unknown[]) => unknown) | undefined)?.(...args);
     } catch (error) {

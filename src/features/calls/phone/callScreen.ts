@@ -1,4 +1,5 @@
 /** Keeps the phone's own screens and its sound in step with the call of the page. */
+import type { MatrixCall } from "matrix-js-sdk/lib/webrtc/call";
 import { watch } from "vue";
 import { startAudioRouting, stopAudioRouting } from "#shared/native/audioRoute";
 import { NativeWebRTC } from "#shared/native/nativeWebRtc";
@@ -17,6 +18,12 @@ const quietly = (what: string, work: Promise<unknown>) =>
     (error: unknown) => console.warn(`[NativeCallBridge] ${what}:`, error),
   );
 
+/** A push may have brought up the screen for a call that finds the page busy. */
+export function endScreenUnlessTaken({ callId }: MatrixCall): void {
+  if (useCallStore().matrixCall?.callId !== callId)
+    void quietly("second call not ended", systemCalls.reportCallEnded({ callId }));
+}
+
 /** For as long as the page lives. */
 export function followCallScreen(): void {
   const store = useCallStore();
@@ -26,8 +33,9 @@ export function followCallScreen(): void {
       const isOther = call?.callId !== before?.callId;
       if (before && !isOver(before) && (isOver(call) || (isOther && before.callId))) void leave(before);
       if (!call || isOver(call)) return;
-      if (call.status === "incoming") isOther && announce(call);
-      else if (call.callId && (isOther || before?.status === "incoming")) enter(call);
+      if (call.status === "incoming") {
+        if (isOther) announce(call);
+      } else if (call.callId && (isOther || before?.status === "incoming")) enter(call);
       if (call.status === "connected" && before?.status !== "connected") noteConnected(call);
     },
   );

@@ -5,6 +5,7 @@ import { systemCalls } from "#shared/native/systemCalls";
 import { hangup, toggleCamera } from "../service";
 import { useCallStore } from "../store";
 import { setupAudioWatchdog } from "./audioWatchdog";
+export { endScreenUnlessTaken } from "./callScreen";
 import { followCallScreen } from "./callScreen";
 import { installNativeWebRTC } from "./install";
 import { followScreenChoices } from "./screenChoices";

@@ -43,6 +43,8 @@ export class NativeRTCProxy extends EventTarget {
   private gathering: ReturnType<typeof setTimeout> | undefined;
   private lastRestart = 0;
   private isNegotiationDue = false;
+  private isTakingDescription = false;
+  private readonly newTracks: object[] = [];
 
   constructor(configuration: RTCConfiguration = {}) {
     super();
@@ -108,14 +110,19 @@ export class NativeRTCProxy extends EventTarget {
     this.watchdog.notice(state);
   }
 
-  /** One stream for each id: the library does not look at what comes under a known one later. */
+  /** One stream for each id, and all its tracks in it before it is announced: the library looks at a stream once. */
   private onTrack({ kind, streamId = "" }: NativeWebRTCEvents["onTrack"]): void {
     const track = standInFor(kind);
     const stream = this.remoteStreams.get(streamId) ?? new MediaStream();
     stream.addTrack(track);
     if (streamId) this.remoteStreams.set(streamId, setStreamId(stream, streamId));
     const receiver = { track };
-    this.fire("track", { track, streams: [stream], receiver, transceiver: { receiver } });
+    this.newTracks.push({ track, streams: [stream], receiver, transceiver: { receiver } });
+    if (!this.isTakingDescription) this.announceTracks();
+  }
+
+  private announceTracks(): void {
+    for (const details of this.newTracks.splice(0)) this.fire("track", details);
   }
 
   createOffer = () => this.describe(NativeWebRTC.createOffer);
@@ -139,7 +146,11 @@ export class NativeRTCProxy extends EventTarget {
 
   async setRemoteDescription({ sdp = "", type = "answer" }: Partial<Description>): Promise<void> {
     await this.ready;
-    await NativeWebRTC.setRemoteDescription({ peerId: this.peerId, sdp, type });
+    this.isTakingDescription = true;
+    await NativeWebRTC.setRemoteDescription({ peerId: this.peerId, sdp, type }).finally(() => {
+      this.isTakingDescription = false;
+      this.announceTracks();
+    });
     this.remoteDescription = new RTCSessionDescription({ sdp, type });
     this.noteDescriptions();
   }

@@ -1,0 +1,91 @@
+/** Somebody on an Android phone and somebody at a browser call each other. */
+import type { Page } from "playwright";
+import { expect, test } from "vitest";
+import { fakeDevices } from "../tools/browser.js";
+import { useChromium } from "./chromium";
+import { callingPhone } from "./nativeWebRtc";
+import { newAccount, signIn } from "./people";
+
+useChromium({ args: [...fakeDevices, "--allow-loopback-in-peer-connection"] });
+
+/** The keys of a call fade out, and come back with the focus: they are pressed by keyboard. */
+const button = (page: Page, name: string | RegExp) => page.getByRole("button", { name });
+
+/** The last call of a plugin's method, by what it was given. */
+const lastTold = (page: Page, name: string) =>
+  page.evaluate((name) => shell.calls.findLast((call) => call.name === name)?.options as Record<string, string>, name);
+
+const press = (page: Page, event: string, choice: object) =>
+  page.evaluate(([event, choice]) => shell.emit("NativeCall", event as string, choice), [event, choice]);
+
+/** The loudest of two seconds, from 0 to 1: the made-up microphone beeps once a second. */
+const loudness = (page: Page) =>
+  page.evaluate(async () => {
+    const stream = document.querySelector("audio")!.srcObject as MediaStream;
+    const context = new AudioContext();
+    const analyser = context.createAnalyser();
+    context.createMediaStreamSource(stream).connect(analyser);
+    const samples = new Float32Array(analyser.fftSize);
+    let loudest = 0;
+    for (const end = performance.now() + 2000; performance.now() < end;) {
+      analyser.getFloatTimeDomainData(samples);
+      loudest = Math.max(loudest, ...samples.map(Math.abs));
+      await new Promise((resolve) => setTimeout(resolve, 20));
+    }
+    await context.close();
+    return loudest;
+  });
+
+/** How many of the call's pictures move. */
+const movingPictures = (page: Page) =>
+  page.getByRole("dialog").evaluate((call) => {
+    const videos = [...call.querySelectorAll("video")];
+    return videos.filter((video) => video.videoWidth > 1 && video.currentTime > 0).length;
+  });
+
+test("a phone calls and is called, by its own screens too; what is off there is not heard or seen", async () => {
+  const [gus, ida] = await Promise.all([newAccount("Gus"), newAccount("Ida")]);
+  const [phone, desk] = [await signIn(gus, { prepare: callingPhone() }), await signIn(ida)];
+  await phone.getByRole("searchbox").fill("Ida");
+  await button(phone, /^Ida/).click();
+  await desk.getByText("Gus", { exact: true }).first().click();
+  await button(desk, "Accept").click();
+  await desk.getByRole("textbox", { name: "Message" }).waitFor();
+
+  await button(phone, "Information").click();
+  await button(phone, "More").click();
+  await phone.getByRole("menuitem", { name: "Video call" }).click();
+  await desk.getByRole("alertdialog", { name: "Incoming video call: Gus" }).waitFor();
+  await button(desk, "Accept").click();
+  await expect.poll(() => movingPictures(desk)).toBe(2);
+  await expect.poll(() => loudness(desk)).toBeGreaterThan(0.05);
+  expect(await lastTold(phone, "launchCallUI")).toMatchObject({ callerName: "Ida", direction: "outgoing" });
+  expect(await lastTold(phone, "updateRemoteVideoState")).toEqual({ muted: false });
+
+  await button(phone, "Mute").press("Enter");
+  await expect.poll(() => loudness(desk)).toBeLessThan(0.01);
+  await button(phone, "Unmute").press("Enter");
+  await expect.poll(() => loudness(desk)).toBeGreaterThan(0.05);
+  await button(phone, "Turn camera off").press("Enter");
+  await expect.poll(() => movingPictures(desk)).toBe(1);
+  await button(phone, "Turn camera on").press("Enter");
+  await expect.poll(() => movingPictures(desk)).toBe(2);
+
+  await button(phone, "Speaker on").press("Enter");
+  expect(await lastTold(phone, "setAudioDevice")).toEqual({ type: "earpiece" });
+  await button(phone, "Speaker off").waitFor();
+
+  const { callId } = await lastTold(phone, "launchCallUI");
+  await press(phone, "callDeclined", { callId: "another call" });
+  await phone.evaluate(() => shell.emit("NativeWebRTC", "onNativeHangup"));
+  await expect.poll(() => lastTold(phone, "reportCallEnded")).toEqual({ callId });
+  await expect.poll(() => phone.evaluate(() => shell.calls.at(-1)?.name)).toBe("closeAllPeerConnections"); // frees the microphone
+
+  await button(desk, "Voice call").click();
+  await expect.poll(async () => (await lastTold(phone, "ensureIncomingCallVisible"))?.callerName).toBe("Ida");
+  await press(phone, "callAnswered", await lastTold(phone, "ensureIncomingCallVisible"));
+  await expect.poll(() => loudness(desk)).toBeGreaterThan(0.05);
+  await button(desk, "Hang up").press("Enter");
+  const second = (await lastTold(phone, "ensureIncomingCallVisible")).callId;
+  await expect.poll(() => lastTold(phone, "reportCallEnded")).toEqual({ callId: second });
+});
