@@ -9,6 +9,8 @@ test("addresses in a text become links, shortened where they are long", () => {
   expect(findAndReplaceLink("ann@example.com")).toBe(
     `<a href="mailto:ann@example.com" shelllink="_system">ann@example.com</a>`,
   );
+  const post = "https://merelin.example/post?s=AbC";
+  expect(findAndReplaceLink("merelin://post?s=AbC")).toBe(`<a href="${post}" shelllink="_system">${post}</a>`);
 });
 
 test("addresses in a text are replaced by what they lead to", () => {

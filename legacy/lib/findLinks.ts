@@ -1,7 +1,9 @@
-/** Finds web and e-mail addresses in texts. */
+/** Finds web and e-mail addresses in texts, and links with the platform's own scheme. */
 import linkifyHtml from "linkify-html";
-import { tokenize } from "linkifyjs";
-import { formatInternalLink, formatInternalLinkHref, formatInternalLinkReverse } from "./links.ts";
+import { registerCustomProtocol, tokenize } from "linkifyjs";
+import { formatInternalLink, formatInternalLinkHref, formatInternalLinkReverse, linkScheme } from "./links.ts";
+
+registerCustomProtocol(linkScheme());
 
 const MAX_SHOWN = 50;
 const shorten = (text: string) => (text.length > MAX_SHOWN ? `${text.slice(0, MAX_SHOWN)}…` : text);

@@ -5,7 +5,16 @@ export { getbaseorientation, isInStandaloneMode, isios, istelevision } from "./d
 export { equalhash, hexDecode, hexEncode, MD5 } from "./digest.ts";
 export { lazyActions, lazyEach } from "./lazyEach.ts";
 export { trimHtml } from "./format.ts";
-export * from "./links.ts";
+export {
+  checkIfAllowedImage,
+  checkIfAllowedImageApply,
+  checkUrlForImage,
+  formatInternalLink,
+  formatInternalLinkHref,
+  formatInternalLinkReverse,
+  getcommonlinkProtocol,
+  thislink,
+} from "./links.ts";
 export * from "./lists.ts";
 export { deep, deepInsert, getMethods, getVars, toDeepKey } from "./lookup.ts";
 export { isEqual, removeEqual, removeEqualRIObj, replaceEqual } from "./matching.ts";

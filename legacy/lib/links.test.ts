@@ -75,3 +75,10 @@ test.each<[link: string, shown: string, target: string, stored: string]>([
   vi.stubGlobal("cordova", {});
   expect(lib.formatInternalLinkHref(link)).toBe(link);
 });
+
+test("a site below a path of its host keeps it in links, once", () => {
+  vi.stubGlobal("location", { host: "merelin.example", protocol: "https:" });
+  vi.stubGlobal("halvorapublicpath", "/client/");
+  for (const link of ["merelin://Ann", "https://merelin.example/Ann", "https://merelin.example/client/Ann"])
+    expect(lib.formatInternalLinkHref(link)).toBe("https://merelin.example/client/Ann");
+});

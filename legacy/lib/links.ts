@@ -12,7 +12,8 @@ const page = globalThis as {
   halvorapublicpath?: string;
   testhalvora?: boolean;
 };
-const scheme = () => `${page.project_config?.protocol || "merelin"}://`;
+export const linkScheme = (): string => page.project_config?.protocol || "merelin";
+const scheme = () => `${linkScheme()}://`;
 const publicPath = () => page.halvorapublicpath || "/";
 
 function siteHost(): string {
@@ -29,10 +30,11 @@ function placeInSite(link: string): string | undefined {
   if (link.toLowerCase().startsWith(scheme())) return link.slice(scheme().length);
   const url = URL.parse(link);
   if (!url || !/^https?:$/.test(url.protocol)) return undefined;
-  const path = link.replace(/^[^/]*\/\/[^/?#]*/, "");
-  if (url.host.replace(/^www\./, "") === siteHost()) return path.replace(/^\//, "");
-  const isOnPage = url.host === globalThis.location?.host && path.startsWith(publicPath());
-  return isOnPage ? path.slice(publicPath().length) : undefined;
+  const path = url.pathname + url.search + url.hash;
+  const isBelowPage = path.startsWith(publicPath());
+  const isOnSite = [siteHost(), `www.${siteHost()}`].includes(url.host);
+  if (!isOnSite && !(isBelowPage && url.host === globalThis.location?.host)) return undefined;
+  return path.slice(isBelowPage ? publicPath().length : 1);
 }
 
 /** Shells have schemes of their own for the page. */
@@ -69,7 +71,7 @@ export function checkIfAllowedImage(address?: string | null): boolean {
   if (address.startsWith("data:")) return true;
   const url = URL.parse(address, globalThis.location?.href);
   return (
-    !url || url.origin === globalThis.location?.origin || SERVER_PICTURE.test(url.pathname) || isKnownPicture(url.href)
+    !url || url.host === globalThis.location?.host || SERVER_PICTURE.test(url.pathname) || isKnownPicture(url.href)
   );
 }
 

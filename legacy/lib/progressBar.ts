@@ -3,6 +3,9 @@ import { rifticker } from "./ticker.ts";
 const HIDE_AFTER_MS = 500;
 const FADE_MS = 300;
 
+/** A new progress takes the place of one that is going. */
+let going: ReturnType<typeof setTimeout> | undefined;
+
 export function topPreloader(_percent?: number): void {}
 
 /** Shows how far something has come in the page's element `_topPreloader`, if there is one. At 0 and 100 it goes. */
@@ -13,6 +16,7 @@ export function topPreloader2(percent: number, text?: string): void {
     element.querySelector<HTMLElement>(`:scope > ${tag}`) ?? element.appendChild(document.createElement(tag));
   const bar = child("div");
   if (text) child("span").textContent = text;
+  clearTimeout(going);
   element.hidden = false;
   rifticker.add(() => {
     element.classList.remove("complete");
@@ -23,9 +27,9 @@ export function topPreloader2(percent: number, text?: string): void {
   rifticker.add(() => {
     element.classList.add("complete");
     element.setAttribute("percent", "0");
-    setTimeout(() => {
+    going = setTimeout(() => {
       element.animate({ opacity: 0 }, FADE_MS);
-      setTimeout(() => {
+      going = setTimeout(() => {
         element.hidden = true;
         element.replaceChildren();
       }, FADE_MS);

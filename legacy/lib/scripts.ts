@@ -31,7 +31,7 @@ function requireModule(address: string, app?: App, name?: string, provide?: stri
 export function importScript(
   address: string,
   done?: () => void,
-  container: Element = globalThis.document?.head,
+  container?: Element | null,
   app?: App,
   moduleName?: string,
   provide?: string | (() => void),
@@ -43,7 +43,7 @@ export function importScript(
   const script = document.createElement("script");
   script.onload = () => done?.();
   script.src = address.includes("v=") ? address : `${address}?v=120`;
-  container.append(script);
+  (container ?? document.head).append(script);
 }
 
 interface ScriptItem {
@@ -57,7 +57,7 @@ export function importScripts(
   items: ScriptItem[],
   loaded: Record<string, boolean>,
   done?: () => void,
-  container?: Element,
+  container?: Element | null,
   index = 0,
   app?: App,
 ): void {

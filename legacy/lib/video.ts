@@ -1,5 +1,6 @@
 /** Links to videos, by the service that shows them. */
 import { settings } from "../../src/shared/config/settings.ts";
+import { isInDomains } from "../../src/shared/lib/domains.ts";
 
 export interface VideoRecord {
   /** Null for a link to no known service. */
@@ -24,7 +25,7 @@ export function parseVideo(link?: string | null): VideoRecord | Partial<VideoRec
 
   const { youtube, youtubeShort, vimeo, vimeoPlayer, bitchute, brighteon } = settings.videoHosts;
   const { hostname, pathname, searchParams } = parsed;
-  const isOn = (site: string) => hostname === site || hostname.endsWith(`.${site}`);
+  const isOn = (site: string) => isInDomains(hostname, [site]);
   const path = pathname.slice(1);
   const parts = path.split("/");
   const record = (type: VideoRecord["type"], id: string | null = null, more: Partial<VideoRecord> = {}) => {

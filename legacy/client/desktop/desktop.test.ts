@@ -45,6 +45,10 @@ test("requests to the proxy beside the page are signed and answered by id", asyn
     { action: "get.settings", data: { signature: "signed" } },
   ]);
 
+  shell.replies.socket = { data: "sent" };
+  expect(await system.wsssend("subscribe")).toBe("sent");
+  expect(shell.sent.at(-1)).toMatchObject({ wss: true, data: "subscribe" });
+
   const told = vi.fn();
   system.clbks.tick.view = told;
   const ticks = [{ settings: { a: 1 }, state: {} }, { data: { settings: { a: 1 } } }, { settings: {} }];

@@ -16,7 +16,7 @@ interface LocalRequest {
   action?: string;
   path?: string;
   wss?: true;
-  data: object;
+  data: unknown;
 }
 
 type TickListener = (settings: object, state: object | undefined, hasNewSettings: boolean) => void;
@@ -52,10 +52,13 @@ export class System16 {
 
   fetch = (path: string, data: object = {}): Promise<any> => this.#send({ path: `/${path}`, data });
 
-  wsssend = (message: unknown): Promise<any> => this.#send({ wss: true, data: message as object });
+  wsssend = (message: unknown): Promise<any> => this.#send({ wss: true, data: message });
 
+  /** A socket message may be a text, which has no place for a signature. */
   #send(message: LocalRequest, method?: string): Promise<any> {
-    return this.#requests.send({ ...message, data: { ...message.data, ...this.#signature() } }, method);
+    const { data } = message;
+    const signed = typeof data === "object" ? { ...data, ...this.#signature() } : data;
+    return this.#requests.send({ ...message, data: signed }, method);
   }
 
   /** Without a user, or when signing fails, the request goes unsigned and the proxy decides. */

@@ -49,6 +49,14 @@ test("a post can be rated once, and edited", () => {
 });
 
 test.each([
+  ["0", null],
+  [3, "paid"],
+  ["5", "any"],
+])("a post with the visibility %s is for %s", (f, expected) => {
+  expect(filled("share", { s: { f } }).visibility()).toBe(expected);
+});
+
+test.each([
   [99, "caption"],
   [100, "message"],
 ] as const)("a text of %i characters without a title is shown as the %s", (length, place) => {

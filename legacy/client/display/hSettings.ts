@@ -2,7 +2,7 @@ import { readSettings, readSwitch, Settings, type Switch } from "../records/sett
 
 /** The settings of an account that others see. */
 export class hSettings {
-  readonly type = "settings";
+  readonly type = "accSet";
   pin = "";
   monetization: Switch = "";
   paidsubscription: number | string = 0;

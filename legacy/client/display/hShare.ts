@@ -10,7 +10,7 @@ import { clean, cleanLine, preview } from "./texts.ts";
 
 /** A message of fewer characters serves as the title of a post without one. */
 const TITLE_LENGTH = 100;
-const VISIBILITY: Record<string, "sub" | "reg" | "paid" | null> = { 0: null, 1: "sub", 2: "reg", 3: "paid" };
+const VISIBILITY = ["sub", "reg", "paid"] as const;
 
 /** What the older client and the phone shell add to the page. */
 const shell = globalThis as {
@@ -123,9 +123,10 @@ export class hShare extends Post implements Published {
   complain = (reason: string | number): ComplainShare => complaint(this.txid, reason);
   modFlag = (reason: number): ModFlag => flag(this.txid, this.address, reason);
 
-  visibility(): "sub" | "reg" | "paid" | "any" | null {
+  /** Who may see it; nothing for a post for everybody. */
+  visibility(): (typeof VISIBILITY)[number] | "any" | null {
     const { f } = this.settings;
-    return f ? (VISIBILITY[f] ?? "any") : null;
+    return f && f !== "0" ? (VISIBILITY[Number(f) - 1] ?? "any") : null;
   }
 
   /** When a post of the user's own is to appear. */

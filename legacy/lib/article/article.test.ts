@@ -1,4 +1,4 @@
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import * as lib from "../index.ts";
 import { edjsHTMLCnt } from "./index.ts";
 
@@ -48,11 +48,20 @@ test("types without a parser are named, also when they are called like something
   expect(more.parse(article(["<odd>", {}]))).toBe(`<div class="article_body">fine</div>`);
 });
 
+test("a block with data of a wrong kind spoils only itself", () => {
+  vi.spyOn(console, "warn").mockImplementation(() => {});
+  const broken = article(["list", null], ["image", null], ["carousel", {}], ["paragraph", { text: "a" }]);
+  expect(renderer.parse(broken)).toContain(`<div class="article_error">Error:image</div>`);
+  expect(renderer.parse(broken)).toContain("<p>a</p>");
+  expect([renderer.words(broken), renderer.getallimages(broken)]).toEqual([2, []]);
+});
+
 test("every text of an article can be changed; the rest stays", () => {
   const texts = article(
     ["paragraph", { text: "a", alignment: "left" }],
     ["list", { style: "ordered", items: ["b", { content: "c", items: ["d"] }] }],
     ["image", { file: { url: "e", width: 5 }, stretched: true }],
+    ["image", { file: "e" }],
     ["linkTool", { link: "f", meta: { title: "g", description: "h", image: { url: "i" } } }],
     ["carousel", [{ url: "j", caption: "k" }]],
     ["delimiter", { l: "l" }],
@@ -63,6 +72,7 @@ test("every text of an article can be changed; the rest stays", () => {
     { text: "a?" },
     { style: "ordered", items: ["b?", { content: "c?", items: ["d?"] }] },
     { file: { url: "e!", width: 5 }, stretched: true },
+    { file: "e!" },
     { link: "f!", meta: { title: "g!", description: "h!", image: { url: "i!" } } },
     [{ url: "j!", caption: "k!" }],
     { l: "l" },

@@ -19,27 +19,28 @@ const items = (list: unknown[], change: ChangeField): unknown[] =>
     };
   });
 
+const changedUrl = (data: BlockData, change: ChangeField) => ({ ...data, url: change(data.url, true) });
+
 export const walkers: Record<string, Walker> = {
   header: ({ level, text }, change) => ({ level, text: change(text, true) }),
   paragraph: ({ text }, change) => ({ text: change(text, false) }),
   list: (data, change) => ({ ...data, items: items(data.items ?? [], change) }),
   carousel: (images, change) =>
     (images as BlockData[]).map((image) => ({
-      ...image,
-      url: change(image.url, true),
+      ...changedUrl(image, change),
       ...changed(image, ["caption"], change),
     })),
   image: (data, change) => ({
     ...data,
     ...changed(data, ["caption"], change),
-    ...(data.file && { file: { ...data.file, url: change(data.file.url, true) } }),
+    ...(data.file && { file: typeof data.file === "string" ? change(data.file, true) : changedUrl(data.file, change) }),
   }),
   quote: ({ caption, text }, change) => ({ caption: change(caption, false), text: change(text, true) }),
   code: ({ code }, change) => ({ code: change(code, true) }),
   warning: ({ title, message }, change) => ({ title: change(title, true), message: change(message, true) }),
   linkTool: (data, change) => {
     const { link, meta } = data;
-    const image = meta?.image && { image: { ...meta.image, url: change(meta.image.url, true) } };
+    const image = meta?.image && { image: changedUrl(meta.image, change) };
     const { title, description } = meta ?? {};
     return {
       ...data,

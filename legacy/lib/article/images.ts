@@ -15,7 +15,7 @@ export const imageAddress = ({ file }: BlockData): string =>
   escapeHtml(checkIfAllowedImageApply(replaceArchiveInImage(file?.url ?? file)));
 
 /** Some clients have stored addresses in a URL's encoding. */
-function trydecode(text: string): string {
+function trydecode(text = ""): string {
   try {
     return decodeURIComponent(text);
   } catch {
@@ -25,7 +25,7 @@ function trydecode(text: string): string {
 
 export const imageListers: Record<string, ImageLister> = {
   image: ({ data }) => {
-    const address = imageAddress({ file: trydecode(data.file?.url ?? data.file ?? "") });
+    const address = imageAddress({ file: trydecode(data.file?.url ?? data.file) });
     return address ? [address] : [];
   },
   carousel: ({ data }) => (data as unknown as { url: string }[]).map(({ url }) => escapeHtml(trydecode(url))),

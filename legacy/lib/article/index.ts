@@ -4,7 +4,7 @@ import { findAndReplaceLink } from "../findLinks.ts";
 import { cleanText, escapeHtml } from "./clean.ts";
 import { walkers, type ChangeField } from "./fields.ts";
 import { imageListers, type ImageLister } from "./images.ts";
-import { blockParsers } from "./parsers.ts";
+import { blockParsers, errorBlock } from "./parsers.ts";
 import type { Article, Block, LinkJudge, Parser } from "./types.ts";
 
 const DOCUMENTATION = "https://editorjs.io/saving-data/";
@@ -21,6 +21,16 @@ const own = <T>(table: Record<string, T>, type: string): T | undefined =>
 const plainText = ({ type, data }: Block): string =>
   (type === "paragraph" ? "\n\n" : "") + (data?.text ? `${data.text} ` : "");
 
+/** Strangers write articles: a block that holds something else than its type says must not spoil the others. */
+function attempt<T>(read: () => T, instead: T): T {
+  try {
+    return read();
+  } catch (error) {
+    console.warn("[article] a block can't be read:", error);
+    return instead;
+  }
+}
+
 /** Gives a factory of renderers. Parsers given to that are used in place of the built-in ones, or beside them. */
 export const edjsHTMLCnt =
   (_: unknown, app: LinkJudge = {}) =>
@@ -28,7 +38,8 @@ export const edjsHTMLCnt =
     const parsers: Record<string, Parser> = { ...blockParsers(app), ...more };
     const listers: Record<string, ImageLister> = { ...imageListers, ...more };
 
-    const parseBlock = (block: Block): string | Error => own(parsers, block.type)?.(block) ?? missingParser(block.type);
+    const parseBlock = (block: Block): string | Error =>
+      attempt(() => own(parsers, block.type)?.(block), errorBlock(block.type)) ?? missingParser(block.type);
 
     const validate = ({ blocks }: Article): string[] =>
       [...new Set(blocks.map(({ type }) => type))].filter((type) => !own(parsers, type));
@@ -38,7 +49,7 @@ export const edjsHTMLCnt =
       blocks: article.blocks.map(({ type, id, data }) => ({
         type,
         id,
-        data: own(walkers, type)?.(data, change) ?? { ...data },
+        data: attempt(() => own(walkers, type)?.(data, change), data) ?? { ...data },
       })),
     });
 
@@ -63,6 +74,6 @@ export const edjsHTMLCnt =
         return count;
       },
       getallimages: ({ blocks }: Article): string[] =>
-        blocks.flatMap((block) => own(listers, block.type)?.(block) ?? []),
+        blocks.flatMap((block) => attempt(() => own(listers, block.type)?.(block), []) ?? []),
     };
   };

@@ -30,7 +30,7 @@ const isWebAddress = (link: string) => /^https?:$/.test(URL.parse(link)?.protoco
 function linkTool({ link, meta }: BlockData, app: LinkJudge): string {
   if (!link || typeof link !== "string") return errorBlock("link");
   const href = escapeHtml(link);
-  if ((app.thislink ?? thislink)(link)) return `<div class="article_this_embed" href="${href}"></div>`;
+  if (app.thislink?.(link) ?? thislink(link)) return `<div class="article_this_embed" href="${href}"></div>`;
   if (!isWebAddress(link)) return errorBlock("link");
   const picture = meta?.image?.url;
   const content =
