@@ -37,23 +37,30 @@ function seed(scores: Scores, post: Post | null): void {
   Object.assign(scores, { sum, count, isSeeded: true, ...(myVal && { mine: myVal }) });
 }
 
+/** The chain has counted the rating that was on its way. */
+function settle(scores: Scores): void {
+  if (!scores.pending) return;
+  scores.sum += scores.pending;
+  scores.count += 1;
+  scores.mine = scores.pending;
+  scores.pending = null;
+}
+
 async function loadMine(txid: string, update = false): Promise<void> {
   const scores = scoresOf(txid);
-  scores.mine = (await loadMyPostScore(txid, update)) ?? scores.mine;
-  if (scores.mine) scores.pending = null;
-  else scores.pending ??= pendingRating(txid);
+  const mine = await loadMyPostScore(txid, update);
+  if (mine) settle(scores);
+  scores.mine = mine ?? scores.mine;
+  if (!scores.mine) scores.pending ??= pendingRating(txid);
 }
 
 onPostAction(({ kind, txid, status }) => {
   if (kind !== "upvoteShare") return;
   const scores = scoresOf(txid);
-  if (status === "completed" && scores.pending) {
-    scores.sum += scores.pending;
-    scores.count += 1;
-    scores.mine = scores.pending;
-  }
-  scores.pending = status === "sent" ? pendingRating(txid) : null;
+  if (status === "completed") settle(scores);
+  else if (status === "sent" && !scores.mine) scores.pending ??= pendingRating(txid);
   if (status !== "rejected") return;
+  scores.pending = null;
   useToast().toast(translate("postPlayer.ratingRestricted"), "error");
   void loadMine(txid, true); // it may have been rated on another device
 });
