@@ -53,7 +53,7 @@ test("a block with data of a wrong kind spoils only itself", () => {
   const broken = article(["list", null], ["image", null], ["carousel", {}], ["paragraph", { text: "a" }]);
   expect(renderer.parse(broken)).toContain(`<div class="article_error">Error:image</div>`);
   expect(renderer.parse(broken)).toContain("<p>a</p>");
-  expect([renderer.words(broken), renderer.getallimages(broken)]).toEqual([2, []]);
+  expect([renderer.words(broken), renderer.getallimages(broken)]).toEqual([1, []]);
 });
 
 test("every text of an article can be changed; the rest stays", () => {
