@@ -28,6 +28,7 @@ const SURVIVING: Code[] = ["actions_rejectedFromNodes", "actions_checkFail", "ne
 
 const isWorthKeeping = ({ rejected }: ActionExport) =>
   !rejected || SURVIVING.includes(rejected) || Object.hasOwn(errorCodesAndActions, rejected);
+const noOutputs = (): UnspentState => ({ value: [], updated: null, height: 0, willChange: null });
 
 export class Account extends Unspents {
   status: AccountExport["status"] = { value: null, updated: null, willChange: false };
@@ -245,18 +246,35 @@ export class Account extends Unspents {
 
   #importAction(stored: ActionExport, mode?: "withcompleted"): void {
     const until = readTime(stored.until);
-    const isDone = stored.completed && !stored.keep;
+    const isDone = stored.completed && !stored.keep && !stored.settings?.card;
     if (until && !isAhead(until)) return;
     if (isDone && this.#announced.has(markOf(stored.id, "completed"))) return;
-    if ((isDone && !mode) || !isWorthKeeping(stored)) return;
+    if (isDone && !mode) return;
     const known = this.getActionById(stored.id);
-    if (!known) this.actions.value.push(Action.restore(this, stored));
-    else if (!known.completed || stored.completed) known.import(stored);
+    if (known) {
+      // a rejection too, whatever it is: else this tab would go on with what another has ended
+      if (!known.completed || stored.completed) known.import(stored);
+      return;
+    }
+    const restored = Action.restore(this, stored);
+    if (isWorthKeeping(stored) || restored.isGivenUp) this.actions.value.push(restored);
+  }
+
+  /**
+   * For a logout: forgets everything but payments that may have gone out without anybody having been told, since who signs
+   * in again must not pay twice. What was written to the receiver goes too. Gives whether there are any.
+   */
+  keepOpenPayments(): boolean {
+    this.unspents = noOutputs();
+    this.status.value = null;
+    this.actions.value = this.actions.value.filter(({ settings, hasLeft }) => settings.card && hasLeft);
+    for (const { settings } of this.actions.value) delete settings.card?.note;
+    return this.actions.value.length > 0;
   }
 
   /** Calls off what is pending and forgets the rest. */
   clear(): void {
-    this.unspents = { value: [], updated: null, height: 0, willChange: null };
+    this.unspents = noOutputs();
     this.actions.value = this.actions.value.filter(
       (action) => action.isPending || (action.completed && Boolean(action.keep)),
     );

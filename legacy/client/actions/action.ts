@@ -12,7 +12,7 @@ import { isUnknownTransaction, lookUp, lookUpWide, type FullTransaction } from "
 import { ActionOptions, type KindRules, type Payment } from "./options.ts";
 import { page } from "./page.ts";
 import { planPayment, type PaymentPlan } from "./payment.ts";
-import { forgetSend, markSent, send } from "./sending.ts";
+import { forgetSend, isTooLate, markSent, send } from "./sending.ts";
 import { HOUR, inFuture, isAhead, isWithin, MINUTE, readTime, SECOND, type Time } from "./times.ts";
 import type { UnspentOutput } from "./unspents.ts";
 
@@ -36,7 +36,8 @@ export interface ActionSettings {
 export type ActionStatus = "rejected" | "completed" | "sent" | "relay";
 
 const SEND_WITHIN = 12 * HOUR;
-const PAY_WITHIN = MINUTE;
+/** Whoever comes back after a holiday still learns what became of a payment. */
+const REMEMBER_PAYMENT = 30 * 24 * HOUR;
 const GUARD = 45 * SECOND;
 const SEND_GUARD = 2 * MINUTE;
 const CHECK_EVERY = 65 * SECOND;
@@ -74,7 +75,7 @@ export class Action {
   priority: number;
   settings: ActionSettings;
   added: Time = new Date();
-  /** It must be sent before. */
+  /** It must be sent before, and is forgotten then. */
   until: Time = inFuture(SEND_WITHIN);
   updated: Time = null;
   keep: unknown;
@@ -101,6 +102,8 @@ export class Action {
 
   /** This page has done what it can about the rejection. */
   checkInAnotherSession = false;
+  /** Comes from another page, or from storage. */
+  #isRestored = false;
   #fingerprint = "";
   #running?: Promise<void>;
 
@@ -111,6 +114,7 @@ export class Action {
     this.options = ActionOptions.objects[record.type] ?? {};
     this.priority = priority || this.options.priority || 3;
     this.keep = this.options.keep ?? false;
+    if (this.options.isPayment) this.until = inFuture(REMEMBER_PAYMENT);
   }
 
   get isPending(): boolean {
@@ -120,6 +124,11 @@ export class Action {
   /** Whether its transaction may have reached a node. */
   get hasLeft(): boolean {
     return Boolean(this.transaction || this.ttxid);
+  }
+
+  /** A payment that counts as lost or refused, while some node may still bring it to the chain. */
+  get isGivenUp(): boolean {
+    return Boolean(this.options.isPayment && this.rejected && this.hasLeft);
   }
 
   get status(): ActionStatus {
@@ -148,6 +157,7 @@ export class Action {
   static restore(account: Account, stored: ActionExport): Action {
     const action = new Action(account, readRecord(stored));
     action.import(stored);
+    action.#isRestored = true;
     return action;
   }
 
@@ -206,8 +216,9 @@ export class Action {
     }
 
     if (isAhead(this.tryingsend)) throw "actions_tryingsend";
-    const isLate = isPayment ? !isWithin(this.added, PAY_WITHIN) : this.until && !isAhead(this.until);
-    if (isLate) throw this.reject("actions_rejectedByTime");
+    if (isTooLate(this)) throw this.reject("actions_rejectedByTime");
+    // only where somebody has pressed "Send", and is told how it ends
+    if (isPayment && this.#isRestored) throw "actions_tryingsend";
     if (!this.options.sendWithNullStatus && !(await this.account.isRegistered())) throw "actions_waitUserStatus";
     if (this.object.checkloaded?.()) throw "actions_resourses";
     const fault = this.object.validation();
@@ -250,8 +261,8 @@ export class Action {
   async #findInterruptedSend(txid: string): Promise<boolean> {
     const nodes = await lookUpWide(this.account.parent.api, txid);
     if (nodes.known) markSent(this, txid);
-    else if (nodes.unknown) forgetSend(this);
-    else throw "actions_waitConfirmation";
+    else if (!nodes.unknown) throw "actions_waitConfirmation";
+    else if (!this.options.isPayment) forgetSend(this);
     return nodes.known > 0;
   }
 
@@ -372,6 +383,13 @@ export class Action {
   setCompleted(): void {
     this.rejected = null;
     this.complete();
+  }
+
+  /** A node has the payment that was given up. */
+  resume(): void {
+    this.rejected = null;
+    this.attempts = 0;
+    markSent(this, (this.transaction ?? this.ttxid)!);
   }
 
   packError(failure: unknown): string {

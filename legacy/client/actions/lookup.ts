@@ -19,7 +19,7 @@ export const lookUp = (api: NodeClient, txid: string): Promise<FullTransaction> 
 /** How many nodes have the transaction, have it in a block, don't know it, and could not be asked. */
 export async function lookUpWide(api: NodeClient, txid: string) {
   const answers = Object.values(await api.rpcwide("getrawtransaction", [txid, 1]));
-  const known = answers.filter(({ data }) => data?.txid);
+  const known = answers.filter(({ data }) => data?.txid === txid);
   const unknown = answers.filter(({ error }) => isUnknownTransaction(error)).length;
   return {
     known: known.length,

@@ -1,8 +1,4 @@
-/**
- * What a payment to people spends and costs, reckoned in whole units before anything is signed. The largest outputs go
- * first: few are needed, and a payment that is repeated spends what the first would have spent, which the chain allows
- * only once.
- */
+/** What a payment to people spends and costs, reckoned in whole units before anything is signed. */
 import { utf8ToBytes } from "@noble/hashes/utils.js";
 import type { Action } from "./action.ts";
 import { sumUnits, toCoins, toUnits, UNITS_PER_COIN } from "./coins.ts";
@@ -45,7 +41,7 @@ export async function planPayment(action: Action, agreedFee = 0, isFinal = false
 
   const inputs: UnspentOutput[] = [];
   let [held, fee, needed] = [0, 0, amount];
-  for (const output of usable.toSorted((a, b) => b.amount - a.amount).slice(0, MOST_INPUTS)) {
+  for (const output of account.inPaymentOrder(usable).slice(0, MOST_INPUTS)) {
     inputs.push(output);
     held += toUnits(output.amount);
     fee = feeFor(inputs.length);
@@ -60,7 +56,8 @@ export async function planPayment(action: Action, agreedFee = 0, isFinal = false
   const change = held - sumUnits(paid) - fee;
   const outputs = change > DUST ? [...paid, { address: source[0], amount: toCoins(change) }] : paid;
   const cost = held - sumUnits(outputs);
-  if (!Number.isSafeInteger(cost) || cost < 1 || (agreedFee && cost > fee)) throw "actions_feeChanged";
+  const limit = toUnits(agreedFee) || toUnits(HIGHEST_FEE) + DUST;
+  if (!Number.isSafeInteger(cost) || cost < 1 || cost > limit) throw "actions_feeChanged";
   return { inputs, outputs, fee: toCoins(cost) };
 }
 

@@ -124,6 +124,15 @@ export class Actions {
     }
   }
 
+  /** Whether the next page would find the text in the queue. */
+  hasStored(text: string): boolean {
+    try {
+      return Boolean(this.#storage.getItem(STORAGE_KEY)?.includes(text));
+    } catch {
+      return false;
+    }
+  }
+
   // ---- accounts and actions ----
 
   addAccount(address: string): Account {
@@ -131,10 +140,10 @@ export class Actions {
     return (this.#accounts[address] ??= new Account(address, this));
   }
 
-  /** Forgets an account with all its actions, here and in storage. For a logout, in every tab. */
+  /** Forgets an account here and in storage, but for payments whose end nobody knows. For a logout, in every tab. */
   removeAccount(address: string): void {
     this.#import("withcompleted");
-    delete this.#accounts[address];
+    if (!this.#accounts[address]?.keepOpenPayments()) delete this.#accounts[address];
     this.#removed.add(address);
     this.#write();
   }
@@ -214,7 +223,8 @@ export class Actions {
     if (this.#feeRate) return this.#feeRate;
     this.#feeRate = LEAST_FEE_RATE;
     const answer = await this.api.rpc("estimateSmartFee", [1]).catch(() => undefined);
-    return (this.#feeRate = Math.max(answer?.feerate || 0, LEAST_FEE_RATE));
+    const rate = Number(answer?.feerate);
+    return (this.#feeRate = rate > LEAST_FEE_RATE ? rate : LEAST_FEE_RATE);
   }
 
   // ---- events ----

@@ -2,6 +2,7 @@
 import type { Account } from "./account.ts";
 import type { Action } from "./action.ts";
 import { codeOf, errorCodesAndActions, type Code } from "./failures.ts";
+import { lookUpWide } from "./lookup.ts";
 import { inFuture, isWithin, MINUTE, SECOND } from "./times.ts";
 
 const GIVE_UP_AFTER = 20 * MINUTE;
@@ -34,6 +35,9 @@ async function followLost(account: Account, action: Action): Promise<void> {
   const { rejectedAsk, sendAgain } = action.options;
   if (!sendAgain && !rejectedAsk) return action.rejectedByUser();
   if (!action.sent || !action.transaction || isWithin(action.sent, GIVE_UP_AFTER)) return;
+  // one that waits for its block isn't lost, even where a node has not heard of it
+  if (action.options.isPayment && (await lookUpWide(account.parent.api, action.transaction)).known)
+    return action.resume();
   const answer = await action.checkTransactionWide().catch(() => 0);
   if (answer > 0) action.setCompleted();
   else if (answer === 0) action.checkInAnotherSession = true;

@@ -1,12 +1,14 @@
 /** Hands a transaction to the nodes, and finds out what became of it when their answer is lost. */
+import type { Account } from "./account.ts";
 import type { Action } from "./action.ts";
 import { assemble } from "./assembly.ts";
 import { codeOf, type Code } from "./failures.ts";
-import { lookUpWide } from "./lookup.ts";
-import { HOUR, inFuture, SECOND } from "./times.ts";
+import { lookUp, lookUpWide } from "./lookup.ts";
+import { HOUR, inFuture, isAhead, isWithin, MINUTE, SECOND } from "./times.ts";
 
 const FIRST_CHECK_MS = 35 * SECOND;
 const LOOK_AGAIN_MS = 10 * SECOND;
+const PAY_WITHIN = MINUTE;
 /** The chosen outputs may have been spent meanwhile: built once more with fresh ones. */
 const REBUILD: Code[] = [-27, -26, -25, 16, 261];
 const UNEXPLAINED: Code[] = [...REBUILD, 26];
@@ -15,15 +17,24 @@ const NO_ANSWER: Code[] = [2000, 408, 429, -28, -1];
 
 const pause = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));
 
+export const isTooLate = ({ options, added, until }: Action): boolean =>
+  options.isPayment ? !isWithin(added, PAY_WITHIN) : Boolean(until && !isAhead(until));
+
 export async function send(action: Action, isRetry = false, fee?: number): Promise<void> {
   const { account, options } = action;
   const { api } = account.parent;
+  if (options.isPayment) await findGivenUp(account);
   const { tx, delayedUntil, method, parameters } = await account.inTurn(async () => {
     const assembled = await assemble(action, isRetry, fee);
     const { inputs, outputs } = assembled;
+    if (options.isPayment && isTooLate(action)) throw "actions_rejectedByTime"; // the device may have slept
     Object.assign(action, { sending: new Date(), ttxid: assembled.tx.getId(), inputs, outputs });
     // stored before the call: after a reload the transaction is looked up, never built anew beside this one
     action.announce();
+    if (options.isPayment && !account.parent.hasStored(action.ttxid!)) {
+      forgetSend(action);
+      throw "actions_notStored";
+    }
     return assembled;
   });
   const txid = tx.getId();
@@ -31,12 +42,13 @@ export async function send(action: Action, isRetry = false, fee?: number): Promi
   const accept = (id: string) => markSent(action, id, delayedUntil);
   try {
     const answer: unknown = await api.rpc(method, parameters);
+    if (options.isPayment && answer !== txid) throw "actions_noAnswer";
     return accept(typeof answer === "string" ? answer : txid);
   } catch (failure) {
     const code = codeOf(failure);
     const isLost = typeof code !== "number" || NO_ANSWER.includes(code);
     if (isLost) await pause(LOOK_AGAIN_MS);
-    if (isLost || REBUILD.includes(code)) {
+    if (isLost || options.isPayment || REBUILD.includes(code)) {
       const nodes = await lookUpWide(api, txid);
       if (nodes.known) return accept(txid);
       const isOpen = options.isPayment ? isLost || nodes.silent : isLost && !nodes.unknown;
@@ -46,7 +58,7 @@ export async function send(action: Action, isRetry = false, fee?: number): Promi
         throw code;
       }
     }
-    forgetSend(action);
+    if (!options.isPayment) forgetSend(action);
     if (!isLost && !isRetry && REBUILD.includes(code)) {
       action.save();
       return send(action, true, fee);
@@ -55,6 +67,19 @@ export async function send(action: Action, isRetry = false, fee?: number): Promi
     if (!isLost) action.reject(code);
     action.announce();
     throw code;
+  }
+}
+
+/**
+ * A payment that was given up may have arrived since: before there is another, the user must know. The node that is asked
+ * also lists what can be spent, so that either it has the payment, or the next one gets an output which that one needs.
+ */
+async function findGivenUp(account: Account): Promise<void> {
+  for (const action of account.getActions(undefined, ({ isGivenUp }) => isGivenUp)) {
+    const found = await lookUp(account.parent.api, (action.transaction ?? action.ttxid)!).catch(() => undefined);
+    if (!found?.txid) continue;
+    action.resume();
+    throw "actions_arrivedLate";
   }
 }
 

@@ -7,8 +7,8 @@ export const HOUR = 60 * MINUTE;
 
 export const inFuture = (ms: number): Date => new Date(Date.now() + ms);
 export const isAhead = (time: Time | undefined): boolean => Boolean(time && time.getTime() > Date.now());
-/** Whether less than `ms` have passed since. */
+/** Whether less than `ms` lie between then and now. A time ahead comes from a clock that was set back since. */
 export const isWithin = (time: Time | undefined, ms: number): boolean =>
-  Boolean(time && time.getTime() > Date.now() - ms);
+  Boolean(time && Math.abs(Date.now() - time.getTime()) < ms);
 
 export const readTime = (text: string | Date | null | undefined): Time => (text ? new Date(text) : null);

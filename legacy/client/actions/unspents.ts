@@ -138,13 +138,14 @@ export abstract class Unspents {
     return state.value;
   }
 
-  /** An action whose transaction shows on the chain is done. */
+  /** An action whose transaction shows on the chain is done, also a payment that was given up. */
   #completeSeen(txids: string[]): boolean {
     const seen = new Set(txids);
-    const done = this.pending.filter(({ transaction, ttxid }) => seen.has(transaction ?? ttxid ?? ""));
+    const followed = this.actions.value.filter(({ isPending, isGivenUp }) => isPending || isGivenUp);
+    const done = followed.filter(({ transaction, ttxid }) => seen.has(transaction ?? ttxid ?? ""));
     for (const action of done) {
       if (!action.transaction) markSent(action, action.ttxid!);
-      action.complete();
+      action.setCompleted();
     }
     return done.length > 0;
   }
@@ -176,6 +177,18 @@ export abstract class Unspents {
         (!onlyReady || checkUnspentReadyBlockChain(output)) &&
         !reserved.has(keyOf(output)),
     );
+  }
+
+  /**
+   * The largest first: few are needed. Before them come those that payments which were given up would spend, and the more
+   * of them the earlier. The chain lets an output be spent once: of two payments that share one, it takes only one.
+   */
+  inPaymentOrder(outputs: UnspentOutput[]): UnspentOutput[] {
+    const claims = new Map<string, number>();
+    for (const { isGivenUp, inputs = [] } of this.actions.value)
+      if (isGivenUp) for (const key of inputs.map(keyOf)) claims.set(key, (claims.get(key) ?? 0) + 1);
+    const claimsOn = (output: UnspentOutput) => claims.get(keyOf(output)) ?? 0;
+    return outputs.toSorted((a, b) => claimsOn(b) - claimsOn(a) || b.amount - a.amount);
   }
 
   /** Runs tasks that choose outputs one after another, in all tabs, so that no two choose the same. */

@@ -5,6 +5,9 @@ const texts: Record<string, TextKey> = {
   actions_tooManyInputs: "wallet.fundsFragmented",
   actions_amountTooSmall: "wallet.amountTooSmall",
   actions_feeChanged: "wallet.feeChanged",
+  actions_rejectedByTime: "wallet.networkBusy",
+  actions_arrivedLate: "wallet.arrivedLate",
+  actions_notStored: "errors.send.storageFull",
 };
 
 /** What the user is told when the queue of chain actions refuses a transfer with this code. */

@@ -43,8 +43,8 @@ export const useWalletStore = defineStore("wallet", () => {
     openTransfer.value = transfers.openTransfer(queue.value!, account.address);
     if (before && !openTransfer.value && !isSending && account.getActionById(before.id)?.rejected)
       unsentTransfer.value = before;
-    const lost = transfers.lostTransfer(queue.value!, account.address);
-    if (lost && lost.id !== unsentTransfer.value?.id) unsentTransfer.value = lost;
+    const lost = transfers.takeLostTransfer(queue.value!, account.address);
+    if (lost) unsentTransfer.value = lost;
     untoldTransfers.value = transfers.untoldTransfers(queue.value!, account.address);
   }
 

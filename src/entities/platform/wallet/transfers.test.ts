@@ -1,5 +1,5 @@
 /** Money, against a chain that checks transactions as a node does. */
-import { describe, expect, test } from "vitest";
+import { describe, expect, test, vi } from "vitest";
 import { bitcoin } from "../../../../legacy/chain/index.ts";
 import {
   address as from,
@@ -11,10 +11,18 @@ import {
   minutes,
   openPage,
   rejectWith,
+  storage,
 } from "../../../../legacy/client/actions/testPages.ts";
 import { Transaction } from "../../../../legacy/client/records/index.ts";
 import type { Actions } from "../legacy";
-import { lostTransfer, openTransfer, reckonTransfer, sendTransfer, untoldTransfers, type FeeMode } from "./transfers";
+import {
+  takeLostTransfer,
+  openTransfer,
+  reckonTransfer,
+  sendTransfer,
+  untoldTransfers,
+  type FeeMode,
+} from "./transfers";
 
 Object.assign(globalThis, { Transaction });
 
@@ -30,6 +38,8 @@ async function pay(queue: Actions, coins: number, feeMode?: FeeMode) {
   return sendTransfer(queue, await reckon(queue, coins, feeMode), { note: "thanks" });
 }
 
+const minutesLater = (count: number, call: () => unknown) =>
+  new Promise((resolve) => setTimeout(resolve, count * 60_000)).then(call);
 const payments = () => [...chain.transactions.values()].filter(({ author }) => author === from).length;
 const balance = (queue: Actions) => Math.round(queue.addAccount(from).actualBalance().total * COIN);
 
@@ -51,9 +61,13 @@ describe("exactly what was shown is paid", () => {
     expect([held(to), before - held(from)]).toEqual([offer.delivered, offer.delivered + offer.fee]);
   });
 
-  test("a node that knows no fee rate costs nothing", async () => {
+  test.each([
+    [{ errors: ["Insufficient data or no feerate found"], blocks: 1 }],
+    [{ feerate: "unknown" }],
+    [{ feerate: 1e9 }],
+  ])("a node whose fee rate is %o costs next to nothing", async (answer) => {
     fund(100);
-    disturb.estimateSmartFee = [() => ({ errors: ["Insufficient data or no feerate found"], blocks: 1 })];
+    disturb.estimateSmartFee = [() => answer];
     const queue = openPage();
     await pay(queue, 1);
     expect(held(from)).toBeGreaterThan(98.9 * COIN);
@@ -167,6 +181,110 @@ describe("paid once", () => {
   });
 });
 
+describe("paid once, also when", () => {
+  /** Its end is in the object once there is one. */
+  function follow(sending: Promise<boolean>) {
+    const result: { end?: unknown } = {};
+    sending.then(
+      (isOut) => (result.end = isOut),
+      (failure: unknown) => (result.end = failure),
+    );
+    return result;
+  }
+  function reopen(queue: Actions, hoursLater: number): Actions {
+    queue.destroy();
+    vi.setSystemTime(Date.now() + hoursLater * 3_600_000);
+    return openPage();
+  }
+
+  test("the node has it already and refuses it for that", async () => {
+    fund(5, 4);
+    disturb[SEND] = [(call) => (call(), rejectWith(18)())];
+    const sending = pay(openPage(), 1);
+    await minutes(1);
+    expect([await sending, payments()]).toEqual([true, 1]);
+  });
+
+  test("a node's answer says nothing: nobody is told that it went out", async () => {
+    fund(5, 4);
+    const queue = openPage();
+    disturb[SEND] = [() => ({})];
+    const sending = pay(queue, 1);
+    await minutes(1);
+    expect([await sending, untoldTransfers(queue, from)]).toEqual([false, []]);
+  });
+
+  test("the device slept after the press: then it stays", async () => {
+    fund(5, 4);
+    const queue = openPage();
+    const offer = await reckon(queue, 1);
+    disturb.txunspent = [(call) => minutesLater(90, call)];
+    const sending = follow(sendTransfer(queue, offer, {}));
+    await minutes(100);
+    expect([sending.end, payments()]).toEqual(["actions_rejectedByTime", 0]);
+  });
+
+  test("nothing can be stored: then it stays", async () => {
+    fund(5, 4);
+    vi.spyOn(storage, "set").mockImplementation(() => expect.fail("full"));
+    await expect(pay(openPage(), 1)).rejects.toBe("actions_notStored");
+    await minutes(5);
+    expect(payments()).toBe(0);
+  });
+
+  test.each<[string, (queue: Actions) => Actions]>([
+    ["the page is opened again the next day", (queue) => reopen(queue, 24)],
+    ["the clock is set back", (queue) => reopen(queue, -24)],
+    ["the account signs out and in", (queue) => (queue.removeAccount(from), queue.addAccount(from), queue)],
+  ])("%s before its end is known", async (_case, comeBack) => {
+    fund(5, 4);
+    const first = openPage();
+    disturb[SEND] = [(call) => (call(), minutesLater(1, disconnected))];
+    void pay(first, 1);
+    await minutes(0.01);
+    const queue = comeBack(first);
+    expect(openTransfer(queue, from)).toMatchObject({ to, amount: COIN });
+    await minutes(5);
+    expect([openTransfer(queue, from), untoldTransfers(queue, from).length, payments()]).toEqual([null, 1, 1]);
+  });
+
+  test("another tab saw it begin, and it was refused and repeated", async () => {
+    fund(5, 4);
+    const [queue, other] = [openPage(), openPage()];
+    const offer = await reckon(queue, 1);
+    disturb.txunspent = [() => minutesLater(0.1, disconnected)];
+    const first = follow(sendTransfer(queue, offer, {}));
+    await minutes(0.01);
+    other.readOtherTabs();
+    await minutes(0.1);
+    expect(first.end).toBe("actions_inputs_not_updated");
+    const second = follow(sendTransfer(queue, offer, {}));
+    await minutes(5);
+    expect([second.end, payments()]).toEqual([true, 1]);
+  });
+
+  test.each([
+    ["before", "actions_arrivedLate"],
+    ["after", true],
+  ])("it counts as lost and arrives %s the next, with new coins there", async (when, expected) => {
+    fund(5, 4);
+    const first = openPage();
+    let arrive = () => {};
+    disturb[SEND] = [(call) => ((arrive = () => void call()), disconnected())];
+    void pay(first, 1);
+    await minutes(5);
+    expect(openTransfer(first, from)).toBeNull();
+    first.destroy();
+    fund(50);
+    const queue = openPage();
+    if (when === "before") arrive();
+    const second = follow(pay(queue, 1));
+    await minutes(1);
+    if (when === "after") expect(arrive).toThrow("missing or spent");
+    expect([second.end, payments(), untoldTransfers(queue, from).length]).toEqual([expected, 1, 1]);
+  });
+});
+
 test("coins that the network loses on the way are back, and stay", async () => {
   fund(5);
   const queue = openPage();
@@ -174,7 +292,7 @@ test("coins that the network loses on the way are back, and stay", async () => {
   const [{ txId }] = untoldTransfers(queue, from);
   chain.drop(txId);
   await minutes(30);
-  expect(lostTransfer(queue, from)).toMatchObject({ to, amount: COIN });
+  expect(takeLostTransfer(queue, from)).toMatchObject({ to, amount: COIN });
   await queue.addAccount(from).loadUnspents();
   expect([balance(queue), payments()]).toEqual([5 * COIN, 0]);
 });

@@ -73,11 +73,14 @@ export function openTransfer(queue: Actions, address: string): Transfer | null {
   return open ? describe(open) : null;
 }
 
-/** One that went out, but never got into a block: the nodes have forgotten it. */
-export function lostTransfer(queue: Actions, address: string): Transfer | null {
+/** One that went out, but never got into a block: the nodes have forgotten it. Gives it once. */
+export function takeLostTransfer(queue: Actions, address: string): Transfer | null {
   const isLost = ({ transaction, rejected }: Action) => Boolean(transaction) && rejected === "actions_rejectedByUser";
   const lost = transfersOf(queue, address, isLost).at(-1);
-  return lost ? describe(lost) : null;
+  if (!lost) return null;
+  lost.reject("actions_rejectedFromNodes_ignore");
+  lost.save();
+  return describe(lost);
 }
 
 /** Those that went out while their receivers don't know it yet. */
