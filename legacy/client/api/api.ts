@@ -3,6 +3,9 @@
  * current one fails; path requests go to one proxy and fail with it.
  */
 import { MD5, pretry, rand } from "../../lib/index.ts";
+import { desktopIpc } from "../desktop/ipc.ts";
+import { System16 } from "../desktop/system16.ts";
+import type { WssDummy } from "../desktop/wssDummy.ts";
 import { codeOf, isNetworkFailure, NETWORK_FAILURE, PINNED_NODE_FAILED, TIMED_OUT } from "./failures.ts";
 import type { PlatformApp, ProxyMeta } from "./platformApp.ts";
 import { Proxy16, proxyId } from "./proxy16.ts";
@@ -43,6 +46,7 @@ export class Api {
   async init(onPinged?: () => void): Promise<void> {
     this.#pinnedNode = readChoice("fixednode");
     const { listofproxies: builtIn = [], translateApiProxy } = this.#app.options;
+    if (desktopIpc) await this.#addLocal();
     builtIn.forEach((meta) => this.#add(meta));
     if (translateApiProxy && !this.#translator) this.#translator = this.#create(translateApiProxy);
     readAddedProxies().forEach((meta) => this.#add(meta));
@@ -138,7 +142,8 @@ export class Api {
 
   readonly ready = {
     use: (): number | boolean => this.ready.proxies().length || !this.#proxies.length,
-    useexternal: (): number | boolean => this.ready.use(),
+    useexternal: (): number | boolean =>
+      this.ready.proxies().filter((proxy) => !proxy.direct).length || !this.#proxies.length,
     proxies: (): Proxy16[] => this.#proxies.filter((proxy) => proxy.successping),
   };
 
@@ -156,10 +161,13 @@ export class Api {
       const [host, port, wss] = id.split(":");
       return this.get.byid(id) ?? this.#create({ host, port, wss });
     },
+    /** The one beside the page. */
+    direct: (): Proxy16 | undefined => this.#proxies.find((proxy) => proxy.direct),
+    directpr: async (): Promise<Proxy16 | undefined> => this.get.direct(),
     fixednode: (): string | undefined => this.#pinnedNode,
-    currentwss: async (): Promise<{ url: string; proxy: Proxy16 }> => {
+    currentwss: async (): Promise<{ url?: string; dummy?: WssDummy; proxy: Proxy16 }> => {
       const proxy = this.#proxyFor({});
-      return { url: proxy.url.wss(), proxy };
+      return proxy.direct ? { dummy: proxy.system.wssdummy, proxy } : { url: proxy.url.wss(), proxy };
     },
     working: async (): Promise<Proxy16[]> => {
       const tests = await Promise.all(this.#proxies.map((proxy) => proxy.api.actualping()));
@@ -214,8 +222,12 @@ export class Api {
     return working.length;
   }
 
+  /** When none answers, the one beside the page is left to try. */
   async changeProxyIfNeedWithDirect(): Promise<void> {
-    await this.changeProxyIfNeed();
+    const local = this.get.direct();
+    if ((await this.changeProxyIfNeed()) || !local) return;
+    this.#choose(local.id);
+    void local.api.nodes.canchange();
   }
 
   async changeProxyRandom(): Promise<number> {
@@ -252,8 +264,10 @@ export class Api {
 
   removeproxy(id: string): void {
     writeAddedProxies(readAddedProxies().filter((meta) => proxyId(meta) !== id));
-    this.get.byid(id)?.destroy();
-    this.#proxies = this.#proxies.filter((proxy) => proxy.id !== id);
+    const proxy = this.get.byid(id);
+    if (proxy?.direct) return;
+    proxy?.destroy();
+    this.#proxies = this.#proxies.filter((other) => other !== proxy);
     if (this.#currentId === id && this.#proxies.length) this.#currentId = this.#proxies[0].id;
   }
 
@@ -280,11 +294,25 @@ export class Api {
     return this.#translator.fetchauth(`translate/${what}`, data, options);
   }
 
+  /** The desktop shell tells where its proxy listens. */
+  async #addLocal(): Promise<void> {
+    const system = new System16(this.#app, null, true);
+    system.listen();
+    try {
+      const { https = 0, wss = 0 } = (await system.api.get.settings())?.server?.ports ?? {};
+      this.#add({ host: "localhost", port: https, wss, direct: true });
+    } catch (error) {
+      console.warn("[api] no proxy beside the page:", error);
+    } finally {
+      system.stop();
+    }
+  }
+
   #create = (meta: ProxyMeta) => new Proxy16(meta, this.#app, this);
 
   #add(meta: ProxyMeta): Proxy16 | undefined {
     const proxy = this.#create(meta);
-    if (!proxy.valid() || this.get.byid(proxy.id)) return undefined;
+    if (!(proxy.valid() || proxy.direct) || this.get.byid(proxy.id)) return undefined;
     this.#proxies.push(proxy);
     void proxy.init();
     return proxy;

@@ -20,5 +20,7 @@ export interface ProxyMeta {
   wss: number | string;
   /** False for a proxy that speaks plain http and ws. */
   secure?: boolean;
+  /** True for the proxy that the older client's desktop shell runs beside the page. */
+  direct?: boolean;
   user?: boolean;
 }

@@ -1,4 +1,6 @@
 /** One proxy of the platform, and what the client knows of it. */
+import { rot13 } from "../../lib/index.ts";
+import { System16 } from "../desktop/system16.ts";
 import { codeOf, isNetworkFailure, PINNED_NODE_FAILED, TIMED_OUT } from "./failures.ts";
 import type { PlatformApp, ProxyMeta } from "./platformApp.ts";
 import { ProxyRequest, type RequestOptions, type RpcOptions } from "./proxyRequest.ts";
@@ -63,6 +65,7 @@ export class Proxy16 {
   wss: number | string;
   id: string;
   readonly secure: boolean;
+  readonly direct: boolean;
   readonly user: boolean;
   enabled = true;
   /** Greatest block height that a ping has reported. */
@@ -78,7 +81,13 @@ export class Proxy16 {
   successping = false;
   lastinfo: ProxyInfo = {};
   /** Listeners by name. */
-  readonly clbks: Record<"changed" | "changednode", Record<string, Listener>> = { changed: {}, changednode: {} };
+  readonly clbks: Record<"tick" | "changed" | "changednode", Record<string, Listener>> = {
+    tick: {},
+    changed: {},
+    changednode: {},
+  };
+  /** Manages the proxy, and is the way to one beside the page. */
+  readonly system: System16;
 
   readonly #app: PlatformApp;
   readonly #owner: ProxyOwner;
@@ -87,34 +96,50 @@ export class Proxy16 {
   #runningPing?: Promise<any>;
   #archivedServers?: string[];
   #archiveRequest?: Promise<any>;
+  /** Fingerprint of the state that the listeners know. */
+  #state = "";
 
   constructor(meta: Partial<ProxyMeta>, app: PlatformApp, owner: ProxyOwner) {
     this.host = meta.host ?? "";
     this.port = meta.port ?? 0;
     this.wss = meta.wss ?? 0;
     this.secure = meta.secure !== false;
+    this.direct = meta.direct ?? false;
     this.user = meta.user ?? false;
     this.id = proxyId(this);
     this.#app = app;
     this.#owner = owner;
     this.#request = new ProxyRequest(app, this);
+    this.system = new System16(app, this, this.direct);
   }
 
   valid = (): boolean => Boolean(this.host && this.port && this.wss);
 
   /** Takes over the pinned node; sends nothing. */
   async init(): Promise<void> {
+    this.system.listen();
+    this.system.clbks.tick.proxy = (_settings, state) => this.#tell(state);
     const pinnedNode = this.#owner.get.fixednode();
     if (pinnedNode) this.current = { key: pinnedNode };
   }
 
   destroy(): void {
+    this.system.stop();
     this.#nodes = [];
   }
 
   export(): ProxyMeta {
     const { host, port, wss, user, secure } = this;
     return secure ? { host, port, wss, user } : { host, port, wss, user, secure };
+  }
+
+  #tell(state?: object): void {
+    const listeners = Object.values(this.clbks.tick);
+    if (!state || !listeners.length) return;
+    const fingerprint = rot13(JSON.stringify(state));
+    const isNew = fingerprint !== this.#state;
+    this.#state = fingerprint;
+    for (const listener of listeners) listener(state, isNew);
   }
 
   readonly url = {
@@ -129,8 +154,10 @@ export class Proxy16 {
   async rpc(method: string, parameters?: unknown[], options: RpcOptions = {}, attempt = 0): Promise<any> {
     const { fnode } = options;
     const node = fnode ?? this.current?.key ?? options.node;
+    const all = node ? { ...options, node } : options;
     try {
-      return await this.#request.rpc(this.url.https(), method, parameters, node ? { ...options, node } : options);
+      if (this.direct) return await this.system.rpc(method, parameters, all);
+      return await this.#request.rpc(this.url.https(), method, parameters, all);
     } catch (failure) {
       if (fnode) throw typeof failure === "object" && failure ? { ...failure, code: PINNED_NODE_FAILED } : failure;
       const code = codeOf(failure);
@@ -143,7 +170,7 @@ export class Proxy16 {
   }
 
   fetch = (path: string, data?: object | null, options?: RequestOptions): Promise<any> =>
-    this.#request.fetch(this.url.https(), path, data, options);
+    this.direct ? this.system.fetch(path, data ?? {}) : this.#request.fetch(this.url.https(), path, data, options);
 
   fetchauth = (path: string, data?: object | null, options?: RequestOptions): Promise<any> =>
     this.fetch(path, data, { ...options, auth: true });
@@ -194,7 +221,7 @@ export class Proxy16 {
 
   readonly get = {
     nodes: () => this.#nodes,
-    name: () => this.url.https(),
+    name: () => (this.direct ? "Local proxy" : this.url.https()),
     info: async (): Promise<{ info?: ProxyInfo }> => {
       const answer = await this.fetchauth("info");
       this.lastinfo = answer.info ?? {};

@@ -67,6 +67,37 @@ test("requests to the proxy beside the page are signed and answered by id", asyn
   expect(shell.eventNames()).toEqual([]);
 });
 
+test("the proxy beside the page is there when no other answers", async () => {
+  const shell = new Shell();
+  await load(shell);
+  const { Api } = await import("../api/index.ts");
+  shell.replies = {
+    "get.settings": { data: { server: { ports: { https: 8899, wss: 8099 } } } },
+    "/ping": { error: "not yet" },
+    "/nodes/canchange": { data: {} },
+    "/rpc/*": { data: { height: 9 } },
+  };
+  const api = new Api({ options: {}, user });
+  await api.init();
+  await api.changeProxyIfNeedWithDirect();
+  expect(await api.rpc("getnodeinfo")).toEqual({ height: 9 });
+
+  const { proxy, dummy, url } = await api.get.currentwss();
+  expect([proxy.id, dummy, url]).toEqual(["localhost:8899:8099", proxy.system.wssdummy, undefined]);
+  const told = vi.fn();
+  proxy.clbks.tick.view = told;
+  for (const state of [{ a: 1 }, { a: 1 }, undefined]) shell.emit("proxy-message-tick", {}, { state });
+  expect(told.mock.calls).toEqual([
+    [{ a: 1 }, true],
+    [{ a: 1 }, false],
+  ]);
+
+  api.removeproxy(proxy.id);
+  expect(api.get.direct()).toBe(proxy);
+  api.destroy();
+  expect(shell.eventNames()).toEqual([]);
+});
+
 test("a request whose reply is lost fails after the time that proxies have", async () => {
   const { IpcBridge } = await load(new Shell());
   vi.useFakeTimers();
