@@ -1,9 +1,12 @@
-import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import WebSocket from "ws";
 import { accountFromKey, signRequest } from "../../../devnet/accounts.ts";
 import { startPlatform, type Platform } from "../../../devnet/platform/index.ts";
 import { Api } from "../../../legacy/client/api/index.ts";
+import { storeTorMode } from "#shared/native/tor";
 import { BlockchainSocketClient } from "./chainNotifications";
+
+vi.mock("#shared/native/platform", () => ({ isTorCapable: true }));
 
 const anna = accountFromKey("a1".repeat(32));
 const page = Object.assign(new EventTarget(), { visibilityState: "visible" });
@@ -66,4 +69,22 @@ test("tells of blocks, own transactions and changed profiles; after a cut of wha
   await expect.poll(() => seen).toContain(missed[0]);
   const newest = `block ${height + 3}`;
   expect(seen).toEqual([newest, next, newest, missed[1], missed[0]]);
+});
+
+test("where everything goes through Tor, no socket opens, and news are asked for each minute", async () => {
+  const { controls } = platform;
+  await expect.poll(() => controls.calls.map(({ call }) => call)).toContain("register");
+  const known = controls.mine();
+  await expect.poll(() => seen).toEqual([`block ${known}`]);
+  vi.useFakeTimers({ toFake: ["setInterval", "clearInterval"] });
+  onTestFinished(() => void vi.useRealTimers());
+  storeTorMode("always");
+  onTestFinished(() => storeTorMode("neveruse"));
+  await expect.poll(() => controls.calls.at(-1)!.call).toBe("getmissedinfo");
+  const payment = controls.giveCoins(anna.address, 1);
+  controls.mine();
+  expect(client.isConnected()).toBe(false);
+  vi.advanceTimersByTime(60_000);
+  await expect.poll(() => seen).toContain(payment);
+  expect(controls.calls.filter(({ call }) => call === "register")).toHaveLength(1);
 });

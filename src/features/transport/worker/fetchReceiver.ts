@@ -41,51 +41,55 @@ export class FetchReceiver {
       receiver.fetch(input instanceof Request && !init ? input : new Request(input, init));
   }
 
-  private async fetch(request: Request): Promise<Response> {
+  private fetch(request: Request): Promise<Response> {
     const id = this.generateId();
-    const { promise, resolve, reject } = Promise.withResolvers<Response>();
     let body: ReadableStreamDefaultController<Uint8Array> | undefined;
     const end = () => this.running.delete(id);
     const abort = () => {
       if (end()) this.send("Abort", id);
     };
-    const limit = setTimeout(() => {
-      abort();
-      reject(new TypeError(`No answer from the shell: ${request.url}`));
-    }, HEAD_LIMIT_MS);
+    const stream = () =>
+      new ReadableStream<Uint8Array>({ start: (controller) => void (body = controller), cancel: abort });
 
-    this.running.set(id, (answer) => {
-      if (answer.name === "Data") return body?.enqueue(new Uint8Array(answer.data));
-      if (answer.name === "InitialData") {
-        clearTimeout(limit);
-        const isEmpty = NullBytesStatuses.includes(answer.data.status);
+    return new Promise((resolve, reject) => {
+      const limit = setTimeout(() => {
+        abort();
+        reject(new TypeError(`No answer from the shell: ${request.url}`));
+      }, HEAD_LIMIT_MS);
+
+      const begin = (head: Head) => {
+        const isEmpty = NullBytesStatuses.includes(head.status);
         if (isEmpty) end();
-        const stream = () =>
-          new ReadableStream<Uint8Array>({ start: (controller) => void (body = controller), cancel: abort });
         try {
-          const response = new Response(isEmpty ? null : stream(), answer.data);
+          const response = new Response(isEmpty ? null : stream(), head);
           resolve(Object.defineProperty(response, "url", { value: request.url }));
         } catch (error) {
           abort(); // a status that no response can have
           reject(error);
         }
-        return;
-      }
-      clearTimeout(limit);
-      end();
-      if (answer.name === "End") return body?.close();
-      reject(answer.data);
-      body?.error(answer.data);
-    });
+      };
+      const fail = (error: unknown) => {
+        end();
+        reject(error);
+        body?.error(error);
+      };
 
-    try {
-      this.send("Request", id, await serialize(request));
-    } catch (error) {
-      clearTimeout(limit);
-      end();
-      reject(error);
-    }
-    return promise;
+      this.running.set(id, (answer) => {
+        if (answer.name === "Data") return body?.enqueue(new Uint8Array(answer.data));
+        clearTimeout(limit);
+        if (answer.name === "InitialData") return begin(answer.data);
+        if (answer.name === "Error") return fail(answer.data);
+        end();
+        body?.close();
+      });
+
+      serialize(request)
+        .then((data) => this.send("Request", id, data))
+        .catch((error: unknown) => {
+          clearTimeout(limit);
+          fail(error);
+        });
+    });
   }
 
   private send(name: string, id: string, data?: unknown): void {

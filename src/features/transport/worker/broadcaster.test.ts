@@ -1,0 +1,62 @@
+import { expect, onTestFinished, test, vi } from "vitest";
+import { Broadcaster } from "./broadcaster";
+
+function join(): Broadcaster {
+  const one = new Broadcaster(expect.getState().currentTestName!);
+  onTestFinished(() => one.close());
+  return one;
+}
+
+test("listeners hear what others send, each as often as it wants to", async () => {
+  const [here, there] = [join(), join()];
+  const heard: string[] = [];
+  const first = here.on("news", () => heard.push("first"));
+  here.on("news", () => heard.push("second"));
+  here.once("news", () => heard.push("once"));
+  there.send("news");
+  await expect.poll(() => heard).toEqual(["first", "second", "once"]);
+  here.remove("news", first);
+  expect(here.on("news", (text) => heard.push(`${text}`))).toBe(3); // no id is given twice
+  here.send("news", "own");
+  there.send("news", "theirs");
+  await expect.poll(() => heard.slice(3)).toEqual(["second", "theirs"]);
+});
+
+test("the first answer counts, a failure answers with nothing, and silence ends after 2 s", async () => {
+  const [here, there, third] = [join(), join(), join()];
+  vi.spyOn(console, "warn").mockReturnValue();
+  there.handle("double", (n: number) => n * 2);
+  third.handle("double", () => new Promise(() => {}));
+  there.handle("fail", () => {
+    throw new Error("no");
+  });
+  expect(await Promise.all([here.invoke("double", 4), here.invoke("double", 5)])).toEqual([8, 10]);
+  const start = performance.now();
+  expect(await here.invoke("fail")).toBeUndefined();
+  expect(performance.now() - start).toBeLessThan(1500);
+  vi.useFakeTimers();
+  const silence = here.invoke("nobody");
+  vi.advanceTimersByTime(2000);
+  expect(await silence).toBeUndefined();
+  vi.useRealTimers();
+});
+
+test("page and worker of different versions understand each other", async () => {
+  const page = join();
+  page.handle("AltTransportActive", (url: string) => url === "https://a.example/");
+  const worker = new BroadcastChannel(expect.getState().currentTestName!);
+  const answer = new Promise((resolve) => (worker.onmessage = ({ data }) => resolve(data)));
+  worker.postMessage({ name: "AltTransportActive", data: { id: "1x", data: "https://a.example/" } });
+  expect(await answer).toEqual({ name: "AltTransportActive_result[1x]", data: true });
+  worker.close();
+  expect({ ...(await import("./messages")) }).toEqual({
+    SERVICE_WORKER: "ServiceWorker",
+    EXTENDED_FETCH: "ExtendedFetch",
+    ALT_TRANSPORT_ACTIVE: "AltTransportActive",
+    TRANSPORT_POLICY: "TransportPolicy",
+    CLAIM: "Claim",
+    NETWORK_STATS: "network-stats",
+    PHONE: "phone",
+    DESKTOP: "desktop",
+  });
+});
