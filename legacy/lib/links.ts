@@ -66,8 +66,8 @@ export function formatInternalLinkReverse(link = ""): string {
 const SERVER_PICTURE = /images\/[\da-f]{32}\/[\da-f]{32}-original\.jpg/;
 
 /** Whether a picture that a post names may be shown: one of the page itself, of a known host or of a video server. */
-export function checkIfAllowedImage(address?: string | null): boolean {
-  if (!address) return false;
+export function checkIfAllowedImage(address: unknown): address is string {
+  if (typeof address !== "string" || !address) return false;
   if (address.startsWith("data:")) return true;
   const url = URL.parse(address, globalThis.location?.href);
   return (
@@ -76,7 +76,7 @@ export function checkIfAllowedImage(address?: string | null): boolean {
 }
 
 export const checkIfAllowedImageApply = (address?: string | null): string =>
-  checkIfAllowedImage(address) ? address! : "";
+  checkIfAllowedImage(address) ? address : "";
 
 /** By its name. */
 export const checkUrlForImage = (address: string): boolean => /\.(?:jpe?g|gif|png)/i.test(address.split("?")[0]);

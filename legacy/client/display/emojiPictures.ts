@@ -1,8 +1,9 @@
-const EMOJI = /\p{RGI_Emoji}/gv;
-
-/** Replaces emoji by pictures of them, which the system's own font draws. */
+/**
+ * Replaces emoji by pictures of them, which the system's own font draws. The pattern stands inside: older web views don't
+ * know its flag, and would drop the whole script.
+ */
 export const emojiPictures = (html: string): string =>
-  html.replace(EMOJI, (emoji) => {
+  html.replace(/\p{RGI_Emoji}/gv, (emoji) => {
     const drawing = `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 10 10"><text y="8.5" font-size="8">${emoji}</text></svg>`;
     return `<img class="emoji" alt="${emoji}" src="data:image/svg+xml,${encodeURIComponent(drawing)}">`;
   });

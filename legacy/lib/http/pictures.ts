@@ -24,6 +24,7 @@ function blobOf(dataUrl: string): Blob {
 
 /** Nothing for a request that carries no picture. Fails when a video server does not let the user in. */
 export async function pictureUpload(request: AjaxRequest, settings: AjaxSettings): Promise<Upload | undefined> {
+  if (!request.imgur && !request.up1 && !request.peertubeImage) return undefined;
   const { user, imageServer, imageServerup1 = "", peertubeCreds } = settings;
   const { Action = "", ...data } = request.data as Data;
   if (request.imgur) {
@@ -32,7 +33,6 @@ export async function pictureUpload(request: AjaxRequest, settings: AjaxSettings
     return { url: `${imageServer}${Action}`, data, headers: user && { Authorization, Accept: "application/json" } };
   }
   if (request.up1) return { url: imageServerup1, data: user ? { ...data, api_key: site.imageHostKey } : data };
-  if (!request.peertubeImage) return undefined;
 
   const server = request.url ?? "";
   const Authorization = `Bearer ${await videoServerToken(server, peertubeCreds)}`;
