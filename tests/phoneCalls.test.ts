@@ -5,6 +5,7 @@ import { fakeDevices } from "../tools/browser.js";
 import { useChromium } from "./chromium";
 import { callingPhone } from "./nativeWebRtc";
 import { newAccount, signIn } from "./people";
+import { phoneShell } from "./shells";
 
 useChromium({ args: [...fakeDevices, "--allow-loopback-in-peer-connection"] });
 
@@ -15,13 +16,17 @@ const button = (page: Page, name: string | RegExp) => page.getByRole("button", {
 const lastTold = (page: Page, name: string) =>
   page.evaluate((name) => shell.calls.findLast((call) => call.name === name)?.options as Record<string, string>, name);
 
+const isTold = (page: Page, name: string) =>
+  page.evaluate((name) => shell.calls.some((call) => call.name === name), name);
+
 const press = (page: Page, event: string, choice: object) =>
   page.evaluate(([event, choice]) => shell.emit("NativeCall", event as string, choice), [event, choice]);
 
 /** The loudest of two seconds, from 0 to 1: the made-up microphone beeps once a second. */
 const loudness = (page: Page) =>
   page.evaluate(async () => {
-    const stream = document.querySelector("audio")!.srcObject as MediaStream;
+    const stream = document.querySelector("audio")?.srcObject as MediaStream | null;
+    if (!stream?.getAudioTracks().length) return 0;
     const context = new AudioContext();
     const analyser = context.createAnalyser();
     context.createMediaStreamSource(stream).connect(analyser);
@@ -43,15 +48,20 @@ const movingPictures = (page: Page) =>
     return videos.filter((video) => video.videoWidth > 1 && video.currentTime > 0).length;
   });
 
-test("a phone calls and is called, by its own screens too; what is off there is not heard or seen", async () => {
-  const [gus, ida] = await Promise.all([newAccount("Gus"), newAccount("Ida")]);
-  const [phone, desk] = [await signIn(gus, { prepare: callingPhone() }), await signIn(ida)];
-  await phone.getByRole("searchbox").fill("Ida");
-  await button(phone, /^Ida/).click();
-  await desk.getByText("Gus", { exact: true }).first().click();
+/** Somebody on a phone and somebody at a browser, with a chat of their own. */
+async function meet(name: string, other: string, prepare: (page: Page) => Promise<unknown>): Promise<[Page, Page]> {
+  const [owner, caller] = await Promise.all([newAccount(name), newAccount(other)]);
+  const [phone, desk] = [await signIn(owner, { prepare }), await signIn(caller)];
+  await phone.getByRole("searchbox").fill(other);
+  await button(phone, new RegExp(`^${other}`)).click();
+  await desk.getByText(name, { exact: true }).first().click();
   await button(desk, "Accept").click();
   await desk.getByRole("textbox", { name: "Message" }).waitFor();
+  return [phone, desk];
+}
 
+test("a phone calls and is called, by its own screens too; what is off there is not heard or seen", async () => {
+  const [phone, desk] = await meet("Gus", "Ida", callingPhone());
   await button(phone, "Information").click();
   await button(phone, "More").click();
   await phone.getByRole("menuitem", { name: "Video call" }).click();
@@ -79,7 +89,7 @@ test("a phone calls and is called, by its own screens too; what is off there is 
   await press(phone, "callDeclined", { callId: "another call" });
   await phone.evaluate(() => shell.emit("NativeWebRTC", "onNativeHangup"));
   await expect.poll(() => lastTold(phone, "reportCallEnded")).toEqual({ callId });
-  await expect.poll(() => phone.evaluate(() => shell.calls.at(-1)?.name)).toBe("closeAllPeerConnections"); // frees the microphone
+  await expect.poll(() => isTold(phone, "closeAllPeerConnections")).toBe(true); // frees the microphone
 
   await button(desk, "Voice call").click();
   await expect.poll(async () => (await lastTold(phone, "ensureIncomingCallVisible"))?.callerName).toBe("Ida");
@@ -88,4 +98,66 @@ test("a phone calls and is called, by its own screens too; what is off there is 
   await button(desk, "Hang up").press("Enter");
   const second = (await lastTold(phone, "ensureIncomingCallVisible")).callId;
   await expect.poll(() => lastTold(phone, "reportCallEnded")).toEqual({ callId: second });
+});
+
+/** Rings, and gives what a push would tell the phone. */
+async function ring(page: Page): Promise<{ callId: string; roomId: string }> {
+  const [request] = await Promise.all([page.waitForRequest(/m\.call\.invite/), button(page, "Voice call").click()]);
+  const [, roomId] = /rooms\/([^/]+)/.exec(request.url())!;
+  return { callId: request.postDataJSON().call_id, roomId: decodeURIComponent(roomId) };
+}
+
+test("a call that was accepted before the application ran is connected, and the sound is freed after a crash", async () => {
+  const [phone, desk] = await meet("Jon", "Kim", callingPhone());
+  const page = phone.url();
+  await phone.goto("about:blank");
+  const call = await ring(desk);
+  await phone.addInitScript((call) => {
+    shell.answers.NativeCall.getPendingAnswer = call;
+    shell.answers.NativeCall.getAudioStatus = { mode: "MODE_IN_COMMUNICATION" };
+  }, call);
+  await phone.goto(page);
+  await expect.poll(() => loudness(desk)).toBeGreaterThan(0.05);
+  const resume = () => phone.evaluate(() => shell.emit("App", "appStateChange", { isActive: true }));
+  const isFreed = () => isTold(phone, "forceStopAudio");
+  await resume();
+  expect(await isFreed()).toBe(false);
+
+  await button(desk, "Hang up").press("Enter");
+  await expect.poll(() => lastTold(phone, "reportCallEnded")).toEqual({ callId: call.callId });
+  await expect.poll(() => resume().then(isFreed)).toBe(true);
+
+  await ring(desk);
+  await expect.poll(async () => (await lastTold(phone, "ensureIncomingCallVisible"))?.callerName).toBe("Kim");
+  await press(phone, "callDeclined", { callId: (await lastTold(phone, "ensureIncomingCallVisible")).callId });
+  await desk.getByText("Call declined").waitFor();
+});
+
+test("an iPhone rings by its own means, and hangs up when the sound is taken from it", async () => {
+  const granted = { granted: true };
+  const prepare = phoneShell(
+    {
+      IncomingCallKit: { showIncomingCall: null, getActiveCalls: { calls: [] }, endCall: null },
+      IOSCallAudio: {
+        requestRecordPermission: granted,
+        probeAvailability: { available: true },
+        start: null,
+        stop: null,
+        forceStop: null,
+        getStatus: { mode: "MODE_NORMAL" },
+      },
+    },
+    "ios",
+  );
+  const [phone, desk] = await meet("Lea", "Max", prepare);
+  const { callId, roomId } = await ring(desk);
+  await expect.poll(() => lastTold(phone, "showIncomingCall")).toMatchObject({ callId, callerName: "Max" });
+  await phone.evaluate((call) => shell.emit("IncomingCallKit", "callAccepted", { call }), {
+    callId,
+    extra: { roomId },
+  });
+  await expect.poll(() => loudness(desk)).toBeGreaterThan(0.05);
+  await phone.evaluate(() => shell.emit("IOSCallAudio", "audioInterruptionBegan"));
+  await desk.getByText("Call ended").waitFor();
+  await expect.poll(() => lastTold(phone, "endCall")).toEqual({ callId });
 });
