@@ -73,7 +73,7 @@ const letDaemonStart = (page: Page) =>
 
 test("a day on the phone: the chat waits for Tor, and everything goes through it, after a forced reload too", async () => {
   await sentDirectly();
-  const [tora] = [await newAccount("Tora"), await newAccount("Ulla")];
+  const [tora, ulla] = [await newAccount("Tora"), await newAccount("Ulla")];
   const page = await openShell("always", phoneShell(daemon({ startDaemon: { pending: true } })), "#/login");
   await signIn(page, tora);
   await page.waitForFunction(() => shell.calls.some(({ name }) => name === "startDaemon"));
@@ -93,18 +93,24 @@ test("a day on the phone: the chat waits for Tor, and everything goes through it
   await button(page, /^Ulla/).click();
   await page.getByRole("textbox", { name: "Message" }).fill("Nobody knows where I am");
   await button(page, /^Send$/).click();
-  await page.getByRole("img", { name: "Sent" }).waitFor();
+  const sent = () => page.getByRole("main").getByRole("img", { name: "Sent" }).count();
+  await expect.poll(sent).toBe(1);
   const choosing = page.waitForEvent("filechooser");
   await button(page, "Attach").click();
   await page.getByRole("menuitem", { name: "Photo or Video" }).click();
   await (await choosing).setFiles([{ name: "here.png", mimeType: "image/png", buffer: await page.screenshot() }]);
   await page.getByRole("dialog").getByRole("textbox").press("Enter");
-  await expect.poll(() => page.getByRole("img", { name: "Sent" }).count()).toBe(2);
+  await expect.poll(sent).toBe(2);
 
+  const hers = await openPage("#/login", { userAgent: "Somebody else's" });
+  await signIn(hers, ulla);
+  await hers.getByText("Tora", { exact: true }).first().click();
+  await button(hers, "Accept").click();
+  await hers.getByRole("textbox", { name: "Message" }).waitFor();
   await button(page, "Information").click();
   await button(page, "More").click();
   await page.getByRole("menuitem", { name: "Video call" }).click();
-  await page.getByRole("dialog", { name: "Call past Tor?" }).getByText("can see your IP address").waitFor();
+  await page.getByRole("dialog", { name: "Call past Tor?" }).getByText("the relay sees your IP address").waitFor();
   await button(page, "Cancel").click();
 
   const devtools = await page.context().newCDPSession(page);

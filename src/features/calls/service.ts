@@ -6,7 +6,7 @@ import { notifyNewMessage } from "#entities/chat/store/index";
 import { translate } from "#shared/i18n/index";
 import { withTimeout } from "#shared/lib/timeout";
 import { isNative } from "#shared/native/platform";
-import { agreesToDirectCall } from "./directConnection";
+import { agreesToRelay } from "./relayedCalls";
 import {
   endSilently,
   fail,
@@ -40,11 +40,12 @@ function onlyPeerIn(client: MatrixClient, roomId: string): string | undefined {
 
 export async function startCall(roomId: string, type: CallType): Promise<void> {
   const store = useCallStore();
-  if (store.isInCall || !(await agreesToDirectCall()) || store.isInCall) return;
+  if (store.isInCall) return;
   const { client } = getMatrixClientService();
   if (!client?.supportsVoip()) return say("call.failed", "error");
   const peerId = onlyPeerIn(client, roomId);
   if (!peerId) return say("call.peerAbsent");
+  if (!(await agreesToRelay(client)) || store.isInCall) return;
   crossing = undefined;
   showCall({ callId: "", roomId, peerId, type, direction: "outgoing", status: "ringing" });
   const feed = await prepareFeed(client);
@@ -99,9 +100,8 @@ export async function handleIncomingCall(call: MatrixCall): Promise<void> {
 
 export async function answerCall(): Promise<void> {
   const store = useCallStore();
-  if (!(await agreesToDirectCall())) return;
   const { client } = getMatrixClientService();
-  if (!client || store.activeCall?.status !== "incoming") return;
+  if (!client || !(await agreesToRelay(client)) || store.activeCall?.status !== "incoming") return;
   timers.clear("ringing");
   stopTones();
   store.updateStatus("connecting");

@@ -11,7 +11,7 @@ import { silence } from "#shared/lib/soloPlayback";
 import { Timers } from "#shared/lib/timers";
 import { useToast } from "#shared/lib/toast";
 import { captureFeed, stopCapturing } from "./capture";
-import { directCallQuestion } from "./directConnection";
+import { relayQuestion } from "./relayedCalls";
 import { PermissionDeniedError, permissionDeniedInfo } from "./permissions";
 import { useCallStore, type ActiveCall } from "./store";
 import { callTabId, claimCall, releaseCall } from "./tabLock";
@@ -125,7 +125,7 @@ function endingText({ hangupReason, hangupParty }: MatrixCall, progress: CallPro
 /** Lets go of all that a call holds. Its outcome is shown for `keptMs`. */
 export function finish(status: "ended" | "failed", keptMs: number): void {
   const store = useCallStore();
-  directCallQuestion.value?.(false);
+  relayQuestion.value?.(false);
   preparing.abort();
   unfollow();
   timers.clearAll();

@@ -3,6 +3,7 @@ import type { MatrixClient } from "matrix-js-sdk";
 import { MatrixCall } from "matrix-js-sdk/lib/webrtc/call.js";
 import { settings } from "#shared/config/settings";
 import { sleep } from "#shared/lib/timeout";
+import { torIsRequired } from "#shared/native/tor";
 
 type Tier = "turn" | "stun" | "stunGlobal";
 
@@ -98,11 +99,15 @@ interface CallInside {
   client: MatrixClient;
   callId: string;
   turnServers: unknown[];
+  /** Only relays tell the other side of a way here. */
+  forceTURN: boolean;
   createPeerConnection(): RTCPeerConnection;
 }
 const inside = MatrixCall.prototype as unknown as CallInside;
 const { createPeerConnection } = inside;
 inside.createPeerConnection = function () {
-  this.turnServers = pickServersForId(this.client.getTurnServers() as unknown as IceServer[], this.callId);
+  const servers = pickServersForId(this.client.getTurnServers() as unknown as IceServer[], this.callId);
+  this.forceTURN = torIsRequired();
+  this.turnServers = servers.filter(({ _type }) => !this.forceTURN || _type === "turn");
   return createPeerConnection.call(this);
 };

@@ -67,7 +67,10 @@ export const calls = {
   "call.picker.title": "Choose a call method",
   "call.join": "Join",
   "call.linkSubtitle": "Meeting link",
-  "call.direct.title": "Call past Tor?",
-  "call.direct.text": "The call connects your devices directly. The other person can see your IP address.",
-  "call.direct.continue": "Call anyway",
+  "call.relay.title": "Call past Tor?",
+  "call.relay.text":
+    "The call can't go through Tor. It goes through a relay: the relay sees your IP address, the other person doesn't.",
+  "call.relay.missing":
+    "Nothing may leave past Tor, and there is no relay that would hide your address: calls are off.",
+  "call.relay.continue": "Call anyway",
 };
