@@ -62,6 +62,9 @@ async function signIn(page: Page, { phrase }: { phrase: string }): Promise<void>
   await button(page, /^Settings/).waitFor();
 }
 
+/** The mark beside the list's title. */
+const connecting = (page: Page) => page.getByRole("button", { name: "Connecting...", exact: true });
+
 const connected = (page: Page) => button(page, /Connected/).waitFor();
 
 const letDaemonStart = (page: Page) =>
@@ -81,7 +84,7 @@ test("a day on the phone: the chat waits for Tor, and everything goes through it
     shell.emit("Tor", "stateChanged", { state: "STARTING" });
     shell.emit("Tor", "bootstrapProgress", { progress: 40 });
   });
-  await button(page, /Connecting/).waitFor();
+  await connecting(page).waitFor();
   await button(page, "Tor module is starting").press("Enter");
   await page.getByRole("main").getByText("Bootstrapped 40%").waitFor();
   await letDaemonStart(page);
@@ -115,7 +118,7 @@ test("a day on the phone: the chat waits for Tor, and everything goes through it
 
   const devtools = await page.context().newCDPSession(page);
   await Promise.all([page.waitForEvent("load"), devtools.send("Page.reload", { ignoreCache: true })]);
-  await button(page, /Connecting/).waitFor();
+  await connecting(page).waitFor();
   await letDaemonStart(page);
   await connected(page);
   expect(await sentDirectly()).toEqual([]);

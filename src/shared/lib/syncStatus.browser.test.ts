@@ -1,9 +1,12 @@
 import { createPinia, setActivePinia } from "pinia";
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from "vitest";
+import { effectScope } from "vue";
 import { reportSyncState, useSyncStatus } from "./syncStatus";
 
 setActivePinia(createPinia());
-const { displayStatus } = useSyncStatus();
+const firstScreen = effectScope();
+const { displayStatus } = firstScreen.run(useSyncStatus)!;
+firstScreen.stop(); // it is closed, and the others go on
 
 beforeAll(() => void vi.useFakeTimers());
 beforeEach(() => void play("PREPARED 5000")); // the page has one status; each story begins with a healthy one

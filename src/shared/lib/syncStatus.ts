@@ -2,7 +2,7 @@
  * Whether the chat is connected and current. What the Matrix client and the network report is `rawStatus`; screens show
  * `displayStatus`, which passes over short hiccups and does not flicker. One state per page.
  */
-import { computed, readonly, ref, watch } from "vue";
+import { computed, effectScope, readonly, ref, watch } from "vue";
 import { useTranslator, type TextKey } from "#shared/i18n/index";
 import { onNetworkChange } from "./connectivity";
 import { Timers } from "./timers";
@@ -83,7 +83,8 @@ function display(status: RawSyncStatus): void {
 function start(): void {
   if (started) return;
   started = true;
-  watch(rawStatus, display, { flush: "sync" });
+  // the component that asks first may go; the first connection may take long, too
+  effectScope(true).run(() => watch(rawStatus, display, { flush: "sync", immediate: true }));
   onNetworkChange(({ connected }) => {
     if (!connected) rawStatus.value = "offline";
     else if (rawStatus.value === "offline") rawStatus.value = "connecting";

@@ -1,6 +1,7 @@
 import { defineStore } from "pinia";
 import { computed, ref, shallowRef } from "vue";
 import { CHAIN_ADDRESS_PATTERN } from "#shared/lib/chainAddress";
+import { onNetworkChange } from "#shared/lib/connectivity";
 import { Timers } from "#shared/lib/timers";
 import { onAccountChange } from "../accountChange";
 import { loadPlatform } from "../appInitializer";
@@ -111,6 +112,7 @@ export const useWalletStore = defineStore("wallet", () => {
     void refresh();
   });
   void refresh();
+  onNetworkChange(({ connected }) => void (connected && status.value === "error" && refresh()));
 
   async function reckonTransfer(to: string, units: number, feeMode: transfers.FeeMode) {
     const from = address.value!;
