@@ -77,6 +77,7 @@ it("makes encrypted last messages readable, and keeps them so", async () => {
   const preview = (device: typeof anna) => device.state.sortedRooms.value[0]?.lastMessage?.content;
   await ben.say(roomId, "a secret");
   await until(() => preview(anna) === "a secret");
+  await until(async () => (await anna.kit.rooms.getRoom(roomId))?.lastMessagePreview === "a secret");
   await endAll();
   const offline = await signIn({ address: anna.address, offline: true });
   await until(() => preview(offline) === "a secret");
