@@ -26,7 +26,8 @@ test("what was queued before a reload reaches the chain, and can be read from th
   await minutes(2);
   const actions = queued.map((id) => after.getActionById(id));
   expect(actions.map((action) => [action?.object.type, action?.status])).toEqual(
-    kinds.map((type) => [type, "completed"]),
+    // a payment goes out only from the page where somebody has pressed "Send"
+    kinds.map((type) => [type, type === "transaction" ? "rejected" : "completed"]),
   );
 
   const edited = ["userInfo", "comment", "share", "collection", "accSet", "contentDelete"];
