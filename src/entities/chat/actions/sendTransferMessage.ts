@@ -14,9 +14,13 @@ interface NewTransferMessage extends Pick<TransferInfo, "txId" | "to"> {
 /** Shows both sides the coins that went out. Throws when it could not be stored. */
 export async function sendTransferMessage({ id, roomId, note, ...sent }: NewTransferMessage): Promise<void> {
   const { address, messages, syncEngine } = currentKit();
-  if (await messages.getByClientId(id)) return;
-  const transferInfo: TransferInfo = { ...sent, from: address, ...(note && { message: note }) };
-  const content = transferText(transferInfo);
-  const message = { clientId: id, roomId, senderId: address, type: "transfer", content, transferInfo } as const;
-  await syncEngine.submit(message, "send_transfer", transferInfo);
+  async function sendOnce(): Promise<void> {
+    if (await messages.getByClientId(id)) return;
+    const transferInfo: TransferInfo = { ...sent, from: address, ...(note && { message: note }) };
+    const content = transferText(transferInfo);
+    const message = { clientId: id, roomId, senderId: address, type: "transfer", content, transferInfo } as const;
+    await syncEngine.submit(message, "send_transfer", transferInfo);
+  }
+  const { locks } = navigator;
+  await (locks ? locks.request(`transfer message ${id}`, sendOnce) : sendOnce()); // all tabs hear of it at once
 }

@@ -27,5 +27,6 @@ export const wallet = {
     "It is not known yet whether {amount} NUVOT went out to {name}. Until then no other transfer is possible. You can close this: you will be told.",
   "wallet.notSent": "{amount} NUVOT did not go out. They are still yours.",
   "wallet.close": "Close",
+  "wallet.notAnAmount": "Enter the amount like this: 1250.75",
   "wallet.arrivedLate": "An earlier transfer has gone out after all. This one was not sent.",
 };
