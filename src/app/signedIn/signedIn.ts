@@ -2,6 +2,7 @@
 import { until } from "@vueuse/core";
 import { useAuthStore } from "#entities/auth/index";
 import { useChatStore } from "#entities/chat/store/index";
+import { useChannelStore } from "#entities/platform/channels/index";
 import { isTorCapable } from "#shared/native/platform";
 
 if (isTorCapable) void import("#features/transport/chat").then(({ followTor }) => followTor());
@@ -11,9 +12,10 @@ export { default as SignedIn } from "./SignedIn.vue";
 /** A database that another tab keeps busy must not hold up the page. */
 const LONGEST_WAIT_MS = 500;
 
-/** Reads the account's rooms, so that the first picture of the page shows them. */
+/** Reads the account's rooms and channels, so that the first picture of the page shows them. */
 export async function readStoredRooms(): Promise<void> {
   useAuthStore().openStoredChat();
   const chat = useChatStore();
-  await until(() => chat.storedRoomsReady).toBe(true, { timeout: LONGEST_WAIT_MS });
+  const channels = useChannelStore();
+  await until(() => chat.storedRoomsReady && channels.isHydrated).toBe(true, { timeout: LONGEST_WAIT_MS });
 }

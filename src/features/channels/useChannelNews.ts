@@ -10,11 +10,13 @@ export function useChannelNews(): void {
   const channels = useChannelStore();
   const visibility = useDocumentVisibility();
 
-  /** Begins the list anew, so not while somebody has gone further down. */
-  function load(): void {
-    if (channels.channelsPage <= 1) void channels.fetchChannels(true);
+  async function load(): Promise<void> {
+    // it begins the list anew, so not while somebody has gone further down
+    if (channels.channelsPage <= 1) await channels.fetchChannels(true);
+    const { activeChannelAddress: open } = channels;
+    if (open) channels.setActiveChannel(open); // asks for posts that it lacks
   }
-  load();
+  void load();
   useIntervalFn(() => visibility.value === "visible" && load(), EVERY_MS);
   onScopeDispose(onNetworkChange(({ connected }) => connected && load()));
 }

@@ -1,21 +1,26 @@
 import { whenever } from "@vueuse/core";
 import { onScopeDispose, watch } from "vue";
 import type { ChatStore } from "#entities/chat/store/index";
+import { useChannelStore } from "#entities/platform/channels/index";
 import { storageKey } from "#shared/lib/storedValue";
 
 const KEY = storageKey("openChat");
 
-/** The open conversation is still open after the page was loaded again. Each tab has its own, and no account another's. */
+/** The open conversation or channel is still open after the page was loaded again. Each tab has its own, and no account another's. */
 export function useReopening(chat: ChatStore): void {
-  const keep = (roomId: string | null) =>
-    roomId ? sessionStorage.setItem(KEY, roomId) : sessionStorage.removeItem(KEY);
+  const channels = useChannelStore();
+  const keep = (opened: string | null) =>
+    opened ? sessionStorage.setItem(KEY, opened) : sessionStorage.removeItem(KEY);
 
   const kept = sessionStorage.getItem(KEY);
+  const opened = () => chat.activeRoomId ?? channels.activeChannelAddress;
   function reopen(): void {
-    if (kept && !chat.activeRoomId && chat.storedRoomMap.has(kept)) chat.setActiveRoom(kept);
+    if (!kept || opened()) return;
+    if (chat.storedRoomMap.has(kept)) chat.setActiveRoom(kept);
+    else if (channels.channels.some(({ address }) => address === kept)) channels.setActiveChannel(kept);
   }
   whenever(() => chat.storedRoomsReady, reopen, { immediate: true, once: true });
-  if (chat.activeRoomId) keep(chat.activeRoomId);
-  watch(() => chat.activeRoomId, keep);
+  if (opened()) keep(opened());
+  watch(opened, keep);
   onScopeDispose(() => keep(null));
 }

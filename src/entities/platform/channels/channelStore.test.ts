@@ -62,7 +62,7 @@ test("a feed goes on where it failed, and is renewed once the list names a newer
   const { address } = channels.channels[3];
   platform.controls.writeMany(address, 14);
   const captions = () => channels.activePosts.map(({ caption }) => caption);
-  const until = (count: number) => vi.waitFor(() => expect(captions()).toHaveLength(count));
+  const until = (count: number) => expect.poll(captions).toHaveLength(count);
   await channels.fetchChannels(true); // the height of the new posts
   channels.setActiveChannel(address);
   await until(10);

@@ -132,6 +132,7 @@ export const useChannelStore = defineStore("channel", () => {
     channelsPage,
     hasMoreChannels,
     channelError,
+    isHydrated,
     fetchChannels,
     hydrateFromDatabase,
 

@@ -42,7 +42,7 @@ test("a comment is on its way until the nodes have it", async () => {
   const stop = posts.onPostAction((event) => events.push(event));
   expect(await posts.submitComment(post, "First!")).toBe(true);
   expect(posts.pendingComments(post)).toMatchObject([{ message: "First!", address: alice.address, postid: post }]);
-  await vi.waitFor(() => expect(events).toEqual([{ kind: "comment", txid: post, status: "sent", message: "First!" }]));
+  await expect.poll(() => events).toEqual([{ kind: "comment", txid: post, status: "sent", message: "First!" }]);
   expect(await posts.loadPostComments(post)).toEqual([]);
 
   platform.controls.mine();
@@ -50,7 +50,7 @@ test("a comment is on its way until the nodes have it", async () => {
   expect(posts.pendingComments(post)).toEqual([]);
 
   expect(await posts.submitComment(post, "x".repeat(916))).toBe(false);
-  await vi.waitFor(() => expect(events.at(-1)).toMatchObject({ status: "rejected", code: "messagelength" }));
+  await expect.poll(() => events.at(-1)).toMatchObject({ status: "rejected", code: "messagelength" });
   stop();
 });
 
