@@ -9,6 +9,7 @@ const { loadRoomMessages } = await import("./conversation/loadHistory");
 const { getPreOpenUnreadCount, setActiveRoom } = await import("./conversation/openRoom");
 const { pinMessage } = await import("./conversation/pinnedMessages");
 const { advanceInboundWatermark, markRoomAsRead } = await import("./reading/readMarkers");
+const { findFirstUnread } = await import("./reading/unreadMessages");
 const { refreshRooms, refreshRoomsNow } = await import("./rooms/refreshRooms");
 const { ensureRoomCrypto } = await import("./roomCrypto");
 const { findOrCreateDirectRoom } = await import("#entities/chat/contacts/directRoom");
@@ -275,6 +276,31 @@ it("tells who has read how far, to the other person and to the other device", as
   const tablet = await signIn({ address: ben.address, device: "-tablet" });
   await open(tablet, roomId);
   await expect.poll(() => tablet.shown().at(-1)).toMatchObject({ content: "two", status: "read" });
+});
+
+it("the first of many unread messages comes before the rest", async () => {
+  const { anna, ben, roomId, say } = await group();
+  const read = await say(3);
+  await open(anna, roomId);
+  await sees(anna, read);
+  await anna.run(() => markRoomAsRead(anna.state, roomId));
+  await endAll();
+  const writer = await signIn({ address: ben.address });
+  for (let n = 1; n <= 300; n++) await writer.client.sendText(roomId, `new ${n}`);
+  const again = await signIn({ address: anna.address });
+  await until(() => again.state.storedRoomMap.value.get(roomId)?.unreadCount === 300);
+  const firstUnread = () => again.run(() => findFirstUnread(again.state, roomId));
+  await again.run(async () => {
+    setActiveRoom(again.state, roomId);
+    const onFirstUnread = () => server.controls.fail("/messages", 502, "M_UNKNOWN", Infinity);
+    await loadRoomMessages(again.state, roomId, { onFirstUnread });
+  });
+  const first = await firstUnread();
+  expect(first).toMatchObject({ count: undefined });
+  expect(await again.run(() => again.timeline.showAround(first!.id))).toBe("shown");
+  expect(texts(again).slice(0, 4)).toEqual([...read, "new 1"]);
+  server.controls.calm();
+  await until(async () => (await firstUnread())?.count === 300);
 });
 
 it("keeps read what was read before an answer, though the server still counts it", async () => {

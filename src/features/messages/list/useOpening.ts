@@ -28,30 +28,35 @@ export function useOpening(roomId: string, { showWanted, showUnread, showEnd }: 
   let isEnded = false;
   onScopeDispose(() => (isEnded = true));
 
-  async function findUnread(): Promise<string | undefined> {
+  async function findUnread() {
     const first = await chat.findFirstUnread(roomId);
-    if (first && !isEnded) unread.value = { after: first.readUntil, count: first.count };
-    return first?.id;
+    const count = first?.count ?? chat.getPreOpenUnreadCount(roomId) ?? 0;
+    if (first && !isEnded) unread.value = { after: first.readUntil, count };
+    return first;
   }
 
   async function open(): Promise<void> {
-    const loading = chat.loadRoomMessages(roomId, { waitForSdk: true });
+    const firstUnread = Promise.withResolvers<void>();
+    const loading = chat.loadRoomMessages(roomId, { waitForSdk: true, onFirstUnread: firstUnread.resolve });
     if (await showWanted()) return void (isOpen.value = mayRead.value = !isEnded);
     const wasRead = !!chat.storedRoomMap.get(roomId)?.lastReadInboundTs; // else nothing tells where the unread ones begin
     const hasUnread = wasRead && !!chat.getPreOpenUnreadCount(roomId);
-    if (hasUnread && !(await chat.isUpToDate(roomId))) await Promise.race([loading, sleep(PATIENCE_MS)]);
+    if (hasUnread && !(await chat.isUpToDate(roomId)))
+      await Promise.race([firstUnread.promise, loading, sleep(PATIENCE_MS)]);
     const first = hasUnread ? await findUnread() : undefined;
     if (isEnded) return;
-    const isShown = !!first && (await timeline.showAround(first)) === "shown";
+    const isShown = !!first && (await timeline.showAround(first.id)) === "shown";
     if (isEnded) return;
     if (isShown) await showUnread();
     else await showEnd();
     if (isEnded) return;
     isOpen.value = true;
-    if (hasUnread && !isShown) {
+    if (hasUnread && !(isShown && first.count)) {
+      await Promise.race([firstUnread.promise, loading]);
+      const late = isShown ? undefined : await findUnread();
+      if (late && !isEnded) missed.value = { id: late.id, count: unread.value!.count };
       await loading;
-      const late = await findUnread();
-      if (late && !isEnded) missed.value = { id: late, count: unread.value!.count };
+      if (unread.value) await findUnread(); // all of them can be counted
     }
     mayRead.value = !isEnded;
   }

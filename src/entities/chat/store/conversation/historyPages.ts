@@ -130,13 +130,15 @@ export const loadNewer = (state: ChatState, roomId: string, limit: number, time:
   });
 
 /** Loads a message with what was said around it. False when the server does not know it; throws when it cannot be asked. */
-export const loadAround = (state: ChatState, roomId: string, eventId: string): Promise<boolean> =>
-  inTurn(state, roomId, async () => {
+export async function loadAround(state: ChatState, roomId: string, eventId: string): Promise<boolean> {
+  const asking = state.service.fetchEventContext(roomId, eventId, AROUND);
+  asking.catch(() => {}); // heard of when its turn comes
+  return await inTurn(state, roomId, async () => {
     const kit = state.chatDbKitRef.value;
     const [newest] = await knownHoles(state, roomId);
     if (newest && !newest.token) await fillHole(state, roomId, newest, AROUND); // a hole needs two ends
     try {
-      const { events, start, end } = await state.service.fetchEventContext(roomId, eventId, AROUND);
+      const { events, start, end } = await asking;
       await storeHistory(state, roomId, events, true);
       const times = events.map((event) => event.origin_server_ts);
       const loaded = { oldest: Math.min(...times), newest: Math.max(...times), before: start, after: end };
@@ -147,3 +149,4 @@ export const loadAround = (state: ChatState, roomId: string, eventId: string): P
       throw error;
     }
   });
+}

@@ -1,9 +1,10 @@
 /** When older messages of a room are loaded, and how many. */
 import type { Room } from "matrix-js-sdk";
 import { sleep } from "#shared/lib/timeout";
-import { loadOlder } from "./historyPages";
+import { loadAround, loadOlder } from "./historyPages";
 import { compareWithClient, holesOf, noteTimelineReset, shownAfter } from "./findHoles";
 import { applyExistingReceipts } from "../reading/peerReceipts";
+import { findFirstUnread } from "../reading/unreadMessages";
 import { loadPinnedMessages } from "./pinnedMessages";
 import type { ChatState } from "../state";
 
@@ -19,7 +20,8 @@ async function isIncomplete(state: ChatState, roomId: string): Promise<boolean> 
   const kit = state.chatDbKitRef.value;
   const [hole] = kit ? await holesOf(kit, roomId) : [];
   if (!kit || !hole) return false;
-  if ((hole.after && !hole.next) || !hole.token) return true;
+  const readUntil = state.storedRoomMap.value.get(roomId)?.lastReadInboundTs || Infinity;
+  if ((hole.after && !hole.next) || !hole.token || hole.after >= readUntil) return true;
   return (
     (await kit.messages.getMessages(roomId, FIRST_SCREEN, undefined, await shownAfter(kit, roomId))).length <
     FIRST_SCREEN
@@ -32,11 +34,24 @@ export async function isUpToDate(state: ChatState, roomId: string): Promise<bool
   return !!room && state.comparedRooms.value.has(room) && !(await isIncomplete(state, roomId));
 }
 
-/** As much as was missed in the open room: its reader waits for the place where the unread messages begin. */
-function pageSize({ preOpenUnread }: ChatState, roomId: string): number {
+/** Of the open room, what was unread when it was opened. */
+function unreadIn({ preOpenUnread, storedRoomMap }: ChatState, roomId: string): number {
   const { value: opened } = preOpenUnread;
-  const missed = opened?.roomId === roomId ? opened.count + FIRST_SCREEN : 0;
-  return Math.min(Math.max(PAGE, missed), MOST_AT_ONCE);
+  return (opened?.roomId === roomId ? opened.count : storedRoomMap.value.get(roomId)?.unreadCount) ?? 0;
+}
+
+/** A reader waits for the place where the unread messages begin: it comes first where one page does not reach it. */
+async function loadFirstUnread(state: ChatState, room: Room): Promise<boolean> {
+  const { roomId } = room;
+  const isThere = async () => !!(await findFirstUnread(state, roomId));
+  const read = room.getReadReceiptForUserId(state.service.getUserId() ?? "")?.eventId;
+  if (await isThere()) return true;
+  return (
+    !!read &&
+    unreadIn(state, roomId) > MOST_AT_ONCE - FIRST_SCREEN &&
+    (await loadAround(state, roomId, read)) &&
+    (await isThere())
+  );
 }
 
 /** A room just joined or made may not have reached the client yet. */
@@ -52,16 +67,18 @@ async function findRoom(state: ChatState, roomId: string, wait: boolean): Promis
 export async function fetchRecentMessages(
   state: ChatState,
   roomId: string,
-  { waitForSdk = false } = {},
+  { waitForSdk = false, onFirstUnread = () => {} } = {},
 ): Promise<boolean> {
   const wasOpen = roomId === state.activeRoomId.value;
   const isWanted = () => !wasOpen || roomId === state.activeRoomId.value;
   const room = await findRoom(state, roomId, waitForSdk);
   if (!room) return false;
   const isCompared = await compareWithClient(state, room);
+  if (await loadFirstUnread(state, room)) onFirstUnread();
+  const size = wasOpen ? Math.min(Math.max(PAGE, unreadIn(state, roomId) + FIRST_SCREEN), MOST_AT_ONCE) : PAGE;
   for (let pages = 0; wasOpen || pages < PAGES_IN_BACKGROUND; pages++) {
     if (!isWanted() || !(await isIncomplete(state, roomId))) break;
-    await loadOlder(state, roomId, pageSize(state, roomId));
+    await loadOlder(state, roomId, size);
   }
   if (!isWanted()) return true;
   await applyExistingReceipts(state, room);
@@ -73,7 +90,7 @@ export async function fetchRecentMessages(
 export async function loadRoomMessages(
   state: ChatState,
   roomId: string,
-  options?: { waitForSdk?: boolean },
+  options?: { waitForSdk?: boolean; onFirstUnread?(): void },
 ): Promise<void> {
   const isOpen = () => roomId === state.activeRoomId.value;
   if (isOpen()) state.timers.clear("history of the open room");

@@ -2,7 +2,7 @@
 import { isDeletedMessage } from "#entities/chat/db/index";
 import type { LocalMessage } from "#entities/chat/types";
 import { clearedAtOf } from "../conversation/clearedHistory";
-import { wholeAround } from "../conversation/findHoles";
+import { holesOf, wholeAround } from "../conversation/findHoles";
 import { changeRoom } from "../rooms/roomIndex";
 import type { ChatState } from "../state";
 
@@ -15,7 +15,8 @@ export interface FirstUnread {
   id: string;
   /** Up to this time everything is read. */
   readUntil: number;
-  count: number;
+  /** Missing as long as some of them are still at the server. */
+  count?: number;
 }
 
 const readUntilOf = async (state: ChatState, roomId: string): Promise<number> =>
@@ -55,10 +56,18 @@ export function countSoon(state: ChatState, roomId: string): void {
 export async function findFirstUnread(state: ChatState, roomId: string): Promise<FirstUnread | undefined> {
   const kit = state.chatDbKitRef.value;
   const readUntil = await readUntilOf(state, roomId);
-  if (!kit || !readUntil || (await wholeAround(kit, roomId, readUntil)).upTo < Infinity) return undefined;
+  if (!kit || !readUntil) return undefined;
+  const clearedAt = clearedAtOf(state, roomId);
+  const { after, upTo: wholeUpTo } = await wholeAround(kit, roomId, readUntil);
+  const [newestHole] = await holesOf(kit, roomId);
+  const upTo = newestHole && !newestHole.token ? newestHole.after : wholeUpTo; // what it lacks is not known yet
+  if (after > Math.max(readUntil, clearedAt)) return undefined;
   const isUnread = (row: LocalMessage) =>
-    row.senderId !== state.accountAddress.value && row.type !== "system" && !isDeletedMessage(row);
-  const later = await kit.messages.getMessagesAfter(roomId, readUntil, LOOKED_THROUGH, clearedAtOf(state, roomId));
-  const first = later.find(isUnread);
-  return first && { id: first.eventId ?? first.clientId, readUntil, count: await countAfter(state, roomId, readUntil) };
+    row.timestamp <= upTo &&
+    row.senderId !== state.accountAddress.value &&
+    row.type !== "system" &&
+    !isDeletedMessage(row);
+  const first = (await kit.messages.getMessagesAfter(roomId, readUntil, LOOKED_THROUGH, clearedAt)).find(isUnread);
+  const count = upTo < Infinity ? undefined : await countAfter(state, roomId, readUntil);
+  return first && { id: first.eventId ?? first.clientId, readUntil, count };
 }
