@@ -54,7 +54,7 @@ test("a failed start says why; clearing the cache spares the accounts", async ()
     }));
   await page.evaluate(async () => {
     await new Promise((done) => (indexedDB.open("merelin-chat-P1").onsuccess = done));
-    for (const name of ["activeAccount", "registration_pending", "accent_color"])
+    for (const name of ["activeAccount", "registration_pending", "tor_mode", "accent_color"])
       localStorage.setItem(`kavro-chat:${name}`, "null");
   });
   await page.unroute(script);
@@ -62,7 +62,7 @@ test("a failed start says why; clearing the cache spares the accounts", async ()
   await page.getByRole("link").first().waitFor();
   expect(await stores()).toEqual({
     databases: ["kavro-chat-vault"],
-    settings: ["kavro-chat:activeAccount", "kavro-chat:registration_pending"],
+    settings: ["kavro-chat:activeAccount", "kavro-chat:registration_pending", "kavro-chat:tor_mode"],
   });
 });
 

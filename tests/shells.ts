@@ -28,10 +28,11 @@ const phoneAnswers: Answers = {
   StatusBar: { setStyle: {}, setBackgroundColor: {}, setOverlaysWebView: {} },
 };
 
+/** With `App: undefined` the shell has no such plugin. */
 export const phoneShell =
-  (answers: Answers = {}, platform: "android" | "ios" = "android") =>
+  (answers: Partial<Answers> = {}, platform: "android" | "ios" = "android") =>
   (page: Page) =>
-    page.addInitScript(layShell, { platform, answers: { ...phoneAnswers, ...answers } });
+    page.addInitScript(layShell, { platform, answers: { ...phoneAnswers, ...(answers as Answers) } });
 
 /**
  * The members of the bridge that answer; those that subscribe are all there: `shell.emit("desktop", "onTorStatus", { ... })`.

@@ -114,7 +114,7 @@ test("a day on the phone: the chat waits for Tor, and everything goes through it
   await button(page, "More").click();
   await page.getByRole("menuitem", { name: "Video call" }).click();
   await page.getByRole("dialog", { name: "Call past Tor?" }).getByText("the relay sees your IP address").waitFor();
-  await button(page, "Cancel").click();
+  await page.getByRole("dialog").getByRole("button", { name: "Cancel" }).click();
 
   const devtools = await page.context().newCDPSession(page);
   await Promise.all([page.waitForEvent("load"), devtools.send("Page.reload", { ignoreCache: true })]);
@@ -126,7 +126,10 @@ test("a day on the phone: the chat waits for Tor, and everything goes through it
 
 test("without Tor nothing leaves on Always, until the person turns it off", async () => {
   await sentDirectly();
-  const page = await openShell("always", phoneShell(), "#/login"); // an older shell
+  const olderShell = phoneShell({ App: undefined, StatusBar: undefined });
+  const page = await openShell("always", olderShell, "#/login");
+  const failures: Error[] = [];
+  page.on("pageerror", (error) => failures.push(error));
   await signIn(page, await newAccount("Vera"));
   await page.getByRole("status").getByText("Nothing is sent until it runs").waitFor();
   await button(page, "Tor network state — disabled").click();
@@ -138,6 +141,7 @@ test("without Tor nothing leaves on Always, until the person turns it off", asyn
   await page.getByRole("dialog").getByRole("button", { name: "Never" }).click();
   await connected(page);
   expect(await sentDirectly()).not.toEqual([]);
+  expect(failures).toEqual([]);
 });
 
 test("the desktop shell fetches for the page, at its second start too", async () => {

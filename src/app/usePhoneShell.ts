@@ -13,10 +13,10 @@ function leaveField({ target }: PointerEvent): void {
 }
 
 function followBackButton(): () => void {
-  const listening = import("@capacitor/app").then(({ App }) =>
-    App.addListener("backButton", () => void (handleBackButton() || App.minimizeApp())),
-  );
-  return async () => (await listening).remove();
+  const listening = import("@capacitor/app")
+    .then(({ App }) => App.addListener("backButton", () => void (handleBackButton() || App.minimizeApp())))
+    .catch((error: unknown) => console.warn("[phone-shell] No word of the back button:", error)); // an older shell
+  return async () => (await listening)?.remove();
 }
 
 function followTouches(): () => void {

@@ -22,6 +22,6 @@ export function useReturnToChats(): void {
     restingSince = Infinity;
     if (rested && auth.matrixReady && !call.isInCall && router.currentRoute.value.name !== AppPages.chat)
       void router.replace({ name: AppPages.chat });
-  });
-  onUnmounted(async () => (await listening).remove());
+  }).catch((error: unknown) => console.warn("[phone-shell] No word of the application's rest:", error)); // an older shell
+  onUnmounted(async () => (await listening)?.remove());
 }

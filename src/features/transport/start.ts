@@ -43,8 +43,8 @@ const DAEMON_DELAY_MS = 2000;
 /** Resolves when nothing can leave past the worker any more, where it matters. Fails when that can't be had on "always". */
 export async function startTransport(pinia: Pinia): Promise<void> {
   const tor = useTorStore(pinia);
-  if (torIsRequired()) refuseOtherWays();
   await tor.init();
+  if (torIsRequired()) refuseOtherWays();
 
   const policy = computed((): TransportPolicy => ({
     mode: torMode.value,
@@ -61,7 +61,11 @@ export async function startTransport(pinia: Pinia): Promise<void> {
     },
     { immediate: true },
   );
-  watch(torIsRequired, (required) => (required ? refuseOtherWays() : offerReload()));
+  watch(torIsRequired, (required) => {
+    if (!required) return offerReload();
+    refuseOtherWays();
+    if (!navigator.serviceWorker?.controller) location.reload(); // the start does not go on without one
+  });
   if (isAndroid) void startDaemon(tor);
 
   const registering = register().then((registration) => {
@@ -70,16 +74,13 @@ export async function startTransport(pinia: Pinia): Promise<void> {
     watch(policy, post, { flush: "sync" });
     return registration;
   });
-  if (torMode.value === "neveruse")
-    return void registering.catch((error) => console.warn("[Transport] Service Worker registration failed:", error));
-
-  bootStatus.setStep("tor");
-  try {
-    await whenControlled(await registering);
-  } catch (error) {
+  const controlled = registering.then(whenControlled).catch((error: unknown) => {
     if (torIsRequired()) throw error;
     console.warn("[Transport] Requests pass by Tor:", error);
-  }
+  });
+  if (torMode.value === "neveruse") return;
+  bootStatus.setStep("tor");
+  await controlled;
 }
 
 async function register(): Promise<ServiceWorkerRegistration> {

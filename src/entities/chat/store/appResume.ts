@@ -18,11 +18,10 @@ export function watchAppResume(state: ChatState): void {
 }
 
 function watchPhoneApp(state: ChatState): void {
-  const listening = import("@capacitor/app").then(({ App }) =>
-    App.addListener("appStateChange", ({ isActive }) => isActive && resume(state)),
-  );
-  listening.catch((error: unknown) => console.warn("[chat-store] no news of the application's state:", error));
-  onScopeDispose(() => void listening.then((listener) => listener.remove()));
+  const listening = import("@capacitor/app")
+    .then(({ App }) => App.addListener("appStateChange", ({ isActive }) => isActive && resume(state)))
+    .catch((error: unknown) => console.warn("[chat-store] no news of the application's state:", error));
+  onScopeDispose(() => void listening.then((listener) => listener?.remove()));
 }
 
 /** The phone shell has stopped all the page's work meanwhile. */

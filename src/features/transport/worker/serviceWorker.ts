@@ -102,7 +102,7 @@ async function answer(request: Request): Promise<Response> {
   const { url } = request;
   const current = await currentPolicy();
   const isDirect = current.mode === "neveruse" || isInDomains(new URL(url).hostname, current.directHosts);
-  const throughTor = !isDirect && (current.mode === "always" || (await needsTor(url)));
+  const throughTor = !isDirect && (current.mode === "always" || (current.isReady && (await needsTor(url))));
   return counted(url, throughTor ? fetchThroughTor(request, current) : fetch(request), throughTor);
 }
 
