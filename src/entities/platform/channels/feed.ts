@@ -62,14 +62,17 @@ export async function loadFeedPage(
   try {
     const startTxid = reset ? "" : feed.postsStartTxid;
     // the first screen needs no posts
-    const [platform, { cachePost }, height] = await Promise.all([
+    const [platform, { cachePost, loadMyPostScore }, height] = await Promise.all([
       loadPlatform(),
       import("../posts/index"),
       heightNow(),
     ]);
     const entries = await platform.getProfileFeed(address, { height, startTxid, count: PAGE });
     if (!isWanted()) return;
-    entries.forEach(cachePost);
+    for (const entry of entries) {
+      cachePost(entry);
+      void loadMyPostScore(String(entry.txid)); // all with one call, before the cards ask one by one
+    }
     (reset ? renew : extend)(feed, entries.map(readFeedPost), entries.length < PAGE);
   } catch (error) {
     console.warn("[channel-store] fetchPosts error:", error);

@@ -10,6 +10,7 @@ const BATCH_MS = 50;
 
 /** Posts whose rating the nodes have told: the queue notices later that it has arrived. */
 const arrived = new Set<string>();
+const answers = new Map<string, Promise<number | undefined>>();
 
 let wantsUpdate = false;
 const newBatch = () =>
@@ -23,6 +24,7 @@ const newBatch = () =>
 let askForRating = newBatch();
 onAccountChange(() => {
   arrived.clear();
+  answers.clear();
   askForRating = newBatch();
 });
 
@@ -33,18 +35,24 @@ export function pendingRating(txid: string): number | null {
   return queued ? Number(ratingOf(queued).value.v) : null;
 }
 
-/** What the nodes have of the reader's rating; nothing when there is none or nobody could tell. */
+/**
+ * What the nodes have of the reader's rating; nothing when there is none or nobody could tell. Each post is asked for once,
+ * unless the caller wants to know anew.
+ */
 export async function loadMyPostScore(txid: string, update = false): Promise<number | null> {
   const address = signedInAddress();
   if (!address || !txid) return null;
   wantsUpdate ||= update;
+  const asked = (!update && answers.get(txid)) || askForRating(txid);
+  answers.set(txid, asked);
   try {
-    const rating = await askForRating(txid);
+    const rating = await asked;
     if (rating == null || address !== signedInAddress()) return null;
     arrived.add(txid);
     return Number(rating);
   } catch (error) {
     console.warn("[appInit] loadMyPostScore batch error:", error);
+    if (answers.get(txid) === asked) answers.delete(txid);
     return null;
   }
 }
