@@ -6,7 +6,7 @@ const article = (...blocks: object[]) => JSON.stringify({ blocks });
 
 test("an article as plain text", () => {
   const message = article(
-    { type: "header", data: { text: "<script>run()</script>One &amp;lt; <b>two</b>", level: 1 } },
+    { type: "header", data: { text: "<script>if (a<b) run()</script >One &amp;lt; <b>two</b>", level: 1 } },
     { type: "paragraph", data: { text: "line<br>line" } },
     { type: "list", data: { style: "ordered", items: ["a", "", "c"] } },
     { type: "list", data: { items: [{ content: "outer", items: [{ content: "inner" }] }, 5] } },

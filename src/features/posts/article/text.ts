@@ -11,10 +11,13 @@ const ENTITIES: Record<string, string> = {
   "&apos;": "'",
 };
 
-/** The patterns take no "<" inside of a tag: a text that is full of them would keep the page busy for minutes. */
+/**
+ * The patterns take no "<" inside of a tag, and a script without an end takes all that follows, as in a browser: else a text
+ * that is full of them would keep the page busy for minutes.
+ */
 export const stripTags = (html: string): string =>
   html
-    .replace(/<(script|style)\b[^<>]*>[^<]*<\/\1[^<>]*>/gi, "")
+    .replace(/<(script|style)\b(?:[^]*?<\/\1\b[^<>]*>|[^]*)/gi, "")
     .replace(/<br\b[^<>]*>/gi, "\n")
     .replace(/<[^<>]*>/g, "")
     .replace(/&(?:nbsp|amp|lt|gt|quot|#39|apos);/g, (entity) => ENTITIES[entity])
