@@ -41,5 +41,8 @@ export function useOlderPosts(address: string, scroller: Ref<HTMLElement | null>
   // a page may not fill the screen, or the screen grows
   watch(() => channels.isLoadingPosts, loadAhead, { flush: "post" });
   useResizeObserver(scroller, loadAhead);
+  useEventListener(window, "online", () => {
+    if (channels.postsError) void channels.fetchPosts(address, channels.lacksNewestPosts);
+  });
   return { isFar };
 }

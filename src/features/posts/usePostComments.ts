@@ -1,4 +1,5 @@
 /** The comments on a post, with the reader's own that are still on their way to the chain. */
+import { useEventListener } from "@vueuse/core";
 import { computed, onScopeDispose, reactive, ref, shallowRef } from "vue";
 import { onAccountChange } from "#entities/platform/accountChange";
 import { legacyAppConfig } from "#entities/platform/index";
@@ -71,6 +72,8 @@ export function usePostComments(txid: string) {
       else queued.value = pendingComments(txid);
     }),
   );
+
+  useEventListener(window, "online", () => hasFailed.value && load());
 
   return { comments, loading, hasFailed, submitting, draft, load, submit };
 }

@@ -54,14 +54,14 @@ async function loadMine(txid: string, update = false): Promise<void> {
   if (!scores.mine) scores.pending ??= pendingRating(txid);
 }
 
-onPostAction(({ kind, txid, status }) => {
+onPostAction(({ kind, txid, status, code }) => {
   if (kind !== "upvoteShare") return;
   const scores = scoresOf(txid);
   if (status === "completed") settle(scores);
   else if (status === "sent" && !scores.mine) scores.pending ??= pendingRating(txid);
   if (status !== "rejected") return;
   scores.pending = null;
-  useToast().toast(translate("postPlayer.ratingRestricted"), "error");
+  useToast().toast(translate(code ? "postPlayer.ratingRestricted" : "wallet.operationFailed"), "error");
   void loadMine(txid, true); // it may have been rated on another device
 });
 
