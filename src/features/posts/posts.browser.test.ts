@@ -146,6 +146,34 @@ test("two posts that repost each other are shown once each", async () => {
   expect(page.getByRole("article").elements()).toHaveLength(2);
 });
 
+test("an opened post shows what it reposts, and gives way to the choice of a chat and to a profile", async () => {
+  const garden = { ...plain, txid: "b".repeat(64), address: "PBorisBorisBorisBorisBorisBorisBori", caption: "Herbs" };
+  vi.mocked(platform.getCachedPost).mockImplementation((txid) =>
+    txid === TXID ? { ...plain, repost: garden } : garden,
+  );
+  mount();
+  const opened = page.getByRole("dialog");
+  const open = async () => {
+    await page.getByRole("button", { name: "Open" }).last().click();
+    await opened.getByRole("button", { name: "Open" }).click();
+  };
+  await open();
+  await opened.last().getByRole("button", { name: "Share" }).click();
+  await expect.element(opened).not.toBeInTheDocument();
+  useChatStore().forwardingSomewhere = null;
+
+  await open();
+  const asked = new Promise((resolve) => {
+    document.querySelector("main")!.onclick = ({ target }) => resolve((target as HTMLElement).dataset.person);
+  });
+  await opened
+    .last()
+    .getByRole("button", { name: /^PBoris/ })
+    .click();
+  expect(await asked).toBe(garden.address);
+  await expect.element(opened).not.toBeInTheDocument();
+});
+
 test("a post that could not be loaded is asked for again", async () => {
   vi.mocked(platform.getCachedPost).mockReturnValue(null);
   vi.mocked(platform.loadPost).mockRejectedValueOnce(new Error("offline")).mockResolvedValueOnce(plain);
