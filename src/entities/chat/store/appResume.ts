@@ -1,5 +1,6 @@
 /** While the application was in the background, other devices went on. On the way back it asks what has changed. */
 import { onScopeDispose } from "vue";
+import { onAppState } from "#shared/native/appState";
 import { isNative } from "#shared/native/platform";
 import { flushDeferredReceipts } from "./reading/readMarkers";
 import { syncMutedRoomsFromMatrix } from "./rooms/pinnedAndMutedRooms";
@@ -8,20 +9,13 @@ import type { ChatState } from "./state";
 import { syncAllUnreadFromMatrix } from "./rooms/unreadCounts";
 
 export function watchAppResume(state: ChatState): void {
-  if (isNative) return watchPhoneApp(state);
+  if (isNative) return onScopeDispose(onAppState((isActive) => isActive && resume(state)));
   if (typeof document === "undefined") return;
   const check = () => {
     if (document.visibilityState === "visible" && state.service.isReady()) void syncMutedRoomsFromMatrix(state);
   };
   document.addEventListener("visibilitychange", check);
   onScopeDispose(() => document.removeEventListener("visibilitychange", check));
-}
-
-function watchPhoneApp(state: ChatState): void {
-  const listening = import("@capacitor/app")
-    .then(({ App }) => App.addListener("appStateChange", ({ isActive }) => isActive && resume(state)))
-    .catch((error: unknown) => console.warn("[chat-store] no news of the application's state:", error));
-  onScopeDispose(() => void listening.then((listener) => listener?.remove()));
 }
 
 /** The phone shell has stopped all the page's work meanwhile. */

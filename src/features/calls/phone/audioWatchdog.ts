@@ -1,5 +1,5 @@
 /** A phone's sound can be left in call mode after a call, or be taken away during one. */
-import { App } from "@capacitor/app";
+import { onAppState } from "#shared/native/appState";
 import { IOSCallAudio } from "#shared/native/iosCalls";
 import { isIOS } from "#shared/native/platform";
 import { systemCalls } from "#shared/native/systemCalls";
@@ -18,7 +18,7 @@ async function freeSound(): Promise<void> {
 
 /** For as long as the page lives. */
 export async function setupAudioWatchdog(): Promise<void> {
-  await App.addListener("appStateChange", ({ isActive }) => {
+  onAppState((isActive) => {
     if (isActive) freeSound().catch((error: unknown) => console.warn("[audio-watchdog]", error));
   });
   if (isIOS)
