@@ -2,12 +2,14 @@
 import { watch } from "vue";
 import { onChatStart } from "#entities/auth/index";
 import { getMatrixClientService, registerNativeDownload, registerNativeUpload } from "#entities/chat/matrix/index";
+import { isAndroid } from "#shared/native/platform";
+import { desktopUpload } from "./desktopUpload";
 import { nativeDownload, nativeUpload } from "./fileTransfer";
 import { torService } from "./tor/torService";
 
 /** Called once, for as long as the page lives. */
 export function followTor(): void {
-  registerNativeUpload(nativeUpload);
+  registerNativeUpload(isAndroid ? nativeUpload : desktopUpload);
   registerNativeDownload(nativeDownload);
 
   onChatStart({ connecting: (service) => service.setTorProxyUrl(torService.matrixBaseUrl) });

@@ -1,4 +1,4 @@
-import { beforeEach, expect, test, vi } from "vitest";
+import { beforeEach, expect, onTestFinished, test, vi } from "vitest";
 
 type Listener = (event: { id: string; percent: number }) => void;
 
@@ -18,6 +18,7 @@ vi.mock("@capacitor/filesystem", () => ({
     deleteFile: async ({ path }: { path: string }) => void files.delete(path),
   },
 }));
+const { desktopUpload } = await import("./desktopUpload");
 const { downloadMediaViaTorFile, parseMatrixUploadResponse, uploadMediaViaTorFile } = await import("./fileTransfer");
 
 beforeEach(() => {
@@ -79,4 +80,18 @@ test("a downloaded file is read where the phone has put it", async () => {
   expect([blob.type, await blob.text()]).toEqual(["image/png", "picture"]);
   TorFile.download.mockResolvedValue({ filePath: "/nowhere/at/all" });
   await expect(downloadMediaViaTorFile("https://matrix.example/a")).rejects.toThrow("Failed to read Tor download: 404");
+});
+
+test("on the desktop the page hands the shell a large file itself", async () => {
+  const shell = new BroadcastChannel("ExtendedFetch");
+  onTestFinished(() => shell.close());
+  shell.onmessage = ({ data: { id, data } }) => {
+    const text = `{"content_uri":"mxc://a/${data.method}-${data.headers.authorization}-${data.body.byteLength}"}`;
+    shell.postMessage({ name: "InitialData", id, data: { status: 200 } });
+    shell.postMessage({ name: "Data", id, data: new TextEncoder().encode(text) });
+    shell.postMessage({ name: "End", id });
+  };
+  const blob = new Blob([new Uint8Array(6_000_000)]);
+  const address = await desktopUpload.upload({ blob, mimeType: "video/mp4", getUploadEndpoint });
+  expect(address).toBe("mxc://a/POST-Bearer token-6000000");
 });

@@ -70,6 +70,14 @@ test("a head that no response can have rejects and ends the request; so does sil
   await expect.poll(() => received.map(({ name }) => name)).toEqual(["Request", "Abort"]);
 
   received = [];
+  const stop = new AbortController();
+  const stopped = fetchWith([], new Request("https://a.example/", { signal: stop.signal }));
+  await expect.poll(() => received.length).toBe(1);
+  stop.abort();
+  await expect(stopped).rejects.toThrow("aborted");
+  await expect.poll(() => received.map(({ name }) => name)).toEqual(["Request", "Abort"]);
+
+  received = [];
   vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
   const silent = relay("https://a.example/");
   vi.advanceTimersByTime(300_000);

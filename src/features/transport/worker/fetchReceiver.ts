@@ -29,14 +29,17 @@ export class FetchReceiver {
   /** Requests on their way, by their id. */
   private readonly running = new Map<string, (answer: Answer) => void>();
 
-  constructor(name: string) {
+  constructor(
+    name: string,
+    private readonly headLimitMs: number,
+  ) {
     this.channel = openChannel(name);
     this.channel.onmessage = ({ data: answer }: MessageEvent<Answer>) => this.running.get(answer.id)?.(answer);
   }
 
   /** A function that fetches as the web view's own does. */
-  static init(channel: string) {
-    const receiver = new FetchReceiver(channel);
+  static init(channel: string, headLimitMs = HEAD_LIMIT_MS) {
+    const receiver = new FetchReceiver(channel, headLimitMs);
     return (input: Request | string, init?: RequestInit): Promise<Response> =>
       receiver.fetch(input instanceof Request && !init ? input : new Request(input, init));
   }
@@ -55,7 +58,7 @@ export class FetchReceiver {
       const limit = setTimeout(() => {
         abort();
         reject(new TypeError(`No answer from the shell: ${request.url}`));
-      }, HEAD_LIMIT_MS);
+      }, this.headLimitMs);
 
       const begin = (head: Head) => {
         const isEmpty = NullBytesStatuses.includes(head.status);
@@ -81,6 +84,12 @@ export class FetchReceiver {
         if (answer.name === "Error") return fail(answer.data);
         end();
         body?.close();
+      });
+
+      request.signal.addEventListener("abort", () => {
+        clearTimeout(limit);
+        abort();
+        fail(request.signal.reason);
       });
 
       serialize(request)
