@@ -6,7 +6,7 @@ import { beforeAll, expect, inject, onTestFinished, test } from "vitest";
 import { TOR_MARK } from "../devnet/directRequests.ts";
 import { fakeDevices } from "../tools/browser.js";
 import { openPage, useChromium } from "./chromium";
-import { newAccount } from "./people";
+import { newAccount, readSettings } from "./people";
 import { desktopShell, phoneShell } from "./shells";
 
 /** By this name the local network knows the requests of this browser. */
@@ -184,10 +184,15 @@ const read = (page: Page, url: string) =>
   );
 
 test("neither an address, nor a redirect, a socket or a frame leads around Tor", async () => {
-  const page = await openShell("always", phoneShell(daemon()));
+  const settings = { ...(await readSettings()), directHosts: ["localhost"] };
+  const page = await openShell("always", async (fresh) => {
+    const body = `globalThis.settings = ${JSON.stringify(settings)}`;
+    await fresh.route("**/settings.js", (route) => route.fulfill({ body }));
+    await phoneShell(daemon())(fresh);
+  });
   await page.waitForFunction(() => shell.calls.some(({ name }) => name === "startDaemon"));
   const { direct, url } = await openServer((request, response) => {
-    if (request.url === "/away") response.writeHead(302, { location: "/picture" });
+    if (request.url!.startsWith("/away")) response.writeHead(302, { location: `${url}/picture` });
     response.end("answer");
   });
   await expect.poll(() => read(page, `${url}/picture?${"https://localhost"}`)).toBe("answer");
@@ -195,6 +200,11 @@ test("neither an address, nor a redirect, a socket or a frame leads around Tor",
   await control("settings", { passRedirects: true });
   onTestFinished(() => control("settings", { passRedirects: false }));
   expect(await read(page, `${url}/away`)).toBe("nothing");
+  const directHost = url.replace("127.0.0.1", "localhost");
+  expect([await read(page, `${directHost}/direct`), await read(page, `${directHost}/away-from-direct`)]).toEqual([
+    "answer",
+    "nothing",
+  ]);
   const refused = await page.evaluate(async (address) => {
     const directives: string[] = [];
     const both = new Promise<void>((resolve) =>
@@ -209,7 +219,18 @@ test("neither an address, nor a redirect, a socket or a frame leads around Tor",
     return directives.sort();
   }, url);
   expect(refused).toEqual(["connect-src", "frame-src"]);
-  expect(direct).toEqual([]);
+  expect(direct).toEqual(["/direct", "/away-from-direct"]);
+});
+
+test("on Auto the shell decides, and is asked once for each host", async () => {
+  const getSettings = { mode: "auto", bridgeType: "NONE", isReady: false };
+  const page = await openShell("auto", phoneShell(daemon({ getSettings })));
+  await page.waitForFunction(() => shell.calls.some(({ name }) => name === "startDaemon"));
+  const { direct, url } = await openServer((_, response) => response.end("answer"));
+  await expect.poll(() => read(page, `${url}/first`).then(() => direct.splice(0))).toEqual([]);
+  expect([await read(page, `${url}/second`), direct]).toEqual(["answer", []]);
+  const asked = await page.evaluate(() => shell.calls.filter(({ name }) => name === "isUseWithTor"));
+  expect(asked).toMatchObject([{ options: { url: `${url}/first` } }]);
 });
 
 test("with Tor off, answers arrive while they come, and uploads tell their progress", async () => {

@@ -103,7 +103,9 @@ async function answer(request: Request): Promise<Response> {
   const current = await currentPolicy();
   const isDirect = current.mode === "neveruse" || isInDomains(new URL(url).hostname, current.directHosts);
   const throughTor = !isDirect && (current.mode === "always" || (current.isReady && (await needsTor(url))));
-  return counted(url, throughTor ? fetchThroughTor(request, current) : fetch(request), throughTor);
+  // a host that may be reached directly must not lead to others
+  const fetchDirectly = () => fetch(request, current.mode === "always" ? { redirect: "error" } : undefined);
+  return counted(url, throughTor ? fetchThroughTor(request, current) : fetchDirectly(), throughTor);
 }
 
 async function fetchThroughTor(request: Request, { mode, isReady, port }: TransportPolicy): Promise<Response> {
