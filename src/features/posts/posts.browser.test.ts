@@ -76,7 +76,14 @@ test("a rating shows at once, and goes back when it is refused", async () => {
   tell({ kind: "upvoteShare", txid: TXID, status: "rejected", code: "actions_noinputs" });
   await expect.element(star("4")).toBeVisible();
   expect(page.getByRole("article").element()).toHaveTextContent("3.3");
-  expect(useToast().message.value).toBe("You can't rate this post yet");
+  expect(useToast().message.value).toBe("Insufficient balance");
+});
+
+test("a rating from before the page was loaded counts once the chain has it", async () => {
+  show();
+  await expect.element(star("4")).toBeVisible();
+  tell({ kind: "upvoteShare", txid: TXID, status: "completed", value: 4 });
+  await expect.element(rated("4 / 5")).toHaveTextContent("3.5");
 });
 
 test("the keyboard's arrows choose a star, and only Enter rates", async () => {

@@ -9,6 +9,7 @@ import {
   submitUpvote,
   type Post,
 } from "#entities/platform/posts/index";
+import { refusalKey } from "#entities/platform/refusal";
 import { translate } from "#shared/i18n/index";
 import { useToast } from "#shared/lib/toast";
 
@@ -54,14 +55,26 @@ async function loadMine(txid: string, update = false): Promise<void> {
   if (!scores.mine) scores.pending ??= pendingRating(txid);
 }
 
-onPostAction(({ kind, txid, status, code }) => {
+/** The chain has a rating that may come from before the page was loaded, for a post that isn't on the screen yet. */
+async function complete(txid: string, value = 0): Promise<void> {
+  const scores = scoresOf(txid);
+  if (!scores.pending) {
+    await loadMine(txid); // as old as the post's numbers: it tells whether they hold the rating
+    seed(scores, getCachedPost(txid));
+    if (!scores.mine) scores.pending = value;
+  }
+  settle(scores);
+}
+
+onPostAction(({ kind, txid, status, code, value }) => {
   if (kind !== "upvoteShare") return;
   const scores = scoresOf(txid);
-  if (status === "completed") settle(scores);
+  if (status === "completed") void complete(txid, value);
   else if (status === "sent" && !scores.mine) scores.pending ??= pendingRating(txid);
   if (status !== "rejected") return;
   scores.pending = null;
-  useToast().toast(translate(code ? "postPlayer.ratingRestricted" : "wallet.operationFailed"), "error");
+  const why = refusalKey(code) ?? (code ? "postPlayer.ratingRestricted" : "wallet.operationFailed");
+  useToast().toast(translate(why), "error");
   void loadMine(txid, true); // it may have been rated on another device
 });
 

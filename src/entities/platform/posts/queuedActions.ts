@@ -15,6 +15,8 @@ export interface PostActionEvent {
   code?: string | number;
   /** The text of a comment. */
   message?: string;
+  /** A rating's stars. */
+  value?: number;
 }
 
 interface Rating {
@@ -32,12 +34,11 @@ onAccountChange(() => (told = new WeakMap()));
 export const commentOf = (action: Action): Comment => action.object as unknown as Comment;
 export const ratingOf = (action: Action): Rating => action.object as unknown as Rating;
 
-/** Of the signed-in account; none before the queue is there. */
+/** Of the signed-in account, also those that wait for coins; none before the queue is there. */
 export function queuedActions(kind: PostActionKind): Action[] {
   const address = signedInAddress();
   const account = address ? getAppInitializer().actions?.getAccounts()[address] : undefined;
-  const isOnItsWay = (action: Action) => !action.rejected || !!action.rejectWait;
-  return (account?.getTempActions(kind, isOnItsWay, true) ?? []) as Action[];
+  return account?.getActions(kind, ({ isPending, rejectWait }) => isPending || !!rejectWait) ?? [];
 }
 
 export function tellPostAction(event: PostActionEvent): void {
@@ -54,7 +55,8 @@ function follow({ action, address }: { action: Action; address: string }): void 
     if (told.get(action) === status || address !== signedInAddress()) return;
     told.set(action, status);
     const { postid, message } = commentOf(action);
-    const about = kind === "comment" ? { txid: postid, message: message.v } : { txid: ratingOf(action).share.v };
+    const { share, value } = ratingOf(action);
+    const about = kind === "comment" ? { txid: postid, message: message.v } : { txid: share.v, value: Number(value.v) };
     tellPostAction({ kind, status, ...(isRefused && { code: action.rejected! }), ...about });
   });
 }
