@@ -85,7 +85,8 @@ export function takeLostTransfer(queue: Actions, address: string): Transfer | nu
 
 /** Those that went out while their receivers don't know it yet. */
 export function untoldTransfers(queue: Actions, address: string): SentTransfer[] {
-  const untold = transfersOf(queue, address, ({ transaction, settings }) => Boolean(transaction && settings.card));
+  const isUntold = ({ transaction, rejected, settings }: Action) => Boolean(transaction && !rejected && settings.card);
+  const untold = transfersOf(queue, address, isUntold);
   return untold.map((action) => {
     const settle = () => {
       delete action.settings.card;
