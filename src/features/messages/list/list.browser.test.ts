@@ -162,6 +162,17 @@ test("a conversation opens at the message that was chosen elsewhere, and goes to
   }
 });
 
+test("the way back to the newest message does not end where the unread line goes away", async () => {
+  await fillChat(500);
+  await opened.kit.rooms.bulkSyncRooms([{ id: ROOM, name: "Garden", membership: "join" }]);
+  await opened.kit.rooms.markAsRead(ROOM, START + 493 * MINUTE, 4);
+  await expect.poll(() => opened.chat.storedRoomMap.get(ROOM)?.unreadCount).toBe(4);
+  openList();
+  await expect.element(page.getByText("4 unread messages")).toBeInViewport();
+  await page.getByRole("button", { name: /Return to latest/ }).click();
+  await expect.poll(() => inView().at(-1)).toBe(500);
+});
+
 test("opens at the first unread message, and only what was on a visible screen is read", async () => {
   await fillChat(500);
   await opened.kit.rooms.bulkSyncRooms([{ id: ROOM, name: "Garden", membership: "join" }]);
