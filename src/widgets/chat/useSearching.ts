@@ -1,10 +1,13 @@
 import { useEventListener } from "@vueuse/core";
-import { computed, ref, watch } from "vue";
+import { computed, nextTick, ref, watch } from "vue";
 import { useChatStore } from "#entities/chat/store/index";
 import { isShortcut } from "#shared/lib/shortcut";
 
-/** Whether the open room is being searched, and for what. The browser's own shortcut starts it. */
-export function useSearching(focus: () => void) {
+/**
+ * Whether the open room is being searched, and for what. The browser's own shortcut starts it. At its end the focus is back
+ * where it was, or where `leave` puts it when that is gone.
+ */
+export function useSearching(focus: () => void, leave: () => void) {
   const chat = useChatStore();
   const isSearching = ref(false);
   const foundText = ref("");
@@ -14,7 +17,16 @@ export function useSearching(focus: () => void) {
     () => chat.activeRoomId,
     () => (isSearching.value = false),
   );
-  watch(isSearching, () => (foundText.value = ""));
+  let before: Element | null = null;
+  watch(isSearching, async (isStarting) => {
+    foundText.value = "";
+    if (isStarting) return void (before = document.activeElement);
+    await nextTick();
+    const { activeElement, body } = document;
+    if (activeElement !== body) return;
+    if (before !== body && before?.isConnected) (before as HTMLElement).focus();
+    else leave();
+  });
 
   useEventListener(document, "keydown", (event) => {
     const isInDialog = !!(event.target as Element).closest("[aria-modal]");

@@ -1,0 +1,17 @@
+import { useEventListener } from "@vueuse/core";
+import { ref } from "vue";
+import { isShortcut } from "#shared/lib/shortcut";
+
+export const isSearching = ref(false);
+
+/**
+ * Ctrl+K asks where to go, from everywhere but an open dialog. The page hears it from its first picture on, while the chat
+ * engine with the search is still on its way.
+ */
+export function useQuickSearch(isSignedIn: () => boolean): void {
+  useEventListener(document, "keydown", (event) => {
+    if (!isSignedIn() || !isShortcut(event, "k")) return;
+    event.preventDefault();
+    if (!(event.target as Element).closest("[aria-modal]")) isSearching.value = true;
+  });
+}
