@@ -78,6 +78,8 @@ export interface CallLinkInfo {
 }
 
 export interface CallInfo {
+  /** When the connection was lost, both sides have ended the call, and each has left a record. */
+  callId?: string;
   callType: "voice" | "video";
   missed: boolean;
   /** Seconds. */

@@ -1,6 +1,12 @@
 import { expect, it, vi } from "vitest";
 import type { DisplayMessage, LocalMessage } from "#entities/chat/types";
-import { isGroupedWithPrevious, localToMessage, localToMessages, resolveLastMessagePreview } from "./displayMessage";
+import {
+  isGroupedWithPrevious,
+  localToMessage,
+  localToMessages,
+  oneRecordPerCall,
+  resolveLastMessagePreview,
+} from "./displayMessage";
 
 const row = (changes: Partial<LocalMessage> = {}): LocalMessage => ({
   eventId: "$1",
@@ -45,6 +51,13 @@ it("shows a damaged row as an error, and the others as they are", () => {
     { id: "$bad", content: "[message error]", status: "sent" },
     { content: "text" },
   ]);
+});
+
+it("shows one record of a call that both sides have ended", () => {
+  const callOf = (eventId: string, callId?: string) =>
+    row({ eventId, callInfo: { callId, callType: "voice", missed: false } });
+  const rows = [callOf("$1", "a"), callOf("$2", "a"), callOf("$3", "b"), callOf("$4"), callOf("$5"), row()];
+  expect(oneRecordPerCall(rows)).toEqual(rows.toSpliced(1, 1));
 });
 
 it("joins bubbles of one sender within a minute", () => {

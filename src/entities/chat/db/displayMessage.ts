@@ -101,6 +101,15 @@ export function localToMessage(row: LocalMessage, outboundWatermarkTs?: number, 
   };
 }
 
+export function oneRecordPerCall(rows: readonly LocalMessage[]): LocalMessage[] {
+  const calls = new Set<string>();
+  return rows.filter(({ callInfo }) => {
+    if (!callInfo?.callId) return true;
+    if (calls.has(callInfo.callId)) return false;
+    return calls.add(callInfo.callId);
+  });
+}
+
 /** Like `localToMessage` for each; a damaged row is shown as an error and never costs the others. */
 export const localToMessages = (
   rows: readonly LocalMessage[],

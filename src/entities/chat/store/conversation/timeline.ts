@@ -4,7 +4,7 @@
  * whatever arrives.
  */
 import { computed, reactive, shallowRef, watch } from "vue";
-import { localToMessages, useLiveQuery } from "#entities/chat/db/index";
+import { localToMessages, oneRecordPerCall, useLiveQuery } from "#entities/chat/db/index";
 import type { ChatDbKit } from "#entities/chat/kit/index";
 import type { DisplayMessage, LocalMessage } from "#entities/chat/types";
 import { isEqual } from "#shared/lib/isEqual";
@@ -116,7 +116,7 @@ export function createTimeline(state: ChatState) {
     const readUntil = state.storedRoomMap.value.get(state.activeRoomId.value ?? "")?.lastReadOutboundTs ?? 0;
     const { stretch: shown, rows, beyond } = reading.value;
     const all = shown?.to === Infinity ? unstored.complete(shown.roomId, [...rows, ...beyond]) : rows;
-    return keepKnown(localToMessages(all, readUntil, state.accountAddress.value), previous);
+    return keepKnown(localToMessages(oneRecordPerCall(all), readUntil, state.accountAddress.value), previous);
   });
 
   /** Of the quoted messages that were never loaded, those the server was asked for since the room was opened. */

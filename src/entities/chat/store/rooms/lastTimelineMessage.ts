@@ -63,7 +63,7 @@ const isMember = (state: ChatState, roomId: string, userId: unknown): userId is 
 /** The record of an ended call, as if its caller had sent it. Nothing where both called at once and the other call went on. */
 export function callMessageFrom(state: ChatState, event: RawEvent, roomId: string): DisplayMessage | undefined {
   const base = baseMessage(event, roomId);
-  const { reason, offer_type, version, duration, caller } = event.content ?? {};
+  const { call_id, reason, offer_type, version, duration, caller } = event.content ?? {};
   if (reason === "replaced") return undefined;
   const senderId = isMember(state, roomId, caller) ? addressFromMatrixId(caller) : base.senderId;
   const isVideo = offer_type === "video" || version === 1;
@@ -75,6 +75,7 @@ export function callMessageFrom(state: ChatState, event: RawEvent, roomId: strin
     senderId,
     type: "system",
     callInfo: {
+      ...(typeof call_id === "string" && { callId: call_id }),
       callType: isVideo ? "video" : "voice",
       missed,
       duration: typeof duration === "number" ? Math.round(duration / 1000) : 0,
