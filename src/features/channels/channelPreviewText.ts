@@ -12,5 +12,5 @@ export function channelPreviewText({ lastContent }: Channel, t: typeof translate
   if (text) return text.length > LENGTH ? `${text.slice(0, LENGTH)}...` : text;
   if (images?.length) return `📷 ${t("message.photo")}`;
   if (url) return `🎬 ${t("post.video")}`;
-  return type === "share" ? `🔁 ${t("channels.repostPreview")}` : `📝 ${t("channels.postPreview")}`;
+  return type === "share" && !isArticle ? `🔁 ${t("channels.repostPreview")}` : `📝 ${t("channels.postPreview")}`;
 }
