@@ -91,3 +91,14 @@ test("tells an account without encryption keys why nobody can write to it", asyn
   await page.getByRole("button", { name: "Publish" }).click();
   await page.getByText("this account has no NUVOT yet").waitFor();
 });
+
+test("the help about keys speaks the visitor's language, and each language keeps its tab", async () => {
+  const page = await openPage("help/how-to-get-private-key.html", { locale: "de-DE" });
+  const press = (name: RegExp) => page.getByRole("button", { name }).click();
+  await press(/on the web/);
+  await press(/Русский/);
+  await page.getByText("Откройте меню").waitFor();
+  await press(/English/);
+  await page.getByText("Open your profile").waitFor();
+  expect(await page.getByText("Open the menu").isVisible()).toBe(false);
+});
