@@ -144,6 +144,19 @@ test("without Tor nothing leaves on Always, until the person turns it off", asyn
   expect(failures).toEqual([]);
 });
 
+test("a start that can't be secured ends; who wants to goes on without Tor", async () => {
+  await sentDirectly();
+  const page = await openShell("always", async (fresh) => {
+    await phoneShell(daemon())(fresh);
+    await fresh.addInitScript(() => Object.defineProperty(navigator, "serviceWorker", { value: undefined }));
+  });
+  await page.getByText("Service Workers not supported").waitFor();
+  expect(await sentDirectly()).toEqual([]);
+  await button(page, "Start without Tor").click();
+  await button(page, "Turn off").click();
+  await page.getByRole("link", { name: "Get Started" }).waitFor();
+});
+
 test("the desktop shell fetches for the page, at its second start too", async () => {
   await sentDirectly();
   const status = { status: "started", info: "" };

@@ -38,6 +38,7 @@ export const app = {
   "boot.retry": "Retry",
   "boot.clearing": "Clearing…",
   "boot.clearCache": "Clear cache & retry",
+  "boot.withoutTor": "Start without Tor",
 
   "sync.offline": "Waiting for network...",
   "sync.connecting": "Connecting...",

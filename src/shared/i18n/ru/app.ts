@@ -38,6 +38,7 @@ export const app = {
   "boot.retry": "Повторить",
   "boot.clearing": "Очистка…",
   "boot.clearCache": "Очистить кэш и повторить",
+  "boot.withoutTor": "Запустить без Tor",
 
   "sync.offline": "Ждём сеть...",
   "sync.connecting": "Подключаемся...",
