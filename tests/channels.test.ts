@@ -28,7 +28,6 @@ test("a channel is read by keyboard from its newest post back to its first, over
     .toBe(true);
 
   await control("fail", "getprofilefeed");
-  await feed.focus();
   await page.keyboard.press("Home");
   const retry = page.getByRole("button", { name: "Retry" });
   await retry.click();
