@@ -11,8 +11,7 @@ export function useChannelNews(): void {
   const visibility = useDocumentVisibility();
 
   async function load(): Promise<void> {
-    // it begins the list anew, so not while somebody has gone further down
-    if (channels.channelsPage <= 1) await channels.fetchChannels(true);
+    await channels.fetchChannels(true);
     const { activeChannelAddress: open } = channels;
     if (open) channels.setActiveChannel(open); // asks for posts that it lacks
   }

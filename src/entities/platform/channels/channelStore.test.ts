@@ -55,6 +55,14 @@ test("the list comes page by page, is stored, and shows offline at the next star
   platform.controls.fail("getsubscribeschannels");
   await Promise.all([channels.hydrateFromDatabase(), channels.fetchChannels(true)]);
   expect(names()).toHaveLength(25);
+
+  platform.controls.publish(alice.address, "unsubscribe", { address: channels.channels[22].address });
+  platform.controls.mine();
+  await channels.fetchChannels(true);
+  expect(names()).toHaveLength(25);
+  await channels.fetchChannels();
+  expect(names()).toHaveLength(24);
+  expect(rows()).toEqual(names().map((name, i) => `${i} ${name}`));
 });
 
 test("a feed goes on where it failed, and is renewed once the list names a newer post", async () => {

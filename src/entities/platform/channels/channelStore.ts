@@ -24,6 +24,8 @@ export const useChannelStore = defineStore("channel", () => {
   const channelError = ref<string | null>(null);
   const isHydrated = ref(false);
   const feeds = shallowReactive(new Map<string, Feed>());
+  /** So many of the list's first channels are from the pages since it began anew. */
+  let confirmed = 0;
   let blockHeight = 0;
   let heightReadAt = 0;
   /** Replaced when the account changes: what was asked for before is not wanted any more. */
@@ -44,7 +46,10 @@ export const useChannelStore = defineStore("channel", () => {
     heightReadAt = Date.now();
   }
 
-  /** The next page of the list; with `reset` the first one, which replaces the list. Never rejects. */
+  /**
+   * The next page of the list; with `reset` the first one, with which the list begins anew. What was known before stays
+   * behind it until the last page has come, so that no row goes away and comes back. Never rejects.
+   */
   async function fetchChannels(reset = false): Promise<void> {
     const address = signedInAddress();
     if (!address || isLoadingChannels.value || !(reset || hasMoreChannels.value)) return;
@@ -59,7 +64,8 @@ export const useChannelStore = defineStore("channel", () => {
       if (asked !== session) return;
       if (answer.height) noticeHeight(answer.height);
 
-      const known = new Set(reset ? [] : channels.value.map((channel) => channel.address));
+      const before = reset ? [] : channels.value.slice(0, confirmed);
+      const known = new Set(before.map((channel) => channel.address));
       const isNew = (channel: Channel | null): channel is Channel =>
         !!channel && !known.has(channel.address) && !!known.add(channel.address);
       const added = answer.channels.map(readChannel).filter(isNew);
@@ -67,9 +73,11 @@ export const useChannelStore = defineStore("channel", () => {
       hasMoreChannels.value = answer.channels.length >= PAGE;
       isHydrated.value = true;
       if (reset && !added.length && channels.value.length) return; // an empty answer is not believed
-      const before = reset ? [] : channels.value;
-      channels.value = [...before, ...added];
-      await storeChannels(added, before.length).catch((error: unknown) =>
+      const rest = hasMoreChannels.value ? channels.value.filter((channel) => !known.has(channel.address)) : [];
+      channels.value = [...before, ...added, ...rest];
+      confirmed = before.length + added.length;
+      const isWhole = reset || !hasMoreChannels.value;
+      await storeChannels(isWhole ? channels.value : added, isWhole ? 0 : before.length).catch((error: unknown) =>
         console.warn("[channel-store] persistChannels failed:", error),
       );
     } catch (error) {
@@ -115,7 +123,7 @@ export const useChannelStore = defineStore("channel", () => {
 
   function cleanup(): void {
     session = {};
-    blockHeight = heightReadAt = 0;
+    confirmed = blockHeight = heightReadAt = 0;
     channels.value = [];
     feeds.clear();
     clearActiveChannel();
