@@ -30,6 +30,7 @@ import {
   CLAIM,
   DESKTOP,
   PHONE,
+  RETIRE,
   SERVICE_WORKER,
   TRANSPORT_POLICY,
   type TransportPolicy,
@@ -98,16 +99,14 @@ function postToWorkers(registration: ServiceWorkerRegistration, name: string, da
   for (const worker of workersOf(registration)) worker.postMessage({ name, data });
 }
 
-/**
- * A new worker takes over before the first long poll, which would keep the old one at work. When another window holds the old
- * one, that will do.
- */
+/** A new worker takes over before this page asks for anything. When the old one has more to do, it serves for now. */
 async function whenControlled(registration: ServiceWorkerRegistration): Promise<void> {
   const { serviceWorker } = navigator;
   await withTimeout(registration.update(), CONTROL_LIMIT_MS, "Service Worker update").catch((error) =>
     console.warn("[Transport] No newer worker:", error),
   );
   const newest = workersOf(registration)[0];
+  if (newest !== registration.active) registration.active?.postMessage({ name: RETIRE });
   const limit = AbortSignal.timeout(CONTROL_LIMIT_MS);
   while (serviceWorker.controller !== newest && !limit.aborted) {
     // a page that was reloaded by force has no worker until that claims it

@@ -55,6 +55,7 @@ test("page and worker of different versions understand each other", async () => 
     ALT_TRANSPORT_ACTIVE: "AltTransportActive",
     TRANSPORT_POLICY: "TransportPolicy",
     CLAIM: "Claim",
+    RETIRE: "Retire",
     NETWORK_STATS: "network-stats",
     PHONE: "phone",
     DESKTOP: "desktop",

@@ -14,6 +14,8 @@ export const ALT_TRANSPORT_ACTIVE = "AltTransportActive";
 export const TRANSPORT_POLICY = "TransportPolicy";
 /** Posted to a worker that does not control the page yet. */
 export const CLAIM = "Claim";
+/** Posted to a worker that keeps a newer one waiting. */
+export const RETIRE = "Retire";
 /** "ServiceWorker": the worker tells of each request that it has answered. */
 export const NETWORK_STATS = "network-stats";
 

@@ -11,6 +11,7 @@ import {
   DESKTOP,
   EXTENDED_FETCH,
   NETWORK_STATS,
+  RETIRE,
   SERVICE_WORKER,
   TRANSPORT_POLICY,
   type NetworkStatsMessage,
@@ -71,9 +72,13 @@ function needsTor(url: string): Promise<boolean> {
   return asking;
 }
 
+/** How to end the requests that wait for an answer. A long poll goes on here when its page has gone. */
+const running = new Set<(reason: Error) => void>();
+
 worker.addEventListener("message", (event) => {
   const { name, data } = event.data as { name: string; data: TransportPolicy };
   if (name === CLAIM) event.waitUntil(worker.clients.claim());
+  if (name === RETIRE) for (const end of running) end(new TypeError("A newer service worker takes over"));
   if (name !== TRANSPORT_POLICY) return;
   policy = data;
   hosts.clear();
@@ -95,7 +100,14 @@ worker.addEventListener("fetch", (event) => {
   // the application's own files: they must come when no page is there to be asked
   if (new URL(url).origin === location.origin || !/^https?:/.test(url)) return;
   if (policy?.mode === "neveruse" && method !== "GET") return; // what a worker uploads reports no progress
-  event.respondWith(answer(event.request));
+  event.respondWith(
+    new Promise((resolve, reject) => {
+      running.add(reject);
+      void answer(event.request)
+        .then(resolve, reject)
+        .finally(() => running.delete(reject));
+    }),
+  );
 });
 
 async function answer(request: Request): Promise<Response> {
