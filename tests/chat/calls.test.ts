@@ -196,3 +196,21 @@ test("the talk goes on through a new sign-in and a while without network", async
   await press(anna, "hangup");
   await reaches(ben, "ended");
 });
+
+test("where everything goes through Tor, a call tells nobody the caller's address", async () => {
+  await anna.page.close();
+  await anna.profile.addInitScript(() => void (globalThis.desktopShell = { isDesktop: true, platform: "linux" }));
+  anna.page = await openChat(anna.profile);
+  await whenConnected(anna.page);
+  await anna.page.evaluate(() => {
+    localStorage["kavro-chat:tor_mode"] = JSON.stringify("always");
+    dispatchEvent(new StorageEvent("storage"));
+  });
+  await call(anna);
+  await anna.page.waitForFunction(() => engine.relayQuestion.value);
+  await anna.page.evaluate(() => engine.relayQuestion.value!(true));
+  await reaches(ben, "incoming");
+  const ways = await anna.page.evaluate(() => engine.call.matrixCall!.peerConn!.getConfiguration());
+  expect(ways.iceTransportPolicy).toBe("relay"); // the browser then tells of no other way
+  expect(ways.iceServers).toEqual([expect.objectContaining({ urls: [expect.stringMatching(/^turn:/)] })]);
+});

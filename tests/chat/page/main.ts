@@ -7,7 +7,7 @@ import { useContacts } from "#entities/chat/contacts/index";
 import { localToMessages } from "#entities/chat/db/index";
 import { getMatrixClientService } from "#entities/chat/matrix/index";
 import { useChatStore } from "#entities/chat/store/index";
-import { followCalls, permissionDeniedInfo, useCallService, useCallStore } from "#features/calls/index";
+import { followCalls, permissionDeniedInfo, relayQuestion, useCallService, useCallStore } from "#features/calls/index";
 import { loadCurrentTexts } from "#shared/i18n/index";
 import { useToast } from "#shared/lib/toast";
 import { openVault } from "#shared/lib/vault";
@@ -27,6 +27,7 @@ const engine = {
   call: useCallStore(),
   phone: useCallService(),
   permissionDeniedInfo,
+  relayQuestion,
   toast: useToast(),
   auth,
   /** Of the account that is active now. */
