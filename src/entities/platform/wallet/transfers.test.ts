@@ -166,6 +166,8 @@ describe("paid once", () => {
     await minutes(60);
     expect([payments(), openTransfer(second, from)]).toEqual([expected, null]);
     expect(untoldTransfers(second, from)).toHaveLength(expected);
+    const told = [takeLostTransfer(second, from), takeLostTransfer(second, from)];
+    expect(told).toEqual([expected ? null : expect.objectContaining({ to, amount: COIN }), null]);
   });
 
   test("what did not get out is not sent later", async () => {

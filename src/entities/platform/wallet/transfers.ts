@@ -73,12 +73,14 @@ export function openTransfer(queue: Actions, address: string): Transfer | null {
   return open ? describe(open) : null;
 }
 
-/** One that went out, but never got into a block: the nodes have forgotten it. Gives it once. */
+/** How the queue gives up a transfer after its sender was told that it went out, or that nobody knows. */
+const LOST: unknown[] = ["actions_rejectedByUser", "actions_rejectedFromNodes_ignore"];
+
+/** One that the nodes don't know, or no longer. Gives it once. */
 export function takeLostTransfer(queue: Actions, address: string): Transfer | null {
-  const isLost = ({ transaction, rejected }: Action) => Boolean(transaction) && rejected === "actions_rejectedByUser";
-  const lost = transfersOf(queue, address, isLost).at(-1);
+  const lost = transfersOf(queue, address, ({ isGivenUp, rejected }) => isGivenUp && LOST.includes(rejected)).at(-1);
   if (!lost) return null;
-  lost.reject("actions_rejectedFromNodes_ignore");
+  lost.reject("actions_rejected");
   lost.save();
   return describe(lost);
 }
