@@ -12,6 +12,8 @@ const daemon = vi.hoisted(() => ({
   getStatus: vi.fn(),
 }));
 vi.mock("@capacitor/core", async (original) => ({ ...(await original<object>()), registerPlugin: () => daemon }));
+const network = vi.hoisted(() => ({ onNetworkChange: vi.fn(() => () => {}) }));
+vi.mock("#shared/lib/connectivity", () => network);
 vi.mock("#shared/native/platform", () => ({ isAndroid: true, isTorCapable: true }));
 
 const stored = new Map<string, string>();
@@ -95,7 +97,7 @@ test.each([
   tor.stopTorMonitoring();
 });
 
-test("a choice that the shell refuses stays, and says so", async () => {
+test("a choice that the shell refuses stays, says so, and is tried again once the network is back", async () => {
   await (await import("#shared/i18n/dictionaries")).loadTexts("en");
   const tor = await openStore();
   daemon.configure.mockRejectedValue(new Error("refused"));
@@ -104,5 +106,12 @@ test("a choice that the shell refuses stays, and says so", async () => {
   expect(stored.get("kavro-chat:tor_mode")).toBe('"always"');
   const { useToast } = await import("#shared/lib/toast");
   expect(useToast().message.value).toMatch("Nothing is sent");
+
+  daemon.configure.mockResolvedValue(undefined);
+  daemon.startDaemon.mockResolvedValue({ proxyPort: 4000 });
+  const [onChange] = network.onNetworkChange.mock.lastCall as unknown as [(change: object) => void];
+  onChange({ connected: true });
+  await vi.advanceTimersByTimeAsync(0);
+  expect(tor.isReady).toBe(true);
   tor.stopTorMonitoring();
 });

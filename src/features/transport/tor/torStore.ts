@@ -1,7 +1,8 @@
 /** The store "tor": the person's choice, and how Tor is. */
 import { defineStore } from "pinia";
-import { computed, effectScope, ref, shallowRef, watch } from "vue";
+import { computed, effectScope, onScopeDispose, ref, shallowRef, watch } from "vue";
 import { translate } from "#shared/i18n/index";
+import { onNetworkChange } from "#shared/lib/connectivity";
 import { useStoredValue } from "#shared/lib/storedValue";
 import { sleep } from "#shared/lib/timeout";
 import { useToast } from "#shared/lib/toast";
@@ -78,11 +79,12 @@ export const useTorStore = defineStore("tor", () => {
     show(isEnabled.value ? "running" : "stopped");
     try {
       await torHost.configure(mode, bridgeType.value);
+      if (mode !== torMode.value) return; // another choice has followed
       acceptedMode.value = mode;
       askHost();
     } catch (error) {
       console.warn("[TOR] The choice was refused:", error);
-      if (isEnabled.value) announceFailure();
+      if (isEnabled.value && mode === torMode.value) announceFailure();
     }
   }
 
@@ -137,8 +139,14 @@ export const useTorStore = defineStore("tor", () => {
     }
     monitoring.run(() => {
       askHost = torHost.follow((next, text) => {
-        if (isAndroid || isAccepted()) show(next, text);
+        if (!isEnabled.value || (!isAndroid && !isAccepted())) return;
+        if (next !== "stopped" || status.value !== "failed") show(next, text); // a start that failed has stopped, too
       });
+      onScopeDispose(
+        onNetworkChange(({ connected }) => {
+          if (connected && isEnabled.value && status.value === "failed") void handOver();
+        }),
+      );
       watch(torMode, (mode) => mode !== lastHandedOver && handOver()); // chosen in another window
       watch(torService.initFailed, (failed) => failed && announceFailure());
       watch(isConnected, (connected, _, onCleanup) => {
