@@ -5,7 +5,8 @@ import { SDPStreamMetadataPurpose } from "matrix-js-sdk/lib/webrtc/callEventType
 import { CallFeed } from "matrix-js-sdk/lib/webrtc/callFeed.js";
 import { isNative } from "#shared/native/platform";
 import { chosenDevice } from "./devices";
-import { ensurePhonePermissions, PermissionDeniedError, type PermissionDeniedInfo } from "./permissions";
+import { PermissionDeniedError, type PermissionDeniedInfo } from "./permissions";
+import { ensurePhonePermissions } from "./phone/permissions";
 
 const REASONS: Record<string, PermissionDeniedInfo["reason"]> = {
   NotAllowedError: "denied",

@@ -1,5 +1,4 @@
 import { shallowRef } from "vue";
-import { systemCalls } from "#shared/native/systemCalls";
 
 /** Why there is no call: the device cannot be used. */
 export interface PermissionDeniedInfo {
@@ -22,14 +21,4 @@ export class PermissionDeniedError extends Error {
   ) {
     super(`Permission denied: ${device}`);
   }
-}
-
-/** Phones have questions of their own. Gives whether the camera may be used as well. */
-export async function ensurePhonePermissions(withVideo: boolean): Promise<boolean> {
-  if (!(await systemCalls.requestAudioPermission()).granted) throw new PermissionDeniedError("microphone");
-  const unknown = { available: true, hasInput: true, conflicting: [] };
-  const { available, hasInput, conflicting } = await systemCalls.probeAudioAvailability().catch(() => unknown);
-  if (!available)
-    throw new PermissionDeniedError("microphone", hasInput ? "audio_source_busy" : "no_input_device", conflicting);
-  return withVideo && (await systemCalls.requestCameraPermission()).granted;
 }

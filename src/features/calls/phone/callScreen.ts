@@ -5,9 +5,8 @@ import { startAudioRouting, stopAudioRouting } from "#shared/native/audioRoute";
 import { NativeWebRTC } from "#shared/native/nativeWebRtc";
 import { isAndroid } from "#shared/native/platform";
 import { systemCalls } from "#shared/native/systemCalls";
-import { answerCall, rejectCall } from "../service";
 import { type ActiveCall, useCallStore } from "../store";
-import { takeChoice } from "./screenChoices";
+import { carryOut, takeChoice } from "./screenChoices";
 
 const isOver = (call: ActiveCall | null) => !call || call.status === "ended" || call.status === "failed";
 
@@ -48,8 +47,7 @@ export function followCallScreen(): void {
 /** The person may have dealt with it already, on the screen that a push has brought up. */
 function announce({ callId, roomId, peerName, type }: ActiveCall): void {
   const choice = takeChoice({ callId, roomId });
-  if (choice === "answer") void answerCall();
-  else if (choice === "reject") rejectCall();
+  if (choice) void carryOut(choice);
   else {
     const report = { callId, callerName: peerName, roomId, hasVideo: type === "video" };
     void quietly("not ringing", systemCalls.ensureIncomingCallVisible(report));

@@ -39,9 +39,15 @@ function isRunning(call: ScreenChoice): boolean {
   return store.isInCall && isSame(call, store.activeCall!);
 }
 
+/** Who accepts on the phone's screen and then doesn't go through with it has refused. */
+export async function carryOut(choice: Choice): Promise<void> {
+  if (choice === "answer") await answerCall();
+  if (useCallStore().activeCall?.status === "incoming") rejectCall();
+}
+
 function choose(choice: Choice, call: ScreenChoice): void {
   if (!call.callId && !call.roomId) return;
-  if (isRunning(call)) return void (choice === "answer" ? answerCall() : rejectCall());
+  if (isRunning(call)) return void carryOut(choice);
   timers.clearAll();
   pending = { ...call, choice };
   timers.start("forget", KEPT_MS, forget);

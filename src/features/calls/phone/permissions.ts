@@ -1,0 +1,12 @@
+import { systemCalls } from "#shared/native/systemCalls";
+import { PermissionDeniedError } from "../permissions";
+
+/** Phones have questions of their own. Gives whether the camera may be used as well. */
+export async function ensurePhonePermissions(withVideo: boolean): Promise<boolean> {
+  if (!(await systemCalls.requestAudioPermission()).granted) throw new PermissionDeniedError("microphone");
+  const unknown = { available: true, hasInput: true, conflicting: [] };
+  const { available, hasInput, conflicting } = await systemCalls.probeAudioAvailability().catch(() => unknown);
+  if (!available)
+    throw new PermissionDeniedError("microphone", hasInput ? "audio_source_busy" : "no_input_device", conflicting);
+  return withVideo && (await systemCalls.requestCameraPermission()).granted;
+}
