@@ -1,5 +1,5 @@
 /** Notices on a phone: what comes for an account, and what stays behind when it is left. */
-import type { Page, Route } from "playwright";
+import type { Page } from "playwright";
 import { expect, inject, test } from "vitest";
 import { openPage, useChromium } from "./chromium";
 import { newAccount, newGroups, readSettings, signIn, signInElsewhere } from "./people";
@@ -23,6 +23,7 @@ const plugins = {
     checkPermissions: { receive: "prompt" },
     requestPermissions: { receive: "granted" },
   },
+  NativeCall: silent("reportIncomingCall reportCallEnded"),
   LocalNotifications: { requestPermissions: { display: "granted" }, createChannel: null },
 };
 
@@ -45,17 +46,21 @@ const takePushes = async (key: string): Promise<Record<string, string>[]> => {
   return (await fetch(url, { method: "POST", body: JSON.stringify([key]) })).json();
 };
 
+/** The home server has been told of a key. */
+const registered = (page: Page, key: string) =>
+  page.waitForResponse(
+    (response) => response.url().endsWith("/pushers/set") && response.request().postDataJSON().pushkey === key,
+  );
+
 async function takeKey(page: Page, key: string): Promise<void> {
   await expect.poll(() => told(page, "PushNotifications", "register")).toHaveLength(1);
-  await Promise.all([
-    page.waitForResponse("**/pushers/set"),
-    emit(page, "PushNotifications", "registration", { value: key }),
-  ]);
+  await Promise.all([registered(page, key), emit(page, "PushNotifications", "registration", { value: key })]);
 }
 
 /** Signs in on a phone whose maker gives it that key. */
 async function onPhone(person: Person, key: string): Promise<Page> {
-  const page = await signIn(person, { prepare: phoneShell(plugins) });
+  // by a service worker, requests would go past the test
+  const page = await signIn(person, { prepare: phoneShell(plugins), serviceWorkers: "block" });
   await takeKey(page, key);
   return page;
 }
@@ -89,13 +94,18 @@ test("a message shows once, before or after its push, and a tap opens its chat, 
   const row = room(phone, "Lake house");
   const unread = (count: number) => phone.getByRole("listitem", { name: `Lake house, ${count} unread` });
 
-  const held: Route[] = [];
-  await phone.route("**/sync?*", (route) => void held.push(route));
-  await say("Dinner at eight"); // answers the sync that runs; the next one is held
+  let syncs = Promise.resolve();
+  await phone.route("**/sync?*", async (route) => {
+    const response = await route.fetch({ timeout: 0 }).catch(() => undefined); // the page has closed
+    await syncs;
+    if (response) await route.fulfill({ response });
+  });
+  await say("Dinner at eight");
   await unread(1).getByText("Dinner at eight").waitFor();
-  await expect.poll(() => held.length).toBeGreaterThan(0);
   await emit(phone, "PushData", "pushReceived", await nextPush("bens"));
 
+  let release = () => {};
+  syncs = new Promise((resolve) => (release = resolve));
   await say(JSON.stringify({ name: "menu.pdf", url: "mxc://x/y", secrets: { keys: "secret" } }), "m.file");
   await emit(phone, "PushData", "pushReceived", await nextPush("bens"));
   await unread(2).getByText("📎 File New message").waitFor();
@@ -105,7 +115,7 @@ test("a message shows once, before or after its push, and a tap opens its chat, 
       { roomId, title: "Ann", body: "Dinner at eight" },
       { roomId, title: "Ann", body: "📎 menu.pdf" },
     ]);
-  await phone.unroute("**/sync?*");
+  release();
   await unread(2).getByText("menu.pdf").waitFor();
 
   await phone.route(`${(await readSettings()).matrixHost}/**`, (route) => route.abort());
@@ -118,17 +128,34 @@ test("a message shows once, before or after its push, and a tap opens its chat, 
   expect(await row.getAttribute("aria-current")).toBe("true");
 });
 
+test("a call rings once, and only for who is signed in", async () => {
+  const [gina, hugo] = await Promise.all([newAccount("Gina"), newAccount("Hugo")]);
+  await signIn(gina);
+  const phone = await onPhone(hugo, "hugos");
+  const { roomId } = await newChat("Lake house", gina, hugo, phone);
+  const push = { msg_type: "m.call.invite", room_id: roomId, call_id: "one", sender_display_name: "Gina" };
+  for (const call of [push, push, { ...push, call_id: "two", room_id: "!other:account" }])
+    await emit(phone, "PushData", "pushReceived", call);
+  await expect.poll(() => told(phone, "NativeCall", "reportCallEnded")).toEqual([{ callId: "two" }]);
+  expect(await told(phone, "NativeCall", "reportIncomingCall")).toEqual([
+    { callId: "one", callerName: "Gina", roomId, hasVideo: false },
+  ]);
+});
+
 test("every phone of a person is told until it signs out, and then keeps nothing", async () => {
   const [cleo, dan, eve] = await Promise.all(["Cleo", "Dan", "Eve"].map((name) => newAccount(name)));
   await signIn(cleo);
   const phone = await onPhone(dan, "first");
   const { roomId, say } = await newChat("Lake house", cleo, dan, phone);
-  const other = await openPage("#/login", { prepare: phoneShell(plugins) });
+  const iPhone = { ...plugins, IOSVoIPPush: { getToken: { token: "for calls" } } };
+  const other = await openPage("#/login", { prepare: phoneShell(iPhone, "ios") });
+  const forCalls = registered(other, "for calls");
   await other.getByRole("textbox").fill(dan.phrase);
   await other.keyboard.press("Enter");
   await takeKey(other, "second");
+  await forCalls;
   await say("Hello");
-  await Promise.all(["first", "second"].map(nextPush));
+  await Promise.all(["first", "second", "for calls"].map(nextPush));
 
   await phone.getByRole("button", { name: /^Settings/ }).click();
   await phone.getByRole("button", { name: "Logout" }).click();

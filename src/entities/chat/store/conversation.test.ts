@@ -4,10 +4,12 @@ import { afterAll, afterEach, describe, expect, it, vi } from "vitest";
 import { watch } from "vue";
 
 const { Dexie } = await import("dexie");
+const { MatrixEvent } = await import("matrix-js-sdk");
 const { hexEncodeName } = await import("#shared/lib/hexName");
 const { loadRoomMessages } = await import("./conversation/loadHistory");
 const { getPreOpenUnreadCount, setActiveRoom } = await import("./conversation/openRoom");
 const { pinMessage } = await import("./conversation/pinnedMessages");
+const { handleReceiptEvent } = await import("./reading/peerReceipts");
 const { advanceInboundWatermark, markRoomAsRead } = await import("./reading/readMarkers");
 const { findFirstUnread } = await import("./reading/unreadMessages");
 const { refreshRooms, refreshRoomsNow } = await import("./rooms/refreshRooms");
@@ -321,6 +323,23 @@ it("keeps read what was read before an answer, though the server still counts it
   await ben.say(roomId, "two");
   await until(() => counts.length);
   expect(counts).toEqual([1]);
+});
+
+it("leaves unread what came after the event that was read, however late that is told", async () => {
+  const { anna, ben, roomId } = await pair();
+  const unread = () => anna.state.sortedRooms.value.find(({ id }) => id === roomId)?.unreadCount;
+  await ben.say(roomId, "one");
+  await until(() => unread() === 1);
+  const room = anna.client.getRoom(roomId)!;
+  const older = room
+    .getLiveTimeline()
+    .getEvents()
+    .find((event) => event.isState())!;
+  const content = { [older.getId()!]: { "m.read": { [anna.userId]: { ts: Date.now() } } } };
+  const receipt = new MatrixEvent({ type: "m.receipt", content });
+  await anna.run(() => handleReceiptEvent(anna.state, receipt, room));
+  const { lastReadInboundTs, lastMessageTimestamp } = (await anna.kit.rooms.getRoom(roomId))!;
+  expect(lastReadInboundTs).toBeLessThan(lastMessageTimestamp!);
 });
 
 it("keeps read what was read while the server took no receipts, also after a restart, and tells it then", async () => {

@@ -8,7 +8,7 @@ import { recountUnread } from "./unreadMessages";
 interface Receipt {
   eventId: string;
   userId: string;
-  /** When it was read; stands in for the time of an event that is not stored. */
+  /** When it was read, which may be after newer messages; stands in for the time of an event that nobody knows. */
   readAt: number;
 }
 
@@ -29,10 +29,11 @@ function tellsReading(room: Room, { eventId, userId, readAt }: Receipt): boolean
 }
 
 /** The time of the newest event that any of these receipts names. */
-async function readUpTo(state: ChatState, receipts: Receipt[]): Promise<number> {
+async function readUpTo(state: ChatState, room: Room, receipts: Receipt[]): Promise<number> {
   const rows = await state.chatDbKitRef.value?.messages.getByEventIds([...new Set(receipts.map((one) => one.eventId))]);
   const times = new Map(rows?.map(({ eventId, timestamp }) => [eventId, timestamp]));
-  return Math.max(0, ...receipts.map(({ eventId, readAt }) => times.get(eventId) ?? readAt));
+  const timeOf = ({ eventId, readAt }: Receipt) => times.get(eventId) ?? room.findEventById(eventId)?.getTs() ?? readAt;
+  return Math.max(0, ...receipts.map(timeOf));
 }
 
 /** Never fails. Times only move forwards, so old receipts do no harm. */
@@ -40,20 +41,20 @@ export async function handleReceiptEvent(state: ChatState, event: MatrixEvent, r
   try {
     const receipts = receiptsIn(event.getContent<ReceiptContent>()).filter((receipt) => tellsReading(room, receipt));
     const own = receipts.filter(({ userId }) => state.service.isMe(userId));
-    await takePeerReceipts(state, room.roomId, receipts);
+    await takePeerReceipts(state, room, receipts);
     if (own.length) await takeOwnReceipt(state, room, own);
   } catch (error) {
     console.error("[chat-store] handleReceiptEvent error:", error);
   }
 }
 
-async function takePeerReceipts(state: ChatState, roomId: string, receipts: Receipt[]): Promise<void> {
+async function takePeerReceipts(state: ChatState, room: Room, receipts: Receipt[]): Promise<void> {
   const kit = state.chatDbKitRef.value;
   const peers = receipts.filter(({ userId }) => !state.service.isMe(userId));
   if (!peers.length) return;
   // in one step: meanwhile a message may get its time at the server, and takes the marker with it
   await kit?.db.changeMessages(async () => {
-    await kit.rooms.updateOutboundWatermark(roomId, await readUpTo(state, peers));
+    await kit.rooms.updateOutboundWatermark(room.roomId, await readUpTo(state, room, peers));
   });
 }
 
@@ -61,7 +62,7 @@ async function takeOwnReceipt(state: ChatState, room: Room, receipts: Receipt[])
   const { roomId } = room;
   const kit = state.chatDbKitRef.value;
   await kit?.eventWriter.flushWriteBuffer(); // what is counted already may not be stored yet
-  const timestamp = await readUpTo(state, receipts);
+  const timestamp = await readUpTo(state, room, receipts);
   if (!(await kit?.rooms.markAsRead(roomId, timestamp))) return;
   // some of the messages may have been left unread there
   if (isCountedHere(state, roomId)) await recountUnread(state, roomId);
@@ -82,5 +83,5 @@ export async function applyExistingReceipts(state: ChatState, room: Room): Promi
     return newest.every((receipt) => tellsReading(room, receipt)) ? newest : receiptOf(userId, true);
   });
   receipts.sort((a, b) => b.readAt - a.readAt);
-  await takePeerReceipts(state, room.roomId, receipts.slice(0, NEWEST_READERS));
+  await takePeerReceipts(state, room, receipts.slice(0, NEWEST_READERS));
 }
