@@ -245,17 +245,16 @@ export class Account extends Unspents {
   }
 
   #importAction(stored: ActionExport, mode?: "withcompleted"): void {
-    const until = readTime(stored.until);
-    const isDone = stored.completed && !stored.keep && !stored.settings?.card;
-    if (until && !isAhead(until)) return;
-    if (isDone && this.#announced.has(markOf(stored.id, "completed"))) return;
-    if (isDone && !mode) return;
     const known = this.getActionById(stored.id);
     if (known) {
       // a rejection too, whatever it is: else this tab would go on with what another has ended
       if (!known.completed || stored.completed) known.import(stored);
       return;
     }
+    const until = readTime(stored.until);
+    const isDone = stored.completed && !stored.keep && !stored.settings?.card;
+    if (until && !isAhead(until)) return;
+    if (isDone && (!mode || this.#announced.has(markOf(stored.id, "completed")))) return;
     const restored = Action.restore(this, stored);
     if (isWorthKeeping(stored) || restored.isGivenUp) this.actions.value.push(restored);
   }

@@ -31,6 +31,8 @@ export interface ActionSettings {
   application?: string;
   /** How a payment's receiver is told of it, until that is done. Unlike the record, this stays on the device. */
   card?: TransferCard;
+  /** A payment of which its sender was told that it didn't go out. Before the next one, the user must know better. */
+  hasTurnedUp?: boolean;
 }
 
 export type ActionStatus = "rejected" | "completed" | "sent" | "relay";
@@ -381,15 +383,21 @@ export class Action {
   }
 
   setCompleted(): void {
-    this.rejected = null;
+    this.#turnUp();
     this.complete();
   }
 
   /** A node has the payment that was given up. */
   resume(): void {
-    this.rejected = null;
+    this.#turnUp();
     this.attempts = 0;
     markSent(this, (this.transaction ?? this.ttxid)!);
+  }
+
+  #turnUp(): void {
+    // with this code it is still being followed, and nobody was told
+    if (this.isGivenUp && this.rejected !== "actions_rejectedFromNodes") this.settings.hasTurnedUp = true;
+    this.rejected = null;
   }
 
   packError(failure: unknown): string {

@@ -35,14 +35,18 @@ async function followLost(account: Account, action: Action): Promise<void> {
   const { rejectedAsk, sendAgain } = action.options;
   if (!sendAgain && !rejectedAsk) return action.rejectedByUser();
   if (!action.sent || !action.transaction || isWithin(action.sent, GIVE_UP_AFTER)) return;
-  // one that waits for its block isn't lost, even where a node has not heard of it
-  if (action.options.isPayment && (await lookUpWide(account.parent.api, action.transaction)).known)
-    return action.resume();
+  if (action.options.isPayment) {
+    // one that waits for its block isn't lost, even where a node has not heard of it
+    const { known, unknown } = await lookUpWide(account.parent.api, action.transaction);
+    if (known) action.resume();
+    else if (unknown) action.rejectedByUser(); // no screen asks whether to pay a second time
+    return;
+  }
   const answer = await action.checkTransactionWide().catch(() => 0);
   if (answer > 0) action.setCompleted();
   else if (answer === 0) action.checkInAnotherSession = true;
   else if (sendAgain) action.sendAgain();
-  else action.rejectedByUser(); // no screen asks whether to pay a second time
+  else action.rejectedByUser();
 }
 
 /** A name that the chain refuses. Unless the user gives another, the action keeps the node's code, which tells why. */

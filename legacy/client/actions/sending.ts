@@ -3,7 +3,7 @@ import type { Account } from "./account.ts";
 import type { Action } from "./action.ts";
 import { assemble } from "./assembly.ts";
 import { codeOf, type Code } from "./failures.ts";
-import { lookUp, lookUpWide } from "./lookup.ts";
+import { isUnknownTransaction, lookUp, lookUpWide } from "./lookup.ts";
 import { HOUR, inFuture, isAhead, isWithin, MINUTE, SECOND } from "./times.ts";
 
 const FIRST_CHECK_MS = 35 * SECOND;
@@ -23,10 +23,10 @@ export const isTooLate = ({ options, added, until }: Action): boolean =>
 export async function send(action: Action, isRetry = false, fee?: number): Promise<void> {
   const { account, options } = action;
   const { api } = account.parent;
-  if (options.isPayment) await findGivenUp(account);
   const { tx, delayedUntil, method, parameters } = await account.inTurn(async () => {
     const assembled = await assemble(action, isRetry, fee);
     const { inputs, outputs } = assembled;
+    if (options.isPayment) await findGivenUp(account);
     if (options.isPayment && isTooLate(action)) throw "actions_rejectedByTime"; // the device may have slept
     Object.assign(action, { sending: new Date(), ttxid: assembled.tx.getId(), inputs, outputs });
     // stored before the call: after a reload the transaction is looked up, never built anew beside this one
@@ -71,16 +71,26 @@ export async function send(action: Action, isRetry = false, fee?: number): Promi
 }
 
 /**
- * A payment that was given up may have arrived since: before there is another, the user must know. The node that is asked
- * also lists what can be spent, so that either it has the payment, or the next one gets an output which that one needs.
+ * A payment that was given up may have arrived since: before there is another, the user must know. It is looked for after
+ * the outputs were listed: either the node has it by now, or the next one spends an output which that one needs.
  */
 async function findGivenUp(account: Account): Promise<void> {
   for (const action of account.getActions(undefined, ({ isGivenUp }) => isGivenUp)) {
-    const found = await lookUp(account.parent.api, (action.transaction ?? action.ttxid)!).catch(() => undefined);
-    if (!found?.txid) continue;
+    const txid = (action.transaction ?? action.ttxid)!;
+    const found = await lookUp(account.parent.api, txid).catch((failure: unknown) => {
+      if (!isUnknownTransaction(failure)) throw failure;
+    });
+    if (!found) continue;
+    if (found.txid !== txid) throw "actions_noAnswer";
     action.resume();
-    throw "actions_arrivedLate";
+    action.settings.hasTurnedUp = true;
   }
+  const late = account.getActions(undefined, ({ settings }) => Boolean(settings.hasTurnedUp));
+  for (const action of late) {
+    delete action.settings.hasTurnedUp;
+    action.save();
+  }
+  if (late.length) throw "actions_arrivedLate";
 }
 
 export function markSent(action: Action, txid: string, delayedUntil = 0): void {

@@ -267,6 +267,8 @@ describe("paid once, also when", () => {
 
   test.each([
     ["before", "actions_arrivedLate"],
+    ["in a block before", "actions_arrivedLate"],
+    ["in the middle of", "actions_arrivedLate"],
     ["after", true],
   ])("it counts as lost and arrives %s the next, with new coins there", async (when, expected) => {
     fund(5, 4);
@@ -279,12 +281,38 @@ describe("paid once, also when", () => {
     first.destroy();
     fund(50);
     const queue = openPage();
-    if (when === "before") arrive();
+    if (when.endsWith("before")) arrive();
+    if (when.startsWith("in a block")) chain.mine();
+    if (when === "in the middle of") disturb.txunspent = [(call) => call(), (call) => (arrive(), call())];
     const second = follow(pay(queue, 1));
     await minutes(1);
     if (when === "after") expect(arrive).toThrow("missing or spent");
     expect([second.end, payments(), untoldTransfers(queue, from).length]).toEqual([expected, 1, 1]);
   });
+});
+
+test("a receiver who was told in one tab is told in no other", async () => {
+  fund(5);
+  const [queue, other] = [openPage(), openPage()];
+  await pay(queue, 1);
+  chain.mine();
+  await minutes(3);
+  other.readOtherTabs();
+  untoldTransfers(queue, from)[0].settle();
+  other.readOtherTabs();
+  other.save();
+  expect([untoldTransfers(other, from), untoldTransfers(openPage(), from)]).toEqual([[], []]);
+});
+
+test("a loss that no node could tell of at first is reported all the same", async () => {
+  fund(5);
+  const queue = openPage();
+  await pay(queue, 1);
+  chain.drop(untoldTransfers(queue, from)[0].txId);
+  await minutes(15);
+  disturb.getrawtransaction = Array(10).fill(disconnected);
+  await minutes(30);
+  expect(takeLostTransfer(queue, from)).toMatchObject({ to, amount: COIN });
 });
 
 test("coins that the network loses on the way are back, and stay", async () => {
