@@ -218,9 +218,10 @@ export class Action {
     }
 
     if (isAhead(this.tryingsend)) throw "actions_tryingsend";
+    // a payment goes out only where somebody has pressed "Send"; when that page is gone, another tells how it ended
+    if (isPayment && this.#isRestored)
+      throw isTooLate(this) ? this.reject("actions_rejectedFromNodes_ignore") : "actions_tryingsend";
     if (isTooLate(this)) throw this.reject("actions_rejectedByTime");
-    // only where somebody has pressed "Send", and is told how it ends
-    if (isPayment && this.#isRestored) throw "actions_tryingsend";
     if (!this.options.sendWithNullStatus && !(await this.account.isRegistered())) throw "actions_waitUserStatus";
     if (this.object.checkloaded?.()) throw "actions_resourses";
     const fault = this.object.validation();

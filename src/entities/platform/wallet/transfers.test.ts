@@ -149,12 +149,13 @@ describe("paid once", () => {
   });
 
   test.each([
-    ["before the node has answered", arrivesUnanswered, 1],
-    ["and the node never gets it", getsLost, 0],
-  ])("the page closes %s", async (_when, answer, expected) => {
+    ["before the node has answered", { [SEND]: [arrivesUnanswered] }, 1],
+    ["and the node never gets it", { [SEND]: [getsLost] }, 0],
+    ["before there is a transaction", { txunspent: [(call: () => unknown) => call(), getsLost] }, 0],
+  ])("the page closes %s", async (_when, answers, expected) => {
     fund(5, 5);
     const first = openPage();
-    disturb[SEND] = [answer];
+    Object.assign(disturb, answers);
     void pay(first, 1);
     await minutes(0.01);
     first.destroy();

@@ -76,9 +76,9 @@ export function openTransfer(queue: Actions, address: string): Transfer | null {
 /** How the queue gives up a transfer after its sender was told that it went out, or that nobody knows. */
 const LOST: unknown[] = ["actions_rejectedByUser", "actions_rejectedFromNodes_ignore"];
 
-/** One that the nodes don't know, or no longer. Gives it once. */
+/** One that never got out, or that the nodes no longer know. Gives it once. */
 export function takeLostTransfer(queue: Actions, address: string): Transfer | null {
-  const lost = transfersOf(queue, address, ({ isGivenUp, rejected }) => isGivenUp && LOST.includes(rejected)).at(-1);
+  const lost = transfersOf(queue, address, ({ rejected }) => LOST.includes(rejected)).at(-1);
   if (!lost) return null;
   lost.reject("actions_rejected");
   lost.save();
