@@ -17,6 +17,7 @@ test("a channel is read by keyboard from its newest post back to its first, over
   const page = await signIn(reader);
   await control("publish", reader.address, "subscribe", { address: author.address });
   await control("writeMany", author.address, 35);
+  await control("mine");
   await page.reload();
 
   await page.getByRole("tab", { name: "Channels" }).click();

@@ -13,6 +13,7 @@ export async function newAccount(name: string): Promise<DevnetAccount & { phrase
     method: "POST",
     body: JSON.stringify([{ secret: phrase, name }]),
   });
+  if (!response.ok) throw new Error(`no account "${name}": ${await response.text()}`); // the name may be taken
   return { phrase, ...((await response.json()) as DevnetAccount) };
 }
 

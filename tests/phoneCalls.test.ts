@@ -61,7 +61,7 @@ async function meet(name: string, other: string, prepare: (page: Page) => Promis
 }
 
 test("a phone calls and is called, by its own screens too; what is off there is not heard or seen", async () => {
-  const [phone, desk] = await meet("Gus", "Ida", callingPhone());
+  const [phone, desk] = await meet("Gus", "Odo", callingPhone());
   await button(phone, "Information").click();
   await button(phone, "More").click();
   await phone.getByRole("menuitem", { name: "Video call" }).click();
@@ -69,7 +69,7 @@ test("a phone calls and is called, by its own screens too; what is off there is 
   await button(desk, "Accept").click();
   await expect.poll(() => movingPictures(desk)).toBe(2);
   await expect.poll(() => loudness(desk)).toBeGreaterThan(0.05);
-  expect(await lastTold(phone, "launchCallUI")).toMatchObject({ callerName: "Ida", direction: "outgoing" });
+  expect(await lastTold(phone, "launchCallUI")).toMatchObject({ callerName: "Odo", direction: "outgoing" });
   expect(await lastTold(phone, "updateRemoteVideoState")).toEqual({ muted: false });
 
   await button(phone, "Mute").press("Enter");
@@ -92,7 +92,7 @@ test("a phone calls and is called, by its own screens too; what is off there is 
   await expect.poll(() => isTold(phone, "closeAllPeerConnections")).toBe(true); // frees the microphone
 
   await button(desk, "Voice call").click();
-  await expect.poll(async () => (await lastTold(phone, "ensureIncomingCallVisible"))?.callerName).toBe("Ida");
+  await expect.poll(async () => (await lastTold(phone, "ensureIncomingCallVisible"))?.callerName).toBe("Odo");
   await press(phone, "callAnswered", await lastTold(phone, "ensureIncomingCallVisible"));
   await expect.poll(() => loudness(desk)).toBeGreaterThan(0.05);
   await button(desk, "Hang up").press("Enter");
@@ -149,7 +149,7 @@ test("an iPhone rings by its own means, and hangs up when the sound is taken fro
     },
     "ios",
   );
-  const [phone, desk] = await meet("Lea", "Max", prepare);
+  const [phone, desk] = await meet("Pia", "Max", prepare);
   const { callId, roomId } = await ring(desk);
   await expect.poll(() => lastTold(phone, "showIncomingCall")).toMatchObject({ callId, callerName: "Max" });
   await phone.evaluate((call) => shell.emit("IncomingCallKit", "callAccepted", { call }), {

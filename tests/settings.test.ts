@@ -34,7 +34,7 @@ const looks = (page: Page) =>
   });
 
 test("every look that is chosen shows in the conversation, over a reload too, and can be taken back", async () => {
-  const [nora, olaf] = [await newAccount("Nora"), await newAccount("Olaf")];
+  const [nora, olaf] = [await newAccount("Runa"), await newAccount("Olaf")];
   const [page] = [await signIn(nora.phrase), await signIn(olaf.phrase)]; // the server knows who has signed in
   const settings = await readSettings();
   const people = [nora, olaf].map(({ address }) => `@${hexEncodeName(address)}:${settings.matrixServerName}`);

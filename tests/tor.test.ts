@@ -130,7 +130,7 @@ test("without Tor nothing leaves on Always, until the person turns it off", asyn
   const page = await openShell("always", olderShell, "#/login");
   const failures: Error[] = [];
   page.on("pageerror", (error) => failures.push(error));
-  await signIn(page, await newAccount("Vera"));
+  await signIn(page, await newAccount("Tilda"));
   await page.getByRole("status").getByText("Nothing is sent until it runs").waitFor();
   await button(page, "Tor network state — disabled").click();
   await page.getByRole("main").getByText("Error", { exact: true }).waitFor();
