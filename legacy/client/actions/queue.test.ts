@@ -285,6 +285,15 @@ test("a removed account is gone from storage", async () => {
   expect(storage.get("actions_v0")).toBe("{}");
 });
 
+test("who has signed out and in again loses nothing to a tab that stayed with another account", async () => {
+  const [queue, otherTab] = [await registeredPage(0.2), openPage()];
+  for (const tab of [queue, otherTab]) tab.removeAccount(address);
+  const { id } = queue.addAction(address, comment("hello"));
+  otherTab.readOtherTabs();
+  otherTab.save();
+  expect(openPage().getActionById(id)).toBeDefined();
+});
+
 describe("outputs", () => {
   const output = (fields: Partial<UnspentOutput>): UnspentOutput => ({
     txid: "t",

@@ -28,8 +28,10 @@ export class Actions {
   readonly api: NodeClient;
   readonly #storage: Pick<Storage, "getItem" | "setItem">;
   #accounts: Record<string, Account> = {};
-  /** Tabs that have not heard of a logout yet may still store the account. */
+  /** Signed out here. Other tabs may not have heard of it yet, or have signed the account in again. */
   readonly #removed = new Set<string>();
+  /** What is stored for such accounts: it stays as it is. */
+  #untouched: Record<string, AccountExport> = {};
   readonly #listeners = new Map<Event, Listener[]>();
   readonly #named = new Map<Event, Map<string, Listener>>();
   #timer?: ReturnType<typeof setInterval>;
@@ -96,6 +98,7 @@ export class Actions {
       if (text === this.#stored) return [];
       this.#stored = text;
       const all = Object.entries(JSON.parse(text || "{}") as Record<string, AccountExport>);
+      this.#untouched = Object.fromEntries(all.filter(([address]) => this.#removed.has(address)));
       const accounts = all.filter(([address]) => !this.#removed.has(address));
       return accounts.map(([address, stored]) => {
         const account = this.addAccount(address);
@@ -116,7 +119,7 @@ export class Actions {
   #write(): void {
     try {
       const accounts = Object.entries(this.#accounts).map(([address, account]) => [address, account.export()]);
-      const text = JSON.stringify(Object.fromEntries(accounts));
+      const text = JSON.stringify({ ...this.#untouched, ...Object.fromEntries(accounts) });
       this.#storage.setItem(STORAGE_KEY, text);
       this.#stored = text;
     } catch (error) {
@@ -136,14 +139,22 @@ export class Actions {
   // ---- accounts and actions ----
 
   addAccount(address: string): Account {
+    const known = this.#accounts[address];
+    if (known) return known;
+    const account = (this.#accounts[address] = new Account(address, this));
+    const stored = this.#untouched[address];
     this.#removed.delete(address);
-    return (this.#accounts[address] ??= new Account(address, this));
+    delete this.#untouched[address];
+    if (stored) account.import(stored);
+    return account;
   }
 
   /** Forgets an account here and in storage, but for payments whose end nobody knows. For a logout, in every tab. */
   removeAccount(address: string): void {
     this.#import("withcompleted");
-    if (!this.#accounts[address]?.keepOpenPayments()) delete this.#accounts[address];
+    const account = this.addAccount(address);
+    delete this.#accounts[address];
+    if (account.keepOpenPayments()) this.#untouched[address] = account.export();
     this.#removed.add(address);
     this.#write();
   }
