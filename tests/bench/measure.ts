@@ -14,8 +14,6 @@ export function withinBound({ task }: TestContext, what: string, figure: number,
   expect.soft(figure, what).toBeLessThanOrEqual(bound);
 }
 
-export const sumOf = (times: number[]) => times.reduce((sum, time) => sum + time, 0);
-
 export const medianOf = (times: number[]) => times.toSorted((a, b) => a - b)[times.length >> 1];
 
 /** The median time in ms of several runs. */

@@ -12,8 +12,8 @@ import { showChangedRows, watchSortedRooms } from "#entities/chat/store/rooms/so
 import { createChatState } from "#entities/chat/store/state";
 import { watchStoredRooms } from "#entities/chat/store/rooms/mirrorStoredRooms";
 import { countUnread } from "#entities/chat/store/rooms/unreadCounts";
-import { sumOf, withinBound } from "./measure";
-import { workOf } from "./processorTime";
+import { longestTask, withinBound } from "./measure";
+import { processorTime } from "./processorTime";
 
 const FEW = 100;
 const MANY = 2000;
@@ -103,9 +103,10 @@ it("the room list", async (context) => {
   await few.end();
 
   const many = await accountWith(MANY);
-  const { tasks } = await workOf(() => many.firstList());
-  withinBound(context, `work for the first list of ${MANY} rooms`, sumOf(tasks), 2000);
-  withinBound(context, "longest task of it", Math.max(...tasks), 50);
+  let work = 0;
+  const longest = await longestTask(async () => (work = await processorTime(() => many.firstList())));
+  withinBound(context, `work for the first list of ${MANY} rooms`, work, 2000);
+  withinBound(context, "longest task of it", longest, 50);
   await many.receive(EVENTS);
   const timeAmongMany = await many.receive(EVENTS);
   withinBound(
