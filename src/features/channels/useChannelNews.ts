@@ -3,6 +3,7 @@ import { onScopeDispose } from "vue";
 import { useDocumentVisibility, useIntervalFn } from "@vueuse/core";
 import { useChannelStore } from "#entities/platform/channels/index";
 import { onNetworkChange } from "#shared/lib/connectivity";
+import { whenTorLetsThrough } from "#shared/native/tor";
 
 const EVERY_MS = 5 * 60_000;
 
@@ -11,6 +12,7 @@ export function useChannelNews(): void {
   const visibility = useDocumentVisibility();
 
   async function load(): Promise<void> {
+    await whenTorLetsThrough();
     await channels.fetchChannels(true);
     const { activeChannelAddress: open } = channels;
     if (open) channels.setActiveChannel(open); // asks for posts that it lacks
