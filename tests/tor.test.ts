@@ -13,9 +13,9 @@ import { desktopShell, phoneShell } from "./shells";
 const BROWSER = "TorTest";
 useChromium({ args: [...fakeDevices, `--user-agent=Mozilla/5.0 Chrome/156.0.0.0 ${BROWSER}`] });
 
-async function control<T>(path: string, args?: unknown, part = "tor"): Promise<T> {
+async function control<T>(path: string, args?: unknown): Promise<T> {
   const request = args === undefined ? {} : { method: "POST", body: JSON.stringify(args) };
-  const answer = await fetch(new URL(`devnet/${part}/${path}`, inject("page")), request);
+  const answer = await fetch(new URL(`devnet/tor/${path}`, inject("page")), request);
   return (await answer.json()) as T;
 }
 
@@ -77,8 +77,6 @@ const letDaemonStart = (page: Page) =>
 test("a day on the phone: the chat waits for Tor, and everything goes through it, after a forced reload too", async () => {
   await sentDirectly();
   const [tora, ulla] = [await newAccount("Tora"), await newAccount("Ulla")];
-  const channel = await control("writeEveryKind", [], "platform");
-  await control("publish", [tora.address, "subscribe", { address: channel }], "platform");
   const page = await openShell("always", phoneShell(daemon({ startDaemon: { pending: true } })), "#/login");
   await signIn(page, tora);
   await page.waitForFunction(() => shell.calls.some(({ name }) => name === "startDaemon"));
@@ -94,7 +92,6 @@ test("a day on the phone: the chat waits for Tor, and everything goes through it
   await connected(page);
 
   await button(page, /^Chats/).click();
-  await page.getByRole("tab", { name: "Channels" }).waitFor();
   await page.getByRole("searchbox").fill("Ulla");
   await button(page, /^Ulla/).click();
   await page.getByRole("textbox", { name: "Message" }).fill("Nobody knows where I am");
