@@ -149,7 +149,7 @@ test("an iPhone rings by its own means, and hangs up when the sound is taken fro
     },
     "ios",
   );
-  const [phone, desk] = await meet("Pia", "Max", prepare);
+  const [phone, desk] = await meet("Quinn", "Max", prepare);
   const { callId, roomId } = await ring(desk);
   await expect.poll(() => lastTold(phone, "showIncomingCall")).toMatchObject({ callId, callerName: "Max" });
   await phone.evaluate((call) => shell.emit("IncomingCallKit", "callAccepted", { call }), {
