@@ -62,6 +62,12 @@ export class MessageReader {
     return sortLocalMessagesTimelineAsc(await this.oldest(roomId, { after }, limit));
   }
 
+  /** Whether any of the room's messages was stored by the time that this one was. */
+  async hasAnyUpTo(roomId: string, localId: number): Promise<boolean> {
+    const early = this.inRoom(roomId, {}).filter((row) => row.localId! <= localId);
+    return !!(await early.first());
+  }
+
   /** A message with up to `count` messages before and after it; null when it is not to be seen in this room. */
   async getMessageContext(
     roomId: string,

@@ -455,3 +455,17 @@ it("what is being read stays, whatever arrives", async () => {
   const fromFirst = () => texts(anna).slice(texts(anna).indexOf(first));
   await expect.poll(fromFirst).toEqual([...said.slice(said.indexOf(first)), ...arrived]);
 });
+
+it("what is being read stays when the client's rooms become known only then", async () => {
+  const { anna, roomId, say } = await group();
+  const said = await say(60);
+  anna.state.roomsInitialized.value = false;
+  await open(anna, roomId);
+  await until(() => texts(anna).length >= 30);
+  const [first] = texts(anna);
+  anna.state.roomsInitialized.value = true;
+  const arrived = await say(70);
+  await anna.run(() => loadRoomMessages(anna.state, roomId));
+  const fromFirst = () => texts(anna).slice(texts(anna).indexOf(first));
+  await expect.poll(fromFirst).toEqual([...said.slice(said.indexOf(first)), ...arrived]);
+});

@@ -104,10 +104,12 @@ export async function compareWithClient(state: ChatState, room: Room): Promise<b
   const isOfOthers = ({ senderId }: LocalMessage) => senderId !== state.accountAddress.value;
   const newestBefore = await state.newestBeforeStart.value;
   const isJoint = (row: LocalMessage) => isOfOthers(row) && row.localId! <= newestBefore;
+  // loaded since the start only, it may be on screen already, and lacks nothing but the holes that are known
+  const isNew = !(await kit.messages.hasAnyUpTo(roomId, newestBefore));
   const first = messages.map((event) => stored.get(event.getId()!)).find((row) => !row || isOfOthers(row));
   const isWhole = messages.every((event) => stored.has(event.getId()!));
   const isBeginning = !room.getLiveTimeline().getPaginationToken("b" as Direction.Backward);
-  if (isWhole && (isBeginning || (first && isJoint(first)))) {
+  if (isWhole && (isBeginning || isNew || (first && isJoint(first)))) {
     for (const { event } of events) {
       const redactedId = event.type === "m.room.redaction" && redactedIdOf(event);
       if (redactedId) await redact(state, roomId, redactedId);
@@ -117,7 +119,7 @@ export async function compareWithClient(state: ChatState, room: Room): Promise<b
   }
   const missing = messages.find((event) => !stored.has(event.getId()!)) ?? events[0];
   const older = await kit.messages.getMessages(roomId, LOOK_BACK, missing?.getTs(), clearedAt);
-  const last = older.findLast(isJoint) ?? (older.length < LOOK_BACK ? undefined : older[0]);
+  const last = older.findLast(isNew ? isOfOthers : isJoint) ?? (older.length < LOOK_BACK ? undefined : older[0]);
   await addHole(kit, roomId, { after: last?.timestamp ?? 0, before: Infinity });
   return true;
 }
