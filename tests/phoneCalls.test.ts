@@ -133,6 +133,31 @@ test("a call that was accepted before the application ran is connected, and the 
   await desk.getByText("Call declined").waitFor();
 });
 
+test("who accepts on the phone's screen and ends it there before the call is connected is not heard", async () => {
+  const [phone, desk] = await meet("Ida", "Lev", callingPhone());
+  await phone.evaluate(() => void (shell.answers.NativeCall.probeAudioAvailability = { pending: true }));
+  const call = await ring(desk);
+  await expect.poll(() => lastTold(phone, "ensureIncomingCallVisible")).toMatchObject(call);
+  await press(phone, "callAnswered", call);
+  await expect.poll(() => isTold(phone, "probeAudioAvailability")).toBe(true);
+  await press(phone, "callEnded", call);
+  await desk.getByText("Call declined").waitFor();
+  await phone.evaluate(() => void (shell.answers.NativeCall.probeAudioAvailability = { available: true }));
+  const lastOfCapture = () =>
+    phone.evaluate(() => {
+      const names = shell.calls.map(({ name }) => name);
+      return names.includes("startLocalMedia") && names.findLast((name) => /^startLocal|^closeAll/.test(name));
+    });
+  await expect.poll(lastOfCapture).toBe("closeAllPeerConnections");
+
+  const { roomId } = call;
+  await press(phone, "callAnswered", { roomId });
+  await press(phone, "callEnded", { roomId });
+  await desk.getByText("Call declined").waitFor({ state: "detached" });
+  await ring(desk);
+  await desk.getByText("Call declined").waitFor();
+});
+
 test("an iPhone rings by its own means, and hangs up when the sound is taken from it", async () => {
   const granted = { granted: true };
   const prepare = phoneShell(

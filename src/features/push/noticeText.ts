@@ -40,7 +40,7 @@ export async function tryDecryptAndReplace(chat: ChatStore, roomId: string, even
     if (!message) return;
     const body = chat.formatPreview(message, { isGroup: false }, translate); // the sender's name is the title
     const title = chat.getDisplayName(addressFromMatrixId(event.sender ?? "")) || translate("push.unknownSender");
-    if (body) await PushData.replaceNotificationContent({ roomId, eventId, title, body });
+    if (body && !chat.ending.aborted) await PushData.replaceNotificationContent({ roomId, eventId, title, body });
   } catch (error) {
     if (!chat.ending.aborted) console.warn("[PushService] Decrypt failed, keeping native notification:", error);
   }

@@ -18,6 +18,8 @@ async function capture({ video }: MediaStreamConstraints): Promise<MediaStream> 
     const reason = errorMessage || message || "Native audio init failed";
     throw new DOMException(`Native audio unavailable: ${reason}`, "NotFoundError");
   }
+  // Who hung up while the phone still asked must not be recorded on: the end of the call has passed already.
+  if (!useCallStore().isInCall) await NativeWebRTC.closeAllPeerConnections();
   return ownStream(hasVideo);
 }
 
@@ -25,6 +27,9 @@ async function capture({ video }: MediaStreamConstraints): Promise<MediaStream> 
 export async function installNativeWebRTC(): Promise<void> {
   globalThis.RTCPeerConnection = NativeRTCProxy as unknown as typeof RTCPeerConnection;
   replaceCallCapture(capture);
+  // A page that was reloaded or has crashed leaves its call running in the shell, heard on and without a way to end it.
+  for (const leftover of [NativeWebRTC.closeAllPeerConnections(), NativeWebRTC.dismissCallUI()])
+    leftover.catch((error: unknown) => console.warn("[NativeRTCProxy] nothing ended:", error));
 
   onNetworkChange(({ connected, type, previousType }) => {
     const connection = useCallStore().matrixCall?.peerConn;

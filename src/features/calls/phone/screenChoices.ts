@@ -83,7 +83,10 @@ function feedMissedInvite({ callId, roomId }: ScreenChoice): void {
 export async function followScreenChoices(): Promise<void> {
   await systemCalls.addListener("callAnswered", (call) => choose("answer", call));
   await systemCalls.addListener("callDeclined", (call) => choose("reject", call));
-  await systemCalls.addListener("callEnded", (call) => void (isRunning(call) && hangup()));
+  await systemCalls.addListener("callEnded", (call) => {
+    if (isRunning(call)) hangup();
+    else if (pending && isSame(pending, call)) choose("reject", call); // accepted, and given up before it was there
+  });
   choose("answer", await systemCalls.getPendingAnswer());
   choose("reject", await systemCalls.getPendingReject());
 }
