@@ -69,12 +69,13 @@ function noteConnected({ callId }: ActiveCall): void {
   if (isAndroid) void quietly("status", NativeWebRTC.updateCallStatus({ status: "Connected", duration: "" }));
 }
 
-/** Another call may begin meanwhile: that one keeps what it needs. */
+/** The microphone first: whatever the shell fails to do besides, nobody is heard on. A call that goes on keeps what it needs. */
 async function leave({ callId }: ActiveCall): Promise<void> {
-  const { isInCall } = useCallStore();
-  if (!isInCall) await stopAudioRouting();
-  if (callId) await quietly("call not ended", systemCalls.reportCallEnded({ callId }));
-  if (!isAndroid || useCallStore().isInCall) return;
-  await quietly("call screen stays", NativeWebRTC.dismissCallUI());
-  await quietly("connections stay", NativeWebRTC.closeAllPeerConnections());
+  const isLast = !useCallStore().isInCall;
+  if (isAndroid && isLast) {
+    void quietly("connections stay", NativeWebRTC.closeAllPeerConnections());
+    void quietly("call screen stays", NativeWebRTC.dismissCallUI());
+  }
+  if (callId) void quietly("call not ended", systemCalls.reportCallEnded({ callId }));
+  if (isLast) await stopAudioRouting();
 }
