@@ -134,7 +134,7 @@ test("a call that was accepted before the application ran is connected, and the 
 });
 
 test("who accepts on the phone's screen and ends it there before the call is connected is not heard", async () => {
-  const [phone, desk] = await meet("Ida", "Lev", callingPhone());
+  const [phone, desk] = await meet("Zoe", "Lev", callingPhone());
   await phone.evaluate(() => void (shell.answers.NativeCall.probeAudioAvailability = { pending: true }));
   const call = await ring(desk);
   await expect.poll(() => lastTold(phone, "ensureIncomingCallVisible")).toMatchObject(call);

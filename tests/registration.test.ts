@@ -10,15 +10,17 @@ let server: PreviewServer;
 let site: string;
 let isMining = true;
 let miner: ReturnType<typeof setInterval>;
+let mined: Promise<unknown>;
 beforeAll(async () => {
   server = await preview({ preview: { port: 0 } });
   site = server.resolvedUrls!.local[0];
   await control("fixCaptcha", "RIGHT");
   await control("autoMine", false);
-  miner = setInterval(() => isMining && void control("mine"), 300);
+  miner = setInterval(() => isMining && (mined = control("mine")), 300);
 });
 afterAll(async () => {
   clearInterval(miner);
+  await mined;
   await server.close();
 });
 beforeEach(async () => {
