@@ -35,6 +35,8 @@ it("lists rooms by activity, pinned ones first, and the same after a start witho
 
   anna.run(() => togglePinRoom(anna.state, direct));
   await until(() => anna.listed().join() === "Ben,Garden,Kitchen");
+  const stored = async () => (await anna.kit.rooms.getAllRooms()).map((room) => room.lastMessagePreview);
+  await until(async () => (await stored()).sort().join() === "hello,soup,tomatoes"); // it may lag behind the view
   await endAll();
   const offline = await signIn({ address: anna.address, offline: true });
   await until(() => offline.listed().join() === "Ben,Garden,Kitchen");
