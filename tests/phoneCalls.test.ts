@@ -61,7 +61,7 @@ async function meet(name: string, other: string, prepare: (page: Page) => Promis
 }
 
 test("a phone calls and is called, by its own screens too; what is off there is not heard or seen", async () => {
-  const [phone, desk] = await meet("Gus", "Odo", callingPhone());
+  const [phone, desk] = await meet("Gus", "Odo", callingPhone({ PushData: {} }));
   await button(phone, "Information").click();
   await button(phone, "More").click();
   await phone.getByRole("menuitem", { name: "Video call" }).click();
@@ -96,8 +96,26 @@ test("a phone calls and is called, by its own screens too; what is off there is 
   await press(phone, "callAnswered", await lastTold(phone, "ensureIncomingCallVisible"));
   await expect.poll(() => loudness(desk)).toBeGreaterThan(0.05);
   await button(desk, "Hang up").press("Enter");
-  const second = (await lastTold(phone, "ensureIncomingCallVisible")).callId;
+  const { callId: second, roomId } = await lastTold(phone, "ensureIncomingCallVisible");
   await expect.poll(() => lastTold(phone, "reportCallEnded")).toEqual({ callId: second });
+
+  await phone.evaluate(
+    (push) => {
+      shell.emit("PushData", "pushReceived", push); // late: nobody calls any more
+      shell.answers.NativeCall.ensureIncomingCallVisible = { error: "unknown to this shell" };
+    },
+    pushOf({ callId: second, roomId }),
+  );
+  const third = await ring(desk);
+  await expect.poll(() => lastTold(phone, "reportIncomingCall")).toMatchObject(third);
+  const rung = await phone.evaluate(() => shell.calls.filter(({ name }) => name === "reportIncomingCall"));
+  expect(rung).toHaveLength(1);
+});
+
+const pushOf = ({ callId, roomId }: { callId: string; roomId: string }) => ({
+  msg_type: "m.call.invite",
+  room_id: roomId,
+  call_id: callId,
 });
 
 /** Rings, and gives what a push would tell the phone. */

@@ -33,7 +33,7 @@ export function followCalls(): () => void {
   return onChatStart({
     incomingCall: async (call) => {
       await (await load()).handleIncomingCall(call);
-      if (isNative) (await loadPhoneSide()).endScreenUnlessTaken(call);
+      if (isNative) (await loadPhoneSide()).takeOverRinging(call);
     },
     stop: async () => {
       if (useCallStore().activeCall) await (await load()).leaveCall();

@@ -3,6 +3,7 @@ import { until } from "@vueuse/core";
 import { addressFromMatrixId } from "#entities/chat/messages/index";
 import { serverNow } from "#entities/chat/matrix/index";
 import { useChatStore, type ChatStore } from "#entities/chat/store/index";
+import { ringForPush } from "#features/calls/phone/index";
 import { translate } from "#shared/i18n/index";
 import { logInterop } from "#shared/lib/interopLog";
 import { cancelRoomNotification, type PushPayload } from "#shared/native/pushData";
@@ -57,7 +58,7 @@ async function ring(chat: ChatStore, roomId: string, payload: PushPayload): Prom
     await until(() => chat.storedRoomsReady).toBe(true, { timeout: 5000 });
     if (!chat.sortedRooms.some(({ id }) => id === roomId)) return await systemCalls.reportCallEnded({ callId });
     const callerName = payload.sender_display_name ?? translate("push.unknownSender");
-    await systemCalls.reportIncomingCall({ callId, callerName, roomId, hasVideo: false });
+    await ringForPush({ callId, callerName, roomId, hasVideo: false });
   } catch (error) {
     rung.delete(callId);
     console.warn("[push] the call does not ring:", error);

@@ -50,6 +50,12 @@ async function findCall(wanted: string): Promise<ScreenChoice> {
 const show: SystemCalls["reportIncomingCall"] = ({ roomId, ...call }) =>
   IncomingCallKit.showIncomingCall({ ...call, handle: roomId, extra: { roomId }, ios: { handleType: "generic" } });
 
+/** Who cannot be asked has not agreed. */
+function notAllowed(error: unknown): { granted: boolean } {
+  console.warn("[NativeCallBridge.iOS] no permission asked for:", error);
+  return { granted: false };
+}
+
 export const iosCalls: SystemCalls = {
   reportIncomingCall: show,
   ensureIncomingCallVisible: show,
@@ -58,10 +64,11 @@ export const iosCalls: SystemCalls = {
   reportOutgoingCall: async () => {},
   reportCallConnected: async () => {},
   reportCallEnded: (call) => IncomingCallKit.endCall(call),
-  requestAudioPermission: () => IOSCallAudio.requestRecordPermission(),
-  requestCameraPermission: async () => ({
-    granted: (await Camera.requestPermissions({ permissions: ["camera"] })).camera === "granted",
-  }),
+  requestAudioPermission: () => IOSCallAudio.requestRecordPermission().catch(notAllowed),
+  requestCameraPermission: () =>
+    Camera.requestPermissions({ permissions: ["camera"] })
+      .then(({ camera }) => ({ granted: camera === "granted" }))
+      .catch(notAllowed),
   probeAudioAvailability: () => IOSCallAudio.probeAvailability(),
   startAudioRouting: (options) => IOSCallAudio.start(options),
   stopAudioRouting: () => IOSCallAudio.stop(),

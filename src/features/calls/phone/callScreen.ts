@@ -1,11 +1,11 @@
 /** Keeps the phone's own screens and its sound in step with the call of the page. */
-import type { MatrixCall } from "matrix-js-sdk/lib/webrtc/call";
 import { watch } from "vue";
 import { startAudioRouting, stopAudioRouting } from "#shared/native/audioRoute";
 import { NativeWebRTC } from "#shared/native/nativeWebRtc";
 import { isAndroid } from "#shared/native/platform";
 import { systemCalls } from "#shared/native/systemCalls";
 import { type ActiveCall, useCallStore } from "../store";
+import { ringForPage } from "./ringing";
 import { carryOut, takeChoice } from "./screenChoices";
 
 const isOver = (call: ActiveCall | null) => !call || call.status === "ended" || call.status === "failed";
@@ -16,12 +16,6 @@ const quietly = (what: string, work: Promise<unknown>) =>
     () => {},
     (error: unknown) => console.warn(`[NativeCallBridge] ${what}:`, error),
   );
-
-/** A push may have brought up the screen for a call that finds the page busy. */
-export function endScreenUnlessTaken({ callId }: MatrixCall): void {
-  if (useCallStore().matrixCall?.callId !== callId)
-    void quietly("second call not ended", systemCalls.reportCallEnded({ callId }));
-}
 
 /** For as long as the page lives. */
 export function followCallScreen(): void {
@@ -48,10 +42,7 @@ export function followCallScreen(): void {
 function announce({ callId, roomId, peerName, type }: ActiveCall): void {
   const choice = takeChoice({ callId, roomId });
   if (choice) void carryOut(choice);
-  else {
-    const report = { callId, callerName: peerName, roomId, hasVideo: type === "video" };
-    void quietly("not ringing", systemCalls.ensureIncomingCallVisible(report));
-  }
+  else void ringForPage({ callId, callerName: peerName, roomId, hasVideo: type === "video" });
 }
 
 function enter({ callId, peerName: callerName, type: callType, direction }: ActiveCall): void {

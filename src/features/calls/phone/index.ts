@@ -5,9 +5,9 @@ import { systemCalls } from "#shared/native/systemCalls";
 import { hangup, toggleCamera } from "../service";
 import { useCallStore } from "../store";
 import { setupAudioWatchdog } from "./audioWatchdog";
-export { endScreenUnlessTaken } from "./callScreen";
 import { followCallScreen } from "./callScreen";
 import { installNativeWebRTC } from "./install";
+export { ringForPush, takeOverRinging } from "./ringing";
 import { followScreenChoices } from "./screenChoices";
 
 async function followOwnScreen(): Promise<void> {

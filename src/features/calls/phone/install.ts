@@ -25,7 +25,7 @@ async function capture({ video }: MediaStreamConstraints): Promise<MediaStream> 
 
 /** For as long as the page lives. */
 export async function installNativeWebRTC(): Promise<void> {
-  globalThis.RTCPeerConnection = NativeRTCProxy as unknown as typeof RTCPeerConnection;
+  Object.assign(globalThis, { RTCPeerConnection: NativeRTCProxy, webkitRTCPeerConnection: NativeRTCProxy });
   replaceCallCapture(capture);
   // A page that was reloaded or has crashed leaves its call running in the shell, heard on and without a way to end it.
   for (const leftover of [NativeWebRTC.closeAllPeerConnections(), NativeWebRTC.dismissCallUI()])

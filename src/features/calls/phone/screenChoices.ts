@@ -8,6 +8,7 @@ import { type ScreenChoice, systemCalls } from "#shared/native/systemCalls";
 import { answerCall, hangup, rejectCall } from "../service";
 import { useCallStore } from "../store";
 import { isInviteEventExpired } from "./inviteAge";
+import { callEvents } from "./ringing";
 
 type Choice = "answer" | "reject";
 
@@ -15,23 +16,26 @@ const KEPT_MS = 60_000;
 const FEED_AFTER_MS = 2000;
 const ANSWER_WAIT_MS = 30_000;
 
-let pending: (ScreenChoice & { choice: Choice }) | undefined;
+/** The last call of each kind: one may have been declined shortly before another was accepted. */
+const pending = new Map<Choice, ScreenChoice>();
 const timers = new Timers();
 
 const isSame = (one: ScreenChoice, other: ScreenChoice) =>
   one.callId && other.callId ? one.callId === other.callId : !!one.roomId && one.roomId === other.roomId;
 
+const choiceFor = (call: ScreenChoice) => [...pending].find(([, waiting]) => isSame(waiting, call))?.[0];
+
 /** Only for that call, and once: the next one has to ring. */
 export function takeChoice(call: ScreenChoice): Choice | undefined {
-  if (!pending || !isSame(pending, call)) return undefined;
-  const { choice } = pending;
-  forget();
+  const choice = choiceFor(call);
+  if (choice) forget(choice);
   return choice;
 }
 
-function forget(): void {
-  pending = undefined;
-  timers.clearAll();
+function forget(choice: Choice): void {
+  pending.delete(choice);
+  timers.clear(choice);
+  if (choice === "answer") for (const name of ["feed", "give up"]) timers.clear(name);
 }
 
 function isRunning(call: ScreenChoice): boolean {
@@ -48,14 +52,15 @@ export async function carryOut(choice: Choice): Promise<void> {
 function choose(choice: Choice, call: ScreenChoice): void {
   if (!call.callId && !call.roomId) return;
   if (isRunning(call)) return void carryOut(choice);
-  timers.clearAll();
-  pending = { ...call, choice };
-  timers.start("forget", KEPT_MS, forget);
+  takeChoice(call); // they have changed their mind
+  forget(choice);
+  pending.set(choice, call);
+  timers.start(choice, KEPT_MS, () => forget(choice));
   if (choice === "reject") return;
   timers.start("feed", FEED_AFTER_MS, () => timers.repeat("feed", 1000, () => feedMissedInvite(call)));
   timers.start("give up", ANSWER_WAIT_MS, () => {
     console.warn("[NativeCallBridge] Timed out waiting for the call:", call.callId);
-    forget();
+    forget("answer");
     if (call.callId) systemCalls.reportCallEnded({ callId: call.callId }).catch(() => {});
   });
 }
@@ -65,12 +70,7 @@ function feedMissedInvite({ callId, roomId }: ScreenChoice): void {
   const { client } = getMatrixClientService();
   const handler = client?.callEventHandler;
   if (!handler || !callId || handler.calls.has(callId)) return;
-  const events =
-    client!
-      .getRoom(roomId ?? "")
-      ?.getLiveTimeline()
-      .getEvents() ?? [];
-  const ofCall = events.filter((event) => event.getContent().call_id === callId);
+  const ofCall = callEvents(callId, roomId ?? "");
   const invite = ofCall.find((event) => event.getType() === "m.call.invite");
   if (!invite) return;
   timers.clear("feed");
@@ -85,7 +85,7 @@ export async function followScreenChoices(): Promise<void> {
   await systemCalls.addListener("callDeclined", (call) => choose("reject", call));
   await systemCalls.addListener("callEnded", (call) => {
     if (isRunning(call)) hangup();
-    else if (pending && isSame(pending, call)) choose("reject", call); // accepted, and given up before it was there
+    else if (choiceFor(call)) choose("reject", call); // accepted, and given up before it was there
   });
   choose("answer", await systemCalls.getPendingAnswer());
   choose("reject", await systemCalls.getPendingReject());

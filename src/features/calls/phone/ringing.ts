@@ -1,0 +1,56 @@
+/** The phone's own screen for a call that comes in: a push often brings it up before the page knows of the call. */
+import type { MatrixCall } from "matrix-js-sdk/lib/webrtc/call";
+import type { MatrixEvent } from "matrix-js-sdk";
+import { getMatrixClientService } from "#entities/chat/matrix/index";
+import { sleep } from "#shared/lib/timeout";
+import { type IncomingCallReport, systemCalls } from "#shared/native/systemCalls";
+import { useCallStore } from "../store";
+import { MAX_INVITE_LIFETIME_MS } from "./inviteAge";
+
+/** Calls that have reached the page: it ends their ringing, and a late push must not start it anew. */
+const reached = new Set<string>();
+const pushed = new Set<string>();
+
+const warn = (what: string) => (error: unknown) => console.warn(`[NativeCallBridge] ${what}:`, error);
+
+/** What the client still has of a call's events, oldest first. */
+export function callEvents(callId: string, roomId: string): MatrixEvent[] {
+  const events = getMatrixClientService().client?.getRoom(roomId)?.getLiveTimeline().getEvents() ?? [];
+  return events.filter((event) => event.getContent().call_id === callId);
+}
+
+/** Answered, refused or given up: perhaps on another device. */
+const isSettled = ({ callId, roomId }: IncomingCallReport) =>
+  callEvents(callId, roomId).some((event) => /^m\.call\.(answer|reject|hangup)$/.test(event.getType()));
+
+export async function ringForPush(call: IncomingCallReport): Promise<void> {
+  const { callId } = call;
+  if (reached.has(callId) || isSettled(call)) return;
+  pushed.add(callId);
+  await systemCalls.reportIncomingCall(call);
+  void endWithCall(call);
+}
+
+/** A call whose end comes together with it never reaches the page. */
+async function endWithCall(call: IncomingCallReport): Promise<void> {
+  const { callId } = call;
+  for (const end = Date.now() + MAX_INVITE_LIFETIME_MS; Date.now() < end && !reached.has(callId); await sleep(1000))
+    if (isSettled(call)) return systemCalls.reportCallEnded({ callId }).catch(warn("call not ended"));
+}
+
+export async function ringForPage(call: IncomingCallReport): Promise<void> {
+  try {
+    await systemCalls.ensureIncomingCallVisible(call);
+  } catch (error) {
+    warn("falling back")(error);
+    // An older shell would show a second screen.
+    if (!pushed.has(call.callId)) await systemCalls.reportIncomingCall(call).catch(warn("not ringing"));
+  }
+}
+
+/** The page knows of the call. It may be busy with another one. */
+export function takeOverRinging({ callId }: MatrixCall): void {
+  reached.add(callId);
+  if (useCallStore().matrixCall?.callId !== callId)
+    systemCalls.reportCallEnded({ callId }).catch(warn("second call not ended"));
+}
