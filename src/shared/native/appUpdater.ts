@@ -1,6 +1,6 @@
 /**
  * The Android shell's own updates, where its builds have them. The shell installs only what is signed like itself; the page
- * never downloads or starts a package.
+ * never downloads or starts a package. While Tor is on, the shell asks and downloads through it.
  */
 import { registerPlugin } from "@capacitor/core";
 import { isAndroid } from "./platform";
