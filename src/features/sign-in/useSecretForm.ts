@@ -35,7 +35,8 @@ export function useSecretForm(signIn: (secret: string) => Promise<{ error: strin
       await new Promise((resolve) => setTimeout(resolve, 30));
       const { error, fault } = await signIn(typed);
       if (!error) reset();
-      else if (secret.value.trim() !== typed) return false; // corrected meanwhile
+      else if (secret.value.trim() !== typed)
+        return false; // corrected meanwhile
       else if (fault) problem.value = [`auth.${fault.kind}`, { ...fault }];
       else problem.value = [REFUSALS[error] ?? "auth.invalidKey"];
       return !error;
