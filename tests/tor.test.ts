@@ -114,7 +114,9 @@ test("a day on the phone: the chat waits for Tor, and everything goes through it
   await button(page, "More").click();
   await page.getByRole("menuitem", { name: "Video call" }).click();
   await page.getByRole("dialog", { name: "Call past Tor?" }).getByText("the relay sees your IP address").waitFor();
+  const stepBack = page.waitForEvent("framenavigated"); // in the history; a reload before would be undone by it
   await page.getByRole("dialog").getByRole("button", { name: "Cancel" }).click();
+  await stepBack;
 
   const devtools = await page.context().newCDPSession(page);
   await Promise.all([page.waitForEvent("load"), devtools.send("Page.reload", { ignoreCache: true })]);
@@ -122,26 +124,6 @@ test("a day on the phone: the chat waits for Tor, and everything goes through it
   await letDaemonStart(page);
   await connected(page);
   expect(await sentDirectly()).toEqual([]);
-});
-
-test("without Tor nothing leaves on Always, until the person turns it off", async () => {
-  await sentDirectly();
-  const olderShell = phoneShell({ App: undefined, StatusBar: undefined });
-  const page = await openShell("always", olderShell, "#/login");
-  const failures: Error[] = [];
-  page.on("pageerror", (error) => failures.push(error));
-  await signIn(page, await newAccount("Tilda"));
-  await page.getByRole("status").getByText("Nothing is sent until it runs").waitFor();
-  await button(page, "Tor network state — disabled").click();
-  await page.getByRole("main").getByText("Error", { exact: true }).waitFor();
-  await button(page, /Connecting/).waitFor();
-  expect(await sentDirectly()).toEqual([]);
-
-  await page.getByRole("radio", { name: "Never" }).click();
-  await page.getByRole("dialog").getByRole("button", { name: "Never" }).click();
-  await connected(page);
-  expect(await sentDirectly()).not.toEqual([]);
-  expect(failures).toEqual([]);
 });
 
 test("a start that can't be secured ends; who wants to goes on without Tor", async () => {
@@ -270,4 +252,25 @@ test("with Tor off, answers arrive while they come, and uploads tell their progr
     return loaded;
   }, url);
   expect(progress).toBe(1_000_000);
+});
+
+/** The last one: what its page sends past Tor at the end may still be on its way when another test begins. */
+test("without Tor nothing leaves on Always, until the person turns it off", async () => {
+  await sentDirectly();
+  const olderShell = phoneShell({ App: undefined, StatusBar: undefined });
+  const page = await openShell("always", olderShell, "#/login");
+  const failures: Error[] = [];
+  page.on("pageerror", (error) => failures.push(error));
+  await signIn(page, await newAccount("Tilda"));
+  await page.getByRole("status").getByText("Nothing is sent until it runs").waitFor();
+  await button(page, "Tor network state — disabled").click();
+  await page.getByRole("main").getByText("Error", { exact: true }).waitFor();
+  await connecting(page).waitFor();
+  expect(await sentDirectly()).toEqual([]);
+
+  await page.getByRole("radio", { name: "Never" }).click();
+  await page.getByRole("dialog").getByRole("button", { name: "Never" }).click();
+  await connected(page);
+  expect(await sentDirectly()).not.toEqual([]);
+  expect(failures).toEqual([]);
 });
