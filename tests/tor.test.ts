@@ -265,7 +265,9 @@ test("without Tor nothing leaves on Always, until the person turns it off", asyn
   await page.getByRole("status").getByText("Nothing is sent until it runs").waitFor();
   await button(page, "Tor network state — disabled").click();
   await page.getByRole("main").getByText("Error", { exact: true }).waitFor();
-  await connecting(page).waitFor();
+  await button(page, /Connecting/)
+    .first()
+    .waitFor(); // on the account's tab, and beside the chats while they still show
   expect(await sentDirectly()).toEqual([]);
 
   await page.getByRole("radio", { name: "Never" }).click();
