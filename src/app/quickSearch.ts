@@ -1,5 +1,5 @@
-import { useEventListener } from "@vueuse/core";
 import { ref } from "vue";
+import { followEvent } from "#shared/lib/followEvent";
 import { isShortcut } from "#shared/lib/shortcut";
 
 export const isSearching = ref(false);
@@ -9,7 +9,7 @@ export const isSearching = ref(false);
  * engine with the search is still on its way.
  */
 export function useQuickSearch(isSignedIn: () => boolean): void {
-  useEventListener(document, "keydown", (event) => {
+  followEvent<KeyboardEvent>(document, "keydown", (event) => {
     if (!isSignedIn() || !isShortcut(event, "k")) return;
     event.preventDefault();
     if (!(event.target as Element).closest("[aria-modal]")) isSearching.value = true;

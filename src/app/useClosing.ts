@@ -4,9 +4,9 @@
  * Each open thing has a step of its own in the browser's history; the address stays the same. Going back closes the thing,
  * and whatever closes by other means takes its step along.
  */
-import { useEventListener } from "@vueuse/core";
 import { watch } from "vue";
 import { handleBackButton, openCount } from "#shared/lib/backButton";
+import { followEvent } from "#shared/lib/followEvent";
 
 interface Steps {
   address: string;
@@ -55,6 +55,6 @@ export function useClosing(): void {
   }
 
   watch(openCount, followSoon, { immediate: true });
-  useEventListener(window, "popstate", onStep);
-  useEventListener(document, "keydown", onKeydown);
+  followEvent(window, "popstate", onStep);
+  followEvent(document, "keydown", onKeydown);
 }

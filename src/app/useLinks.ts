@@ -1,6 +1,6 @@
-import { useEventListener } from "@vueuse/core";
 import { onMounted } from "vue";
 import { translate } from "#shared/i18n/index";
+import { followEvent } from "#shared/lib/followEvent";
 import { useToast } from "#shared/lib/toast";
 import { isNative } from "#shared/native/platform";
 import { setDeepLinkHandlers } from "./deepLinks";
@@ -23,7 +23,7 @@ export function useLinks(): void {
         .then(({ followShares }) => followShares())
         .catch((error) => console.warn("[share-target] The phone shell shares nothing:", error));
   });
-  useEventListener<CustomEvent<{ roomId?: string }>>(window, "push:openRoom", ({ detail: { roomId } }) => {
+  followEvent<CustomEvent<{ roomId?: string }>>(window, "push:openRoom", ({ detail: { roomId } }) => {
     if (roomId) storedRequests.noticeRoom.set(roomId);
   });
 }

@@ -4,12 +4,11 @@ import {
   MATRIX_HOSTS,
   accountHexId,
   base64Text,
-  directRoomAliasHash,
   matrixId,
   matrixIdLocalPart,
   orderHostsFrom,
-  sha224Digest,
 } from "./chatIdentifiers";
+import { directRoomAliasHash, sha224Digest } from "./directRoomAlias";
 
 const hash = (text: string) => Buffer.from(sha224Digest(text)).toString("hex");
 

@@ -1,9 +1,7 @@
 /**
- * How chat names things: Matrix user ids, the alias that both members of a one-to-one conversation compute alike, the
- * list of home servers, and the text forms that encrypted bodies and caches use. Hex names live in hexName.ts.
+ * How chat names things: Matrix user ids, the list of home servers, and the text forms that encrypted bodies and caches
+ * use. Hex names live in hexName.ts, the names of one-to-one rooms in directRoomAlias.ts.
  */
-import { sha224 } from "@noble/hashes/sha2.js";
-import { bytesToHex, utf8ToBytes } from "@noble/hashes/utils.js";
 import { base64 } from "@scure/base";
 import { settings } from "#shared/config/settings";
 
@@ -46,30 +44,6 @@ export const deviceIdKey = (address: string) => `matrix_device_id:${address}`;
 
 /** Name in the vault of the token by which an account is signed in at the home server. */
 export const accessTokenName = (address: string) => `accessToken:${address}`;
-
-const aliasHashes = new Map<string, string>();
-
-/**
- * The name of the room of two users: 56 hex digits, the same for both sides; null for a user with oneself. Versions, from
- * 2 up, name the rooms that follow when older ones are dead.
- */
-export function directRoomAliasHash(myLocalPart: string, otherLocalPart: string, version?: number): string | null {
-  if (myLocalPart === otherLocalPart) return null;
-  // The product is meant to lose its low digits: both sides hash the text of a double.
-  const product = String(hexToNumber(myLocalPart) * hexToNumber(otherLocalPart) * 2);
-  const text = version ? `${product}-${version}` : product;
-  let hash = aliasHashes.get(text);
-  if (!hash) aliasHashes.set(text, (hash = bytesToHex(sha224Digest(text))));
-  return hash;
-}
-
-/** Goes through BigInt, which rounds correctly; parseInt may be off in the last bit of such long texts. */
-function hexToNumber(hex: string): number {
-  const digits = /^[0-9a-f]+/i.exec(hex)?.[0];
-  return digits ? Number(BigInt(`0x${digits}`)) : NaN;
-}
-
-export const sha224Digest = (text: string): Uint8Array => sha224(utf8ToBytes(text));
 
 /**
  * Text as base64. Differs from plain UTF-8 in two ways that stored messages depend on: CR LF becomes LF, and the halves

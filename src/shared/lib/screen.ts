@@ -1,7 +1,13 @@
-/** Screen queries that the layout follows. Call them while a component is being set up. */
-import { useMediaQuery } from "@vueuse/core";
+/** Screen queries that the layout follows. Call them while a component or a store is being set up. */
+import { readonly, ref, type Ref } from "vue";
+import { followEvent } from "./followEvent";
 
-export { useMediaQuery };
+export function useMediaQuery(query: string): Readonly<Ref<boolean>> {
+  const list = matchMedia(query);
+  const matches = ref(list.matches);
+  followEvent(list, "change", () => (matches.value = list.matches));
+  return readonly(matches);
+}
 export const useIsMobile = () => useMediaQuery("(max-width: 767px)");
 export const useIsDesktop = () => useMediaQuery("(min-width: 1024px)");
 export const useIsLandscapePhone = () =>

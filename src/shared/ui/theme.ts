@@ -1,7 +1,7 @@
 /** The store "theme": how the application looks on this device. The tokens take what it sets on the root element. */
-import { usePreferredDark } from "@vueuse/core";
 import { defineStore } from "pinia";
 import { computed, ref, watch, type Ref } from "vue";
+import { useMediaQuery } from "#shared/lib/screen";
 import { useStoredValue } from "#shared/lib/storedValue";
 import { showTheme, storedTheme, systemTheme, Theme } from "./startTheme";
 
@@ -75,7 +75,7 @@ const isKeyOf = (map: object) => (value: string) => Object.hasOwn(map, value);
 export const useThemeStore = defineStore("theme", () => {
   /** Empty until somebody chooses: the system's theme shows, and its changes too. */
   const theme = ref<Theme | "">(storedTheme() ?? "");
-  const isSystemDark = usePreferredDark();
+  const isSystemDark = useMediaQuery("(prefers-color-scheme: dark)");
   const isDarkMode = computed(() => (theme.value ? theme.value === Theme.dark : isSystemDark.value));
   const show = () => showTheme(isDarkMode.value ? Theme.dark : Theme.light);
   watch(isDarkMode, show, { flush: "sync" });

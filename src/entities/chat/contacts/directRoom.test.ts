@@ -3,7 +3,7 @@ import { endAll, newAddress, signIn } from "#entities/chat/store/testAccounts";
 import { afterAll, afterEach, expect, it, vi } from "vitest";
 
 const { hexEncodeName } = await import("#shared/lib/hexName");
-const { directRoomAliasHash } = await import("#shared/lib/chatIdentifiers");
+const { directRoomAliasHash } = await import("#shared/lib/directRoomAlias");
 const { inviteAbsentPeer } = await import("#entities/chat/store/members/absentPeer");
 const { findOrCreateDirectRoom } = await import("./directRoom");
 

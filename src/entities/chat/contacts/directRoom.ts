@@ -5,7 +5,8 @@
  */
 import type { Room } from "matrix-js-sdk";
 import { getJoinRule, type MatrixClientService, MatrixKit } from "#entities/chat/matrix/index";
-import { DEFAULT_MATRIX_HOST, directRoomAliasHash, matrixId, matrixIdLocalPart } from "#shared/lib/chatIdentifiers";
+import { DEFAULT_MATRIX_HOST, matrixId, matrixIdLocalPart } from "#shared/lib/chatIdentifiers";
+import { directRoomAliasHash } from "#shared/lib/directRoomAlias";
 import { hexEncodeName } from "#shared/lib/hexName";
 
 const MAX_VERSION = 100;

@@ -9,7 +9,7 @@ import { pbkdf2 } from "@noble/hashes/pbkdf2.js";
 import { sha256, sha512 } from "@noble/hashes/sha2.js";
 import { bytesToHex } from "@noble/hashes/utils.js";
 import { settings } from "#shared/config/settings";
-import { sha224Digest } from "#shared/lib/chatIdentifiers";
+import { sha224Digest } from "#shared/lib/directRoomAlias";
 import { yieldToEventLoop } from "#shared/lib/eventLoop";
 import type { MemberKeys } from "./types";
 

@@ -1,7 +1,8 @@
 import "#shared/lib/polyfills";
 import type { Room } from "matrix-js-sdk";
 import { expect, it } from "vitest";
-import { directRoomAliasHash, matrixId } from "#shared/lib/chatIdentifiers";
+import { matrixId } from "#shared/lib/chatIdentifiers";
+import { directRoomAliasHash } from "#shared/lib/directRoomAlias";
 import type { MatrixClientService } from "./clientService";
 import { getJoinRule, getMemberPowerLevel, getMemberPowerLevelExplicit, mayPerform } from "./powerLevels";
 import { MatrixKit } from "./roomKit";

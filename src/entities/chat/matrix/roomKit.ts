@@ -1,5 +1,6 @@
 import type { Room, RoomMember } from "matrix-js-sdk";
-import { directRoomAliasHash, matrixId, matrixIdLocalPart } from "#shared/lib/chatIdentifiers";
+import { matrixId, matrixIdLocalPart } from "#shared/lib/chatIdentifiers";
+import { directRoomAliasHash } from "#shared/lib/directRoomAlias";
 import type { MatrixClientService } from "./clientService";
 import { getJoinRule } from "./powerLevels";
 
