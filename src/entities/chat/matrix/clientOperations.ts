@@ -263,6 +263,22 @@ export class ClientOperations {
     return { events: page.chunk, end: page.chunk.length ? page.end : undefined };
   }
 
+  /**
+   * What a lost answer would have told. A server forgets transaction ids, mostly within the hour, and what was said since may
+   * have pushed the event out of the client's timeline.
+   */
+  async findSentEvent(roomId: string, transactionId: string): Promise<string | undefined> {
+    const client = this.running;
+    const path = `/rooms/${encodeURIComponent(roomId)}/messages`;
+    const filter = JSON.stringify({ senders: [client.getUserId()] });
+    const page = await client.http.authedRequest<{ chunk: RoomEvent[] }>(Method.Get, path, {
+      dir: "b",
+      limit: "100",
+      filter,
+    });
+    return page.chunk.find((event) => event.unsigned?.transaction_id === transactionId)?.event_id;
+  }
+
   /** The raw event, as the server has it. */
   async fetchRoomEvent(roomId: string, eventId: string): Promise<Content | null> {
     try {

@@ -78,7 +78,10 @@ export class OperationQueue {
     });
   }
 
-  /** Takes the oldest operation that is due in a room without one in progress; else tells when the next is due. */
+  /**
+   * Takes the oldest operation that is due in a room without one in progress; else tells when the next is due. The operation
+   * still names the time of its last attempt, if there was one.
+   */
   async claim(busyRooms: ReadonlySet<string>): Promise<ClaimResult> {
     return this.db.transaction("rw", this.db.pendingOps, async () => {
       const now = Date.now();
@@ -92,9 +95,8 @@ export class OperationQueue {
       if (!due.length) {
         return heads.length ? { wakeAt: Math.min(...heads.map((op) => op.nextAttemptAt)) } : {};
       }
-      const claim = { status: "syncing", lastAttemptAt: now } as const;
-      await this.db.pendingOps.update(due[0].id!, claim);
-      return { op: { ...due[0], ...claim } };
+      await this.db.pendingOps.update(due[0].id!, { status: "syncing", lastAttemptAt: now });
+      return { op: { ...due[0], status: "syncing" } };
     });
   }
 

@@ -34,9 +34,14 @@ export async function sendOperation(sender: Sender, op: PendingOp): Promise<void
   const message = MESSAGE_OP_TYPES.includes(op.type) ? await sender.messages.getByClientId(op.clientId) : undefined;
   // Deleted or cancelled while it waited.
   if (message && !message.eventId && (message.softDeleted || message.deleted || message.status === "cancelled")) return;
+  if (message && !message.eventId && op.lastAttemptAt) {
+    // an earlier try may have got out without an answer
+    message.eventId = (await sender.service.findSentEvent(op.roomId, op.clientId)) ?? null;
+    if (message.eventId && op.type !== "send_file") return sender.messages.confirmSent(op.clientId, message.eventId);
+  }
   if (message && !message.eventId) await sender.beforeSending?.(op.roomId);
   if (op.type === "send_file") return sendFile(sender, op, message);
-  if (message?.eventId) return; // it got out before, and only the answer was lost
+  if (message?.eventId) return; // the sync has told so already
   await withTimeout(sendWithoutFile(sender, op), SEND_TIMEOUT_MS, "Message send");
 }
 

@@ -90,6 +90,23 @@ describe("texts", () => {
     expect(stored).toMatchObject({ status: "synced", eventId: expect.stringMatching(/^\$/) });
   });
 
+  it("go once, although only the server's history still knows the first try", async () => {
+    engine.setOnline(false);
+    const { clientId } = await write("once");
+    const service = getMatrixClientService();
+    const eventId = await service.sendText(roomId, btoa("once"), clientId);
+    await db.pendingOps.toCollection().modify({ lastAttemptAt: Date.now() });
+    await until(() => textsIn().length === 1);
+    service.getRoom(roomId)!.resetLiveTimeline("gap"); // as after many messages
+    server.controls.forgetTransactions();
+    engine.setOnline(true);
+    await until(isIdle);
+    expect(await messages.getByClientId(clientId)).toMatchObject({ eventId, status: "synced" });
+    await service.sendText(roomId, btoa("next"));
+    await until(() => textsIn().includes("next"));
+    expect(textsIn()).toEqual(["once", "next"]);
+  });
+
   it("go on where a closed page left them, although the clock was put back since", async () => {
     server.controls.delay("/send/m.room.message", 300, 1);
     const first = await write("first");
