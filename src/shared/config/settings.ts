@@ -35,7 +35,10 @@ export interface Settings {
   imageHostKey: string;
   /** Where pictures lie that are named without an address. */
   siteImages: string;
-  /** Hosts whose pictures in posts load by themselves, with their subdomains. Others would learn who reads which post. */
+  /**
+   * Hosts whose pictures in posts and of people load by themselves, with their subdomains. Others would learn who reads which
+   * post, and where somebody is whom a stranger has written to.
+   */
   imageHosts: string[];
   /** Host that took over the videos and previews of closed video servers. */
   videoArchiveHost: string;

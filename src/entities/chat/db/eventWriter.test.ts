@@ -247,6 +247,22 @@ it("counts each voter once, for the poll's own options, and lets only its sender
   expect((await stored("$poll")).pollInfo).toMatchObject({ ended: true, endedBy: PEER });
 });
 
+it("lets nothing that is said in one room change the messages of another", async () => {
+  const options = [{ id: "a", text: "A" }];
+  const poll = incoming({ eventId: "$poll", type: "poll", pollInfo: { question: "?", options, votes: {} } });
+  const message = incoming({ eventId: "$m" });
+  await writer.writeMessages([message, poll]);
+  const before = await db.messages.toArray();
+  const elsewhere = { roomId: "!elsewhere:test", senderAddress: PEER, isMine: false };
+  await writer.writeRedaction({ redactedEventId: "$m", roomId: elsewhere.roomId });
+  await writer.writeEdit(elsewhere.roomId, { targetEventId: "$m", senderAddress: PEER, newContent: "second" });
+  await writer.writeReaction({ ...elsewhere, eventId: "$r", targetEventId: "$m", emoji: "👎" });
+  await writer.writeVote({ ...elsewhere, pollEventId: "$poll", voter: PEER, optionId: "a" });
+  await writer.writePollEnd("$poll", PEER, elsewhere.roomId);
+  await writer.writeMessages([message]); // it comes again with its history
+  expect(await db.messages.toArray()).toEqual(before);
+});
+
 describe("a message that cannot be decrypted yet", () => {
   it("stands in the room list with its own sender, and is queued once", async () => {
     await writer.writeMessage(incoming({ content: "readable" }));

@@ -183,7 +183,7 @@ export class EventWriter extends MessageChanges {
   }
 
   async writeRedaction({ redactedEventId, roomId }: { redactedEventId: string; roomId: string }): Promise<void> {
-    this.redacted.put(redactedEventId, true); // at once: what it deletes may still wait in a buffer
+    this.redacted.put(redactedEventId, roomId); // at once: what it deletes may still wait in a buffer
     await this.writeBuffer?.flushNow();
     await this.delete(roomId, redactedEventId);
   }

@@ -1,6 +1,7 @@
 /**
  * What happens to messages after they were written: edits, reactions, votes, deletions, late decryption. These events may
- * come before their message: then they wait for it.
+ * come before their message: then they wait for it. They count in their own room only: what somebody may do there says nothing
+ * about messages elsewhere.
  */
 import { addressFromMatrixId } from "#entities/chat/messages/index";
 import { ENCRYPTED_PLACEHOLDER, type LocalMessage, type PollInfo } from "#entities/chat/types";
@@ -51,7 +52,8 @@ const REACTION_WINDOW = 500;
 
 export class MessageChanges extends RoomPreviews {
   private readonly early = new EarlyChanges(this.db);
-  protected readonly redacted = new Stash<true>();
+  /** Taken-back events, with the room in which that was said. */
+  protected readonly redacted = new Stash<string>();
 
   /** To be called once these messages are stored. */
   protected async applyEarlyChanges(messages: readonly { roomId: string; eventId: string }[]): Promise<void> {
@@ -66,7 +68,8 @@ export class MessageChanges extends RoomPreviews {
           else await this.addReactions([change.reaction]);
         }
       });
-    for (const [eventId, roomId] of roomIds) if (this.redacted.get(eventId)) await this.delete(roomId, eventId);
+    for (const [eventId, roomId] of roomIds)
+      if (this.redacted.get(eventId) === roomId) await this.delete(roomId, eventId);
   }
 
   async writeEdit(roomId: string, edit: IncomingEdit): Promise<void> {
@@ -76,7 +79,7 @@ export class MessageChanges extends RoomPreviews {
     await this.db.changeMessages(async () => {
       const message = await this.messages.getByEventId(targetEventId);
       if (!message) return this.early.add(roomId, targetEventId, [{ edit }]);
-      if (message.senderId !== senderAddress) return;
+      if (message.senderId !== senderAddress || message.roomId !== roomId) return;
       const isApplied = await this.messages.editLocal(targetEventId, newContent, editTs);
       if (isApplied) await this.refreshPreview({ ...message, content: newContent, decryptionStatus: "ok" });
     });
@@ -126,7 +129,9 @@ export class MessageChanges extends RoomPreviews {
     }
     await this.db.changeMessages(async () => {
       for (const message of await this.messages.getByEventIds([...byTarget.keys()])) {
-        const added = await withoutTakenBack(this.db, message.roomId, byTarget.get(message.eventId!) ?? []);
+        const isHere = ({ roomId }: IncomingReaction) => !roomId || roomId === message.roomId;
+        const given = (byTarget.get(message.eventId!) ?? []).filter(isHere);
+        const added = await withoutTakenBack(this.db, message.roomId, given);
         byTarget.delete(message.eventId!);
         if (!added.length) continue;
         await this.messages.updateReactions(message.eventId!, added.reduce(addReaction, message.reactions ?? {}));
@@ -166,6 +171,7 @@ export class MessageChanges extends RoomPreviews {
     await this.db.changeMessages(async () => {
       const message = await this.messages.getByEventId(pollEventId);
       if (!message) return this.early.add(roomId, pollEventId, [event]);
+      if (roomId && message.roomId !== roomId) return;
       const updated = message.pollInfo && change(message.pollInfo, message.senderId);
       if (updated && updated !== message.pollInfo) await this.messages.updatePollInfo(pollEventId, updated);
     });
@@ -174,6 +180,7 @@ export class MessageChanges extends RoomPreviews {
   /** `id`: an event id, or the client id of an own message that is not sent yet. */
   async delete(roomId: string, id: string): Promise<void> {
     await this.db.changeMessages(async () => {
+      if (((await this.messages.getById(id))?.roomId ?? roomId) !== roomId) return;
       const message = await this.messages.softDelete(id);
       if (!message && (await this.removeReaction(roomId, id))) return;
       await this.messages.markReplyDeleted(id, roomId);
