@@ -429,6 +429,12 @@ it("shows an old message that only the server has, and from there all until the 
   const [late] = await say(1);
   await expect.poll(() => texts(anna).at(-1)).toBe(late);
   expect(await readAll(anna, "Older")).toEqual([...before, "old", ...after, late]);
+
+  // a search finds what is stored before the hole around it is known to be filled
+  const { _key, timestamp } = anna.shown()[5];
+  const hole = { after: 0, before: timestamp + 1, token: "any" };
+  await anna.state.chatDbKitRef.value!.historyHoles.change(roomId, () => [hole]);
+  expect(await jump(_key!)).toBe("shown");
 });
 
 it("says what an old reply quotes, although nobody has scrolled to either", async () => {

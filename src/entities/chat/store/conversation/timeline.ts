@@ -205,15 +205,17 @@ export function createTimeline(state: ChatState) {
     const kit = state.chatDbKitRef.value;
     const roomId = state.activeRoomId.value;
     if (!kit || !roomId) return "unknown";
+    let eventId = id;
     const find = async () => {
       const row = (await kit.messages.getByEventId(id)) ?? (await kit.messages.getByClientId(id));
+      eventId = row?.eventId ?? id;
       if (row?.roomId !== roomId || row.timestamp <= clearedAtOf(state, roomId)) return undefined;
       const whole = await wholeAround(kit, roomId, row.timestamp);
       return row.timestamp > whole.after ? { row, ...whole } : undefined;
     };
     let found = await find();
     try {
-      if (!found && (await loadAround(state, roomId, id))) found = await find();
+      if (!found && (await loadAround(state, roomId, eventId))) found = await find();
     } catch (error) {
       console.warn("[chat-store] message not loaded:", id, error);
       return "unreachable";
