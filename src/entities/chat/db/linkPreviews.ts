@@ -1,3 +1,4 @@
+import { trimLink } from "#entities/chat/messages/index";
 import type { LinkPreview } from "#entities/chat/types";
 import type { ChatDatabase } from "./database";
 
@@ -14,7 +15,7 @@ export async function storeLinkPreview(
   const url = PREVIEW_URL_PATTERN.exec(message.content)?.[0];
   if (!url) return;
   try {
-    const linkPreview = await fetchPreview(url);
+    const linkPreview = await fetchPreview(trimLink(url));
     if (linkPreview) await db.messages.where("clientId").equals(message.clientId).modify({ linkPreview });
   } catch {
     // no preview then

@@ -33,6 +33,14 @@ export function parsePostLink(address: string): PostLinkInfo | undefined {
   return { txid, ...(commentId && { commentId }), isVideo };
 }
 
+/** A link as it stands in a text, without what ends the sentence or the brackets around it. */
+export function trimLink(link: string): string {
+  const isInBrackets = !link.includes("(");
+  let end = link.length;
+  while (".,;:!?…'\"’”»".includes(link[end - 1]) || (isInBrackets && link[end - 1] === ")")) end--;
+  return link.slice(0, end);
+}
+
 const withScheme = (address: string) => (address.startsWith("www.") ? `https://${address}` : address);
 
 /** Addresses of the reader's own machine and network. */

@@ -168,6 +168,15 @@ const cases: [(...args: never[]) => unknown, [unknown[], unknown][]][] = [
       ],
       [[`@${HEX}:anna`], [{ type: "mention", content: "@anna", userId: HEX }]],
       [[`https://a.org/@${HEX}:anna`], [expect.objectContaining({ type: "link" })]],
+      [
+        ["(www.a.org/b)."],
+        [
+          { type: "text", content: "(" },
+          { type: "link", content: "www.a.org/b", href: "https://www.a.org/b" },
+          { type: "text", content: ")." },
+        ],
+      ],
+      [["https://a.org/b_(c)"], [expect.objectContaining({ type: "link", content: "https://a.org/b_(c)" })]],
       [["http://localhost"], [{ type: "text", content: "http://localhost" }]],
     ],
   ],

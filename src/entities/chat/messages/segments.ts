@@ -1,5 +1,5 @@
 /** Divides a message's text into what is drawn differently: plain text, links, links to posts, and people. */
-import { isSafeUrl, linkTarget, parsePostLink } from "./links";
+import { isSafeUrl, linkTarget, parsePostLink, trimLink } from "./links";
 import { LINK_PATTERN, MENTION_PATTERN, POST_LINK_PATTERN, type MessageSegment } from "./text";
 
 interface Found {
@@ -11,7 +11,8 @@ interface Found {
 function find(text: string, pattern: RegExp, read: (match: RegExpExecArray) => MessageSegment | undefined): Found[] {
   return [...text.matchAll(pattern)].flatMap((match) => {
     const segment = read(match);
-    return segment ? [{ start: match.index, end: match.index + match[0].length, segment }] : [];
+    const { length } = segment?.type === "link" ? segment.content : match[0];
+    return segment ? [{ start: match.index, end: match.index + length, segment }] : [];
   });
 }
 
@@ -24,7 +25,8 @@ export function segmentMessageText(text: string): MessageSegment[] {
     const post = parsePostLink(content);
     return post && { type: "merelinLink", content, ...post };
   });
-  const links = find(text, LINK_PATTERN, ([content]) => {
+  const links = find(text, LINK_PATTERN, ([match]) => {
+    const content = trimLink(match);
     const href = linkTarget(content);
     return isSafeUrl(href) ? { type: "link", content, href } : undefined;
   }).filter(besides(posts));

@@ -1,12 +1,13 @@
 import { refDebounced } from "@vueuse/core";
 import { computed, reactive, ref, shallowRef, watch, type Ref } from "vue";
 import { fetchPreview } from "#entities/chat/media/index";
+import { trimLink } from "#entities/chat/messages/index";
 import { useChatStore } from "#entities/chat/store/index";
 import type { LinkPreview } from "#entities/chat/types";
 
 const PAUSE_MS = 500;
 
-const detectUrl = (text: string) => /https?:\/\/[^\s<>]+/.exec(text)?.[0];
+const detectUrl = (text: string) => trimLink(/https?:\/\/[^\s<>]+/.exec(text)?.[0] ?? "");
 
 /** What will be shown of the first link in a text that is being written, unless the user does not want it. */
 export function useLinkPreview(text: Ref<string>) {

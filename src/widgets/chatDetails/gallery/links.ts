@@ -1,3 +1,4 @@
+import { trimLink } from "#entities/chat/messages/index";
 import type { DisplayMessage } from "#entities/chat/types";
 
 const LINK_PATTERN = /(?:https?:\/\/|www\.)[^\s<>]+/g;
@@ -21,7 +22,7 @@ export function collectLinks(messages: readonly DisplayMessage[]): LinkItem[] {
   return [...items.values()];
 }
 
-export const linkAddress = (link: string): string => (link.startsWith("www.") ? `https://${link}` : link);
+export const linkAddress = (link: string): string => trimLink(link.startsWith("www.") ? `https://${link}` : link);
 
 export const linkHost = (link: string): string =>
   URL.parse(linkAddress(link))?.hostname || link.slice(0, UNREADABLE_LENGTH);
