@@ -129,7 +129,7 @@ export const rooms = {
   "shareGroup.share": "Поделиться",
   "shareGroup.publicGroup": "Открытая группа",
   "shareGroup.publicGroupHint": "Войти может любой, у кого есть ссылка",
-  "shareGroup.makePublic": "Сделать публичной",
+  "shareGroup.makePublic": "Сделать открытой",
   "shareGroup.enablePublic": "Включите, чтобы можно было войти по ссылке",
   "shareGroup.joining": "Входим в группу...",
   "shareGroup.joinGroup": "Войти в группу",
