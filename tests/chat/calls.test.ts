@@ -167,6 +167,18 @@ test("a refused microphone is explained, and the next call works", async () => {
   await expect.poll(() => loudness(anna)).toBeGreaterThan(0.05);
 });
 
+test("a microphone that another application holds leaves the one in use", async () => {
+  await connect();
+  await ben.page.evaluate(async () => {
+    const devices = await navigator.mediaDevices.enumerateDevices();
+    globalThis.busyDevice = devices.findLast(({ kind }) => kind === "audioinput")!.deviceId;
+    await engine.phone.setAudioDevice(globalThis.busyDevice);
+  });
+  expect(await notice(ben)).toBe("The microphone can't be used");
+  expect(await captures(ben)).toMatchObject({ running: 1 });
+  await expect.poll(() => loudness(anna)).toBeGreaterThan(0.05);
+});
+
 test("a refused camera leaves the voices", async () => {
   await connect();
   await ben.page.evaluate(() => void (globalThis.refusesDevices = true));
@@ -174,6 +186,40 @@ test("a refused camera leaves the voices", async () => {
   await expect.poll(() => notice(ben)).toBe("The camera can't be used");
   expect(await loudness(anna)).toBeGreaterThan(0.05);
   expect(await loudness(ben)).toBeGreaterThan(0.05);
+});
+
+/** An invitation to a call that no application would send. */
+const invite = ({ page }: Person, room: string, callId: string) =>
+  page.evaluate(
+    async ([room, call_id]) => {
+      const connection = new RTCPeerConnection();
+      connection.addTransceiver("audio", { streams: [new MediaStream()] });
+      const offer = await connection.createOffer();
+      const content = { version: "1", party_id: "other", lifetime: 60_000, call_id, offer };
+      await engine.service().client!.sendEvent(room, "m.call.invite" as never, content as never);
+    },
+    [room, callId] as const,
+  );
+
+test("nobody can ring at a whole group, or take a running call out of reach of its buttons", async () => {
+  const cara = await newPerson(net, "Cara");
+  const group = await act(anna, "createGroup", "Club", [ben.address, cara.address]);
+  for (const person of [ben, cara]) await act(person, "join", group);
+  await invite(anna, group, "for all");
+  await connect(); // who rings already would be busy
+
+  const callId = await anna.page.evaluate(() => engine.call.activeCall!.callId);
+  await invite(anna, roomId, callId);
+  const invitations = () =>
+    ben.page.evaluate((id) => {
+      const events = engine.service().client!.getRoom(id)!.getLiveTimeline().getEvents();
+      return events.filter((event) => event.getType() === "m.call.invite").length;
+    }, roomId);
+  await expect.poll(invitations).toBe(2);
+  await press(ben, "toggleMute");
+  await expect.poll(() => loudness(anna)).toBeLessThan(0.01);
+  await press(ben, "hangup");
+  await reaches(anna, "ended");
 });
 
 test("the talk goes on through a new sign-in and a while without network", async () => {

@@ -1,6 +1,8 @@
 /** What can be switched during a call. The other side gets what the buttons show. */
 import type { MatrixCall } from "matrix-js-sdk/lib/webrtc/call.js";
+import type { MediaHandler } from "matrix-js-sdk/lib/webrtc/mediaHandler.js";
 import { getMatrixClientService } from "#entities/chat/matrix/index";
+import { rememberDevice } from "./devices";
 import { say } from "./session";
 import { useCallStore } from "./store";
 import { updateFeeds } from "./wiring";
@@ -31,12 +33,15 @@ export async function toggleMute(): Promise<void> {
 }
 
 const mediaHandler = () => getMatrixClientService().client?.getMediaHandler();
+/** Private in the library's types. */
+const inside = (handler: object) =>
+  handler as { localUserMediaStream?: MediaStream; audioInput?: string; videoInput?: string };
 
 /** The library would copy a camera that has been stopped, and the other side would see nothing. */
 function forgetStoppedCamera(): void {
-  const handler = mediaHandler() as { localUserMediaStream?: MediaStream } | undefined; // private in its types
-  const tracks = handler?.localUserMediaStream?.getVideoTracks() ?? [];
-  if (tracks.some(({ readyState }) => readyState === "ended")) handler!.localUserMediaStream = undefined;
+  const handler = mediaHandler();
+  const tracks = (handler && inside(handler).localUserMediaStream?.getVideoTracks()) ?? [];
+  if (tracks.some(({ readyState }) => readyState === "ended")) inside(handler!).localUserMediaStream = undefined;
 }
 
 export const toggleCamera = (): Promise<void> =>
@@ -55,8 +60,28 @@ export const toggleScreenShare = (): Promise<void> =>
     });
   });
 
-export const setAudioDevice = (deviceId: string): Promise<void> =>
-  change("microphone", async () => mediaHandler()?.setAudioInput(deviceId));
+/** Before the library tries another device it stops the one in use, and looks no further when that fails. */
+async function keepHeard(call: MatrixCall, handler: MediaHandler): Promise<void> {
+  const isHeard = call.localUsermediaStream?.getAudioTracks().some(({ readyState }) => readyState === "live");
+  if (isHeard || call.callHasEnded()) return;
+  await call.updateLocalUsermediaStream(await handler.getUserMediaStream(true, call.hasLocalUserMediaVideoTrack));
+}
 
-export const setVideoDevice = (deviceId: string): Promise<void> =>
-  change("camera", async () => mediaHandler()?.setVideoInput(deviceId));
+const chooseInput = (device: "microphone" | "camera", deviceId: string): Promise<void> =>
+  change(device, async (call) => {
+    const handler = mediaHandler();
+    if (!handler) return;
+    const { audioInput = "", videoInput = "" } = inside(handler);
+    try {
+      await (device === "microphone" ? handler.setAudioInput(deviceId) : handler.setVideoInput(deviceId));
+    } catch (error) {
+      handler.restoreMediaSettings(audioInput, videoInput);
+      rememberDevice(device, "");
+      throw error;
+    } finally {
+      await keepHeard(call, handler);
+    }
+  });
+
+export const setAudioDevice = (deviceId: string): Promise<void> => chooseInput("microphone", deviceId);
+export const setVideoDevice = (deviceId: string): Promise<void> => chooseInput("camera", deviceId);

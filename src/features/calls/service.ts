@@ -4,7 +4,7 @@ import { CallState, type MatrixCall } from "matrix-js-sdk/lib/webrtc/call.js";
 import { getMatrixClientService, whenCallEventsSent } from "#entities/chat/matrix/index";
 import { notifyNewMessage } from "#entities/chat/store/index";
 import { translate } from "#shared/i18n/index";
-import { withTimeout } from "#shared/lib/timeout";
+import { sleep, withTimeout } from "#shared/lib/timeout";
 import { isNative } from "#shared/native/platform";
 import { agreesToRelay } from "./relayedCalls";
 import {
@@ -31,11 +31,9 @@ const LEAVING_MS = 2000;
 /** Whom we are about to call has been quicker: their call is answered in place of ours. */
 let crossing: MatrixCall | undefined;
 
-/** In a room of two the other one, once they are in it: nobody else would hear it ring. */
-function onlyPeerIn(client: MatrixClient, roomId: string): string | undefined {
+function othersIn(client: MatrixClient, roomId: string): string[] {
   const members = client.getRoom(roomId)?.getJoinedMembers() ?? [];
-  const others = members.filter(({ userId }) => userId !== client.getUserId());
-  return others.length === 1 ? others[0].userId : undefined;
+  return members.map(({ userId }) => userId).filter((userId) => userId !== client.getUserId());
 }
 
 export async function startCall(roomId: string, type: CallType): Promise<void> {
@@ -43,8 +41,8 @@ export async function startCall(roomId: string, type: CallType): Promise<void> {
   if (store.isInCall) return;
   const { client } = getMatrixClientService();
   if (!client?.supportsVoip()) return say("call.failed", "error");
-  const peerId = onlyPeerIn(client, roomId);
-  if (!peerId) return say("call.peerAbsent");
+  const [peerId, ...more] = othersIn(client, roomId);
+  if (!peerId || more.length) return say("call.peerAbsent"); // nobody would hear it ring
   if (!(await agreesToRelay(client)) || store.isInCall) return;
   crossing = undefined;
   showCall({ callId: "", roomId, peerId, type, direction: "outgoing", status: "ringing" });
@@ -74,12 +72,12 @@ export async function handleIncomingCall(call: MatrixCall): Promise<void> {
   tellTabsApart(call);
   if (await isCallInOtherTab()) return endSilently(call); // that tab says whether it is busy
   if (call.callHasEnded()) return;
+  const { client } = getMatrixClientService();
+  if (client && othersIn(client, call.roomId).length > 1) return endSilently(call); // calls are for two
   const peerId = call.getOpponentMember()?.userId ?? "";
   const { activeCall } = store;
   if (activeCall && store.isInCall) {
-    if (activeCall.callId === call.callId)
-      takeCall(call); // announced again: the library goes on with the newer one
-    else if (activeCall.peerId === peerId && !store.matrixCall) crossing = call;
+    if (activeCall.peerId === peerId && !store.matrixCall) crossing = call;
     else call.reject();
     return;
   }
@@ -100,8 +98,11 @@ export async function handleIncomingCall(call: MatrixCall): Promise<void> {
 
 export async function answerCall(): Promise<void> {
   const store = useCallStore();
+  const isIncoming = () => store.activeCall?.status === "incoming";
+  // there is none for a moment while the account signs in anew
+  while (!getMatrixClientService().client && isIncoming()) await sleep(100);
   const { client } = getMatrixClientService();
-  if (!client || !(await agreesToRelay(client)) || store.activeCall?.status !== "incoming") return;
+  if (!client || !(await agreesToRelay(client)) || !isIncoming()) return;
   timers.clear("ringing");
   stopTones();
   store.updateStatus("connecting");

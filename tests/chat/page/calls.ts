@@ -51,6 +51,8 @@ let asked = 0;
 MediaDevices.prototype.getUserMedia = async function (wish) {
   asked++;
   if (globalThis.refusesDevices) throw new DOMException("Permission denied", "NotAllowedError");
+  if (globalThis.busyDevice && JSON.stringify(wish).includes(globalThis.busyDevice))
+    throw new DOMException("In use", "NotReadableError");
   return remember(await getUserMedia.call(this, wish));
 };
 MediaStream.prototype.clone = function () {
@@ -58,6 +60,8 @@ MediaStream.prototype.clone = function () {
 };
 declare global {
   var refusesDevices: boolean | undefined;
+  /** Its id. */
+  var busyDevice: string | undefined;
 }
 
 /** Microphones and cameras that run, and how often the browser was asked for one. */

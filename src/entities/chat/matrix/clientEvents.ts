@@ -7,6 +7,7 @@ import {
   RoomStateEvent,
 } from "matrix-js-sdk";
 import { CallEventHandlerEvent } from "matrix-js-sdk/lib/webrtc/callEventHandler.js";
+import { limitInvitation } from "./callInvitations";
 import { learnServerTime } from "./serverTime";
 import type { MatrixEventHandlers, SyncStateName } from "./types";
 
@@ -59,6 +60,7 @@ export function forwardClientEvents(
     handlers.onRoomRules?.(room.roomId);
     handlers.onMyMembership?.(room, membership, previous);
   });
+  client.on(ClientEvent.ReceivedVoipEvent, (event) => limitInvitation(client, event));
   client.on(CallEventHandlerEvent.Incoming, (call) => {
     if (isCurrent()) handlers.onIncomingCall?.(call);
   });

@@ -1,7 +1,4 @@
-import { serverNow } from "#entities/chat/matrix/index";
-
-export const DEFAULT_INVITE_LIFETIME_MS = 60_000;
-export const MAX_INVITE_LIFETIME_MS = 300_000;
+import { inviteLifetime, serverNow } from "#entities/chat/matrix/index";
 
 interface Invite {
   originServerTs?: number;
@@ -10,7 +7,5 @@ interface Invite {
 }
 
 /** The caller may have given up long ago. */
-export function isInviteEventExpired({ originServerTs = 0, lifetime, now = serverNow() }: Invite): boolean {
-  const given = typeof lifetime === "number" && lifetime > 0 ? lifetime : DEFAULT_INVITE_LIFETIME_MS;
-  return originServerTs <= 0 || now - originServerTs >= Math.min(given, MAX_INVITE_LIFETIME_MS);
-}
+export const isInviteEventExpired = ({ originServerTs = 0, lifetime, now = serverNow() }: Invite): boolean =>
+  originServerTs <= 0 || now - originServerTs >= inviteLifetime(lifetime);

@@ -1,11 +1,10 @@
 /** The phone's own screen for a call that comes in: a push often brings it up before the page knows of the call. */
 import type { MatrixCall } from "matrix-js-sdk/lib/webrtc/call";
 import type { MatrixEvent } from "matrix-js-sdk";
-import { getMatrixClientService } from "#entities/chat/matrix/index";
+import { getMatrixClientService, MAX_INVITE_LIFETIME_MS } from "#entities/chat/matrix/index";
 import { sleep } from "#shared/lib/timeout";
 import { type IncomingCallReport, systemCalls } from "#shared/native/systemCalls";
 import { useCallStore } from "../store";
-import { MAX_INVITE_LIFETIME_MS } from "./inviteAge";
 
 /** Calls that have reached the page: it ends their ringing, and a late push must not start it anew. */
 const reached = new Set<string>();
