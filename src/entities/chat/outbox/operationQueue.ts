@@ -26,6 +26,10 @@ const CLAIM_LIFE_MS = 360_000;
 /** A file that is uploaded already is not uploaded again. */
 const firstStatusOf = ({ type }: Pick<Operation, "type">) => (type === "send_file" ? "uploading" : "pending");
 
+/** An attempt that is still to come was made by a clock that has been put back since. */
+export const isDue = ({ nextAttemptAt, lastAttemptAt = 0 }: PendingOp, now: number): boolean =>
+  !(nextAttemptAt > now) || lastAttemptAt > now;
+
 export type ClaimResult = { op: PendingOp } | { op?: undefined; wakeAt?: number };
 
 export class OperationQueue {
@@ -91,7 +95,7 @@ export class OperationQueue {
       const heads = (await Promise.all(free.map((roomId) => this.headOf(roomId, uploading)))).filter(
         (op) => op?.status === "pending",
       ) as PendingOp[];
-      const due = heads.filter((op) => !(op.nextAttemptAt > now)).sort((a, b) => a.id! - b.id!);
+      const due = heads.filter((op) => isDue(op, now)).sort((a, b) => a.id! - b.id!);
       if (!due.length) {
         return heads.length ? { wakeAt: Math.min(...heads.map((op) => op.nextAttemptAt)) } : {};
       }

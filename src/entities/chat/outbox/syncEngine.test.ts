@@ -122,6 +122,16 @@ describe("texts", () => {
     expect((await messages.getByClientId(first.clientId))?.status).toBe("synced");
   });
 
+  it("do not wait for a time that a wrong clock has given them, once it is put right", async () => {
+    server.controls.fail("/send/m.room.message", 502, "M_UNKNOWN", 1);
+    await write("on time");
+    await until(async () => (await db.pendingOps.toCollection().first())?.retries);
+    const tomorrow = Date.now() + 86_400_000;
+    await db.pendingOps.toCollection().modify({ lastAttemptAt: tomorrow, nextAttemptAt: tomorrow + 2000 });
+    engine.processQueue(); // as the watchdog does
+    await until(() => textsIn().length === 1);
+  });
+
   it("wait while offline", async () => {
     engine.setOnline(false);
     await write("later");

@@ -3,6 +3,7 @@
  * an uploaded file takes its room's turn.
  */
 import type { OperationOf, PendingOp } from "#entities/chat/db/index";
+import { isDue } from "./operationQueue";
 import { chooseCrypto } from "./roomCrypto";
 import type { Sender } from "./sendOperation";
 import { uploadAttachment } from "./uploadFile";
@@ -25,7 +26,7 @@ export class Uploads {
     const waiting = (await sender.db.pendingOps.where("status").equals("uploading").toArray()) as UploadOp[];
     for (const op of waiting) {
       if (this.active.size >= MAX_AT_ONCE) return undefined;
-      if (!this.active.has(op.clientId) && op.nextAttemptAt <= Date.now()) void this.run(sender, op);
+      if (!this.active.has(op.clientId) && isDue(op, Date.now())) void this.run(sender, op);
     }
     const later = waiting.filter(({ clientId }) => !this.active.has(clientId)).map((op) => op.nextAttemptAt);
     return later.length ? Math.min(...later) : undefined;
