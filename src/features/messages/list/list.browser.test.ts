@@ -118,6 +118,20 @@ test("who follows the newest messages goes on with it when a burst leaves a gap 
   await expect.poll(() => [rows()[0]?.dataset.messageId, inView().at(-1)]).toEqual([idOf(95), 100]);
 });
 
+test("after an absence what is shown stays until something newer is stored", async () => {
+  await fillChat(100);
+  openList();
+  await expect.element(message(/^Message 100\./)).toBeInViewport();
+  const loading = vi.spyOn(opened.chat.timeline, "loadOlder").mockResolvedValue();
+  const [after, before] = [START + 100 * MINUTE, START + 200 * MINUTE];
+  await opened.kit.historyHoles.change(ROOM, () => [{ after, before, token: "gap" }]);
+  await vi.waitFor(() => expect(loading).toHaveBeenCalled());
+  expect(inView().at(-1)).toBe(100);
+  await say("News");
+  await expect.element(message("News")).toBeInViewport();
+  expect(rows()).toHaveLength(1);
+});
+
 test("the place is kept in every frame while older messages load and others arrive, grow and wrap anew", async () => {
   await fillChat(1000);
   openList();

@@ -32,7 +32,7 @@ export function useHistoryPages(scroller: () => HTMLElement, place: () => Place,
   }
 
   const older = pager(
-    () => timeline.hasOlder && scroller().scrollTop < AHEAD,
+    () => timeline.hasOlder && (!timeline.messages.length || scroller().scrollTop < AHEAD),
     () => timeline.loadOlder(),
     isLoadingOlder,
   );
