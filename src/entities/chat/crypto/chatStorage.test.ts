@@ -1,12 +1,13 @@
 import "fake-indexeddb/auto";
+import Dexie from "dexie";
 import { afterEach, expect, it, vi } from "vitest";
-import { deleteChatStorage, openChatStorage } from "./chatStorage";
+import { openChatStorage } from "./chatStorage";
 
 const HOUR = 3_600_000;
 
 afterEach(async () => {
   vi.useRealTimers();
-  await deleteChatStorage("test");
+  await Dexie.delete("test");
 });
 
 it("keeps texts across openings, for their time to live", async () => {

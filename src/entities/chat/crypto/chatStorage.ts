@@ -95,6 +95,3 @@ export async function openChatStorage(name: string, ttlSeconds = DEFAULT_TTL_SEC
   expired.delete().catch(() => {}); // the next start tries again
   return new ChatStorage(database);
 }
-
-/** Also while it is open, here or in another tab. */
-export const deleteChatStorage = (name: string): Promise<void> => Dexie.delete(name);

@@ -1,7 +1,5 @@
-import { deleteChatStorage, openChatStorage, type ChatStorage } from "./chatStorage";
+import { openChatStorage, type ChatStorage } from "./chatStorage";
 import type { RawEvent } from "./types";
-
-const storageName = (address: string) => `events:${address}`;
 
 /**
  * An account's decrypted texts, so that each is decrypted once. Only a help: when the storage fails, reading finds nothing
@@ -11,7 +9,7 @@ export class DecryptedTexts {
   constructor(private readonly storage: ChatStorage) {}
 
   static async open(address: string): Promise<DecryptedTexts> {
-    return new DecryptedTexts(await openChatStorage(storageName(address)));
+    return new DecryptedTexts(await openChatStorage(`events:${address}`));
   }
 
   async read(roomId: string, event: RawEvent): Promise<string | undefined> {
@@ -32,9 +30,6 @@ export class DecryptedTexts {
     this.storage.close();
   }
 }
-
-/** For the end of an account on this device, signed in or not. */
-export const deleteDecryptedTexts = (address: string): Promise<void> => deleteChatStorage(storageName(address));
 
 const SEPARATOR = "\n";
 

@@ -1,9 +1,9 @@
 import "fake-indexeddb/auto";
 import { base64 } from "@scure/base";
+import Dexie from "dexie";
 import { bytesToHex, utf8ToBytes } from "@noble/hashes/utils.js";
 import { afterEach, beforeAll, describe, expect, it, vi } from "vitest";
 import { base64Text } from "#shared/lib/chatIdentifiers";
-import { deleteDecryptedTexts } from "./decryptedTexts";
 import { encryptedSize } from "./encryptedSize";
 import { encryptBytes } from "./fileCipher";
 import { eventOf, say, TestRoom, type Party } from "./testParties";
@@ -266,7 +266,7 @@ describe("decrypted texts", () => {
     await b.hcrypto.forgetTexts("!room:server", message.event_id);
     const broken = expect.stringContaining("AES-SIV");
     expect(await read()).toEqual([broken, broken, "third"]);
-    await deleteDecryptedTexts("address");
+    await Dexie.delete("events:address");
     await expect.poll(() => read()).toEqual([broken, broken, broken]);
     expect(await indexedDB.databases()).toEqual([]);
   });
