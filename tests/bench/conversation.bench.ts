@@ -18,7 +18,10 @@ const TURNS = 50;
 
 /** An account with rooms that hold so many messages each. */
 async function accountWith(stored: number) {
-  const state = createChatState({ getUser: () => undefined, enqueueProfiles: () => {} }, getMatrixClientService());
+  const state = createChatState(
+    { getUser: () => undefined, hasNone: () => false, enqueueProfiles: () => {} },
+    getMatrixClientService(),
+  );
   const scope = effectScope();
   const timeline = scope.run(() => createTimeline(state))!;
   const kit = initChatDb(`bench-open-${stored}`, async () => undefined);

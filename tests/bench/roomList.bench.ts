@@ -51,7 +51,7 @@ async function accountWith(rooms: number) {
     client.store.storeRoom(room);
   }
   const service = Object.assign(getMatrixClientService(), { client, ready: true });
-  const state = createChatState({ getUser: () => undefined, enqueueProfiles: () => {} }, service);
+  const state = createChatState({ getUser: () => undefined, hasNone: () => false, enqueueProfiles: () => {} }, service);
   const scope = effectScope();
   scope.run(() => {
     watchSortedRooms(state);

@@ -4,6 +4,7 @@ import { useAuthStore } from "#entities/auth/index";
 import { humanizeHexIds, looksLikeHashName } from "#entities/chat/messages/index";
 import { PROFILE_AVATAR, useChatStore } from "#entities/chat/store/index";
 import type { DisplayRoom } from "#entities/chat/types";
+import { useUserStore } from "#entities/platform/profiles/index";
 import { useTranslator } from "#shared/i18n/index";
 import { hexDecodeName, hexEncodeName } from "#shared/lib/hexName";
 
@@ -34,7 +35,8 @@ function nameOf(address: string): string | undefined {
   const alias = chat.getLocalAlias(address);
   if (alias) return alias;
   const name = chat.getDisplayName(address);
-  return looksLikeHashName(name) ? undefined : name;
+  // who has no profile has no name that could still come
+  return looksLikeHashName(name) && !useUserStore().hasNone(address) ? undefined : name;
 }
 
 function memberNames(room: DisplayRoom): string {
@@ -49,8 +51,8 @@ function memberNames(room: DisplayRoom): string {
 export function roomTitle(room: DisplayRoom): string {
   if (room.isGroup && room.name.startsWith("@")) return room.name.slice(1);
   const ownName = humanizeHexIds(room.name);
-  const title = room.isGroup && !looksLikeHashName(room.name) ? ownName : memberNames(room) || ownName;
-  if (!looksLikeHashName(title)) return title;
+  const names = room.isGroup && !looksLikeHashName(room.name) ? "" : memberNames(room);
+  if (names || !looksLikeHashName(ownName)) return names || ownName;
   return untitled.has(room.id)
     ? `${useTranslator().t("common.encryptedChat")} #${room.id.slice(1, 5).toUpperCase()}`
     : "";

@@ -6,7 +6,10 @@ import { getMatrixClientService } from "#entities/chat/matrix/index";
 import { createChatState, type ChatState } from "./state";
 
 const newState = () =>
-  createChatState({ getUser: () => undefined, enqueueProfiles: () => {} }, getMatrixClientService());
+  createChatState(
+    { getUser: () => undefined, hasNone: () => false, enqueueProfiles: () => {} },
+    getMatrixClientService(),
+  );
 let state: ChatState;
 
 beforeEach(() => {

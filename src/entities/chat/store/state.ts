@@ -32,7 +32,7 @@ export interface RoomFetchState {
 }
 
 /** What the chat needs of the store "user". */
-export type Profiles = Pick<UserStore, "getUser" | "enqueueProfiles">;
+export type Profiles = Pick<UserStore, "getUser" | "hasNone" | "enqueueProfiles">;
 
 const accountState = () => ({
   accountAddress: ref(""),

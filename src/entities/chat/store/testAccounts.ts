@@ -118,6 +118,7 @@ export async function signIn({ address = newAddress(), device = "", offline = fa
       const name = names.get(who);
       return name ? { address: who, name, image: "", about: "", site: "", language: "" } : undefined;
     },
+    hasNone: () => false,
     enqueueProfiles: () => {},
   };
   const state = createChatState(profiles, client);

@@ -35,6 +35,9 @@ export const useUserStore = defineStore("user", () => {
   /** Address to the time when the chain had no profile of it. */
   const absentSince = new Map<string, number>();
 
+  /** The chain was asked, and nobody has published a profile there. */
+  const hasNone = (address: string) => !users.value.has(address) && absentSince.has(address);
+
   const isMissing = (address: string) =>
     !!address && !users.value.has(address) && Date.now() - (absentSince.get(address) ?? -Infinity) > ABSENT_FOR_MS;
 
@@ -61,8 +64,9 @@ export const useUserStore = defineStore("user", () => {
     if (users.value !== askedFor) return; // signed out meanwhile
     const changes = addresses.map((address) => {
       const loaded = service.getUserData(address);
+      const isNewlyAbsent = isEmptyProfile(loaded) && !absentSince.has(address);
       if (isEmptyProfile(loaded)) absentSince.set(address, Date.now());
-      return !!loaded && put(address, mergeProfile(address, users.value.get(address), loaded));
+      return (!!loaded && put(address, mergeProfile(address, users.value.get(address), loaded))) || isNewlyAbsent;
     });
     if (changes.includes(true)) changedByLoad();
   }
@@ -138,7 +142,7 @@ export const useUserStore = defineStore("user", () => {
   timers.repeat("sweep", PROFILE_TTL_MS, refreshStaleUsers);
   onScopeDispose(() => timers.clearAll());
 
-  return { users, getUser, setUser, setUsers, enqueueProfiles, loadUsersBatch, loadUserIfMissing, cleanup };
+  return { users, getUser, hasNone, setUser, setUsers, enqueueProfiles, loadUsersBatch, loadUserIfMissing, cleanup };
 });
 
 export type UserStore = ReturnType<typeof useUserStore>;

@@ -14,7 +14,10 @@ afterEach(async () => {
 });
 
 it("shows own messages while the database is busy, and takes back what cannot be stored", async () => {
-  const state = createChatState({ getUser: () => undefined, enqueueProfiles: () => {} }, getMatrixClientService());
+  const state = createChatState(
+    { getUser: () => undefined, hasNone: () => false, enqueueProfiles: () => {} },
+    getMatrixClientService(),
+  );
   const timeline = scope.run(() => createTimeline(state))!;
   const kit = initChatDb(ME, async () => undefined);
   state.chatDbKitRef.value = kit;

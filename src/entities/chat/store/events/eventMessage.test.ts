@@ -13,6 +13,7 @@ const names: Record<string, string> = { PAnna: "Anna", PBen: "Ben" };
 const state = createChatState(
   {
     getUser: (address) => ({ address, name: names[address], image: "", about: "", site: "", language: "" }),
+    hasNone: () => false,
     enqueueProfiles: () => {},
   },
   service as unknown as MatrixClientService,

@@ -28,11 +28,15 @@ export function getCanonicalDisplayName(state: ChatState, id: string): string {
   return nameWithoutAlias(state, id, Boolean);
 }
 
-/** A Matrix name is free to choose, a chain name belongs to one account: so the chain's goes first. */
+/**
+ * A Matrix name is free to choose, a chain name belongs to one account: so the chain's goes first, and who has none there is
+ * not called by the other either. It could be that of somebody whom the user knows.
+ */
 function nameWithoutAlias(state: ChatState, id: string, isUsable: (name?: string) => boolean): string {
   if (!id) return "?";
   const address = addressKey(id);
   const memberNames = state.memberDisplayNames.value;
-  const names = [state.profiles.getUser(address)?.name, memberNames.get(id), memberNames.get(address)];
+  const chosen = state.profiles.hasNone(address) ? [] : [memberNames.get(id), memberNames.get(address)];
+  const names = [state.profiles.getUser(address)?.name, ...chosen];
   return names.find(isUsable) ?? (id.length > 16 ? `${id.slice(0, 8)}…${id.slice(-4)}` : id);
 }

@@ -55,6 +55,7 @@ function groupName(room: Room, { all }: RoomMembers, ownUserId: string): string 
 function directName(state: ChatState, peer: RoomMember | undefined, previousName = "", roomName = ""): string {
   if (!peer) return previousName || roomName;
   const address = addressFromMatrixId(peer.userId);
+  if (state.profiles.hasNone(address)) return address;
   const memberName = state.memberDisplayNames.value.get(address);
   const names = [state.profiles.getUser(address)?.name, peer.rawDisplayName, memberName, previousName];
   return names.find((name) => isUsableDisplayName(name) && isUsableRoomName(name, address)) ?? address;

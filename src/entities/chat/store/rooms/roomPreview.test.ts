@@ -8,11 +8,14 @@ import { createChatState } from "../state";
 
 const ben = "PBenxxxxxxxxxxxxxxxxxxxxxxxxxxxxxx";
 const eva = "PEvaxxxxxxxxxxxxxxxxxxxxxxxxxxxxxx";
+/** Without a profile on the chain. */
+const nobody = "PNobodyxxxxxxxxxxxxxxxxxxxxxxxxxxx";
 
 const state = createChatState(
   {
     getUser: (address) =>
       address === ben ? { address, name: "Ben", image: "", about: "", site: "", language: "" } : undefined,
+    hasNone: (address) => address === nobody,
     enqueueProfiles: () => {},
   },
   getMatrixClientService(),
@@ -21,11 +24,13 @@ state.accountAddress.value = "PMe";
 state.memberDisplayNames.value = new Map([
   [ben, "Somebody else"],
   [eva, "a".repeat(20)],
+  [nobody, "Ben"],
 ]);
 
 it("names people by their chain profile, not by what they call themselves in rooms", () => {
   expect(getDisplayName(state, ben)).toBe("Ben");
   expect(getDisplayName(state, eva)).toBe("PEvaxxxx…xxxx");
+  expect(getDisplayName(state, nobody)).toBe("PNobodyx…xxxx");
   expect(getDisplayName(state, "")).toBe("?");
   state.localAliases.value = new Map([[ben, "Benny"]]);
   expect(getDisplayName(state, ben)).toBe("Benny");

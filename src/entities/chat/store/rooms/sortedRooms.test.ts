@@ -5,7 +5,10 @@ import { createChatState } from "../state";
 import { patchSortedRooms } from "./sortedRooms";
 
 it("keeps the latest activity first when several rooms change at once", () => {
-  const state = createChatState({ getUser: () => undefined, enqueueProfiles: () => {} }, getMatrixClientService());
+  const state = createChatState(
+    { getUser: () => undefined, hasNone: () => false, enqueueProfiles: () => {} },
+    getMatrixClientService(),
+  );
   const change = (times: Record<string, number>) => {
     for (const [id, updatedAt] of Object.entries(times))
       state.storedRoomMap.value.set(id, {
