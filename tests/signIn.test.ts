@@ -3,7 +3,7 @@ import { expect, test } from "vitest";
 import { newPhrase } from "../devnet/accounts.ts";
 import { ECPair } from "../legacy/chain/index.ts";
 import { openPage, useChromium } from "./chromium";
-import { newAccount } from "./people";
+import { newAccount, newGroup, readSettings, signIn } from "./people";
 
 useChromium();
 
@@ -64,6 +64,32 @@ test("keeps a second account beside the first, over a reload too, until each is 
   await page.waitForURL(/#\/welcome$/);
   await page.reload();
   await page.getByRole("link", { name: "Get Started" }).waitFor();
+});
+
+test("two tabs each keep an account of their own, over a reload too, and show the other's chats after a change", async () => {
+  const [eva, fred] = [await newAccount("Eva_E"), await newAccount("Fred_F")];
+  const first = await signIn(eva);
+  await newGroup(await readSettings(), "Of Eva", eva);
+  const change = async (page: Page, from: string, to: string) => {
+    await account(page, `${from} Connected`).click();
+    await page.getByRole("button", { name: `${to} P` }).click();
+    await account(page, `${to} Connected`).waitFor();
+  };
+  await account(first, "Eva_E Connected").click();
+  await first.getByRole("button", { name: "Add Account" }).click();
+  await typeKey(first, fred.phrase);
+  await account(first, "Fred_F Connected").waitFor();
+  const second = await first.context().newPage();
+  await second.goto(first.url());
+  await account(second, "Fred_F Connected").waitFor();
+  await change(first, "Fred_F", "Eva_E");
+
+  await second.reload();
+  await account(second, "Fred_F Connected").waitFor();
+  for (const path of ["#/profile", "#/chat"]) await second.goto(new URL(path, first.url()).href);
+  await change(second, "Fred_F", "Eva_E");
+  await second.getByRole("button", { name: "Chats" }).click();
+  await second.getByRole("listitem", { name: "Of Eva" }).waitFor();
 });
 
 test.each([

@@ -7,7 +7,7 @@ import { databaseNames, deleteDatabase } from "./clearCache";
 export async function migrateAll(): Promise<void> {
   const manager = new SessionManager();
   // without protected storage the old copy is the only lasting one
-  if (vaultIsPersistent.value) await migrateSessions(manager);
+  if (vaultIsPersistent.value) await migrateSessions(manager).catch((error) => console.warn("[migration]", error));
   const address = manager.getActiveAddress();
   if (address) migratePerAccountKeys(address);
   void dropFormerDatabases().catch((error) => console.warn("[migration]", error));

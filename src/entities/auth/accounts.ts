@@ -152,7 +152,7 @@ export function removeAccount(state: AuthState, chat: ChatStarter, address: stri
   if (address === state.activeAddress.value) return logout(state, chat);
   return inTurn(async () => {
     await state.sessionManager.removeSession(address);
-    rereadSessions(state);
+    state.sessions.value = state.sessionManager.getSessions();
     if (state.registrationProfile.value?.address === address) endRegistration(state);
     await wipeAccount(address);
   });
@@ -167,7 +167,10 @@ export const followOtherTabs = (state: AuthState, chat: ChatStarter): Promise<vo
     for (const { address } of known)
       if (!state.sessionManager.getSession(address)) getAppInitializer().actions?.removeAccount(address);
     if (state.address.value) return;
-    if (left) return leave(state, chat, left);
+    if (left) {
+      state.sessionManager.deactivate(left);
+      return leave(state, chat, left);
+    }
     rereadSessions(state);
     const account = activeKeys(state);
     if (account) activate(state, account); // the chat starts when this tab shows it

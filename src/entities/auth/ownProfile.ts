@@ -30,6 +30,7 @@ export function adoptProfile(state: AuthState, address: string, profile: Platfor
 export async function fetchUserInfo(state: AuthState, { update = false } = {}): Promise<void> {
   const account = activeKeys(state);
   if (!account) return;
+  actAs(account); // this tab may have been registering somebody else
   const { address } = account;
   const adopt = (profile: PlatformProfile) => adoptProfile(state, address, profile);
   try {

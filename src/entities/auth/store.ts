@@ -25,7 +25,10 @@ export const useAuthStore = defineStore("auth", () => {
   const editing = useAsyncAction((fields: ProfileTexts) => editUserData(state, fields));
 
   const stored = activeKeys(state);
-  if (stored) actAs(stored);
+  if (stored) {
+    state.sessionManager.setActive(stored.address); // from now on this tab's own
+    actAs(stored);
+  }
 
   watch(state.address, useDraftsOf, { immediate: true, flush: "sync" }); // no screen shows those of another account
 

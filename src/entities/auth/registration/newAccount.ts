@@ -2,13 +2,15 @@ import { hexEncodeName } from "#shared/lib/hexName";
 import { accountFromSecret, type AccountKeys } from "../keys";
 import { actAs } from "../ownProfile";
 import { loadPlatform } from "#entities/platform/appInitializer";
-import { LegacyInstanceBridge } from "#entities/platform/instance";
+import { LegacyInstanceBridge, signedInAddress } from "#entities/platform/instance";
 import { chainLibrary } from "#entities/platform/legacy";
 import { loadMnemonic, saveMnemonic } from "./phrase";
 
 /** The address that owns the name, or nothing. */
 export const checkUsername = async (name: string): Promise<string | null> =>
   (await loadPlatform()).checkUsernameExists(name);
+
+let newAddress: string | undefined;
 
 /**
  * Makes the new account's recovery phrase, or takes the one that the newcomer may have written down already. From here on
@@ -20,6 +22,7 @@ export async function generateRegistrationKeys(): Promise<AccountKeys> {
   const account = accountFromSecret(phrase);
   if (phrase !== saved) await saveMnemonic(phrase);
   actAs(account);
+  newAddress = account.address;
   return account;
 }
 
@@ -29,5 +32,10 @@ function newPhrase(): string {
   return /^\d+$/.test(hexEncodeName(accountFromSecret(phrase).address)) ? newPhrase() : phrase;
 }
 
-/** For a newcomer who leaves without an account. The phrase stays for when he comes back. */
-export const stopRegistering = (): void => LegacyInstanceBridge.clearGlobalUser();
+/**
+ * For a newcomer who leaves without an account. The phrase stays for when he comes back. Another tab may have signed somebody
+ * in meanwhile, in whose name the platform goes on.
+ */
+export function stopRegistering(): void {
+  if (signedInAddress() === newAddress) LegacyInstanceBridge.clearGlobalUser();
+}

@@ -4,7 +4,7 @@ import { sleep } from "#shared/lib/timeout";
 import { logout, signInLocally, startActiveAccount } from "../accounts";
 import type { ChatStarter } from "../chatStart/index";
 import { accountFromSecret } from "../keys";
-import { fetchUserInfo } from "../ownProfile";
+import { actAs, fetchUserInfo } from "../ownProfile";
 import { loadPlatform } from "#entities/platform/appInitializer";
 import { checkPublishedKeys } from "../publishedKeys";
 import { activeKeys, type AuthState } from "../state";
@@ -26,6 +26,7 @@ export async function register(
   const phrase = loadMnemonic();
   if (!phrase) throw new Error("Registration state incomplete");
   const account = accountFromSecret(phrase);
+  actAs(account); // another tab may have signed somebody in meanwhile
   await requestFreeCoins(account.address);
   await keepPhraseOf(account.address, phrase);
 

@@ -1,3 +1,4 @@
+import { vaultIsPersistent } from "#shared/lib/vault";
 import { SessionManager, type AccountSession } from "./sessionManager";
 
 const CLEAR_LIST = "kavro-chat:sessions";
@@ -17,12 +18,14 @@ export async function migrateSessions(manager: SessionManager): Promise<void> {
   const list = read<AccountSession[]>(CLEAR_LIST);
   const old = Array.isArray(list) ? list : single ? [single] : [];
 
-  // accounts already in protected storage win
-  if (manager.getSessions().length === 0)
-    for (const { address, privateKey } of old) if (address && privateKey) await manager.addSession(address, privateKey);
+  let areKept = true;
+  for (const { address, privateKey } of old) {
+    if (!address || !privateKey) continue;
+    await manager.addSession(address, privateKey); // does nothing for those that an interrupted start has moved already
+    areKept &&= vaultIsPersistent.value;
+  }
 
-  const first = manager.getSessions()[0];
-  if (first && !manager.getActiveAddress()) manager.setActive(first.address);
+  if (!areKept) return; // the old copy is the only lasting one
   localStorage.removeItem(CLEAR_LIST);
   localStorage.removeItem(SINGLE_ACCOUNT);
 }

@@ -35,8 +35,12 @@ export class SessionManager {
     return this.getSessions().find((session) => session.address === address) ?? null;
   }
 
+  /** Each tab keeps its account over a reload; a new tab begins with the account used last. */
   getActiveAddress(): string | null {
-    return parse<string>(localStorage.getItem(ACTIVE_KEY));
+    const sessions = this.getSessions();
+    const chosen = [sessionStorage, localStorage].map((storage) => parse<string>(storage.getItem(ACTIVE_KEY)));
+    const known = chosen.find((address) => sessions.some((session) => session.address === address));
+    return known ?? sessions[0]?.address ?? null;
   }
 
   async addSession(address: string, privateKey: string): Promise<void> {
@@ -47,19 +51,24 @@ export class SessionManager {
     await vault.set(KEY_PREFIX + address, JSON.stringify({ address, privateKey, addedAt }));
   }
 
-  /** Where others remain, the first of them becomes the active one. */
   async removeSession(address: string): Promise<void> {
-    if (this.getActiveAddress() === address) {
-      const next = this.getSessions().find((session) => session.address !== address);
-      if (next) this.setActive(next.address);
-      else localStorage.removeItem(ACTIVE_KEY);
-    }
+    this.deactivate(address);
     await vault.remove(KEY_PREFIX + address);
   }
 
   setActive(address: string): void {
     if (!this.getSession(address)) throw new Error(`Unknown session address: ${address}`);
-    localStorage.setItem(ACTIVE_KEY, JSON.stringify(address));
+    for (const storage of [sessionStorage, localStorage]) storage.setItem(ACTIVE_KEY, JSON.stringify(address));
+  }
+
+  /** Where others remain, the first of them becomes the active one. */
+  deactivate(address: string): void {
+    const next = this.getSessions().find((session) => session.address !== address);
+    for (const storage of [sessionStorage, localStorage]) {
+      if (parse<string>(storage.getItem(ACTIVE_KEY)) !== address) continue;
+      if (next) storage.setItem(ACTIVE_KEY, JSON.stringify(next.address));
+      else storage.removeItem(ACTIVE_KEY);
+    }
   }
 
   /** Calls the listener when another tab has added or removed an account. */
