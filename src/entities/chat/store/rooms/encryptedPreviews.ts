@@ -27,7 +27,7 @@ async function decryptPreview(state: ChatState, room: Room): Promise<void> {
   const event = room.findEventById(shown()?.id ?? "")?.event;
   const message = event && (await withLatestEdit(state, event, await readMessage(state, event, roomId)));
   if (!message) return;
-  const { id: eventId, content, type, senderId, timestamp } = message;
+  const { id: eventId, content, type, senderId, timestamp, transferInfo } = message;
   if (content === ENCRYPTED_PLACEHOLDER) {
     const count = (state.previewDecryptAttempts.get(roomId)?.count ?? 0) + 1;
     state.previewDecryptAttempts.set(roomId, { count, lastAttempt: Date.now() });
@@ -36,8 +36,10 @@ async function decryptPreview(state: ChatState, room: Room): Promise<void> {
   const current = shown();
   // it may have been edited or deleted meanwhile
   if (message.deleted || current?.id !== eventId || current.content !== ENCRYPTED_PLACEHOLDER) return;
-  state.decryptedPreviews.set(roomId, { eventId, text: content });
-  changeRoom(state, roomId, { lastMessage: { ...current, content, type } });
+  // as the rows of stored messages have it: a transfer is told by its amount, not by its note
+  const text = transferInfo ? `${transferInfo.amount} NUVOT` : content;
+  state.decryptedPreviews.set(roomId, { eventId, text });
+  changeRoom(state, roomId, { lastMessage: { ...current, content: text, type } });
   const kit = state.chatDbKitRef.value;
   const stored =
     (await kit?.messages.getByEventId(eventId)) ??
@@ -45,7 +47,7 @@ async function decryptPreview(state: ChatState, room: Room): Promise<void> {
   // a stored message has brought its row up to date itself, and own ones written since may stand there by now
   if (stored?.decryptionStatus === "ok") return;
   await kit?.rooms.updateLastMessage(roomId, {
-    preview: content,
+    preview: text,
     type,
     eventId,
     senderId,
