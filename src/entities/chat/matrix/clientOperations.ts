@@ -1,28 +1,18 @@
 import {
-  ConditionKind,
   type Direction,
-  MatrixError,
-  MediaPrefix,
   type ICreateRoomOpts,
-  Method,
-  PushRuleActionName,
-  PushRuleKind,
-  RelationType,
-  type IPushRule,
   type IRoomEvent,
   type IStateEvent,
   type MatrixClient,
-  type MatrixEvent,
+  Method,
+  RelationType,
   type Room,
 } from "matrix-js-sdk";
-import { matrixId, matrixIdLocalPart } from "#shared/lib/chatIdentifiers";
-import { torIsOn } from "#shared/native/tor";
-import { nativeUploadFor } from "./nativeUpload";
+import { AccountOperations } from "./accountOperations";
+import { untyped, type Content } from "./runningClient";
 import { sendRoomEvent } from "./sendEvent";
-import { ACCOUNT_DATA_TYPES } from "./syncFilter";
-import type { MediaUploadEndpoint, SyncStateName, UploadProgress, UrlPreview } from "./types";
+import type { SyncStateName } from "./types";
 
-type Content = Record<string, unknown>;
 type RoomEvent = IRoomEvent | IStateEvent;
 
 interface ContextAnswer {
@@ -37,32 +27,11 @@ export interface EventContext extends Pick<ContextAnswer, "start" | "end"> {
   events: RoomEvent[];
 }
 
-/** The library knows the standard's event types only; ours go through here. */
-interface UntypedClient {
-  sendStateEvent(roomId: string, type: string, content: object, stateKey: string): Promise<{ event_id: string }>;
-  setAccountData(type: string, content: object): Promise<unknown>;
-  setAccountDataRaw(type: string, content: object): Promise<unknown>;
-  setRoomAccountData(roomId: string, type: string, content: object): Promise<unknown>;
-  getAccountData(type: string): MatrixEvent | undefined;
-}
-const untyped = (client: MatrixClient) => client as unknown as UntypedClient;
-
 /**
  * What the application asks of a running client. Operations that change something fail with "Client not initialized" when
  * there is none; those that read answer with nothing.
  */
-export class ClientOperations {
-  /** Replaced whenever the connection moves to another home server: do not keep it. */
-  client: MatrixClient | null = null;
-  baseUrl = "";
-  /** The last change of what must not be changed twice at once. */
-  private readonly turns = new Map<string, Promise<unknown>>();
-
-  protected get running(): MatrixClient {
-    if (!this.client) throw new Error("Client not initialized");
-    return this.client;
-  }
-
+export class ClientOperations extends AccountOperations {
   // Sending. With a transaction id, a repeated call gives the event of the first one.
 
   sendText(roomId: string, text: string, transactionId?: string): Promise<string> {
@@ -126,95 +95,6 @@ export class ClientOperations {
     } catch (error) {
       console.warn("[matrix-client] sendReadReceipt error:", error);
       return false;
-    }
-  }
-
-  // Media. Addresses name the home server in use; it has to serve them without a token.
-
-  async getMediaUploadEndpoint(fileName?: string): Promise<MediaUploadEndpoint> {
-    const token = this.running.getAccessToken();
-    if (!token) throw new Error("No access token");
-    const query = fileName ? `?${new URLSearchParams({ filename: fileName })}` : "";
-    return { url: `${this.baseUrl}/_matrix/media/v3/upload${query}`, authorization: `Bearer ${token}` };
-  }
-
-  /** Resolves to the address from which the file can be downloaded. */
-  async uploadContent(
-    file: Blob,
-    onProgress?: (progress: UploadProgress) => void,
-    signal?: AbortSignal,
-  ): Promise<string> {
-    const native = this.running && nativeUploadFor(file.size);
-    if (native) {
-      const mimeType = file.type || "application/octet-stream";
-      const getUploadEndpoint = () => this.getMediaUploadEndpoint();
-      const mxc = await native.upload({ blob: file, mimeType, getUploadEndpoint, onProgress, signal });
-      return this.mxcToHttp(mxc) ?? mxc;
-    }
-    const mxc = await this.upload(file, onProgress, signal);
-    return this.mxcToHttp(mxc) ?? mxc;
-  }
-
-  /** Resolves to the mxc address. */
-  private async upload(
-    file: Blob,
-    progressHandler?: (progress: UploadProgress) => void,
-    signal?: AbortSignal,
-  ): Promise<string> {
-    const client = this.running;
-    if (torIsOn()) {
-      // what passes a service worker reports no progress, and the library's own upload gives up after 30 s without any
-      const headers = { "Content-Type": file.type || "application/octet-stream" };
-      const options = { prefix: MediaPrefix.V3, headers, localTimeoutMs: WORKER_LIMIT_MS, abortSignal: signal };
-      const upload = client.http.authedRequest<{ content_uri: string }>(Method.Post, "/upload", {}, file, options);
-      return (await upload).content_uri;
-    }
-    const abortController = new AbortController();
-    const abort = () => abortController.abort();
-    if (signal?.aborted) abort();
-    signal?.addEventListener("abort", abort);
-    try {
-      return (await client.uploadContent(file, { progressHandler, abortController })).content_uri;
-    } finally {
-      signal?.removeEventListener("abort", abort);
-    }
-  }
-
-  /** The size in bytes of the largest file that the server takes, when it tells. */
-  async getUploadLimit(): Promise<number | undefined> {
-    return (await this.running.getMediaConfig())["m.upload.size"];
-  }
-
-  async uploadContentMxc(file: Blob): Promise<string> {
-    return await this.upload(file);
-  }
-
-  mxcToHttp(mxc: string): string | null {
-    return this.client?.mxcUrlToHttp(mxc) || null;
-  }
-
-  mxcToThumbnail(mxc: string, width: number, height: number, method = "scale"): string | null {
-    return this.client?.mxcUrlToHttp(mxc, width, height, method, true) || null;
-  }
-
-  /** What the server finds at a web address: null when it finds nothing, an error when it could not be asked. */
-  async getUrlPreview(url: string): Promise<UrlPreview | null> {
-    try {
-      const answer = await this.running.getUrlPreview(url.split("#", 1)[0], Date.now());
-      const text = (name: string) => (typeof answer[name] === "string" ? answer[name] : undefined);
-      const size = (name: string) => Number(answer[name]) || undefined;
-      return {
-        siteName: text("og:site_name"),
-        title: text("og:title"),
-        description: text("og:description"),
-        imageUrl: this.mxcToHttp(text("og:image") ?? "") ?? undefined,
-        imageWidth: size("og:image:width"),
-        imageHeight: size("og:image:height"),
-      };
-    } catch (error) {
-      if (!(error instanceof MatrixError) || error.isRateLimitError()) throw error;
-      console.warn("[matrix-client] getUrlPreview error:", error);
-      return null;
     }
   }
 
@@ -358,13 +238,6 @@ export class ClientOperations {
     });
   }
 
-  private inTurn(what: string, work: () => Promise<void>): Promise<void> {
-    const turn = (this.turns.get(what) ?? Promise.resolve()).then(work);
-    const end = turn.catch(() => {}).finally(() => this.turns.get(what) === end && this.turns.delete(what));
-    this.turns.set(what, end);
-    return turn;
-  }
-
   async getRoomIdForAlias(alias: string): Promise<string | null> {
     return (await this.client?.getRoomIdForAlias(alias).catch(() => null))?.room_id ?? null;
   }
@@ -376,112 +249,4 @@ export class ClientOperations {
       () => false,
     );
   }
-
-  // The account and other users
-
-  getUserId(): string | null {
-    return this.client?.getUserId() ?? null;
-  }
-
-  matrixId(localPart: string, serverName?: string): string {
-    return matrixId(localPart, serverName);
-  }
-
-  /** Takes a user id or its local part alone. A user of the same name on another server is somebody else. */
-  isMe(userId: string): boolean {
-    const own = this.getUserId();
-    return own !== null && (userId === own || userId === matrixIdLocalPart(own));
-  }
-
-  getIgnoredMatrixUserIds(): string[] {
-    try {
-      return this.client?.getIgnoredUsers() ?? [];
-    } catch {
-      return [];
-    }
-  }
-
-  isMatrixUserIgnored(userId: string): boolean {
-    return this.getIgnoredMatrixUserIds().includes(userId);
-  }
-
-  /** Builds on the server's list: another device may have changed it. */
-  setIgnored(userId: string, isIgnored: boolean): Promise<void> {
-    return this.inTurn(IGNORED, async () => {
-      const path = `/user/${encodeURIComponent(this.getUserId() ?? "")}/account_data/${IGNORED}`;
-      const list = await this.running.http.authedRequest<Content>(Method.Get, path).catch((error: unknown): Content => {
-        if (error instanceof MatrixError && error.httpStatus === 404) return {};
-        throw error;
-      });
-      const { [userId]: _, ...others } = (list.ignored_users ?? {}) as Content;
-      await this.setAccountData(IGNORED, { ...list, ignored_users: isIgnored ? { ...others, [userId]: {} } : others });
-    });
-  }
-
-  async searchUserDirectory(term: string, limit = 20) {
-    const answer = await this.running.searchUserDirectory({ term, limit });
-    return { limited: answer.limited, results: answer.results ?? [] };
-  }
-
-  async setDisplayName(name: string): Promise<void> {
-    await this.running.setDisplayName(name);
-  }
-
-  async uploadAvatar(image: Blob): Promise<string> {
-    return await this.upload(image);
-  }
-
-  async setAvatarMxc(mxc: string): Promise<void> {
-    await this.running.setAvatarUrl(mxc);
-  }
-
-  /** Resolves when the client's own copy has the new content, where the sync brings that type at all. */
-  async setAccountData(type: string, content: Content): Promise<void> {
-    const client = untyped(this.running);
-    if (ACCOUNT_DATA_TYPES.includes(type)) await client.setAccountData(type, content);
-    else await client.setAccountDataRaw(type, content);
-  }
-
-  getAccountData(type: string): Content | null {
-    return (this.client && untyped(this.client).getAccountData(type)?.getContent()) ?? null;
-  }
-
-  async setRoomAccountData(roomId: string, type: string, content: Content): Promise<void> {
-    await untyped(this.running).setRoomAccountData(roomId, type, content);
-  }
-
-  getRoomAccountData(roomId: string, type: string): Content | null {
-    return this.getRoom(roomId)?.getAccountData(type)?.getContent() ?? null;
-  }
-
-  /** Rooms muted on the server, by this device or another. Asks the server: the sync does not bring push rules. */
-  async getMutedRoomIds(): Promise<string[]> {
-    const rules = await this.running.getPushRules();
-    return (rules.global.room ?? []).filter(isMuteRule).map((rule) => rule.rule_id);
-  }
-
-  /** By itself a server counts no poll as unread. */
-  async countPollsAsUnread(): Promise<void> {
-    const { global } = await this.running.getPushRules();
-    if (global.underride?.some((rule) => rule.rule_id === POLL_RULE)) return;
-    await this.running.addPushRule("global", PushRuleKind.Underride, POLL_RULE, {
-      conditions: [{ kind: ConditionKind.EventMatch, key: "type", pattern: "org.matrix.msc3381.poll.start" }],
-      actions: [PushRuleActionName.Notify],
-    });
-  }
-
-  async setRoomMuted(roomId: string, muted: boolean): Promise<void> {
-    const client = this.running;
-    if (muted) await client.addPushRule("global", PushRuleKind.RoomSpecific, roomId, { actions: [] });
-    else if ((await this.getMutedRoomIds()).includes(roomId))
-      await client.deletePushRule("global", PushRuleKind.RoomSpecific, roomId);
-  }
 }
-
-/** The web view gives up on a service worker then. */
-const WORKER_LIMIT_MS = 300_000;
-const IGNORED = "m.ignored_user_list";
-const POLL_RULE = "m.merelin.poll";
-
-/** Newer servers drop the outdated action "dont_notify", so a rule that does not notify mutes. */
-const isMuteRule = (rule: IPushRule) => rule.enabled && !rule.actions.includes(PushRuleActionName.Notify);

@@ -3,7 +3,6 @@
  * only add operations, and the working tab sees them. Nothing has to be started.
  */
 import { liveQuery, type Subscription } from "dexie";
-import { MatrixError, safeGetRetryAfterMs } from "matrix-js-sdk";
 import type {
   ChatDatabase,
   MessageRepository,
@@ -14,7 +13,7 @@ import type {
   PendingOp,
   RoomRepository,
 } from "#entities/chat/db/index";
-import { EventTooLargeError, getMatrixClientService, type SyncStateName } from "#entities/chat/matrix/index";
+import { getMatrixClientService } from "#entities/chat/matrix/index";
 import type { LocalMessage } from "#entities/chat/types";
 import { translate } from "#shared/i18n/index";
 import { toastFailure } from "#shared/lib/bugReportDialog";
@@ -22,20 +21,16 @@ import { whenTabLeads } from "#shared/lib/tabLead";
 import { useToast } from "#shared/lib/toast";
 import { OperationQueue, type Outbox } from "./operationQueue";
 import { retryDelay } from "./retryDelay";
-import { EncryptionUnavailableError, RoomUnknownError, type GetRoomCrypto } from "./roomCrypto";
+import type { GetRoomCrypto } from "./roomCrypto";
+import { isRefusal, isTooLarge, NOT_CONNECTED_MS, pauseWithoutBlame } from "./sendFailures";
 import { MESSAGE_OP_TYPES, sendOperation, type Sender } from "./sendOperation";
 import { undoOperation } from "./undoOperation";
 import { Uploads } from "./uploads";
 
 const MAX_ROOMS_IN_FLIGHT = 3;
 const WATCHDOG_MS = 30_000;
-const NOT_CONNECTED_MS = 1000;
-/** Missing keys wake the room when they arrive; this is for the case that nobody tells. */
-const MISSING_KEYS_MS = 30_000;
 /** When the server does not say how much. */
 const MAX_FILE_BYTES = 100 * 1024 ** 2;
-/** When the server does not say how long. */
-const RATE_LIMIT_MS = 1000;
 
 /** A file to send: the rest of its payload is known once it is stored. */
 type PayloadFor<T extends OperationType> = T extends "send_file"
@@ -311,7 +306,8 @@ export class SyncEngine implements Outbox {
     }
     console.warn(`[SyncEngine] ${op.type} given up:`, error);
     await this.giveUp({ ...op, retries, lastAttemptAt: now, errorMessage: String(error) });
-    if (isTooLarge(error)) useToast().toast(isUpload ? await this.fileLimitText() : textTooLong(), "error");
+    if (isTooLarge(error))
+      useToast().toast(isUpload ? await this.fileLimitText() : translate("errors.send.textTooLong"), "error");
   }
 
   private async fileLimitText(): Promise<string> {
@@ -365,21 +361,4 @@ export class SyncEngine implements Outbox {
   private report(what: string, error: unknown): void {
     if (!this.isOver) console.error(`[SyncEngine] ${what}`, error);
   }
-}
-
-/** The server has understood and said no: asking again would only keep up what isn't so. */
-const isRefusal = (error: unknown) =>
-  error instanceof MatrixError && [400, 403, 404, 415].includes(error.httpStatus ?? 0) && !error.isRateLimitError();
-
-const isTooLarge = (error: unknown) =>
-  error instanceof EventTooLargeError || (error instanceof MatrixError && error.httpStatus === 413);
-
-const textTooLong = () => translate("errors.send.textTooLong");
-
-/** How long to wait when nothing is wrong with the operation itself: that uses up none of its tries. */
-function pauseWithoutBlame(error: unknown, syncState: SyncStateName | null): number | undefined {
-  if (error instanceof EncryptionUnavailableError) return MISSING_KEYS_MS;
-  if (error instanceof RoomUnknownError && syncState !== "SYNCING") return NOT_CONNECTED_MS;
-  const isTooFast = error instanceof MatrixError && error.isRateLimitError();
-  return isTooFast ? safeGetRetryAfterMs(error, RATE_LIMIT_MS) || RATE_LIMIT_MS : undefined;
 }

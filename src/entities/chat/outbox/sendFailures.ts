@@ -1,0 +1,25 @@
+/** What an error of sending means for the operation. */
+import { MatrixError, safeGetRetryAfterMs } from "matrix-js-sdk";
+import { EventTooLargeError, type SyncStateName } from "#entities/chat/matrix/index";
+import { EncryptionUnavailableError, RoomUnknownError } from "./roomCrypto";
+
+export const NOT_CONNECTED_MS = 1000;
+/** Missing keys wake the room when they arrive; this is for the case that nobody tells. */
+const MISSING_KEYS_MS = 30_000;
+/** When the server does not say how long. */
+const RATE_LIMIT_MS = 1000;
+
+/** The server has understood and said no: asking again would only keep up what isn't so. */
+export const isRefusal = (error: unknown) =>
+  error instanceof MatrixError && [400, 403, 404, 415].includes(error.httpStatus ?? 0) && !error.isRateLimitError();
+
+export const isTooLarge = (error: unknown) =>
+  error instanceof EventTooLargeError || (error instanceof MatrixError && error.httpStatus === 413);
+
+/** How long to wait when nothing is wrong with the operation itself: that uses up none of its tries. */
+export function pauseWithoutBlame(error: unknown, syncState: SyncStateName | null): number | undefined {
+  if (error instanceof EncryptionUnavailableError) return MISSING_KEYS_MS;
+  if (error instanceof RoomUnknownError && syncState !== "SYNCING") return NOT_CONNECTED_MS;
+  const isTooFast = error instanceof MatrixError && error.isRateLimitError();
+  return isTooFast ? safeGetRetryAfterMs(error, RATE_LIMIT_MS) || RATE_LIMIT_MS : undefined;
+}
