@@ -36,9 +36,9 @@ export function openPage(): Actions {
     const answer = () => callNode(method, { chain, parameters, node: "node" });
     return disturb[method]?.length ? disturb[method].shift()!(answer) : answer();
   };
-  const rpcwide = async (method: string, parameters?: unknown[]) => ({
+  const rpcwide: NodeClient["rpcwide"] = async (method, parameters, { changedata = (data: unknown) => data } = {}) => ({
     proxy: await rpc(method, parameters).then(
-      (data) => ({ data }),
+      (data) => ({ data: changedata(data) }),
       (error: unknown) => ({ error }),
     ),
   });
