@@ -66,6 +66,18 @@ test("a failed start says why; clearing the cache spares the accounts", async ()
   });
 });
 
+test("a page that is open during an update gets its missing parts by a new start, once there is a connection", async () => {
+  const page = await openPage();
+  const login = page.getByRole("link", { name: "Get Started" });
+  await login.waitFor();
+  await page.context().setOffline(true);
+  await login.click();
+  await page.getByText("Unable to reach the network").waitFor();
+  await page.context().setOffline(false);
+  await login.click(); // browsers remember what could not be loaded
+  await page.getByRole("textbox").waitFor();
+});
+
 test("the account of an earlier version stays signed in; its key moves into protected storage", async () => {
   const privateKey = "07".repeat(32);
   const page = await openPage("invite");

@@ -12,6 +12,14 @@ new MutationObserver(() => {
   if (root.dir !== "ltr") root.dir = "ltr";
 }).observe(root, { attributeFilter: ["dir"] });
 
+// After an update, a page out of the browser's cache names scripts that the server no longer has. A reload brings the new page.
+const [navigation] = performance.getEntriesByType("navigation") as PerformanceNavigationTiming[];
+const reloadOnce = ({ target }: Event) => {
+  if (target instanceof HTMLScriptElement && target.type === "module" && navigation?.type !== "reload")
+    location.reload();
+};
+addEventListener("error", reloadOnce, { capture: true });
+
 // On their way before the module that asks for them has come. The room list does not wait for the older client's scripts.
 const fetchAhead = (link: Partial<HTMLLinkElement>) =>
   document.head.append(Object.assign(document.createElement("link"), link));

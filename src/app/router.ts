@@ -9,6 +9,7 @@ import WelcomePage from "#pages/welcome/WelcomePage.vue";
 import { AppPages } from "#shared/config/pages";
 import { bootStatus } from "#shared/lib/bootStatus";
 import { CHAIN_ADDRESS_PATTERN } from "#shared/lib/chainAddress";
+import { canStartAgain, offerNewStart } from "#shared/lib/missingCode";
 import { withTimeout } from "#shared/lib/timeout";
 import { isSignedIn } from "./signedIn/index";
 import { storedRequests } from "./storedRequests";
@@ -89,23 +90,26 @@ export function guard(to: RouteLocationNormalized) {
   if (to.meta.requiresGuest && signedIn) return { name: AppPages.chat };
 }
 
-/** A load that failed stays failed. Once the page has started, a new start tells why and offers another attempt. */
-async function waitForScripts(path: string): Promise<void> {
-  try {
-    await withTimeout(loadLegacyScripts(), SCRIPTS_TIMEOUT_MS, "Chat scripts loading");
-    bootStatus.setStep("auth");
-  } catch (error) {
-    if (bootStatus.state === "ready") {
-      location.hash = path;
-      location.reload();
-    }
-    throw error;
-  }
+async function waitForScripts(): Promise<void> {
+  await withTimeout(loadLegacyScripts(), SCRIPTS_TIMEOUT_MS, "Chat scripts loading");
+  bootStatus.setStep("auth");
+}
+
+/** A page whose code could not be loaded. */
+async function openAfterNewStart(path: string): Promise<void> {
+  if (bootStatus.state !== "ready") return; // the boot screen tells of it
+  const startAgain = () => {
+    location.hash = path;
+    location.reload();
+  };
+  if (!isSignedIn() && (await canStartAgain())) startAgain();
+  else await offerNewStart(startAgain);
 }
 
 export function createAppRouter() {
   const router = createRouter({ history: createWebHashHistory(), routes });
   router.beforeEach(guard);
-  router.beforeResolve(({ meta, fullPath }) => (meta.isLight ? bootStatus.setStep("auth") : waitForScripts(fullPath)));
+  router.beforeResolve(({ meta }) => (meta.isLight ? bootStatus.setStep("auth") : waitForScripts()));
+  router.onError((_error, { fullPath }) => openAfterNewStart(fullPath));
   return router;
 }

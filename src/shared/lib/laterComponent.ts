@@ -3,12 +3,18 @@
  * a connection too.
  */
 import { defineAsyncComponent, type AsyncComponentLoader, type Component } from "vue";
+import { offerNewStart } from "./missingCode";
 
 const loaders = new Set<AsyncComponentLoader>();
 
 export function laterComponent<T extends Component>(load: AsyncComponentLoader<T>) {
   loaders.add(load as AsyncComponentLoader);
-  return defineAsyncComponent(load);
+  return defineAsyncComponent(() =>
+    load().catch((error: unknown) => {
+      void offerNewStart();
+      throw error;
+    }),
+  );
 }
 
 /** One after the other. What fails is tried again when it is opened. */

@@ -35,6 +35,7 @@ export const app = {
   "boot.matrixUnreachable": "Couldn't reach the chat server",
   "boot.matrixUnreachableHint":
     "Check your connection and try again. If the problem persists, the server may be temporarily unavailable.",
+  "boot.partMissing": "Part of the app couldn't be loaded.",
   "boot.retry": "Retry",
   "boot.clearing": "Clearing…",
   "boot.clearCache": "Clear cache & retry",

@@ -35,6 +35,7 @@ export const app = {
   "boot.matrixUnreachable": "Сервер чата недоступен",
   "boot.matrixUnreachableHint":
     "Проверьте подключение и попробуйте снова. Если не поможет, возможно, сервер временно не работает.",
+  "boot.partMissing": "Часть приложения не загрузилась.",
   "boot.retry": "Повторить",
   "boot.clearing": "Очистка…",
   "boot.clearCache": "Очистить кэш и повторить",

@@ -1,0 +1,22 @@
+/**
+ * For parts of the application that could not be loaded. Browsers remember the failure, and after an update the server no
+ * longer has the old parts: only a new start brings them.
+ */
+import { translate } from "#shared/i18n/index";
+import { useToast } from "./toast";
+
+const READING_TIME_MS = 15_000;
+
+/** Without a connection a new start would leave nothing but the browser's own error page. */
+export const canStartAgain = (): Promise<boolean> =>
+  fetch(document.baseURI, { cache: "no-store" }).then(
+    ({ ok }) => ok,
+    () => false,
+  );
+
+/** Leaves the moment to the person: a call, an upload or a typed text would end with the page. */
+export async function offerNewStart(startAgain = () => location.reload()): Promise<void> {
+  const { toast } = useToast();
+  if (!(await canStartAgain())) return toast(translate("register.networkErrorHint"), "error", READING_TIME_MS);
+  toast(translate("boot.partMissing"), "error", READING_TIME_MS, { label: translate("tor.reload"), run: startAgain });
+}
