@@ -35,7 +35,9 @@ export class HcryptoRoom {
     return !!this.session.helpers?.isTetatetChat(room);
   }
 
+  /** Never a conversation of two: else the other side, or the server, could quietly end its encryption. */
   #isOpenToAll(room: Room): boolean {
+    if (this.#isDirect(room)) return false;
     return !!this.session.helpers?.isChatPublic(room) || room.getJoinedMemberCount() >= MEMBER_LIMIT;
   }
 

@@ -1,5 +1,5 @@
 import { MEMBER_LIMIT } from "#entities/chat/crypto/index";
-import { getJoinRule, type MatrixClientService } from "#entities/chat/matrix/index";
+import { getJoinRule, MatrixKit, type MatrixClientService } from "#entities/chat/matrix/index";
 import { ENCRYPTION_REQUIRED_ERROR } from "#entities/chat/messages/index";
 import type { FileSecrets } from "#entities/chat/types";
 
@@ -41,7 +41,8 @@ export async function chooseCrypto(
   if (crypto?.canBeEncrypt()) return crypto;
   const room = service.getRoom(roomId);
   if (!room) throw new RoomUnknownError(step);
+  const isDirect = new MatrixKit(service).isTetatetChat(room);
   const isOpen = getJoinRule(room) === "public" || room.getJoinedMemberCount() >= MEMBER_LIMIT;
-  if (isOpen && !crypto?.requiresEncryption()) return null;
+  if (isOpen && !isDirect && !crypto?.requiresEncryption()) return null;
   throw new EncryptionUnavailableError(step);
 }

@@ -14,6 +14,7 @@ const { advanceInboundWatermark, markRoomAsRead } = await import("./reading/read
 const { findFirstUnread } = await import("./reading/unreadMessages");
 const { refreshRooms, refreshRoomsNow } = await import("./rooms/refreshRooms");
 const { ensureRoomCrypto } = await import("./roomCrypto");
+const { getJoinRule } = await import("#entities/chat/matrix/index");
 const { findOrCreateDirectRoom } = await import("#entities/chat/contacts/directRoom");
 
 vi.spyOn(console, "warn").mockImplementation(() => {});
@@ -178,6 +179,20 @@ async function pair() {
   await until(() => anna.client.getRoom(roomId)?.getJoinedMemberCount() === 2);
   return { anna, ben, roomId };
 }
+
+it("a conversation of two stays encrypted when the other side opens it to everybody", async () => {
+  const { anna, ben, roomId } = await pair();
+  await ben.client.sendStateEvent(roomId, "m.room.join_rules", { join_rule: "public" });
+  await until(() => getJoinRule(anna.client.getRoom(roomId)) === "public");
+  const content = "between us";
+  await anna.run(() =>
+    anna.kit.syncEngine.submit({ roomId, senderId: anna.address, content }, "send_message", { content }),
+  );
+  await open(ben, roomId);
+  await sees(ben, [content]);
+  const event = await ben.client.fetchRoomEvent(roomId, ben.shown().at(-1)!.id);
+  expect(event).toMatchObject({ content: { msgtype: "m.encrypted" } });
+});
 
 it("agrees about edits, reactions, deletions and pins, between people and devices, live and from the history", async () => {
   const { anna, ben, roomId } = await pair();

@@ -4,10 +4,11 @@ import { readHistoryVisibility, stateContent } from "../clientRoom";
 import { roomOf } from "../rooms/roomIndex";
 import type { ChatState } from "../state";
 
-/** Views that ask follow every change, as with `roomRights`. */
-export function isRoomPublic({ roomRules, service }: ChatState, roomId: string): boolean {
+/** A conversation of two never is, whatever its rules say. Views that ask follow every change, as with `roomRights`. */
+export function isRoomPublic({ roomRules, service, matrixKit }: ChatState, roomId: string): boolean {
   void roomRules.get(roomId);
-  return getJoinRule(service.getRoom(roomId)) === "public";
+  const room = service.getRoom(roomId);
+  return getJoinRule(room) === "public" && !matrixKit.value?.isTetatetChat(room!);
 }
 
 export function isRoomShareableByLink(state: ChatState, roomId: string): boolean {
