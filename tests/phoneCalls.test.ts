@@ -1,6 +1,6 @@
 /** Somebody on an Android phone and somebody at a browser call each other. */
 import type { Page } from "playwright";
-import { expect, test } from "vitest";
+import { expect, inject, test } from "vitest";
 import { fakeDevices } from "../tools/browser.js";
 import { useChromium } from "./chromium";
 import { callingPhone } from "./nativeWebRtc";
@@ -51,7 +51,8 @@ const movingPictures = (page: Page) =>
 /** Somebody on a phone and somebody at a browser, with a chat of their own. */
 async function meet(name: string, other: string, prepare: (page: Page) => Promise<unknown>): Promise<[Page, Page]> {
   const [owner, caller] = await Promise.all([newAccount(name), newAccount(other)]);
-  const [phone, desk] = [await signIn(owner, { prepare }), await signIn(caller)];
+  // by a service worker, requests would go past the tests
+  const [phone, desk] = [await signIn(owner, { prepare, serviceWorkers: "block" }), await signIn(caller)];
   await phone.getByRole("searchbox").fill(other);
   await button(phone, new RegExp(`^${other}`)).click();
   await desk.getByText(name, { exact: true }).first().click();
@@ -149,6 +150,30 @@ test("a call that was accepted before the application ran is connected, and the 
   await expect.poll(async () => (await lastTold(phone, "ensureIncomingCallVisible"))?.callerName).toBe("Kim");
   await press(phone, "callDeclined", { callId: (await lastTold(phone, "ensureIncomingCallVisible")).callId });
   await desk.getByText("Call declined").waitFor();
+});
+
+test("a phone that has slept takes the call of a push, and shows it no longer once the page has crashed", async () => {
+  const prepare = callingPhone({ PushData: {} });
+  const [phone, desk] = await meet("Ava", "Rob", prepare);
+  const waiting = phone.waitForRequest(/sync\?/);
+  await phone.route(/sync\?/, () => {}, { times: 1 }); // its connection has died without a word
+  await desk.getByRole("textbox", { name: "Message" }).fill("Are you there?");
+  await desk.keyboard.press("Enter");
+  await waiting;
+  const call = await ring(desk);
+  await phone.evaluate((push) => shell.emit("PushData", "pushReceived", push), pushOf(call));
+  await expect.poll(() => lastTold(phone, "reportIncomingCall")).toMatchObject(call);
+  await press(phone, "callAnswered", call);
+  await expect.poll(() => loudness(desk)).toBeGreaterThan(0.05);
+
+  const { callId } = call;
+  const crash = phone.waitForEvent("crash");
+  void phone.goto("chrome://crash").catch(() => {});
+  await crash;
+  const next = await phone.context().newPage();
+  await prepare(next);
+  await next.goto(inject("page"));
+  await expect.poll(() => lastTold(next, "reportCallEnded")).toEqual({ callId });
 });
 
 test("who accepts on the phone's screen and ends it there before the call is connected is not heard", async () => {

@@ -80,7 +80,7 @@ export function useRequests() {
     const roomId = storedRequests.noticeRoom.take();
     if (!roomId) return;
     noticeRoomId.value = roomId;
-    chat.service.client?.retryImmediately(); // its message may not have come yet
+    chat.service.noticeNetworkChange(); // its message may not have come yet
   }
   watch(requestCount, takeNotice, { immediate: true });
   watchEffect(() => {

@@ -1,5 +1,4 @@
 /** Placing, taking and ending the one call of the page. */
-import type { MatrixClient } from "matrix-js-sdk";
 import { CallState, type MatrixCall } from "matrix-js-sdk/lib/webrtc/call.js";
 import { getMatrixClientService, whenCallEventsSent } from "#entities/chat/matrix/index";
 import { notifyNewMessage } from "#entities/chat/store/index";
@@ -12,6 +11,7 @@ import {
   fail,
   finish,
   hangUp,
+  othersIn,
   prepareFeed,
   say,
   showCall,
@@ -31,17 +31,12 @@ const LEAVING_MS = 2000;
 /** Whom we are about to call has been quicker: their call is answered in place of ours. */
 let crossing: MatrixCall | undefined;
 
-function othersIn(client: MatrixClient, roomId: string): string[] {
-  const members = client.getRoom(roomId)?.getJoinedMembers() ?? [];
-  return members.map(({ userId }) => userId).filter((userId) => userId !== client.getUserId());
-}
-
 export async function startCall(roomId: string, type: CallType): Promise<void> {
   const store = useCallStore();
   if (store.isInCall) return;
   const { client } = getMatrixClientService();
   if (!client?.supportsVoip()) return say("call.failed", "error");
-  const [peerId, ...more] = othersIn(client, roomId);
+  const [peerId, ...more] = othersIn(roomId);
   if (!peerId || more.length) return say("call.peerAbsent"); // nobody would hear it ring
   if (!(await agreesToRelay(client)) || store.isInCall) return;
   crossing = undefined;
@@ -72,8 +67,7 @@ export async function handleIncomingCall(call: MatrixCall): Promise<void> {
   tellTabsApart(call);
   if (await isCallInOtherTab()) return endSilently(call); // that tab says whether it is busy
   if (call.callHasEnded()) return;
-  const { client } = getMatrixClientService();
-  if (client && othersIn(client, call.roomId).length > 1) return endSilently(call); // calls are for two
+  if (othersIn(call.roomId).length > 1) return endSilently(call); // calls are for two
   const peerId = call.getOpponentMember()?.userId ?? "";
   const { activeCall } = store;
   if (activeCall && store.isInCall) {

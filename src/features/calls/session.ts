@@ -2,6 +2,7 @@
 import type { MatrixClient } from "matrix-js-sdk";
 import { CallDirection, CallErrorCode, CallParty, CallState, type MatrixCall } from "matrix-js-sdk/lib/webrtc/call.js";
 import type { CallFeed } from "matrix-js-sdk/lib/webrtc/callFeed.js";
+import { getMatrixClientService } from "#entities/chat/matrix/index";
 import { addressFromMatrixId } from "#entities/chat/messages/index";
 import { useChatStore } from "#entities/chat/store/index";
 import { useUserStore } from "#entities/platform/profiles/index";
@@ -27,6 +28,13 @@ let preparing = new AbortController();
 let unfollow = () => {};
 
 export const say = (text: TextKey, kind: "info" | "error" = "info") => useToast().toast(translate(text), kind, 4000);
+
+/** Who else has joined a room. */
+export function othersIn(roomId: string): string[] {
+  const { client } = getMatrixClientService();
+  const members = client?.getRoom(roomId)?.getJoinedMembers() ?? [];
+  return members.map(({ userId }) => userId).filter((userId) => userId !== client!.getUserId());
+}
 
 export function showCall(call: Omit<ActiveCall, "peerAddress" | "peerName">): void {
   const store = useCallStore();

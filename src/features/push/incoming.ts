@@ -56,7 +56,8 @@ async function ring(chat: ChatStore, roomId: string, payload: PushPayload): Prom
     logInterop("push", "call push → ring", callId, roomId);
     // Nobody could answer a call to another account of this phone.
     await until(() => chat.storedRoomsReady).toBe(true, { timeout: 5000 });
-    if (!chat.sortedRooms.some(({ id }) => id === roomId)) return await systemCalls.reportCallEnded({ callId });
+    if (chat.storedRoomsReady && !chat.sortedRooms.some(({ id }) => id === roomId))
+      return await systemCalls.reportCallEnded({ callId });
     const callerName = payload.sender_display_name ?? translate("push.unknownSender");
     await ringForPush({ callId, callerName, roomId, hasVideo: false });
   } catch (error) {

@@ -39,7 +39,7 @@ export class MatrixClientService extends ResilientClient {
     Object.assign(this.handlers, Object.fromEntries(given));
   }
 
-  /** The device is on a network again, or on another one. */
+  /** The device is on a network again or on another one, or has slept: what waits for news may do so on a dead connection. */
   noticeNetworkChange(): void {
     this.longPoll.renew();
     this.client?.retryImmediately();

@@ -20,7 +20,7 @@ export function watchAppResume(state: ChatState): void {
 
 /** The phone shell has stopped all the page's work meanwhile. */
 function resume(state: ChatState): void {
-  state.service.client?.retryImmediately();
+  state.service.noticeNetworkChange();
   refreshRooms(state);
   flushDeferredReceipts(state);
   void syncAllUnreadFromMatrix(state);

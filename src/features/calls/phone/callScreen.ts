@@ -17,9 +17,14 @@ const quietly = (what: string, work: Promise<unknown>) =>
     (error: unknown) => console.warn(`[NativeCallBridge] ${what}:`, error),
   );
 
+/** Names the call that runs: the phone's screens outlive a page that crashes. */
+const RUNNING = "kavro-chat:running_call";
+
 /** For as long as the page lives. */
 export function followCallScreen(): void {
   const store = useCallStore();
+  const callId = localStorage.getItem(RUNNING);
+  if (callId) endOnPhone(callId);
   watch(
     () => store.activeCall,
     (call, before) => {
@@ -46,6 +51,7 @@ function announce({ callId, roomId, peerName, type }: ActiveCall): void {
 }
 
 function enter({ callId, peerName: callerName, type: callType, direction }: ActiveCall): void {
+  localStorage.setItem(RUNNING, callId);
   if (direction === "outgoing")
     void quietly(
       "outgoing call",
@@ -67,6 +73,11 @@ async function leave({ callId }: ActiveCall): Promise<void> {
     void quietly("connections stay", NativeWebRTC.closeAllPeerConnections());
     void quietly("call screen stays", NativeWebRTC.dismissCallUI());
   }
-  if (callId) void quietly("call not ended", systemCalls.reportCallEnded({ callId }));
+  if (callId) endOnPhone(callId);
   if (isLast) await stopAudioRouting();
+}
+
+function endOnPhone(callId: string): void {
+  if (localStorage.getItem(RUNNING) === callId) localStorage.removeItem(RUNNING);
+  void quietly("call not ended", systemCalls.reportCallEnded({ callId }));
 }

@@ -19,8 +19,8 @@ async function followOwnScreen(): Promise<void> {
 
 /** Each part works without the others: an older shell may not have them all. */
 export function startPhoneCalls(): void {
+  followCallScreen();
   const parts = [followScreenChoices(), setupAudioWatchdog(), systemCalls.requestAudioPermission()];
   if (isAndroid) parts.push(installNativeWebRTC(), followOwnScreen());
-  followCallScreen();
   for (const part of parts) part.catch((error: unknown) => console.warn("[NativeCallBridge]", error));
 }

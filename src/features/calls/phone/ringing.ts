@@ -4,7 +4,9 @@ import type { MatrixEvent } from "matrix-js-sdk";
 import { getMatrixClientService, MAX_INVITE_LIFETIME_MS } from "#entities/chat/matrix/index";
 import { sleep } from "#shared/lib/timeout";
 import { type IncomingCallReport, systemCalls } from "#shared/native/systemCalls";
+import { othersIn } from "../session";
 import { useCallStore } from "../store";
+import { isInviteEventExpired } from "./inviteAge";
 
 /** Calls that have reached the page: it ends their ringing, and a late push must not start it anew. */
 const reached = new Set<string>();
@@ -18,13 +20,22 @@ export function callEvents(callId: string, roomId: string): MatrixEvent[] {
   return events.filter((event) => event.getContent().call_id === callId);
 }
 
-/** Answered, refused or given up: perhaps on another device. */
+/** Answered, refused or given up, perhaps on another device; or nobody has said so, and it is long ago. */
 const isSettled = ({ callId, roomId }: IncomingCallReport) =>
-  callEvents(callId, roomId).some((event) => /^m\.call\.(answer|reject|hangup)$/.test(event.getType()));
+  callEvents(callId, roomId).some((event) =>
+    event.getType() === "m.call.invite"
+      ? isInviteEventExpired({ originServerTs: event.getTs(), lifetime: event.getContent().lifetime })
+      : /^m\.call\.(answer|reject|hangup)$/.test(event.getType()),
+  );
+
+const isHere = (callId: string) => reached.has(callId) || useCallStore().activeCall?.callId === callId;
 
 export async function ringForPush(call: IncomingCallReport): Promise<void> {
   const { callId } = call;
-  if (reached.has(callId) || isSettled(call)) return;
+  getMatrixClientService().noticeNetworkChange(); // a phone that has slept may not hear of the call otherwise
+  // The page refuses it or rings by itself.
+  if (useCallStore().isInCall || othersIn(call.roomId).length > 1) return;
+  if (isHere(callId) || isSettled(call)) return;
   pushed.add(callId);
   await systemCalls.reportIncomingCall(call);
   void endWithCall(call);
@@ -33,7 +44,7 @@ export async function ringForPush(call: IncomingCallReport): Promise<void> {
 /** A call whose end comes together with it never reaches the page. */
 async function endWithCall(call: IncomingCallReport): Promise<void> {
   const { callId } = call;
-  for (const end = Date.now() + MAX_INVITE_LIFETIME_MS; Date.now() < end && !reached.has(callId); await sleep(1000))
+  for (const end = Date.now() + MAX_INVITE_LIFETIME_MS; Date.now() < end && !isHere(callId); await sleep(1000))
     if (isSettled(call)) return systemCalls.reportCallEnded({ callId }).catch(warn("call not ended"));
 }
 
