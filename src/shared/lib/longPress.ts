@@ -1,4 +1,5 @@
 import { onUnmounted, ref } from "vue";
+import type { MenuAnchor } from "./menuAnchor";
 
 const DELAY = 500;
 const TOLERANCE = 10;
@@ -34,6 +35,13 @@ export function useLongPress(onLongPress: (point: { x: number; y: number }) => v
   function touchend(event: TouchEvent): void {
     if (hasFired && event.cancelable) event.preventDefault();
   }
+  /** Where the mouse or the keyboard asks for a menu. A finger doesn't: its long press is there for that. */
+  function menuAnchor(event: MouseEvent): MenuAnchor | undefined {
+    if (isPressed.value || (event as PointerEvent).pointerType === "touch") return undefined;
+    const isMouse = event.button === 2 || event.ctrlKey;
+    return isMouse ? { x: event.clientX, y: event.clientY } : (event.target as HTMLElement);
+  }
   onUnmounted(cancel);
-  return { isPressed, down, move, cancel, touchend };
+  const listeners = { pointerdown: down, pointermove: move, pointerup: cancel, pointercancel: cancel, touchend };
+  return { isPressed, down, move, cancel, touchend, listeners, menuAnchor };
 }

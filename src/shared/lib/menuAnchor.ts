@@ -1,0 +1,2 @@
+/** What a menu opens beside. */
+export type MenuAnchor = HTMLElement | { x: number; y: number };
