@@ -1,5 +1,5 @@
 /** Which pane a narrow screen shows, and what the back button does there. */
-import { computed, onScopeDispose, ref, watch } from "vue";
+import { computed, nextTick, onScopeDispose, ref, watch } from "vue";
 import type { ChatStore } from "#entities/chat/store/index";
 import { useChannelStore } from "#entities/platform/channels/index";
 import { useBackButtonHandler } from "#shared/lib/backButton";
@@ -42,14 +42,18 @@ export function usePanes(chat: ChatStore) {
   });
 
   function closeChat(): true {
-    const close = () => {
+    const close = async () => {
+      const row = document.querySelector<HTMLElement>("[role=listitem][aria-current]");
       chat.setActiveRoom(null);
       channels.clearActiveChannel();
       isLeaving.value = false;
+      await nextTick();
+      // the keyboard goes on where the conversation was opened
+      if (document.activeElement === document.body) row?.focus({ preventScroll: true });
     };
     isLeaving.value = true;
     if (isMobile.value) timers.start("leave", SLIDE_MS, close);
-    else close();
+    else void close();
     return true;
   }
 
