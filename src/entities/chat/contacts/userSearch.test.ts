@@ -1,7 +1,10 @@
-import { expect, it } from "vitest";
+import { expect, it, vi } from "vitest";
+import type { MatrixClientService } from "#entities/chat/matrix/index";
 import { DEFAULT_MATRIX_HOST } from "#shared/lib/chatIdentifiers";
 import { hexEncodeName } from "#shared/lib/hexName";
-import { mergeHits, parseDirectoryUser } from "./userSearch";
+import { mergeHits, parseDirectoryUser, searchServers } from "./userSearch";
+
+vi.mock("#entities/platform/index", () => ({ loadPlatform: () => new Promise(() => {}) }));
 
 const address = "PBenxxxxxxxxxxxxxxxxxxxxxxxxxxxxxx";
 const id = `@${hexEncodeName(address)}:${DEFAULT_MATRIX_HOST}`;
@@ -23,4 +26,15 @@ it.each([
 it("lists each person once, in the first source's words", () => {
   const hit = (name: string, who = address) => ({ address: who, name, image: "" });
   expect(mergeHits([hit("Ben")], [hit("ben", address.toLowerCase()), hit("", "")])).toEqual([hit("Ben")]);
+});
+
+it("gives what the home server finds when the platform stays silent", async () => {
+  vi.useFakeTimers();
+  vi.spyOn(console, "warn").mockImplementation(() => {});
+  const results = [{ user_id: id, display_name: "Ben" }];
+  const service = { isReady: () => true, searchUserDirectory: async () => ({ results }) };
+  const search = searchServers(service as unknown as MatrixClientService, "ben");
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(await search).toMatchObject({ hits: [{ address, name: "Ben" }], isReachable: true });
+  vi.useRealTimers();
 });

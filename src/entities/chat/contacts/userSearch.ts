@@ -6,9 +6,12 @@ import type { MatrixClientService } from "#entities/chat/matrix/index";
 import { CHAIN_ADDRESS_PATTERN } from "#shared/lib/chainAddress";
 import { accountHexId } from "#shared/lib/chatIdentifiers";
 import { hexDecodeName } from "#shared/lib/hexName";
+import { withTimeout } from "#shared/lib/timeout";
 
 const DIRECTORY_LIMIT = 20;
 const MAX_HEX_NAME = 80;
+/** The platform asks one silent node after another, which takes minutes. */
+const PATIENCE_MS = 20_000;
 
 export interface DirectoryHit {
   user_id: string;
@@ -25,13 +28,13 @@ export function parseDirectoryUser({ user_id, display_name, avatar_url }: Direct
   return { address, name: display_name && display_name !== user_id ? display_name : address, image: avatar_url ?? "" };
 }
 
-/** A source that fails gives nothing, and the others still count. */
+/** A source that fails or stays silent gives nothing, and the others still count. */
 async function tryToFind(
   source: string,
   search: () => Promise<SearchUserRecord[]>,
 ): Promise<SearchUserRecord[] | undefined> {
   try {
-    return await search();
+    return await withTimeout(search(), PATIENCE_MS, source);
   } catch (error) {
     console.warn(`[useContacts] ${source} failed:`, error);
     return undefined;
