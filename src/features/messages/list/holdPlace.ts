@@ -79,7 +79,7 @@ export function holdPlace(
   scroller.addEventListener("scroll", onScroll, { passive: true });
   const sizes = new ResizeObserver(() => settle(false)); // after layout, before paint
   sizes.observe(scroller);
-  sizes.observe(list.parentElement!);
+  sizes.observe(list.parentElement!, { box: "border-box" }); // its padding makes room for the emoji picker
 
   return {
     isAtEnd: readonly(isAtEnd),

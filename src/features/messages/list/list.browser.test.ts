@@ -100,6 +100,13 @@ test("opens at the newest message and follows what is said", async () => {
   await expect.poll(() => inView().at(-1)).toBe(500);
   await say("And one more");
   await expect.element(message("And one more")).toBeInViewport();
+
+  document.documentElement.style.setProperty("--emoji-picker-height", "300px");
+  const roomBelow = () =>
+    scroller().getBoundingClientRect().bottom - message("And one more").element().getBoundingClientRect().bottom;
+  await expect.poll(roomBelow).toBeGreaterThan(300);
+  document.documentElement.style.removeProperty("--emoji-picker-height");
+  await expect.poll(roomBelow).toBeLessThan(100);
 });
 
 test("who follows the newest messages goes on with it when a burst leaves a gap before them", async () => {
