@@ -217,4 +217,12 @@ test("opens at the first unread message, and only what was on a visible screen i
   await expect.poll(readUntil).toBe(499);
   expect(inView().at(-1)).toBe(500);
   await expect.poll(() => opened.chat.storedRoomMap.get(ROOM)?.unreadCount).toBe(0);
+
+  visibility.mockReturnValue("hidden");
+  document.dispatchEvent(new Event("visibilitychange"));
+  for (let n = 1; n <= 20; n++) await say(`Meanwhile ${n}.`);
+  await expect.element(message("Meanwhile 20.")).toBeInViewport();
+  visibility.mockReturnValue("visible");
+  document.dispatchEvent(new Event("visibilitychange"));
+  await expect.element(page.getByText("20 unread messages")).toBeInViewport();
 });

@@ -1,5 +1,6 @@
 /** Where a conversation opens: at the newest message, or after an absence at the first unread one. */
-import { onScopeDispose, ref, shallowRef } from "vue";
+import { useDocumentVisibility } from "@vueuse/core";
+import { onScopeDispose, ref, shallowRef, watch } from "vue";
 import { useChatStore } from "#entities/chat/store/index";
 import { sleep } from "#shared/lib/timeout";
 import type { Unread } from "./timelineItems";
@@ -12,10 +13,12 @@ interface Places {
   showWanted(): Promise<boolean>;
   showUnread(): Promise<void>;
   showEnd(): Promise<void>;
+  /** Whether the list goes on with what arrives. */
+  isFollowing(): boolean;
 }
 
 /** Each of the functions puts the list into its place, once what it needs is loaded. */
-export function useOpening(roomId: string, { showWanted, showUnread, showEnd }: Places) {
+export function useOpening(roomId: string, { showWanted, showUnread, showEnd, isFollowing }: Places) {
   const chat = useChatStore();
   const { timeline } = chat;
   const unread = shallowRef<Unread>();
@@ -60,6 +63,15 @@ export function useOpening(roomId: string, { showWanted, showUnread, showEnd }: 
     }
     mayRead.value = !isEnded;
   }
+
+  // who comes back to the window finds what has arrived meanwhile in the same way
+  watch(useDocumentVisibility(), async (visibility) => {
+    if (visibility !== "visible" || !mayRead.value || !isFollowing()) return;
+    mayRead.value = false;
+    const first = await findUnread();
+    if (first && !isEnded && (await timeline.showAround(first.id)) === "shown" && !isEnded) await showUnread();
+    mayRead.value = !isEnded;
+  });
 
   return { open, isOpen, mayRead, unread, missed };
 }
