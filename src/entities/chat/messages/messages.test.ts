@@ -200,6 +200,13 @@ describe.each(cases.map(([call, rows]) => ({ name: call.name, call, rows })))("$
   });
 });
 
+it("a text that is nothing but links has few parts, and none of it is lost", () => {
+  const text = "www.a ".repeat(10_000);
+  const segments = messages.segmentMessageText(text);
+  expect(segments.length).toBeLessThan(500);
+  expect(segments.map(({ content }) => content).join("")).toBe(text);
+});
+
 describe("fillSystemTemplate", () => {
   const name = (address: string) => ({ A: "$& Ann", B: "Bob" })[address]!;
 

@@ -8,12 +8,18 @@ interface Found {
   segment: MessageSegment;
 }
 
+/** Of each kind; what follows stays plain text. A stranger's message can hold ten thousand, and each takes time to draw. */
+const MOST_FOUND = 200;
+
 function find(text: string, pattern: RegExp, read: (match: RegExpExecArray) => MessageSegment | undefined): Found[] {
-  return [...text.matchAll(pattern)].flatMap((match) => {
+  const found: Found[] = [];
+  for (const match of text.matchAll(pattern)) {
     const segment = read(match);
     const { length } = segment?.type === "link" ? segment.content : match[0];
-    return segment ? [{ start: match.index, end: match.index + length, segment }] : [];
-  });
+    if (segment) found.push({ start: match.index, end: match.index + length, segment });
+    if (found.length === MOST_FOUND) break;
+  }
+  return found;
 }
 
 const besides = (others: Found[]) => (one: Found) =>

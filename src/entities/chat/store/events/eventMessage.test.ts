@@ -69,3 +69,9 @@ it.each<[string, object, object, string | undefined]>([
 ])("%s %j %j", async (type, content, more, expected) => {
   expect((await read(type, content, more))?.content).toBe(expected);
 });
+
+it("a poll with thousands of answers has the first ones", async () => {
+  const answers = Array.from({ length: 5000 }, (_, i) => ({ id: `a${i}`, body: `answer ${i}` }));
+  const poll = await read("org.matrix.msc3381.poll.start", { question: { body: "?" }, answers });
+  expect(poll?.pollInfo?.options.map(({ id }) => id)).toEqual(answers.slice(0, 20).map(({ id }) => id));
+});

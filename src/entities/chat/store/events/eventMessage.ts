@@ -19,6 +19,8 @@ import { buildSystemMessage } from "./systemMessage";
 
 export const POLL_START = "org.matrix.msc3381.poll.start";
 const DECRYPTIONS_PER_TURN = 5;
+/** As the protocol has it. A stranger's poll can name thousands, and each takes time to draw. */
+const MOST_ANSWERS = 20;
 
 type Content = NonNullable<RawEvent["content"]>;
 type Words = { type: MessageType; content: string } & MessageDetails;
@@ -102,7 +104,7 @@ function originOf({ forwarded_from: origin }: Content): Pick<MessageDetails, "fo
 
 function readPoll(content: Content): PollInfo {
   const poll: Content = content[POLL_START] ?? content;
-  const answers: Content[] = Array.isArray(poll.answers) ? poll.answers : [];
+  const answers: Content[] = Array.isArray(poll.answers) ? poll.answers.slice(0, MOST_ANSWERS) : [];
   const options = answers.map((answer) => ({
     id: text(answer?.id),
     text: text(answer?.body) || text(answer?.["org.matrix.msc1767.text"]),
