@@ -1,7 +1,9 @@
 /** Signing in, and changing between the accounts of this device. */
 import { dropMediaCache } from "#entities/chat/media/index";
 import { useChatStore } from "#entities/chat/store/index";
-import { askToKeepStorage } from "#shared/lib/vault";
+import { translate } from "#shared/i18n/index";
+import { useToast } from "#shared/lib/toast";
+import { askToKeepStorage, vaultIsPersistent } from "#shared/lib/vault";
 import type { ChatStarter } from "./chatStart/index";
 import { accountFromSecret, forgetEncryptionKeys, type AccountKeys } from "./keys";
 import { actAs, fetchUserInfo } from "./ownProfile";
@@ -64,10 +66,16 @@ export async function login(state: AuthState, chat: ChatStarter, secret: string)
   }
 }
 
+/** A key that could not be stored is gone with the page, and the account with it where nobody has another copy. */
+async function keepAccount(state: AuthState, { address, privateKey }: AccountKeys): Promise<void> {
+  await state.sessionManager.addSession(address, privateKey);
+  if (!vaultIsPersistent.value) useToast().toast(translate("auth.notKept"), "error", 15_000);
+}
+
 export const signInLocally = (state: AuthState, chat: ChatStarter, account: AccountKeys): Promise<void> =>
   inTurn(async () => {
     const first = state.sessions.value.length === 0;
-    await state.sessionManager.addSession(account.address, account.privateKey);
+    await keepAccount(state, account);
     if (state.activeAddress.value !== account.address) await chat.stop();
     activate(state, account);
     if (first) void askToKeepStorage();
@@ -97,12 +105,13 @@ export async function addAccount(
 ): Promise<{ error: string | null; fault?: SecretFault }> {
   await loadPlatform();
   try {
-    const { address, privateKey } = accountFromSecret(secret);
+    const account = accountFromSecret(secret);
+    const { address } = account;
     return await inTurn(async () => {
       const sessions = state.sessionManager.getSessions();
       if (sessions.some((session) => session.address === address)) return { error: "Account already added" };
       if (sessions.length >= MAX_SESSIONS) return { error: `Maximum ${MAX_SESSIONS} accounts allowed` };
-      await state.sessionManager.addSession(address, privateKey);
+      await keepAccount(state, account);
       await changeTo(state, chat, address);
       return { error: null };
     });
