@@ -18,4 +18,10 @@ test("an invitation opens the chat with its sender, also in a page that is open 
   await page.getByText("Greta").first().waitFor();
   expect(page.url()).toMatch(/#\/chat$/);
   expect(await page.evaluate(() => localStorage.getItem("merelin-chat-referral"))).toBeNull();
+
+  // the link is no step back, which would close that chat or the question
+  await page.goto(`${page.url().split("#")[0]}#/join?room=!nobody:localhost`); // as from the address bar
+  const question = page.getByRole("dialog").filter({ hasText: "Private room" });
+  await question.getByRole("button", { name: "Cancel" }).click();
+  await page.getByRole("textbox", { name: "Message" }).waitFor();
 });

@@ -20,6 +20,7 @@ const [chat, panel, dialog] = [part("chat", 60), part("panel", 80), part("dialog
 
 let app: App;
 beforeEach(() => {
+  if (!history.state) history.replaceState({}, ""); // as the router does
   app = createApp({
     setup() {
       useClosing();

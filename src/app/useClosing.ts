@@ -41,8 +41,9 @@ export function useClosing(): void {
   // a moment later: a menu that closes may open a dialog, or lead to another page
   const followSoon = () => setTimeout(followOpenThings);
 
-  function onStep(): void {
-    const wentBack = !isReturning && location.href === address && stepsHere() < openCount.value;
+  function onStep({ state }: PopStateEvent): void {
+    // Without a state it is a new step, to a link that was put into the address bar; the router may have left it already.
+    const wentBack = state && !isReturning && location.href === address && stepsHere() < openCount.value;
     isReturning = false;
     if (wentBack && !handleBackButton()) return history.back();
     followSoon();
