@@ -188,6 +188,21 @@ test("a refused camera leaves the voices", async () => {
   expect(await loudness(ben)).toBeGreaterThan(0.05);
 });
 
+test("who calls again after a crash is not taken for a second caller", async () => {
+  await connect();
+  const crash = anna.page.waitForEvent("crash");
+  void anna.page.goto("chrome://crash").catch(() => {});
+  await crash;
+  await reaches(ben, "connecting");
+  anna.page = await openChat(anna.profile);
+  await whenConnected(anna.page);
+  await call(anna);
+  await reaches(ben, "incoming");
+  await press(ben, "answerCall");
+  await Promise.all([anna, ben].map((person) => reaches(person, "connected")));
+  await expect.poll(() => loudness(anna)).toBeGreaterThan(0.05);
+});
+
 /** An invitation to a call that no application would send. */
 const invite = ({ page }: Person, room: string, callId: string) =>
   page.evaluate(

@@ -62,6 +62,12 @@ export async function startCall(roomId: string, type: CallType): Promise<void> {
 
 const ringing = (call?: MatrixCall) => (call?.state === CallState.Ringing ? call : undefined);
 
+/** They were connected and are no more. */
+function hasLostPeer(): boolean {
+  const { activeCall, callTimer } = useCallStore();
+  return activeCall?.status === "connecting" && callTimer > 0;
+}
+
 export async function handleIncomingCall(call: MatrixCall): Promise<void> {
   const store = useCallStore();
   tellTabsApart(call);
@@ -69,9 +75,10 @@ export async function handleIncomingCall(call: MatrixCall): Promise<void> {
   if (call.callHasEnded()) return;
   if (othersIn(call.roomId).length > 1) return endSilently(call); // calls are for two
   const peerId = call.getOpponentMember()?.userId ?? "";
-  const { activeCall } = store;
-  if (activeCall && store.isInCall) {
-    if (activeCall.peerId === peerId && !store.matrixCall) crossing = call;
+  const isSamePeer = store.activeCall?.peerId === peerId;
+  if (isSamePeer && hasLostPeer()) hangup(); // they come back, as after a crash, and know nothing of the former call
+  if (store.isInCall) {
+    if (isSamePeer && !store.matrixCall) crossing = call;
     else call.reject();
     return;
   }

@@ -68,7 +68,8 @@ function noteConnected({ callId }: ActiveCall): void {
 
 /** The microphone first: whatever the shell fails to do besides, nobody is heard on. A call that goes on keeps what it needs. */
 async function leave({ callId }: ActiveCall): Promise<void> {
-  const isLast = !useCallStore().isInCall;
+  const { isInCall, activeCall } = useCallStore();
+  const isLast = !isInCall || activeCall?.status === "incoming";
   if (isAndroid && isLast) {
     void quietly("connections stay", NativeWebRTC.closeAllPeerConnections());
     void quietly("call screen stays", NativeWebRTC.dismissCallUI());
