@@ -35,6 +35,6 @@ it("gives what the home server finds when the platform stays silent", async () =
   const service = { isReady: () => true, searchUserDirectory: async () => ({ results }) };
   const search = searchServers(service as unknown as MatrixClientService, "ben");
   await vi.advanceTimersByTimeAsync(60_000);
-  expect(await search).toMatchObject({ hits: [{ address, name: "Ben" }], isReachable: true });
+  expect(await search).toMatchObject({ hits: [{ address, name: "Ben" }], isReachable: false });
   vi.useRealTimers();
 });

@@ -76,10 +76,11 @@ export function mergeHits(...sources: SearchUserRecord[][]): SearchUserRecord[] 
   return [...merged.values()];
 }
 
+/** `isReachable`: the platform has answered. It alone knows everybody, so without it nobody is called missing. */
 export async function searchServers(
   service: MatrixClientService,
   query: string,
 ): Promise<{ hits: SearchUserRecord[]; isReachable: boolean }> {
-  const answers = await Promise.all([searchPlatform(query), searchDirectory(service, query)]);
-  return { hits: answers.flatMap((answer) => answer ?? []), isReachable: answers.some((answer) => answer) };
+  const [people, neighbours] = await Promise.all([searchPlatform(query), searchDirectory(service, query)]);
+  return { hits: [...(people ?? []), ...(neighbours ?? [])], isReachable: !!people };
 }
