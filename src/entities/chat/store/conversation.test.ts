@@ -96,6 +96,18 @@ it("fills the hole that a burst leaves, in the open room and in others", async (
   expect(await readAll(anna, "Older")).toEqual([...before, ...burst, ...second]);
 });
 
+it("loads no more than is missing, however many bursts ask for it at once", async () => {
+  const { ben, roomId, say } = await group();
+  const said = await say(160);
+  const tablet = await signIn({ address: ben.address, device: "-tablet" });
+  await tablet.run(async () => {
+    setActiveRoom(tablet.state, roomId);
+    await Promise.all([1, 2, 3].map(() => loadRoomMessages(tablet.state, roomId)));
+  });
+  await expect.poll(() => texts(tablet).at(-1)).toBe(said.at(-1));
+  expect((await tablet.kit.messages.getMessages(roomId, 160)).length).toBeLessThan(100);
+});
+
 it("keeps own messages in view while a hole beside them waits to be filled", async () => {
   const { anna, roomId, say } = await group();
   const write = (content: string) =>

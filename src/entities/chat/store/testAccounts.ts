@@ -45,10 +45,12 @@ const { handleReceiptEvent } = await import("./reading/peerReceipts");
 const { handleRedactionEvent } = await import("./events/redactions");
 
 let people = 0;
+const LETTERS = "abcdefghijkmnopqrstuvwxyz";
+const twoLetters = (n: number) => `${LETTERS[n % LETTERS.length]}${LETTERS[Math.floor(n / LETTERS.length)]}`;
 
 /** An address that nobody has yet. Its first letters decide the alias of one-to-one rooms, the last ones who it is. */
-export const newAddress = (start = `P${"abcdefghijkmnopqrstuvwxyz"[people]}`) =>
-  `${start.padEnd(8, "x").padEnd(33, "z")}${"123456789ABCDEFGHJKLMNPQRSTUVWXYZ"[people++]}`;
+export const newAddress = (start = `P${twoLetters(people)}`) =>
+  `${start.padEnd(8, "x").padEnd(32, "z")}${twoLetters(people++)}`;
 
 const open: { end(): Promise<void> }[] = [];
 

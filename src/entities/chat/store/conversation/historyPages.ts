@@ -112,10 +112,17 @@ const knownHoles = async (state: ChatState, roomId: string): Promise<HistoryHole
 
 /**
  * Loads the next page before a time, by default the newest that is missing; gives whether there was anything left to load.
- * Throws when the server cannot be asked.
+ * Throws when the server cannot be asked. `isWanted` is asked when its turn comes: the load before it may have been enough.
  */
-export const loadOlder = (state: ChatState, roomId: string, limit: number, time = Infinity): Promise<boolean> =>
+export const loadOlder = (
+  state: ChatState,
+  roomId: string,
+  limit: number,
+  time = Infinity,
+  isWanted = async () => true,
+): Promise<boolean> =>
   inTurn(state, roomId, async () => {
+    if (!(await isWanted())) return false;
     const hole = (await knownHoles(state, roomId)).find((one) => !one.token || isBefore(one, time));
     if (hole) await fillHole(state, roomId, hole, limit);
     return !!hole;

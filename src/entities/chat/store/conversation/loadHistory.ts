@@ -76,10 +76,9 @@ export async function fetchRecentMessages(
   const isCompared = await compareWithClient(state, room);
   if (await loadFirstUnread(state, room)) onFirstUnread();
   const size = wasOpen ? Math.min(Math.max(PAGE, unreadIn(state, roomId) + FIRST_SCREEN), MOST_AT_ONCE) : PAGE;
-  for (let pages = 0; wasOpen || pages < PAGES_IN_BACKGROUND; pages++) {
-    if (!isWanted() || !(await isIncomplete(state, roomId))) break;
-    await loadOlder(state, roomId, size);
-  }
+  const lacksMessages = async () => isWanted() && (await isIncomplete(state, roomId));
+  for (let pages = 0; wasOpen || pages < PAGES_IN_BACKGROUND; pages++)
+    if (!(await loadOlder(state, roomId, size, Infinity, lacksMessages))) break;
   if (!isWanted()) return true;
   await applyExistingReceipts(state, room);
   if (wasOpen) await loadPinnedMessages(state, roomId);
