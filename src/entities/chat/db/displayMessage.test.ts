@@ -36,6 +36,7 @@ it.each<[string, Partial<LocalMessage>, number | undefined, Partial<DisplayMessa
     { fileInfo: { ...file, url: "blob:x" } },
   ],
   ["deleted", { softDeleted: true, reactions: {}, fileInfo: file }, 0, { deleted: true, content: "" }],
+  ["from a time that is no date", { timestamp: Number.MAX_SAFE_INTEGER }, 0, { timestamp: 0 }],
   ["undecryptable", { decryptionStatus: "failed" }, 0, { decryptionStatus: "failed" }],
 ])("shows a message that is %s", (_, changes, readUntil, expected) => {
   const message = localToMessage(row(changes), readUntil, "PMe");

@@ -76,7 +76,7 @@ export function localToMessage(row: LocalMessage, outboundWatermarkTs?: number, 
     roomId: row.roomId,
     senderId: row.senderId,
     content: "",
-    timestamp: row.timestamp,
+    timestamp: new Date(row.timestamp).getTime() || 0, // a server may have written one that is no date, and views fail on it
     status: status ?? "sent",
     type: row.type,
     callInfo: row.callInfo,
