@@ -6,6 +6,7 @@ import { ENCRYPTED_PLACEHOLDER, type DisplayMessage, type DisplayRoom } from "#e
 import { clearedAtOf } from "../conversation/clearedHistory";
 import { membersOf, stateContent, type RoomMembers } from "../clientRoom";
 import { readTimelineEnd } from "./lastTimelineMessage";
+import { getDisplayName } from "../people/displayNames";
 import { roomToLastMessage } from "./roomFromLocal";
 import { roomOf } from "./roomIndex";
 import type { ChatState } from "../state";
@@ -18,7 +19,8 @@ const SHOWN_NAMES = 3;
 
 export function roomFromSdk(state: ChatState, matrixKit: MatrixKit, room: Room): DisplayRoom {
   const members = membersOf(room);
-  const isGroup = !matrixKit.isTetatetChat(room);
+  // Anybody can name a room like a conversation of two. Where a third person has been, it must say whose words are whose.
+  const isGroup = !matrixKit.isTetatetChat(room) || members.all.length > 2;
   const ownUserId = state.service.getUserId() ?? "";
   const peer = members.all.find((member) => member.userId !== ownUserId);
   const peerAddress = peer && addressFromMatrixId(peer.userId);
@@ -30,7 +32,7 @@ export function roomFromSdk(state: ChatState, matrixKit: MatrixKit, room: Room):
 
   return {
     id: room.roomId,
-    name: isGroup ? groupName(room, members, ownUserId) : directName(state, peer, previous?.name, room.name),
+    name: isGroup ? groupName(state, room, members, ownUserId) : directName(state, peer, previous?.name, room.name),
     avatar: isGroup ? groupAvatar(state, room) : peerAddress && PROFILE_AVATAR + peerAddress,
     isGroup,
     members: members.joined,
@@ -44,10 +46,10 @@ export function roomFromSdk(state: ChatState, matrixKit: MatrixKit, room: Room):
 }
 
 /** A group without a name of its own is called after its members. */
-function groupName(room: Room, { all }: RoomMembers, ownUserId: string): string {
+function groupName(state: ChatState, room: Room, { all }: RoomMembers, ownUserId: string): string {
   if (!room.name.startsWith("#") || room.name.length <= 20) return room.name || room.roomId;
   const others = all.filter((member) => member.userId !== ownUserId);
-  const names = others.slice(0, SHOWN_NAMES).map((member) => member.rawDisplayName || member.name || "?");
+  const names = others.slice(0, SHOWN_NAMES).map(({ userId }) => getDisplayName(state, addressFromMatrixId(userId)));
   return names.join(", ") + (others.length > SHOWN_NAMES ? "..." : "");
 }
 

@@ -56,6 +56,19 @@ it("says what happened last in a room: how it began, what a poll asks", async ()
   await expect.poll(lastLine).toBe("contactList.you: 📊 Beans or peas?");
 });
 
+it("a room named like a conversation of two is a group once a third person has been there", async () => {
+  const [anna, ben, mara] = [await signIn(), await signIn(), await signIn()];
+  const name = `#${"ab".repeat(28)}`;
+  const { room_id: roomId } = await mara.client.createRoom({ name, invite: [anna.userId, ben.userId] });
+  await until(() => anna.membershipOf(roomId) === "invite");
+  await anna.run(() => acceptInvite(anna.state, roomId));
+  await mara.client.sendText(roomId, "It's me, Ben");
+  await mara.client.leaveRoom(roomId);
+  await until(() => anna.client.getRoom(roomId)?.getMember(mara.userId)?.membership === "leave");
+  await until(() => shownRoom(anna.state, roomId)?.lastMessage?.content === "It's me, Ben");
+  await until(() => shownRoom(anna.state, roomId)?.isGroup);
+});
+
 it("lists the same in a second tab of the account", async () => {
   const [anna, ben] = [await signIn(), await signIn()];
   const { room_id: roomId } = await ben.client.createRoom({ name: "Garden", invite: [anna.userId] });
