@@ -2,7 +2,9 @@
 import type { MatrixCall } from "matrix-js-sdk/lib/webrtc/call.js";
 import type { MediaHandler } from "matrix-js-sdk/lib/webrtc/mediaHandler.js";
 import { getMatrixClientService } from "#entities/chat/matrix/index";
+import { isNative } from "#shared/native/platform";
 import { rememberDevice } from "./devices";
+import { mayUseCamera } from "./phone/permissions";
 import { say } from "./session";
 import { useCallStore } from "./store";
 import { updateFeeds } from "./wiring";
@@ -47,6 +49,7 @@ function forgetStoppedCamera(): void {
 export const toggleCamera = (): Promise<void> =>
   change("camera", async (call) => {
     const isOff = !call.isLocalVideoMuted();
+    if (!isOff && isNative && !(await mayUseCamera())) throw new Error("not allowed");
     if (!isOff) forgetStoppedCamera();
     if ((await call.setLocalVideoMuted(isOff)) !== isOff) throw new Error("no camera");
   });

@@ -1,6 +1,8 @@
 import { systemCalls } from "#shared/native/systemCalls";
 import { PermissionDeniedError } from "../permissions";
 
+export const mayUseCamera = async (): Promise<boolean> => (await systemCalls.requestCameraPermission()).granted;
+
 /** Phones have questions of their own. Gives whether the camera may be used as well. */
 export async function ensurePhonePermissions(withVideo: boolean): Promise<boolean> {
   if (!(await systemCalls.requestAudioPermission()).granted) throw new PermissionDeniedError("microphone");
@@ -8,5 +10,5 @@ export async function ensurePhonePermissions(withVideo: boolean): Promise<boolea
   const { available, hasInput, conflicting } = await systemCalls.probeAudioAvailability().catch(() => unknown);
   if (!available)
     throw new PermissionDeniedError("microphone", hasInput ? "audio_source_busy" : "no_input_device", conflicting);
-  return withVideo && (await systemCalls.requestCameraPermission()).granted;
+  return withVideo && (await mayUseCamera());
 }
