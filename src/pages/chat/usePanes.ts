@@ -62,6 +62,22 @@ export function usePanes(chat: ChatStore) {
     return true;
   }
 
+  /** What had the focus when the page opened. */
+  let opener: HTMLElement | null = null;
+  function giveFocusBack(): void {
+    const { activeElement } = document;
+    const isLost = activeElement === document.body || activeElement?.closest(".page-leave-active");
+    if (isLost && !page.value) opener?.focus({ preventScroll: true });
+  }
+  watch(
+    page,
+    (now, before) => {
+      if (!before) opener = document.activeElement as HTMLElement | null;
+      if (!now) timers.start("focus", SLIDE_MS, giveFocusBack); // what lies below can have it then
+    },
+    { flush: "sync" },
+  );
+
   function closePage(): true {
     closeSettingsContent();
     isMakingGroup.value = false;

@@ -25,6 +25,12 @@ interface Options {
 
 export function useHeldFocus(panel: Ref<HTMLElement | null>, isOpen: () => boolean, { onPanel }: Options = {}) {
   let before: HTMLElement | null = null;
+  /** As it opened: by the time the panel is drawn, a field in it may have taken the focus. */
+  let opener: HTMLElement | null = null;
+  watch(isOpen, (open) => open && (opener = document.activeElement as HTMLElement | null), {
+    flush: "sync",
+    immediate: true,
+  });
   let held: HTMLElement | null = null; // it is still on the page while it fades out
 
   function takeFocus(): void {
@@ -32,7 +38,7 @@ export function useHeldFocus(panel: Ref<HTMLElement | null>, isOpen: () => boole
     if (!held) return;
     openPanels.push(held);
     document.addEventListener("keydown", bringBack); // has no effect when it listens already
-    before = document.activeElement as HTMLElement | null;
+    before = held.contains(document.activeElement) ? opener : (document.activeElement as HTMLElement | null);
     ((!onPanel && focusableIn(held)[0]) || held).focus();
   }
 
