@@ -145,18 +145,21 @@ export class ClientOperations extends AccountOperations {
 
   /**
    * What a lost answer would have told. A server forgets transaction ids, mostly within the hour, and what was said since may
-   * have pushed the event out of the client's timeline.
+   * have pushed the event out of the client's timeline. Looks back to the time `since`.
    */
-  async findSentEvent(roomId: string, transactionId: string): Promise<string | undefined> {
+  async findSentEvent(roomId: string, transactionId: string, since: number): Promise<string | undefined> {
     const client = this.running;
     const path = `/rooms/${encodeURIComponent(roomId)}/messages`;
     const filter = JSON.stringify({ senders: [client.getUserId()] });
-    const page = await client.http.authedRequest<{ chunk: RoomEvent[] }>(Method.Get, path, {
-      dir: "b",
-      limit: "100",
-      filter,
-    });
-    return page.chunk.find((event) => event.unsigned?.transaction_id === transactionId)?.event_id;
+    let from: string | undefined;
+    for (;;) {
+      const query = { dir: "b", limit: "100", filter, from };
+      const page = await client.http.authedRequest<{ chunk: RoomEvent[]; end?: string }>(Method.Get, path, query);
+      const sent = page.chunk.find((event) => event.unsigned?.transaction_id === transactionId);
+      const oldest = page.chunk.at(-1);
+      if (sent || !page.end || !oldest || oldest.origin_server_ts < since) return sent?.event_id;
+      from = page.end;
+    }
   }
 
   /** The raw event, as the server has it. */

@@ -16,7 +16,11 @@ export class EventTooLargeError extends Error {
   override name = "EventTooLargeError";
 }
 
-/** Resolves to the event id. A repeated call with the same transaction id gives the first one's event and sends nothing. */
+/**
+ * Resolves to the event id. A repeated call with the same transaction id gives the first one's event and sends nothing. The
+ * browser itself repeats a request when a connection that was used before ends without an answer: nobody here hears of that,
+ * and only the server's memory of the transaction id keeps the event from being sent twice.
+ */
 export async function sendRoomEvent(
   client: MatrixClient,
   roomId: string,

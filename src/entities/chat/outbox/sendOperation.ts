@@ -29,6 +29,8 @@ export const MESSAGE_OP_TYPES: readonly PendingOp["type"][] = [
 /** Encryption and sending together. Sending again is safe: the transaction id stays the same. */
 const SEND_TIMEOUT_MS = 60_000;
 const FILE_EVENT_TIMEOUT_MS = 20_000;
+/** A message is stamped by the device's clock while the server's is not known. */
+const CLOCK_DOUBT_MS = 86_400_000;
 
 export async function sendOperation(sender: Sender, op: PendingOp): Promise<void> {
   const message = MESSAGE_OP_TYPES.includes(op.type) ? await sender.messages.getByClientId(op.clientId) : undefined;
@@ -36,7 +38,8 @@ export async function sendOperation(sender: Sender, op: PendingOp): Promise<void
   if (message && !message.eventId && (message.softDeleted || message.deleted || message.status === "cancelled")) return;
   if (message && !message.eventId && op.lastAttemptAt) {
     // an earlier try may have got out without an answer
-    message.eventId = (await sender.service.findSentEvent(op.roomId, op.clientId)) ?? null;
+    const since = message.timestamp - CLOCK_DOUBT_MS;
+    message.eventId = (await sender.service.findSentEvent(op.roomId, op.clientId, since)) ?? null;
     if (message.eventId && op.type !== "send_file") return sender.messages.confirmSent(op.clientId, message.eventId);
   }
   if (message && !message.eventId) await sender.beforeSending?.(op.roomId);

@@ -97,14 +97,16 @@ describe("texts", () => {
     const eventId = await service.sendText(roomId, btoa("once"), clientId);
     await db.pendingOps.toCollection().modify({ lastAttemptAt: Date.now() });
     await until(() => textsIn().length === 1);
-    service.getRoom(roomId)!.resetLiveTimeline("gap"); // as after many messages
+    // much is said from another device
+    await Promise.all(Array.from({ length: 100 }, () => service.sendText(roomId, "")));
+    service.getRoom(roomId)!.resetLiveTimeline("gap");
     server.controls.forgetTransactions();
     engine.setOnline(true);
     await until(isIdle);
     expect(await messages.getByClientId(clientId)).toMatchObject({ eventId, status: "synced" });
     await service.sendText(roomId, btoa("next"));
     await until(() => textsIn().includes("next"));
-    expect(textsIn()).toEqual(["once", "next"]);
+    expect(textsIn().filter(Boolean)).toEqual(["once", "next"]);
   });
 
   it("go on where a closed page left them, although the clock was put back since", async () => {
