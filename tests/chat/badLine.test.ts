@@ -1,8 +1,8 @@
-/** Files over a slow line that breaks, and what is said meanwhile. */
+/** Files over a slow line that breaks, and what is said meanwhile; and what the browser then repeats by itself. */
 import { expect, test } from "vitest";
 import { startDevnet } from "../../devnet/main.ts";
 import { useChromium } from "../chromium";
-import { act, directRoom, messageOf, messagesOf, newPerson } from "./person";
+import { act, directRoom, messageOf, messagesOf, newPerson, soon } from "./person";
 
 useChromium();
 
@@ -26,6 +26,22 @@ test("a file whose upload breaks off arrives whole, and holds up no text", async
     homeserver.line("/download", { bytesPerSecond: 2_000_000 });
     expect((await act(ben, "readFile", map)).text).toBe(words);
     expect((await contents()).filter((content) => content === "map.txt")).toHaveLength(1);
+  } finally {
+    await net.close();
+  }
+});
+
+test("a group is there once, although the connection ended while it was made", async () => {
+  const net = await startDevnet();
+  try {
+    const { page } = await newPerson(net, "Anna");
+    net.controls.homeserver.dropAnswer("/createRoom");
+    const made = await page.evaluate(async () => {
+      const group = { name: "Garden", people: [], mark: "1" };
+      return await engine.chat.createGroup(group).catch(() => engine.chat.createGroup({ ...group, isRepeated: true }));
+    });
+    const joined = () => page.evaluate(async () => (await engine.service().client!.getJoinedRooms()).joined_rooms);
+    await soon(async () => expect(await joined()).toEqual([made]));
   } finally {
     await net.close();
   }

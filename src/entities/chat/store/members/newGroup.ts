@@ -6,6 +6,7 @@ import { addRoom } from "../rooms/addRoom";
 import { refreshRooms } from "../rooms/refreshRooms";
 import type { ChatState } from "../state";
 import { invitePeople, stillToInvite } from "./groupInvitations";
+import { leaveGroup } from "./leavingRooms";
 
 export interface NewGroup {
   name: string;
@@ -32,13 +33,23 @@ const LEVELS = {
   events: { "m.room.encryption": 0, "m.room.server_acl": 100, "m.room.tombstone": 100 },
 };
 
-async function findMade({ service }: ChatState, mark: string): Promise<string | undefined> {
+async function findMade({ service }: ChatState, mark: string): Promise<string[]> {
   const client = service.client!;
+  const made: string[] = [];
   for (const id of (await client.getJoinedRooms()).joined_rooms) {
     const known = service.getRoom(id)?.currentState.getStateEvents("m.room.create", "")?.getContent();
-    if ((known ?? (await client.getStateEvent(id, "m.room.create", "")))[MARK] === mark) return id;
+    if ((known ?? (await client.getStateEvent(id, "m.room.create", "")))[MARK] === mark) made.push(id);
   }
-  return undefined;
+  return made;
+}
+
+/** When a connection ends before the answer, the browser repeats the request by itself, and the server makes two groups. */
+async function leaveTwins(state: ChatState, mark: string, id: string): Promise<void> {
+  try {
+    for (const made of await findMade(state, mark)) if (made !== id) await leaveGroup(state, made, "removed");
+  } catch (error) {
+    console.warn("[chat-store] a new group may be there twice:", error);
+  }
 }
 
 /**
@@ -60,9 +71,10 @@ export async function createGroup(state: ChatState, group: NewGroup): Promise<st
     initial_state: [{ type: "m.set.encrypted", state_key: "", content: { encrypted: true } }, ...look],
     power_level_content_override: { users: { [ownId]: 100 }, ...LEVELS },
   };
-  const made = isRepeated && (await findMade(state, mark));
-  for (const { type, content } of made ? look : []) await service.sendStateEvent(made as string, type, content);
-  const id = made || (await service.createRoom(request)).room_id;
+  const [made] = isRepeated ? await findMade(state, mark) : [];
+  for (const { type, content } of made ? look : []) await service.sendStateEvent(made, type, content);
+  const id = made ?? (await service.createRoom(request)).room_id;
+  void leaveTwins(state, mark, id);
   await invitePeople(state, id, people);
   await addRoom(state, {
     id,
