@@ -26,9 +26,10 @@ const messages = (page: Page) => conversation(page).getByRole("listitem");
 const message = (page: Page, text: string) => messages(page).filter({ hasText: text });
 const composer = (page: Page) => page.getByRole("textbox", { name: "Message" });
 
-/** The conversation as it can be read, without days and times. */
+/** The messages as they can be read, without their times and the lines between them. */
 async function shownTo(page: Page): Promise<string[]> {
-  const texts = (await messages(page).allInnerTexts()).filter((text) => !["Today", "Yesterday"].includes(text.trim()));
+  const isLine = (text: string) => /^(Today|Yesterday|\d+ unread messages?)$/.test(text.trim());
+  const texts = (await messages(page).allInnerTexts()).filter((text) => !isLine(text));
   return texts.map((text) =>
     text
       .replace(/\d\d:\d\d [AP]M/, "")
@@ -170,4 +171,30 @@ test.each(servers)("two people find each other and talk over $server", async ({ 
   await emil.goBack();
   await open(emil, her);
   await expect.poll(() => shownTo(emil)).toEqual(talk);
+});
+
+test("who was cut off finds where the missed messages begin, and only what was on the screen counts as read", async () => {
+  const settings = await readSettings();
+  const accounts = [await newAccount("Ylva"), await newAccount("Knut")];
+  const [ylva, knut] = await Promise.all(accounts.map(({ phrase }) => signIn(settings, phrase)));
+  await ylva.getByRole("searchbox").fill("Knut");
+  await button(ylva, /^Knut/).click();
+  await write(ylva, "Good night");
+  await open(knut, "Ylva");
+  await button(knut, "Accept").click();
+  await message(ylva, "Good night").getByRole("img", { name: "Read" }).waitFor();
+
+  await knut.context().setOffline(true);
+  await conversation(knut).getByText("Waiting for network").waitFor();
+  for (let n = 1; n <= 8; n++) await write(ylva, `Dream ${n}. ${"It went on and on. ".repeat(30)}`);
+  await message(ylva, "Dream 8.").getByRole("img", { name: "Sent" }).waitFor();
+  await knut.context().setOffline(false);
+  await conversation(knut).getByText("8 unread messages").waitFor();
+  await message(ylva, "Dream 1.").getByRole("img", { name: "Read" }).waitFor();
+  expect(await message(ylva, "Dream 8.").getByRole("img", { name: "Sent" }).count()).toBe(1);
+
+  await button(knut, /Return to latest/).click();
+  await message(ylva, "Dream 8.").getByRole("img", { name: "Read" }).waitFor();
+  await write(ylva, "Good morning");
+  await message(ylva, "Good morning").getByRole("img", { name: "Read" }).waitFor();
 });

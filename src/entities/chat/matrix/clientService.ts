@@ -1,4 +1,4 @@
-import type { MatrixClient } from "matrix-js-sdk";
+import type { MatrixClient, MatrixEvent } from "matrix-js-sdk";
 import { serverUrl } from "#shared/config/settings";
 import { MATRIX_HOSTS } from "#shared/lib/chatIdentifiers";
 import { withTimeout } from "#shared/lib/timeout";
@@ -12,6 +12,8 @@ import type { MatrixEventHandlers, SyncStateName } from "./types";
 
 /** For requests that do not say otherwise, as the long poll of the sync does. */
 const REQUEST_TIMEOUT_MS = 60_000;
+/** News are here sooner, unless the device has slept. */
+const LATE_MS = 10_000;
 
 /**
  * The way of the active account to its home server: signs in, keeps one client synchronised, and passes its events on.
@@ -43,6 +45,12 @@ export class MatrixClientService extends ResilientClient {
   noticeNetworkChange(): void {
     this.longPoll.renew();
     this.client?.retryImmediately();
+  }
+
+  /** Whether an arriving event was sent while this device could not hear of it. */
+  wasMissed(event: MatrixEvent): boolean {
+    const age = event.getAge() ?? 0;
+    return age > LATE_MS || Date.now() - age < this.longPoll.deafUntil;
   }
 
   /** Not empty while traffic goes through Tor. */

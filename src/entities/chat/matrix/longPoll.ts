@@ -6,6 +6,9 @@ const MOVED = "another network";
  */
 export class LongPoll {
   private waiting?: AbortController;
+  private isUnanswered = false;
+  /** After a request that never got its answer: when the next one began. What was sent before was missed. */
+  deafUntil = 0;
 
   /** Ends what waits as if there were no news; the library then asks again. */
   renew(): void {
@@ -18,8 +21,13 @@ export class LongPoll {
     if (!since || !pathname.endsWith("/sync") || init?.signal?.aborted) return fetch(input, init);
     const waiting = (this.waiting = new AbortController());
     init?.signal?.addEventListener("abort", () => waiting.abort());
+    const [begun, isRepeated] = [Date.now(), this.isUnanswered];
+    this.isUnanswered = true;
     try {
-      return await fetch(input, { ...init, signal: waiting.signal });
+      const response = await fetch(input, { ...init, signal: waiting.signal });
+      this.isUnanswered = !response.ok;
+      if (isRepeated && response.ok) this.deafUntil = begun;
+      return response;
     } catch (error) {
       if (waiting.signal.reason !== MOVED) throw error;
       return Response.json({ next_batch: since });

@@ -228,6 +228,7 @@ export const useChatStore = defineStore("chat", () => {
     clearHistory: op(cleared.clearHistory),
 
     // reading
+    missedNews: state.missedNews,
     advanceInboundWatermark: op(reading.advanceInboundWatermark),
     findFirstUnread: op(findFirstUnread),
     markRoomAsRead: op(reading.markRoomAsRead),

@@ -140,6 +140,10 @@ const conversationState = () => ({
 });
 
 const historyState = () => ({
+  /** Another one as soon as something arrives in the open room that was missed; resolves when it is stored. */
+  missedNews: shallowRef<Promise<unknown>>(Promise.resolve()),
+  /** Resolves when it is known what the last sync has left out. */
+  gapNoted: shallowRef<Promise<unknown>>(Promise.resolve()),
   /** Room id to the page of older messages that is being loaded; one at a time. */
   historyLoads: new Map<string, Promise<unknown>>(),
   /** The client's rooms whose events were compared with the stored history. */

@@ -15,10 +15,12 @@ interface Places {
   showEnd(): Promise<void>;
   /** Whether the list goes on with what arrives. */
   isFollowing(): boolean;
+  /** Ends that. What it gives tells whether somebody has scrolled since. */
+  stay(): () => boolean;
 }
 
 /** Each of the functions puts the list into its place, once what it needs is loaded. */
-export function useOpening(roomId: string, { showWanted, showUnread, showEnd, isFollowing }: Places) {
+export function useOpening(roomId: string, { showWanted, showUnread, showEnd, isFollowing, stay }: Places) {
   const chat = useChatStore();
   const { timeline } = chat;
   const unread = shallowRef<Unread>();
@@ -64,14 +66,27 @@ export function useOpening(roomId: string, { showWanted, showUnread, showEnd, is
     mayRead.value = !isEnded;
   }
 
-  // who comes back to the window finds what has arrived meanwhile in the same way
-  watch(useDocumentVisibility(), async (visibility) => {
-    if (visibility !== "visible" || !mayRead.value || !isFollowing()) return;
+  /** Who comes back, to the window or with a device that has slept, finds what has arrived meanwhile in the same way. */
+  async function comeBack(): Promise<void> {
+    if (visibility.value !== "visible" || !mayRead.value || !isFollowing()) return;
     mayRead.value = false;
-    const first = await findUnread();
-    if (first && !isEnded && (await timeline.showAround(first.id)) === "shown" && !isEnded) await showUnread();
+    const hasScrolled = stay();
+    let news;
+    do {
+      news = chat.missedNews;
+      await news;
+      if (!(await chat.isUpToDate(roomId))) await chat.loadRoomMessages(roomId);
+      const first = await findUnread();
+      if (isEnded || hasScrolled()) break;
+      const isShown = !!first && (await timeline.showAround(first.id)) === "shown";
+      if (isEnded) return;
+      if (isShown) await showUnread();
+      else await showEnd();
+    } while (news !== chat.missedNews);
     mayRead.value = !isEnded;
-  });
+  }
+  const visibility = useDocumentVisibility();
+  watch([visibility, () => chat.missedNews], comeBack, { flush: "sync" }); // before any of it is shown
 
   return { open, isOpen, mayRead, unread, missed };
 }

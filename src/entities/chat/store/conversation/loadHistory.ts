@@ -110,9 +110,10 @@ export function completeOpenRoom(state: ChatState): void {
 
 /** The sync left a hole before the room's newest events. In the open room it is filled at once, else when it is opened. */
 export async function handleTimelineReset(state: ChatState, room: Room): Promise<void> {
-  await noteTimelineReset(state, room).catch((error: unknown) =>
+  state.gapNoted.value = noteTimelineReset(state, room).catch((error: unknown) =>
     console.warn("[chat-store] gap not noted:", room.roomId, error),
   );
+  await state.gapNoted.value;
   if (room.roomId === state.activeRoomId.value) await loadRoomMessages(state, room.roomId);
 }
 

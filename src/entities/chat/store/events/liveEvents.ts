@@ -18,6 +18,15 @@ import { countNewMessage, isCountedHere } from "../rooms/unreadCounts";
 
 /** Never throws. Events of a room may finish in another order than they came: the views go by their times. */
 export async function handleTimelineEvent(state: ChatState, event: MatrixEvent, roomId: string): Promise<void> {
+  const taken = takeEvent(state, event, roomId);
+  if (roomId === state.activeRoomId.value && state.service.wasMissed(event))
+    state.missedNews.value = Promise.all([state.missedNews.value, state.gapNoted.value, taken]).then(() =>
+      state.chatDbKitRef.value?.eventWriter.flushWriteBuffer(),
+    );
+  await taken;
+}
+
+async function takeEvent(state: ChatState, event: MatrixEvent, roomId: string): Promise<void> {
   const raw = rawEventOf(event);
   if (!raw.event_id || raw.event_id.startsWith("~")) return; // not at the server yet
   try {
