@@ -20,3 +20,10 @@ export async function offerNewStart(startAgain = () => location.reload()): Promi
   if (!(await canStartAgain())) return toast(translate("register.networkErrorHint"), "error", READING_TIME_MS);
   toast(translate("boot.partMissing"), "error", READING_TIME_MS, { label: translate("tor.reload"), run: startAgain });
 }
+
+/** For a form that needs the code to go on. Of a lost connection it tells itself. */
+export const orNewStart = <T>(loading: Promise<T>): Promise<T> =>
+  loading.catch((error: unknown) => {
+    if (navigator.onLine) void offerNewStart();
+    throw error;
+  });
