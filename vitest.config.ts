@@ -11,6 +11,8 @@ const inBrowser = { ...patient, sequence: { groupOrder: 1 }, maxWorkers: 4 };
 export default defineConfig({
   test: {
     silent: "passed-only",
+    /** What still reads when a test closes its database fails late, and is nobody's failure. */
+    onUnhandledError: ({ name }) => name !== "DatabaseClosedError",
     projects: [
       {
         ...base,

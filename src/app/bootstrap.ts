@@ -6,6 +6,7 @@ import { createPinia, type Pinia } from "pinia";
 import { createApp, type App } from "vue";
 import { loadCurrentTexts, useLocaleStore } from "#shared/i18n/index";
 import { bootStatus } from "#shared/lib/bootStatus";
+import { isDatabaseClosedError } from "#shared/lib/closedDatabase";
 import { openVault } from "#shared/lib/vault";
 import { isNative, isTorCapable } from "#shared/native/platform";
 import { useThemeStore } from "#shared/ui/theme";
@@ -23,6 +24,7 @@ export async function bootstrap(): Promise<App | null> {
   bootScreen.mount("#appLoading");
 
   addEventListener("unhandledrejection", ({ reason }) => {
+    if (isDatabaseClosedError(reason)) return;
     console.error("[Unhandled Promise]", reason);
     bootStatus.setError(messageOf(reason));
   });

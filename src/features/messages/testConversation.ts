@@ -54,7 +54,7 @@ export async function openConversation(rest: (chat: ChatStore) => VNodeChild = (
   app.mount("main");
   async function end(): Promise<void> {
     app.unmount();
-    leaveChat();
+    app.runWithContext(leaveChat);
     await deleteChatDb();
     await page.viewport(800, 600);
   }

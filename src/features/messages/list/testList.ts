@@ -38,7 +38,7 @@ export function openMessageList() {
   }
   async function end(): Promise<void> {
     app.unmount();
-    leaveChat();
+    app.runWithContext(leaveChat);
     await deleteChatDb();
   }
   return { chat, kit, list, fill, end };
