@@ -4,13 +4,22 @@ export interface SearchUserRecord {
   image: string;
 }
 
-/** Reads a node's answer to a user search. Throws for a name that is not valid percent-encoding. */
+/** Names travel percent-encoded. One that is not valid so stays as it is: it must not hide the others. */
+function decodeName(name = ""): string {
+  try {
+    return decodeURI(name);
+  } catch {
+    return name;
+  }
+}
+
+/** Reads a node's answer to a user search. */
 export function mapSearchUserRecords(answer: unknown): SearchUserRecord[] {
   if (!Array.isArray(answer)) return [];
   return answer
     .map((user: { address?: string; name?: string; i?: string; image?: string }) => ({
       address: user.address ?? "",
-      name: decodeURI(user.name ?? ""),
+      name: decodeName(user.name),
       image: user.i || user.image || "",
     }))
     .filter((user) => user.address);

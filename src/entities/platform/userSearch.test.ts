@@ -1,0 +1,10 @@
+import { expect, test } from "vitest";
+import { mapSearchUserRecords } from "./userSearch";
+
+test("a name that can't be decoded hides nobody", () => {
+  const answer = [
+    { address: "PAnna", name: "%D0%90%D0%BD%D0%BD%D0%B0" },
+    { address: "PBen", name: "100% Ben" },
+  ];
+  expect(mapSearchUserRecords(answer).map(({ name }) => name)).toEqual(["Анна", "100% Ben"]);
+});
