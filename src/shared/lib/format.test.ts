@@ -23,6 +23,7 @@ test.each([
   ["Hello", "", ["Hello"]],
   ["Hello", "x", ["Hello"]],
   ["", "x", []],
+  ["İzmir (1.5)", "(1.", ["İzmir ", "*(1.", "5)"]],
 ])("finds in %j the text %j", (text, query, marked) =>
   expect(highlightSegments(text, query).map((piece) => (piece.highlight ? "*" : "") + piece.text)).toEqual(marked),
 );

@@ -55,18 +55,7 @@ export interface HighlightSegment {
 
 /** Cuts a text into found and other pieces, whatever the case of the letters. */
 export function highlightSegments(text: string, query: string): HighlightSegment[] {
-  if (!query) return [{ text, highlight: false }];
-  const lower = text.toLowerCase();
-  const wanted = query.toLowerCase();
-  const segments: HighlightSegment[] = [];
-  let position = 0;
-  while (position < text.length) {
-    const found = lower.indexOf(wanted, position);
-    const end = found < 0 ? text.length : found;
-    if (end > position) segments.push({ text: text.slice(position, end), highlight: false });
-    if (found < 0) break;
-    position = found + query.length;
-    segments.push({ text: text.slice(found, position), highlight: true });
-  }
-  return segments;
+  const wanted = new RegExp(`(${query.replace(/[.*+?^${}()|[\]\\]/g, "\\$&")})`, "giu");
+  const pieces = query ? text.split(wanted) : [text];
+  return pieces.map((piece, i) => ({ text: piece, highlight: i % 2 > 0 })).filter((piece) => piece.text);
 }
