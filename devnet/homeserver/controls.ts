@@ -4,7 +4,7 @@ import type { PushPayload } from "./pushers.ts";
 /** Which requests a disturbance concerns: a text is looked for in "METHOD /path", an expression is tried on it. */
 export type RequestMatch = string | RegExp;
 
-export type PortName = "main" | "mirror";
+type PortName = "main" | "mirror";
 
 /** What a real server's owner decides. Each may be changed at any time. */
 export interface HomeserverSettings {

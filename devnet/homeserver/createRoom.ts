@@ -122,7 +122,7 @@ function presetState(wishes: Wishes): InitialState[] {
   return preset.filter(({ type }) => !wishes.initial_state?.some((wish) => wish.type === type));
 }
 
-export function checkUserId(world: World, userId: string) {
+function checkUserId(world: World, userId: string) {
   if (!isUserId(userId)) throw badRequest("M_UNKNOWN", `Invalid user_id: ${userId}`);
   const server = userId.slice(userId.indexOf(":") + 1);
   if (server !== world.name) throw forbidden(`Federation denied with ${server}.`);

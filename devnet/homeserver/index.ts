@@ -12,10 +12,10 @@ import { takePushes } from "./pushers.ts";
 import { Responder } from "./server.ts";
 import { World } from "./world.ts";
 
-export type { HomeserverControls, HomeserverSettings, PortName, RequestMatch } from "./controls.ts";
+export type { HomeserverControls } from "./controls.ts";
 
 /** The whole state as plain JSON. Only a home server reads it. */
-export type HomeserverSnapshot = Record<string, unknown>;
+type HomeserverSnapshot = Record<string, unknown>;
 
 export interface HomeserverOptions {
   /** Ports to listen on; without them, or where somebody else has taken one, free ones. */

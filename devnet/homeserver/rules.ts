@@ -38,7 +38,7 @@ export function userLevel(room: Room, userId: string): number {
 }
 
 /** The level that an action needs, such as "invite" or "notifications.room". */
-export function actionLevel(room: Room, action: "invite" | "kick" | "ban" | "redact") {
+function actionLevel(room: Room, action: "invite" | "kick" | "ban" | "redact") {
   return powerLevels(room)?.[action] ?? (action === "invite" ? 0 : 50);
 }
 

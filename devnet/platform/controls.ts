@@ -9,7 +9,7 @@ import type { Miner } from "./miner.ts";
 import type { Network, Proxy } from "./proxy.ts";
 import { COIN } from "./transactions.ts";
 
-export interface NewAccount {
+interface NewAccount {
   /** Recovery phrase, or a private key in hexadecimal; a new key when none is given. */
   secret?: string;
   name: string;

@@ -14,9 +14,9 @@ import { Registration } from "./registration.ts";
 import type { RepositoryState } from "./repository.ts";
 import { openWebServices } from "./webServices.ts";
 
-export type { NewAccount, PlatformControls } from "./controls.ts";
+export type { PlatformControls } from "./controls.ts";
 
-export interface PlatformSnapshot {
+interface PlatformSnapshot {
   chain: ChainState;
   images: Record<string, string>;
   repository?: RepositoryState;

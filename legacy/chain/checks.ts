@@ -2,7 +2,7 @@
 import { isBytes } from "@noble/hashes/utils.js";
 
 /** 21 million coins in base units: more than can ever exist. */
-export const MAX_AMOUNT = 21e14;
+const MAX_AMOUNT = 21e14;
 
 export function expectBytes(value: unknown, name: string, length?: number): asserts value is Uint8Array {
   if (!isBytes(value)) throw new TypeError(`Expected bytes for ${name}`);

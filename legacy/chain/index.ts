@@ -19,12 +19,10 @@ import { Transaction } from "./transaction.ts";
 export { address, bip32, bip39, classify, crypto, ecc, ECPair, networks, opcodes, payments, script };
 export { Transaction, TransactionBuilder };
 export type { BIP32 } from "./bip32.ts";
-export type { InputSigner, TxbSignArg } from "./builder/index.ts";
+export type { TxbSignArg } from "./builder/index.ts";
 export type { KeyPair, Signer } from "./keyPair.ts";
 export type { Network } from "./networks.ts";
 export type { HtlcRecord, Payment } from "./payments/index.ts";
-export type { Chunk } from "./script.ts";
-export type { TransactionInput, TransactionOutput } from "./transaction.ts";
 
 export const bitcoin = {
   networks,

@@ -30,7 +30,7 @@ export interface QueueApp {
   Logger?: { error(entry: object): void };
 }
 
-export interface StorageChange {
+interface StorageChange {
   oldValue: string | null;
   newValue: string | null;
 }

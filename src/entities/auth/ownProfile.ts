@@ -15,7 +15,7 @@ export function actAs({ address, privateKey }: AccountKeys): void {
 }
 
 /** Takes over what the chain says of the account, unless another account has become active meanwhile. */
-export function adoptProfile(state: AuthState, address: string, profile: PlatformProfile): void {
+function adoptProfile(state: AuthState, address: string, profile: PlatformProfile): void {
   if (state.activeAddress.value !== address) return;
   const cached = readSelfProfile(address);
   const merged: OwnProfile = mergeSelfProfile(cached, { ...(profile as OwnProfile) });

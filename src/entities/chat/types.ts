@@ -9,7 +9,7 @@ export type MessageStatus = "sending" | "sent" | "delivered" | "read" | "failed"
 /** Delivery state as stored. "delivered" and "read" come from older databases only. */
 export type LocalStatus = "pending" | "syncing" | "synced" | "failed" | "cancelled" | "delivered" | "read";
 
-export type DecryptionStatus = "ok" | "pending" | "failed";
+type DecryptionStatus = "ok" | "pending" | "failed";
 
 /** What a recipient needs to decrypt a file. */
 export interface FileSecrets {

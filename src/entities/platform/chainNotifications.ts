@@ -9,7 +9,7 @@ import type { RequestSignature } from "./instance";
 import type { Api } from "./legacy";
 import { ReconnectingSocket } from "./reconnectingSocket";
 
-export interface BlockNotice {
+interface BlockNotice {
   height: number;
   /** Seconds. */
   time?: number;
@@ -26,7 +26,7 @@ export interface TransactionNotice {
   node?: string;
 }
 
-export interface UserInfoNotice {
+interface UserInfoNotice {
   addrFrom: string;
   txid?: string;
   time?: number;

@@ -2,6 +2,5 @@
 export { getAppInitializer, loadPlatform, type AppInitializer } from "./appInitializer";
 export { legacyAppConfig, LegacyInstanceBridge, type RequestSignature } from "./instance";
 export type { EditUserDataResult } from "./profileEdit";
-export type { ProfileFields } from "./profileRecord";
 export { loadLegacyScripts } from "./scriptLoading";
 export type { SearchUserRecord } from "./userSearch";

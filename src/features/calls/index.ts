@@ -1,5 +1,5 @@
 /** Voice and video calls between two people. */
-export { permissionDeniedInfo, type PermissionDeniedInfo } from "./permissions";
+export { permissionDeniedInfo } from "./permissions";
 export { relayQuestion } from "./relayedCalls";
 export { chosenDevice, rememberDevice, type CallDevice } from "./devices";
 export { useCallStore, type ActiveCall, type CallStatus, type CallStore, type CallType } from "./store";

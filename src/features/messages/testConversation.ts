@@ -10,8 +10,8 @@ import { useToast } from "#shared/lib/toast";
 import Toast from "#shared/ui/Toast.vue";
 import { MessageRow } from "./row/index";
 
-export const THEIRS = { eventId: "$theirs", content: "Who takes care of the boats?" };
-export const OWN = {
+const THEIRS = { eventId: "$theirs", content: "Who takes care of the boats?" };
+const OWN = {
   eventId: "$own",
   senderId: ME,
   content: "Booked! @PAnnaAnnaAnnaAnnaAnnaAnnaAnnaAnnas:Anna has the key",

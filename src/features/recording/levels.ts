@@ -21,7 +21,7 @@ export function followLevels(stream: MediaStream): () => number[] {
 }
 
 /** The mean of each part, so that the whole keeps its shape. */
-export function reduceLevels(levels: readonly number[]): number[] {
+function reduceLevels(levels: readonly number[]): number[] {
   if (levels.length <= COUNT) return levels.map(round);
   return Array.from({ length: COUNT }, (_, i) => {
     const part = levels.slice((i * levels.length) / COUNT, ((i + 1) * levels.length) / COUNT);

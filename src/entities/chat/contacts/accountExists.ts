@@ -6,7 +6,7 @@ import { CHAIN_ADDRESS_PATTERN } from "#shared/lib/chainAddress";
 
 const base58check = createBase58check(sha256);
 
-export function isChainAddress(text: string): boolean {
+function isChainAddress(text: string): boolean {
   try {
     return CHAIN_ADDRESS_PATTERN.test(text) && base58check.decode(text).length === 21;
   } catch {

@@ -5,4 +5,4 @@ export { Hcrypto } from "./hcrypto";
 export { HcryptoRoom, MEMBER_LIMIT } from "./hcryptoRoom";
 export { HCRYPTO_KEY_COUNT } from "./pairKeys";
 export { cryptoTrace } from "./trace";
-export type { DecryptedBody, EncryptedContent, HcryptoHelpers, MemberKeys, RawEvent } from "./types";
+export type { MemberKeys } from "./types";

@@ -45,7 +45,7 @@ const schemas: Record<number, Record<string, string>> = {
   18: { earlyChanges: "eventId, roomId, updatedAt" },
 };
 
-export const SCHEMA_VERSION = 18;
+const SCHEMA_VERSION = 18;
 
 export const chatDatabaseName = (address: string) => `merelin-chat-${address}`;
 

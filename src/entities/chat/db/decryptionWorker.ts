@@ -17,7 +17,7 @@ const JOBS_PER_TICK = 20;
 const MAX_SLEEP_MS = 60_000;
 const SCHEDULE_RETRY_MS = 30_000;
 
-export interface RoomDecrypter {
+interface RoomDecrypter {
   decryptEvent(raw: RawEvent): Promise<{ body: string }>;
 }
 

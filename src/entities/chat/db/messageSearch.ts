@@ -28,7 +28,7 @@ export async function* readNewestFirst(db: ChatDatabase, roomId: string, after =
   }
 }
 
-export interface SearchedRoom {
+interface SearchedRoom {
   id: string;
   /** Nothing in it is newer. */
   lastMessageAt: number;

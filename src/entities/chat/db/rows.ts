@@ -14,7 +14,7 @@ export interface LocalUser {
   aliasUpdatedAt?: number;
 }
 
-export interface OwnVote {
+interface OwnVote {
   optionId: string;
   votedAt?: number;
 }

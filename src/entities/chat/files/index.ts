@@ -4,7 +4,6 @@
  */
 export type { FileErrorKind } from "./fileError";
 export { fileOf, mediaKeyOf } from "./fileOf";
-export type { MessageFile } from "./messageFile";
 export { saveMessageFile } from "./saveMessageFile";
 export { isShowableSize, measurePicture, measureVideo } from "./showable";
 export { useFileInView } from "./useFileInView";

@@ -2,13 +2,4 @@
  * The signed-in account's chat database, joined with what works on it. Events reach it through `eventWriter`, own messages
  * through the outbox, `syncEngine`.
  */
-export {
-  closeChatDb,
-  deleteChatDb,
-  getChatDb,
-  initChatDb,
-  isChatDbReady,
-  readUserAliases,
-  ChatDbKit,
-  type GetRoomCrypto,
-} from "./kit";
+export { closeChatDb, deleteChatDb, getChatDb, initChatDb, isChatDbReady, readUserAliases, ChatDbKit } from "./kit";

@@ -1,7 +1,7 @@
 import { settings } from "#shared/config/settings";
 
 /** In UTF-16 code units. */
-export const MAX_MESSAGE_LENGTH = 65_536;
+const MAX_MESSAGE_LENGTH = 65_536;
 
 export const capMessageLength = (text: string): string => text.slice(0, MAX_MESSAGE_LENGTH);
 

@@ -1,6 +1,5 @@
 /** The outbox: what has to be done at the home server, kept in the chat database until it is done. */
 export { submitEdit } from "./edits";
 export { toggleReaction } from "./reactions";
-export type { GetRoomCrypto, RoomCrypto } from "./roomCrypto";
 export { SyncEngine } from "./syncEngine";
 export { submitPollEnd, submitVote } from "./votes";

@@ -26,7 +26,7 @@ export function readHistoryVisibility(room: Room): string | null {
   return typeof visibility === "string" ? visibility : null;
 }
 
-export const isSpace = (room: Room): boolean => stateContent(room, "m.room.create")?.type === "m.space";
+const isSpace = (room: Room): boolean => stateContent(room, "m.room.create")?.type === "m.space";
 
 /** Whether the account is in the room or invited to it. */
 export const isListed = (room: Room): boolean => ["join", "invite"].includes(room.getMyMembership()) && !isSpace(room);

@@ -67,12 +67,10 @@ import { countUnread } from "./rooms/unreadCounts";
 
 export { notifyNewMessage, setNotificationClickHandler } from "./events/notifyNewMessage";
 export { formatChatDate } from "./rooms/roomPreview";
-export type { GroupInvitations } from "./members/groupInvitations";
 export type { JoinRoomResult, RoomPeek } from "./members/joiningRooms";
-export type { RoomRights } from "./members/roomRights";
 export { PROFILE_AVATAR } from "./rooms/roomFromSdk";
 export type { Forwarding, SharedContent } from "./conversation/forwarding";
-export type { InitialSyncStatus, PeerKeysStatus, RoomFetchState } from "./state";
+export type { InitialSyncStatus, PeerKeysStatus } from "./state";
 
 export const useChatStore = defineStore("chat", () => {
   const state = createChatState(useUserStore(), getMatrixClientService());

@@ -35,7 +35,7 @@ const POLL_MS = 2000;
 /** A shell that does not answer must not keep the application from starting. */
 const ANSWER_LIMIT_MS = 2000;
 
-export function statusOf(state: DaemonState | "NEVER", progress: number): TorStatus {
+function statusOf(state: DaemonState | "NEVER", progress: number): TorStatus {
   if (state === "RUNNING") return progress >= 100 ? "started" : "running";
   return state === "STARTING" ? "running" : state === "FAILED" ? "failed" : "stopped";
 }

@@ -36,7 +36,7 @@ export async function clearHistory(state: ChatState, roomId: string): Promise<vo
 }
 
 /** Clears here what was cleared up to that time, on whichever device. Times only move forwards. */
-export async function applyClearedAt(state: ChatState, roomId: string, clearedAt: number): Promise<void> {
+async function applyClearedAt(state: ChatState, roomId: string, clearedAt: number): Promise<void> {
   const kit = state.chatDbKitRef.value;
   if (!kit || clearedAt <= clearedAtOf(state, roomId)) return;
   kit.eventWriter.setClearedAtTs(roomId, clearedAt);

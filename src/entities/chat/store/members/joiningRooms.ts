@@ -40,7 +40,7 @@ const failed = (reason: JoinFailure, errorMessage: string = FAILURE_TEXTS[reason
 });
 
 /** The code and text of a server's refusal, wherever the library puts them. */
-export function refusalOf(error: unknown): { errcode?: string; message?: string } {
+function refusalOf(error: unknown): { errcode?: string; message?: string } {
   const { errcode, data, message } = (error ?? {}) as {
     errcode?: string;
     message?: string;

@@ -5,7 +5,7 @@ import type { ChatState } from "../state";
 import { userIdOf } from "./roomMembers";
 
 /** The level that makes a member an administrator. */
-export const ADMINISTRATOR = 50;
+const ADMINISTRATOR = 50;
 
 export interface RoomRights {
   isAdministrator: boolean;
