@@ -6,7 +6,6 @@ export const app = {
   "nav.newGroup": "New group",
   "nav.back": "Go back",
   "nav.closeSearch": "Close search",
-  "nav.sidebar": "Chat sidebar",
   "nav.main": "Main navigation",
 
   "titleBar.appName": "Kavro Chat",

@@ -6,7 +6,6 @@ export const app = {
   "nav.newGroup": "Новая группа",
   "nav.back": "Назад",
   "nav.closeSearch": "Закрыть поиск",
-  "nav.sidebar": "Список чатов",
   "nav.main": "Основная навигация",
 
   "titleBar.appName": "Kavro Chat",

@@ -73,7 +73,7 @@ test("of a thousand pictures and videos only those near the view exist, and no v
   expect(downloads.size).toBeLessThanOrEqual(2 * inView().length);
   expect([...downloads].filter((file) => file.startsWith("video"))).toEqual([]);
 
-  const month = document.querySelector("h3")!;
+  const month = document.querySelector("h2")!;
   expect(month.textContent).toBe("February 2025");
   const scroller = month.closest("[style*=overflow-y]")!;
   await expect
