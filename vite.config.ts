@@ -5,6 +5,7 @@ import { defineConfig, type Plugin } from "vite";
 import { classicScripts } from "./tools/classicScripts.ts";
 import { devnet } from "./tools/devnet.ts";
 import { folderPages } from "./tools/folderPages.ts";
+import { hoverForMouse } from "./tools/hoverForMouse.ts";
 
 /** What first pages need beyond the entry: src/app/beforePaint.ts knows who needs what. */
 const NEEDED_SOON = {
@@ -56,6 +57,7 @@ export default defineConfig({
       ...Object.fromEntries(legacy().map((name) => [`legacy/${name.replace(".ts", ".js")}`, `legacy/${name}`])),
     })),
   ],
+  css: { postcss: { plugins: [hoverForMouse] } },
   build: {
     chunkSizeWarningLimit: 2000,
     // lets go of the library's widgets and other parts that only its index names

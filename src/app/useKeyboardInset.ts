@@ -5,6 +5,9 @@
 import { onMounted, onUnmounted } from "vue";
 import { isIOS } from "#shared/native/platform";
 
+/** In pixels. The browser's own bars come and go, too, and are lower. */
+const LEAST_KEYBOARD = 150;
+
 function setInset(height: number): void {
   // the empty text gives way to the style sheet: without a keyboard, the safe area of the device
   const value = height > 0 ? `${height}px` : "";
@@ -15,11 +18,25 @@ function setInset(height: number): void {
 function followViewport(): () => void {
   const viewport = window.visualViewport;
   if (!viewport) return () => {};
+  let { width, height } = viewport;
   const look = () => {
-    if (viewport.scale === 1) setInset(Math.round(innerHeight - viewport.height)); // else the user has zoomed in
+    if (viewport.scale !== 1) return; // the user has zoomed in
+    setInset(Math.round(innerHeight - viewport.height));
+    if (viewport.width === width && viewport.height - height > LEAST_KEYBOARD) leaveField();
+    ({ width, height } = viewport);
   };
   viewport.addEventListener("resize", look);
   return () => viewport.removeEventListener("resize", look);
+}
+
+/**
+ * Who puts Android's keyboard away leaves the focus in the field. A menu that closes would give it back there, and the
+ * keyboard would come up again.
+ */
+function leaveField(): void {
+  const { activeElement } = document;
+  const isField = activeElement instanceof HTMLElement && activeElement.matches("input, textarea");
+  if (isField && matchMedia("(pointer: coarse)").matches) activeElement.blur();
 }
 
 async function followIosKeyboard(): Promise<() => void> {

@@ -4,6 +4,13 @@ import type { MenuAnchor } from "./menuAnchor";
 const DELAY = 500;
 const TOLERANCE = 10;
 
+/** A menu that closes gives the focus back: so a screen reader goes on where the finger was. */
+function leaveFocus(pressed: HTMLElement | null): void {
+  if (!pressed) return;
+  pressed.style.outline = "none"; // no ring for fingers
+  pressed.focus({ preventScroll: true });
+}
+
 /** A finger or pen held still. Mice have a second button instead, and a slow one shall select text. */
 export function useLongPress(onLongPress: (point: { x: number; y: number }) => void) {
   const isPressed = ref(false);
@@ -11,16 +18,18 @@ export function useLongPress(onLongPress: (point: { x: number; y: number }) => v
   let timer: ReturnType<typeof setTimeout> | undefined;
   let from = { x: 0, y: 0 };
 
-  function down({ pointerType, isPrimary, clientX: x, clientY: y }: PointerEvent): void {
+  function down({ pointerType, isPrimary, clientX: x, clientY: y, target }: PointerEvent): void {
     cancel();
     hasFired = false;
     if (pointerType === "mouse" || !isPrimary) return;
     from = { x, y };
+    const pressed = (target as Element).closest<HTMLElement>("[tabindex]");
     isPressed.value = true;
     timer = setTimeout(() => {
       hasFired = true;
       isPressed.value = false;
       navigator.vibrate?.(10);
+      if (!document.activeElement?.matches("input, textarea")) leaveFocus(pressed);
       onLongPress(from);
     }, DELAY);
   }

@@ -1,6 +1,6 @@
 /**
- * A long list is one stop for the Tab key, and arrows go from row to row. Rows are list items with a tabindex of -1.
- * Bind what this returns to the scroller.
+ * A long list is one stop for the Tab key, and arrows go from row to row. Rows are list items with a tabindex of -1, and
+ * listen for clicks themselves: else a phone's screen reader presses the list. Bind what this returns to the scroller.
  */
 import { computed, ref, type Ref } from "vue";
 

@@ -1,0 +1,33 @@
+import { createPinia } from "pinia";
+import { afterEach, expect, test } from "vitest";
+import { page } from "vitest/browser";
+import { createApp, defineComponent, h, ref, type App } from "vue";
+import PanelHeader from "./PanelHeader.vue";
+
+let app: App;
+afterEach(() => app.unmount());
+
+/** Pages, each behind a button that goes when the page comes; in the second one a field takes the focus. */
+const Screen = defineComponent(() => {
+  const opened = ref("");
+  return () =>
+    opened.value
+      ? [
+          h(PanelHeader, { title: opened.value, onLeave: () => (opened.value = "") }),
+          opened.value === "Search" && h("input", { onVnodeMounted: ({ el }) => el!.focus() }),
+        ]
+      : ["Search", "Storage"].map((name) => h("button", { onClick: () => (opened.value = name) }, name));
+});
+
+test("a page that replaces what opened it has the focus at its title, unless one types there", async () => {
+  app = createApp(Screen);
+  app.use(createPinia()).mount(document.body.appendChild(document.createElement("main")));
+  await page.getByRole("button", { name: "Storage" }).click();
+  const focused = () => document.activeElement?.localName;
+  await expect.poll(focused).toBe("h1");
+
+  await page.getByRole("button", { name: "Go back" }).click();
+  await page.getByRole("button", { name: "Search" }).click();
+  await new Promise((done) => setTimeout(done, 500)); // twice as long as a title waits
+  expect(focused()).toBe("input");
+});

@@ -1,0 +1,19 @@
+import type { CSSOptions } from "vite";
+
+type PostcssPlugin = NonNullable<Exclude<CSSOptions["postcss"], string | undefined>["plugins"]>[number];
+
+/** What a finger has pressed counts as hovered until it presses something else: those styles are for the mouse only. */
+export const hoverForMouse: PostcssPlugin = {
+  postcssPlugin: "hover-for-mouse",
+  Rule(rule, { AtRule }) {
+    const isInside = rule.parent?.type === "atrule" && "params" in rule.parent && /hover/.test(`${rule.parent.params}`);
+    const hovered = rule.selectors.filter((selector) => selector.includes(":hover"));
+    if (isInside || !hovered.length) return;
+    const rest = rule.selectors.filter((selector) => !hovered.includes(selector));
+    const query = new AtRule({ name: "media", params: "(hover: hover)" });
+    rule.after(query);
+    query.append(rule.clone({ selectors: hovered }));
+    if (rest.length) rule.selectors = rest;
+    else rule.remove();
+  },
+};
