@@ -332,6 +332,29 @@ it("the first of many unread messages comes before the rest", async () => {
   await until(async () => (await firstUnread())?.count === 300);
 });
 
+it("the first unread message comes with a screen full of what follows, also when a burst has left a hole there", async () => {
+  const { anna, roomId, say } = await group();
+  await say(3);
+  await open(anna, roomId);
+  await anna.run(() => markRoomAsRead(anna.state, roomId));
+  anna.run(() => setActiveRoom(anna.state, null));
+  const newest = async () => (await anna.kit.messages.getMessages(roomId, 1))[0].content;
+  const [first] = await say(1);
+  await until(async () => (await newest()) === first);
+  server.controls.delay("/sync", 500, 2);
+  const burst = await say(60);
+  await until(async () => (await newest()) === burst.at(-1));
+
+  await anna.run(async () => {
+    setActiveRoom(anna.state, roomId);
+    await new Promise<void>((onFirstUnread) =>
+      loadRoomMessages(anna.state, roomId, { onFirstUnread }).then(onFirstUnread),
+    );
+    await anna.timeline.showAround((await findFirstUnread(anna.state, roomId))!.id);
+  });
+  expect(texts(anna)).toEqual(expect.arrayContaining([first, ...burst.slice(0, 19)]));
+});
+
 it("keeps read what was read before an answer, though the server still counts it", async () => {
   const { anna, ben, roomId } = await pair();
   const unread = () => anna.state.sortedRooms.value.find(({ id }) => id === roomId)?.unreadCount;

@@ -40,10 +40,16 @@ function unreadIn({ preOpenUnread, storedRoomMap }: ChatState, roomId: string): 
   return (opened?.roomId === roomId ? opened.count : storedRoomMap.value.get(roomId)?.unreadCount) ?? 0;
 }
 
-/** A reader waits for the place where the unread messages begin: it comes first where one page does not reach it. */
+/**
+ * A reader waits for the place where the unread messages begin, with a screen full of them: it comes first where one page
+ * does not reach it.
+ */
 async function loadFirstUnread(state: ChatState, room: Room): Promise<boolean> {
   const { roomId } = room;
-  const isThere = async () => !!(await findFirstUnread(state, roomId));
+  const isThere = async () => {
+    const first = await findFirstUnread(state, roomId);
+    return !!first && (first.count !== undefined || first.shown >= FIRST_SCREEN);
+  };
   const read = room.getReadReceiptForUserId(state.service.getUserId() ?? "")?.eventId;
   if (await isThere()) return true;
   return (

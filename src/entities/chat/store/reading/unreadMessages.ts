@@ -17,6 +17,8 @@ export interface FirstUnread {
   readUntil: number;
   /** Missing as long as some of them are still at the server. */
   count?: number;
+  /** How many messages can be shown from there on without a gap; no more than `LOOKED_THROUGH` are counted. */
+  shown: number;
 }
 
 const readUntilOf = async (state: ChatState, roomId: string): Promise<number> =>
@@ -63,11 +65,12 @@ export async function findFirstUnread(state: ChatState, roomId: string): Promise
   const upTo = newestHole && !newestHole.token ? newestHole.after : wholeUpTo; // what it lacks is not known yet
   if (after > Math.max(readUntil, clearedAt)) return undefined;
   const isUnread = (row: LocalMessage) =>
-    row.timestamp <= upTo &&
-    row.senderId !== state.accountAddress.value &&
-    row.type !== "system" &&
-    !isDeletedMessage(row);
-  const first = (await kit.messages.getMessagesAfter(roomId, readUntil, LOOKED_THROUGH, clearedAt)).find(isUnread);
+    row.senderId !== state.accountAddress.value && row.type !== "system" && !isDeletedMessage(row);
+  const later = await kit.messages.getMessagesAfter(roomId, readUntil, LOOKED_THROUGH, clearedAt);
+  const shown = later.filter(({ timestamp }) => timestamp <= upTo);
+  const at = shown.findIndex(isUnread);
+  if (at < 0) return undefined;
+  const { eventId, clientId } = shown[at];
   const count = upTo < Infinity ? undefined : await countAfter(state, roomId, readUntil);
-  return first && { id: first.eventId ?? first.clientId, readUntil, count };
+  return { id: eventId ?? clientId, readUntil, count, shown: shown.length - at };
 }
