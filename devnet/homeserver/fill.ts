@@ -1,5 +1,5 @@
 /** Fills a chat, so that a long one can be met by hand. */
-import { crc32, deflateSync } from "node:zlib";
+import { encodePng } from "../png.ts";
 import { memberContent } from "./accounts.ts";
 import { createRoom } from "./createRoom.ts";
 import { keepMedia } from "./media.ts";
@@ -33,26 +33,11 @@ const pictureSizes = [
   [1600, 500],
 ];
 
-/** A PNG of two colours. */
 function drawStripe(width: number, height: number, n: number): Buffer {
-  const chunk = (type: string, data: Buffer) => {
-    const body = Buffer.concat([Buffer.from(type), data]);
-    const [length, check] = [Buffer.alloc(4), Buffer.alloc(4)];
-    length.writeUInt32BE(data.length);
-    check.writeUInt32BE(crc32(body));
-    return Buffer.concat([length, body, check]);
-  };
-  const header = Buffer.from([0, 0, 0, 0, 0, 0, 0, 0, 1, 3, 0, 0, 0]); // one bit for each point, of a palette
-  header.writeUInt32BE(width, 0);
-  header.writeUInt32BE(height, 4);
-  const colours = Buffer.from([(n * 47) % 200, (n * 89) % 200, 120, 230, 220, 200]);
-  const lines = Array.from({ length: height }, (_, y) => {
-    const line = Buffer.alloc(1 + Math.ceil(width / 8), y > height / 3 && y < height / 2 ? 255 : 0);
-    line[0] = 0; // no filter
-    return line;
-  });
-  const parts = [chunk("IHDR", header), chunk("PLTE", colours), chunk("IDAT", deflateSync(Buffer.concat(lines)))];
-  return Buffer.concat([Buffer.from("\x89PNG\r\n\x1a\n", "latin1"), ...parts, chunk("IEND", Buffer.alloc(0))]);
+  const lines = Array.from({ length: height }, (_, y) =>
+    Buffer.alloc(Math.ceil(width / 8), y > height / 3 && y < height / 2 ? 255 : 0),
+  );
+  return encodePng(width, lines, Buffer.from([(n * 47) % 200, (n * 89) % 200, 120, 230, 220, 200]));
 }
 
 function picture(world: World, n: number): Content {
