@@ -2,19 +2,17 @@
 import { devices, type BrowserContextOptions, type Page } from "playwright";
 import { expect, test } from "vitest";
 import { openPage, useChromium } from "./chromium";
-import { startRealHomeserver } from "../devnet/homeserver/tests/realHomeserver.ts";
+import { realHomeserver } from "../devnet/homeserver/tests/realHomeserver.ts";
 import type { Settings } from "#shared/config/settings";
 import { newAccount, newGroup, readSettings } from "./people";
 
 useChromium();
 
-const real = await startRealHomeserver();
-if ("missing" in real) process.stderr.write(`NOT COMPARED with a real home server: ${real.missing}\n`);
 const servers = [{ server: "our home server", matrix: {} }];
-if ("url" in real)
+if (realHomeserver)
   servers.push({
     server: "a real home server",
-    matrix: { matrixHost: real.url, matrixMirrors: [], matrixServerName: "localhost" },
+    matrix: { matrixHost: realHomeserver, matrixMirrors: [], matrixServerName: "localhost" },
   });
 
 /** The real server remembers the people of earlier runs. */

@@ -1,7 +1,7 @@
-/** Conversations between browsers, over our home server and, where there is one, over a real one. */
+/** Conversations between browsers, over our home server and, where HOMESERVER names one, over a real one. */
 import { readFile } from "node:fs/promises";
 import { beforeEach, describe, expect, test } from "vitest";
-import { startRealHomeserver } from "../../devnet/homeserver/tests/realHomeserver.ts";
+import { realHomeserver } from "../../devnet/homeserver/tests/realHomeserver.ts";
 import { startDevnet, type Devnet } from "../../devnet/main.ts";
 import { useChromium } from "../chromium";
 import { act, directRoom, messageOf, newPerson } from "./person";
@@ -9,15 +9,13 @@ import { expectConversation } from "./shown";
 
 useChromium();
 
-const real = await startRealHomeserver();
-if ("missing" in real) process.stderr.write(`NOT COMPARED with a real home server: ${real.missing}\n`);
 const servers = [
   { name: "our home server", matrix: {} },
-  ...("url" in real
+  ...(realHomeserver
     ? [
         {
           name: "a real home server",
-          matrix: { matrixHost: real.url, matrixMirrors: [], matrixServerName: "localhost" },
+          matrix: { matrixHost: realHomeserver, matrixMirrors: [], matrixServerName: "localhost" },
         },
       ]
     : []),

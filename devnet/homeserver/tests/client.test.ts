@@ -1,17 +1,15 @@
-/** What the messenger asks of a home server, tried on ours and, where there is one, on a real one. */
+/** What the messenger asks of a home server, tried on ours and, where HOMESERVER names one, on a real one. */
 import { Direction, Filter, type MatrixClient } from "matrix-js-sdk";
 import { afterAll, afterEach, describe, expect, test } from "vitest";
 import { startHomeserver } from "../index.ts";
 import { newPerson, say, signIn, startSync } from "./people.ts";
-import { startRealHomeserver } from "./realHomeserver.ts";
+import { realHomeserver } from "./realHomeserver.ts";
 import { startRelay } from "./relay.ts";
 
 const own = await startHomeserver();
 afterAll(own.close);
 const servers = [{ name: "our home server", url: own.urls.main, amount: 1000 }];
-const real = await startRealHomeserver();
-if ("url" in real) servers.push({ name: "a real home server", url: real.url, amount: 100 });
-else process.stderr.write(`NOT COMPARED with a real home server: ${real.missing}\n`);
+if (realHomeserver) servers.push({ name: "a real home server", url: realHomeserver, amount: 100 });
 
 const until = (check: () => unknown) => expect.poll(() => check()).toBeTruthy();
 
