@@ -111,6 +111,32 @@ test.each([
   expect(await retry.count()).toBe(0);
 });
 
+test("a browser that keeps nothing is told so, and the chats work until the page closes", async () => {
+  const [gina, hugo] = [await newAccount("Gina"), await newAccount("Hugo")];
+  const refuseStorage = () => {
+    const refuse = () => {
+      throw new DOMException("Access is denied for this document.", "SecurityError");
+    };
+    for (const name of ["localStorage", "sessionStorage"])
+      Object.defineProperty(window, name, { get: refuse, configurable: true });
+    IDBFactory.prototype.open = refuse;
+    LockManager.prototype.request = async () => refuse();
+  };
+  const page = await openPage("#/login", { prepare: (fresh) => fresh.addInitScript(refuseStorage) });
+  await page.getByText("This browser keeps nothing").waitFor();
+  await typeKey(page, gina.phrase);
+  await account(page, "Gina Connected").waitFor();
+  await page.goto(new URL(`#/invite?ref=${hugo.address}`, page.url()).href);
+  await page.getByRole("textbox", { name: "message" }).fill("From a private window");
+  await page.keyboard.press("Enter");
+
+  const other = await openPage("#/login");
+  await typeKey(other, hugo.phrase);
+  await other.getByRole("listitem", { name: "Gina" }).click();
+  await other.getByRole("button", { name: "Accept" }).click();
+  await other.getByText("From a private window").last().waitFor();
+});
+
 test("tells an account without encryption keys why nobody can write to it", async () => {
   const page = await openPage("#/login");
   await typeKey(page, newPhrase());

@@ -1,9 +1,11 @@
 /** Runs before the page is first painted, so that a dark phone does not flash white. */
 import { LEGACY_SCRIPTS } from "#entities/platform/scriptNames";
 import { currentLocale, languageOf } from "#shared/i18n/language";
+import { replaceRefusedStorage } from "#shared/lib/memoryStorage";
 import { useStoredValue } from "#shared/lib/storedValue";
 import { showTheme, storedTheme, systemTheme } from "#shared/ui/startTheme";
 
+replaceRefusedStorage();
 showTheme(storedTheme() ?? systemTheme());
 
 // Some Android web views turn the document around when the phone speaks a right-to-left language.

@@ -7,7 +7,8 @@ import { createApp, type App } from "vue";
 import { loadCurrentTexts, useLocaleStore } from "#shared/i18n/index";
 import { bootStatus } from "#shared/lib/bootStatus";
 import { isDatabaseClosedError } from "#shared/lib/closedDatabase";
-import { openVault } from "#shared/lib/vault";
+import { keepDatabasesInMemory } from "#shared/lib/memoryStorage";
+import { openVault, vaultIsPersistent } from "#shared/lib/vault";
 import { isNative, isTorCapable } from "#shared/native/platform";
 import { useThemeStore } from "#shared/ui/theme";
 import AppLoading from "./AppLoading.vue";
@@ -55,13 +56,18 @@ async function startApplication(): Promise<App> {
 
   const texts = loadCurrentTexts();
   const [app] = await Promise.all([
-    Promise.all([openVault(), isTorCapable && texts.then(() => secureTraffic(pinia))]).then(() =>
+    Promise.all([openStorage(), isTorCapable && texts.then(() => secureTraffic(pinia))]).then(() =>
       createApplication(pinia),
     ),
     texts,
     isNative && import("./phoneStatusBar").then(({ showStatusBar }) => showStatusBar(pinia)),
   ]);
   return app;
+}
+
+async function openStorage(): Promise<void> {
+  await openVault();
+  if (!vaultIsPersistent.value) await keepDatabasesInMemory();
 }
 
 /** Whatever the application sends goes the way that the person has chosen, from the first request on. */

@@ -81,7 +81,7 @@ export class ChatStorage {
 /** Opens the cache and lets go of what is older than its time to live. */
 export async function openChatStorage(name: string, ttlSeconds = DEFAULT_TTL_SECONDS): Promise<ChatStorage> {
   // Deleted by somebody else, it must not come back through a late write.
-  const database = new Dexie(name, { autoOpen: false });
+  const database = new Dexie(name, { autoOpen: false, indexedDB, IDBKeyRange });
   database.version(1).stores({ items: "id, cachedAt" });
   try {
     await database.open();

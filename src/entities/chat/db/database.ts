@@ -70,7 +70,7 @@ export class ChatDatabase extends Dexie {
 
   /** Opened by the first access. */
   constructor(readonly address: string) {
-    super(chatDatabaseName(address), { cache: "disabled" });
+    super(chatDatabaseName(address), { cache: "disabled", indexedDB, IDBKeyRange });
     for (let number = 1; number <= SCHEMA_VERSION; number++) {
       const version = this.version(number).stores(schemas[number] ?? {});
       if (upgrades[number]) version.upgrade(upgrades[number]);

@@ -21,7 +21,8 @@ export const accounts = {
   "auth.wordOrder": "These words don't make a recovery phrase. Check each of them, and their order.",
   "auth.alreadyAdded": "Account already added",
   "auth.tooManyAccounts": "Maximum 5 accounts allowed",
-  "auth.notKept": "This browser can't store your key safely: you'll be signed out when the page closes.",
+  "auth.notKept":
+    "This browser keeps nothing for Kavro Chat: you'll be signed out when the page closes. To stay signed in, allow site data, leave private browsing or free up disk space.",
 
   "welcome.title": "Kavro Chat",
   "welcome.description": "Decentralized messaging with video calls. Private, secure, and censorship-resistant.",
