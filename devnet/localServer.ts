@@ -13,6 +13,7 @@ export interface LocalServer {
 /** Listens at the port, or at a free one when none is given or somebody else has taken it since the last run. */
 export async function openServer(port = 0, listener?: RequestListener): Promise<LocalServer> {
   const server = createServer(listener);
+  server.keepAliveTimeout = 0; // a busy machine would close a connection just as its next request comes
   server.prependListener("request", noteRequest);
   server.prependListener("upgrade", noteRequest);
   const local: LocalServer = {

@@ -1,7 +1,7 @@
 import { gzipSync } from "node:zlib";
 import type { Page } from "playwright";
 import { expect, test } from "vitest";
-import { openPage, useChromium } from "./chromium";
+import { notice, openPage, useChromium } from "./chromium";
 import { newAccount, newGroup, readSettings, signIn } from "./people";
 
 useChromium();
@@ -72,7 +72,7 @@ test("a page that is open during an update gets its missing parts by a new start
   await login.waitFor();
   await page.context().setOffline(true);
   await login.click();
-  await page.getByText("Unable to reach the network").waitFor();
+  await notice(page, "Unable to reach the network");
   await page.context().setOffline(false);
   await login.click(); // browsers remember what could not be loaded
   await page.getByRole("textbox").waitFor();

@@ -20,6 +20,10 @@ export async function newProfile(options: BrowserContextOptions = {}): Promise<B
   return context;
 }
 
+/** A notice that goes away by itself: only the page is quick enough to see it for sure. */
+export const notice = (page: Page, text: string) =>
+  page.waitForFunction((wanted) => document.body.innerText.includes(wanted), text);
+
 /** A person's own window on the built page: nothing is shared with other windows. `prepare` runs before the page loads. */
 export async function openPage(
   path = "",

@@ -87,8 +87,11 @@ test.each(servers)("two people find each other and talk over $server", async ({ 
   await button(emil, "Accept").click();
   await message(emil, "Are you there?").waitFor();
   await message(lotte, "Are you there?").getByRole("img", { name: "Read" }).waitFor();
-  await composer(emil).pressSequentially("Ye");
-  await conversation(lotte).getByText("typing").first().waitFor();
+  const isTyping = async () => {
+    await composer(emil).press("e");
+    return conversation(lotte).getByText("typing").first().isVisible();
+  };
+  await expect.poll(isTyping).toBe(true);
 
   await choose(emil, "Are you there?", "Reply");
   await write(emil, "Yes, I am");

@@ -1,6 +1,6 @@
 /** What links from outside open, for somebody who is signed in. */
 import { expect, test } from "vitest";
-import { openPage, useChromium } from "./chromium";
+import { notice, openPage, useChromium } from "./chromium";
 import { newAccount } from "./people";
 
 useChromium();
@@ -11,7 +11,7 @@ test("an invitation opens the chat with its sender, also in a page that is open 
   await page.getByRole("link", { name: "Get Started" }).click();
   await page.getByRole("textbox").fill(emma.privateKey);
   await page.keyboard.press("Enter");
-  await page.getByText("Invite accepted").waitFor();
+  await notice(page, "Invite accepted");
   await page.getByText("Felix").first().waitFor();
 
   await page.evaluate((address) => void (location.hash = `#/invite?ref=${address}`), greta.address);

@@ -2,7 +2,7 @@
 import type { Page } from "playwright";
 import { expect, inject, test } from "vitest";
 import { fakeDevices } from "../tools/browser.js";
-import { useChromium } from "./chromium";
+import { notice, useChromium } from "./chromium";
 import { callingPhone } from "./nativeWebRtc";
 import { newAccount, signIn } from "./people";
 import { phoneShell } from "./shells";
@@ -149,7 +149,7 @@ test("a call that was accepted before the application ran is connected, and the 
   await ring(desk);
   await expect.poll(async () => (await lastTold(phone, "ensureIncomingCallVisible"))?.callerName).toBe("Kim");
   await press(phone, "callDeclined", { callId: (await lastTold(phone, "ensureIncomingCallVisible")).callId });
-  await desk.getByText("Call declined").waitFor();
+  await notice(desk, "Call declined");
 });
 
 test("a phone that has slept takes the call of a push, and shows it no longer once the page has crashed", async () => {
@@ -184,7 +184,7 @@ test("who accepts on the phone's screen and ends it there before the call is con
   await press(phone, "callAnswered", call);
   await expect.poll(() => isTold(phone, "probeAudioAvailability")).toBe(true);
   await press(phone, "callEnded", call);
-  await desk.getByText("Call declined").waitFor();
+  await notice(desk, "Call declined");
   await phone.evaluate(() => void (shell.answers.NativeCall.probeAudioAvailability = { available: true }));
   const lastOfCapture = () =>
     phone.evaluate(() => {
@@ -198,7 +198,7 @@ test("who accepts on the phone's screen and ends it there before the call is con
   await press(phone, "callEnded", { roomId });
   await desk.getByText("Call declined").waitFor({ state: "detached" });
   await ring(desk);
-  await desk.getByText("Call declined").waitFor();
+  await notice(desk, "Call declined");
 });
 
 test("an iPhone rings by its own means, and hangs up when the sound is taken from it", async () => {
@@ -226,6 +226,6 @@ test("an iPhone rings by its own means, and hangs up when the sound is taken fro
   });
   await expect.poll(() => loudness(desk)).toBeGreaterThan(0.05);
   await phone.evaluate(() => shell.emit("IOSCallAudio", "audioInterruptionBegan"));
-  await desk.getByText("Call ended").waitFor();
+  await notice(desk, "Call ended");
   await expect.poll(() => lastTold(phone, "endCall")).toEqual({ callId });
 });

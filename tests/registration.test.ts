@@ -1,32 +1,37 @@
 /** A newcomer on the built page. The network is this file's own: its blocks come quickly, or not at all. */
+import { setTimeout as sleep } from "node:timers/promises";
 import type { BrowserContext, Page } from "playwright";
 import { preview, type PreviewServer } from "vite";
 import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
-import { newProfile, useChromium } from "./chromium";
+import { newProfile, notice, useChromium } from "./chromium";
 
 useChromium();
 
 let server: PreviewServer;
 let site: string;
 let isMining = true;
-let miner: ReturnType<typeof setInterval>;
-let mined: Promise<unknown>;
+let isOver = false;
+let mining: Promise<void>;
 beforeAll(async () => {
   server = await preview({ preview: { port: 0 } });
   site = server.resolvedUrls!.local[0];
   await control("fixCaptcha", "RIGHT");
   await control("autoMine", false);
-  miner = setInterval(() => isMining && (mined = control("mine")), 300);
+  mining = mine();
 });
 afterAll(async () => {
-  clearInterval(miner);
-  await mined;
+  isOver = true;
+  await mining;
   await server.close();
 });
 beforeEach(async () => {
   isMining = true;
   await control("calm");
 });
+
+async function mine(): Promise<void> {
+  for (; !isOver; await sleep(300)) if (isMining) await control("mine");
+}
 
 async function control<T>(name: string, ...values: unknown[]): Promise<T> {
   const response = await fetch(new URL(`devnet/platform/${name}`, site), {
@@ -118,8 +123,9 @@ test("whoever closes the page at any step finds everything again and gets to the
 
   page = await closeAndReturn(page);
   await page.getByText("Registering on the blockchain").waitFor();
+  const success = notice(page, "Account successfully created!");
   isMining = true;
-  await page.getByText("Account successfully created!").waitFor();
+  await success;
   await page.getByRole("button", { name: "Nora Connected" }).waitFor();
   expect(await page.getByText("no encryption keys").count()).toBe(0);
   const calls = await control<{ call: string }[]>("calls");

@@ -1,6 +1,6 @@
 /** Reporting a problem on the built page: what reaches the tracker, and what stays with the reporter. */
 import { expect, test } from "vitest";
-import { useChromium } from "./chromium";
+import { notice, useChromium } from "./chromium";
 import { newAccount, readSettings, signIn } from "./people";
 
 useChromium();
@@ -30,8 +30,7 @@ test("a report arrives as it was shown, names nobody, can be closed, and is forg
   await button("Send").click();
   await dialog.getByText("Failed to send report").waitFor();
   await page.route("**/contents/**", (route) => route.abort());
-  await button("Send").click();
-  await dialog.getByText("1 image could not be sent").waitFor();
+  await Promise.all([notice(page, "1 image could not be sent"), button("Send").click()]);
 
   const settings = await readSettings();
   const readIssue = async () => (await fetch(`${settings.issueRepositoryPage}/issues/1`)).json();

@@ -2,7 +2,7 @@
 import type { Page } from "playwright";
 import { expect, inject, test } from "vitest";
 import { hexEncodeName } from "#shared/lib/hexName";
-import { openPage, useChromium } from "./chromium";
+import { notice, openPage, useChromium } from "./chromium";
 import { newAccount, readSettings } from "./people";
 
 useChromium();
@@ -92,8 +92,7 @@ test("a changed profile reaches others, and the private key shows only after a q
   await page.getByText("This name is already taken").waitFor();
   expect(await save.isDisabled()).toBe(true);
   await name.fill("Pia.Sommer");
-  await save.click();
-  await button(page, "Saved").waitFor();
+  await Promise.all([notice(page, "Saved"), save.click()]);
 
   await button(page, "Show private key").click();
   expect(await page.content()).not.toContain(pia.privateKey);

@@ -23,8 +23,10 @@ test("a voice note and a round video reach the other side", async () => {
     .waitFor();
   await button(here, "Send").click();
   const note = there.getByRole("group", { name: "Voice message" });
+  const unheard = note.getByRole("img", { name: "Not played yet" });
+  await unheard.waitFor();
   await button(there, "Play").click();
-  await note.getByRole("button", { name: "Pause" }).waitFor();
+  await unheard.waitFor({ state: "detached" });
 
   await microphone.click();
   await button(here, "Record a video message").press("Enter");

@@ -5,7 +5,7 @@ import type { Page } from "playwright";
 import { beforeAll, expect, inject, onTestFinished, test } from "vitest";
 import { TOR_MARK } from "../devnet/directRequests.ts";
 import { fakeDevices } from "../tools/browser.js";
-import { openPage, useChromium } from "./chromium";
+import { notice, openPage, useChromium } from "./chromium";
 import { newAccount, readSettings } from "./people";
 import { desktopShell, phoneShell } from "./shells";
 
@@ -258,11 +258,11 @@ test("with Tor off, answers arrive while they come, and uploads tell their progr
 test("without Tor nothing leaves on Always, until the person turns it off", async () => {
   await sentDirectly();
   const olderShell = phoneShell({ App: undefined, StatusBar: undefined });
+  const tilda = await newAccount("Tilda");
   const page = await openShell("always", olderShell, "#/login");
   const failures: Error[] = [];
   page.on("pageerror", (error) => failures.push(error));
-  await signIn(page, await newAccount("Tilda"));
-  await page.getByRole("status").getByText("Nothing is sent until it runs").waitFor();
+  await Promise.all([notice(page, "Nothing is sent until it runs"), signIn(page, tilda)]);
   await button(page, "Tor network state — disabled").click();
   await page.getByRole("main").getByText("Error", { exact: true }).waitFor();
   await button(page, /Connecting/)

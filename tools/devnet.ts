@@ -1,4 +1,4 @@
-import type { IncomingMessage, ServerResponse } from "node:http";
+import type { IncomingMessage, Server, ServerResponse } from "node:http";
 import type { Plugin, PreviewServer, ViteDevServer } from "vite";
 import { startDevnet, type Devnet } from "../devnet/main.ts";
 
@@ -9,6 +9,7 @@ const earlier = globalThis as { runningDevnet?: Devnet };
 export function devnet(): Plugin {
   function join(server: ViteDevServer | PreviewServer, net: Devnet) {
     server.httpServer!.once("close", () => void net.close());
+    (server.httpServer as Server).keepAliveTimeout = 0; // as in devnet/localServer.ts
     // stands in for public/settings.js: a classic script before the entry, so the settings are there from the first line
     server.middlewares.use("/settings.js", (req, res) => {
       const settings = { ...net.settings, appSite: `http://${req.headers.host}` };

@@ -30,6 +30,8 @@ const call = ({ page }: Person, type: "voice" | "video" = "voice") =>
 const statusOf = ({ page }: { page: Page }) => page.evaluate(() => engine.call.activeCall?.status);
 const reaches = (person: { page: Page }, status: string | undefined) =>
   expect.poll(() => statusOf(person)).toBe(status);
+/** "ended" stays for a moment only. */
+const ends = (person: { page: Page }) => expect.poll(() => statusOf(person)).toBeOneOf(["ended", undefined]);
 const loudness = ({ page }: Person) => page.evaluate(() => engine.loudness());
 const brightness = ({ page }: Person) => page.evaluate(() => engine.brightness());
 const captures = ({ page }: Person) => page.evaluate(() => engine.captures());
@@ -78,7 +80,7 @@ test("they hear and see each other, until one is muted or turns the camera off, 
   expect(await loudness(anna)).toBeLessThan(0.01);
 
   await press(ben, "hangup"); // who was called
-  await reaches(anna, "ended");
+  await ends(anna);
   expect(await notice(anna)).toBe("Call ended");
   await expectRecord({ callType: "video", missed: false });
 });
@@ -87,18 +89,18 @@ test("a call that is declined, and one that is given up", async () => {
   await call(anna);
   await reaches(ben, "incoming");
   await press(ben, "rejectCall");
-  await reaches(anna, "ended");
+  await ends(anna);
   expect(await notice(anna)).toBe("Call declined");
 
   await call(anna);
   await reaches(ben, "incoming");
   await ben.page.evaluate(() => engine.phone.answerCall().then(engine.phone.hangup)); // accepted by mistake
-  await reaches(anna, "ended");
+  await ends(anna);
 
   await call(anna);
   await reaches(ben, "incoming");
   await press(anna, "hangup");
-  await reaches(ben, "ended");
+  await ends(ben);
   await expectRecord({ callType: "voice", missed: true });
 });
 
@@ -117,7 +119,7 @@ test("who does not answer rings for half a minute, and the caller waits for a wh
 test("who loads the page again has hung up", async () => {
   await connect();
   await ben.page.reload();
-  await reaches(anna, "ended");
+  await ends(anna);
   await whenConnected(ben.page);
   await act(ben, "open", roomId);
   await expectRecord({ callType: "voice", missed: false });
@@ -126,7 +128,7 @@ test("who loads the page again has hung up", async () => {
 test("who signs out is no longer heard", async () => {
   await connect();
   await ben.page.evaluate(() => engine.auth.logout());
-  await reaches(anna, "ended");
+  await ends(anna);
   await expect.poll(async () => (await captures(ben)).running).toBe(0);
 });
 
@@ -150,7 +152,7 @@ test("both call at once and are connected", async () => {
   for (const person of [anna, ben]) await reaches(person, "connected");
   for (const person of [anna, ben]) await expect.poll(() => loudness(person)).toBeGreaterThan(0.05);
   await press(ben, "hangup");
-  await reaches(anna, "ended");
+  await ends(anna);
   for (const person of [anna, ben]) await expect.poll(async () => (await captures(person)).running).toBe(0);
 });
 
@@ -159,7 +161,7 @@ test("a refused microphone is explained, and the next call works", async () => {
   await call(anna);
   await reaches(ben, "incoming");
   await press(ben, "answerCall");
-  await reaches(anna, "ended");
+  await ends(anna);
   expect(await ben.page.evaluate(() => engine.permissionDeniedInfo.value)).toMatchObject({ reason: "denied" });
 
   await ben.page.evaluate(() => void (globalThis.refusesDevices = false));
@@ -234,7 +236,7 @@ test("nobody can ring at a whole group, or take a running call out of reach of i
   await press(ben, "toggleMute");
   await expect.poll(() => loudness(anna)).toBeLessThan(0.01);
   await press(ben, "hangup");
-  await reaches(anna, "ended");
+  await ends(anna);
 });
 
 test("the talk goes on through a new sign-in and a while without network", async () => {
@@ -255,7 +257,7 @@ test("the talk goes on through a new sign-in and a while without network", async
   await lose(0);
   await Promise.all([anna, ben].map((person) => reaches(person, "connected")));
   await press(anna, "hangup");
-  await reaches(ben, "ended");
+  await ends(ben);
 });
 
 test("where everything goes through Tor, a call tells nobody the caller's address", async () => {

@@ -58,23 +58,24 @@ const button = (length: string, name: string) => row(length).getByRole("button",
 const unheard = (length: string) => row(length).getByRole("img", { name: "Not played yet" });
 
 test("a tap plays a voice message, and what is unheard after it follows at the same speed", async () => {
-  await receive("first", sound(2), 2);
+  await receive("first", sound(10), 10);
   await receive("heard", sound(3), 3);
   await chat.getDbKit().listened.markListened("$heard");
   await receive("next", sound(20), 20);
-  await expect.element(unheard("0:02")).toBeVisible();
-  const rates = vi.spyOn(HTMLMediaElement.prototype, "play");
+  await expect.element(unheard("0:10")).toBeVisible();
+  const play = vi.spyOn(HTMLMediaElement.prototype, "play");
 
-  await button("0:02", "Play").click();
-  await expect.element(button("0:02", "Pause")).toBeVisible();
-  await expect.element(unheard("0:02")).not.toBeInTheDocument();
-  await button("0:02", "1x").click();
+  await button("0:10", "Play").click();
+  await expect.element(button("0:10", "Pause")).toBeVisible();
+  await expect.element(unheard("0:10")).not.toBeInTheDocument();
+  await button("0:10", "1x").click();
+  const element = play.mock.contexts.at(-1) as HTMLAudioElement;
+  element.currentTime = 10; // its end
 
   await expect.element(button("0:20", "Pause")).toBeVisible();
   await expect.element(button("0:20", "1.5x")).toBeVisible();
-  const element = rates.mock.contexts.at(-1) as HTMLAudioElement;
   expect(element.playbackRate).toBe(1.5);
-  await expect.element(button("0:02", "Play")).toBeVisible();
+  await expect.element(button("0:10", "Play")).toBeVisible();
   await expect.element(unheard("0:03")).not.toBeInTheDocument();
 
   await button("0:20", "Pause").click();
