@@ -7,6 +7,7 @@ const message = (id: string, content: string) => ({ id, content, timestamp: 1 })
 test("each link stands once, with the newest message that has it", () => {
   const messages = [
     message("new", "www.a.example and https://b.example/x."),
+    message("unsafe", "http://192.168.0.1/reboot http://localhost:8080 http://[broken"),
     message("old", "<https://b.example/x.> HTTPS://C.example HTTP://www.d.example http://e.example"),
   ];
   expect(collectLinks(messages).map(({ url, message: { id } }) => [url, id])).toEqual([
@@ -17,11 +18,10 @@ test("each link stands once, with the newest message that has it", () => {
   ]);
 });
 
-test("a link is named by its host, or by its beginning when it has none", () => {
+test("a link is named by its host", () => {
   expect([linkHost("www.a.example/x"), linkAddress("www.a.example/x")]).toEqual([
     "www.a.example",
     "https://www.a.example/x",
   ]);
   expect(linkHost("https://b.example:8080/x?y")).toBe("b.example");
-  expect(linkHost(`http://[${"x".repeat(40)}`)).toBe(`http://[${"x".repeat(22)}`);
 });

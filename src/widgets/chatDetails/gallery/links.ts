@@ -1,16 +1,18 @@
-import { trimLink } from "#entities/chat/messages/index";
+import { isSafeUrl, LINK_PATTERN, trimLink } from "#entities/chat/messages/index";
 import type { DisplayMessage } from "#entities/chat/types";
-
-const LINK_PATTERN = /(?:https?:\/\/|www\.)[^\s<>]+/g;
-const UNREADABLE_LENGTH = 30;
-
-export const linksIn = (text: string): string[] => text.match(LINK_PATTERN) ?? [];
 
 export interface LinkItem {
   url: string;
   timestamp: number;
   message: DisplayMessage;
 }
+
+export const linkAddress = (link: string): string => trimLink(link.startsWith("www.") ? `https://${link}` : link);
+export const linkHost = (link: string): string => new URL(linkAddress(link)).hostname;
+
+/** Those that the conversation itself shows as links. */
+export const linksIn = (text: string): string[] =>
+  (text.match(LINK_PATTERN) ?? []).filter((link) => isSafeUrl(linkAddress(link)));
 
 /** Each link once, where it was written last. `messages`: the newest first. */
 export function collectLinks(messages: readonly DisplayMessage[]): LinkItem[] {
@@ -21,8 +23,3 @@ export function collectLinks(messages: readonly DisplayMessage[]): LinkItem[] {
   }
   return [...items.values()];
 }
-
-export const linkAddress = (link: string): string => trimLink(link.startsWith("www.") ? `https://${link}` : link);
-
-export const linkHost = (link: string): string =>
-  URL.parse(linkAddress(link))?.hostname || link.slice(0, UNREADABLE_LENGTH);
