@@ -3,6 +3,7 @@
  * and neither do those without such a keyboard.
  */
 import { onMounted, onUnmounted } from "vue";
+import { isForFingers } from "#shared/lib/screen";
 import { isIOS } from "#shared/native/platform";
 
 /** In pixels. The browser's own bars come and go, too, and are lower. */
@@ -36,7 +37,7 @@ function followViewport(): () => void {
 function leaveField(): void {
   const { activeElement } = document;
   const isField = activeElement instanceof HTMLElement && activeElement.matches("input, textarea");
-  if (isField && matchMedia("(pointer: coarse)").matches) activeElement.blur();
+  if (isField && isForFingers()) activeElement.blur();
 }
 
 async function followIosKeyboard(): Promise<() => void> {
