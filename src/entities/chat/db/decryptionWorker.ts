@@ -78,10 +78,15 @@ export class DecryptionWorker {
     this.timer = setTimeout(wake, Math.min(Math.max(dueAt - Date.now(), 0), MAX_SLEEP_MS));
   }
 
-  dispose(): void {
-    this.disposed = true;
+  /** Another tab works on the queue now. */
+  stop(): void {
     clearTimeout(this.timer);
     this.schedule?.unsubscribe();
+  }
+
+  dispose(): void {
+    this.disposed = true;
+    this.stop();
   }
 
   /** Jobs of one status that are due by a time, earliest first. */

@@ -70,11 +70,12 @@ export class ChatDbKit {
 
   private startWork(): void {
     const { signal } = this.ending;
-    const stepBack = whenTabLeads(this.db.name, () => {
+    const start = () => {
       this.decryptionWorker.start().catch(this.report("decryption queue not started:"));
       this.messages.renewBlobUrls().catch(this.report("waiting files not shown:"));
       void this.runDeferredRecovery();
-    });
+    };
+    const stepBack = whenTabLeads(this.db.name, start, { stop: () => this.decryptionWorker.stop() });
     signal.addEventListener("abort", stepBack);
     globalThis.addEventListener?.(
       "online",

@@ -132,8 +132,9 @@ export class OperationQueue {
       .modify({ status: "pending", nextAttemptAt: 0 });
   }
 
+  /** Whether there is anything left to do, also by another tab. */
   async isWaiting(): Promise<boolean> {
-    return (await this.db.pendingOps.where("status").anyOf("uploading", "pending").count()) > 0;
+    return (await this.db.pendingOps.where("status").notEqual("failed").count()) > 0;
   }
 
   async ofClient(clientId: string, type?: OperationType): Promise<PendingOp[]> {

@@ -1,6 +1,7 @@
 /**
  * Sends what waits in the chat database, in order, until the home server has it. Works in one tab at a time: the others
- * only add operations, and the working tab sees them. Nothing has to be started.
+ * only add operations, and the working tab sees them. When it can't reach the server, one that can takes over; what the
+ * first has begun may then be sent by both, with the same transaction id. Nothing has to be started.
  */
 import { liveQuery, type Subscription } from "dexie";
 import type {
@@ -17,7 +18,7 @@ import { getMatrixClientService } from "#entities/chat/matrix/index";
 import type { LocalMessage } from "#entities/chat/types";
 import { translate } from "#shared/i18n/index";
 import { toastFailure } from "#shared/lib/bugReportDialog";
-import { whenTabLeads } from "#shared/lib/tabLead";
+import { leadIfOthersCannot, whenTabLeads } from "#shared/lib/tabLead";
 import { useToast } from "#shared/lib/toast";
 import { OperationQueue, type Outbox } from "./operationQueue";
 import { retryDelay } from "./retryDelay";
@@ -29,6 +30,9 @@ import { Uploads } from "./uploads";
 
 const MAX_ROOMS_IN_FLIGHT = 3;
 const WATCHDOG_MS = 30_000;
+/** How long work may wait before this tab asks whether the one that leads can do it, and before it asks again. */
+const PATIENCE_MS = 1000;
+const ASK_AGAIN_MS = 5000;
 /** When the server does not say how much. */
 const MAX_FILE_BYTES = 100 * 1024 ** 2;
 
@@ -46,7 +50,7 @@ export class SyncEngine implements Outbox {
   private readonly activeRooms = new Set<string>();
   private readonly uploads = new Uploads({
     onFailure: async (op, error) => {
-      if (!this.isOver)
+      if (this.leads && !this.isOver)
         await this.noteFailure(op, error).catch((failure) => this.report("upload not settled:", failure));
     },
     onEnd: () => this.processQueue(),
@@ -54,13 +58,15 @@ export class SyncEngine implements Outbox {
   private online = true;
   private hasSeenFirstOnline = false;
   private leads = false;
+  /** Counts how often the lead was won and lost. */
+  private term = 0;
   private disposed = false;
   private processing = false;
   private rekick = false;
   private scheduledAt = Infinity;
   private scheduledTimer?: ReturnType<typeof setTimeout>;
   private watchdogTimer?: ReturnType<typeof setInterval>;
-  private newOperations?: Subscription;
+  private readonly newOperations: Subscription;
   private readonly stepBack: () => void;
 
   constructor(
@@ -70,34 +76,48 @@ export class SyncEngine implements Outbox {
     private readonly getRoomCrypto: GetRoomCrypto,
   ) {
     this.queue = new OperationQueue(db);
-    this.stepBack = whenTabLeads(db.name, () => void this.lead());
+    this.stepBack = whenTabLeads(db.name, () => void this.lead(), {
+      stop: () => this.follow(),
+      isAble: () => (this.online && this.isConnected) || this.uploads.areRunning,
+    });
+    const countNew = () => db.pendingOps.where("status").anyOf("uploading", "pending").count();
+    this.newOperations = liveQuery(countNew).subscribe({
+      next: () => this.kickScheduler(this.leads ? 0 : PATIENCE_MS),
+      error: (error) => this.report("watching the queue failed:", error),
+    });
   }
 
   /** No other tab works on the operations now, so those in progress are left from a page that went away. */
   private async lead(): Promise<void> {
+    const term = ++this.term;
     try {
       const stranded = await this.queue.startOver();
       if (stranded) console.info(`[SyncEngine] Recovering ${stranded} stranded "syncing" ops`);
     } catch (error) {
       this.report("recovery failed:", error);
     }
-    if (this.disposed) return;
+    if (this.disposed || term !== this.term) return;
     this.leads = true;
     this.watchdogTimer = setInterval(() => void this.watchdogCheck(), WATCHDOG_MS);
-    const countNew = () => this.db.pendingOps.where("status").anyOf("uploading", "pending").count();
-    this.newOperations = liveQuery(countNew).subscribe({
-      next: () => this.processQueue(),
-      error: (error) => this.report("watching the queue failed:", error),
-    });
+    this.processQueue();
+  }
+
+  /** Another tab leads now and has begun anew. What this one still hears of success counts, but no failure. */
+  private follow(): void {
+    this.term++;
+    this.leads = false;
+    clearInterval(this.watchdogTimer);
+    this.uploads.abortAll();
+    this.kickScheduler(PATIENCE_MS);
   }
 
   dispose(): void {
     this.disposed = true;
-    this.online = false;
+    this.online = this.leads = false;
     this.stepBack();
     clearTimeout(this.scheduledTimer);
     clearInterval(this.watchdogTimer);
-    this.newOperations?.unsubscribe();
+    this.newOperations.unsubscribe();
     this.uploads.abortAll();
   }
 
@@ -215,7 +235,7 @@ export class SyncEngine implements Outbox {
   }
 
   private kickScheduler(delay: number): void {
-    if (this.disposed || !this.leads || !this.online) return;
+    if (this.disposed || !this.online) return;
     if (this.processing) {
       this.rekick = true;
       return;
@@ -235,10 +255,13 @@ export class SyncEngine implements Outbox {
     this.processing = true;
     let wakeAt: number | undefined;
     try {
-      if (this.isConnected) {
+      if (this.isConnected && this.leads) {
         const times = [await this.claimAll(), await this.uploads.beginDue(this.sender)];
         wakeAt = Math.min(...times.map((time) => time ?? Infinity));
-      } else if (await this.queue.isWaiting()) wakeAt = Date.now() + NOT_CONNECTED_MS;
+      } else if (await this.queue.isWaiting()) {
+        if (this.isConnected) await leadIfOthersCannot(this.db.name);
+        wakeAt = Date.now() + (this.isConnected ? ASK_AGAIN_MS : NOT_CONNECTED_MS);
+      }
     } catch (error) {
       this.report("claiming failed:", error);
     }
@@ -250,7 +273,7 @@ export class SyncEngine implements Outbox {
 
   /** Starts all that can run now; returns when something else will be due. */
   private async claimAll(): Promise<number | undefined> {
-    while (!this.disposed && this.online && this.activeRooms.size < MAX_ROOMS_IN_FLIGHT) {
+    while (this.leads && this.online && this.activeRooms.size < MAX_ROOMS_IN_FLIGHT) {
       const { op, ...later } = await this.queue.claim(this.activeRooms);
       if (!op) return "wakeAt" in later ? later.wakeAt : undefined;
       this.activeRooms.add(op.roomId);
@@ -266,7 +289,7 @@ export class SyncEngine implements Outbox {
     try {
       await this.processClaimedOp(op);
     } catch (error) {
-      if (this.isOver) return;
+      if (this.isOver || !this.leads) return;
       console.error("[SyncEngine] op bookkeeping failed, releasing claim:", error);
       await this.db.pendingOps.update(op.id!, { status: "pending", nextAttemptAt: Date.now() + 1000 }).catch(() => {});
     }
@@ -276,7 +299,7 @@ export class SyncEngine implements Outbox {
     try {
       await sendOperation(this.sender, op);
     } catch (error) {
-      if (!this.isOver) await this.noteFailure(op, error);
+      if (this.leads && !this.isOver) await this.noteFailure(op, error);
       return;
     }
     if (!this.disposed) await this.db.pendingOps.delete(op.id!);

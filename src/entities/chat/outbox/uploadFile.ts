@@ -30,11 +30,12 @@ export async function uploadAttachment(
   const sealed =
     crypto && (await withTimeout(crypto.encryptFile(attachment.localBlob), ENCRYPT_TIMEOUT_MS, "Media encrypt"));
   const encryptionSecrets = sealed?.secrets;
-  await db.attachments.update(id!, { status: "uploading", encryptionSecrets });
+  await db.attachments.update(id!, { status: "uploading" });
 
   const onProgress = throttleUploadProgress(onPercent);
   const url = await uploadWithRetries(service, sealed?.file ?? attachment.localBlob, signal, onProgress);
-  await db.attachments.update(id!, { status: "uploaded", remoteUrl: url });
+  // both at once: another tab may have uploaded the file too, under keys of its own
+  await db.attachments.update(id!, { status: "uploaded", remoteUrl: url, encryptionSecrets });
   checkNotCancelled(signal);
   return { ...attachment, encryptionSecrets, remoteUrl: url };
 }

@@ -21,6 +21,10 @@ export class Uploads {
 
   constructor(private readonly listener: Listener) {}
 
+  get areRunning(): boolean {
+    return this.active.size > 0;
+  }
+
   /** Begins what is due, the oldest first; returns when something else will be. */
   async beginDue(sender: Sender): Promise<number | undefined> {
     const waiting = (await sender.db.pendingOps.where("status").equals("uploading").toArray()) as UploadOp[];
