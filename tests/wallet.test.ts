@@ -32,6 +32,33 @@ async function prepare(page: Page, amount: string, note: string): Promise<number
   return Math.round(Number.parseFloat(total) * 1e8);
 }
 
+test('who presses "Send" in two tabs at the same moment pays once, and then again on purpose', async () => {
+  const accounts = [await newAccount("Rosalie"), await newAccount("Stefan")];
+  const her = await signIn(accounts[0]);
+  await her.getByRole("searchbox").fill("Stefan");
+  await button(her, /^Stefan/).click();
+  await her.getByRole("textbox", { name: "Message" }).fill("Hello");
+  await her.keyboard.press("Enter");
+  const second = await her.context().newPage();
+  await second.goto(her.url());
+  await second.getByText("Stefan", { exact: true }).first().click();
+
+  const before = await balanceOf(accounts[1]);
+  const received = async () => (await balanceOf(accounts[1])) - before;
+  const tabs = [her, second];
+  for (const tab of tabs) await prepare(tab, "0.05", "");
+  const send = (tab: Page) => button(tab, "Send 0.05 NUVOT");
+  for (const tab of tabs) await expect.poll(() => send(tab).isEnabled()).toBe(true);
+  await Promise.all(tabs.map((tab) => send(tab).evaluate((element: HTMLElement) => element.click())));
+  await expect.poll(received).toBe(0.05e8);
+
+  await second.reload();
+  await second.getByText("Stefan", { exact: true }).first().click();
+  await prepare(second, "0.01", "");
+  await button(second, "Send 0.01 NUVOT").click();
+  await expect.poll(received).toBe(0.06e8);
+});
+
 test("each payment arrives once, costs what was shown, and both find it in their chat", async () => {
   const accounts = [await newAccount("Ottilie"), await newAccount("Pavel")];
   const [her, him] = await Promise.all(accounts.map((account) => signIn(account)));

@@ -1,8 +1,20 @@
 /** One account in two tabs and on two devices, and what happens while its page is closed. */
+import type { CDPSession } from "playwright";
 import { beforeEach, expect, test } from "vitest";
 import { startDevnet, type Devnet } from "../../devnet/main.ts";
 import { useChromium } from "../chromium";
-import { act, directRoom, messageOf, messagesOf, newPerson, openChat, signIn, soon, type Person } from "./person";
+import {
+  act,
+  directRoom,
+  messageOf,
+  messagesOf,
+  newPerson,
+  openChat,
+  signIn,
+  soon,
+  whenConnected,
+  type Person,
+} from "./person";
 import { expectConversation } from "./shown";
 
 useChromium();
@@ -75,6 +87,35 @@ test("two tabs send and receive everything once, also when one is closed or both
   await anna.page.close();
   await say(second, "alone");
   await everybodySees(second, ben);
+});
+
+test("a text goes out by the tab that has a connection, and once", async () => {
+  const second = { ...anna, page: await openChat(anna.profile) };
+  await whenConnected(second.page);
+  const lines = new Map<Person, CDPSession>();
+  for (const tab of [anna, second]) lines.set(tab, await anna.profile.newCDPSession(tab.page));
+  const setOffline = (tab: Person, offline: boolean) =>
+    lines.get(tab)!.send("Network.emulateNetworkConditions", {
+      offline,
+      latency: 0,
+      downloadThroughput: -1,
+      uploadThroughput: -1,
+    });
+  const texts: string[] = [];
+  for (const [i, [offline, online]] of [
+    [anna, second],
+    [second, anna],
+  ].entries()) {
+    net.controls.homeserver.delay("/send/", 1000);
+    await act(offline, "sendText", roomId, `begun by one ${i}`);
+    await setOffline(offline, true);
+    await act(online, "sendText", roomId, `written in the other ${i}`);
+    await act(offline, "sendText", roomId, `written without a connection ${i}`);
+    texts.push(`begun by one ${i}`, `written in the other ${i}`, `written without a connection ${i}`);
+    await soon(async () => expect((await messagesOf(ben, roomId)).map(({ content }) => content)).toEqual(texts));
+    await setOffline(offline, false);
+    await whenConnected(offline.page);
+  }
 });
 
 test("two devices show the same, whichever the account uses", async () => {

@@ -1,5 +1,5 @@
 import { expect, it, vi } from "vitest";
-import { whenTabLeads } from "./tabLead";
+import { leadIfOthersCannot, whenTabLeads } from "./tabLead";
 
 it("waits for the tab that leads, then leads until all have stepped back", async () => {
   let closeOtherTab!: () => void;
@@ -22,4 +22,23 @@ it("waits for the tab that leads, then leads until all have stepped back", async
   expect(await isFree()).toBe(false);
   stepBackLate();
   await expect.poll(() => isFree()).toBe(true);
+});
+
+it("takes over from a tab that can't do the work, but not from one that can", async () => {
+  const name = "shared work";
+  let isAble = true;
+  const otherTab = new BroadcastChannel(`lead:${name}`);
+  otherTab.onmessage = () => otherTab.postMessage(isAble);
+  const ousted = navigator.locks.request(name, () => new Promise(() => {})).catch(String);
+
+  const start = vi.fn();
+  const stepBack = whenTabLeads(name, start);
+  await leadIfOthersCannot(name);
+  isAble = false;
+  expect(start).not.toHaveBeenCalled();
+  await leadIfOthersCannot(name);
+  await expect.poll(() => start).toHaveBeenCalledOnce();
+  expect(await ousted).toContain("AbortError");
+  stepBack();
+  otherTab.close();
 });

@@ -130,7 +130,9 @@ describe("paid once", () => {
     await minutes(0.1);
     other.readOtherTabs();
     expect(openTransfer(other, from)).toMatchObject({ to, amount: COIN });
-    await expect(sendTransfer(other, { from, to, delivered: COIN, fee: 300_000 }, {})).rejects.toThrow("still open");
+    await expect(sendTransfer(other, { from, to, delivered: COIN, fee: 300_000 }, {})).rejects.toBe(
+      "actions_stillOpen",
+    );
     await minutes(5);
     expect([await sending, payments()]).toEqual([true, 1]);
   });

@@ -48,10 +48,22 @@ export async function reckonTransfer(
   return { ...people, delivered: toUnits(outputs[0].amount), fee: toUnits(fee) };
 }
 
-/** True when the coins are on their way; false when nobody can tell yet. Throws the reason when they are not. */
+/**
+ * True when the coins are on their way; false when nobody can tell yet. Throws the reason when they are not. Of two tabs
+ * that begin at the same moment one is refused: what the other has begun would reach it too late.
+ */
 export async function sendTransfer(queue: Actions, offer: TransferOffer, card: TransferCard): Promise<boolean> {
+  const { locks } = globalThis.navigator ?? {};
+  if (!locks) return sendAlone(queue, offer, card);
+  return locks.request(`transfer from ${offer.from}`, { ifAvailable: true }, (lock) => {
+    if (!lock) throw "actions_stillOpen";
+    return sendAlone(queue, offer, card);
+  });
+}
+
+async function sendAlone(queue: Actions, offer: TransferOffer, card: TransferCard): Promise<boolean> {
   queue.readOtherTabs();
-  if (openTransfer(queue, offer.from)) throw new Error("the last transfer is still open");
+  if (openTransfer(queue, offer.from)) throw "actions_stillOpen";
   const record = transferRecord(offer, offer.delivered, "exclude");
   const action = queue.addAction(offer.from, record, null, { calculateFee: offer.fee / UNITS_PER_COIN, card });
   await action.processingWithIteractions(true).catch(() => {}); // the action tells

@@ -29,4 +29,5 @@ export const wallet = {
   "wallet.close": "Close",
   "wallet.notAnAmount": "Enter the amount like this: 1250.75",
   "wallet.arrivedLate": "An earlier transfer has gone out after all. This one was not sent.",
+  "wallet.stillOpen": "Another transfer is being sent. This one was not sent.",
 };

@@ -29,4 +29,5 @@ export const wallet = {
   "wallet.close": "Закрыть",
   "wallet.notAnAmount": "Введите сумму так: 1250,75",
   "wallet.arrivedLate": "Прошлый перевод всё-таки ушёл. Этот не отправлен.",
+  "wallet.stillOpen": "Отправляется другой перевод. Этот не отправлен.",
 };
