@@ -14,6 +14,8 @@ export interface UserProfile {
 export const PROFILE_TTL_MS = 7 * 24 * 3_600_000;
 
 const STORAGE_KEY = "merelin-chat-users";
+/** Characters, a tenth of what the browser has for everything. The page stands still while it writes them. */
+const MOST_STORED = 500_000;
 
 export const isEmptyProfile = (profile?: { name?: string } | null): boolean => !profile?.name?.trim();
 
@@ -46,9 +48,18 @@ export function readStoredProfiles(): Map<string, UserProfile> {
   }
 }
 
+/** Those that came last, as many as have room. */
 export function storeProfiles(profiles: Map<string, UserProfile>): void {
+  const stored: string[] = [];
+  let room = MOST_STORED;
+  for (const [address, profile] of [...profiles].sort(([, a], [, b]) => (b.cachedAt ?? 0) - (a.cachedAt ?? 0))) {
+    const entry = `${JSON.stringify(address)}:${JSON.stringify(profile)}`;
+    if (entry.length >= room) continue;
+    stored.push(entry);
+    room -= entry.length + 1;
+  }
   try {
-    localStorage.setItem(STORAGE_KEY, JSON.stringify(Object.fromEntries(profiles)));
+    localStorage.setItem(STORAGE_KEY, `{${stored.join(",")}}`);
   } catch {
     // a full storage only means that names are loaded again
   }

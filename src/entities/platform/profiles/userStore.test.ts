@@ -85,3 +85,18 @@ it("forgets everybody with the account, also those still being loaded", async ()
   await vi.advanceTimersByTimeAsync(1000);
   expect([users.users.size, stored.size]).toEqual([0, 0]);
 });
+
+it("keeps the newest on the device, and leaves room there for everything else", async () => {
+  const withText = (address: string, length: number, age: number) => ({
+    ...profile(address, "Ben", age),
+    about: "x".repeat(length),
+  });
+  useUserStore().setUsers([
+    withText("older", 200_000, 3),
+    withText("old", 200_000, 2),
+    withText("endless", 600_000, 1),
+    withText("new", 200_000, 0),
+  ]);
+  await vi.advanceTimersByTimeAsync(1000);
+  expect(Object.keys(JSON.parse(stored.get("merelin-chat-users")!))).toEqual(["new", "old"]);
+});
