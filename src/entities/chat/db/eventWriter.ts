@@ -31,6 +31,13 @@ export interface IncomingMessage extends Omit<MessageDetails, "edited" | "upload
   encryptedRaw?: object;
 }
 
+interface IncomingRedaction {
+  redactedEventId: string;
+  roomId: string;
+  /** No line tells of it. */
+  withoutTrace?: boolean;
+}
+
 export class EventWriter extends MessageChanges {
   private readonly clearedAtTs = new Map<string, number>();
   private writeBuffer: WriteBuffer<IncomingMessage> | undefined;
@@ -182,9 +189,20 @@ export class EventWriter extends MessageChanges {
     await this.addReactions(reactions.filter(({ eventId }) => !this.redacted.get(eventId)));
   }
 
-  async writeRedaction({ redactedEventId, roomId }: { redactedEventId: string; roomId: string }): Promise<void> {
+  async writeRedaction({ redactedEventId, roomId, withoutTrace }: IncomingRedaction): Promise<void> {
     this.redacted.put(redactedEventId, roomId); // at once: what it deletes may still wait in a buffer
     await this.writeBuffer?.flushNow();
+    if (withoutTrace) await this.erase(roomId, redactedEventId);
     await this.delete(roomId, redactedEventId);
+  }
+
+  private async erase(roomId: string, eventId: string): Promise<void> {
+    await this.db.changeMessages(async () => {
+      const message = await this.messages.getByEventId(eventId);
+      if (message?.roomId !== roomId) return;
+      await this.db.messages.delete(message.localId!);
+      const [last] = await this.messages.getMessages(roomId, 1);
+      if (last) await this.updateRoomPreview(last, true);
+    });
   }
 }

@@ -12,7 +12,7 @@ export type { RawEvent } from "./messageChanges";
 export { readNewestFirst, searchMessages, SHORTEST_QUERY } from "./messageSearch";
 export { MessageRepository } from "./messageRepository";
 export { readMessageText, readTransfer, transferText } from "./messageText";
-export type { NewLocalMessage } from "./ownMessages";
+export { WITHOUT_TRACE, type NewLocalMessage } from "./ownMessages";
 export { operationsIn, operationsOf, type OperationOf } from "./pendingOperations";
 export { perfMark, perfMeasure } from "./perf";
 export { roomIdOf, type RoomChange } from "./roomChanges";

@@ -53,7 +53,8 @@ export class MessageRepository extends ServerMessages {
       : await this.inRoom(roomId).reverse().limit(QUOTE_WINDOW).toArray();
     for (const { localId, replyTo } of candidates) {
       if (replyTo?.id !== eventId) continue;
-      await this.db.messages.update(localId!, { replyTo: emptiedQuote(replyTo) });
+      // one that was never sent is quoted nowhere else
+      await this.db.messages.update(localId!, { replyTo: eventId.startsWith("$") ? emptiedQuote(replyTo) : undefined });
     }
   }
 

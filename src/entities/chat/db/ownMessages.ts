@@ -25,6 +25,12 @@ export interface NewLocalMessage extends Pick<
   clientId?: string;
 }
 
+/**
+ * The reason of a deletion that no line tells of. It takes back the edits of a deleted message, and the second event of one that
+ * got out twice: the browser repeats a request by itself when its connection ends, and the server may have forgotten the first.
+ */
+export const WITHOUT_TRACE = "m.merelin.without_trace";
+
 /** Answers stand below what they answer, although the clocks differ a little; by more than this, the clock decides. */
 const CLOCK_TOLERANCE_MS = 5000;
 
@@ -164,7 +170,9 @@ export class OwnMessages extends MessageReader {
    * Joins an own message with what the server knows of it, inside a transaction. The event may have arrived as a row of its
    * own (without its transaction id): that row goes, and what was done to it since is kept.
    */
-  protected async confirm(message: LocalMessage, eventId: string, changes: Partial<LocalMessage>): Promise<void> {
+  protected async confirm(message: LocalMessage, given: string, changes: Partial<LocalMessage>): Promise<void> {
+    const eventId = message.eventId ?? given;
+    if (eventId !== given) await this.queueRedaction(message.roomId, given, WITHOUT_TRACE);
     const copies = await this.db.messages.where("eventId").equals(eventId).toArray();
     const copy = copies.find(({ localId }) => localId !== message.localId);
     if (copy) await this.db.messages.delete(copy.localId!);
@@ -191,11 +199,11 @@ export class OwnMessages extends MessageReader {
     });
   }
 
-  /** For a message that got out although it was deleted before. */
-  private async queueRedaction(roomId: string, eventId: string): Promise<void> {
+  /** For a message that got out although it was deleted before, or twice. */
+  protected async queueRedaction(roomId: string, eventId: string, reason?: string): Promise<void> {
     await this.db.pendingOps.add({
       type: "delete_message",
-      payload: { eventId },
+      payload: { eventId, reason },
       roomId,
       status: "pending",
       retries: 0,

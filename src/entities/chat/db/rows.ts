@@ -34,7 +34,7 @@ export interface OperationPayloads {
   };
   /** `previous`: what the message showed before, in case the edit never gets out. */
   edit_message: { eventId: string; newContent: string; previous?: Pick<LocalMessage, "content" | "edited"> };
-  delete_message: { eventId: string };
+  delete_message: { eventId: string; reason?: string };
   send_reaction: { eventId: string; emoji: string };
   /** `reactionEventId`: the client id of its "send_reaction" while that is on its way. `eventId`: the message. */
   remove_reaction: { reactionEventId: string; eventId: string; emoji: string };

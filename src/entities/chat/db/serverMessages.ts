@@ -3,7 +3,7 @@ import { ENCRYPTED_PLACEHOLDER, type FileInfo, type LocalMessage } from "#entiti
 import { addDecryptionJobs } from "./decryptionJobs";
 import { isDeletedMessage } from "./displayMessage";
 import { dropWorkFor } from "./messageRemoval";
-import { OwnMessages } from "./ownMessages";
+import { OwnMessages, WITHOUT_TRACE } from "./ownMessages";
 import { placeAsServer } from "./serverOrder";
 
 /** "duplicate": nothing was written. */
@@ -41,8 +41,13 @@ export class ServerMessages extends OwnMessages {
         const stored = own ?? known;
         if (clearedAtTs && message.timestamp <= clearedAtTs) {
           outcomes.push("duplicate");
-        } else if (own && (own.eventId !== message.eventId || isUnconfirmed(own))) {
+        } else if (own?.eventId && own.eventId !== message.eventId) {
+          if (!isDeletedMessage(message)) await this.queueRedaction(message.roomId, eventIdOf(message), WITHOUT_TRACE);
+          outcomes.push("duplicate");
+          continue;
+        } else if (own && (!own.eventId || isUnconfirmed(own))) {
           outcomes.push(await this.joinOwn(own, message));
+          own.eventId = message.eventId;
         } else if (known) {
           outcomes.push(await this.refresh(known, message));
         } else {

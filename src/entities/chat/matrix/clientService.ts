@@ -6,6 +6,7 @@ import type { MatrixCredentials } from "#entities/chat/types";
 import { ResilientClient, SupersededError } from "./resilientClient";
 import { replaceSendEvent } from "./sendEvent";
 import { withoutFormerMembership } from "./joinedRooms";
+import { loadLibrary } from "./loadLibrary";
 import { LongPoll } from "./longPoll";
 import { DeactivatedError, type Session, signIn, storedSession } from "./session";
 import type { MatrixEventHandlers, SyncStateName } from "./types";
@@ -125,7 +126,7 @@ export class MatrixClientService extends ResilientClient {
     { username }: MatrixCredentials,
     checkWanted: () => void,
   ): Promise<MatrixClient> {
-    const library = await import("./library");
+    const library = await loadLibrary();
     const store = new library.IndexedDBStore({ indexedDB, dbName: `v7:${username}` });
     const client: MatrixClient = library.createMtrxClient({
       baseUrl: this.baseUrl,
@@ -182,7 +183,7 @@ export class MatrixClientService extends ResilientClient {
     if (state === "PREPARED" || state === "SYNCING") {
       this.chatsReady = true;
       this.clearErrorRetry();
-    } else if (state === "ERROR") this.scheduleErrorRetry();
+    } else if (state === "ERROR" || state === "RECONNECTING") this.scheduleErrorRetry();
     else if (state === "STOPPED") console.warn("[matrix] Sync stopped unexpectedly");
     this.watchdog?.notifySync(state);
     this.handlers.onSync?.(state);

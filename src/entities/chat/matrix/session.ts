@@ -5,6 +5,7 @@ import { hexEncodeName } from "#shared/lib/hexName";
 import { sleep } from "#shared/lib/timeout";
 import { openVault, vault } from "#shared/lib/vault";
 import type { MatrixCredentials } from "#entities/chat/types";
+import { loadLibrary } from "./loadLibrary";
 
 export interface Session {
   userId: string;
@@ -21,7 +22,7 @@ const REQUEST_TIMEOUT_MS = 20_000;
 
 /** For single requests: it does not sync. */
 async function createRequester(options: ICreateClientOpts) {
-  const { createMtrxClient } = await import("./library");
+  const { createMtrxClient } = await loadLibrary();
   return createMtrxClient({ localTimeoutMs: REQUEST_TIMEOUT_MS, ...options });
 }
 

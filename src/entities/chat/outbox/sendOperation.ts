@@ -1,6 +1,6 @@
 /** Does the work of one operation at the home server, and stores what came of it. */
 import { MatrixError } from "matrix-js-sdk";
-import type { MessageRepository, OperationOf, PendingOp } from "#entities/chat/db/index";
+import { WITHOUT_TRACE, type MessageRepository, type OperationOf, type PendingOp } from "#entities/chat/db/index";
 import type { MatrixClientService } from "#entities/chat/matrix/index";
 import { getMediaCache, mediaCacheKey, mediaCategoryOf } from "#entities/chat/media/index";
 import type { LocalMessage } from "#entities/chat/types";
@@ -131,8 +131,8 @@ async function sendEdit(sender: Sender, { roomId, clientId, payload }: Operation
 async function deleteMessage(sender: Sender, { roomId, payload }: OperationOf<"delete_message">): Promise<void> {
   const { service } = sender;
   const eventId = await knownEventId(sender, payload.eventId);
-  const editIds = await service.fetchEditIds(roomId, eventId);
-  for (const id of [...editIds, eventId]) await service.redactEvent(roomId, id);
+  for (const id of await service.fetchEditIds(roomId, eventId)) await service.redactEvent(roomId, id, WITHOUT_TRACE);
+  await service.redactEvent(roomId, eventId, payload.reason);
 }
 
 async function sendReaction(sender: Sender, op: OperationOf<"send_reaction">): Promise<void> {

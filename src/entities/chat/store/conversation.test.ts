@@ -14,6 +14,7 @@ const { advanceInboundWatermark, markRoomAsRead } = await import("./reading/read
 const { findFirstUnread } = await import("./reading/unreadMessages");
 const { refreshRooms, refreshRoomsNow } = await import("./rooms/refreshRooms");
 const { ensureRoomCrypto } = await import("./roomCrypto");
+const { submitEdit } = await import("#entities/chat/outbox/index");
 const { getJoinRule } = await import("#entities/chat/matrix/index");
 const { findOrCreateDirectRoom } = await import("#entities/chat/contacts/directRoom");
 
@@ -373,6 +374,52 @@ it("keeps read what was read before an answer, though the server still counts it
   await ben.say(roomId, "two");
   await until(() => counts.length);
   expect(counts).toEqual([1]);
+});
+
+it("counts on the other device what came after an answer, once the server knows what was read before it", async () => {
+  const { anna, ben, roomId } = await pair();
+  const phone = await signIn({ address: anna.address, device: "-phone" });
+  const unread = () => phone.state.sortedRooms.value.find(({ id }) => id === roomId)?.unreadCount;
+  server.controls.fail("/read_markers", 503, "M_UNKNOWN", Infinity);
+  await ben.say(roomId, "one");
+  await until(() => unread() === 1);
+  await anna.say(roomId, "answer");
+  await until(() => unread() === 0);
+  await ben.say(roomId, "two");
+  await until(() => unread() === 2);
+  server.controls.calm();
+  await until(() => !phone.state.timers.isRunning("unread counts")); // from now on nothing but the receipt tells
+  const answer = phone.client.getRoom(roomId)!.getLiveTimeline().getEvents().at(-2)!;
+  await anna.client.sendReadReceipt(roomId, answer.getId()!);
+  await expect.poll(unread).toBe(1);
+});
+
+it("shows a text once that got out twice, and one line for a deleted one that was edited", async () => {
+  const { anna, ben, roomId } = await pair();
+  for (const device of [anna, ben]) await open(device, roomId);
+  const { syncEngine, eventWriter } = anna.kit;
+  const write = (content: string) =>
+    syncEngine.submit({ roomId, senderId: anna.address, content }, "send_message", { content });
+  const atServer = async () => (await ben.client.fetchHistory(roomId)).events;
+  const { clientId } = await write("Yes");
+  await sees(ben, ["Yes"]);
+
+  server.controls.forgetTransactions();
+  const path = `/rooms/${encodeURIComponent(roomId)}/send/m.room.message/${clientId}`;
+  const { content: sent } = (await atServer())[0];
+  await anna.client.client!.http.authedRequest("PUT" as never, path, undefined, sent); // as the browser does by itself
+  await until(async () => (await atServer())[0].type === "m.room.redaction");
+  await write("Yes");
+  await sees(ben, ["Yes", "Yes"]);
+
+  const { id } = anna.shown().at(-1)!;
+  await submitEdit(syncEngine, id, "No");
+  await sees(ben, ["Yes", "No"]);
+  await eventWriter.delete(roomId, id);
+  await syncEngine.enqueue("delete_message", roomId, { eventId: id });
+  const tablet = await signIn({ address: ben.address, device: "-tablet" });
+  await open(tablet, roomId);
+  for (const device of [anna, ben, tablet]) await sees(device, ["Yes", ""]);
 });
 
 it("leaves unread what came after the event that was read, however late that is told", async () => {

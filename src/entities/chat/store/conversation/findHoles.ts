@@ -112,7 +112,7 @@ export async function compareWithClient(state: ChatState, room: Room): Promise<b
   if (isWhole && (isBeginning || isNew || (first && isJoint(first)))) {
     for (const { event } of events) {
       const redactedId = event.type === "m.room.redaction" && redactedIdOf(event);
-      if (redactedId) await redact(state, roomId, redactedId);
+      if (redactedId) await redact(state, roomId, redactedId, event);
       else if (changesAnotherMessage(event)) await applyChange(state, event, roomId);
     }
     return true;

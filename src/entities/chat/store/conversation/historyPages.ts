@@ -40,7 +40,7 @@ async function storeHistory(state: ChatState, roomId: string, page: RawEvent[], 
   for (const event of events) {
     if (changesAnotherMessage(event)) await applyChange(state, event, roomId);
     const redactedId = isAmidStored && event.type === "m.room.redaction" && redactedIdOf(event);
-    if (redactedId) await redact(state, roomId, redactedId);
+    if (redactedId) await redact(state, roomId, redactedId, event);
   }
 }
 

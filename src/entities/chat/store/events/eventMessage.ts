@@ -1,5 +1,12 @@
 /** Reads an event of a room as a message of its conversation: live events and history alike. */
-import { isSafeKey, readMessageText, readTransfer, transferText, type IncomingMessage } from "#entities/chat/db/index";
+import {
+  isSafeKey,
+  readMessageText,
+  readTransfer,
+  transferText,
+  WITHOUT_TRACE,
+  type IncomingMessage,
+} from "#entities/chat/db/index";
 import { addressFromMatrixId, messageTypeFromMime } from "#entities/chat/messages/index";
 import {
   ENCRYPTED_PLACEHOLDER,
@@ -29,6 +36,9 @@ const text = (value: unknown): string => (typeof value === "string" ? value : ""
 
 export const isRedacted = ({ content, unsigned }: RawEvent): boolean =>
   !!unsigned?.redacted_because || !Object.keys(content ?? {}).length;
+
+/** Nothing is shown in its place. */
+const isErased = ({ unsigned }: RawEvent): boolean => unsigned?.redacted_because?.content?.reason === WITHOUT_TRACE;
 
 /** The id of the message that the event gives a new text. */
 export function editTargetOf({ content }: RawEvent): string | undefined {
@@ -126,19 +136,20 @@ export async function readMessage(
     timestamp: event.origin_server_ts ?? 0,
     status: "sent",
   } as const;
-  const deleted: DisplayMessage = { ...base, type: "text", content: "", deleted: true };
+  const takenBack = (): DisplayMessage | undefined =>
+    isErased(event) ? undefined : { ...base, type: "text", content: "", deleted: true };
   const content = event.content ?? {};
   switch (event.type) {
     case "m.room.message": {
-      if (isRedacted(event)) return deleted;
+      if (isRedacted(event)) return takenBack();
       if (editTargetOf(event)) return undefined;
       const details = { ...quoteOf(content), ...originOf(content) };
       const words = await wordsOf(state, event, content, roomId);
       // it may have been taken back while it was decrypted
-      return isRedacted(event) ? deleted : { ...base, ...details, ...words };
+      return isRedacted(event) ? takenBack() : { ...base, ...details, ...words };
     }
     case POLL_START: {
-      if (isRedacted(event)) return deleted;
+      if (isRedacted(event)) return takenBack();
       const pollInfo = readPoll(content);
       return { ...base, type: "poll", content: pollInfo.question, pollInfo };
     }

@@ -63,10 +63,12 @@ async function takeOwnReceipt(state: ChatState, room: Room, receipts: Receipt[])
   const kit = state.chatDbKitRef.value;
   await kit?.eventWriter.flushWriteBuffer(); // what is counted already may not be stored yet
   const timestamp = await readUpTo(state, room, receipts);
-  if (!(await kit?.rooms.markAsRead(roomId, timestamp))) return;
-  // some of the messages may have been left unread there
-  if (isCountedHere(state, roomId)) await recountUnread(state, roomId);
-  else setUnreadCount(state, roomId, unreadCountOf(state, room), "read on another device");
+  const isNews = await kit?.rooms.markAsRead(roomId, timestamp);
+  // Some may have been left unread there. No news can bring another count, too: who has answered has read, and the server
+  // counts on until it is told so.
+  if (!isCountedHere(state, roomId))
+    return setUnreadCount(state, roomId, unreadCountOf(state, room), "read on another device");
+  if (isNews) await recountUnread(state, roomId);
 }
 
 /** Of a large group's members only those who read last can have read furthest. */
