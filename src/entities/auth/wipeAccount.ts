@@ -20,6 +20,8 @@ const SHARED_PREFIX = "merelin-cache-ts:";
 const ACCOUNT_KEYS = [
   "chat_pinned_rooms:",
   "chat_muted_rooms:",
+  "chat_untold_mutes:",
+  "chat_known_mutes:",
   "dsname_",
   storageKey("bug-report-mine:"), // their titles are the person's own words
 ];

@@ -103,10 +103,12 @@ export class AccountOperations extends MediaOperations {
     });
   }
 
-  async setRoomMuted(roomId: string, muted: boolean): Promise<void> {
-    const client = this.running;
-    if (muted) await client.addPushRule("global", PushRuleKind.RoomSpecific, roomId, { actions: [] });
-    else if ((await this.getMutedRoomIds()).includes(roomId))
-      await client.deletePushRule("global", PushRuleKind.RoomSpecific, roomId);
+  setRoomMuted(roomId: string, muted: boolean): Promise<void> {
+    return this.inTurn(`mute ${roomId}`, async () => {
+      const client = this.running;
+      if (muted) await client.addPushRule("global", PushRuleKind.RoomSpecific, roomId, { actions: [] });
+      else if ((await this.getMutedRoomIds()).includes(roomId))
+        await client.deletePushRule("global", PushRuleKind.RoomSpecific, roomId);
+    });
   }
 }

@@ -87,6 +87,7 @@ export const useChatStore = defineStore("chat", () => {
   watchStoredRooms(state);
   readiness.watchEmptyList(state);
   watchAppResume(state);
+  marked.watchPinnedAndMutedRooms(state);
   reading.watchPageVisibility(state);
 
   const isRoomListAuthoritativeEmpty = computed(() => readiness.isListEmptyForSure(state));

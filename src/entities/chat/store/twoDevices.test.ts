@@ -82,6 +82,35 @@ it("marks a room as read for all devices, also one that was never opened here", 
   await until(() => !unread(laptop) && !unread(phone));
 });
 
+it("tells the other device later what was muted, unmuted and cleared without a connection", async () => {
+  const laptop = await signIn();
+  const { room_id: garden } = await laptop.client.createRoom({ name: "Garden" });
+  const { room_id: kitchen } = await laptop.client.createRoom({ name: "Kitchen" });
+  const event = await laptop.client.sendText(garden, "old");
+  await until(() => roomOf(laptop.state, garden)?.lastMessage?.content === "old");
+  await laptop.run(() => setRoomMute(laptop.state, kitchen, true));
+  await laptop.run(() => refreshRoomsNow(laptop.state));
+
+  server.controls.fail(/PUT|DELETE/, 503, "M_UNKNOWN", 3);
+  await laptop.run(() => setRoomMute(laptop.state, garden, true));
+  await laptop.run(() => setRoomMute(laptop.state, kitchen, false));
+  await laptop.run(() => clearHistory(laptop.state, garden));
+  server.controls.calm();
+  const muted = ({ state }: typeof laptop) => [...state.mutedRoomIds.value];
+  await laptop.run(() => refreshRoomsNow(laptop.state));
+  await expect.poll(() => laptop.client.getMutedRoomIds()).toEqual([garden]);
+  expect(muted(laptop)).toEqual([garden]);
+
+  localStorage.clear(); // the other device has its own
+  const phone = await signIn({ address: laptop.address, device: "-phone" });
+  await expect.poll(() => muted(phone)).toEqual([garden]);
+  await until(async () => (await phone.kit.rooms.getRoom(garden))?.clearedAtTs);
+  expect(await phone.kit.messages.getById(event)).toBeUndefined();
+  await phone.client.setRoomMuted(garden, false);
+  await phone.run(() => refreshRoomsNow(phone.state));
+  await expect.poll(() => muted(phone)).toEqual([]);
+});
+
 it("takes over rooms muted on the other device, and counts in them by itself", async () => {
   const laptop = await signIn();
   const { room_id: roomId } = await laptop.client.createRoom({ name: "Garden" });

@@ -28,6 +28,11 @@ export async function clearHistory(state: ChatState, roomId: string): Promise<vo
   const clearedAt = await newestKnownTime(state, roomId);
   if (!clearedAt) return;
   await applyClearedAt(state, roomId, clearedAt);
+  await tellClearedAt(state, roomId, clearedAt);
+}
+
+/** What can't be told now is told after the next full refresh of the rooms. */
+async function tellClearedAt(state: ChatState, roomId: string, clearedAt: number): Promise<void> {
   try {
     await state.service.setRoomAccountData(roomId, CLEAR_TYPE, { cleared_at_ts: clearedAt });
   } catch (error) {
@@ -67,10 +72,16 @@ export async function handleRoomAccountData(
   );
 }
 
-/** What was cleared elsewhere while this device was away comes with the first sync, before events are listened to. */
+/**
+ * What was cleared elsewhere while this device was away comes with the first sync, before events are listened to. What was
+ * cleared here without a connection is told to the others.
+ */
 export async function syncClearedFromMatrix(state: ChatState, rooms: Room[]): Promise<void> {
   for (const room of rooms) {
     const cleared = room.getAccountData(CLEAR_TYPE);
     if (cleared) await handleRoomAccountData(state, cleared, room);
+    const clearedHere = clearedAtOf(state, room.roomId);
+    if (clearedHere > (Number(cleared?.getContent().cleared_at_ts) || 0))
+      void tellClearedAt(state, room.roomId, clearedHere);
   }
 }

@@ -1,35 +1,60 @@
-/** Rooms pinned to the top of the list, and rooms without notifications. Both lists are kept per account on the device. */
+/**
+ * Rooms pinned to the top of the list, and rooms without notifications. Both lists are kept per account on the device, where
+ * all tabs share them. The server has the muted ones too, for the account's other devices.
+ */
+import { onScopeDispose } from "vue";
 import type { ChatState } from "../state";
 
-const keysOf = (address: string) => {
-  const suffix = address && `:${address}`;
-  return { pinned: `chat_pinned_rooms${suffix}`, muted: `chat_muted_rooms${suffix}` };
+const LISTS = {
+  pinned: "chat_pinned_rooms",
+  muted: "chat_muted_rooms",
+  /** Muted or no longer muted here, which the server doesn't know yet. */
+  untold: "chat_untold_mutes",
+  /** Muted on the server when it was last asked. */
+  known: "chat_known_mutes",
 };
+type List = keyof typeof LISTS;
 
-function readIds(key: string): ReadonlySet<string> {
+const keyOf = ({ accountAddress: { value: address } }: ChatState, list: List) =>
+  LISTS[list] + (address && `:${address}`);
+
+function readIds(state: ChatState, list: List): ReadonlySet<string> {
   try {
-    const ids: unknown = JSON.parse(localStorage.getItem(key) ?? "[]");
+    const ids: unknown = JSON.parse(localStorage.getItem(keyOf(state, list)) ?? "[]");
     return new Set(Array.isArray(ids) ? ids.filter((id) => typeof id === "string") : []);
   } catch {
     return new Set();
   }
 }
 
+const showPinned = (state: ChatState) => (state.pinnedRoomIds.value = readIds(state, "pinned"));
+const showMuted = (state: ChatState) => (state.mutedRoomIds.value = readIds(state, "muted"));
+
 /** Goes from what is stored: another tab may have changed it. */
-function store(state: ChatState, list: "pinned" | "muted", change: (ids: Set<string>) => void): void {
-  const key = keysOf(state.accountAddress.value)[list];
-  const ids = new Set(readIds(key));
+function store(state: ChatState, list: List, change: (ids: Set<string>) => void): void {
+  if (state.ending.signal.aborted) return; // after a logout nothing may stay
+  const ids = new Set(readIds(state, list));
   change(ids);
-  state[`${list}RoomIds`].value = ids;
-  localStorage.setItem(key, JSON.stringify([...ids]));
+  if (list === "pinned" || list === "muted") state[`${list}RoomIds`].value = ids;
+  localStorage.setItem(keyOf(state, list), JSON.stringify([...ids]));
 }
 
 /** Switches to the lists of an account. */
 export function bindAccountKeys(state: ChatState, address: string): void {
   state.accountAddress.value = address;
-  const keys = keysOf(address);
-  state.pinnedRoomIds.value = readIds(keys.pinned);
-  state.mutedRoomIds.value = readIds(keys.muted);
+  showPinned(state);
+  showMuted(state);
+}
+
+/** Follows the other tabs. */
+export function watchPinnedAndMutedRooms(state: ChatState): void {
+  if (typeof document === "undefined") return;
+  const follow = ({ key }: StorageEvent) => {
+    if (key === keyOf(state, "pinned")) showPinned(state);
+    if (key === keyOf(state, "muted")) showMuted(state);
+  };
+  addEventListener("storage", follow);
+  onScopeDispose(() => removeEventListener("storage", follow));
 }
 
 export function togglePinRoom(state: ChatState, roomId: string): void {
@@ -37,11 +62,19 @@ export function togglePinRoom(state: ChatState, roomId: string): void {
   store(state, "pinned", (ids) => (isPinned ? ids.delete(roomId) : ids.add(roomId)));
 }
 
-/** Mutes here at once, and for the account's other devices when the server can be reached. */
+/** Mutes here at once, and for the account's other devices as soon as the server can be reached. */
 export async function setRoomMute(state: ChatState, roomId: string, muted: boolean): Promise<void> {
   store(state, "muted", (ids) => (muted ? ids.add(roomId) : ids.delete(roomId)));
+  store(state, "untold", (ids) => ids.add(roomId));
+  await tellMute(state, roomId);
+}
+
+async function tellMute(state: ChatState, roomId: string): Promise<void> {
+  const isMuted = () => readIds(state, "muted").has(roomId);
+  const muted = isMuted();
   try {
     await state.service.setRoomMuted(roomId, muted);
+    if (isMuted() === muted) store(state, "untold", (ids) => ids.delete(roomId));
   } catch (error) {
     console.warn("[chat-store] Failed to push mute rule to server:", roomId, muted, error);
   }
@@ -50,11 +83,25 @@ export async function setRoomMute(state: ChatState, roomId: string, muted: boole
 export const toggleMuteRoom = (state: ChatState, roomId: string): Promise<void> =>
   setRoomMute(state, roomId, !state.mutedRoomIds.value.has(roomId));
 
-/** Adds the rooms muted on other devices. Rooms muted only here stay muted. */
+/**
+ * Tells the server what it doesn't know yet, and takes over what was changed on other devices. Rooms muted only here stay
+ * muted.
+ */
 export async function syncMutedRoomsFromMatrix(state: ChatState): Promise<void> {
+  const untold = readIds(state, "untold");
+  await Promise.all([...untold].map((roomId) => tellMute(state, roomId)));
   try {
-    const muted = await state.service.getMutedRoomIds();
-    store(state, "muted", (ids) => muted.forEach((roomId) => ids.add(roomId)));
+    const rules = await state.service.getMutedRoomIds();
+    const changedHere = readIds(state, "untold");
+    const unmuted = [...readIds(state, "known")].filter((roomId) => !rules.includes(roomId));
+    store(state, "muted", (ids) => {
+      for (const roomId of unmuted) if (!changedHere.has(roomId)) ids.delete(roomId);
+      for (const roomId of rules) if (!changedHere.has(roomId)) ids.add(roomId);
+    });
+    store(state, "known", (ids) => {
+      ids.clear();
+      for (const roomId of rules) ids.add(roomId);
+    });
   } catch (error) {
     console.warn("[chat-store] Failed to sync mute rules from Matrix:", error);
   }
