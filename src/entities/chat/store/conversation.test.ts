@@ -16,6 +16,8 @@ const { refreshRooms, refreshRoomsNow } = await import("./rooms/refreshRooms");
 const { ensureRoomCrypto } = await import("./roomCrypto");
 const { submitEdit } = await import("#entities/chat/outbox/index");
 const { getJoinRule } = await import("#entities/chat/matrix/index");
+const { joinRoomById } = await import("./members/joiningRooms");
+const { leaveGroup } = await import("./members/leavingRooms");
 const { findOrCreateDirectRoom } = await import("#entities/chat/contacts/directRoom");
 
 vi.spyOn(console, "warn").mockImplementation(() => {});
@@ -166,6 +168,30 @@ it("keeps the open conversation whole when another client takes over, and learns
   await sees(anna, [...before, "liked", ...missed]);
   await until(() => !likes().length);
 });
+
+it.each(["leaves", "is removed from"])(
+  "who %s a group and joins it again misses nothing, nor what was taken back meanwhile",
+  async (how) => {
+    const { anna, ben, roomId, say } = await group();
+    await say(1);
+    await open(anna, roomId);
+    await sees(anna, ["text 1"]);
+    const { id } = anna.shown().at(-1)!;
+    const likes = () => Object.keys(anna.shown().find((message) => message.id === id)?.reactions ?? {});
+    const like = await ben.client.sendReaction(roomId, id, "👍");
+    await until(() => likes().length);
+
+    if (how === "leaves") expect(await anna.run(() => leaveGroup(anna.state, roomId))).toBe(true);
+    else await ben.client.kick(roomId, anna.userId);
+    await until(() => !anna.listed().length);
+    await ben.client.redactEvent(roomId, like);
+    await say(10);
+    expect(await anna.run(() => joinRoomById(anna.state, roomId))).toEqual({ ok: true });
+    await anna.run(() => loadRoomMessages(anna.state, roomId));
+    await until(() => texts(anna).length === 11);
+    await expect.poll(likes).toEqual([]);
+  },
+);
 
 it("learns of a deletion that the client never told of", async () => {
   const { anna, ben, roomId, say } = await group();

@@ -57,6 +57,13 @@ async function addHole(kit: ChatDbKit, roomId: string, hole: HistoryHole): Promi
   await kit.historyHoles.change(roomId, (holes = []) => [hole, ...(hole.after ? holes : [])]);
 }
 
+/** The room was left and forgotten: should the account come back, the client does not know that it was away. */
+export async function noteAbsence({ chatDbKitRef }: ChatState, roomId: string): Promise<void> {
+  const kit = chatDbKitRef.value;
+  const [newest] = (await kit?.messages.getMessages(roomId, 1)) ?? [];
+  if (kit && newest) await addHole(kit, roomId, { after: newest.timestamp, before: Infinity });
+}
+
 /** The sync passed over events before those that it brings now. */
 export async function noteTimelineReset(state: ChatState, room: Room): Promise<void> {
   const kit = state.chatDbKitRef.value;

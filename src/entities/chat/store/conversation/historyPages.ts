@@ -76,7 +76,8 @@ async function fillHole(state: ChatState, roomId: string, hole: HistoryHole, lim
   try {
     const { events, end } = await state.service.fetchHistory(roomId, token, limit, direction);
     if (!forwards) events.reverse();
-    await storeHistory(state, roomId, events, forwards || hole.after > 0);
+    const isAmidStored = forwards || (await kit.messages.getMessages(roomId, 1, hole.before)).length > 0;
+    await storeHistory(state, roomId, events, isAmidStored);
     const times = events.map((event) => event.origin_server_ts);
     const loaded = forwards
       ? { oldest: hole.after, newest: end ? Math.max(...times) : Infinity, after: end, hole }

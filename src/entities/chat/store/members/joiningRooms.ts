@@ -1,6 +1,7 @@
 /** Looking into a room, joining it and accepting an invitation. */
 import { isValidRoomId } from "#entities/chat/messages/index";
 import { translate, type TextKey } from "#shared/i18n/index";
+import { sleep } from "#shared/lib/timeout";
 import { useToast } from "#shared/lib/toast";
 import { setActiveRoom } from "../conversation/openRoom";
 import { markRoomChanged, refreshRooms, refreshRoomsNow } from "../rooms/refreshRooms";
@@ -56,6 +57,9 @@ export async function joinRoomById(state: ChatState, roomId: string): Promise<Jo
   if (amBanned(state, roomId)) return failed("banned");
   try {
     await state.service.joinRoom(roomId);
+    // until the client hears of it, a room from which one was removed would be closed as left
+    for (let tries = 25; tries && state.service.getRoom(roomId)?.getMyMembership() === "leave"; tries--)
+      await sleep(200);
     await refreshRoomsNow(state);
     setActiveRoom(state, roomId);
     return { ok: true };

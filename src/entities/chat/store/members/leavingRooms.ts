@@ -2,6 +2,7 @@
 import type { DeleteReason, DisplayRoom } from "#entities/chat/types";
 import { translate } from "#shared/i18n/index";
 import { useToast } from "#shared/lib/toast";
+import { noteAbsence } from "../conversation/findHoles";
 import { dropInvitations } from "./groupInvitations";
 import { dropRooms, putRooms, roomOf } from "../rooms/roomIndex";
 import type { ChatState } from "../state";
@@ -38,6 +39,7 @@ export async function leaveGroup(
   try {
     await beforeLeaving?.();
     await service.leaveRoom(roomId);
+    await noteAbsence(state, roomId);
     await service.forgetRoom(roomId).catch((error: unknown) => console.warn("[chat-store] not forgotten:", error));
     return true;
   } catch (error) {
