@@ -139,6 +139,28 @@ test("after an absence what is shown stays until something newer is stored", asy
   expect(rows()).toHaveLength(1);
 });
 
+test("a burst that leaves a gap does not empty the view", async () => {
+  await fillChat(100);
+  openList();
+  await expect.element(message(/^Message 100\./)).toBeInViewport();
+  vi.spyOn(opened.chat.timeline, "loadOlder").mockResolvedValue();
+  const later = setTimeout;
+  const untilPatienceEnds = (run: () => void, ms?: number) => (ms === 1000 ? 0 : later(run, ms));
+  vi.spyOn(window, "setTimeout").mockImplementation(untilPatienceEnds as typeof setTimeout);
+  const [after, before] = [START + 100 * MINUTE, START + 200 * MINUTE];
+  await opened.kit.historyHoles.change(ROOM, () => [{ after, before, token: "gap" }]);
+  await say("News");
+  await expect.poll(() => opened.chat.timeline.messages.length).toBe(1);
+  await frame(
+    () => {},
+    () => {},
+  );
+  expect(inView().at(-1)).toBe(100);
+  await opened.kit.historyHoles.change(ROOM, () => []);
+  await expect.element(message("News")).toBeInViewport();
+  expect(rows().length).toBeGreaterThan(20);
+});
+
 test("the place is kept in every frame while older messages load and others arrive, grow and wrap anew", async () => {
   await fillChat(1000);
   openList();
