@@ -181,6 +181,43 @@ test("a microphone that another application holds leaves the one in use", async 
   await expect.poll(() => loudness(anna)).toBeGreaterThan(0.05);
 });
 
+test("a microphone that is pulled out is replaced by another", async () => {
+  await connect();
+  await ben.page.evaluate(() => {
+    for (const track of engine.call.localStream!.getTracks()) track.stop();
+    navigator.mediaDevices.dispatchEvent(new Event("devicechange"));
+  });
+  await expect.poll(async () => (await captures(ben)).running).toBe(1);
+  await expect.poll(() => loudness(anna)).toBeGreaterThan(0.05);
+});
+
+test("a server that stumbles at each step ends no call, and hears of its end", async () => {
+  const stumble = (status: number) => net.controls.homeserver.fail(/m\.call\./, status, "M_UNKNOWN", 2);
+  stumble(502);
+  await call(anna);
+  await reaches(ben, "incoming");
+  stumble(429);
+  await press(ben, "answerCall");
+  await reaches(anna, "connected");
+  stumble(503);
+  await press(ben, "toggleCamera");
+  await expect.poll(() => brightness(anna)).toBeGreaterThan(20);
+  stumble(502);
+  await press(ben, "hangup");
+  await reaches(anna, "ended");
+  await expectRecord({ callType: "video", missed: false });
+});
+
+test("who accepts, and the server refuses to tell it, is in no call and not heard", async () => {
+  await call(anna);
+  await reaches(ben, "incoming");
+  net.controls.homeserver.fail("m.call.answer", 403, "M_FORBIDDEN");
+  await press(ben, "answerCall");
+  await reaches(anna, "ended");
+  await reaches(ben, undefined);
+  expect((await captures(ben)).running).toBe(0);
+});
+
 test("a refused camera leaves the voices", async () => {
   await connect();
   await ben.page.evaluate(() => void (globalThis.refusesDevices = true));

@@ -5,7 +5,7 @@ import { getMatrixClientService } from "#entities/chat/matrix/index";
 import { isNative } from "#shared/native/platform";
 import { rememberDevice } from "./devices";
 import { mayUseCamera } from "./phone/permissions";
-import { say } from "./session";
+import { say, timers } from "./session";
 import { useCallStore } from "./store";
 import { updateFeeds } from "./wiring";
 
@@ -39,10 +39,10 @@ const mediaHandler = () => getMatrixClientService().client?.getMediaHandler();
 const inside = (handler: object) =>
   handler as { localUserMediaStream?: MediaStream; audioInput?: string; videoInput?: string };
 
-/** The library would copy a camera that has been stopped, and the other side would see nothing. */
-function forgetStoppedCamera(): void {
+/** The library would copy a device that has stopped, and the other side would see or hear nothing. */
+function forgetStoppedDevices(): void {
   const handler = mediaHandler();
-  const tracks = (handler && inside(handler).localUserMediaStream?.getVideoTracks()) ?? [];
+  const tracks = (handler && inside(handler).localUserMediaStream?.getTracks()) ?? [];
   if (tracks.some(({ readyState }) => readyState === "ended")) inside(handler!).localUserMediaStream = undefined;
 }
 
@@ -50,7 +50,7 @@ export const toggleCamera = (): Promise<void> =>
   change("camera", async (call) => {
     const isOff = !call.isLocalVideoMuted();
     if (!isOff && isNative && !(await mayUseCamera())) throw new Error("not allowed");
-    if (!isOff) forgetStoppedCamera();
+    if (!isOff) forgetStoppedDevices();
     if ((await call.setLocalVideoMuted(isOff)) !== isOff) throw new Error("no camera");
   });
 
@@ -69,6 +69,16 @@ async function keepHeard(call: MatrixCall, handler: MediaHandler): Promise<void>
   if (isHeard || call.callHasEnded()) return;
   await call.updateLocalUsermediaStream(await handler.getUserMediaStream(true, call.hasLocalUserMediaVideoTrack));
 }
+
+/** A headset that is pulled out: another microphone takes its place. The browser ends the sound at about the same time. */
+navigator.mediaDevices?.addEventListener("devicechange", () =>
+  timers.start("microphone", 500, () => {
+    const handler = mediaHandler();
+    if (!handler || !useCallStore().matrixCall?.localUsermediaFeed) return;
+    forgetStoppedDevices();
+    void change("microphone", (call) => keepHeard(call, handler));
+  }),
+);
 
 const chooseInput = (device: "microphone" | "camera", deviceId: string): Promise<void> =>
   change(device, async (call) => {

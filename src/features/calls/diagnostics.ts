@@ -30,8 +30,7 @@ export function watchAudio(connection: RTCPeerConnection, warn: (warning: AudioW
 
   function judge(warning: AudioWarning, bytes: number): void {
     const flow = flows[warning];
-    const isConnected = ["connected", "completed"].includes(connection.iceConnectionState);
-    if (isConnected) flow.stuck = bytes === flow.bytes ? flow.stuck + 1 : 0;
+    if (connection.connectionState === "connected") flow.stuck = bytes === flow.bytes ? flow.stuck + 1 : 0;
     flow.bytes = bytes;
     if (flow.stuck !== SILENT_POLLS) return;
     console.warn(`[WebRTC-Diag] ${warning} for ${(SILENT_POLLS * POLL_MS) / 1000}s`);

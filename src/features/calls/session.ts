@@ -83,6 +83,7 @@ export function takeCall(call: MatrixCall): void {
   unfollow = followCall(call, {
     onAnswered: () => timers.start("connecting", CONNECTING_MS, () => call.hangup(CallErrorCode.IceFailed, false)),
     onConnected: () => timers.clear("connecting"),
+    onAnswerLost: () => fail(new Error("The answer could not be sent")),
     onOver: (progress) => noteEnd(call, progress),
     onReplaced(successor) {
       tellTabsApart(successor);

@@ -4,18 +4,13 @@ import { type CallFeed, CallFeedEvent } from "matrix-js-sdk/lib/webrtc/callFeed.
 import { translate } from "#shared/i18n/index";
 import { useToast } from "#shared/lib/toast";
 import { watchAudio } from "./diagnostics";
-import { useCallStore, type CallStatus } from "./store";
+import { useCallStore } from "./store";
 import { startRingback, stopTones } from "./tones";
 
 const WARNING_TEXTS = {
   no_inbound_audio: "call.warning.noInboundAudio",
   no_outbound_audio: "call.warning.noOutboundAudio",
 } as const;
-
-const STATUSES: Partial<Record<CallState, CallStatus>> = {
-  [CallState.Ringing]: "incoming",
-  [CallState.Connected]: "connected",
-};
 
 /** How far a call got. */
 export type CallProgress = "ringing" | "answered" | "connected";
@@ -24,6 +19,8 @@ export interface CallFollower {
   /** They should hear each other soon. */
   onAnswered(): void;
   onConnected(): void;
+  /** The server has not taken our answer: it still rings at the caller's. */
+  onAnswerLost(): void;
   onOver(progress: CallProgress): void;
   /** Both have called at once, and their call goes on in place of ours. */
   onReplaced(successor: MatrixCall): void;
@@ -45,13 +42,16 @@ export function followCall(call: MatrixCall, follower: CallFollower): () => void
       unfollow();
       return follower.onOver(progress);
     }
-    store.updateStatus(STATUSES[state] ?? "connecting");
+    if (state === CallState.Ringing) return follower.onAnswerLost();
+    // Who answers finds the way before the caller has the answer. They hear each other once both have agreed on a key.
+    const isConnected = state === CallState.Connected && call.peerConn?.connectionState === "connected";
+    store.updateStatus(isConnected ? "connected" : "connecting");
     if (state === CallState.InviteSent) startRingback();
     if (state === CallState.Connecting && progress === "ringing") {
       progress = "answered";
       follower.onAnswered();
     }
-    if (state !== CallState.Connected || progress === "connected") return; // again after a short loss
+    if (!isConnected || progress === "connected") return; // again after a short loss
     progress = "connected";
     stopTones();
     store.startTimer();
@@ -75,10 +75,16 @@ export function followCall(call: MatrixCall, follower: CallFollower): () => void
   function watch(connection: RTCPeerConnection): void {
     // phones watch it themselves, and tell when there is no hope
     connection.addEventListener("connectiondead", () => call.hangup(CallErrorCode.IceFailed, false));
-    stopWatching?.();
-    stopWatching = watchAudio(connection, (warning) =>
+    const onConnection = () => call.state === CallState.Connected && onState(call.state);
+    connection.addEventListener("connectionstatechange", onConnection);
+    const stopAudio = watchAudio(connection, (warning) =>
       useToast().toast(translate(WARNING_TEXTS[warning]), "info", 5000),
     );
+    stopWatching?.();
+    stopWatching = () => {
+      connection.removeEventListener("connectionstatechange", onConnection);
+      stopAudio();
+    };
   }
 
   function onReplaced(successor: MatrixCall): void {

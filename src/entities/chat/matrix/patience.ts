@@ -1,14 +1,14 @@
-import { ConnectionError, MatrixError, safeGetRetryAfterMs } from "matrix-js-sdk";
+import { ConnectionError, HTTPError, safeGetRetryAfterMs } from "matrix-js-sdk";
 import { sleep } from "#shared/lib/timeout";
 
 const PAUSE_MS = 5000;
 
 /** How long to wait before the same request can succeed; undefined when the server has understood and said no. */
-function pauseAfter(error: unknown): number | undefined {
-  if (error instanceof ConnectionError) return PAUSE_MS;
-  if (!(error instanceof MatrixError)) return undefined;
-  if (error.isRateLimitError()) return safeGetRetryAfterMs(error, PAUSE_MS) || PAUSE_MS;
-  return (error.httpStatus ?? 0) >= 500 ? PAUSE_MS : undefined;
+export function pauseAfter(error: unknown, usual = PAUSE_MS): number | undefined {
+  if (error instanceof ConnectionError) return usual;
+  if (!(error instanceof HTTPError)) return undefined;
+  if (error.isRateLimitError()) return safeGetRetryAfterMs(error, usual) || usual;
+  return (error.httpStatus ?? 0) >= 500 ? usual : undefined;
 }
 
 /** For work of many requests: repeats one for as long as the server wants us to wait or can't be reached. */

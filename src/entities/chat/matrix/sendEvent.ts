@@ -4,6 +4,7 @@
  */
 import { EventType, type IRequestOpts, Method, type MatrixClient } from "matrix-js-sdk";
 import { sleep } from "#shared/lib/timeout";
+import { pauseAfter } from "./patience";
 
 /** The server's limit is 65536 bytes for the whole event; the rest is for what it adds. */
 export const MAX_CONTENT_BYTES = 64_000;
@@ -11,6 +12,7 @@ export const MAX_CONTENT_BYTES = 64_000;
 /** After as long without a network the library ends a call. */
 const CALL_PATIENCE_MS = 30_000;
 const CALL_REQUEST_MS = 10_000;
+const CALL_PAUSE_MS = 1000;
 
 export class EventTooLargeError extends Error {
   override name = "EventTooLargeError";
@@ -84,11 +86,14 @@ function sendCallEvent(
   // The end is told even while the page closes.
   const options = { keepAlive: isEnd || type === EventType.CallReject, localTimeoutMs: CALL_REQUEST_MS };
   const send = async (): Promise<string> => {
-    for (const giveUpAt = Date.now() + CALL_PATIENCE_MS; ; await sleep(1000)) {
+    for (const giveUpAt = Date.now() + CALL_PATIENCE_MS; ;) {
       try {
         return await sendRoomEvent(client, roomId, type, full, transactionId, options);
       } catch (error) {
-        if ((error as { httpStatus?: number }).httpStatus || Date.now() > giveUpAt) throw error;
+        const isAnswer = !!(error as { httpStatus?: number }).httpStatus;
+        const pause = isAnswer ? pauseAfter(error, CALL_PAUSE_MS) : CALL_PAUSE_MS;
+        if (pause === undefined || Date.now() + pause > giveUpAt) throw error;
+        await sleep(pause);
       }
     }
   };

@@ -3,7 +3,7 @@ import type { MatrixCall } from "matrix-js-sdk/lib/webrtc/call";
 import type { MatrixEvent } from "matrix-js-sdk";
 import { getMatrixClientService, MAX_INVITE_LIFETIME_MS } from "#entities/chat/matrix/index";
 import { sleep } from "#shared/lib/timeout";
-import { type IncomingCallReport, systemCalls } from "#shared/native/systemCalls";
+import { type IncomingCallReport, type ScreenChoice, systemCalls } from "#shared/native/systemCalls";
 import { othersIn } from "../session";
 import { useCallStore } from "../store";
 import { isInviteEventExpired } from "./inviteAge";
@@ -15,14 +15,15 @@ const pushed = new Set<string>();
 const warn = (what: string) => (error: unknown) => console.warn(`[NativeCallBridge] ${what}:`, error);
 
 /** What the client still has of a call's events, oldest first. */
-export function callEvents(callId: string, roomId: string): MatrixEvent[] {
-  const events = getMatrixClientService().client?.getRoom(roomId)?.getLiveTimeline().getEvents() ?? [];
+export function callEvents({ callId, roomId }: ScreenChoice): MatrixEvent[] {
+  const room = callId && roomId && getMatrixClientService().client?.getRoom(roomId);
+  const events = room ? room.getLiveTimeline().getEvents() : [];
   return events.filter((event) => event.getContent().call_id === callId);
 }
 
 /** Answered, refused or given up, perhaps on another device; or nobody has said so, and it is long ago. */
-const isSettled = ({ callId, roomId }: IncomingCallReport) =>
-  callEvents(callId, roomId).some((event) =>
+export const isSettled = (call: ScreenChoice): boolean =>
+  callEvents(call).some((event) =>
     event.getType() === "m.call.invite"
       ? isInviteEventExpired({ originServerTs: event.getTs(), lifetime: event.getContent().lifetime })
       : /^m\.call\.(answer|reject|hangup)$/.test(event.getType()),

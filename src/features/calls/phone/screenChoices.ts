@@ -7,14 +7,13 @@ import { Timers } from "#shared/lib/timers";
 import { type ScreenChoice, systemCalls } from "#shared/native/systemCalls";
 import { answerCall, hangup, rejectCall } from "../service";
 import { useCallStore } from "../store";
-import { isInviteEventExpired } from "./inviteAge";
-import { callEvents } from "./ringing";
+import { callEvents, isSettled } from "./ringing";
 
 type Choice = "answer" | "reject";
 
+/** By then the caller has given up. */
 const KEPT_MS = 60_000;
 const FEED_AFTER_MS = 2000;
-const ANSWER_WAIT_MS = 30_000;
 
 /** The last call of each kind: one may have been declined shortly before another was accepted. */
 const pending = new Map<Choice, ScreenChoice>();
@@ -35,7 +34,14 @@ export function takeChoice(call: ScreenChoice): Choice | undefined {
 function forget(choice: Choice): void {
   pending.delete(choice);
   timers.clear(choice);
-  if (choice === "answer") for (const name of ["feed", "give up"]) timers.clear(name);
+  if (choice === "answer") timers.clear("feed");
+}
+
+function giveUp(choice: Choice, { callId }: ScreenChoice): void {
+  forget(choice);
+  if (choice === "reject" || !callId) return;
+  console.warn("[NativeCallBridge] The accepted call is over:", callId);
+  systemCalls.reportCallEnded({ callId }).catch(() => {});
 }
 
 function isRunning(call: ScreenChoice): boolean {
@@ -55,26 +61,19 @@ function choose(choice: Choice, call: ScreenChoice): void {
   takeChoice(call); // they have changed their mind
   forget(choice);
   pending.set(choice, call);
-  timers.start(choice, KEPT_MS, () => forget(choice));
+  timers.start(choice, KEPT_MS, () => giveUp(choice, call));
   if (choice === "reject") return;
   timers.start("feed", FEED_AFTER_MS, () => timers.repeat("feed", 1000, () => feedMissedInvite(call)));
-  timers.start("give up", ANSWER_WAIT_MS, () => {
-    console.warn("[NativeCallBridge] Timed out waiting for the call:", call.callId);
-    forget("answer");
-    if (call.callId) systemCalls.reportCallEnded({ callId: call.callId }).catch(() => {});
-  });
 }
 
 /** The library passes over invitations that it finds in its stored history. */
-function feedMissedInvite({ callId, roomId }: ScreenChoice): void {
-  const { client } = getMatrixClientService();
-  const handler = client?.callEventHandler;
-  if (!handler || !callId || handler.calls.has(callId)) return;
-  const ofCall = callEvents(callId, roomId ?? "");
-  const invite = ofCall.find((event) => event.getType() === "m.call.invite");
-  if (!invite) return;
+function feedMissedInvite(call: ScreenChoice): void {
+  const handler = getMatrixClientService().client?.callEventHandler;
+  const ofCall = callEvents(call);
+  if (isSettled(call)) return giveUp("answer", call);
+  const hasInvite = ofCall.some((event) => event.getType() === "m.call.invite");
+  if (!handler || !hasInvite || handler.calls.has(call.callId!)) return;
   timers.clear("feed");
-  if (isInviteEventExpired({ originServerTs: invite.getTs(), lifetime: invite.getContent().lifetime })) return;
   handler.callEventBuffer.push(...ofCall);
   (handler as unknown as { onSync(): void }).onSync(); // private in the library's types
 }
