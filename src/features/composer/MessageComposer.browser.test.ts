@@ -168,6 +168,18 @@ test("what is typed waits in its room, and never comes into another account's co
   await expect.element(field).toHaveValue("for the group");
 });
 
+test("what is typed in another tab shows here too, but replaces nothing that was typed here since", async () => {
+  const typeElsewhere = (newValue: string) => {
+    const key = `merelin-chat:draft:${ME}:${GROUP}`;
+    dispatchEvent(new StorageEvent("storage", { key, newValue }));
+  };
+  typeElsewhere("a long letter");
+  await expect.element(field).toHaveValue("a long letter");
+  await press("!");
+  typeElsewhere("a");
+  await expect.element(field).toHaveValue("a long letter!");
+});
+
 test("a text that was sent is a draft again when the page goes before it is stored, or when it cannot be", async () => {
   const storing = Promise.withResolvers<never>();
   vi.spyOn(chat.getDbKit().messages, "createLocal").mockReturnValueOnce(storing.promise);

@@ -1,5 +1,5 @@
 import { useEventListener, useTimeoutFn } from "@vueuse/core";
-import { onBeforeUnmount, ref, watch } from "vue";
+import { onBeforeUnmount, ref, shallowRef, watch } from "vue";
 import { currentDrafts } from "#entities/chat/drafts/index";
 
 const SAVE_AFTER_MS = 500;
@@ -7,13 +7,14 @@ const SAVE_AFTER_MS = 500;
 /** The text of the composer, kept as the draft of its room and account: both may change while it is shown. */
 export function useDraft(currentRoomId: () => string) {
   const text = ref("");
-  let place = { drafts: currentDrafts(), roomId: currentRoomId() };
+  const place = shallowRef({ drafts: currentDrafts(), roomId: currentRoomId() });
+  const stored = () => place.value.drafts?.get(place.value.roomId) ?? "";
   let isDraft = true;
   const saving = useTimeoutFn(save, SAVE_AFTER_MS, { immediate: false });
 
   function save(): void {
     saving.stop();
-    if (isDraft) place.drafts?.set(place.roomId, text.value);
+    if (isDraft) place.value.drafts?.set(place.value.roomId, text.value);
   }
 
   /** Saves what was typed last, if anything was. */
@@ -21,12 +22,14 @@ export function useDraft(currentRoomId: () => string) {
 
   function showDraft(): void {
     isDraft = true;
-    text.value = place.drafts?.get(place.roomId) ?? "";
+    text.value = stored();
     saving.stop();
   }
 
   watch(text, () => saving.start(), { flush: "sync" });
   showDraft();
+  // typed or sent in another tab: else the one where the user goes on would replace what the other has
+  watch(stored, (now, before) => isDraft && text.value === before && showDraft());
   useEventListener("pagehide", saveNow);
   onBeforeUnmount(saveNow);
 
@@ -42,7 +45,7 @@ export function useDraft(currentRoomId: () => string) {
     },
     changeRoom(): void {
       saveNow();
-      place = { drafts: currentDrafts(), roomId: currentRoomId() };
+      place.value = { drafts: currentDrafts(), roomId: currentRoomId() };
       showDraft();
     },
     /**
@@ -50,11 +53,11 @@ export function useDraft(currentRoomId: () => string) {
      * before anything that was typed there since.
      */
     remember(sent: string): (isStored: boolean) => void {
-      const origin = place;
+      const origin = place.value;
       const release = origin.drafts?.keepUntilStored(origin.roomId, sent);
       if (isDraft) origin.drafts?.set(origin.roomId, "");
       return (isStored) => {
-        const isShown = origin === place && isDraft;
+        const isShown = origin === place.value && isDraft;
         const since = isShown ? text.value : (origin.drafts?.get(origin.roomId) ?? "");
         const all = [isStored ? "" : sent, since].filter((part) => part.trim()).join("\n");
         if (isShown && !isStored) text.value = all;
