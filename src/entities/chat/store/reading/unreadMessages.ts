@@ -32,12 +32,19 @@ const countAfter = async (state: ChatState, roomId: string, time: number): Promi
     clearedAtOf(state, roomId),
   )) ?? 0;
 
+/** What was read elsewhere, by the last event that the server was told of or that the user wrote. */
+function readElsewhereUntil({ service }: ChatState, roomId: string): number {
+  const room = service.getRoom(roomId);
+  const receipt = room?.getReadReceiptForUserId(service.getUserId() ?? "");
+  return room?.findEventById(receipt?.eventId ?? "")?.getTs() ?? 0;
+}
+
 /** Notes up to when everything is read, and what is left. In one step: reading and new messages often meet. */
 export async function recountUnread(state: ChatState, roomId: string, readUntil = 0): Promise<void> {
   const kit = state.chatDbKitRef.value;
   const unreadCount = await kit?.db.changeMessages(async () => {
     await kit.rooms.markAsRead(roomId, readUntil);
-    const since = await readUntilOf(state, roomId);
+    const since = (await readUntilOf(state, roomId)) || readElsewhereUntil(state, roomId);
     if (!since) return undefined; // never read in
     const unread = await countAfter(state, roomId, since);
     await kit.rooms.setUnreadCount(roomId, unread);
