@@ -49,7 +49,14 @@ test('who presses "Send" in two tabs at the same moment pays once, and then agai
   for (const tab of tabs) await prepare(tab, "0.05", "");
   const send = (tab: Page) => button(tab, "Send 0.05 NUVOT");
   for (const tab of tabs) await expect.poll(() => send(tab).isEnabled()).toBe(true);
+  let bothPressed = () => {};
+  const pressing = new Promise<void>((resolve) => (bothPressed = resolve));
+  await her.context().route(SENDING, async (route) => {
+    await pressing; // however slow the machine is, the second press comes before the first has ended
+    await route.continue();
+  });
   await Promise.all(tabs.map((tab) => send(tab).evaluate((element: HTMLElement) => element.click())));
+  bothPressed();
   await expect.poll(received).toBe(0.05e8);
 
   await second.reload();

@@ -35,6 +35,7 @@ import * as leaving from "./members/leavingRooms";
 import * as forwarding from "./conversation/forwarding";
 import { readMessage } from "./events/eventMessage";
 import { handleTimelineEvent } from "./events/liveEvents";
+import { watchTabInFront } from "./events/tabInFront";
 import * as memberNames from "./people/memberNames";
 import * as history from "./conversation/loadHistory";
 import * as selection from "./conversation/messageSelection";
@@ -88,6 +89,7 @@ export const useChatStore = defineStore("chat", () => {
   readiness.watchEmptyList(state);
   watchAppResume(state);
   marked.watchPinnedAndMutedRooms(state);
+  watchTabInFront(state);
   reading.watchPageVisibility(state);
 
   const isRoomListAuthoritativeEmpty = computed(() => readiness.isListEmptyForSure(state));

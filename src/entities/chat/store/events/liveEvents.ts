@@ -9,6 +9,7 @@ import { rawEventOf, type RawEvent } from "../clientRoom";
 import { getDisplayName } from "../people/displayNames";
 import { editTargetOf, readMessage, toIncoming } from "./eventMessage";
 import { notifyNewMessage } from "./notifyNewMessage";
+import { isAnyTabInFront } from "./tabInFront";
 import { loadPinnedMessages, updatePinned } from "../conversation/pinnedMessages";
 import { countSoon } from "../reading/unreadMessages";
 import { resolveQuotes } from "./replyQuotes";
@@ -57,15 +58,15 @@ async function receiveMessage(state: ChatState, raw: RawEvent, roomId: string): 
   if (message.type === "system" || message.deleted || isKnown || message.senderId === state.accountAddress.value)
     return;
   if (roomId === state.activeRoomId.value && isPageVisible()) countSoon(state, roomId);
-  else announce(state, message);
+  else await announce(state, message);
 }
 
 const isPageVisible = () => globalThis.document?.visibilityState === "visible";
 
-function announce(state: ChatState, { roomId, senderId, content }: DisplayMessage): void {
+async function announce(state: ChatState, { roomId, senderId, content }: DisplayMessage): Promise<void> {
   countNewMessage(state, roomId);
   if (isCountedHere(state, roomId)) countSoon(state, roomId); // at once it may miss what is read or stored at the same moment
-  if (isNative || state.mutedRoomIds.value.has(roomId)) return;
+  if (isNative || state.mutedRoomIds.value.has(roomId) || (await isAnyTabInFront(state))) return;
   notifyNewMessage({
     roomId,
     title: roomOf(state, roomId)?.name || getDisplayName(state, senderId),
