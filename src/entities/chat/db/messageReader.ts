@@ -144,6 +144,7 @@ export class MessageReader {
     return this.inRoom(roomId, { after: clearedAtTs, upTo: ts }).last();
   }
 
+  /** Who joined or left, and the like, is no message to read; a call is. */
   async countInboundAfter(
     roomId: string,
     watermarkTs: number,
@@ -151,7 +152,9 @@ export class MessageReader {
     clearedAtTs?: number,
   ): Promise<number> {
     return this.inRoom(roomId, { after: newestLowerBound(watermarkTs, clearedAtTs) })
-      .filter((row) => row.senderId !== myAddress && !isDeletedMessage(row))
+      .filter(
+        (row) => row.senderId !== myAddress && !isDeletedMessage(row) && (row.type !== "system" || !!row.callInfo),
+      )
       .count();
   }
 

@@ -32,13 +32,16 @@ describe("windows of a timeline", () => {
 
   it("tell what is unread, and up to where", async () => {
     await writer.writeRedaction({ redactedEventId: "$5", roomId: ROOM });
+    await writer.writeMessage(
+      incoming({ timestamp: 4, type: "system", systemMeta: { template: "", senderAddr: PEER } }),
+    );
     expect(await messages.countInboundAfter(ROOM, 2, ME)).toBe(3);
     expect(await messages.countInboundAfter(ROOM, 2, PEER)).toBe(0);
     const count = messages.countInboundAfter.bind(messages);
     expect(await rooms.recalculateAllUnreadCounts(ME, count)).toBe(1);
     expect((await room()).unreadCount).toBe(5);
     expect((await messages.getLastMessageAtOrBefore(ROOM, 9))?.eventId).toBe("$5");
-    expect((await messages.getLastNonDeleted(ROOM))?.eventId).toBe("$4");
+    expect((await messages.getLastNonDeleted(ROOM))?.timestamp).toBe(4);
   });
 });
 
