@@ -14,6 +14,10 @@ function setInset(height: number): void {
   const value = height > 0 ? `${height}px` : "";
   for (const name of ["--keyboardheight", "--app-bottom-inset"])
     document.documentElement.style.setProperty(name, value);
+  if (!value) return;
+  // What one types in stays in sight above the keyboard, so the page need not stay moved up as iOS does it for that.
+  document.activeElement?.scrollIntoView({ block: "nearest" });
+  scrollTo(0, 0);
 }
 
 function followViewport(): () => void {
