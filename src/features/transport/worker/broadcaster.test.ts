@@ -31,10 +31,8 @@ test("the first answer counts, a failure answers with nothing, and silence ends 
     throw new Error("no");
   });
   expect(await Promise.all([here.invoke("double", 4), here.invoke("double", 5)])).toEqual([8, 10]);
-  const start = performance.now();
+  vi.useFakeTimers(); // silence does not end by itself now
   expect(await here.invoke("fail")).toBeUndefined();
-  expect(performance.now() - start).toBeLessThan(1500);
-  vi.useFakeTimers();
   const silence = here.invoke("nobody");
   vi.advanceTimersByTime(2000);
   expect(await silence).toBeUndefined();
