@@ -50,6 +50,8 @@ test("a channel is read by keyboard from its newest post back to its first, over
   await feed.waitFor();
   await page.keyboard.press("Escape");
   await feed.waitFor({ state: "detached" });
+  // only the tab is still open; a step back that is on its way would undo the reload
+  await page.waitForFunction(() => history.state.steps.count === 1);
 
   // the list is there at the next start, whether or not a node answers
   await control("fail", "getsubscribeschannels", {}, 100);

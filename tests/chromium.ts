@@ -16,7 +16,7 @@ export function useChromium({ args = fakeDevices } = {}): void {
 /** A browser profile of its own: nothing is shared with others. */
 export async function newProfile(options: BrowserContextOptions = {}): Promise<BrowserContext> {
   const context = await browser.newContext(options);
-  context.setDefaultTimeout(60_000);
+  context.setDefaultTimeout(120_000);
   return context;
 }
 

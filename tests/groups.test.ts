@@ -15,7 +15,7 @@ async function manage(page: Page, person: string, action: string): Promise<void>
   await page.getByRole("menuitem", { name: action }).click();
 }
 
-test("a group is made, managed by two, and ended for everybody", { timeout: 180_000 }, async () => {
+test("a group is made, managed by two, and ended for everybody", async () => {
   const accounts = await Promise.all(["Sofia Marin", "Anna Petrova", "Mark Weber"].map(newAccount));
   const [sofia, anna, mark] = await Promise.all([
     signIn(accounts[0], { viewport: { width: 1200, height: 900 } }),

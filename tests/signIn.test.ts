@@ -112,7 +112,7 @@ test.each([
 });
 
 test("a browser that keeps nothing is told so, and the chats work until the page closes", async () => {
-  const [gina, hugo] = [await newAccount("Gina"), await newAccount("Hugo")];
+  const [gerda, hektor] = [await newAccount("Gerda"), await newAccount("Hektor")];
   const refuseStorage = () => {
     const refuse = () => {
       throw new DOMException("Access is denied for this document.", "SecurityError");
@@ -124,15 +124,15 @@ test("a browser that keeps nothing is told so, and the chats work until the page
   };
   const page = await openPage("#/login", { prepare: (fresh) => fresh.addInitScript(refuseStorage) });
   await page.getByText("This browser keeps nothing").waitFor();
-  await typeKey(page, gina.phrase);
-  await account(page, "Gina Connected").waitFor();
-  await page.goto(new URL(`#/invite?ref=${hugo.address}`, page.url()).href);
+  await typeKey(page, gerda.phrase);
+  await account(page, "Gerda Connected").waitFor();
+  await page.goto(new URL(`#/invite?ref=${hektor.address}`, page.url()).href);
   await page.getByRole("textbox", { name: "message" }).fill("From a private window");
   await page.keyboard.press("Enter");
 
   const other = await openPage("#/login");
-  await typeKey(other, hugo.phrase);
-  await other.getByRole("listitem", { name: "Gina" }).click();
+  await typeKey(other, hektor.phrase);
+  await other.getByRole("listitem", { name: "Gerda" }).click();
   await other.getByRole("button", { name: "Accept" }).click();
   await other.getByText("From a private window").last().waitFor();
 });
