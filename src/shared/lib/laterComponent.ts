@@ -6,9 +6,11 @@ import { defineAsyncComponent, type AsyncComponentLoader, type Component } from 
 import { offerNewStart } from "./missingCode";
 
 const loaders = new Set<AsyncComponentLoader>();
+let areLoaded = false;
 
 export function laterComponent<T extends Component>(load: AsyncComponentLoader<T>) {
-  loaders.add(load as AsyncComponentLoader);
+  // many a component makes its own anew each time that it is shown, and would be kept with them
+  if (!areLoaded) loaders.add(load as AsyncComponentLoader);
   return defineAsyncComponent(() =>
     load().catch((error: unknown) => {
       void offerNewStart();
@@ -23,4 +25,5 @@ export async function loadLaterComponents(): Promise<void> {
     await load().catch(() => {});
     loaders.delete(load);
   }
+  areLoaded = true;
 }
