@@ -322,6 +322,8 @@ it("tells who has read how far, to the other person and to the other device", as
   const nameSeen = () => ben.client.getRoom(roomId)!.getMember(anna.client.getUserId()!)?.rawDisplayName;
   await until(() => nameSeen() === "Anna Who Has Not Read Yet");
   const [first, second] = anna.shown().filter(({ type }) => type === "text");
+  await anna.client.sendReaction(roomId, first.id, "👍");
+  await until(() => ben.shown().some(({ reactions }) => reactions?.["👍"]));
   anna.run(() => advanceInboundWatermark(anna.state, roomId, first.timestamp));
   await expect.poll(() => statuses()).toEqual(["read", "sent"]);
   await until(() => unread(phone) === 1);

@@ -1,6 +1,7 @@
 /** What others have read of the user's messages, and what the user has read on another device. */
 import type { MatrixEvent, Room } from "matrix-js-sdk";
-import { membersOf } from "../clientRoom";
+import { membersOf, rawEventOf } from "../clientRoom";
+import { changesAnotherMessage } from "../events/changedMessages";
 import type { ChatState } from "../state";
 import { isCountedHere, setUnreadCount, unreadCountOf } from "../rooms/unreadCounts";
 import { recountUnread } from "./unreadMessages";
@@ -21,11 +22,12 @@ const receiptsIn = (content: ReceiptContent): Receipt[] =>
 
 /**
  * The client takes everything that somebody sends for a sign that they have read. Who writes has; who changes their name, or
- * joins with another device, has not.
+ * joins with another device, has not, and who reacts to a message may not have come to the next ones.
  */
 function tellsReading(room: Room, { eventId, userId, readAt }: Receipt): boolean {
   const event = room.findEventById(eventId);
-  return !event?.isState() || event.getSender() !== userId || event.getTs() !== readAt;
+  const isNoMessage = !!event && (event.isState() || changesAnotherMessage(rawEventOf(event)));
+  return !isNoMessage || event.getSender() !== userId || event.getTs() !== readAt;
 }
 
 /** The time of the newest event that any of these receipts names. */
