@@ -15,23 +15,24 @@ export function useLinkPreview(text: Ref<string>) {
   const typedUrl = computed(() => detectUrl(text.value));
   const url = refDebounced(typedUrl, PAUSE_MS);
   const preview = shallowRef<LinkPreview | null>(null);
-  const loading = ref(false);
+  const isLoading = ref(false);
   const unwantedUrl = ref<string>();
 
   watch(url, async (current) => {
     preview.value = null;
     unwantedUrl.value = undefined;
-    loading.value = !!current;
+    isLoading.value = !!current;
     const found = current ? await fetchPreview(service, current).catch(() => null) : null;
     if (url.value !== current) return;
     preview.value = found;
-    loading.value = false;
+    isLoading.value = false;
   });
 
   return reactive({
     url,
-    loading,
-    activePreview: computed(() => (unwantedUrl.value ? null : preview.value)),
+    // both go with the text, at once
+    loading: computed(() => !!typedUrl.value && isLoading.value),
+    activePreview: computed(() => (typedUrl.value && !unwantedUrl.value ? preview.value : null)),
     dismissed: computed(() => !!typedUrl.value && typedUrl.value === unwantedUrl.value),
     dismiss: () => void (unwantedUrl.value = url.value),
   });
