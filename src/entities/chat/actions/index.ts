@@ -11,5 +11,5 @@ export { cancel, removeMessages } from "./removeMessages";
 export { retry } from "./retry";
 export { sendAudio, sendFile, sendGif, sendImage, sendStickerFrom, sendVideoCircle } from "./sendFile";
 export { sendCallLink } from "./sendCallLink";
-export { sendText } from "./sendText";
+export { sendText, type PreviewChoice } from "./sendText";
 export { sendTransferMessage } from "./sendTransferMessage";

@@ -4,17 +4,21 @@ import type { DisplayMessage, ForwardedFrom, LinkPreview, ReplyQuote } from "#en
 import { currentKit } from "./engine";
 import { fitsInOneEvent } from "./fitsInOneEvent";
 
-interface Options {
-  replyTo?: DisplayMessage;
+/** What is shown of the text's first link, where that is known already. */
+export interface PreviewChoice {
+  linkPreview?: LinkPreview;
   noPreview?: boolean;
+}
+interface Options extends PreviewChoice {
+  replyTo?: DisplayMessage;
 }
 
 /** False: nothing was stored, so the text stays where it was typed. */
-export async function sendText(roomId: string, text: string, { replyTo, noPreview }: Options = {}): Promise<boolean> {
+export async function sendText(roomId: string, text: string, { replyTo, ...preview }: Options = {}): Promise<boolean> {
   const content = text.trim();
   if (!content || !fitsInOneEvent(roomId, content, false)) return false;
   try {
-    await storeText(currentKit(), { roomId, content, noPreview, replyTo: replyTo && quoteOf(replyTo) });
+    await storeText(currentKit(), { roomId, content, ...preview, replyTo: replyTo && quoteOf(replyTo) });
     return true;
   } catch (error) {
     console.error("[actions] text not stored:", error);
@@ -22,13 +26,11 @@ export async function sendText(roomId: string, text: string, { replyTo, noPrevie
   }
 }
 
-interface NewText {
+interface NewText extends PreviewChoice {
   roomId: string;
   content: string;
   replyTo?: ReplyQuote;
   forwardedFrom?: ForwardedFrom;
-  linkPreview?: LinkPreview;
-  noPreview?: boolean;
 }
 
 export async function storeText(

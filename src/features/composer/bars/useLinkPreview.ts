@@ -1,5 +1,6 @@
 import { refDebounced } from "@vueuse/core";
 import { computed, reactive, ref, shallowRef, watch, type Ref } from "vue";
+import type { PreviewChoice } from "#entities/chat/actions/index";
 import { fetchPreview } from "#entities/chat/media/index";
 import { trimLink } from "#entities/chat/messages/index";
 import { useChatStore } from "#entities/chat/store/index";
@@ -33,7 +34,12 @@ export function useLinkPreview(text: Ref<string>) {
     // both go with the text, at once
     loading: computed(() => !!typedUrl.value && isLoading.value),
     activePreview: computed(() => (typedUrl.value && !unwantedUrl.value ? preview.value : null)),
-    dismissed: computed(() => !!typedUrl.value && typedUrl.value === unwantedUrl.value),
+    /** For the text as it is now. */
+    choice: computed<PreviewChoice>(() => {
+      const noPreview = !!typedUrl.value && typedUrl.value === unwantedUrl.value;
+      const isKnown = !noPreview && preview.value?.url === typedUrl.value;
+      return { noPreview, linkPreview: isKnown ? preview.value! : undefined };
+    }),
     dismiss: () => void (unwantedUrl.value = url.value),
   });
 }
