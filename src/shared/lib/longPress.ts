@@ -23,7 +23,7 @@ export function useLongPress(onLongPress: (point: { x: number; y: number }) => v
     hasFired = false;
     if (pointerType === "mouse" || !isPrimary) return;
     from = { x, y };
-    const pressed = (target as Element).closest<HTMLElement>("[tabindex]");
+    const pressed = (target as Element).closest<HTMLElement>("button, a, [tabindex]");
     isPressed.value = true;
     timer = setTimeout(() => {
       hasFired = true;
