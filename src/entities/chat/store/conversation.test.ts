@@ -99,6 +99,27 @@ it("fills the hole that a burst leaves, in the open room and in others", async (
   expect(await readAll(anna, "Older")).toEqual([...before, ...burst, ...second]);
 });
 
+it("misses nothing of a burst that comes while a page of history is on its way", async () => {
+  const { anna, roomId, say } = await group();
+  const said = await say(3);
+  const fetchHistory = anna.client.fetchHistory.bind(anna.client);
+  for (const _ of ["the first load", "a later one"]) {
+    anna.client.fetchHistory = async (...given) => {
+      const page = await fetchHistory(...given);
+      anna.client.fetchHistory = fetchHistory;
+      server.controls.delay("/sync", 500, 2);
+      said.push(...(await say(30)));
+      await until(async () => (await anna.kit.messages.getMessages(roomId, 1))[0]?.content === said.at(-1));
+      return page;
+    };
+    await open(anna, roomId);
+    await expect.poll(() => texts(anna).at(-1)).toBe(said.at(-1));
+    expect(await readAll(anna, "Older")).toEqual(said);
+    anna.run(() => setActiveRoom(anna.state, null));
+    await anna.kit.historyHoles.change(roomId, () => [{ after: 1, before: Infinity }]); // as after a start
+  }
+});
+
 it("loads no more than is missing, however many bursts ask for it at once", async () => {
   const { ben, roomId, say } = await group();
   const said = await say(160);

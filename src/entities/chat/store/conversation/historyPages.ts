@@ -73,6 +73,8 @@ async function fillHole(state: ChatState, roomId: string, hole: HistoryHole, lim
   if (!kit) return;
   const token = forwards ? hole.next : hole.token;
   const direction = forwards ? "f" : "b";
+  const isThis = (other: HistoryHole) => other.after === hole.after && other.before === hole.before;
+  await kit.historyHoles.change(roomId, (holes) => holes ?? [hole]); // else none that comes meanwhile would be noted
   try {
     const { events, end } = await state.service.fetchHistory(roomId, token, limit, direction);
     if (!forwards) events.reverse();
@@ -82,7 +84,12 @@ async function fillHole(state: ChatState, roomId: string, hole: HistoryHole, lim
     const loaded = forwards
       ? { oldest: hole.after, newest: end ? Math.max(...times) : Infinity, after: end, hole }
       : { oldest: end ? Math.min(...times) : -Infinity, newest: hole.before, before: end, hole };
-    await kit.historyHoles.change(roomId, (holes = [hole]) => withoutLoaded(holes, loaded));
+    await kit.historyHoles.change(roomId, (holes = []) => {
+      // Those noted since the page was asked for stand before this one, and it knows nothing of them.
+      const place = forwards ? 0 : holes.findIndex(isThis);
+      const newer = place < 0 ? holes.length : place;
+      return [...holes.slice(0, newer), ...withoutLoaded(holes.slice(newer), loaded)];
+    });
   } catch (error) {
     if (!token || !isRefused(error)) throw error;
     // the server no longer knows the place: from the hole's other end, or from the newest event once more
