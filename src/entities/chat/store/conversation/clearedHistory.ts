@@ -8,6 +8,7 @@ import { changeRoom, roomOf } from "../rooms/roomIndex";
 import type { ChatState } from "../state";
 
 export const CLEAR_TYPE = "m.merelin.clear_history";
+const TELL_AGAIN_MS = 30_000;
 
 /** Up to this time nothing of the room is shown. */
 export const clearedAtOf = (state: ChatState, roomId: string): number =>
@@ -31,12 +32,13 @@ export async function clearHistory(state: ChatState, roomId: string): Promise<vo
   await tellClearedAt(state, roomId, clearedAt);
 }
 
-/** What can't be told now is told after the next full refresh of the rooms. */
+/** Tries until the server knows; after a restart the first refresh of the rooms goes on with it. */
 async function tellClearedAt(state: ChatState, roomId: string, clearedAt: number): Promise<void> {
   try {
     await state.service.setRoomAccountData(roomId, CLEAR_TYPE, { cleared_at_ts: clearedAt });
   } catch (error) {
     console.warn("[chat-store] clearHistory: failed to set account_data, continuing with local-only clear:", error);
+    state.timers.start(`tell cleared ${roomId}`, TELL_AGAIN_MS, () => void tellClearedAt(state, roomId, clearedAt));
   }
 }
 

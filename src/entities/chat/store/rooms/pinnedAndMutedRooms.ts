@@ -15,6 +15,8 @@ const LISTS = {
 };
 type List = keyof typeof LISTS;
 
+const TELL_AGAIN_MS = 30_000;
+
 const keyOf = ({ accountAddress: { value: address } }: ChatState, list: List) =>
   LISTS[list] + (address && `:${address}`);
 
@@ -77,6 +79,7 @@ async function tellMute(state: ChatState, roomId: string): Promise<void> {
     if (isMuted() === muted) store(state, "untold", (ids) => ids.delete(roomId));
   } catch (error) {
     console.warn("[chat-store] Failed to push mute rule to server:", roomId, muted, error);
+    state.timers.start("tell mutes", TELL_AGAIN_MS, () => void syncMutedRoomsFromMatrix(state));
   }
 }
 
