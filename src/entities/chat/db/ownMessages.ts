@@ -191,9 +191,11 @@ export class OwnMessages extends MessageReader {
     if (isDeletedMessage(message)) await this.queueRedaction(message.roomId, eventId);
   }
 
-  /** Answers that were written before it was sent know it by its client id. */
-  private async renameInQuotes({ roomId, timestamp, clientId }: LocalMessage, eventId: string): Promise<void> {
-    await this.inRoom(roomId, { after: timestamp - 1 }).modify((row) => {
+  /** Answers that were written before it was sent know it by its client id. They go after it, so they are still waiting. */
+  private async renameInQuotes({ roomId, clientId }: LocalMessage, eventId: string): Promise<void> {
+    const waiting = ["pending", "syncing", "failed"].map((status) => [roomId, status]);
+    const rows = this.db.messages.where("[roomId+status]").anyOf(waiting);
+    await rows.modify((row) => {
       if (row.replyTo?.id !== clientId) return false;
       row.replyTo = { ...row.replyTo, id: eventId };
     });
