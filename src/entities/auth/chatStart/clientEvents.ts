@@ -30,7 +30,7 @@ export function clientEventHandlers(
   return {
     onSync(state) {
       const wasBroken = previousState === "ERROR" || previousState === "RECONNECTING";
-      previousState = state;
+      if (state !== "CATCHUP") previousState = state; // the next answer ends the break
       if (state === "PREPARED" || state === "SYNCING") {
         chat.refreshRooms(state);
         if (wasBroken && state === "SYNCING") {
