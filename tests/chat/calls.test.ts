@@ -204,7 +204,7 @@ test("a server that stumbles at each step ends no call, and hears of its end", a
   await expect.poll(() => brightness(anna)).toBeGreaterThan(20);
   stumble(502);
   await press(ben, "hangup");
-  await reaches(anna, "ended");
+  await ends(anna);
   await expectRecord({ callType: "video", missed: false });
 });
 
@@ -213,7 +213,7 @@ test("who accepts, and the server refuses to tell it, is in no call and not hear
   await reaches(ben, "incoming");
   net.controls.homeserver.fail("m.call.answer", 403, "M_FORBIDDEN");
   await press(ben, "answerCall");
-  await reaches(anna, "ended");
+  await ends(anna);
   await reaches(ben, undefined);
   expect((await captures(ben)).running).toBe(0);
 });
