@@ -59,10 +59,11 @@ test('who presses "Send" in two tabs at the same moment pays once, and then agai
   bothPressed();
   await expect.poll(received).toBe(0.05e8);
 
-  await second.reload();
-  await second.getByText("Stefan", { exact: true }).first().click();
-  await prepare(second, "0.01", "");
-  await button(second, "Send 0.01 NUVOT").click();
+  const third = await her.context().newPage(); // a reload would meet the step back of the dialog that closes
+  await third.goto(her.url());
+  await third.getByText("Stefan", { exact: true }).first().click();
+  await prepare(third, "0.01", "");
+  await button(third, "Send 0.01 NUVOT").click();
   await expect.poll(received).toBe(0.06e8);
 });
 
