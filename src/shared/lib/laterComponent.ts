@@ -5,12 +5,19 @@
 import { defineAsyncComponent, type AsyncComponentLoader, type Component } from "vue";
 import { offerNewStart } from "./missingCode";
 
-const loaders = new Set<AsyncComponentLoader>();
+type Load = () => Promise<unknown>;
+
+const loaders = new Set<Load>();
 let areLoaded = false;
 
-export function laterComponent<T extends Component>(load: AsyncComponentLoader<T>) {
+/** For code that has to be there when the network or, after an update, the server no longer gives it. */
+export function loadLater(load: Load): void {
   // many a component makes its own anew each time that it is shown, and would be kept with them
-  if (!areLoaded) loaders.add(load as AsyncComponentLoader);
+  if (!areLoaded) loaders.add(load);
+}
+
+export function laterComponent<T extends Component>(load: AsyncComponentLoader<T>) {
+  loadLater(load);
   return defineAsyncComponent(() =>
     load().catch((error: unknown) => {
       void offerNewStart();
