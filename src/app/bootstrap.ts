@@ -8,6 +8,7 @@ import { loadCurrentTexts, useLocaleStore } from "#shared/i18n/index";
 import { bootStatus } from "#shared/lib/bootStatus";
 import { isDatabaseClosedError } from "#shared/lib/closedDatabase";
 import { keepDatabasesInMemory } from "#shared/lib/memoryStorage";
+import { isStorageFull, tellNothingIsSaved } from "#shared/lib/storageSpace";
 import { openVault, vaultIsPersistent } from "#shared/lib/vault";
 import { isNative, isTorCapable } from "#shared/native/platform";
 import { useThemeStore } from "#shared/ui/theme";
@@ -56,7 +57,7 @@ async function startApplication(): Promise<App> {
 
   const texts = loadCurrentTexts();
   const [app] = await Promise.all([
-    Promise.all([openStorage(), isTorCapable && texts.then(() => secureTraffic(pinia))]).then(() =>
+    Promise.all([openStorage(texts), isTorCapable && texts.then(() => secureTraffic(pinia))]).then(() =>
       createApplication(pinia),
     ),
     texts,
@@ -65,9 +66,11 @@ async function startApplication(): Promise<App> {
   return app;
 }
 
-async function openStorage(): Promise<void> {
+async function openStorage(texts: Promise<unknown>): Promise<void> {
   await openVault();
-  if (!vaultIsPersistent.value) await keepDatabasesInMemory();
+  const isFull = vaultIsPersistent.value && (await isStorageFull());
+  if (isFull || !vaultIsPersistent.value) await keepDatabasesInMemory();
+  if (isFull) void texts.then(tellNothingIsSaved);
 }
 
 /** Whatever the application sends goes the way that the person has chosen, from the first request on. */

@@ -111,7 +111,7 @@ async function open(): Promise<void> {
     const isSameSession = continuesSession();
     for (const [id, sealed] of await entries<string, string>(database)) {
       if (isSameSession) await sessionVault.load(id, sealed);
-      else if (id.startsWith("session:")) await del(id, database);
+      else if (id.startsWith("session:")) del(id, database).catch(() => {}); // the next start tries again
       await vault.load(id, sealed);
     }
     persistent.value = true;

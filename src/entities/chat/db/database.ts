@@ -9,6 +9,7 @@
 import { Dexie, type EntityTable, type Table } from "dexie";
 import type { LocalMessage, LocalRoom } from "#entities/chat/types";
 import type { StoredChannel } from "#entities/platform/channels/index";
+import { noticeFullStorage } from "#shared/lib/storageSpace";
 import type { EarlyChangesRow } from "./earlyChanges";
 import type {
   Attachment,
@@ -90,6 +91,9 @@ export class ChatDatabase extends Dexie {
   changeMessages<T>(work: () => Promise<T>): Promise<T> {
     const { messages, rooms, pendingOps, attachments, decryptionQueue, earlyChanges } = this;
     const tables = [messages, rooms, pendingOps, attachments, decryptionQueue, earlyChanges];
-    return this.transaction("rw", tables, async () => work());
+    return this.transaction("rw", tables, async () => work()).catch((error: unknown) => {
+      noticeFullStorage(error);
+      throw error;
+    });
   }
 }

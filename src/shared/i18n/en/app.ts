@@ -35,6 +35,9 @@ export const app = {
   "boot.matrixUnreachableHint":
     "Check your connection and try again. If the problem persists, the server may be temporarily unavailable.",
   "boot.partMissing": "Part of the app couldn't be loaded.",
+  "boot.storageFull":
+    "No storage left on this device: new messages can't be saved. Free up some, or reload to go on without saving.",
+  "boot.nothingSaved": "No storage left on this device: messages show, but aren't saved until you free up some.",
   "boot.retry": "Retry",
   "boot.clearing": "Clearing…",
   "boot.clearCache": "Clear cache & retry",
