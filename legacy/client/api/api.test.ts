@@ -45,6 +45,16 @@ test("node calls go on through the other proxy when one stops, and back when tha
   vi.useRealTimers();
 });
 
+test("starts with a proxy that answers", async () => {
+  const [silent, ready] = platform.proxies.map(({ host, port, wss }) => `${host}:${port}:${wss}`);
+  await platform.controls.stopProxy(0);
+  localStorage.setItem("currentproxy", silent);
+  const late = new Api({ options: { listofproxies: platform.proxies }, user: {} });
+  await late.init();
+  expect(late.get.currentstring()).toBe(silent);
+  await expect.poll(() => late.get.currentstring()).toBe(ready);
+});
+
 test("a node in trouble is changed for another one; a pinned node is not", async () => {
   const { controls } = platform;
   const node = api.get.current()!.current!.key;

@@ -337,9 +337,13 @@ export class Api {
     this.set.currentwithnode(id, true).catch((error) => console.warn("[api] no node from the new proxy:", error));
   }
 
-  /** Pings the current proxy, and while none is ready the others in turn. */
+  /** Pings the current proxy, and while none is ready the others in turn. The first that answers is used from then on. */
   async #findReadyProxy(): Promise<void> {
     const current = this.get.current();
-    for (const proxy of new Set(current ? [current, ...this.#proxies] : [])) if (await proxy.api.actualping()) return;
+    for (const proxy of new Set(current ? [current, ...this.#proxies] : [])) {
+      if (!(await proxy.api.actualping())) continue;
+      if (proxy !== current && current === this.get.current()) this.#changeTo(proxy);
+      return;
+    }
   }
 }
