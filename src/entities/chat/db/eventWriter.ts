@@ -200,6 +200,7 @@ export class EventWriter extends MessageChanges {
     await this.db.changeMessages(async () => {
       const message = await this.messages.getByEventId(eventId);
       if (message?.roomId !== roomId) return;
+      await this.messages.softDelete(eventId); // and what waits for it
       await this.db.messages.delete(message.localId!);
       const [last] = await this.messages.getMessages(roomId, 1);
       if (last) await this.updateRoomPreview(last, true);

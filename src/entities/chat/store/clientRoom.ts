@@ -1,5 +1,6 @@
 /** What the chat state reads from a room of the Matrix client. */
 import type { IContent, IEvent, MatrixEvent, Room, RoomMember, RoomState, RoomStateEvent } from "matrix-js-sdk";
+import { WITHOUT_TRACE } from "#entities/chat/db/index";
 import { addressFromMatrixId } from "#entities/chat/messages/index";
 import { accountHexId } from "#shared/lib/chatIdentifiers";
 
@@ -13,6 +14,10 @@ export function latestEditOf({ sender, unsigned }: RawEvent): RawEvent | undefin
   const edit: RawEvent | undefined = unsigned?.["m.relations"]?.["m.replace"];
   return edit?.content && edit.sender === sender ? edit : undefined;
 }
+
+/** Taken back, and nothing is shown in its place. */
+export const isErased = ({ unsigned }: RawEvent): boolean =>
+  unsigned?.redacted_because?.content?.reason === WITHOUT_TRACE;
 
 /** Events of the room's newest, unbroken stretch of history, oldest first. */
 export const liveTimelineEvents = (room: Room): MatrixEvent[] => room.getLiveTimeline().getEvents();

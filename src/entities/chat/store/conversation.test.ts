@@ -469,6 +469,13 @@ it("shows a text once that got out twice, and one line for a deleted one that wa
   const tablet = await signIn({ address: ben.address, device: "-tablet" });
   await open(tablet, roomId);
   for (const device of [anna, ben, tablet]) await sees(device, ["Yes", ""]);
+  expect(tablet.state.sortedRooms.value[0].lastMessage?.id).toBe(tablet.shown().at(-1)!.id);
+
+  await endAll();
+  const again = await signIn({ address: ben.address });
+  const fetchHistory = vi.spyOn(again.client, "fetchHistory");
+  await open(again, roomId);
+  expect(fetchHistory).not.toHaveBeenCalled(); // nothing seems to be missing
 });
 
 it("leaves unread what came after the event that was read, however late that is told", async () => {

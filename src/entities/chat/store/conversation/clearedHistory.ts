@@ -29,16 +29,19 @@ export async function clearHistory(state: ChatState, roomId: string): Promise<vo
   const clearedAt = await newestKnownTime(state, roomId);
   if (!clearedAt) return;
   await applyClearedAt(state, roomId, clearedAt);
-  await tellClearedAt(state, roomId, clearedAt);
+  await tellClearedAt(state, roomId);
 }
 
-/** Tries until the server knows; after a restart the first refresh of the rooms goes on with it. */
-async function tellClearedAt(state: ChatState, roomId: string, clearedAt: number): Promise<void> {
+/**
+ * Tries until the server knows; after a restart the first refresh of the rooms goes on with it. Another device may have cleared
+ * more by then.
+ */
+async function tellClearedAt(state: ChatState, roomId: string): Promise<void> {
   try {
-    await state.service.setRoomAccountData(roomId, CLEAR_TYPE, { cleared_at_ts: clearedAt });
+    await state.service.setRoomAccountData(roomId, CLEAR_TYPE, { cleared_at_ts: clearedAtOf(state, roomId) });
   } catch (error) {
     console.warn("[chat-store] clearHistory: failed to set account_data, continuing with local-only clear:", error);
-    state.timers.start(`tell cleared ${roomId}`, TELL_AGAIN_MS, () => void tellClearedAt(state, roomId, clearedAt));
+    state.timers.start(`tell cleared ${roomId}`, TELL_AGAIN_MS, () => void tellClearedAt(state, roomId));
   }
 }
 
@@ -82,8 +85,7 @@ export async function syncClearedFromMatrix(state: ChatState, rooms: Room[]): Pr
   for (const room of rooms) {
     const cleared = room.getAccountData(CLEAR_TYPE);
     if (cleared) await handleRoomAccountData(state, cleared, room);
-    const clearedHere = clearedAtOf(state, room.roomId);
-    if (clearedHere > (Number(cleared?.getContent().cleared_at_ts) || 0))
-      void tellClearedAt(state, room.roomId, clearedHere);
+    if (clearedAtOf(state, room.roomId) > (Number(cleared?.getContent().cleared_at_ts) || 0))
+      void tellClearedAt(state, room.roomId);
   }
 }

@@ -2,14 +2,14 @@
  * Finds the holes in a room's stored history. The sync brings only the last few events of each room, so after an absence,
  * or in a burst, others are passed over; and what was received when the page closed may not have been stored.
  */
-import type { Direction, Room } from "matrix-js-sdk";
+import type { Direction, MatrixEvent, Room } from "matrix-js-sdk";
 import { serverNow } from "#entities/chat/matrix/index";
 import type { HistoryHole } from "#entities/chat/db/index";
 import type { ChatDbKit } from "#entities/chat/kit/index";
 import type { LocalMessage } from "#entities/chat/types";
 import { yieldToEventLoop } from "#shared/lib/eventLoop";
 import { applyChange, changesAnotherMessage } from "../events/changedMessages";
-import { liveTimelineEvents } from "../clientRoom";
+import { isErased, liveTimelineEvents } from "../clientRoom";
 import { editTargetOf, POLL_START } from "../events/eventMessage";
 import { redact, redactedIdOf } from "../events/redactions";
 import type { ChatState } from "../state";
@@ -101,7 +101,9 @@ export async function compareWithClient(state: ChatState, room: Room): Promise<b
   const { roomId } = room;
   const clearedAt = kit.eventWriter.getClearedAtTs(roomId) ?? 0;
   const events = liveTimelineEvents(room).filter((event) => event.getTs() > clearedAt);
-  const messages = events.filter((event) => MESSAGE_TYPES.includes(event.getType()) && !editTargetOf(event.event));
+  const isMessage = ({ event }: MatrixEvent) =>
+    MESSAGE_TYPES.includes(event.type!) && !editTargetOf(event) && !isErased(event);
+  const messages = events.filter(isMessage);
   await kit.eventWriter.flushWriteBuffer();
   const rows = await kit.messages.getByEventIds(messages.map((event) => event.getId()!));
   const stored = new Map(rows.map((row) => [row.eventId, row]));

@@ -1,12 +1,5 @@
 /** Reads an event of a room as a message of its conversation: live events and history alike. */
-import {
-  isSafeKey,
-  readMessageText,
-  readTransfer,
-  transferText,
-  WITHOUT_TRACE,
-  type IncomingMessage,
-} from "#entities/chat/db/index";
+import { isSafeKey, readMessageText, readTransfer, transferText, type IncomingMessage } from "#entities/chat/db/index";
 import { addressFromMatrixId, messageTypeFromMime } from "#entities/chat/messages/index";
 import {
   ENCRYPTED_PLACEHOLDER,
@@ -17,7 +10,7 @@ import {
   type PollInfo,
 } from "#entities/chat/types";
 import { yieldToEventLoop } from "#shared/lib/eventLoop";
-import type { RawEvent } from "../clientRoom";
+import { isErased, type RawEvent } from "../clientRoom";
 import { parseFileInfo } from "./fileInfo";
 import { callMessageFrom } from "../rooms/lastTimelineMessage";
 import { ensureRoomCrypto } from "../roomCrypto";
@@ -36,9 +29,6 @@ const text = (value: unknown): string => (typeof value === "string" ? value : ""
 
 export const isRedacted = ({ content, unsigned }: RawEvent): boolean =>
   !!unsigned?.redacted_because || !Object.keys(content ?? {}).length;
-
-/** Nothing is shown in its place. */
-const isErased = ({ unsigned }: RawEvent): boolean => unsigned?.redacted_because?.content?.reason === WITHOUT_TRACE;
 
 /** The id of the message that the event gives a new text. */
 export function editTargetOf({ content }: RawEvent): string | undefined {

@@ -4,7 +4,7 @@ import { readMessageText } from "#entities/chat/db/index";
 import { addressFromMatrixId, isVideoNote, messageTypeFromMime } from "#entities/chat/messages/index";
 import { accountHexId } from "#shared/lib/chatIdentifiers";
 import { ENCRYPTED_PLACEHOLDER, type DisplayMessage, type MessageType } from "#entities/chat/types";
-import { latestEditOf, liveTimelineEvents, rawEventOf, type RawEvent } from "../clientRoom";
+import { isErased, latestEditOf, liveTimelineEvents, rawEventOf, type RawEvent } from "../clientRoom";
 import { parseFileInfo } from "../events/fileInfo";
 import type { ChatState } from "../state";
 import { shownRoom } from "./roomIndex";
@@ -124,7 +124,7 @@ export function readTimelineEnd(state: ChatState, room: Room): TimelineEnd {
   let systemMessage: DisplayMessage | undefined;
   for (let i = events.length - 1; i >= 0; i--) {
     const event = rawEventOf(events[i]);
-    if (isProfileChange(event)) continue;
+    if (isProfileChange(event) || isErased(event)) continue;
     const isMessage = event.type === "m.room.message";
     if (isMessage && event.content?.["m.relates_to"]?.rel_type === "m.replace") continue;
     if (!NO_ACTIVITY.has(event.type ?? "")) activityTime ??= event.origin_server_ts;
