@@ -39,7 +39,7 @@ export async function leaveGroup(
   try {
     await beforeLeaving?.();
     await service.leaveRoom(roomId);
-    await noteAbsence(state, roomId);
+    await noteAbsence(state, roomId).catch((error: unknown) => console.warn("[chat-store] absence not noted:", error));
     await service.forgetRoom(roomId).catch((error: unknown) => console.warn("[chat-store] not forgotten:", error));
     return true;
   } catch (error) {
