@@ -45,6 +45,13 @@ describe("windows of a timeline", () => {
   });
 });
 
+it("stores each message once, also when a long page with it comes again at the same moment", async () => {
+  const page = Array.from({ length: 150 }, (_, i) => incoming({ eventId: `$${i}`, timestamp: i + 1 }));
+  await writer.writeMessages(page.slice(0, -10));
+  await Promise.all([page, page.slice(-10)].map((events) => writer.writeMessages(events)));
+  expect(await db.messages.count()).toBe(page.length);
+});
+
 it("purges a cleared history with what was still to be done for it", async () => {
   await writer.writeMessages([1, 2, 3].map((timestamp) => incoming({ timestamp })));
   const forgotten: string[] = [];

@@ -16,6 +16,14 @@ const isUnconfirmed = ({ status }: LocalMessage) => /^(pending|syncing|failed|ca
 
 const isPlaceholder = (row: LocalMessage) => row.content === ENCRYPTED_PLACEHOLDER;
 
+/** A message that comes again may be readable now, or deleted meanwhile. */
+function hasNews(stored: LocalMessage, message: LocalMessage): boolean {
+  const isInThisList = stored.localId === undefined;
+  if (isInThisList || isDeletedMessage(stored)) return false;
+  if (isDeletedMessage(message)) return true;
+  return isPlaceholder(stored) && (!isPlaceholder(message) || (!!message.encryptedBody && !stored.encryptedBody));
+}
+
 /** The server's description of an own file, once it names a place that outlives the page. */
 function preferServerFileInfo(own?: FileInfo, fromServer?: FileInfo): { fileInfo?: FileInfo } {
   const isBetter = /^(mxc|https?):\/\//.test(fromServer?.url ?? "") && /^(blob:|data:|$)/.test(own?.url ?? "");
@@ -49,7 +57,8 @@ export class ServerMessages extends OwnMessages {
           outcomes.push(await this.joinOwn(own, message));
           own.eventId = message.eventId;
         } else if (known) {
-          outcomes.push(await this.refresh(known, message));
+          // Dexie forgets the transaction after a hundred awaits that asked nothing of the database
+          outcomes.push(hasNews(known, message) ? await this.refresh(known, message) : "duplicate");
         } else {
           added.push(message);
           outcomes.push("inserted");
@@ -87,25 +96,19 @@ export class ServerMessages extends OwnMessages {
     return "updated";
   }
 
-  /** A stored message comes again: it may be readable now, or deleted meanwhile. */
   private async refresh(stored: LocalMessage, message: LocalMessage): Promise<MergeOutcome> {
-    const isInThisList = stored.localId === undefined;
-    if (isInThisList || isDeletedMessage(stored)) return "duplicate";
     if (isDeletedMessage(message)) {
       await this.softDelete(eventIdOf(message));
       return "updated";
     }
-    if (!isPlaceholder(stored)) return "duplicate";
     if (!isPlaceholder(message)) {
       const { type, content, transferInfo, callLinkInfo, fileInfo } = message;
       await this.fillPlaceholder(stored, { type, content, transferInfo, callLinkInfo, fileInfo });
       return "updated";
     }
-    if (message.encryptedBody && !stored.encryptedBody) {
-      const { encryptedBody } = message;
-      await this.db.messages.update(stored.localId!, { encryptedBody, decryptionStatus: "pending" });
-      await addDecryptionJobs(this.db, [{ ...stored, encryptedBody }]);
-    }
+    const { encryptedBody } = message;
+    await this.db.messages.update(stored.localId!, { encryptedBody, decryptionStatus: "pending" });
+    await addDecryptionJobs(this.db, [{ ...stored, encryptedBody }]);
     return "duplicate";
   }
 
