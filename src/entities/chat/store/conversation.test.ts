@@ -609,7 +609,7 @@ it("what is being read stays, whatever arrives", async () => {
   const said = await say(60);
   await open(anna, roomId);
   await until(() => texts(anna).length >= 30);
-  const [first] = texts(anna);
+  const first = texts(anna).at(-30)!;
   const arrived = await say(70);
   const fromFirst = () => texts(anna).slice(texts(anna).indexOf(first));
   await expect.poll(fromFirst).toEqual([...said.slice(said.indexOf(first)), ...arrived]);
@@ -621,7 +621,7 @@ it("what is being read stays when the client's rooms become known only then", as
   anna.state.roomsInitialized.value = false;
   await open(anna, roomId);
   await until(() => texts(anna).length >= 30);
-  const [first] = texts(anna);
+  const first = texts(anna).at(-30)!;
   anna.state.roomsInitialized.value = true;
   const arrived = await say(70);
   await anna.run(() => loadRoomMessages(anna.state, roomId));
