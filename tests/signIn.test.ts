@@ -138,7 +138,7 @@ test("a browser that keeps nothing is told so, and the chats work until the page
 });
 
 test("once the disk is full, a reload lets the chats go on, without what can't be saved", async () => {
-  const ida = await newAccount("Ida");
+  const wendelin = await newAccount("Wendelin");
   const fillDisk = () => {
     const add = IDBObjectStore.prototype.add;
     const put = IDBObjectStore.prototype.put;
@@ -149,18 +149,18 @@ test("once the disk is full, a reload lets the chats go on, without what can't b
       };
     Object.assign(IDBObjectStore.prototype, { add: limited(add), put: limited(put) });
   };
-  const page = await signIn(ida, { prepare: (fresh) => fresh.addInitScript(fillDisk) });
-  await newGroup(await readSettings(), "Of Ida", ida);
-  await page.getByRole("listitem", { name: "Of Ida" }).click();
+  const page = await signIn(wendelin, { prepare: (fresh) => fresh.addInitScript(fillDisk) });
+  await newGroup(await readSettings(), "Of Wendelin", wendelin);
+  await page.getByRole("listitem", { name: "Of Wendelin" }).click();
   await page.evaluate(() => localStorage.setItem("isDiskFull", "1"));
   await page.getByRole("textbox", { name: "message" }).fill("Still here");
   await page.keyboard.press("Enter");
   await page.getByText("new messages can't be saved").waitFor();
   await page.getByRole("button", { name: "Reload" }).click();
   await page.getByText("aren't saved until").waitFor();
-  await page.getByRole("listitem", { name: "Of Ida" }).click();
+  await page.getByRole("listitem", { name: "Of Wendelin" }).click();
   await page.getByRole("textbox", { name: "message" }).press("Enter"); // the draft
-  await page.getByRole("listitem", { name: "Of Ida" }).getByText("Still here").waitFor();
+  await page.getByRole("listitem", { name: "Of Wendelin" }).getByText("Still here").waitFor();
 });
 
 test("tells an account without encryption keys why nobody can write to it", async () => {
