@@ -1,6 +1,6 @@
 /**
- * Screens that come when they are first opened, or once the page has nothing else to do: then they open at once, and without
- * a connection too.
+ * Screens, and other code, that come when they are first needed, or once the page has nothing else to do: then they are there
+ * at once, and without a connection too.
  */
 import { defineAsyncComponent, type AsyncComponentLoader, type Component } from "vue";
 import { offerNewStart } from "./missingCode";

@@ -127,8 +127,12 @@ export class MessageReader {
 
   /** Own messages that the server has not confirmed, failed ones included. */
   async getPendingMessages(roomId: string): Promise<LocalMessage[]> {
+    return sortLocalMessagesTimelineAsc(await this.pendingIn(roomId).toArray());
+  }
+
+  protected pendingIn(roomId: string) {
     const statuses = ["pending", "syncing", "failed"].map((status) => [roomId, status]);
-    return sortLocalMessagesTimelineAsc(await this.db.messages.where("[roomId+status]").anyOf(statuses).toArray());
+    return this.db.messages.where("[roomId+status]").anyOf(statuses);
   }
 
   async getLastNonDeleted(roomId: string, clearedAtTs?: number): Promise<LocalMessage | undefined> {

@@ -193,9 +193,7 @@ export class OwnMessages extends MessageReader {
 
   /** Answers that were written before it was sent know it by its client id. They go after it, so they are still waiting. */
   private async renameInQuotes({ roomId, clientId }: LocalMessage, eventId: string): Promise<void> {
-    const waiting = ["pending", "syncing", "failed"].map((status) => [roomId, status]);
-    const rows = this.db.messages.where("[roomId+status]").anyOf(waiting);
-    await rows.modify((row) => {
+    await this.pendingIn(roomId).modify((row) => {
       if (row.replyTo?.id !== clientId) return false;
       row.replyTo = { ...row.replyTo, id: eventId };
     });
