@@ -33,7 +33,8 @@ async function showInRoomList(chat: ChatStore, roomId: string, payload: PushPayl
   await kit.eventWriter.flushWriteBuffer(); // the message itself may wait there
   const preview = formatBody({ msgtype, body: translate("push.newMessage") });
   const senderId = sender && addressFromMatrixId(sender);
-  await kit.rooms.optimisticUpdateFromPush(roomId, preview, time, senderId, undefined, eventId);
+  const isNew = await kit.rooms.optimisticUpdateFromPush(roomId, preview, time, senderId, undefined, eventId);
+  if (isNew) chat.countPushedMessage(roomId);
 }
 
 const SAME_CALL_MS = 10_000;

@@ -64,7 +64,7 @@ import { createChatState, type ChatState } from "./state";
 import { createTimeline } from "./conversation/timeline";
 import { watchStoredRooms } from "./rooms/mirrorStoredRooms";
 import { getTypingUsers, setTypingUsers } from "./people/typing";
-import { countUnread } from "./rooms/unreadCounts";
+import { countPushedMessage, countUnread } from "./rooms/unreadCounts";
 
 export { notifyNewMessage, setNotificationClickHandler } from "./events/notifyNewMessage";
 export { formatChatDate } from "./rooms/roomPreview";
@@ -131,6 +131,7 @@ export const useChatStore = defineStore("chat", () => {
     inviteCount: computed(() => state.sortedRooms.value.filter(({ membership }) => membership === "invite").length),
     pinnedRoomIds: state.pinnedRoomIds,
     mutedRoomIds: state.mutedRoomIds,
+    countPushedMessage: op(countPushedMessage),
     togglePinRoom: op(marked.togglePinRoom),
     setRoomMute: op(marked.setRoomMute),
     toggleMuteRoom: op(marked.toggleMuteRoom),

@@ -154,6 +154,8 @@ const historyState = () => ({
 });
 
 const readMarkerState = () => ({
+  /** Room id to the number of messages that only pushes have told of: the client's own counts lack them. */
+  pushedAhead: new Map<string, number>(),
   /** What the user has just seen, collected for a moment. */
   pendingInboundRead: shallowRef<{ roomId: string; timestamp: number } | null>(null),
   /** Room id to the time up to which it is read, as long as the server does not know. */

@@ -19,6 +19,7 @@ import { countNewMessage, isCountedHere } from "../rooms/unreadCounts";
 
 /** Never throws. Events of a room may finish in another order than they came: the views go by their times. */
 export async function handleTimelineEvent(state: ChatState, event: MatrixEvent, roomId: string): Promise<void> {
+  state.pushedAhead.delete(roomId); // the server's counts came with it
   const taken = takeEvent(state, event, roomId);
   if (roomId === state.activeRoomId.value && state.service.wasMissed(event))
     state.missedNews.value = Promise.all([state.missedNews.value, state.gapNoted.value, taken]).then(() =>

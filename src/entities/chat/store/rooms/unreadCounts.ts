@@ -24,10 +24,11 @@ export function unreadCountOf(state: ChatState, room: Room): number {
     state.pendingReceipts.get(roomId)?.timestamp ?? 0,
     state.confirmedReceiptTs.get(roomId) ?? 0,
   );
+  const pushed = state.pushedAhead.get(roomId) ?? 0;
   const events = liveTimelineEvents(room);
   const newest = events.findLast((event) => !state.service.isMe(event.getSender() ?? "")) ?? events.at(-1);
-  if (readUntil && readUntil >= (newest?.getTs() ?? Infinity)) return 0;
-  return serverCountOf(room);
+  if (readUntil && readUntil >= (newest?.getTs() ?? Infinity)) return pushed;
+  return serverCountOf(room) + pushed;
 }
 
 export const serverCountOf = (room: Room): number =>
@@ -46,6 +47,11 @@ export function setUnreadCount(state: ChatState, roomId: string, unread: number,
   state.chatDbKitRef.value?.rooms
     .setUnreadCount(roomId, unreadCount)
     .catch((error: unknown) => console.warn(`[chat-store] unread count not stored (${reason}):`, error));
+}
+
+/** A push was quicker than the sync. */
+export function countPushedMessage({ pushedAhead }: ChatState, roomId: string): void {
+  pushedAhead.set(roomId, (pushedAhead.get(roomId) ?? 0) + 1);
 }
 
 /** Somebody wrote into a room that is not on screen. */
