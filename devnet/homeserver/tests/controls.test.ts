@@ -27,9 +27,13 @@ test("requests fail, hang or lose their answer as planned, then work again", asy
   expect(await messages(anna, room_id)).toEqual(["one", "two"]);
 
   controls.hang("/versions");
-  const ask = () => fetch(`${urls.main}/_matrix/client/versions`, { signal: AbortSignal.timeout(100) });
-  await expect(ask()).rejects.toThrow("timeout");
+  const ending = new AbortController();
+  const ask = () => fetch(`${urls.main}/_matrix/client/versions`, { signal: ending.signal });
+  const asked = [ask(), ask()]; // either may be the first to arrive
+  expect((await Promise.race(asked)).status).toBe(200);
   expect((await ask()).status).toBe(200);
+  ending.abort();
+  expect((await Promise.allSettled(asked)).map(({ status }) => status).sort()).toEqual(["fulfilled", "rejected"]);
 });
 
 test("files go slowly, or until the line is cut, either way", async () => {

@@ -4,7 +4,14 @@ import { afterAll, afterEach, expect, it, vi } from "vitest";
 import type { MatrixCredentials } from "#entities/chat/types";
 import type { MatrixEventHandlers } from "./types";
 
+const code = vi.hoisted(() => ({ arrives: Promise.resolve() }));
+vi.mock("./loadLibrary", async (original) => {
+  const { loadLibrary } = await original<typeof import("./loadLibrary")>();
+  return { loadLibrary: vi.fn(() => code.arrives.then(loadLibrary)) };
+});
+const { loadLibrary } = await import("./loadLibrary");
 const { MatrixClientService } = await import("./clientService");
+const { Dexie } = await import("dexie");
 const { accessTokenName } = await import("#shared/lib/chatIdentifiers");
 const { vault } = await import("#shared/lib/vault");
 type Service = InstanceType<typeof MatrixClientService>;
@@ -225,6 +232,25 @@ it("signs nobody in who has left before a server was found", async () => {
   services[0].destroy();
   await connecting;
   expect(vault.get(accessTokenName(credentials.address))).toBeNull();
+});
+
+it("makes no database for who has signed out before the code was there", async () => {
+  const credentials = newCredentials();
+  (await connected(credentials)).destroy();
+  const name = `matrix-js-sdk:v7:${credentials.username}`;
+  const isThere = async () => (await indexedDB.databases()).some((database) => database.name === name);
+  expect(await isThere()).toBe(true);
+  await Dexie.delete(name);
+
+  const arrival = Promise.withResolvers<void>();
+  code.arrives = arrival.promise;
+  vi.mocked(loadLibrary).mockClear();
+  const connecting = connect(credentials);
+  await until(() => vi.mocked(loadLibrary).mock.calls.length === 2); // to ask who we are, and for the client
+  services.at(-1)!.destroy();
+  arrival.resolve();
+  await connecting;
+  expect(await isThere()).toBe(false);
 });
 
 it("asks for news at once on another network, where the waiting request may be dead", async () => {

@@ -127,6 +127,7 @@ export class MatrixClientService extends ResilientClient {
     checkWanted: () => void,
   ): Promise<MatrixClient> {
     const library = await loadLibrary();
+    checkWanted(); // else the database of somebody who has signed out would be there again
     const store = new library.IndexedDBStore({ indexedDB, dbName: `v7:${username}` });
     const client: MatrixClient = library.createMtrxClient({
       baseUrl: this.baseUrl,
