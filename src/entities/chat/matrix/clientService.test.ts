@@ -73,6 +73,32 @@ it("begins anew at once, although the sign-in before never gets an answer", asyn
   expect(service.isReady()).toBe(true);
 });
 
+it("signs a newcomer in at the first attempt, however often a busy server asks for patience, unless he leaves", async () => {
+  const { fetch } = globalThis;
+  const asked: string[] = [];
+  const busy = (times: number) =>
+    vi.spyOn(globalThis, "fetch").mockImplementation(async (input, init) => {
+      const request = /\/(login|register|available)\b(?!\/)/.exec(String(input))?.[1];
+      if (!request) return fetch(input, init);
+      asked.push(request);
+      if (asked.filter((other) => other === request).length > times) return fetch(input, init);
+      return Response.json({ errcode: "M_LIMIT_EXCEEDED", retry_after_ms: 10 }, { status: 429 });
+    });
+  busy(4);
+  await connected();
+  for (const request of ["login", "available", "register"])
+    expect(
+      asked.filter((one) => one === request),
+      request,
+    ).toHaveLength(5);
+
+  busy(Infinity);
+  const leaving = connect(newCredentials());
+  await until(() => asked.length > 20);
+  services.at(-1)!.destroy();
+  await leaving;
+});
+
 it("tells why a sign-in failed", async () => {
   const credentials = newCredentials();
   (await connected(credentials)).destroy();

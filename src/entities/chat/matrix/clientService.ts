@@ -103,7 +103,8 @@ export class MatrixClientService extends ResilientClient {
     const stored = refusedToken ? undefined : await storedSession(credentials);
     checkWanted();
     this.signingIn = new AbortController();
-    const signingIn = signIn(baseUrl, credentials, this.signingIn.signal, refusedToken);
+    const { signal } = this.signingIn;
+    const signingIn = signIn(baseUrl, credentials, { signal, checkWanted, refusedToken });
     signingIn.catch(() => {});
     const early = stored && (await this.startClient(stored, credentials, checkWanted));
     let session;

@@ -6,6 +6,7 @@ import { sleep } from "#shared/lib/timeout";
 import { openVault, vault } from "#shared/lib/vault";
 import type { MatrixCredentials } from "#entities/chat/types";
 import { loadLibrary } from "./loadLibrary";
+import { pauseAfter } from "./patience";
 
 export interface Session {
   userId: string;
@@ -15,6 +16,14 @@ export interface Session {
 
 export class DeactivatedError extends Error {
   override message = "M_USER_DEACTIVATED";
+}
+
+export interface SignInOptions {
+  /** Ends requests that may never get an answer. */
+  signal: AbortSignal;
+  /** Throws when nobody waits for the session any more. */
+  checkWanted(): void;
+  refusedToken?: string | null;
 }
 
 const VAULT_DELAY_MS = 500;
@@ -42,18 +51,17 @@ export async function storedSession({ username, address }: MatrixCredentials): P
 export async function signIn(
   baseUrl: string,
   credentials: MatrixCredentials,
-  signal: AbortSignal,
-  refusedToken?: string | null,
+  options: SignInOptions,
 ): Promise<Session> {
   await openVault();
   const way: ICreateClientOpts = {
     baseUrl,
-    fetchFn: (input, init) => fetch(input, { ...init, signal: AbortSignal.any([init!.signal!, signal]) }),
+    fetchFn: (input, init) => fetch(input, { ...init, signal: AbortSignal.any([init!.signal!, options.signal]) }),
   };
   const enter = async () => {
-    const stored = await reuseToken(way, credentials, refusedToken);
+    const stored = await reuseToken(way, credentials, options.refusedToken);
     if (stored) return stored;
-    const session = await logInOrRegister(way, credentials);
+    const session = await logInOrRegister(way, credentials, options);
     if (session.deviceId && credentials.address)
       localStorage.setItem(deviceIdKey(credentials.address), session.deviceId);
     await vault.set(accessTokenName(credentials.address), session.accessToken);
@@ -114,29 +122,45 @@ async function reuseToken(
   }
 }
 
+/** Where too many ask at once, asks again as soon as the server allows it, though not all at the same moment. */
+async function whenAllowed<T>(request: () => Promise<T>, { signal, checkWanted }: SignInOptions): Promise<T> {
+  for (;;) {
+    try {
+      return await request();
+    } catch (error) {
+      if (!(error instanceof MatrixError) || !error.isRateLimitError()) throw error;
+      await sleep(pauseAfter(error)! * (1 + Math.random()), signal);
+      checkWanted();
+    }
+  }
+}
+
 async function logInOrRegister(
   way: ICreateClientOpts,
   { username, password, address }: MatrixCredentials,
+  options: SignInOptions,
 ): Promise<Session> {
   const client = await createRequester(way);
-  let answer;
-  try {
-    answer = await client.loginRequest({
+  const logIn = () =>
+    client.loginRequest({
       type: "m.login.password",
       identifier: { type: "m.id.user", user: username },
       password,
       initial_device_display_name: "Kavro Chat",
       device_id: (address && localStorage.getItem(deviceIdKey(address))) || undefined,
     });
+  let answer;
+  try {
+    answer = await whenAllowed(logIn, options);
   } catch (error) {
     const text = error instanceof Error ? error.message : String(error);
     const code = error instanceof MatrixError ? error.errcode : undefined;
     if (text.includes("M_USER_DEACTIVATED") || code === "M_USER_DEACTIVATED") throw new DeactivatedError();
-    // No answer, or too many sign-ins lately: that says nothing about the account.
-    if (!code || code === "M_LIMIT_EXCEEDED") throw error;
-    if (!(await client.isUsernameAvailable(username)))
+    if (!code) throw error; // no answer says nothing about the account
+    if (!(await whenAllowed(() => client.isUsernameAvailable(username), options)))
       throw new Error(`Signup error, username is not available: ${text}`);
-    answer = await client.registerRequest({ username, password, auth: { type: "m.login.dummy" } });
+    const register = () => client.registerRequest({ username, password, auth: { type: "m.login.dummy" } });
+    answer = await whenAllowed(register, options);
   }
   if (!answer.access_token) throw new Error("The home server gave no access token");
   return { userId: answer.user_id, accessToken: answer.access_token, deviceId: answer.device_id };
