@@ -148,7 +148,7 @@ export class MessageReader {
     return this.inRoom(roomId, { after: clearedAtTs, upTo: ts }).last();
   }
 
-  /** Who joined or left, and the like, is no message to read; a call is. */
+  /** Who joined or left, and the like, is no message to read; a missed call is. */
   async countInboundAfter(
     roomId: string,
     watermarkTs: number,
@@ -157,7 +157,8 @@ export class MessageReader {
   ): Promise<number> {
     return this.inRoom(roomId, { after: newestLowerBound(watermarkTs, clearedAtTs) })
       .filter(
-        (row) => row.senderId !== myAddress && !isDeletedMessage(row) && (row.type !== "system" || !!row.callInfo),
+        (row) =>
+          row.senderId !== myAddress && !isDeletedMessage(row) && (row.type !== "system" || !!row.callInfo?.missed),
       )
       .count();
   }

@@ -357,6 +357,32 @@ it("tells who has read how far, to the other person and to the other device", as
   await expect.poll(() => tablet.shown().at(-1)).toMatchObject({ content: "two", status: "read" });
 });
 
+it("who refuses a call or takes it has read nothing, and only a missed one is unread itself", async () => {
+  const { anna, ben, roomId } = await pair();
+  const phone = await signIn({ address: anna.address, device: "-phone" });
+  await open(ben, roomId);
+  const unread = (device: Device) => device.state.sortedRooms.value.find(({ id }) => id === roomId)?.unreadCount;
+  const counts = async (expected: number) => {
+    for (const device of [anna, phone]) await expect.poll(() => unread(device)).toBe(expected);
+  };
+  const signal = ({ client }: Device, step: string, callId: string) =>
+    client.client!.sendEvent(roomId, `m.call.${step}` as never, { call_id: callId } as never);
+  await signal(ben, "invite", "refused");
+  await counts(1);
+  await signal(anna, "reject", "refused");
+  await counts(0);
+  const atServer = () => anna.client.getRoom(roomId)!.getUnreadNotificationCount();
+  await expect.poll(atServer).toBe(0); // no other device has to find out
+  await ben.say(roomId, "one");
+  await signal(ben, "invite", "taken");
+  await counts(2);
+  await signal(anna, "answer", "taken");
+  await counts(1);
+  await signal(ben, "invite", "missed");
+  await counts(2);
+  expect(ben.shown().find(({ content }) => content === "one")?.status).toBe("sent");
+});
+
 it("the first of many unread messages comes before the rest", async () => {
   const { anna, ben, roomId, say } = await group();
   const read = await say(3);

@@ -1,17 +1,11 @@
 /** What others have read of the user's messages, and what the user has read on another device. */
 import type { MatrixEvent, Room } from "matrix-js-sdk";
-import { membersOf, rawEventOf } from "../clientRoom";
-import { changesAnotherMessage } from "../events/changedMessages";
+import { liveTimelineEvents, membersOf } from "../clientRoom";
 import type { ChatState } from "../state";
-import { isCountedHere, setUnreadCount, unreadCountOf } from "../rooms/unreadCounts";
+import { isCountedHere, serverCountOf, setUnreadCount, unreadCountOf } from "../rooms/unreadCounts";
+import { commitInboundRead } from "./readMarkers";
+import { newestReceiptOf, tellsReading, type Receipt } from "./signsOfReading";
 import { recountUnread } from "./unreadMessages";
-
-interface Receipt {
-  eventId: string;
-  userId: string;
-  /** When it was read, which may be after newer messages; stands in for the time of an event that nobody knows. */
-  readAt: number;
-}
 
 type ReceiptContent = Record<string, { "m.read"?: Record<string, { ts?: number }> }>;
 
@@ -19,16 +13,6 @@ const receiptsIn = (content: ReceiptContent): Receipt[] =>
   Object.entries(content).flatMap(([eventId, { "m.read": readers = {} }]) =>
     Object.entries(readers).map(([userId, { ts }]) => ({ eventId, userId, readAt: Number(ts) || 0 })),
   );
-
-/**
- * The client takes everything that somebody sends for a sign that they have read. Who writes has; who changes their name, or
- * joins with another device, has not, and who reacts to a message may not have come to the next ones.
- */
-function tellsReading(room: Room, { eventId, userId, readAt }: Receipt): boolean {
-  const event = room.findEventById(eventId);
-  const isNoMessage = !!event && (event.isState() || changesAnotherMessage(rawEventOf(event)));
-  return !isNoMessage || event.getSender() !== userId || event.getTs() !== readAt;
-}
 
 /** The time of the newest event that any of these receipts names. */
 async function readUpTo(state: ChatState, room: Room, receipts: Receipt[]): Promise<number> {
@@ -41,10 +25,13 @@ async function readUpTo(state: ChatState, room: Room, receipts: Receipt[]): Prom
 /** Never fails. Times only move forwards, so old receipts do no harm. */
 export async function handleReceiptEvent(state: ChatState, event: MatrixEvent, room: Room): Promise<void> {
   try {
-    const receipts = receiptsIn(event.getContent<ReceiptContent>()).filter((receipt) => tellsReading(room, receipt));
-    const own = receipts.filter(({ userId }) => state.service.isMe(userId));
+    const all = receiptsIn(event.getContent<ReceiptContent>());
+    const receipts = all.filter((receipt) => tellsReading(room, receipt));
+    const isOwn = ({ userId }: Receipt) => state.service.isMe(userId);
+    const own = receipts.filter(isOwn);
     await takePeerReceipts(state, room, receipts);
     if (own.length) await takeOwnReceipt(state, room, own);
+    else if (all.some(isOwn)) await settleCalls(state, room);
   } catch (error) {
     console.error("[chat-store] handleReceiptEvent error:", error);
   }
@@ -73,19 +60,18 @@ async function takeOwnReceipt(state: ChatState, room: Room, receipts: Receipt[])
   if (isNews) await recountUnread(state, roomId);
 }
 
+/** Where nothing is unread but calls that the user has attended to, the server need not count them any longer. */
+async function settleCalls(state: ChatState, room: Room): Promise<void> {
+  if (isCountedHere(state, room.roomId) || !serverCountOf(room) || unreadCountOf(state, room)) return;
+  await commitInboundRead(state, room.roomId, liveTimelineEvents(room).at(-1)?.getTs() ?? 0);
+}
+
 /** Of a large group's members only those who read last can have read furthest. */
 const NEWEST_READERS = 20;
 
 /** Receipts from before the start reach nobody as events, but the client knows them. */
 export async function applyExistingReceipts(state: ChatState, room: Room): Promise<void> {
-  const receiptOf = (userId: string, isTold: boolean) => {
-    const receipt = room.getReadReceiptForUserId(userId, isTold);
-    return receipt ? [{ userId, eventId: receipt.eventId, readAt: receipt.data.ts }] : [];
-  };
-  const receipts = membersOf(room).all.flatMap(({ userId }) => {
-    const newest = receiptOf(userId, false);
-    return newest.every((receipt) => tellsReading(room, receipt)) ? newest : receiptOf(userId, true);
-  });
+  const receipts = membersOf(room).all.flatMap(({ userId }) => newestReceiptOf(room, userId) ?? []);
   receipts.sort((a, b) => b.readAt - a.readAt);
   await takePeerReceipts(state, room, receipts.slice(0, NEWEST_READERS));
 }

@@ -5,6 +5,7 @@ import { clearedAtOf } from "../conversation/clearedHistory";
 import { holesOf, wholeAround } from "../conversation/findHoles";
 import { changeRoom } from "../rooms/roomIndex";
 import type { ChatState } from "../state";
+import { newestReceiptOf } from "./signsOfReading";
 
 /** A message in the open conversation is mostly read before this is over. */
 const READING_MS = 500;
@@ -35,7 +36,7 @@ const countAfter = async (state: ChatState, roomId: string, time: number): Promi
 /** What was read elsewhere, by the last event that the server was told of or that the user wrote. */
 function readElsewhereUntil({ service }: ChatState, roomId: string): number {
   const room = service.getRoom(roomId);
-  const receipt = room?.getReadReceiptForUserId(service.getUserId() ?? "");
+  const receipt = room && newestReceiptOf(room, service.getUserId() ?? "");
   return room?.findEventById(receipt?.eventId ?? "")?.getTs() ?? 0;
 }
 

@@ -1,5 +1,5 @@
 /** How many messages are unread, in each room and in all. */
-import type { NotificationCountType, Room } from "matrix-js-sdk";
+import type { MatrixEvent, NotificationCountType, Room } from "matrix-js-sdk";
 import { triggerRef } from "vue";
 import { liveTimelineEvents } from "../clientRoom";
 import { changeRoom, roomOf } from "./roomIndex";
@@ -28,7 +28,18 @@ export function unreadCountOf(state: ChatState, room: Room): number {
   const events = liveTimelineEvents(room);
   const newest = events.findLast((event) => !state.service.isMe(event.getSender() ?? "")) ?? events.at(-1);
   if (readUntil && readUntil >= (newest?.getTs() ?? Infinity)) return pushed;
-  return serverCountOf(room) + pushed;
+  const atServer = serverCountOf(room);
+  return (atServer && Math.max(0, atServer - attendedCallsIn(state, room))) + pushed;
+}
+
+/** The server counts each call that rings until it is told of reading. Who takes, refuses or returns it has not missed it. */
+function attendedCallsIn({ service }: ChatState, room: Room): number {
+  const events = liveTimelineEvents(room);
+  const told = room.getReadReceiptForUserId(service.getUserId() ?? "", true)?.eventId;
+  const calls = events.slice(events.findLastIndex((event) => event.getId() === told) + 1);
+  const isOwn = (event: MatrixEvent) => service.isMe(event.getSender() ?? "");
+  const lastOwn = calls.findLastIndex((event) => isOwn(event) && event.getType().startsWith("m.call."));
+  return calls.slice(0, lastOwn + 1).filter((event) => event.getType() === "m.call.invite" && !isOwn(event)).length;
 }
 
 export const serverCountOf = (room: Room): number =>
