@@ -124,6 +124,31 @@ test("a conversation that is being started when the account changes stays out of
   expect(claras).toEqual({ open: null, listed: [], stored: [] });
 });
 
+test("texts that are just being sent arrive, although their sender changes the account or signs out", async () => {
+  const [anna, ben] = [await newPerson(net, "Anna"), await newPerson(net, "Ben")];
+  const { page, profile } = anna;
+  await profile.clock.install();
+  await page.reload();
+  await whenConnected(page);
+  const roomId = await directRoom(anna, ben);
+  await act(anna, "sendText", roomId, "Hello");
+  await directRoom(ben, anna);
+  await messageOf(ben, roomId, "Hello");
+
+  const sendAndLeave = async (texts: string[], leave: () => Promise<unknown>) => {
+    await profile.clock.pauseAt(Date.now() + 60_000); // no time limit ends, however slow this machine is
+    for (const text of texts) await act(anna, "sendText", roomId, text);
+    const leaving = leave();
+    for (const text of texts) await messageOf(ben, roomId, text);
+    await profile.clock.resume();
+    await leaving;
+  };
+  await sendAndLeave(["one", "two"], () => page.evaluate((phrase) => engine.auth.addAccount(phrase), newPhrase()));
+  await page.evaluate((own) => engine.auth.switchAccount(own), anna.address);
+  await whenConnected(page);
+  await sendAndLeave(["three", "four"], () => page.evaluate(() => engine.auth.logout()));
+});
+
 test("no conversation begins with an address that nobody has", async () => {
   const [anna, ben] = [await newPerson(net, "Anna"), await newPerson(net, "Ben")];
   const start = (address: string) => anna.page.evaluate((one) => engine.contacts.getOrCreateRoom(one), address);

@@ -76,7 +76,10 @@ export const signInLocally = (state: AuthState, chat: ChatStarter, account: Acco
   inTurn(async () => {
     const first = state.sessions.value.length === 0;
     await keepAccount(state, account);
-    if (state.activeAddress.value !== account.address) await chat.stop();
+    if (state.activeAddress.value !== account.address) {
+      await chat.finishSending();
+      await chat.stop();
+    }
     activate(state, account);
     if (first) void askToKeepStorage();
   });
@@ -93,6 +96,7 @@ async function changeTo(state: AuthState, chat: ChatStarter, address: string): P
     state.matrixError.value = text;
     return;
   }
+  await chat.finishSending();
   await chat.stop();
   activate(state, session);
   startActiveAccount(state, chat);
@@ -129,6 +133,7 @@ export const logout = (state: AuthState, chat: ChatStarter): Promise<void> =>
     await state.sessionManager.removeSession(address);
     void forgetPhraseOf(address);
     forgetRecords();
+    await chat.finishSending();
     await leave(state, chat, address);
   });
 

@@ -27,6 +27,7 @@ import { pushDisplayName } from "./displayName";
 
 /** The start goes on without the list when a page in the background draws nothing. */
 const LIST_LIMIT_MS = 500;
+const SENDING_LIMIT_MS = 3000;
 
 const logged = (what: string) => (error: unknown) => console.warn(`[auth] ${what} failed:`, error);
 
@@ -169,6 +170,12 @@ export class ChatRun {
     );
     this.encryption.resolve(hcrypto);
     return hcrypto;
+  }
+
+  /** Gives a text that was sent just now a moment to get out: in this tab nobody sends it once the account is left. */
+  async finishSending(): Promise<void> {
+    const sending = this.db?.syncEngine.finishSending();
+    if (sending) await withTimeout(sending, SENDING_LIMIT_MS, "sending").catch(logged("finishing"));
   }
 
   /**

@@ -67,6 +67,11 @@ export class ChatStarter {
     return (this.starting = starting);
   }
 
+  /** To be awaited before an account is left, while it still is the active one. */
+  async finishSending(): Promise<void> {
+    await this.run?.finishSending();
+  }
+
   /** Ends the chat of the account that is being left; from here on the page has another store "chat". */
   async stop(beforeClosing?: () => Promise<void>): Promise<void> {
     clearTimeout(this.retryTimer);

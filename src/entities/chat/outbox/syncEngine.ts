@@ -48,6 +48,7 @@ export class SyncEngine implements Outbox {
   /** This account's: an account switch gives the page another one. */
   private readonly service = getMatrixClientService();
   private readonly activeRooms = new Set<string>();
+  private readonly running = new Set<Promise<void>>();
   private readonly uploads = new Uploads({
     onFailure: async (op, error) => {
       if (this.leads && !this.isOver)
@@ -277,12 +278,23 @@ export class SyncEngine implements Outbox {
       const { op, ...later } = await this.queue.claim(this.activeRooms);
       if (!op) return "wakeAt" in later ? later.wakeAt : undefined;
       this.activeRooms.add(op.roomId);
-      void this.runClaimedOp(op).finally(() => {
+      const run = this.runClaimedOp(op).finally(() => {
         this.activeRooms.delete(op.roomId);
+        this.running.delete(run);
         this.processQueue();
       });
+      this.running.add(run);
     }
     return undefined;
+  }
+
+  /** Resolves when nothing is on its way to the server: all is sent, or has to wait. Uploads don't count. */
+  async finishSending(): Promise<void> {
+    while (this.isConnected) {
+      await this.claimAll();
+      if (!this.running.size) return;
+      await Promise.race(this.running);
+    }
   }
 
   private async runClaimedOp(op: PendingOp): Promise<void> {
