@@ -14,22 +14,32 @@ export interface ChatHooks {
 
 const hooks = new Set<ChatHooks>();
 
-/** Registers hooks for every chat start from now on. Returns how to remove them. */
+/** That of the chat which is connected now. */
+let connected: MatrixClientService | undefined;
+
+/**
+ * Registers hooks for every chat start from now on, and for a chat that is connected already: after a sign-in the code of
+ * the higher layers may come later than the server's answer. Returns how to remove them.
+ */
 export function onChatStart(hook: ChatHooks): () => void {
   hooks.add(hook);
+  if (connected) void run(hook, "ready", [connected]);
   return () => void hooks.delete(hook);
 }
 
-export async function runChatHooks<K extends keyof ChatHooks>(
-  name: K,
-  ...args: Parameters<NonNullable<ChatHooks[K]>>
-): Promise<void> {
-  // who is removed meanwhile still hears of it
-  for (const hook of Array.from(hooks)) {
-    try {
-      await (hook[name] as ((...args: unknown[]) => unknown) | undefined)?.(...args);
-    } catch (error) {
-      console.error(`[auth] chat hook "${name}" failed:`, error);
-    }
+type Arguments<K extends keyof ChatHooks> = Parameters<NonNullable<ChatHooks[K]>>;
+
+async function run<K extends keyof ChatHooks>(hook: ChatHooks, name: K, args: Arguments<K>): Promise<void> {
+  try {
+    await (hook[name] as ((...args: unknown[]) => unknown) | undefined)?.(...args);
+  } catch (error) {
+    console.error(`[auth] chat hook "${name}" failed:`, error);
   }
+}
+
+export async function runChatHooks<K extends keyof ChatHooks>(name: K, ...args: Arguments<K>): Promise<void> {
+  if (name === "ready") [connected] = args as Arguments<"ready">;
+  if (name === "stop") connected = undefined;
+  // who is removed meanwhile still hears of it
+  for (const hook of Array.from(hooks)) await run(hook, name, args);
 }
