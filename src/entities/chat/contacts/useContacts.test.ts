@@ -16,7 +16,7 @@ afterEach(endAll);
 afterAll(() => server.close());
 
 it("finds people, opens the conversation with one, and lets no older search answer last", async () => {
-  const [anna, ben] = [await signIn(), await signIn()];
+  const [anna, ben, cara] = [await signIn(), await signIn(), await signIn()];
   setActivePinia(createPinia());
   await anna.run(async () => {
     const contacts = useContacts();
@@ -54,6 +54,16 @@ it("finds people, opens the conversation with one, and lets no older search answ
     const invite = vi.spyOn(anna.client, "invite");
     expect(await contacts.getOrCreateRoom(ben.address)).toBe(roomId);
     expect(invite).not.toHaveBeenCalled(); // only a message brings back who has left
+
+    const goOn = watch(
+      () => chat.activeRoomId,
+      (id) => id || chat.setActiveRoom(roomId),
+      { flush: "sync" },
+    );
+    useUserStore().setUser(cara.address, { ...hit(cara.address, "Cara"), about: "", site: "", language: "" });
+    expect(await contacts.getOrCreateRoom(cara.address)).not.toBeNull();
+    expect(chat.activeRoomId).toBe(roomId); // who has gone back to writing there meanwhile is not taken away
+    goOn();
 
     platformSearch.mockRejectedValue(new Error("no network"));
     server.controls.fail("user_directory", 503, "M_UNKNOWN");

@@ -77,7 +77,7 @@ export function useContacts() {
     debounce = setTimeout(() => void searchUsers(query), DEBOUNCE_MS);
   }
 
-  async function openDirectRoom(roomId: string, address: string): Promise<void> {
+  async function openDirectRoom(roomId: string, address: string, shown: string | null): Promise<void> {
     await chat.clearDeletedRoom(roomId);
     if (!chat.rooms.some(({ id }) => id === roomId))
       await chat.addRoom({
@@ -90,7 +90,7 @@ export function useContacts() {
         unreadCount: 0,
         updatedAt: serverNow(),
       });
-    chat.setActiveRoom(roomId);
+    chat.openAfterWait(roomId, shown);
     chat.refreshRooms();
   }
 
@@ -98,15 +98,19 @@ export function useContacts() {
   async function getOrCreateRoom(address: string): Promise<string | null> {
     isCreatingRoom.value = true;
     const former = chat.activeRoomId;
+    let shown = former;
     const mayCreate = async () => {
       const exists = !!users.getUser(address) || (await accountExists(address));
-      if (exists) chat.setActiveRoom(null); // a text typed meanwhile must not go to whoever was there before
+      if (exists && chat.activeRoomId === former) {
+        shown = null;
+        chat.setActiveRoom(null); // a text typed meanwhile must not go to whoever was there before
+      }
       return exists;
     };
     try {
       if (!(await chat.unblockPerson(address))) return null;
       const roomId = await findOrCreateDirectRoom(chat.service, address, mayCreate);
-      if (roomId) await openDirectRoom(roomId, address);
+      if (roomId) await openDirectRoom(roomId, address, shown);
       return roomId;
     } catch (error) {
       console.error("[useContacts] getOrCreateRoom failed:", error);

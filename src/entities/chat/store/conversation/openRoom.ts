@@ -24,6 +24,15 @@ export function setActiveRoom(state: ChatState, roomId: string | null): void {
   perfMeasure("setActiveRoom", "setActiveRoom-start", "setActiveRoom-end");
 }
 
+/**
+ * Opens a room that had to be made or joined first. `shown` is what was open before: who has gone on to another conversation
+ * since stays there, else the rest of a text would go to the wrong people.
+ */
+export function openAfterWait(state: ChatState, roomId: string, shown: string | null): void {
+  const { value: current } = state.activeRoomId;
+  if (!current || current === shown) setActiveRoom(state, roomId);
+}
+
 export function openAtMessage(state: ChatState, roomId: string, id: string): void {
   state.wantedMessage.value = { roomId, id };
   setActiveRoom(state, roomId);
