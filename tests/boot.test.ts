@@ -131,9 +131,15 @@ test("what an earlier version could not send goes out once, into rooms that the 
   expect(await page.evaluate(() => localStorage.getItem("merelin-chat:offline-queue"))).toBeNull();
 });
 
-/** Of the page's scripts that have been loaded so far, zipped; the older client's are not counted. */
-async function loadedSize(page: Page): Promise<number> {
-  const loaded = await page.evaluate(() => performance.getEntriesByType("resource").map(({ name }) => name));
+/** Of the page's scripts that have been loaded when a text shows, zipped; the older client's are not counted. */
+async function loadedSize(page: Page, text: string): Promise<number> {
+  // asked in the page itself: once it rests, it loads the others
+  const atThatMoment = await page.waitForFunction(
+    (wanted) =>
+      document.body.innerText.includes(wanted) && performance.getEntriesByType("resource").map(({ name }) => name),
+    text,
+  );
+  const loaded = (await atThatMoment.jsonValue()) as string[];
   const scripts = loaded.filter((url) => url.endsWith(".js") && !url.includes("/legacy/"));
   expect(scripts.length).toBeGreaterThan(2);
   const sizes = await Promise.all(
@@ -145,11 +151,9 @@ async function loadedSize(page: Page): Promise<number> {
 test("little is loaded: 100 kB of scripts for a guest's first screen, 500 kB for somebody whose chats are connected", async () => {
   const { phrase } = await newAccount("Lina");
   const page = await openPage();
-  await page.getByRole("link").first().waitFor();
-  expect(await loadedSize(page)).toBeLessThan(100_000);
+  expect(await loadedSize(page, "Get Started")).toBeLessThan(100_000);
   await page.getByRole("link", { name: "Get Started" }).click();
   await page.getByRole("textbox").fill(phrase);
   await page.keyboard.press("Enter");
-  await page.getByRole("button", { name: /Connected/ }).waitFor();
-  expect(await loadedSize(page)).toBeLessThan(500_000);
+  expect(await loadedSize(page, "Connected")).toBeLessThan(500_000);
 });
