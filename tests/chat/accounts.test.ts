@@ -253,4 +253,11 @@ test("keys and changes are published without losing the rest of the profile; wha
   expect(await edit({ about: "Last words" })).toBe("published"); // by the same queue
   platform.mine();
   await soon(async () => expect(await profileOf(address)).toMatchObject({ n: "Dana", a: "Last words" }));
+
+  const older = await profileOf(address);
+  expect(await edit({ about: "" })).toBe("published");
+  platform.answer("getuserprofile", [older]); // by a node that lags behind
+  await page.reload();
+  await page.waitForFunction(() => globalThis.engine?.auth.userInfo);
+  expect(await page.evaluate(() => engine.auth.userInfo)).toMatchObject({ name: "Dana", about: "" });
 });

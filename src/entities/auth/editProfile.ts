@@ -15,6 +15,7 @@ export async function editUserData(auth: AuthState, fields: ProfileTexts): Promi
   const account = activeKeys(auth);
   if (!account) throw new Error("Not authenticated");
   const { address, privateKey } = account;
+  const shown = auth.userInfo.value;
   const platform = await loadPlatform();
   let published: RawProfile | undefined;
   try {
@@ -23,7 +24,7 @@ export async function editUserData(auth: AuthState, fields: ProfileTexts): Promi
     return { success: false, reason: "network", error: String(error) };
   }
   const onChain = platform.getUserData(address);
-  const text = (field: keyof ProfileTexts) => fields[field] ?? auth.userInfo.value?.[field] ?? onChain?.[field] ?? "";
+  const text = (field: keyof ProfileTexts) => fields[field] ?? shown?.[field] ?? onChain?.[field] ?? "";
   const texts = {
     name: text("name"),
     about: text("about"),

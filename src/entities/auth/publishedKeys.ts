@@ -69,7 +69,7 @@ export async function republishKeys(state: AuthState): Promise<KeyRepublishResul
     const { name, about, image, site, language = "en" } = shown;
     const fields = { name, about, image, site, language, ...carriedOver(profile) };
     await platform.registerUserProfile(account.address, fields, keys);
-    state.keyState.value = "published";
+    if (state.address.value === account.address) state.keyState.value = "published";
     return { state: "republished" };
   } catch (error) {
     console.warn("[auth] republishKeysFromUi broadcast failed:", error);

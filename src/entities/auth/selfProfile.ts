@@ -55,14 +55,14 @@ export function removeSelfProfile(address: string): void {
   localStorage.removeItem(PREFIX + address);
 }
 
-/** The server's profile; a field edited here in the last seven days wins, and an empty one is filled from the cache. */
+/** The server's profile; what was edited or emptied here in the last seven days wins, and gaps are filled from the cache. */
 export function mergeSelfProfile<T extends ProfileTexts>(cached: SelfProfile | null, server: T, now = Date.now()): T {
   if (!cached) return server;
   const recentEdit = cached.localEditedAt > 0 && now - cached.localEditedAt < LOCAL_EDIT_WINS_MS;
   const merged = { ...server };
   for (const field of TEXTS) {
     const fresh = server[field] ?? "";
-    merged[field] = cached[field] && (!fresh || recentEdit) ? cached[field] : fresh;
+    merged[field] = recentEdit || !fresh ? cached[field] : fresh;
   }
   return merged;
 }
