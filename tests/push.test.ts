@@ -122,10 +122,12 @@ test("a message shows once, before or after its push, and a tap opens its chat, 
   await phone.addInitScript((roomId) => void (shell.answers.PushData.getPendingIntent = { roomId }), roomId);
   await phone.reload();
   await phone.getByRole("log").getByText("Dinner at eight").waitFor();
+  const isOpen = () => row.getAttribute("aria-current");
   await room(phone, "Garden").click();
+  await expect.poll(isOpen).not.toBe("true");
   await emit(phone, "PushData", "pushOpenRoom", { roomId });
+  await expect.poll(isOpen).toBe("true");
   await phone.getByRole("log").getByText("Dinner at eight").waitFor();
-  expect(await row.getAttribute("aria-current")).toBe("true");
 });
 
 test("a call rings once, and only for who is signed in", async () => {

@@ -9,8 +9,8 @@ useChromium();
 
 const button = (page: Page, name: string | RegExp) => page.getByRole("button", { name });
 
-async function signIn(phrase: string): Promise<Page> {
-  const page = await openPage("#/login", { viewport: { width: 1200, height: 900 } });
+async function signIn(phrase: string, prepare?: (page: Page) => Promise<unknown>): Promise<Page> {
+  const page = await openPage("#/login", { viewport: { width: 1200, height: 900 }, prepare });
   await page.getByRole("textbox").fill(phrase);
   await page.keyboard.press("Enter");
   await button(page, /Connected/).waitFor();
@@ -81,11 +81,15 @@ test("every look that is chosen shows in the conversation, over a reload too, an
   expect(await looks(page)).toEqual(before);
 });
 
+async function openProfile(page: Page): Promise<void> {
+  await button(page, /^Settings/).click();
+  await button(page, "My Profile").click();
+}
+
 test("a changed profile reaches others, and the private key shows only after a question", async () => {
   const [pia, quirin] = [await newAccount("Pia"), await newAccount("Quirin")];
   const page = await signIn(pia.phrase);
-  await button(page, /^Settings/).click();
-  await button(page, "My Profile").click();
+  await openProfile(page);
   const save = button(page, "Save Changes");
   const name = page.getByRole("textbox", { name: "Name" });
   await name.fill("Quirin");
@@ -104,4 +108,31 @@ test("a changed profile reaches others, and the private key shows only after a q
   const other = await signIn(quirin.phrase);
   await other.getByRole("searchbox").fill("Pia.Sommer");
   await button(other, /^Pia\.Sommer/).waitFor();
+});
+
+test("who changes a name before the rest of the profile has come loses none of it", async () => {
+  const rosa = await newAccount("Rosalba");
+  const site = (page: Page) => page.getByRole("textbox", { name: "Website" });
+  const name = (page: Page) => page.getByRole("textbox", { name: "Name" });
+  const save = (page: Page) => Promise.all([notice(page, "Saved"), button(page, "Save Changes").click()]);
+  const first = await signIn(rosa.phrase);
+  await openProfile(first);
+  await expect.poll(() => name(first).inputValue()).toBe("Rosalba");
+  await site(first).fill("https://lake.example");
+  await save(first);
+
+  let answer = () => {};
+  const answered = new Promise<void>((resolve) => (answer = resolve));
+  const slow = (page: Page) =>
+    page.route("**/rpc/getuserprofile", async (route) => {
+      await answered;
+      await route.continue();
+    });
+  const second = await signIn(rosa.phrase, slow);
+  await openProfile(second);
+  await name(second).fill("Rosalba_2");
+  const saving = save(second);
+  answer();
+  await saving;
+  await expect.poll(() => site(second).inputValue()).toBe("https://lake.example");
 });

@@ -33,8 +33,8 @@ export function useNameCheck(name: Ref<string>, current: () => string | undefine
   }
 
   watch(
-    name,
-    (_name, _before, onCleanup) => {
+    [name, current],
+    (_now, _before, onCleanup) => {
       fault.value = faultOf();
       isChecking.value = !fault.value && name.value.trim() !== "" && !isCurrent();
       if (!isChecking.value) return;
