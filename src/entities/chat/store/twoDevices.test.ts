@@ -82,8 +82,8 @@ it("marks a room as read for all devices, also one that was never opened here", 
   await until(() => !unread(laptop) && !unread(phone));
 });
 
-it("tells the other device later what was muted, unmuted and cleared without a connection", async () => {
-  const laptop = await signIn();
+it("tells the other device later what was muted, unmuted, cleared and named without a connection", async () => {
+  const [laptop, ben] = [await signIn(), newAddress()];
   const { room_id: garden } = await laptop.client.createRoom({ name: "Garden" });
   const { room_id: kitchen } = await laptop.client.createRoom({ name: "Kitchen" });
   const event = await laptop.client.sendText(garden, "old");
@@ -91,10 +91,13 @@ it("tells the other device later what was muted, unmuted and cleared without a c
   await laptop.run(() => setRoomMute(laptop.state, kitchen, true));
   await laptop.run(() => refreshRoomsNow(laptop.state));
 
-  server.controls.fail(/PUT|DELETE/, 503, "M_UNKNOWN", 3);
+  server.controls.fail(/PUT|DELETE/, 503, "M_UNKNOWN", 4);
   await laptop.run(() => setRoomMute(laptop.state, garden, true));
   await laptop.run(() => setRoomMute(laptop.state, kitchen, false));
   await laptop.run(() => clearHistory(laptop.state, garden));
+  vi.mocked(console.warn).mockClear();
+  await laptop.run(() => setContactAlias(laptop.state, ben, "Benny"));
+  await expect.poll(() => vi.mocked(console.warn).mock.calls.join()).toContain("setContactAlias");
   server.controls.calm();
   const muted = ({ state }: typeof laptop) => [...state.mutedRoomIds.value];
   await laptop.run(() => refreshRoomsNow(laptop.state));
@@ -104,6 +107,7 @@ it("tells the other device later what was muted, unmuted and cleared without a c
   localStorage.clear(); // the other device has its own
   const phone = await signIn({ address: laptop.address, device: "-phone" });
   await expect.poll(() => muted(phone)).toEqual([garden]);
+  await until(() => phone.run(() => getDisplayName(phone.state, ben)) === "Benny");
   await until(async () => (await phone.kit.rooms.getRoom(garden))?.clearedAtTs);
   expect(await phone.kit.messages.getById(event)).toBeUndefined();
   await phone.client.setRoomMuted(garden, false);

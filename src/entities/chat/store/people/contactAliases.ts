@@ -47,6 +47,7 @@ async function applyAlias(state: ChatState, address: string, alias: string, upda
 /** Writes what this device knows better into the account data; what was changed offline goes along. */
 async function publishAliases(state: ChatState): Promise<void> {
   const { service } = state;
+  if (!service.isChatsReady()) return; // the first sync tells what others wrote, and then this goes along
   const entries = readEntries(service.getAccountData(ALIASES_TYPE));
   const newer = [...state.aliasTimes].filter(([address, time]) => time > (entries.get(address)?.updatedAt ?? 0));
   if (!newer.length) return;
@@ -84,8 +85,7 @@ export async function handleAccountDataEvent(
 
 /** What was changed while this device was away comes with the first sync, before events are listened to. */
 export async function syncAliasesFromMatrix(state: ChatState): Promise<void> {
-  const content = state.service.getAccountData(ALIASES_TYPE);
-  if (content) await takeAliases(state, content);
+  await takeAliases(state, state.service.getAccountData(ALIASES_TYPE) ?? {});
 }
 
 async function takeAliases(state: ChatState, content: Record<string, unknown>): Promise<void> {
