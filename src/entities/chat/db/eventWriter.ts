@@ -39,6 +39,8 @@ interface IncomingRedaction {
 }
 
 export class EventWriter extends MessageChanges {
+  /** Told of each room in which something that arrived could not be stored. */
+  onUnstored?: (roomId: string) => void;
   private readonly clearedAtTs = new Map<string, number>();
   private writeBuffer: WriteBuffer<IncomingMessage> | undefined;
   private reactionBuffer: WriteBuffer<IncomingReaction> | undefined;
@@ -107,17 +109,25 @@ export class EventWriter extends MessageChanges {
 
   /** One message that cannot be stored does not cost the others. */
   private async storeOneByOne(messages: readonly IncomingMessage[], batchError: unknown): Promise<MergeOutcome[]> {
-    if (!this.db.isOpen()) throw batchError;
+    if (!this.db.isOpen()) {
+      this.tellUnstored(messages);
+      throw batchError;
+    }
     const outcomes: MergeOutcome[] = [];
     for (const message of messages) {
       try {
         outcomes.push(...(await this.store([message])));
       } catch (error) {
         console.error("[EventWriter] flushBatch: failed to write message, skipping:", message.eventId, error);
+        this.tellUnstored([message]);
         outcomes.push("duplicate");
       }
     }
     return outcomes;
+  }
+
+  private tellUnstored(items: readonly { roomId?: string }[]): void {
+    for (const roomId of new Set(items.map((item) => item.roomId))) if (roomId) this.onUnstored?.(roomId);
   }
 
   private async store(messages: readonly IncomingMessage[]): Promise<MergeOutcome[]> {
@@ -186,7 +196,12 @@ export class EventWriter extends MessageChanges {
 
   private async flushReactions(reactions: readonly IncomingReaction[]): Promise<void> {
     await this.writeBuffer?.flushNow(); // the messages that they belong to
-    await this.addReactions(reactions.filter(({ eventId }) => !this.redacted.get(eventId)));
+    try {
+      await this.addReactions(reactions.filter(({ eventId }) => !this.redacted.get(eventId)));
+    } catch (error) {
+      this.tellUnstored(reactions);
+      throw error;
+    }
   }
 
   async writeRedaction({ redactedEventId, roomId, withoutTrace }: IncomingRedaction): Promise<void> {

@@ -99,6 +99,15 @@ it("signs a newcomer in at the first attempt, however often a busy server asks f
   await leaving;
 });
 
+it("tells of its rooms once they can be used, however late the server confirms who we are", async () => {
+  const credentials = newCredentials();
+  (await connected(credentials)).destroy();
+  server.controls.delay("/whoami", 1000);
+  const wasReady: boolean[] = [];
+  await connect(credentials, { onSync: () => void wasReady.push(services.at(-1)!.isReady()) });
+  expect(wasReady).toContain(true);
+});
+
 it("tells why a sign-in failed", async () => {
   const credentials = newCredentials();
   (await connected(credentials)).destroy();

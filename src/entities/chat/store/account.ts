@@ -2,12 +2,14 @@
 import type { Hcrypto } from "#entities/chat/crypto/index";
 import type { ChatDbKit } from "#entities/chat/kit/index";
 import type { MatrixKit } from "#entities/chat/matrix/index";
+import { loadUnstored } from "./conversation/loadHistory";
 import { loadInvitations } from "./members/groupInvitations";
 import { startInitialSyncWatch } from "./readiness";
 import type { ChatState } from "./state";
 
 export function setChatDbKit(state: ChatState, kit: ChatDbKit): void {
   kit.eventWriter.enableBatching();
+  kit.eventWriter.onUnstored = (roomId) => loadUnstored(state, roomId);
   state.chatDbKitRef.value = kit;
   loadInvitations(state).catch((error: unknown) => console.warn("[chat-store] invitations not loaded:", error));
 }

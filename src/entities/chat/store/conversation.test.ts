@@ -120,6 +120,20 @@ it("misses nothing of a burst that comes while a page of history is on its way",
   }
 });
 
+it("finds again what could not be stored when it came", async () => {
+  const { anna, roomId, say } = await group();
+  await open(anna, roomId);
+  const stored = await say(1);
+  await sees(anna, stored);
+  const failures = vi.spyOn(console, "error").mockImplementation(() => {});
+  const storing = vi.spyOn(anna.kit.db, "changeMessages").mockRejectedValue(new Error("disk error"));
+  const unstored = await say(2);
+  await until(() => failures.mock.calls.length >= 2);
+  storing.mockRestore();
+  await sees(anna, [...stored, ...unstored]);
+  failures.mockRestore();
+});
+
 it("loads no more than is missing, however many bursts ask for it at once", async () => {
   const { ben, roomId, say } = await group();
   const said = await say(160);

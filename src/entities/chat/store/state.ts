@@ -146,8 +146,8 @@ const historyState = () => ({
   gapNoted: shallowRef<Promise<unknown>>(Promise.resolve()),
   /** Room id to the page of older messages that is being loaded; one at a time. */
   historyLoads: new Map<string, Promise<unknown>>(),
-  /** The client's rooms whose events were compared with the stored history. */
-  comparedRooms: shallowRef(new WeakSet<Room>()),
+  /** The client's rooms whose events were compared with the stored history, or are being. */
+  comparedRooms: new WeakMap<Room, Promise<void>>(),
   /** The client in use, and the local id of the newest message that was stored before it started. */
   startedClient: shallowRef<MatrixClient | null>(null),
   newestBeforeStart: shallowRef(Promise.resolve(0)),

@@ -38,11 +38,10 @@ const { handleKicked } = await import("./members/leavingRooms");
 const { stillToInvite } = await import("./members/groupInvitations");
 const { noticeRoomRules } = await import("./members/roomRights");
 const { ensureRoomCrypto } = await import("./roomCrypto");
-const { handleTimelineEvent } = await import("./events/liveEvents");
+const { handleRedactionEvent, handleTimelineEvent } = await import("./events/liveEvents");
 const { handleTimelineReset } = await import("./conversation/loadHistory");
 const { createTimeline } = await import("./conversation/timeline");
 const { handleReceiptEvent } = await import("./reading/peerReceipts");
-const { handleRedactionEvent } = await import("./events/redactions");
 
 let people = 0;
 const LETTERS = "abcdefghijkmnopqrstuvwxyz";

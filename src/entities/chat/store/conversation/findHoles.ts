@@ -95,9 +95,18 @@ const MESSAGE_TYPES = ["m.room.message", "m.call.hangup", POLL_START];
  */
 export async function compareWithClient(state: ChatState, room: Room): Promise<boolean> {
   const kit = state.chatDbKitRef.value;
-  if (state.comparedRooms.value.has(room)) return true;
   if (!kit || !state.roomsInitialized.value) return false;
-  state.comparedRooms.value.add(room);
+  let comparing = state.comparedRooms.get(room);
+  if (!comparing) {
+    comparing = compare(state, kit, room);
+    state.comparedRooms.set(room, comparing);
+    comparing.catch(() => state.comparedRooms.delete(room));
+  }
+  await comparing;
+  return true;
+}
+
+async function compare(state: ChatState, kit: ChatDbKit, room: Room): Promise<void> {
   const { roomId } = room;
   const clearedAt = kit.eventWriter.getClearedAtTs(roomId) ?? 0;
   const events = liveTimelineEvents(room).filter((event) => event.getTs() > clearedAt);
@@ -124,11 +133,10 @@ export async function compareWithClient(state: ChatState, room: Room): Promise<b
       if (redactedId) await redact(state, roomId, redactedId, event);
       else if (changesAnotherMessage(event)) await applyChange(state, event, roomId);
     }
-    return true;
+    return;
   }
   const missing = messages.find((event) => !stored.has(event.getId()!)) ?? events[0];
   const older = await kit.messages.getMessages(roomId, LOOK_BACK, missing?.getTs(), clearedAt);
   const last = older.findLast(isNew ? isOfOthers : isJoint) ?? (older.length < LOOK_BACK ? undefined : older[0]);
   await addHole(kit, roomId, { after: last?.timestamp ?? 0, before: Infinity });
-  return true;
 }

@@ -31,7 +31,7 @@ async function isIncomplete(state: ChatState, roomId: string): Promise<boolean> 
 /** Nothing was missed, as far as the client knows. */
 export async function isUpToDate(state: ChatState, roomId: string): Promise<boolean> {
   const room = state.service.getRoom(roomId);
-  return !!room && state.comparedRooms.value.has(room) && !(await isIncomplete(state, roomId));
+  return !!room && state.comparedRooms.has(room) && !(await isIncomplete(state, roomId));
 }
 
 /** Of the open room, what was unread when it was opened. */
@@ -97,28 +97,41 @@ export async function loadRoomMessages(
   roomId: string,
   options?: { waitForSdk?: boolean; onFirstUnread?(): void },
 ): Promise<void> {
-  const isOpen = () => roomId === state.activeRoomId.value;
-  if (isOpen()) state.timers.clear("history of the open room");
+  if (roomId === state.activeRoomId.value) state.timers.clear("history of the open room");
   try {
     if (await fetchRecentMessages(state, roomId, options)) return;
   } catch (error) {
     console.warn("[chat-store] history not loaded:", roomId, error);
   }
+  loadSoon(state, roomId);
+}
+
+function loadSoon(state: ChatState, roomId: string): void {
+  const isOpen = () => roomId === state.activeRoomId.value;
   if (!isOpen()) return;
   state.timers.start("history of the open room", RETRY_MS, () => isOpen() && void loadRoomMessages(state, roomId));
+}
+
+/** Something that arrived in the room was not stored: the client still has it, and is compared once more. */
+export function loadUnstored(state: ChatState, roomId: string): void {
+  const room = state.service.getRoom(roomId);
+  if (room) state.comparedRooms.delete(room);
+  loadSoon(state, roomId);
 }
 
 /** For the open room: a new client, or one that has only now come to know the room, may have passed over events. */
 export function completeOpenRoom(state: ChatState): void {
   const room = state.service.getRoom(state.activeRoomId.value ?? "");
-  if (room && !state.comparedRooms.value.has(room)) void loadRoomMessages(state, room.roomId);
+  if (room && !state.comparedRooms.has(room)) void loadRoomMessages(state, room.roomId);
 }
 
 /** The sync left a hole before the room's newest events. In the open room it is filled at once, else when it is opened. */
 export async function handleTimelineReset(state: ChatState, room: Room): Promise<void> {
-  state.gapNoted.value = noteTimelineReset(state, room).catch((error: unknown) =>
-    console.warn("[chat-store] gap not noted:", room.roomId, error),
-  );
+  const noting = noteTimelineReset(state, room).catch((error: unknown) => {
+    console.warn("[chat-store] gap not noted:", room.roomId, error);
+    loadUnstored(state, room.roomId);
+  });
+  state.gapNoted.value = Promise.all([state.gapNoted.value, noting]);
   await state.gapNoted.value;
   if (room.roomId === state.activeRoomId.value) await loadRoomMessages(state, room.roomId);
 }

@@ -1,5 +1,5 @@
 /** Live events of the rooms: from the Matrix client into the database, and to the user's notice. */
-import type { MatrixEvent } from "matrix-js-sdk";
+import type { MatrixEvent, Room } from "matrix-js-sdk";
 import type { DisplayMessage } from "#entities/chat/types";
 import { ENCRYPTED_PLACEHOLDER } from "#entities/chat/types";
 import { translate } from "#shared/i18n/index";
@@ -10,8 +10,10 @@ import { getDisplayName } from "../people/displayNames";
 import { editTargetOf, readMessage, toIncoming } from "./eventMessage";
 import { notifyNewMessage } from "./notifyNewMessage";
 import { isAnyTabInFront } from "./tabInFront";
+import { loadUnstored } from "../conversation/loadHistory";
 import { loadPinnedMessages, updatePinned } from "../conversation/pinnedMessages";
 import { countSoon } from "../reading/unreadMessages";
+import { redact, redactedIdOf } from "./redactions";
 import { resolveQuotes } from "./replyQuotes";
 import { changeRoom, roomOf } from "../rooms/roomIndex";
 import type { ChatState } from "../state";
@@ -38,6 +40,23 @@ async function takeEvent(state: ChatState, event: MatrixEvent, roomId: string): 
     await updatePinned(state, roomId, editTargetOf(raw));
   } catch (error) {
     console.error("[chat-store] handleTimelineEvent error:", error);
+    loadUnstored(state, roomId);
+  }
+}
+
+export async function handleRedactionEvent(
+  state: ChatState,
+  event: MatrixEvent,
+  { roomId }: Pick<Room, "roomId">,
+): Promise<void> {
+  const redaction = rawEventOf(event);
+  const redactedId = redactedIdOf(redaction);
+  if (!redactedId) return;
+  try {
+    await redact(state, roomId, redactedId, redaction);
+  } catch (error) {
+    console.warn("[chat-store] handleRedactionEvent error:", error);
+    loadUnstored(state, roomId);
   }
 }
 
@@ -54,6 +73,7 @@ async function receiveMessage(state: ChatState, raw: RawEvent, roomId: string): 
   const [message] = await resolveQuotes(state, [read]);
   // after a start the client repeats the last minutes
   const isKnown = !!(await kit?.messages.getByEventId(message.id));
+  await state.gapNoted.value; // else a page that closes now would take the history before it for whole
 
   await kit?.eventWriter.writeMessageBuffered(toIncoming(message, raw));
   if (message.type === "system" || message.deleted || isKnown || message.senderId === state.accountAddress.value)
