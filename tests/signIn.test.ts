@@ -1,8 +1,8 @@
 import type { Page, Route } from "playwright";
-import { expect, test } from "vitest";
+import { expect, inject, test } from "vitest";
 import { newPhrase } from "../devnet/accounts.ts";
 import { ECPair } from "../legacy/chain/index.ts";
-import { openPage, useChromium } from "./chromium";
+import { newProfile, openPage, useChromium } from "./chromium";
 import { newAccount, newGroup, readSettings, signIn } from "./people";
 
 useChromium();
@@ -135,6 +135,30 @@ test("a browser that keeps nothing is told so, and the chats work until the page
   await other.getByRole("listitem", { name: "Gerda" }).click();
   await other.getByRole("button", { name: "Accept" }).click();
   await other.getByText("From a private window").last().waitFor();
+});
+
+test("two tabs that can't share a session don't end each other's", async () => {
+  const siegrun = await newAccount("Siegrun");
+  const profile = await newProfile();
+  await profile.addInitScript(() => {
+    IDBFactory.prototype.open = () => {
+      throw new DOMException("Access is denied for this document.", "SecurityError");
+    };
+  });
+  let signIns = 0;
+  profile.on(
+    "request",
+    (request) => void (request.url().endsWith("/login") && request.method() === "POST" && signIns++),
+  );
+  const tabs = [await profile.newPage(), await profile.newPage()];
+  for (const tab of tabs) {
+    await tab.goto(new URL("#/login", inject("page")).href);
+    await typeKey(tab, siegrun.phrase);
+    await account(tab, "Siegrun Connected").waitFor();
+  }
+  await newGroup(await readSettings(), "Of Siegrun", siegrun);
+  for (const tab of tabs) await tab.getByRole("listitem", { name: "Of Siegrun" }).waitFor();
+  expect(signIns).toBe(2);
 });
 
 test("once the disk is full, a reload lets the chats go on, without what can't be saved", async () => {

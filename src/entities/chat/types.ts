@@ -186,7 +186,7 @@ export interface LocalMessage extends MessageDetails {
   localId?: number;
   /** null until the server has confirmed an own message. */
   eventId: string | null;
-  /** Own messages: the Matrix transaction id; others: "srv_" and the event id. */
+  /** Messages written here: the Matrix transaction id; others: "srv_" and the event id. */
   clientId: string;
   roomId: string;
   /** Chain address. */

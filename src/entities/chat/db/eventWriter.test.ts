@@ -69,6 +69,16 @@ describe("an own message and the server's copy of it", () => {
     expect(await stored("$own")).toMatchObject({ clientId, content: "hello", reactions: { "👍": { count: 1 } } });
   });
 
+  it("sent twice, is taken back once, by who wrote it: another tab may have a database of its own", async () => {
+    const sentTwice = (clientId: string) =>
+      writer.writeMessages(["$1", "$2"].map((eventId) => incoming({ eventId, senderId: ME, clientId })));
+    await sentTwice("written elsewhere");
+    expect(await db.pendingOps.count()).toBe(0);
+    await db.messages.clear();
+    await sentTwice((await submit("hi")).clientId);
+    expect(await db.pendingOps.toArray()).toMatchObject([{ type: "delete_message", payload: { eventId: "$2" } }]);
+  });
+
   it("deleted while it waits, is not sent, and redacted when it got out all the same", async () => {
     await writer.ensureRoomExists(ROOM);
     await writer.writeMessage(incoming({ content: "before" }));

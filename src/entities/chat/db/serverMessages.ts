@@ -60,7 +60,8 @@ export class ServerMessages extends OwnMessages {
           // Dexie forgets the transaction after a hundred awaits that asked nothing of the database
           outcomes.push(hasNews(known, message) ? await this.refresh(known, message) : "duplicate");
         } else {
-          added.push(message);
+          // Not written here, perhaps in a tab with a database of its own: that one takes back what got out twice.
+          added.push({ ...message, clientId: FOREIGN_CLIENT_ID + message.eventId });
           outcomes.push("inserted");
         }
         if (!known) byEventId.set(eventIdOf(message), message);

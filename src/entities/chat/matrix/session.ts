@@ -3,7 +3,7 @@ import { serverUrl } from "#shared/config/settings";
 import { accessTokenName, deviceIdKey, MATRIX_HOSTS, matrixId, matrixIdLocalPart } from "#shared/lib/chatIdentifiers";
 import { hexEncodeName } from "#shared/lib/hexName";
 import { sleep } from "#shared/lib/timeout";
-import { openVault, vault } from "#shared/lib/vault";
+import { openVault, vault, vaultIsPersistent } from "#shared/lib/vault";
 import type { MatrixCredentials } from "#entities/chat/types";
 import { loadLibrary } from "./loadLibrary";
 import { pauseAfter } from "./patience";
@@ -29,6 +29,9 @@ export interface SignInOptions {
 const VAULT_DELAY_MS = 500;
 const REQUEST_TIMEOUT_MS = 20_000;
 
+/** Where the browser keeps no token, each tab is a device of its own: else each log-in would end the other tabs' sessions. */
+const deviceStorage = () => (vaultIsPersistent.value ? localStorage : sessionStorage);
+
 /** For single requests: it does not sync. */
 async function createRequester(options: ICreateClientOpts) {
   const { createMtrxClient } = await loadLibrary();
@@ -39,7 +42,7 @@ async function createRequester(options: ICreateClientOpts) {
 export async function storedSession({ username, address }: MatrixCredentials): Promise<Session | undefined> {
   await openVault();
   const accessToken = vault.get(accessTokenName(address));
-  const deviceId = localStorage.getItem(deviceIdKey(address));
+  const deviceId = deviceStorage().getItem(deviceIdKey(address));
   return accessToken && deviceId ? { userId: matrixId(username), accessToken, deviceId } : undefined;
 }
 
@@ -63,7 +66,7 @@ export async function signIn(
     if (stored) return stored;
     const session = await logInOrRegister(way, credentials, options);
     if (session.deviceId && credentials.address)
-      localStorage.setItem(deviceIdKey(credentials.address), session.deviceId);
+      deviceStorage().setItem(deviceIdKey(credentials.address), session.deviceId);
     await vault.set(accessTokenName(credentials.address), session.accessToken);
     return session;
   };
@@ -79,7 +82,7 @@ export async function signOut(address: string): Promise<void> {
     const name = accessTokenName(address);
     const accessToken = vault.get(name);
     await vault.remove(name);
-    localStorage.removeItem(deviceIdKey(address));
+    for (const storage of [localStorage, sessionStorage]) storage.removeItem(deviceIdKey(address));
     if (!accessToken) return;
     const askOn = async (host: string) => (await createRequester({ baseUrl: serverUrl(host), accessToken })).logout();
     await Promise.any(MATRIX_HOSTS.map(askOn)); // whichever can be reached
@@ -147,7 +150,7 @@ async function logInOrRegister(
       identifier: { type: "m.id.user", user: username },
       password,
       initial_device_display_name: "Kavro Chat",
-      device_id: (address && localStorage.getItem(deviceIdKey(address))) || undefined,
+      device_id: (address && deviceStorage().getItem(deviceIdKey(address))) || undefined,
     });
   let answer;
   try {
