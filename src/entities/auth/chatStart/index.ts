@@ -17,6 +17,8 @@ export class ChatStarter {
   private slowTimer: ReturnType<typeof setTimeout> | undefined;
   private retryTimer: ReturnType<typeof setTimeout> | undefined;
   private syncStatusCallback: ((state: string) => void) | null = null;
+  /** What the running chat has reported last. */
+  private syncState: string | undefined;
 
   constructor(
     private readonly auth: AuthState,
@@ -28,8 +30,10 @@ export class ChatStarter {
     });
   }
 
+  /** After a sign-in the chat may be connected before anybody listens: the next report can take half a minute. */
   setSyncStatusCallback(callback: ((state: string) => void) | null): void {
     this.syncStatusCallback = callback;
+    if (this.syncState) callback?.(this.syncState);
   }
 
   /** Opens what the device has of the active account, ahead of the start. */
@@ -39,7 +43,10 @@ export class ChatStarter {
   }
 
   private runOf(account: AccountKeys): ChatRun {
-    return (this.run ??= new ChatRun(this.auth, account, (state) => this.syncStatusCallback?.(state)));
+    return (this.run ??= new ChatRun(this.auth, account, (state) => {
+      this.syncState = state;
+      this.syncStatusCallback?.(state);
+    }));
   }
 
   /** Starts the chat of the active account. Never rejects; callers during a start share it. */
@@ -79,6 +86,7 @@ export class ChatStarter {
     const { run } = this;
     this.run = null;
     this.starting = null;
+    this.syncState = undefined;
     this.auth.chatStart.value = "idle";
     leaveChat();
     if (run) this.ending = run.end(beforeClosing);
