@@ -2,6 +2,9 @@
 import { expect } from "vitest";
 import { messagesOf, nameOf, soon, whenConnected, type Person } from "./person";
 
+/** In no order: each side has its own first. */
+const namesOf = (addresses: string[] = []) => addresses.map(nameOf).sort();
+
 /** What each message of a conversation shows, oldest first. */
 export async function shown(person: Person, roomId: string) {
   return (await messagesOf(person, roomId)).map((message) => {
@@ -11,8 +14,8 @@ export async function shown(person: Person, roomId: string) {
       message.forwardedFrom && `from ${nameOf(message.forwardedFrom.senderId)}`,
       edited && "edited",
       replyTo && `to ${nameOf(replyTo.senderId)}: ${replyTo.content}`,
-      ...Object.entries(reactions).map(([emoji, { users }]) => `${emoji} ${users.map(nameOf)}`),
-      ...(pollInfo?.options.map(({ id, text }) => `${text} ${(pollInfo.votes[id] ?? []).map(nameOf)}`) ?? []),
+      ...Object.entries(reactions).map(([emoji, { users }]) => `${emoji} ${namesOf(users)}`),
+      ...(pollInfo?.options.map(({ id, text }) => `${text} ${namesOf(pollInfo.votes[id])}`) ?? []),
       pollInfo?.ended && "ended",
       status !== "sent" && status,
       decryptionStatus,

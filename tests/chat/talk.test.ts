@@ -67,7 +67,7 @@ describe.each(servers)("$name", ({ matrix }) => {
     await expectConversation([anna, ben], roomId, [
       "Anna: Hello []",
       "Ben: Hi Anna [edited, to Anna: Hello, 👍 Anna]",
-      "Anna: Where? [Here , There Ben,Anna, ended]",
+      "Anna: Where? [Here , There Anna,Ben, ended]",
       "Ben: map.txt []",
       "Anna: - []",
       "Anna: You said []",

@@ -200,8 +200,12 @@ export class ClientOperations extends AccountOperations {
     return await this.running.createRoom({ room_version: "11", ...request });
   }
 
+  /** An invitation counts as accepted from then on, however late the sync tells of it. */
   async joinRoom(roomIdOrAlias: string): Promise<Room> {
-    return await this.running.joinRoom(roomIdOrAlias);
+    const room = await this.running.joinRoom(roomIdOrAlias);
+    const known = this.getRoom(room.roomId);
+    if (known?.getMyMembership() === "invite") known.updateMyMembership("join");
+    return room;
   }
 
   async invite(roomId: string, userId: string): Promise<void> {

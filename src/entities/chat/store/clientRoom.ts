@@ -31,6 +31,10 @@ export function readHistoryVisibility(room: Room): string | null {
   return typeof visibility === "string" ? visibility : null;
 }
 
+/** Nothing for a room that the client knows by its invitation only. */
+export const createdAt = (room: Room): number | undefined =>
+  room.currentState.getStateEvents("m.room.create", "")?.getTs();
+
 const isSpace = (room: Room): boolean => stateContent(room, "m.room.create")?.type === "m.space";
 
 /** Whether the account is in the room or invited to it. */

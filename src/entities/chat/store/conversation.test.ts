@@ -16,7 +16,7 @@ const { refreshRooms, refreshRoomsNow } = await import("./rooms/refreshRooms");
 const { ensureRoomCrypto } = await import("./roomCrypto");
 const { submitEdit } = await import("#entities/chat/outbox/index");
 const { getJoinRule } = await import("#entities/chat/matrix/index");
-const { joinRoomById } = await import("./members/joiningRooms");
+const { acceptInvite, joinRoomById } = await import("./members/joiningRooms");
 const { leaveGroup } = await import("./members/leavingRooms");
 const { findOrCreateDirectRoom } = await import("#entities/chat/contacts/directRoom");
 
@@ -253,6 +253,25 @@ async function pair() {
   await until(() => anna.client.getRoom(roomId)?.getJoinedMemberCount() === 2);
   return { anna, ben, roomId };
 }
+
+it("an invitation stays accepted, and the conversation begins with its first words, however late the sync tells", async () => {
+  const [anna, ben] = [await signIn(), await signIn()];
+  const roomId = (await anna.run(() => findOrCreateDirectRoom(anna.client, ben.address)))!;
+  await until(() => anna.client.getRoom(roomId));
+  await anna.say(roomId, "hello");
+  await until(() => ben.listed().length);
+  server.controls.hang("/sync", Infinity);
+  const { room_id: last } = await anna.client.createRoom({ invite: [ben.userId] });
+  await until(() => ben.client.getRoom(last)); // the last that Ben hears
+
+  expect(await ben.run(() => acceptInvite(ben.state, roomId))).toBe(true);
+  await ben.run(() => refreshRoomsNow(ben.state));
+  expect(ben.state.roomIndex.value.get(roomId)?.membership).toBe("join");
+  await open(ben, roomId);
+  server.controls.calm();
+  ben.client.noticeNetworkChange();
+  await expect.poll(() => ben.shown().map(({ content }) => content)).toEqual(["hello"]);
+});
 
 it("a conversation of two stays encrypted when the other side opens it to everybody", async () => {
   const { anna, ben, roomId } = await pair();

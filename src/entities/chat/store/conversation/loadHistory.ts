@@ -2,6 +2,7 @@
 import type { Room } from "matrix-js-sdk";
 import { sleep } from "#shared/lib/timeout";
 import { loadAround, loadOlder } from "./historyPages";
+import { createdAt } from "../clientRoom";
 import { compareWithClient, holesOf, noteTimelineReset, shownAfter } from "./findHoles";
 import { applyExistingReceipts } from "../reading/peerReceipts";
 import { findFirstUnread } from "../reading/unreadMessages";
@@ -60,10 +61,14 @@ async function loadFirstUnread(state: ChatState, room: Room): Promise<boolean> {
   );
 }
 
-/** A room just joined or made may not have reached the client yet. */
-async function findRoom(state: ChatState, roomId: string, wait: boolean): Promise<Room | null> {
-  for (let tries = wait ? 5 : 0; tries && !state.service.getRoom(roomId); tries--) await sleep(600);
-  return state.service.getRoom(roomId);
+/** A room just joined or made may not have reached the client yet; without its state its history would be misread. */
+async function findRoom(state: ChatState, roomId: string, wait: boolean): Promise<Room | undefined> {
+  const find = () => {
+    const room = state.service.getRoom(roomId);
+    return room && createdAt(room) ? room : undefined;
+  };
+  for (let tries = wait ? 5 : 0; tries && !find(); tries--) await sleep(600);
+  return find();
 }
 
 /**

@@ -1,7 +1,7 @@
 /** System lines: what changed in a room, as part of its conversation. */
 import { addressFromMatrixId, humanizeHexIds, isNearTimestamp } from "#entities/chat/messages/index";
 import type { DisplayMessage } from "#entities/chat/types";
-import type { RawEvent } from "../clientRoom";
+import { createdAt, type RawEvent } from "../clientRoom";
 import { getDisplayName } from "../people/displayNames";
 import type { ChatState } from "../state";
 
@@ -22,8 +22,7 @@ const previousContent = (event: RawEvent) => event.unsigned?.prev_content;
 const isSetUp = (state: ChatState, event: RawEvent, roomId: string): boolean => {
   const room = state.service.getRoom(roomId);
   if (!room) return true; // the client is only just getting to know it: later events come again with its history
-  const created = room.currentState.getStateEvents("m.room.create", "")?.getTs();
-  return isNearTimestamp(event.origin_server_ts ?? 0, created);
+  return isNearTimestamp(event.origin_server_ts ?? 0, createdAt(room));
 };
 
 function membershipChange(state: ChatState, event: RawEvent, roomId: string): Change | undefined {
