@@ -21,7 +21,7 @@ beforeEach(async () => {
   return net.close;
 });
 
-type Operation = "answerCall" | "rejectCall" | "hangup" | "toggleMute" | "toggleCamera";
+type Operation = "answerCall" | "rejectCall" | "hangup" | "toggleMute" | "toggleCamera" | "toggleScreenShare";
 const press = ({ page }: { page: Page }, operation: Operation) =>
   page.evaluate((name) => void engine.phone[name](), operation);
 const call = ({ page }: Person, type: "voice" | "video" = "voice") =>
@@ -83,6 +83,18 @@ test("they hear and see each other, until one is muted or turns the camera off, 
   await ends(anna);
   expect(await notice(anna)).toBe("Call ended");
   await expectRecord({ callType: "video", missed: false });
+});
+
+test("both show their screens at once, and still see each other", async () => {
+  await connect("video");
+  for (const { page } of [anna, ben])
+    await page.evaluate(() => {
+      const { mediaDevices } = navigator;
+      mediaDevices.getDisplayMedia = () => mediaDevices.getUserMedia({ video: true });
+    });
+  await Promise.all([anna, ben].map((person) => press(person, "toggleScreenShare")));
+  for (const { page } of [anna, ben]) await page.waitForFunction(() => engine.call.remoteScreenSharing);
+  for (const person of [anna, ben]) await expect.poll(() => brightness(person)).toBeGreaterThan(20);
 });
 
 test("a call that is declined, and one that is given up", async () => {

@@ -1,9 +1,11 @@
 /** Keeps the store in step with a call of the library. */
-import { CallErrorCode, CallEvent, CallState, type MatrixCall } from "matrix-js-sdk/lib/webrtc/call.js";
+import { CallDirection, CallErrorCode, CallEvent, CallState, type MatrixCall } from "matrix-js-sdk/lib/webrtc/call.js";
 import { type CallFeed, CallFeedEvent } from "matrix-js-sdk/lib/webrtc/callFeed.js";
 import { translate } from "#shared/i18n/index";
 import { useToast } from "#shared/lib/toast";
+import { isAndroid } from "#shared/native/platform";
 import { watchAudio } from "./diagnostics";
+import { holdOffers } from "./heldOffers";
 import { useCallStore } from "./store";
 import { startRingback, stopTones } from "./tones";
 
@@ -73,6 +75,7 @@ export function followCall(call: MatrixCall, follower: CallFollower): () => void
   }
 
   function watch(connection: RTCPeerConnection): void {
+    if (call.direction === CallDirection.Inbound && !isAndroid) holdOffers(connection); // by the library's rule it gives way
     // phones watch it themselves, and tell when there is no hope
     connection.addEventListener("connectiondead", () => call.hangup(CallErrorCode.IceFailed, false));
     const onConnection = () => call.state === CallState.Connected && onState(call.state);
