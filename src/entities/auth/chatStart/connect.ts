@@ -42,7 +42,7 @@ export async function connectMatrixWithRetry(
     const connecting = Promise.race([service.init(), ...(givingUp ? [givingUp] : [])]);
     try {
       await withTimeout(connecting, attemptTimeoutMs, `Matrix server connection (attempt ${attempt}/${max})`);
-      if (service.isReady()) return { ready: true, attempts: attempt, lastError: null };
+      if (service.isReady() && !isGivenUp) return { ready: true, attempts: attempt, lastError: null };
       lastError = new Error(service.error || "Matrix service not ready after init()");
     } catch (error) {
       lastError = error instanceof Error ? error : new Error(String(error));

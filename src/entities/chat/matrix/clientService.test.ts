@@ -204,6 +204,7 @@ it("gets the news at a later start with nothing before them but the choice of a 
   void connect(credentials, { onSync: seen });
   const service = services.at(-1)!;
   await until(() => service.isUpToDate() && service.getRoom(roomId));
+  expect(service.isReady()).toBe(true);
 });
 
 it("keeps its token when the server only wants it to slow down", async () => {

@@ -158,6 +158,7 @@ export class MatrixClientService extends ResilientClient {
 
     this.stopClientOnly();
     this.client = client;
+    this.ready = true; // the news may come before the server has confirmed who we are
     if (this.formerClient) library.handOverCalls(this.formerClient, client);
     this.initEvents(client, library);
     await library.startSync(client);
