@@ -11,7 +11,9 @@ export function setChatDbKit(state: ChatState, kit: ChatDbKit): void {
   kit.eventWriter.enableBatching();
   kit.eventWriter.onUnstored = (roomId) => loadUnstored(state, roomId);
   state.chatDbKitRef.value = kit;
-  loadInvitations(state).catch((error: unknown) => console.warn("[chat-store] invitations not loaded:", error));
+  state.invitationsRead.value = loadInvitations(state).catch((error: unknown) =>
+    console.warn("[chat-store] invitations not loaded:", error),
+  );
 }
 
 export function getDbKit(state: ChatState): ChatDbKit {

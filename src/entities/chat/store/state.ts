@@ -87,6 +87,8 @@ export interface DecryptedPreview {
 /** By room id. */
 const groupState = () => ({
   groupInvitations: shallowReactive(new Map<string, GroupInvitations>()),
+  /** Resolves when what an earlier page left undone is among them. */
+  invitationsRead: shallowRef<Promise<void>>(Promise.resolve()),
   invitingRoomIds: new Set<string>(),
   groupRemovals: shallowReactive(new Map<string, GroupRemoval>()),
 });

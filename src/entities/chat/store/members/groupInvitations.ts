@@ -85,6 +85,7 @@ async function work(state: ChatState, roomId: string): Promise<void> {
 
 /** Resolves when the people are noted down; `groupInvitations` tells how far it is. */
 export async function invitePeople(state: ChatState, roomId: string, people: readonly string[]): Promise<void> {
+  await state.invitationsRead.value;
   const { waiting = [], refused = [] } = state.groupInvitations.get(roomId) ?? {};
   const all = [...new Set([...waiting, ...people])];
   if (!all.length) return;
@@ -115,7 +116,8 @@ export async function loadInvitations(state: ChatState): Promise<void> {
 }
 
 /** A group that was left meanwhile needs nobody any more. */
-export function resumeInvitations(state: ChatState): void {
+export async function resumeInvitations(state: ChatState): Promise<void> {
+  await state.invitationsRead.value;
   for (const roomId of state.groupInvitations.keys()) {
     const hasLeft = ["leave", "ban"].includes(state.service.getRoom(roomId)?.getMyMembership() ?? "");
     void (hasLeft ? dropInvitations(state, roomId) : work(state, roomId));

@@ -57,11 +57,18 @@ it("a group takes more people than a server invites at once, and each reads all 
   }
 });
 
-it("invitations go on after the page was closed", async () => {
+it("invitations go on after the page was closed, however late the database tells of them", async () => {
   const [anna, ben, eva] = await signInAll(3);
   server.controls.hang("/invite", 1);
   const roomId = await newGroup(anna, [ben, eva]);
-  const again = await signIn({ address: anna.address, device: "" });
+  const { db } = anna.kit;
+  let isBusy = true;
+  void db.transaction("rw", db.syncState, async () => {
+    while (isBusy) await db.syncState.count();
+  });
+  const again = await signIn({ address: anna.address });
+  await until(() => !again.state.timers.isRunning("invitations"));
+  isBusy = false;
   await until(() => ben.membershipOf(roomId) === "invite" && eva.membershipOf(roomId) === "invite");
   await until(() => !again.state.groupInvitations.size);
 });

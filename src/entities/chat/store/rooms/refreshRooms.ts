@@ -172,7 +172,7 @@ function scheduleFirstReadyWork(state: ChatState): void {
   service
     .countPollsAsUnread()
     .catch((error: unknown) => console.warn("[chat-store] polls are not counted as unread:", error));
-  timers.start("invitations", 0, () => resumeInvitations(state));
+  timers.start("invitations", 0, () => void resumeInvitations(state));
   timers.start("preload visible rooms", 500, () => preloadVisibleRooms(state));
   timers.start("wait for previews", 1500, () => waitForPreviews(state));
   timers.start("unread counts", 3000, () => void syncAllUnreadFromMatrix(state));
