@@ -2,7 +2,7 @@
 import { expect, test } from "vitest";
 import { startDevnet } from "../../devnet/main.ts";
 import { useChromium } from "../chromium";
-import { act, directRoom, messageOf, messagesOf, newPerson, soon } from "./person";
+import { act, directRoom, messageOf, messagesOf, newPerson, openChat, soon } from "./person";
 
 useChromium();
 
@@ -26,6 +26,24 @@ test("a file whose upload breaks off arrives whole, and holds up no text", async
     homeserver.line("/download", { bytesPerSecond: 2_000_000 });
     expect((await act(ben, "readFile", map)).text).toBe(words);
     expect((await contents()).filter((content) => content === "map.txt")).toHaveLength(1);
+  } finally {
+    await net.close();
+  }
+});
+
+test("what was written gets out, although the network fails while the next page loads the chat's code", async () => {
+  const net = await startDevnet();
+  try {
+    const [anna, ben] = await Promise.all([newPerson(net, "Anna"), newPerson(net, "Ben")]);
+    const roomId = await directRoom(anna, ben);
+    await directRoom(ben, anna);
+    await ben.profile.setOffline(true);
+    await act(ben, "sendText", roomId, "On my way");
+    await ben.page.close();
+    await ben.profile.setOffline(false);
+    await ben.profile.route("**/library*", (route) => route.abort(), { times: 1 });
+    await openChat(ben.profile);
+    await messageOf(anna, roomId, "On my way");
   } finally {
     await net.close();
   }

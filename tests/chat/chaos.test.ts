@@ -65,6 +65,16 @@ async function write(writer: Writer, roomId: string, text: string, random: (limi
   if (later === 1) await change(writer, text, "", async () => act(writer, "removeMessages", [await find()], true));
 }
 
+/** Opens the conversation, also when the page starts anew by itself. */
+async function show({ page }: Writer, roomId: string) {
+  const open = async () => {
+    await page.waitForFunction(() => globalThis.engine);
+    await act({ page }, "open", roomId);
+  };
+  page.on("load", () => void open().catch(() => {})); // it may be closed again
+  await open();
+}
+
 interface Scene {
   isQuick: boolean;
   net: Devnet;
@@ -90,7 +100,7 @@ function planTrouble(
     await writer.page.close();
     await sleep(ms);
     writer.page = await openChat(profile);
-    void act(writer, "open", roomId).catch(() => {}); // it may be closed again
+    void show(writer, roomId).catch(() => {});
   });
   const cutNetwork = inTurn(async () => {
     await profile.setOffline(true);
@@ -165,7 +175,7 @@ async function run(seed: number) {
     const writers = people.map((one): Writer => ({ ...one, texts: new Map(), trouble: Promise.resolve() }));
     const [anna, ben] = writers;
     const scene = { isQuick, net, writers, roomId: await (random(2) ? conversation : group)(anna, ben) };
-    for (const writer of writers) await act(writer, "open", scene.roomId);
+    for (const writer of writers) await show(writer, scene.roomId);
 
     const troubles = Array.from({ length: 2 + random(4) }, () => at(random(SPAN_MS), ...planTrouble(scene, random)));
     const writing = writers.map(async (writer) => {

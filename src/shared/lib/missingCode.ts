@@ -4,8 +4,12 @@
  */
 import { translate } from "#shared/i18n/index";
 import { useToast } from "./toast";
+import { vaultIsPersistent } from "./vault";
 
 const READING_TIME_MS = 15_000;
+/** Between two starts that the page makes by itself. */
+const PAUSE_MS = 60_000;
+const STARTED_AT = "kavro-chat:started-anew-at";
 
 /** Without a connection a new start would leave nothing but the browser's own error page. */
 export const canStartAgain = (): Promise<boolean> =>
@@ -19,6 +23,18 @@ export async function offerNewStart(startAgain = () => location.reload()): Promi
   const { toast } = useToast();
   if (!(await canStartAgain())) return toast(translate("register.networkErrorHint"), "error", READING_TIME_MS);
   toast(translate("boot.partMissing"), "error", READING_TIME_MS, { label: translate("tor.reload"), run: startAgain });
+}
+
+/** Nobody would lose anything: the page was not touched since it was loaded, or nobody looks at it. */
+const isUnused = () => document.hidden || navigator.userActivation?.hasBeenActive === false;
+
+/** For code without which nothing arrives and nothing gets out: a page that nobody is using starts anew by itself. */
+export async function startAnewOrOffer(): Promise<void> {
+  const isJustStarted = Date.now() - Number(sessionStorage.getItem(STARTED_AT)) < PAUSE_MS;
+  if (isJustStarted || !isUnused() || !vaultIsPersistent.value) return await offerNewStart();
+  if (!(await canStartAgain())) return;
+  sessionStorage.setItem(STARTED_AT, `${Date.now()}`);
+  location.reload();
 }
 
 /** For a form that needs the code to go on. Of a lost connection it tells itself. */

@@ -1,4 +1,8 @@
-import { orNewStart } from "#shared/lib/missingCode";
+import { startAnewOrOffer } from "#shared/lib/missingCode";
 
 /** Browsers remember what they could not load: without it there is no chat until the page starts anew. */
-export const loadLibrary = () => orNewStart(import("./library"));
+export const loadLibrary = () =>
+  import("./library").catch((error: unknown) => {
+    if (navigator.onLine) void startAnewOrOffer();
+    throw error;
+  });
