@@ -61,9 +61,12 @@ it("finds people, opens the conversation with one, and lets no older search answ
       { flush: "sync" },
     );
     useUserStore().setUser(cara.address, { ...hit(cara.address, "Cara"), about: "", site: "", language: "" });
-    expect(await contacts.getOrCreateRoom(cara.address)).not.toBeNull();
+    const other = await contacts.getOrCreateRoom(cara.address);
+    expect(other).not.toBeNull();
     expect(chat.activeRoomId).toBe(roomId); // who has gone back to writing there meanwhile is not taken away
     goOn();
+    await Promise.all([ben, cara].map(({ address }) => contacts.getOrCreateRoom(address)));
+    expect(chat.activeRoomId).toBe(other); // the last that was asked for
 
     platformSearch.mockRejectedValue(new Error("no network"));
     server.controls.fail("user_directory", 503, "M_UNKNOWN");

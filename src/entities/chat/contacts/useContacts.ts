@@ -77,7 +77,7 @@ export function useContacts() {
     debounce = setTimeout(() => void searchUsers(query), DEBOUNCE_MS);
   }
 
-  async function openDirectRoom(roomId: string, address: string, shown: string | null): Promise<void> {
+  async function listDirectRoom(roomId: string, address: string): Promise<void> {
     await chat.clearDeletedRoom(roomId);
     if (!chat.rooms.some(({ id }) => id === roomId))
       await chat.addRoom({
@@ -90,31 +90,30 @@ export function useContacts() {
         unreadCount: 0,
         updatedAt: serverNow(),
       });
-    chat.openAfterWait(roomId, shown);
-    chat.refreshRooms();
   }
 
   /** Opens the conversation with a person, made when there is none. Null, with nothing changed, when that failed. */
   async function getOrCreateRoom(address: string): Promise<string | null> {
     isCreatingRoom.value = true;
     const former = chat.activeRoomId;
-    let shown = former;
+    const open = chat.wishForRoom();
     const mayCreate = async () => {
       const exists = !!users.getUser(address) || (await accountExists(address));
-      if (exists && chat.activeRoomId === former) {
-        shown = null;
-        chat.setActiveRoom(null); // a text typed meanwhile must not go to whoever was there before
-      }
+      // a text typed meanwhile must not go to whoever was there before
+      if (exists && chat.activeRoomId === former) chat.setActiveRoom(null);
       return exists;
     };
     try {
       if (!(await chat.unblockPerson(address))) return null;
       const roomId = await findOrCreateDirectRoom(chat.service, address, mayCreate);
-      if (roomId) await openDirectRoom(roomId, address, shown);
+      if (!roomId) return null;
+      await listDirectRoom(roomId, address);
+      open(roomId);
+      chat.refreshRooms();
       return roomId;
     } catch (error) {
       console.error("[useContacts] getOrCreateRoom failed:", error);
-      if (!chat.activeRoomId) chat.setActiveRoom(former);
+      if (former && !chat.activeRoomId) open(former);
       return null;
     } finally {
       isCreatingRoom.value = false;

@@ -39,7 +39,7 @@ import { watchTabInFront } from "./events/tabInFront";
 import * as memberNames from "./people/memberNames";
 import * as history from "./conversation/loadHistory";
 import * as selection from "./conversation/messageSelection";
-import { getPreOpenUnreadCount, openAfterWait, openAtMessage, setActiveRoom } from "./conversation/openRoom";
+import { getPreOpenUnreadCount, openAtMessage, setActiveRoom, wishForRoom } from "./conversation/openRoom";
 import { checkPeerKeys, missingKeysOf } from "./members/peerKeys";
 import { handleReceiptEvent } from "./reading/peerReceipts";
 import * as marked from "./rooms/pinnedAndMutedRooms";
@@ -215,7 +215,7 @@ export const useChatStore = defineStore("chat", () => {
     activeRoomId: state.activeRoomId,
     activeRoom: computed(() => (state.activeRoomId.value ? shownRoom(state, state.activeRoomId.value) : undefined)),
     setActiveRoom: op(setActiveRoom),
-    openAfterWait: op(openAfterWait),
+    wishForRoom: op(wishForRoom),
     wantedMessage: state.wantedMessage,
     openAtMessage: op(openAtMessage),
     getPreOpenUnreadCount: op(getPreOpenUnreadCount),

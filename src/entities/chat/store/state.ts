@@ -125,6 +125,8 @@ const nameState = () => ({
 
 const conversationState = () => ({
   activeRoomId: ref<string | null>(null),
+  /** How often the user has asked for a conversation so far. */
+  wishes: ref(0),
   /** What somebody has chosen among search results: its room opens there. */
   wantedMessage: shallowRef<{ roomId: string; id: string } | null>(null),
   replyingTo: shallowRef<DisplayMessage | null>(null),

@@ -19,18 +19,23 @@ export function setActiveRoom(state: ChatState, roomId: string | null): void {
   }
   void state.chatDbKitRef.value?.eventWriter.flushWriteBuffer();
   state.activeRoomId.value = roomId;
-  if (roomId) prepareRoom(state, roomId);
+  if (roomId) {
+    state.wishes.value++;
+    prepareRoom(state, roomId);
+  }
   perfMark("setActiveRoom-end");
   perfMeasure("setActiveRoom", "setActiveRoom-start", "setActiveRoom-end");
 }
 
 /**
- * Opens a room that had to be made or joined first. `shown` is what was open before: who has gone on to another conversation
- * since stays there, else the rest of a text would go to the wrong people.
+ * For a room that must be made or joined first: gives what opens it then, unless the user has asked for another conversation
+ * since. Else the rest of what is being typed there would go to the wrong people.
  */
-export function openAfterWait(state: ChatState, roomId: string, shown: string | null): void {
-  const { value: current } = state.activeRoomId;
-  if (!current || current === shown) setActiveRoom(state, roomId);
+export function wishForRoom(state: ChatState): (roomId: string) => void {
+  const wish = ++state.wishes.value;
+  return (roomId) => {
+    if (wish === state.wishes.value) setActiveRoom(state, roomId);
+  };
 }
 
 export function openAtMessage(state: ChatState, roomId: string, id: string): void {

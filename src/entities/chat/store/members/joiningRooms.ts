@@ -3,7 +3,7 @@ import { isValidRoomId } from "#entities/chat/messages/index";
 import { translate, type TextKey } from "#shared/i18n/index";
 import { sleep } from "#shared/lib/timeout";
 import { useToast } from "#shared/lib/toast";
-import { openAfterWait, setActiveRoom } from "../conversation/openRoom";
+import { setActiveRoom, wishForRoom } from "../conversation/openRoom";
 import { markRoomChanged, refreshRooms, refreshRoomsNow } from "../rooms/refreshRooms";
 import { isBannedFromRoom } from "./roomAccess";
 import { changeRoom } from "../rooms/roomIndex";
@@ -55,14 +55,14 @@ const amBanned = (state: ChatState, roomId: string) => isBannedFromRoom(state, r
 export async function joinRoomById(state: ChatState, roomId: string): Promise<JoinRoomResult> {
   if (!isValidRoomId(roomId)) return failed("invalid_id");
   if (amBanned(state, roomId)) return failed("banned");
-  const shown = state.activeRoomId.value;
+  const open = wishForRoom(state);
   try {
     await state.service.joinRoom(roomId);
     // until the client hears of it, a room from which one was removed would be closed as left
     for (let tries = 25; tries && state.service.getRoom(roomId)?.getMyMembership() === "leave"; tries--)
       await sleep(200);
     await refreshRoomsNow(state);
-    openAfterWait(state, roomId, shown);
+    open(roomId);
     return { ok: true };
   } catch (error) {
     console.warn("[chat-store] joinRoomById error:", error);

@@ -1,7 +1,7 @@
 import { serverNow } from "#entities/chat/matrix/index";
 import { resizeAvatarImage } from "#shared/lib/avatarImage";
 import { matrixIdLocalPart } from "#shared/lib/chatIdentifiers";
-import { openAfterWait } from "../conversation/openRoom";
+import { wishForRoom } from "../conversation/openRoom";
 import { addRoom } from "../rooms/addRoom";
 import { refreshRooms } from "../rooms/refreshRooms";
 import type { ChatState } from "../state";
@@ -59,7 +59,7 @@ async function leaveTwins(state: ChatState, mark: string, id: string): Promise<v
 export async function createGroup(state: ChatState, group: NewGroup): Promise<string> {
   const { name, picture, people, mark, isRepeated } = group;
   const { service } = state;
-  const shown = state.activeRoomId.value;
+  const open = wishForRoom(state);
   const url = picture && (await service.uploadContentMxc(await resizeAvatarImage(picture)));
   const ownId = service.getUserId() ?? "";
   const look = [
@@ -87,7 +87,7 @@ export async function createGroup(state: ChatState, group: NewGroup): Promise<st
     unreadCount: 0,
     updatedAt: serverNow(),
   });
-  openAfterWait(state, id, shown);
+  open(id);
   refreshRooms(state);
   return id;
 }
