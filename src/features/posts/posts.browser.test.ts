@@ -127,6 +127,21 @@ test("a refused comment is back in its field, also when the post was closed mean
   await expect.element(field).toHaveValue("Mine is the white one");
 });
 
+test("a comment that has arrived stays when older news of the post comes late", async () => {
+  show();
+  const late = Promise.withResolvers<platform.PostComment[]>();
+  vi.mocked(platform.loadPostComments).mockReturnValueOnce(late.promise);
+  await page.getByRole("button", { name: "Open" }).click();
+  const mine = { id: "1", postid: TXID, parentid: "", answerid: "", address: "PMe", time: 1, scoreUp: 0, scoreDown: 0 };
+  vi.mocked(platform.loadPostComments).mockResolvedValueOnce([{ ...mine, message: "Mine is the white one" }]);
+  tell({ kind: "comment", txid: TXID, status: "completed" });
+  await expect.element(page.getByText("Mine is the white one")).toBeVisible();
+  late.resolve([]);
+  await late.promise;
+  await new Promise((resolve) => setTimeout(resolve));
+  expect(page.getByText("Mine is the white one").elements()).toHaveLength(1);
+});
+
 test("a hostile post does no harm: nothing runs and nobody is called", async () => {
   const evil = `<img src="https://evil.example/a.png" onerror="ran = 1"><script>ran = 1</script>`;
   show({

@@ -38,12 +38,18 @@ export function usePostComments(txid: string) {
     set: (text) => drafts.set(txid, text),
   });
 
+  /** An older answer that comes late would take away what has arrived since. */
+  let newestLoad = 0;
   async function load(): Promise<void> {
+    const current = ++newestLoad;
     loading.value = true;
     try {
-      onChain.value = await loadPostComments(txid);
+      const comments = await loadPostComments(txid);
+      if (current !== newestLoad) return;
+      onChain.value = comments;
       hasFailed.value = false;
     } catch (error) {
+      if (current !== newestLoad) return;
       console.warn("[usePostComments] load error:", error);
       hasFailed.value = true;
     }
