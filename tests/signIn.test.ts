@@ -16,7 +16,22 @@ async function typeKey(page: Page, secret: string): Promise<void> {
 
 const account = (page: Page, text: string) => page.getByRole("button", { name: text });
 
-test("signs in by keyboard with any form of the key, in Russian, and goes where the visitor was going", async () => {
+test("says what is wrong with a key, in the visitor's language", async () => {
+  const page = await openPage("#/login", { locale: "ru-RU" });
+  await typeKey(page, "  ");
+  await page.getByText("Введите приватный ключ или фразу восстановления").last().waitFor();
+  for (const [wrong, answer] of [
+    ["5Knot-a-key", "Неверный приватный ключ"],
+    ["abandon zebra qwerty", "«qwerty»"],
+    ["abandon zebra", "12 слов, а здесь 2"],
+  ]) {
+    await typeKey(page, wrong);
+    await page.getByRole("alert").getByText(answer).waitFor();
+    await page.getByRole("textbox").clear();
+  }
+});
+
+test("signs in by keyboard with any form of the key, and goes where the visitor was going", async () => {
   const { phrase, privateKey: hex } = await newAccount("Anna");
   const wif = ECPair.fromPrivateKey(Buffer.from(hex, "hex")).toWIF();
   // as a phone's keyboard writes it, and as it is copied from the registration or a list
@@ -25,20 +40,10 @@ test("signs in by keyboard with any form of the key, in Russian, and goes where 
   for (const secret of [typedOnPhone, numbered.join("\n"), `"0x${hex.slice(0, 40)}\n${hex.slice(40)}"`, wif]) {
     const page = await openPage("#/chat?from=link", { locale: "ru-RU" });
     await page.getByRole("link", { name: "Начать" }).press("Enter");
-    await typeKey(page, "  ");
-    await page.getByText("Введите приватный ключ или фразу восстановления").last().waitFor();
-    for (const [wrong, answer] of [
-      ["5Knot-a-key", "Неверный приватный ключ"],
-      ["abandon zebra qwerty", "«qwerty»"],
-      ["abandon zebra", "12 слов, а здесь 2"],
-    ]) {
-      await typeKey(page, wrong);
-      await page.getByRole("alert").getByText(answer).waitFor();
-      await page.getByRole("textbox").clear();
-    }
     await typeKey(page, secret);
     await page.waitForURL("**/#/chat?from=link");
     await account(page, "Anna Подключено").waitFor();
+    await page.close();
   }
 });
 
