@@ -132,7 +132,7 @@ test("after an absence what is shown stays until something newer is stored", asy
   const loading = vi.spyOn(opened.chat.timeline, "loadOlder").mockResolvedValue();
   const [after, before] = [START + 100 * MINUTE, START + 200 * MINUTE];
   await opened.kit.historyHoles.change(ROOM, () => [{ after, before, token: "gap" }]);
-  await vi.waitFor(() => expect(loading).toHaveBeenCalled());
+  await expect.poll(() => loading.mock.calls.length).toBeGreaterThan(0);
   expect(inView().at(-1)).toBe(100);
   await say("News");
   await expect.element(message("News")).toBeInViewport();
