@@ -28,13 +28,14 @@ async function showInRoomList(chat: ChatStore, roomId: string, payload: PushPayl
   const kit = chat.chatDbKitRef;
   if (!kit) return;
   const { event_id: eventId, sender, content_msgtype: msgtype = "m.text" } = payload;
+  if (eventId && chat.service.getRoom(roomId)?.findEventById(eventId)) return;
   lastShownAt = Math.max(serverNow(), lastShownAt + 1);
   const time = lastShownAt;
   await kit.eventWriter.flushWriteBuffer(); // the message itself may wait there
   const preview = formatBody({ msgtype, body: translate("push.newMessage") });
   const senderId = sender && addressFromMatrixId(sender);
   const isNew = await kit.rooms.optimisticUpdateFromPush(roomId, preview, time, senderId, undefined, eventId);
-  if (isNew) chat.countPushedMessage(roomId);
+  if (isNew && eventId) chat.countPushedMessage(roomId, eventId);
 }
 
 const SAME_CALL_MS = 10_000;

@@ -8,7 +8,7 @@ import { storeLinkPreview, type FetchPreview } from "./linkPreviews";
 import { MessageChanges } from "./messageChanges";
 import type { MessageRepository } from "./messageRepository";
 import { perfMark, perfMeasure } from "./perf";
-import type { RoomRepository } from "./roomRepository";
+import { isFromPush, type RoomRepository } from "./roomRepository";
 import { FOREIGN_CLIENT_ID, type MergeOutcome } from "./serverMessages";
 import type { IncomingReaction } from "./votesAndReactions";
 import { placeAsServer } from "./serverOrder";
@@ -176,7 +176,7 @@ export class EventWriter extends MessageChanges {
   private async showLast(roomId: string, isNews: boolean): Promise<void> {
     const room = await this.ensureRoomExists(roomId);
     const [last] = isNews || !room.lastMessagePreview ? await this.messages.getMessages(roomId, 1) : [];
-    if (last) await this.updateRoomPreview(last);
+    if (last) await this.updateRoomPreview(last, isFromPush(room));
   }
 
   private addLinkPreviews(messages: readonly IncomingMessage[]): void {

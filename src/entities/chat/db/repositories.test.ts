@@ -63,11 +63,11 @@ it("purges a cleared history with what was still to be done for it", async () =>
 
 describe("the client's view of a room", () => {
   const stored = { id: ROOM, name: "Room", unreadCount: 3, updatedAt: 5000, lastMessageTimestamp: 5000 };
-  beforeEach(() => rooms.bulkSyncRooms([{ ...stored, serverUnreadCount: 9, lastReadInboundTs: 4000 }]));
+  beforeEach(() => rooms.bulkSyncRooms([{ ...stored, lastReadInboundTs: 4000 }]));
 
   it.each<[string, Partial<LocalRoom>, Record<string, unknown>, Partial<LocalRoom>]>([
     ["is not written when nothing is new", { topic: "kept" }, { syncedAt: 1 }, { topic: "kept", unreadCount: 3 }],
-    ["marks the room read", {}, { serverUnreadCount: 0 }, { unreadCount: 0, lastReadInboundTs: 5000 }],
+    ["leaves what is unread to who counts", {}, { name: "New", unreadCount: 0 }, { name: "New", unreadCount: 3 }],
     ["revives a deleted room", { isDeleted: true, deletedAt: 1 }, {}, { isDeleted: false, deletedAt: null }],
     ["never goes back in time", {}, { name: "New", updatedAt: 1 }, { name: "New", updatedAt: 5000 }],
     [

@@ -50,6 +50,13 @@ const noLastMessage = {
   lastMessageSystemMeta: undefined,
 } satisfies Partial<LocalRoom>;
 
+/**
+ * Only a push has told of the last message. The time is then that of the push, which may be later than that of messages still to
+ * come: any of them takes its place.
+ */
+export const isFromPush = ({ lastMessageEventId, lastMessageLocalStatus }: LocalRoom): boolean =>
+  !!lastMessageEventId && !lastMessageLocalStatus;
+
 /** `MessageRepository.countInboundAfter`. */
 type UnreadCounter = (roomId: string, watermarkTs: number, myAddress: string, clearedAtTs?: number) => Promise<number>;
 
@@ -268,9 +275,9 @@ export class RoomRepository {
     type: MessageType = "text",
     eventId?: string,
   ): Promise<boolean> {
-    // the usual case while the application is open: the message itself was quicker
-    if (eventId && (await this.db.messages.where("eventId").equals(eventId).count())) return false;
-    return this.change(roomId, (room) => {
+    // the usual case while the application is open: the message itself was quicker, or comes at the same moment
+    const isStored = async () => !!eventId && (await this.db.messages.where("eventId").equals(eventId).count()) > 0;
+    const show = (room: LocalRoom) => {
       const isNew = timestamp > (room.lastMessageTimestamp || 0) && timestamp > (room.clearedAtTs || 0);
       if (room.isDeleted || !isNew) return false;
       return {
@@ -283,7 +290,8 @@ export class RoomRepository {
         lastMessageSenderId: senderId ?? null,
         lastMessageEventId: eventId ?? null,
       };
-    });
+    };
+    return this.db.changeMessages(async () => !(await isStored()) && (await this.change(roomId, show)));
   }
 
   /** From now on nothing up to `clearedAtTs` is shown or stored in this room. The messages are purged by the caller. */

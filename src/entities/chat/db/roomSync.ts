@@ -4,8 +4,6 @@ import type { LocalRoom } from "#entities/chat/types";
 /** A field takes part when it is given, also as null. */
 export interface RoomSyncInput extends Partial<LocalRoom> {
   id: string;
-  /** The server's count, for a stored room; `unreadCount` is for a new one. */
-  serverUnreadCount?: number;
 }
 
 const takenOver = [
@@ -22,7 +20,7 @@ const takenOver = [
 const shown = ["name", "avatar", "membership", "topic", "historyVisibility"] as const satisfies (keyof LocalRoom)[];
 
 export function newRoom(input: RoomSyncInput): LocalRoom {
-  const { serverUnreadCount: _, lastMessageDecryptionStatus: __, ...given } = input;
+  const { lastMessageDecryptionStatus: _, ...given } = input;
   return {
     name: "",
     isGroup: false,
@@ -51,19 +49,12 @@ export function mergeRoom(stored: LocalRoom, input: RoomSyncInput): LocalRoom | 
   const isFirstTime = !stored.lastMessageTimestamp && (input.lastMessageTimestamp ?? 0) > (stored.clearedAtTs ?? 0);
   const isNewer = isFirstTime || (input.updatedAt ?? 0) > (stored.updatedAt ?? 0);
   const looksDifferent = shown.some((field) => field in input && (input[field] ?? null) !== (stored[field] ?? null));
-  const { serverUnreadCount: unread } = input;
-  const unreadChanged = unread !== undefined && unread !== (stored.unreadCount ?? 0);
-  if (!isNewer && !looksDifferent && !unreadChanged && !stored.isDeleted) return undefined;
+  if (!isNewer && !looksDifferent && !stored.isDeleted) return undefined;
 
   // the client lists the room: a tombstone no longer holds
   const merged: LocalRoom = { ...stored, isDeleted: false, deletedAt: null, deleteReason: null };
   for (const field of takenOver) if (field in input) Object.assign(merged, { [field]: input[field] });
   merged.updatedAt = Math.max(stored.updatedAt ?? 0, input.updatedAt ?? 0);
   if (isFirstTime) merged.lastMessageTimestamp = input.lastMessageTimestamp;
-  if (unreadChanged) {
-    merged.unreadCount = unread;
-    const readUntil = unread === 0 ? stored.lastMessageTimestamp || stored.updatedAt || 0 : 0;
-    merged.lastReadInboundTs = Math.max(stored.lastReadInboundTs ?? 0, readUntil);
-  }
   return merged;
 }

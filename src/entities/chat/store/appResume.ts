@@ -6,7 +6,6 @@ import { flushDeferredReceipts } from "./reading/readMarkers";
 import { syncMutedRoomsFromMatrix } from "./rooms/pinnedAndMutedRooms";
 import { refreshRooms } from "./rooms/refreshRooms";
 import type { ChatState } from "./state";
-import { syncAllUnreadFromMatrix } from "./rooms/unreadCounts";
 
 export function watchAppResume(state: ChatState): void {
   if (isNative) return onScopeDispose(onAppState((isActive) => isActive && resume(state)));
@@ -23,6 +22,5 @@ function resume(state: ChatState): void {
   state.service.noticeNetworkChange();
   refreshRooms(state);
   flushDeferredReceipts(state);
-  void syncAllUnreadFromMatrix(state);
   void syncMutedRoomsFromMatrix(state);
 }

@@ -484,7 +484,7 @@ it("keeps read what was read before an answer, though the server still counts it
   expect(counts).toEqual([1]);
 });
 
-it("counts on the other device what came after an answer, once the server knows what was read before it", async () => {
+it("counts on the other device what came after an answer, though the server counts what was read before it, too", async () => {
   const { anna, ben, roomId } = await pair();
   const phone = await signIn({ address: anna.address, device: "-phone" });
   const unread = () => phone.state.sortedRooms.value.find(({ id }) => id === roomId)?.unreadCount;
@@ -494,12 +494,8 @@ it("counts on the other device what came after an answer, once the server knows 
   await anna.say(roomId, "answer");
   await until(() => unread() === 0);
   await ben.say(roomId, "two");
-  await until(() => unread() === 2);
-  server.controls.calm();
-  await until(() => !phone.state.timers.isRunning("unread counts")); // from now on nothing but the receipt tells
-  const answer = phone.client.getRoom(roomId)!.getLiveTimeline().getEvents().at(-2)!;
-  await anna.client.sendReadReceipt(roomId, answer.getId()!);
-  await expect.poll(unread).toBe(1);
+  await until(unread);
+  expect([unread(), phone.client.getRoom(roomId)!.getUnreadNotificationCount()]).toEqual([1, 2]);
 });
 
 it("shows a text once that got out twice, and one line for a deleted one that was edited", async () => {

@@ -158,13 +158,15 @@ const historyState = () => ({
 });
 
 const readMarkerState = () => ({
-  /** Room id to the number of messages that only pushes have told of: the client's own counts lack them. */
-  pushedAhead: new Map<string, number>(),
+  /** Room id to the events that only pushes have told of. */
+  pushedAhead: new Map<string, Set<string>>(),
   /** What the user has just seen, collected for a moment. */
   pendingInboundRead: shallowRef<{ roomId: string; timestamp: number } | null>(null),
   /** Room id to the time up to which it is read, as long as the server does not know. */
   pendingReceipts: new Map<string, { timestamp: number; since: number }>(),
   confirmedReceiptTs: new Map<string, number>(),
+  /** When the events were written that the user has read last on another device, by event id, where the client lacks them. */
+  receiptTimes: new Map<string, number>(),
   lastReceiptSentAt: new Map<string, number>(),
   lastReceiptFlushAt: ref(0),
 });

@@ -125,7 +125,7 @@ export async function signIn({ address = newAddress(), device = "", offline = fa
   const state = createChatState(profiles, client);
   const scope = effectScope();
   const kit = run(() => new ChatDbKit(address + device, (roomId) => run(() => ensureRoomCrypto(state, roomId))));
-  open.push({
+  const ending = {
     async end() {
       client.destroy();
       scope.stop();
@@ -134,7 +134,10 @@ export async function signIn({ address = newAddress(), device = "", offline = fa
       await kit.dispose();
       kit.db.close();
     },
-  });
+  };
+  open.push(ending);
+  /** As when its page is closed; what it has stored stays. */
+  const close = () => open.splice(open.indexOf(ending), 1)[0].end();
   const timeline = run(() =>
     scope.run(() => {
       watchSortedRooms(state);
@@ -178,6 +181,7 @@ export async function signIn({ address = newAddress(), device = "", offline = fa
     shown,
     membershipOf,
     say,
+    close,
     userId: client.getUserId() ?? "",
   };
 }

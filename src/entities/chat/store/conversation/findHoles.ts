@@ -82,6 +82,7 @@ export function noteClientStart(state: ChatState): void {
   const kit = state.chatDbKitRef.value;
   if (!kit || client === state.startedClient.value) return;
   state.startedClient.value = client;
+  state.pushedAhead.clear(); // it knows all that there was
   const newest = kit.db.messages.toCollection().lastKey();
   state.newestBeforeStart.value = Promise.resolve(newest).then(Number, () => 0);
 }

@@ -132,6 +132,7 @@ export function completeOpenRoom(state: ChatState): void {
 
 /** The sync left a hole before the room's newest events. In the open room it is filled at once, else when it is opened. */
 export async function handleTimelineReset(state: ChatState, room: Room): Promise<void> {
+  state.pushedAhead.delete(room.roomId); // their events may be among those that were passed over
   const noting = noteTimelineReset(state, room).catch((error: unknown) => {
     console.warn("[chat-store] gap not noted:", room.roomId, error);
     loadUnstored(state, room.roomId);

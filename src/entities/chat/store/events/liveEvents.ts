@@ -12,16 +12,14 @@ import { notifyNewMessage } from "./notifyNewMessage";
 import { isAnyTabInFront } from "./tabInFront";
 import { loadUnstored } from "../conversation/loadHistory";
 import { loadPinnedMessages, updatePinned } from "../conversation/pinnedMessages";
-import { countSoon } from "../reading/unreadMessages";
 import { redact, redactedIdOf } from "./redactions";
 import { resolveQuotes } from "./replyQuotes";
 import { changeRoom, roomOf } from "../rooms/roomIndex";
 import type { ChatState } from "../state";
-import { countNewMessage, isCountedHere } from "../rooms/unreadCounts";
+import { countSoon } from "../rooms/unreadCounts";
 
 /** Never throws. Events of a room may finish in another order than they came: the views go by their times. */
 export async function handleTimelineEvent(state: ChatState, event: MatrixEvent, roomId: string): Promise<void> {
-  state.pushedAhead.delete(roomId); // the server's counts came with it
   const taken = takeEvent(state, event, roomId);
   if (roomId === state.activeRoomId.value && state.service.wasMissed(event))
     state.missedNews.value = Promise.all([state.missedNews.value, state.gapNoted.value, taken]).then(() =>
@@ -78,15 +76,13 @@ async function receiveMessage(state: ChatState, raw: RawEvent, roomId: string): 
   await kit?.eventWriter.writeMessageBuffered(toIncoming(message, raw));
   if (message.type === "system" || message.deleted || isKnown || message.senderId === state.accountAddress.value)
     return;
-  if (roomId === state.activeRoomId.value && isPageVisible()) countSoon(state, roomId);
-  else await announce(state, message);
+  countSoon(state, roomId);
+  if (roomId !== state.activeRoomId.value || !isPageVisible()) await announce(state, message);
 }
 
 const isPageVisible = () => globalThis.document?.visibilityState === "visible";
 
 async function announce(state: ChatState, { roomId, senderId, content }: DisplayMessage): Promise<void> {
-  countNewMessage(state, roomId);
-  if (isCountedHere(state, roomId)) countSoon(state, roomId); // at once it may miss what is read or stored at the same moment
   if (isNative || state.mutedRoomIds.value.has(roomId) || (await isAnyTabInFront(state))) return;
   notifyNewMessage({
     roomId,

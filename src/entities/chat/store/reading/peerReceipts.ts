@@ -2,10 +2,9 @@
 import type { MatrixEvent, Room } from "matrix-js-sdk";
 import { liveTimelineEvents, membersOf } from "../clientRoom";
 import type { ChatState } from "../state";
-import { isCountedHere, serverCountOf, setUnreadCount, unreadCountOf } from "../rooms/unreadCounts";
+import { recountUnread, serverCountOf } from "../rooms/unreadCounts";
 import { commitInboundRead } from "./readMarkers";
 import { newestReceiptOf, tellsReading, type Receipt } from "./signsOfReading";
-import { recountUnread } from "./unreadMessages";
 
 type ReceiptContent = Record<string, { "m.read"?: Record<string, { ts?: number }> }>;
 
@@ -25,13 +24,13 @@ async function readUpTo(state: ChatState, room: Room, receipts: Receipt[]): Prom
 /** Never fails. Times only move forwards, so old receipts do no harm. */
 export async function handleReceiptEvent(state: ChatState, event: MatrixEvent, room: Room): Promise<void> {
   try {
-    const all = receiptsIn(event.getContent<ReceiptContent>());
-    const receipts = all.filter((receipt) => tellsReading(room, receipt));
-    const isOwn = ({ userId }: Receipt) => state.service.isMe(userId);
-    const own = receipts.filter(isOwn);
-    await takePeerReceipts(state, room, receipts);
-    if (own.length) await takeOwnReceipt(state, room, own);
-    else if (all.some(isOwn)) await settleCalls(state, room);
+    const receipts = receiptsIn(event.getContent<ReceiptContent>());
+    await takePeerReceipts(
+      state,
+      room,
+      receipts.filter((receipt) => tellsReading(room, receipt)),
+    );
+    if (receipts.some(({ userId }) => state.service.isMe(userId))) await takeOwnReceipt(state, room);
   } catch (error) {
     console.error("[chat-store] handleReceiptEvent error:", error);
   }
@@ -47,23 +46,11 @@ async function takePeerReceipts(state: ChatState, room: Room, receipts: Receipt[
   });
 }
 
-async function takeOwnReceipt(state: ChatState, room: Room, receipts: Receipt[]): Promise<void> {
-  const { roomId } = room;
-  const kit = state.chatDbKitRef.value;
-  await kit?.eventWriter.flushWriteBuffer(); // what is counted already may not be stored yet
-  const timestamp = await readUpTo(state, room, receipts);
-  const isNews = await kit?.rooms.markAsRead(roomId, timestamp);
-  // Some may have been left unread there. No news can bring another count, too: who has answered has read, and the server
-  // counts on until it is told so.
-  if (!isCountedHere(state, roomId))
-    return setUnreadCount(state, roomId, unreadCountOf(state, room), "read on another device");
-  if (isNews) await recountUnread(state, roomId);
-}
-
-/** Where nothing is unread but calls that the user has attended to, the server need not count them any longer. */
-async function settleCalls(state: ChatState, room: Room): Promise<void> {
-  if (isCountedHere(state, room.roomId) || !serverCountOf(room) || unreadCountOf(state, room)) return;
-  await commitInboundRead(state, room.roomId, liveTimelineEvents(room).at(-1)?.getTs() ?? 0);
+/** Where nothing is unread, as after a call that the user has taken, the server need not count on. */
+async function takeOwnReceipt(state: ChatState, room: Room): Promise<void> {
+  const newest = liveTimelineEvents(room).at(-1)?.getTs() ?? 0;
+  const unread = await recountUnread(state, room.roomId);
+  if (unread === 0 && serverCountOf(room)) await commitInboundRead(state, room.roomId, newest);
 }
 
 /** Of a large group's members only those who read last can have read furthest. */

@@ -9,12 +9,12 @@ import { cancelRoomNotification } from "#shared/native/pushData";
 import { clearedAtOf } from "../conversation/clearedHistory";
 import { liveTimelineEvents } from "../clientRoom";
 import type { ChatState } from "../state";
-import { serverCountOf, setUnreadCount } from "../rooms/unreadCounts";
-import { recountUnread } from "./unreadMessages";
+import { recountUnread, serverCountOf } from "../rooms/unreadCounts";
 
 const COLLECT_MS = 100;
 const SEND_PAUSE_MS = 3000;
 const FLUSH_PAUSE_MS = 5000;
+const TELL_AGAIN_MS = 5000;
 const STALE_MS = 30_000;
 
 /** The user has seen the room's messages up to a time. */
@@ -53,14 +53,21 @@ function keepPending({ pendingReceipts, confirmedReceiptTs }: ChatState, roomId:
     pendingReceipts.set(roomId, { ...pending, timestamp });
 }
 
-/** What was read while the home server was away, and the page closed since, is still unread there. */
+/**
+ * What was read while the home server was away, and the page closed since, is still unread there. In muted rooms it counts
+ * nothing, but the other devices and the writers wait for word.
+ */
 export function tellEarlierReads(state: ChatState, rooms: Room[]): void {
   const ownId = state.service.getUserId() ?? "";
   for (const room of rooms) {
     const readUntil = state.storedRoomMap.value.get(room.roomId)?.lastReadInboundTs;
-    if (!readUntil || !serverCountOf(room)) continue;
-    const told = room.findEventById(room.getReadReceiptForUserId(ownId)?.eventId ?? "");
-    if (readUntil > (told?.getTs() ?? 0)) keepPending(state, room.roomId, readUntil);
+    if (!readUntil) continue;
+    const receipt = room.getReadReceiptForUserId(ownId, true);
+    const told = room.findEventById(receipt?.eventId ?? "")?.getTs();
+    const isUntold = (event: MatrixEvent) =>
+      event.getTs() <= readUntil && event.getTs() > (told ?? receipt?.data.ts ?? 0) && event.getSender() !== ownId;
+    if (!serverCountOf(room) && !liveTimelineEvents(room).some(isUntold)) continue;
+    if (readUntil > (told ?? 0)) keepPending(state, room.roomId, readUntil);
   }
   flushDeferredReceipts(state);
 }
@@ -72,7 +79,8 @@ async function sendPending(state: ChatState, roomId: string): Promise<void> {
   if (!event) return;
   if (event.timestamp <= (state.confirmedReceiptTs.get(roomId) ?? 0)) return void state.pendingReceipts.delete(roomId);
   state.lastReceiptSentAt.set(roomId, Date.now());
-  if (!(await state.service.sendReadReceipt(roomId, event.id))) return;
+  if (!(await state.service.sendReadReceipt(roomId, event.id)))
+    return state.timers.start(`read marker ${roomId}`, TELL_AGAIN_MS, () => void sendPending(state, roomId));
   state.confirmedReceiptTs.set(roomId, Math.max(event.timestamp, state.confirmedReceiptTs.get(roomId) ?? 0));
   if ((state.pendingReceipts.get(roomId)?.timestamp ?? 0) <= pending.timestamp) state.pendingReceipts.delete(roomId);
 }
@@ -127,7 +135,9 @@ export function watchPageVisibility(state: ChatState): void {
 
 /** From the room list, without opening the room. */
 export async function markRoomAsRead(state: ChatState, roomId: string): Promise<void> {
-  setUnreadCount(state, roomId, 0, "marked as read");
+  const [pushed] = [...(state.pushedAhead.get(roomId) ?? [])].slice(-1);
+  state.pushedAhead.delete(roomId);
+  if (pushed) void state.service.sendReadReceipt(roomId, pushed); // its time is not known before the sync brings it
   const [stored] = (await state.chatDbKitRef.value?.messages.getMessages(roomId, 1).catch(() => [])) ?? [];
   const newest = Math.max(stored?.timestamp ?? 0, clientEvents(state, roomId).at(-1)?.getTs() ?? 0);
   await commitInboundRead(state, roomId, newest);

@@ -3,12 +3,8 @@ import { isDeletedMessage } from "#entities/chat/db/index";
 import type { LocalMessage } from "#entities/chat/types";
 import { clearedAtOf } from "../conversation/clearedHistory";
 import { holesOf, wholeAround } from "../conversation/findHoles";
-import { changeRoom } from "../rooms/roomIndex";
 import type { ChatState } from "../state";
-import { newestReceiptOf } from "./signsOfReading";
 
-/** A message in the open conversation is mostly read before this is over. */
-const READING_MS = 500;
 /** Who has written so many messages since has read those before. */
 const LOOKED_THROUGH = 100;
 
@@ -32,35 +28,6 @@ const countAfter = async (state: ChatState, roomId: string, time: number): Promi
     state.accountAddress.value,
     clearedAtOf(state, roomId),
   )) ?? 0;
-
-/** What was read elsewhere, by the last event that the server was told of or that the user wrote. */
-function readElsewhereUntil({ service }: ChatState, roomId: string): number {
-  const room = service.getRoom(roomId);
-  const receipt = room && newestReceiptOf(room, service.getUserId() ?? "");
-  return room?.findEventById(receipt?.eventId ?? "")?.getTs() ?? 0;
-}
-
-/** Notes up to when everything is read, and what is left. In one step: reading and new messages often meet. */
-export async function recountUnread(state: ChatState, roomId: string, readUntil = 0): Promise<void> {
-  const kit = state.chatDbKitRef.value;
-  const unreadCount = await kit?.db.changeMessages(async () => {
-    await kit.rooms.markAsRead(roomId, readUntil);
-    const since = (await readUntilOf(state, roomId)) || readElsewhereUntil(state, roomId);
-    if (!since) return undefined; // never read in
-    const unread = await countAfter(state, roomId, since);
-    await kit.rooms.setUnreadCount(roomId, unread);
-    return unread;
-  });
-  if (unreadCount !== undefined) changeRoom(state, roomId, { unreadCount });
-}
-
-/** Something has come that the server does not count for us: into the conversation on screen, or into a muted one. */
-export function countSoon(state: ChatState, roomId: string): void {
-  state.timers.start(`unread in ${roomId}`, READING_MS, async () => {
-    await state.chatDbKitRef.value?.eventWriter.flushWriteBuffer();
-    await recountUnread(state, roomId);
-  });
-}
 
 /** Nothing for a room where everything is read, that was never read in, or where what follows is still to be loaded. */
 export async function findFirstUnread(state: ChatState, roomId: string): Promise<FirstUnread | undefined> {

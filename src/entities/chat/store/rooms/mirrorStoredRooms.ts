@@ -7,7 +7,7 @@ import { stopPreviewWait } from "./previewWait";
 import { keepBuiltRoom } from "./roomFromLocal";
 import { queueChangedRows, rebuildSortedRooms } from "./sortedRooms";
 import type { ChatState } from "../state";
-import { syncAllUnreadFromMatrix } from "./unreadCounts";
+import { countDiffering } from "./unreadCounts";
 
 const SHOWN_FIELDS = [
   "unreadCount",
@@ -63,7 +63,7 @@ async function loadRows(state: ChatState, kit: ChatDbKit, newerIds: ReadonlySet<
   triggerRef(state.storedRoomMap);
   await rebuildSortedRooms(state);
   state.storedRoomsReady.value = true;
-  await syncAllUnreadFromMatrix(state);
+  countDiffering(state);
 }
 
 export function watchStoredRooms(state: ChatState): void {

@@ -27,7 +27,7 @@ import { showChangedRowsNow } from "./sortedRooms";
 import { runStaleRoomCleanup } from "./staleRooms";
 import type { ChatState } from "../state";
 import { fixRoomTimestamps, writeChangedRooms, writeMissedPreviews } from "./writeRooms";
-import { syncAllUnreadFromMatrix } from "./unreadCounts";
+import { countDiffering } from "./unreadCounts";
 
 const DEBOUNCE_MS = 150;
 const FULL_REFRESH_EVERY_MS = 15 * 60_000;
@@ -107,6 +107,7 @@ async function refreshAllRooms(state: ChatState, matrixKit: MatrixKit): Promise<
     tellEarlierReads(state, rooms);
     await writeMissedPreviews(state, records);
     await writeChangedRooms(state, records);
+    countDiffering(state, rooms);
     void decryptRoomPreviews(state, rooms);
   } finally {
     state.fullRefreshRunning.value = false;
@@ -164,6 +165,7 @@ async function refreshChangedRooms(state: ChatState, matrixKit: MatrixKit, roomI
   );
   void decryptRoomPreviews(state, rooms);
   await writeChangedRooms(state, records);
+  countDiffering(state, rooms);
 }
 
 /** Repairs that make the first list look right, each when the start has calmed down a little more. */
@@ -175,7 +177,6 @@ function scheduleFirstReadyWork(state: ChatState): void {
   timers.start("invitations", 0, () => void resumeInvitations(state));
   timers.start("preload visible rooms", 500, () => preloadVisibleRooms(state));
   timers.start("wait for previews", 1500, () => waitForPreviews(state));
-  timers.start("unread counts", 3000, () => void syncAllUnreadFromMatrix(state));
   timers.start("room timestamps", 4000, () => void fixRoomTimestamps(state));
   for (const delay of [10_000, 30_000, 90_000])
     timers.start(`encrypted previews ${delay}`, delay, () => retryEncryptedPreviews(state));

@@ -1,6 +1,7 @@
 /** Builds the record of a room from what the Matrix client knows. */
 import type { Room, RoomMember } from "matrix-js-sdk";
 import type { MatrixKit } from "#entities/chat/matrix/index";
+import { isFromPush } from "#entities/chat/db/index";
 import { addressFromMatrixId, isUsableDisplayName, isUsableRoomName } from "#entities/chat/messages/index";
 import { ENCRYPTED_PLACEHOLDER, type DisplayMessage, type DisplayRoom } from "#entities/chat/types";
 import { clearedAtOf } from "../conversation/clearedHistory";
@@ -10,7 +11,7 @@ import { getDisplayName } from "../people/displayNames";
 import { roomToLastMessage } from "./roomFromLocal";
 import { roomOf } from "./roomIndex";
 import type { ChatState } from "../state";
-import { unreadCountOf } from "./unreadCounts";
+import { firstUnreadCount } from "./unreadCounts";
 
 /** Marks an avatar that is the profile picture of the address behind it. */
 export const PROFILE_AVATAR = "__halvora__:";
@@ -38,7 +39,7 @@ export function roomFromSdk(state: ChatState, matrixKit: MatrixKit, room: Room):
     members: members.joined,
     invitedMembers: members.invited,
     membership,
-    unreadCount: room.roomId === state.activeRoomId.value ? 0 : unreadCountOf(state, room),
+    unreadCount: state.storedRoomMap.value.get(room.roomId)?.unreadCount ?? firstUnreadCount(state, room),
     topic: typeof topic === "string" ? topic : undefined,
     updatedAt: Math.max(activityTime ?? membershipTime(room, ownUserId, membership), lastMessage?.timestamp ?? 0),
     lastMessage,
@@ -82,9 +83,10 @@ function membershipTime(room: Room, ownUserId: string, membership: "join" | "inv
 function chooseLastMessage(state: ChatState, roomId: string, received?: DisplayMessage): DisplayMessage | undefined {
   const row = state.storedRoomMap.value.get(roomId);
   const clearedAt = clearedAtOf(state, roomId);
-  const [stored, newest] = [row && roomToLastMessage(row, state.decryptedPreviews.get(roomId)), received].map(
-    (message) => (message && message.timestamp > clearedAt ? message : undefined),
-  );
+  const [stored, newest] = [
+    row && !(received && isFromPush(row)) && roomToLastMessage(row, state.decryptedPreviews.get(roomId)),
+    received,
+  ].map((message) => (message && message.timestamp > clearedAt ? message : undefined));
   if (!stored || !newest) return stored ?? newest;
   if (stored.id !== newest.id) return newest.timestamp >= stored.timestamp ? newest : stored;
   return newest.deleted || stored.content === ENCRYPTED_PLACEHOLDER ? { ...newest, status: stored.status } : stored;

@@ -10,7 +10,7 @@ const { shownRoom } = await import("./roomIndex");
 const { togglePinRoom } = await import("./pinnedAndMutedRooms");
 const { acceptInvite } = await import("../members/joiningRooms");
 const { markRoomAsRead } = await import("../reading/readMarkers");
-const { countPushedMessage, syncAllUnreadFromMatrix } = await import("./unreadCounts");
+const { countPushedMessage, recountUnread } = await import("./unreadCounts");
 
 vi.spyOn(console, "warn").mockImplementation(() => {});
 afterEach(endAll);
@@ -145,25 +145,30 @@ it("forgets a room that was left, declined or closed to the account, and keeps o
   expect(offline.listed()).toEqual(["kept"]);
 });
 
-it("what a push has told of stays unread until the sync brings it", async () => {
+it("what a push has told of counts once, before the sync brings it and after", async () => {
   const [anna, ben] = [await signIn(), await signIn()];
   const { room_id: roomId } = await ben.client.createRoom({ name: "Garden", invite: [anna.userId] });
   await until(() => anna.membershipOf(roomId) === "invite");
   await anna.run(() => acceptInvite(anna.state, roomId));
-  const unread = async () => (await anna.kit.rooms.getRoom(roomId))?.unreadCount;
+  const row = () => anna.state.storedRoomMap.value.get(roomId);
+  server.controls.delay("/sync", 3000, 4); // not those that wait for the next message already
   await ben.client.sendText(roomId, "tomatoes");
-  await expect.poll(unread).toBe(1);
+  await until(() => row()?.unreadCount === 1);
   await anna.run(() => markRoomAsRead(anna.state, roomId));
-  await expect.poll(unread).toBe(0);
+  await until(() => row()?.unreadCount === 0);
 
-  await anna.kit.rooms.optimisticUpdateFromPush(roomId, "New message", Date.now() + 1);
-  countPushedMessage(anna.state, roomId);
-  await expect.poll(() => anna.state.storedRoomMap.value.get(roomId)?.unreadCount).toBe(1);
-  await syncAllUnreadFromMatrix(anna.state);
-  expect(await unread()).toBe(1);
-
-  await ben.client.sendText(roomId, "beans");
-  await until(() => anna.state.storedRoomMap.value.get(roomId)?.lastMessagePreview === "beans");
-  await syncAllUnreadFromMatrix(anna.state);
-  expect(await unread()).toBe(1);
+  const pushed = await ben.client.sendText(roomId, "beans");
+  await anna.kit.rooms.optimisticUpdateFromPush(
+    roomId,
+    "New message",
+    Date.now() + 60_000,
+    undefined,
+    undefined,
+    pushed,
+  );
+  countPushedMessage(anna.state, roomId, pushed);
+  for (const preview of ["New message", "beans"]) {
+    await until(() => row()?.lastMessagePreview === preview);
+    expect(await anna.run(() => recountUnread(anna.state, roomId))).toBe(1);
+  }
 });

@@ -1,98 +1,187 @@
-/** How many messages are unread, in each room and in all. */
-import type { MatrixEvent, NotificationCountType, Room } from "matrix-js-sdk";
-import { triggerRef } from "vue";
-import { liveTimelineEvents } from "../clientRoom";
-import { changeRoom, roomOf } from "./roomIndex";
-import { isHiddenRoom, showChangedRowsNow } from "./sortedRooms";
-import type { ChatState } from "../state";
-
 /**
- * The server does not count the messages of muted rooms, and learns late what was read in the open one: for them the count
- * kept here stands.
+ * How many messages are unread, in each room and in all. A room's count is always made anew, from all that is known at that
+ * moment: what was read, here or elsewhere, the events of the client, the stored messages, and what pushes have told of.
  */
-export const isCountedHere = (state: ChatState, roomId: string): boolean =>
-  roomId === state.activeRoomId.value || state.mutedRoomIds.value.has(roomId);
+import type { Direction, MatrixEvent, NotificationCountType, Room } from "matrix-js-sdk";
+import { clearedAtOf } from "../conversation/clearedHistory";
+import { isErased, liveTimelineEvents, rawEventOf, type RawEvent } from "../clientRoom";
+import { editTargetOf, POLL_START } from "../events/eventMessage";
+import type { ChatState } from "../state";
+import { callMessageFrom } from "./lastTimelineMessage";
+import { changeRoom } from "./roomIndex";
+import { isHiddenRoom } from "./sortedRooms";
 
-export function unreadCountOf(state: ChatState, room: Room): number {
-  const { roomId } = room;
-  const row = state.storedRoomMap.value.get(roomId);
-  const kept = row?.unreadCount ?? roomOf(state, roomId)?.unreadCount;
-  if (kept !== undefined && isCountedHere(state, roomId)) return kept;
-  // it has not told yet that it knows what was read here, perhaps before a restart
-  const readUntil = Math.max(
-    row?.lastReadInboundTs ?? 0,
-    state.pendingReceipts.get(roomId)?.timestamp ?? 0,
-    state.confirmedReceiptTs.get(roomId) ?? 0,
-  );
-  const pushed = state.pushedAhead.get(roomId) ?? 0;
-  const events = liveTimelineEvents(room);
-  const newest = events.findLast((event) => !state.service.isMe(event.getSender() ?? "")) ?? events.at(-1);
-  if (readUntil && readUntil >= (newest?.getTs() ?? Infinity)) return pushed;
-  const atServer = serverCountOf(room);
-  return (atServer && Math.max(0, atServer - attendedCallsIn(state, room))) + pushed;
-}
-
-/** The server counts each call that rings until it is told of reading. Who takes, refuses or returns it has not missed it. */
-function attendedCallsIn({ service }: ChatState, room: Room): number {
-  const events = liveTimelineEvents(room);
-  const told = room.getReadReceiptForUserId(service.getUserId() ?? "", true)?.eventId;
-  const calls = events.slice(events.findLastIndex((event) => event.getId() === told) + 1);
-  const isOwn = (event: MatrixEvent) => service.isMe(event.getSender() ?? "");
-  const lastOwn = calls.findLastIndex((event) => isOwn(event) && event.getType().startsWith("m.call."));
-  return calls.slice(0, lastOwn + 1).filter((event) => event.getType() === "m.call.invite" && !isOwn(event)).length;
-}
+/** A message in the open conversation is mostly read before this is over. */
+const READING_MS = 500;
+const COLLECT_MS = 100;
 
 export const serverCountOf = (room: Room): number =>
   room.getUnreadNotificationCount("total" as NotificationCountType.Total) ?? 0;
 
-/** Sets a room's count everywhere; `reason` names the caller should the database refuse. */
-export function setUnreadCount(state: ChatState, roomId: string, unread: number, reason: string): void {
-  const unreadCount = Math.max(0, unread);
-  const record = roomOf(state, roomId);
-  const row = state.storedRoomMap.value.get(roomId);
-  if (record && record.unreadCount !== unreadCount) changeRoom(state, roomId, { unreadCount });
-  if (!row || row.unreadCount === unreadCount) return;
-  state.storedRoomMap.value.set(roomId, { ...row, unreadCount });
-  triggerRef(state.storedRoomMap);
-  showChangedRowsNow(state, [roomId]);
-  state.chatDbKitRef.value?.rooms
-    .setUnreadCount(roomId, unreadCount)
-    .catch((error: unknown) => console.warn(`[chat-store] unread count not stored (${reason}):`, error));
+const isMessage = (event: MatrixEvent): boolean =>
+  [POLL_START, "m.room.message"].includes(event.getType()) && !editTargetOf(rawEventOf(event));
+
+const isInvitation = (event: MatrixEvent): boolean => event.getType() === "m.call.invite";
+
+/** What the server counts, until it is told of reading: each call that rings, too. */
+const isCounted = ({ service }: ChatState, event: MatrixEvent): boolean =>
+  !service.isMe(event.getSender() ?? "") &&
+  (isMessage(event) || isInvitation(event)) &&
+  !event.isRedacted() &&
+  !isErased(rawEventOf(event));
+
+/** Messages of others, and their calls that ring or were missed: who takes or refuses one, or returns it, knows of it. */
+function toRead(state: ChatState, room: Room): MatrixEvent[] {
+  const events = liveTimelineEvents(room);
+  const isCall = (event: MatrixEvent) => event.getType().startsWith("m.call.");
+  const lastOwnCall = events.findLastIndex((event) => isCall(event) && state.service.isMe(event.getSender() ?? ""));
+  const ended = new Set(events.map((event) => event.getType() === "m.call.hangup" && event.getContent().call_id));
+  return events.filter((event, i) => {
+    if (!isCall(event)) return isCounted(state, event);
+    if (i <= lastOwnCall) return false;
+    if (isInvitation(event)) return !ended.has(event.getContent().call_id);
+    return (
+      event.getType() === "m.call.hangup" && !!callMessageFrom(state, rawEventOf(event), room.roomId)?.callInfo?.missed
+    );
+  });
+}
+
+/** What the server was told of. */
+function receiptTimeOf({ service, receiptTimes }: ChatState, room: Room): number {
+  const id = room.getReadReceiptForUserId(service.getUserId() ?? "", true)?.eventId ?? "";
+  return room.findEventById(id)?.getTs() ?? receiptTimes.get(id) ?? 0;
+}
+
+/** Up to when everything is read, by the events of the client: who has written has read, too. */
+function readUntilBy(state: ChatState, room: Room): number {
+  const isOwn = (event: MatrixEvent) => state.service.isMe(event.getSender() ?? "") && !event.getId()?.startsWith("~");
+  const answer = liveTimelineEvents(room).findLast((event) => isOwn(event) && isMessage(event));
+  return Math.max(receiptTimeOf(state, room), answer?.getTs() ?? 0);
+}
+
+/** What was read last on another device may be older than the client's events, or among those that the sync left out. */
+async function findReceiptTime(state: ChatState, room: Room): Promise<void> {
+  const { service, receiptTimes } = state;
+  const receipt = room.getReadReceiptForUserId(service.getUserId() ?? "", true);
+  if (!receipt || receiptTimes.has(receipt.eventId) || room.findEventById(receipt.eventId)) return;
+  const kit = state.chatDbKitRef.value;
+  const readHere = (await kit?.rooms.getRoom(room.roomId))?.lastReadInboundTs ?? 0;
+  if (receipt.data.ts <= readHere) return;
+  const time =
+    (await kit?.messages.getByEventId(receipt.eventId))?.timestamp ??
+    ((await service.fetchRoomEvent(room.roomId, receipt.eventId)) as RawEvent | null)?.origin_server_ts;
+  if (time) receiptTimes.set(receipt.eventId, time);
+}
+
+/** What was said before does not count. Nothing where a change of name has taken the place of the event. */
+function joinedAt({ service }: ChatState, room: Room): number {
+  const event = room.currentState.getStateEvents("m.room.member", service.getUserId() ?? "");
+  return event && event.getPrevContent().membership !== "join" ? event.getTs() : 0;
+}
+
+interface ClientCount {
+  unread: number;
+  /** As many more does the server count before the client's events; 0 where these go back to what was read last. */
+  older: number;
+  since: number;
+  from: number;
+  to: number;
+}
+
+function countInClient(state: ChatState, room: Room, readUntil: number): ClientCount {
+  const events = liveTimelineEvents(room);
+  const since = Math.max(readUntil, readUntilBy(state, room), clearedAtOf(state, room.roomId)) || joinedAt(state, room);
+  const from = events[0]?.getTs() ?? Infinity;
+  const isBeginning = !room.getLiveTimeline().getPaginationToken("b" as Direction.Backward);
+  const told = receiptTimeOf(state, room);
+  const counted = events.filter((event) => event.getTs() > told && isCounted(state, event)).length;
+  return {
+    unread: toRead(state, room).filter((event) => event.getTs() > since).length,
+    older: since && (from <= since || isBeginning) ? 0 : Math.max(0, serverCountOf(room) - counted),
+    since,
+    from,
+    to: events.at(-1)?.getTs() ?? 0,
+  };
+}
+
+/** For a room that is not stored yet. */
+export function firstUnreadCount(state: ChatState, room: Room): number {
+  const { unread, older } = countInClient(state, room, 0);
+  return unread + older;
+}
+
+/** Notes up to when everything is read, and what is left. In one step: reading and new messages often meet. */
+export async function recountUnread(state: ChatState, roomId: string, readUntil = 0): Promise<number | undefined> {
+  const kit = state.chatDbKitRef.value;
+  const known = state.service.getRoom(roomId);
+  if (known && !readUntil) await findReceiptTime(state, known); // what was read here is noted at once
+  const unreadCount = await kit?.db.changeMessages(async () => {
+    const row = await kit.rooms.getRoom(roomId);
+    if (!row || row.membership === "invite") return undefined;
+    const room = state.service.getRoom(roomId);
+    const readBefore = row.lastReadInboundTs ?? 0;
+    const readNow = Math.max(readUntil, readBefore, room ? readUntilBy(state, room) : 0);
+    const stored = (after: number) =>
+      kit.messages.countInboundAfter(roomId, after, state.accountAddress.value, clearedAtOf(state, roomId));
+    let unread;
+    if (room) {
+      const { since, from, to, ...client } = countInClient(state, room, readNow);
+      const older = since && since < from ? (await stored(since)) - (await stored(from - 1)) : 0;
+      unread = Math.max(older, client.older) + client.unread + (await stored(Math.max(since, to)));
+    } else if (readNow > readBefore) unread = await stored(readNow);
+    else return row.unreadCount; // nothing is known that was not then
+    unread += await countPushed(state, roomId);
+    if (readNow > readBefore) await kit.rooms.markAsRead(roomId, readNow, unread);
+    else if (unread !== row.unreadCount) await kit.rooms.setUnreadCount(roomId, unread);
+    return unread;
+  });
+  if (unreadCount !== undefined) changeRoom(state, roomId, { unreadCount });
+  return unreadCount;
+}
+
+/** What only pushes have told of. */
+async function countPushed({ pushedAhead, chatDbKitRef, service }: ChatState, roomId: string): Promise<number> {
+  const pushed = pushedAhead.get(roomId);
+  if (!pushed) return 0;
+  const stored = (await chatDbKitRef.value?.messages.getByEventIds([...pushed])) ?? [];
+  for (const { eventId } of stored) pushed.delete(eventId!);
+  for (const eventId of pushed) if (service.getRoom(roomId)?.findEventById(eventId)) pushed.delete(eventId);
+  if (!pushed.size) pushedAhead.delete(roomId);
+  return pushed.size;
 }
 
 /** A push was quicker than the sync. */
-export function countPushedMessage({ pushedAhead }: ChatState, roomId: string): void {
-  pushedAhead.set(roomId, (pushedAhead.get(roomId) ?? 0) + 1);
+export function countPushedMessage(state: ChatState, roomId: string, eventId: string): void {
+  const { pushedAhead } = state;
+  pushedAhead.set(roomId, (pushedAhead.get(roomId) ?? new Set()).add(eventId));
+  countSoon(state, roomId);
 }
 
-/** Somebody wrote into a room that is not on screen. */
-export function countNewMessage(state: ChatState, roomId: string): void {
-  const room = state.service.getRoom(roomId);
-  const known = state.storedRoomMap.value.get(roomId)?.unreadCount ?? roomOf(state, roomId)?.unreadCount ?? 0;
-  setUnreadCount(
-    state,
-    roomId,
-    !room || isCountedHere(state, roomId) ? known + 1 : unreadCountOf(state, room),
-    "new message",
-  );
+const isBeingRead = (state: ChatState, roomId: string): boolean =>
+  roomId === state.activeRoomId.value && globalThis.document?.visibilityState === "visible";
+
+/** Something has changed what is unread there. */
+export function countSoon(state: ChatState, roomId: string): void {
+  const timer = `unread in ${roomId}`;
+  const isRead = isBeingRead(state, roomId);
+  if (!isRead && state.timers.isRunning(timer)) return;
+  state.timers.start(timer, isRead ? READING_MS : COLLECT_MS, async () => {
+    try {
+      await recountUnread(state, roomId);
+    } catch (error) {
+      if (!state.ending.signal.aborted) console.warn("[chat-store] unread messages not counted:", roomId, error);
+    }
+  });
 }
 
-/** Takes over the server's counts: what was read on another device is read here too. */
-export async function syncAllUnreadFromMatrix(state: ChatState): Promise<void> {
-  const { service } = state;
-  if (!service.isReady()) return;
-  const differing = service
-    .getRooms()
-    .filter(({ roomId }) => !isCountedHere(state, roomId))
-    .map((room) => ({ id: room.roomId, serverUnreadCount: unreadCountOf(state, room) }))
-    .filter(({ id, serverUnreadCount }) => {
-      const row = state.storedRoomMap.value.get(id);
-      return row && row.unreadCount !== serverUnreadCount;
-    });
-  try {
-    await state.chatDbKitRef.value?.rooms.bulkSyncRooms(differing);
-  } catch (error) {
-    console.warn("[chat-store] syncAllUnreadFromMatrix failed:", error);
+/** Counts again where the client's view and the stored count differ. */
+export function countDiffering(state: ChatState, rooms: Room[] = state.service.getRooms()): void {
+  for (const room of rooms) {
+    const row = state.storedRoomMap.value.get(room.roomId);
+    if (!row || row.membership === "invite") continue;
+    const { unread, older } = countInClient(state, room, row.lastReadInboundTs ?? 0);
+    const pushed = state.pushedAhead.get(room.roomId)?.size ?? 0;
+    if (row.unreadCount !== unread + older + pushed) countSoon(state, room.roomId);
   }
 }
 

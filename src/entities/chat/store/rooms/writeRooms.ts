@@ -1,11 +1,10 @@
 /** Writes what the Matrix client tells of rooms into the rooms table, and only where it differs. */
-import { DELETED_PREVIEW, type RoomSyncInput } from "#entities/chat/db/index";
+import { DELETED_PREVIEW, isFromPush, type RoomSyncInput } from "#entities/chat/db/index";
 import { ENCRYPTED_PLACEHOLDER, type DisplayRoom, type LocalRoom } from "#entities/chat/types";
 import { yieldToEventLoop } from "#shared/lib/eventLoop";
 import { readHistoryVisibility } from "../clientRoom";
 import { clearedAtOf } from "../conversation/clearedHistory";
 import type { ChatState } from "../state";
-import { isCountedHere, unreadCountOf } from "./unreadCounts";
 
 const ROWS_PER_WRITE = 100;
 const LOCAL_STATUS = { sending: "pending", failed: "failed" } as const;
@@ -24,7 +23,6 @@ export function storedRoomFromDisplay(record: DisplayRoom, historyVisibility: st
     syncedAt: Date.now(),
     updatedAt,
     lastMessageTimestamp: lastMessage?.timestamp || updatedAt || undefined,
-    serverUnreadCount: unreadCount,
     unreadCount,
     lastMessagePreview: lastMessage?.deleted ? DELETED_PREVIEW : lastMessage?.content.slice(0, 200),
     lastMessageSenderId: lastMessage?.senderId,
@@ -47,7 +45,6 @@ function differs(row: LocalRoom | undefined, input: RoomSyncInput): boolean {
     row.isGroup !== input.isGroup ||
     (row.topic ?? "") !== input.topic ||
     (row.historyVisibility ?? null) !== input.historyVisibility ||
-    row.unreadCount !== input.unreadCount ||
     row.members.length !== input.members?.length ||
     (!row.lastMessageTimestamp && !!input.lastMessageTimestamp)
   );
@@ -62,9 +59,7 @@ export async function writeChangedRooms(state: ChatState, records: DisplayRoom[]
       const room = service.getRoom(record.id);
       const input = storedRoomFromDisplay(record, room && readHistoryVisibility(room));
       input.clearedAtTs = clearedAtOf(state, record.id) || undefined;
-      // ours may have gone on since the record was made; and what was read is not known before the stored rooms are
-      const isOurs = !state.storedRoomsReady.value || isCountedHere(state, record.id);
-      return { ...input, serverUnreadCount: isOurs || !room ? undefined : unreadCountOf(state, room) };
+      return input;
     })
     .filter(({ id }) => !state.leavingRoomIds.has(id))
     .filter((input) => differs(state.storedRoomMap.value.get(input.id), input));
@@ -85,6 +80,7 @@ export async function writeMissedPreviews(state: ChatState, records: DisplayRoom
   const missed = records.filter(({ id, lastMessage }) => {
     const row = state.storedRoomMap.value.get(id);
     if (!row || !lastMessage) return false;
+    if (isFromPush(row)) return true;
     return row.lastMessageEventId === lastMessage.id
       ? lastMessage.deleted && row.lastMessagePreview !== DELETED_PREVIEW
       : lastMessage.timestamp > (row.lastMessageTimestamp ?? 0);
@@ -96,7 +92,8 @@ export async function writeMissedPreviews(state: ChatState, records: DisplayRoom
       const preview = deleted ? DELETED_PREVIEW : content;
       const isUndecrypted = content === ENCRYPTED_PLACEHOLDER;
       const message = { preview, timestamp, senderId, type, eventId, callInfo, systemMeta, isUndecrypted };
-      await kit.rooms.updateLastMessage(id, message);
+      const row = await kit.rooms.getRoom(id);
+      await kit.rooms.updateLastMessage(id, message, !!row && isFromPush(row));
     }
   };
   await kit.db
