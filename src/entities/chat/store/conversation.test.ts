@@ -306,8 +306,7 @@ it("agrees about edits, reactions, deletions and pins, between people and device
   await anna.client.redactEvent(roomId, third);
   await ben.client.redactEvent(roomId, taken);
   await ben.client.redactEvent(roomId, last);
-  await anna.run(() => pinMessage(anna.state, second));
-  await anna.run(() => pinMessage(anna.state, first));
+  await anna.run(() => Promise.all([second, first].map((id) => pinMessage(anna.state, id))));
 
   const summary = (device: Device) => ({
     texts: device

@@ -38,19 +38,24 @@ export async function updatePinned(state: ChatState, roomId: string, messageId: 
   if (state.pinnedMessages.value.some(({ id }) => id === messageId)) await loadPinnedMessages(state, roomId);
 }
 
-/** Changes the list as the server has it now: one that this device remembers may be outdated, and is written as a whole. */
+/**
+ * Changes the list as the server has it now: one that this device remembers may be outdated, and is written as a whole. For
+ * the same reason one change waits for the other.
+ */
 async function changePinned(state: ChatState, change: (ids: string[]) => string[]): Promise<void> {
   const roomId = state.activeRoomId.value;
   const { service } = state;
   if (!roomId || !service.client || !service.getRoom(roomId)) throw new Error("not connected");
-  const content = await service.client.getStateEvent(roomId, PINNED, "").catch((error: { httpStatus?: number }) => {
-    if (error.httpStatus === 404) return {}; // nothing was ever pinned
-    throw error;
+  await service.inTurn(`pins ${roomId}`, async () => {
+    const content = await service.client!.getStateEvent(roomId, PINNED, "").catch((error: { httpStatus?: number }) => {
+      if (error.httpStatus === 404) return {}; // nothing was ever pinned
+      throw error;
+    });
+    const known = idsIn(content);
+    const pinned = change(known);
+    if (pinned.length !== known.length) await service.sendStateEvent(roomId, PINNED, { pinned });
+    await showPinned(state, roomId, pinned);
   });
-  const known = idsIn(content);
-  const pinned = change(known);
-  if (pinned.length !== known.length) await service.sendStateEvent(roomId, PINNED, { pinned });
-  await showPinned(state, roomId, pinned);
 }
 
 /** False when the server refused. */
