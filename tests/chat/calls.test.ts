@@ -21,6 +21,10 @@ beforeEach(async () => {
   return net.close;
 });
 
+declare global {
+  var shownNotices: Set<object>;
+}
+
 type Operation = "answerCall" | "rejectCall" | "hangup" | "toggleMute" | "toggleCamera" | "toggleScreenShare";
 const press = ({ page }: { page: Page }, operation: Operation) =>
   page.evaluate((name) => void engine.phone[name](), operation);
@@ -98,21 +102,43 @@ test("both show their screens at once, and still see each other", async () => {
 });
 
 test("a call that is declined, and one that is given up", async () => {
+  await ben.page.evaluate(() => {
+    document.hasFocus = () => false;
+    const shown = (globalThis.shownNotices = new Set());
+    class Notice extends EventTarget {
+      static permission = "granted";
+      close = () => shown.delete(this);
+      constructor() {
+        super();
+        shown.add(this);
+      }
+    }
+    globalThis.Notification = Notice as never;
+  });
+  const rings = async () => {
+    await reaches(ben, "incoming");
+    await expect.poll(noticesShown).toBe(1);
+  };
+  const noticesShown = () => ben.page.evaluate(() => globalThis.shownNotices.size);
+
   await call(anna);
-  await reaches(ben, "incoming");
+  await rings();
   await press(ben, "rejectCall");
   await ends(anna);
   expect(await notice(anna)).toBe("Call declined");
+  expect(await noticesShown()).toBe(0);
 
   await call(anna);
-  await reaches(ben, "incoming");
+  await rings();
   await ben.page.evaluate(() => engine.phone.answerCall().then(engine.phone.hangup)); // accepted by mistake
   await ends(anna);
+  expect(await noticesShown()).toBe(0);
 
   await call(anna);
-  await reaches(ben, "incoming");
+  await rings();
   await press(anna, "hangup");
   await ends(ben);
+  expect(await noticesShown()).toBe(0);
   await expectRecord({ callType: "voice", missed: true });
 });
 
@@ -157,6 +183,19 @@ test("all tabs ring, and one takes the call", async () => {
   await Promise.all([ben, late].map((tab) => reaches(tab, undefined)));
   await expect.poll(() => loudness(anna)).toBeGreaterThan(0.05);
   expect(await captures(ben)).toEqual({ running: 0, asked: 0 });
+});
+
+test("who accepts in one tab and declines in another has declined, when that gets out first", async () => {
+  const second = { ...ben, page: await openChat(ben.profile) };
+  await whenConnected(second.page);
+  await call(anna);
+  await Promise.all([ben, second].map((tab) => reaches(tab, "incoming")));
+  net.controls.homeserver.fail("m.call.answer", 503, "M_UNKNOWN", Infinity);
+  await Promise.all([ben.page.waitForRequest(/m\.call\.answer/), press(ben, "answerCall")]);
+  await press(second, "rejectCall");
+  await ends(anna);
+  await expect.poll(() => notice(ben)).toBe("Call ended");
+  expect((await captures(ben)).running).toBe(0);
 });
 
 test("both call at once and are connected", async () => {

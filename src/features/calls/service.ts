@@ -1,5 +1,6 @@
 /** Placing, taking and ending the one call of the page. */
 import { CallState, type MatrixCall } from "matrix-js-sdk/lib/webrtc/call.js";
+import { watch } from "vue";
 import { getMatrixClientService, whenCallEventsSent } from "#entities/chat/matrix/index";
 import { notifyNewMessage } from "#entities/chat/store/index";
 import { translate } from "#shared/i18n/index";
@@ -89,12 +90,14 @@ export async function handleIncomingCall(call: MatrixCall): Promise<void> {
   timers.start("ringing", RING_MS, () => endSilently(call)); // other devices may ring on
   if (isNative) return; // the phone rings
   startIncomingRing();
-  notifyNewMessage({
+  const notice = notifyNewMessage({
     roomId,
     title: store.activeCall?.peerName,
     body: translate(type === "video" ? "call.incomingVideo" : "call.incomingVoice"),
     fallbackTitle: translate("titleBar.appName"),
   });
+  const isRinging = () => store.activeCall?.callId === call.callId && store.activeCall.status === "incoming";
+  if (notice) watch(isRinging, () => notice.close(), { flush: "sync", once: true });
 }
 
 export async function answerCall(): Promise<void> {

@@ -11,6 +11,7 @@ import { toastFailure } from "#shared/lib/bugReportDialog";
 import { silence } from "#shared/lib/soloPlayback";
 import { Timers } from "#shared/lib/timers";
 import { useToast } from "#shared/lib/toast";
+import { heedFirstReply } from "./callEvents";
 import { captureFeed, stopCapturing } from "./capture";
 import { relayQuestion } from "./relayedCalls";
 import { PermissionDeniedError, permissionDeniedInfo } from "./permissions";
@@ -78,6 +79,7 @@ export const tellTabsApart = (call: MatrixCall): void => void (call.ourPartyId +
 export function takeCall(call: MatrixCall): void {
   const store = useCallStore();
   unfollow();
+  heedFirstReply(call);
   store.setMatrixCall(call);
   store.setActiveCall({ ...store.activeCall!, callId: call.callId });
   unfollow = followCall(call, {

@@ -1,9 +1,9 @@
 /** The phone's own screen for a call that comes in: a push often brings it up before the page knows of the call. */
 import type { MatrixCall } from "matrix-js-sdk/lib/webrtc/call";
-import type { MatrixEvent } from "matrix-js-sdk";
 import { getMatrixClientService, MAX_INVITE_LIFETIME_MS } from "#entities/chat/matrix/index";
 import { sleep } from "#shared/lib/timeout";
 import { type IncomingCallReport, type ScreenChoice, systemCalls } from "#shared/native/systemCalls";
+import { callEvents } from "../callEvents";
 import { othersIn } from "../session";
 import { useCallStore } from "../store";
 import { isInviteEventExpired } from "./inviteAge";
@@ -13,13 +13,6 @@ const reached = new Set<string>();
 const pushed = new Set<string>();
 
 const warn = (what: string) => (error: unknown) => console.warn(`[NativeCallBridge] ${what}:`, error);
-
-/** What the client still has of a call's events, oldest first. */
-export function callEvents({ callId, roomId }: ScreenChoice): MatrixEvent[] {
-  const room = callId && roomId && getMatrixClientService().client?.getRoom(roomId);
-  const events = room ? room.getLiveTimeline().getEvents() : [];
-  return events.filter((event) => event.getContent().call_id === callId);
-}
 
 /** Answered, refused or given up, perhaps on another device; or nobody has said so, and it is long ago. */
 export const isSettled = (call: ScreenChoice): boolean =>

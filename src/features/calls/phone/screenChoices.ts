@@ -5,9 +5,10 @@
 import { getMatrixClientService } from "#entities/chat/matrix/index";
 import { Timers } from "#shared/lib/timers";
 import { type ScreenChoice, systemCalls } from "#shared/native/systemCalls";
+import { callEvents } from "../callEvents";
 import { answerCall, hangup, rejectCall } from "../service";
 import { useCallStore } from "../store";
-import { callEvents, isSettled } from "./ringing";
+import { isSettled } from "./ringing";
 
 type Choice = "answer" | "reject";
 

@@ -22,16 +22,17 @@ export function setNotificationClickHandler(handler?: (roomId: string) => void):
   };
 }
 
-export function notifyNewMessage({ roomId, body, title, fallbackTitle }: NewMessageNotice): void {
-  if (typeof document === "undefined") return;
-  if (document.visibilityState === "visible" && document.hasFocus()) return;
+/** The notice, where one is shown. */
+export function notifyNewMessage({ roomId, body, title, fallbackTitle }: NewMessageNotice): Notification | undefined {
+  if (typeof document === "undefined") return undefined;
+  if (document.visibilityState === "visible" && document.hasFocus()) return undefined;
   try {
     beep();
   } catch {
     // a page without sound still shows the notice
   }
   try {
-    if (!areNoticesOn()) return;
+    if (!areNoticesOn()) return undefined;
     const notice = new Notification(title || fallbackTitle, { body, tag: roomId, silent: true });
     notice.addEventListener("click", () => {
       notice.close();
@@ -39,8 +40,9 @@ export function notifyNewMessage({ roomId, body, title, fallbackTitle }: NewMess
       getDesktopBridge()?.showWindow?.();
       openRoom?.(roomId);
     });
+    return notice;
   } catch {
-    // some hosts have no notices, others only allow them from a service worker
+    return undefined; // some hosts have no notices, others only allow them from a service worker
   }
 }
 
