@@ -63,12 +63,16 @@ test("keeps a second account beside the first, over a reload too, until each is 
 
   for (const name of ["Clara", "Boris"]) {
     await account(page, `${name} Connected`).press("Enter");
+    // this page closes before they are gone
+    if (name === "Boris") await page.evaluate(() => void (indexedDB.deleteDatabase = () => ({}) as IDBOpenDBRequest));
     await page.getByRole("button", { name: "Logout" }).press("Enter");
     await page.getByRole("dialog").getByRole("button", { name: "Logout" }).press("Enter");
   }
   await page.waitForURL(/#\/welcome$/);
   await page.reload();
   await page.getByRole("link", { name: "Get Started" }).waitFor();
+  const left = () => page.evaluate(async () => (await indexedDB.databases()).map(({ name }) => name).sort());
+  await expect.poll(left).toEqual(["hsdk_production", "kavro-chat-vault"]);
 });
 
 test("two tabs each keep an account of their own, over a reload too, and show the other's chats after a change", async () => {

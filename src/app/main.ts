@@ -1,5 +1,6 @@
 import "#shared/lib/polyfills";
 import "./style.css";
+import { leavers } from "#entities/auth/sessions/index";
 import { loadLegacyScripts } from "#entities/platform/scriptLoading";
 import { bootstrap } from "./bootstrap";
 import { wireDeepLinkSources } from "./deepLinks";
@@ -11,6 +12,8 @@ async function start(): Promise<void> {
   const app = await starting;
   if (!app) return;
   app.mount("#app");
+  if (leavers.list().length)
+    void import("#entities/auth/index").then(({ useAuthStore }) => useAuthStore().finishLogouts());
   loadLegacyScripts().catch(() => {}); // a guest's first page has not waited for them; the next one tells of failures
 }
 

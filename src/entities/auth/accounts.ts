@@ -13,7 +13,7 @@ import { forgetPhraseOf } from "./registration/phrase";
 import { forgetRecords } from "./registration/place";
 import { endRegistration, isRegistering } from "./registration/state";
 import { useUserStore } from "#entities/platform/profiles/index";
-import { MAX_SESSIONS } from "./sessions/index";
+import { leavers, MAX_SESSIONS } from "./sessions/index";
 import { activeKeys, rereadSessions, type AuthState } from "./state";
 import { faultOf, type SecretFault } from "./typedSecret";
 import { wipeAccount, wipeSharedRecords } from "./wipeAccount";
@@ -68,6 +68,7 @@ export async function login(state: AuthState, chat: ChatStarter, secret: string)
 
 /** A key that could not be stored is gone with the page, and the account with it where nobody has another copy. */
 async function keepAccount(state: AuthState, { address, privateKey }: AccountKeys): Promise<void> {
+  leavers.remove(address);
   await state.sessionManager.addSession(address, privateKey);
   if (!vaultIsPersistent.value) useToast().toast(translate("auth.notKept"), "error", 15_000);
 }
@@ -130,6 +131,7 @@ export const logout = (state: AuthState, chat: ChatStarter): Promise<void> =>
   inTurn(async () => {
     const address = state.address.value;
     if (!address) return;
+    leavers.add(address);
     await state.sessionManager.removeSession(address);
     void forgetPhraseOf(address);
     forgetRecords();
@@ -165,12 +167,20 @@ async function leave(state: AuthState, chat: ChatStarter, left: string): Promise
 export function removeAccount(state: AuthState, chat: ChatStarter, address: string): Promise<void> {
   if (address === state.activeAddress.value) return logout(state, chat);
   return inTurn(async () => {
+    leavers.add(address);
     await state.sessionManager.removeSession(address);
     state.sessions.value = state.sessionManager.getSessions();
     if (state.registrationProfile.value?.address === address) endRegistration(state);
     await wipeAccount(address);
   });
 }
+
+/** For accounts whose page closed while they signed out. */
+export const finishLogouts = (state: AuthState): Promise<void> =>
+  inTurn(async () => {
+    if (!state.sessions.value.length) useUserStore().cleanup();
+    await Promise.all(leavers.list().map(wipeAccount));
+  });
 
 /** Another tab has signed an account in or out. This one keeps its own account for as long as that is signed in. */
 export const followOtherTabs = (state: AuthState, chat: ChatStarter): Promise<void> =>

@@ -3,7 +3,7 @@ import { getMatrixClientService } from "#entities/chat/matrix/index";
 import { useAsyncAction } from "#shared/lib/asyncAction";
 import { defineStore } from "pinia";
 import { watch } from "vue";
-import { addAccount, followOtherTabs, login, logout, removeAccount, switchAccount } from "./accounts";
+import { addAccount, finishLogouts, followOtherTabs, login, logout, removeAccount, switchAccount } from "./accounts";
 import { onChainActivity } from "./chatStart/chainEvents";
 import { pushDisplayName } from "./chatStart/displayName";
 import { ChatStarter } from "./chatStart/index";
@@ -65,6 +65,7 @@ export const useAuthStore = defineStore("auth", () => {
     switchAccount: (address: string) => switchAccount(state, chat, address),
     removeAccount: (address: string) => removeAccount(state, chat, address),
     logout: () => logout(state, chat),
+    finishLogouts: () => finishLogouts(state),
     fetchUserInfo: () => fetchUserInfo(state),
     initMatrix: () => chat.start(),
     openStoredChat: () => chat.open(),

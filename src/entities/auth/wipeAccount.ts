@@ -4,7 +4,7 @@ import { storageKey } from "#shared/lib/storedValue";
 import { withTimeout } from "#shared/lib/timeout";
 import { loadPlatform } from "#entities/platform/appInitializer";
 import { removeSelfProfile } from "./selfProfile";
-import { accountDatabases } from "./sessions/index";
+import { accountDatabases, leavers } from "./sessions/index";
 
 /** A database that another tab holds open, or a server that does not answer, must not keep a logout from going on. */
 const STEP_LIMIT_MS = 5000;
@@ -49,12 +49,12 @@ async function forgetOnPlatform(address: string): Promise<void> {
 
 /** Removes everything that an account has left on this device under its own name, but for its session. */
 export async function wipeAccount(address: string): Promise<void> {
-  const steps = accountDatabases(address).map((name): [name: string, work: Promise<unknown>] => [
-    name,
-    deleteDatabase(name),
-  ]);
-  steps.push(["server logout", signOut(address)]);
-  steps.push(["platform", forgetOnPlatform(address)]);
+  const databases = Promise.all(accountDatabases(address).map(deleteDatabase));
+  const steps: [name: string, work: Promise<unknown>][] = [
+    ["databases", databases],
+    ["server logout", signOut(address)],
+    ["platform", forgetOnPlatform(address)],
+  ];
 
   for (const prefix of ACCOUNT_KEYS) localStorage.removeItem(prefix + address);
   removeDraftsOf(address);
@@ -64,5 +64,9 @@ export async function wipeAccount(address: string): Promise<void> {
     steps.map(([name, work]) =>
       withTimeout(work, STEP_LIMIT_MS, name).catch((error: unknown) => console.warn("[auth] logout:", error)),
     ),
+  );
+  databases.then(
+    () => leavers.remove(address),
+    () => {}, // the next page tries again
   );
 }

@@ -1,4 +1,5 @@
 export { accountDatabases } from "./accountDatabases";
 export { BackgroundSync } from "./backgroundSync";
+export { leavers } from "./leavers";
 export { MAX_SESSIONS, SessionManager, type AccountSession } from "./sessionManager";
 export { migrateSessions } from "./migrateSessions";
