@@ -261,8 +261,7 @@ it("an invitation stays accepted, and the conversation begins with its first wor
   await anna.say(roomId, "hello");
   await until(() => ben.listed().length);
   server.controls.hang("/sync", Infinity);
-  const { room_id: last } = await anna.client.createRoom({ invite: [ben.userId] });
-  await until(() => ben.client.getRoom(last)); // the last that Ben hears
+  ben.client.noticeNetworkChange(); // the request that waits ends, and the next one gets no answer
 
   expect(await ben.run(() => acceptInvite(ben.state, roomId))).toBe(true);
   await ben.run(() => refreshRoomsNow(ben.state));
