@@ -49,7 +49,7 @@ it("shows what each run has read, although data change before it ends", async ()
     await writer.writeMessage(incoming());
     await new Promise((resolve) => setTimeout(resolve, 10)); // Dexie tells of changes a little later
     ends[count]();
-    await expect.poll(() => data.value, { timeout: 2000 }).toBe(count);
+    await expect.poll(() => data.value).toBe(count);
   }
 });
 
