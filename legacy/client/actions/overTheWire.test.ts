@@ -38,7 +38,7 @@ beforeEach(async () => {
   };
   const api = new Api(app as ConstructorParameters<typeof Api>[0]);
   await api.initIf();
-  await api.wait.ready("use", 1000);
+  await api.wait.ready();
   queue = new Actions(app as QueueApp, api);
   queue.init();
 });

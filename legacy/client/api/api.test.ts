@@ -17,7 +17,7 @@ beforeEach(async () => {
   const user = { getstate: () => 1, signature: (scope?: string) => signRequest(alice, scope || undefined) };
   api = new Api({ options: { listofproxies: platform.proxies }, user, apiHandlers });
   await api.initIf();
-  await api.wait.ready("use", 1000);
+  await api.wait.ready();
 });
 afterEach(() => platform.close());
 
@@ -53,6 +53,11 @@ test("starts with a proxy that answers", async () => {
   await late.init();
   expect(late.get.currentstring()).toBe(silent);
   await expect.poll(() => late.get.currentstring()).toBe(ready);
+});
+
+test("a call that comes before the list of proxies builds it", async () => {
+  const early = new Api({ options: { listofproxies: platform.proxies }, user: {} });
+  expect((await early.rpc("getnodeinfo")).height).toBeGreaterThan(0);
 });
 
 test("a node in trouble is changed for another one; a pinned node is not", async () => {

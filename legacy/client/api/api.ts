@@ -1,6 +1,6 @@
 /**
  * The door to the platform: a list of proxies with one of them current. Node calls change to another proxy when the
- * current one fails; path requests go to one proxy and fail with it.
+ * current one fails; path requests go to one proxy and fail with it. The first call builds the list.
  */
 import { MD5, pretry, rand } from "../../lib/index.ts";
 import { desktopIpc } from "../desktop/ipc.ts";
@@ -73,6 +73,7 @@ export class Api {
 
   async rpc(method: string, parameters?: unknown[], options: NodeCallOptions = {}, attempt = 0): Promise<any> {
     if (!method) throw "method";
+    await this.initIf();
     try {
       const data = await this.#proxyFor(options).rpc(method, parameters, options.rpc);
       this.#app.apiHandlers?.success({ rpc: true });
@@ -119,6 +120,7 @@ export class Api {
   }
 
   async fetch(path: string, data?: object | null, options: PathOptions = {}): Promise<any> {
+    await this.initIf();
     const proxy = this.#proxyFor(options);
     const handlers = proxy.id === this.#currentId ? this.#app.apiHandlers : undefined;
     try {
@@ -166,6 +168,7 @@ export class Api {
     directpr: async (): Promise<Proxy16 | undefined> => this.get.direct(),
     fixednode: (): string | undefined => this.#pinnedNode,
     currentwss: async (): Promise<{ url?: string; dummy?: WssDummy; proxy: Proxy16 }> => {
+      await this.initIf();
       const proxy = this.#proxyFor({});
       return proxy.direct ? { dummy: proxy.system.wssdummy, proxy } : { url: proxy.url.wss(), proxy };
     },
