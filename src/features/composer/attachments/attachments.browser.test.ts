@@ -20,12 +20,13 @@ const OTHER = "!other:localhost";
 let app: App;
 let chat: ReturnType<typeof useChatStore>;
 const roomId = ref(ROOM);
+const onSent = vi.fn();
 
 beforeEach(async () => {
   await page.viewport(1000, 600);
   document.body.replaceChildren(document.createElement("main"));
   roomId.value = ROOM;
-  app = createApp(() => h(MessageComposer, { roomId: roomId.value }));
+  app = createApp(() => h(MessageComposer, { roomId: roomId.value, onSent }));
   app.use(createPinia());
   app.runWithContext(useAuthStore);
   chat = app.runWithContext(useChatStore);
@@ -107,15 +108,24 @@ test("files for which this device has no room are named", async () => {
   await expect.poll(stored).toEqual(["file: a.txt"]);
 });
 
-test("it waits in the room for which it was picked", async () => {
+test("it waits in the room for which it was picked, and its end moves nothing in another one", async () => {
   paste([await picture("a.png")]);
   await expect.element(preview).toBeVisible();
   roomId.value = OTHER;
   await expect.element(preview).not.toBeInTheDocument();
   roomId.value = ROOM;
+  const { syncEngine } = chat.getDbKit();
+  const submit = syncEngine.submit.bind(syncEngine);
+  vi.spyOn(syncEngine, "submit").mockImplementationOnce((...operation) => {
+    roomId.value = OTHER;
+    return submit(...operation);
+  });
+  const release = vi.spyOn(URL, "revokeObjectURL");
+  onSent.mockReset();
   await send.click();
-  await expect.poll(stored).toEqual(["image: a.png"]);
-  expect(await stored(OTHER)).toEqual([]);
+  await expect.poll(() => release.mock.calls.length).toBe(1);
+  expect(onSent).not.toHaveBeenCalled();
+  expect([await stored(), await stored(OTHER)]).toEqual([["image: a.png"], []]);
 });
 
 test("a copied table is text, although a picture of it comes along", async () => {

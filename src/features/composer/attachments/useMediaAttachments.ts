@@ -11,7 +11,7 @@ let count = 0;
  * Files on their way into a conversation. Pictures and videos wait in a preview until the user sends them; others leave at
  * once. Each goes to the room that was open when it was picked.
  */
-export function useMediaAttachments(openRoomId: () => string, onSent: () => void) {
+export function useMediaAttachments(openRoomId: () => string, onSent: (roomId: string) => void) {
   const chat = useChatStore();
   const batches = reactive(new Map<string, PickedBatch>());
   const batch = computed(() => batches.get(openRoomId()));
@@ -28,7 +28,7 @@ export function useMediaAttachments(openRoomId: () => string, onSent: () => void
 
   async function sendOthers(roomId: string, files: readonly File[]): Promise<void> {
     isSending.value = true;
-    if (await sendFiles(chat, roomId, files)) onSent();
+    if (await sendFiles(chat, roomId, files)) onSent(roomId);
     isSending.value = false;
   }
 
@@ -71,7 +71,7 @@ export function useMediaAttachments(openRoomId: () => string, onSent: () => void
     const isAnySent = await sendBatch(chat, roomId, current);
     current.sending = false;
     if (!current.files.length) clear(roomId);
-    if (isAnySent) onSent();
+    if (isAnySent) onSent(roomId);
   }
 
   onScopeDispose(() => [...batches.keys()].forEach(clear));
