@@ -81,7 +81,7 @@ export class MatrixClientService extends ResilientClient {
         if (!this.failoverActive) this.baseUrl = serverUrl(await this.pingServers());
         if (build !== this.newestBuild) return;
         this.ensureWatchdog();
-        if (await this.getClient()) this.becomeReady();
+        this.ready = (await this.getClient()) !== null;
       } catch (error) {
         if (error instanceof SupersededError) return;
         console.error("Matrix init error:", error);
@@ -180,12 +180,6 @@ export class MatrixClientService extends ResilientClient {
       onSync: (state) => isCurrent() && this.noteSync(state),
       onLoggedOut: () => void this.renewSession(client),
     });
-  }
-
-  /** Who heard of the first sync before could not use it yet, and the next one may be a minute away. */
-  protected becomeReady(): void {
-    this.ready = true;
-    if (this.chatsReady) this.handlers.onSync?.("PREPARED");
   }
 
   private noteSync(state: SyncStateName): void {

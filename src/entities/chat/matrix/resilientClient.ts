@@ -35,9 +35,6 @@ export abstract class ResilientClient extends ClientOperations {
   /** Signs in and installs a running client; null for a deactivated account. */
   abstract getClient(refusedToken?: string | null): Promise<MatrixClient | null>;
 
-  /** To be called once the client may be used. Its rooms may have come before that. */
-  protected abstract becomeReady(): void;
-
   protected get building(): boolean {
     return this.builds > 0;
   }
@@ -128,8 +125,8 @@ export abstract class ResilientClient extends ClientOperations {
       if (!(error instanceof SupersededError)) this.stopClientOnly();
       throw error;
     }
+    this.ready = true;
     this.error = false;
-    this.becomeReady();
     this.clearClientRecovery();
     this.ensureWatchdog();
   }
