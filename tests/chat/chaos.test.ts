@@ -107,6 +107,13 @@ function planTrouble(
     await sleep(ms);
     await profile.setOffline(false);
   });
+  const changeTab = inTurn(async () => {
+    const { page } = writer;
+    writer.page = await openChat(profile);
+    void show(writer, roomId).catch(() => {});
+    await sleep(ms);
+    await page.close();
+  });
   const stopServer = async () => {
     await Promise.all([homeserver.stopPort("main"), homeserver.stopPort("mirror")]);
     await sleep(ms);
@@ -125,6 +132,7 @@ function planTrouble(
   if (!isQuick) {
     troubles.push([`silence for ${request}`, () => homeserver.hang(request)]);
     troubles.push(["only the mirror is left", () => homeserver.stopPort("main")]);
+    troubles.push([`${name} goes on in another tab, ${ms} ms before closing the first`, changeTab]);
   }
   return troubles[random(troubles.length)];
 }
