@@ -1,4 +1,6 @@
 const MOVED = "another network";
+/** A server answers when the time is over for which it was asked to wait, or a little later. */
+const LATENESS_MS = 20_000;
 
 /**
  * A sync request waits up to a minute for news. When the device has changed its network meanwhile, the connection may be
@@ -23,6 +25,9 @@ export class LongPoll {
     init?.signal?.addEventListener("abort", () => waiting.abort());
     const [begun, isRepeated] = [Date.now(), this.isUnanswered];
     this.isUnanswered = true;
+    const patience = Number(searchParams.get("timeout"));
+    const giveUp = () => waiting.abort(new TypeError("The home server does not answer"));
+    const silence = patience ? setTimeout(giveUp, patience + LATENESS_MS) : undefined;
     try {
       const response = await fetch(input, { ...init, signal: waiting.signal });
       this.isUnanswered = !response.ok;
@@ -31,6 +36,8 @@ export class LongPoll {
     } catch (error) {
       if (waiting.signal.reason !== MOVED) throw error;
       return Response.json({ next_batch: since });
+    } finally {
+      clearTimeout(silence);
     }
   };
 }
