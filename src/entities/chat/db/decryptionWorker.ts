@@ -199,9 +199,9 @@ export class DecryptionWorker {
     return "body" in result && this.changes.writeDecrypted(message.roomId, result.raw, result.body);
   }
 
-  /** The room's keys may have arrived: tries all its events now, also those given up. */
-  async retryForRoom(roomId: string): Promise<void> {
-    await this.db.decryptionQueue
+  /** The room's keys may have arrived: tries all its events now, also those given up. Returns how many. */
+  async retryForRoom(roomId: string): Promise<number> {
+    return await this.db.decryptionQueue
       .where("roomId")
       .equals(roomId)
       .filter(({ status }) => status !== "processing")

@@ -1,5 +1,6 @@
 import { afterEach, expect, it } from "vitest";
 import { markAppReady } from "#shared/lib/appReady";
+import { ENCRYPTED_PLACEHOLDER } from "#entities/chat/types";
 import { ChatDatabase, chatDatabaseName } from "#entities/chat/db/database";
 import { closeChatDb, deleteChatDb, getChatDb, initChatDb, isChatDbReady, readUserAliases } from "./kit";
 import { incoming, ME, ROOM } from "#entities/chat/db/testSetup";
@@ -38,6 +39,17 @@ it("has no database after the account was left, and nothing on the device after 
   initChatDb("PFirst", noCrypto);
   await deleteChatDb();
   expect((await indexedDB.databases()).map(({ name }) => name)).not.toContain(chatDatabaseName("PFirst"));
+});
+
+it("decrypts what waits for its keys, although the tab that leads was put to sleep", async () => {
+  const asleep = Promise.withResolvers<void>();
+  void navigator.locks.request(chatDatabaseName("PFourth"), () => asleep.promise).catch(() => {});
+  const kit = initChatDb("PFourth", async () => ({ decryptEvent: async () => ({ body: "Hi" }) }) as never);
+  const encryptedRaw = { event_id: "$late", content: {} };
+  await kit.eventWriter.writeMessage(incoming({ eventId: "$late", content: ENCRYPTED_PLACEHOLDER, encryptedRaw }));
+  kit.retryRoomDecryption(ROOM);
+  await expect.poll(() => textsOf("PFourth")).toEqual(["Hi"]);
+  asleep.resolve();
 });
 
 it("settles what earlier runs left, after the first room list", async () => {

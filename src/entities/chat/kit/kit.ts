@@ -4,7 +4,7 @@ import { getMatrixClientService, serverNow } from "#entities/chat/matrix/index";
 import { SyncEngine } from "#entities/chat/outbox/index";
 import { afterAppReady } from "#shared/lib/appReady";
 import { isDatabaseClosedError } from "#shared/lib/closedDatabase";
-import { whenTabLeads } from "#shared/lib/tabLead";
+import { leadIfOthersCannot, whenTabLeads } from "#shared/lib/tabLead";
 import {
   CallProvidersRepository,
   ChannelRepository,
@@ -125,7 +125,10 @@ export class ChatDbKit {
     clearTimeout(this.roomRetries.get(roomId));
     const retry = () => {
       this.roomRetries.delete(roomId);
-      this.decryptionWorker.retryForRoom(roomId).catch(this.report("decryption retry failed:"));
+      this.decryptionWorker
+        .retryForRoom(roomId)
+        .then((waiting) => (waiting ? leadIfOthersCannot(this.db.name) : undefined)) // the tab that leads may be asleep
+        .catch(this.report("decryption retry failed:"));
     };
     this.roomRetries.set(roomId, setTimeout(retry, ROOM_RETRY_MS));
   }
