@@ -146,6 +146,8 @@ test("texts that are just being sent arrive, although their sender changes the a
   await sendAndLeave(["one", "two"], () => page.evaluate((phrase) => engine.auth.addAccount(phrase), newPhrase()));
   await page.evaluate((own) => engine.auth.switchAccount(own), anna.address);
   await whenConnected(page);
+  await act(anna, "sendText", roomId, "Here again");
+  await messageOf(ben, roomId, "Here again"); // this tab sends
   await sendAndLeave(["three", "four"], () => page.evaluate(() => engine.auth.logout()));
 });
 

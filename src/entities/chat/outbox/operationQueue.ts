@@ -137,6 +137,11 @@ export class OperationQueue {
     return (await this.db.pendingOps.where("status").notEqual("failed").count()) > 0;
   }
 
+  /** The same without files that are still to be uploaded. */
+  async hasTexts(): Promise<boolean> {
+    return (await this.db.pendingOps.where("status").anyOf("pending", "syncing").count()) > 0;
+  }
+
   async ofClient(clientId: string, type?: OperationType): Promise<PendingOp[]> {
     const ops = await this.db.pendingOps.where("clientId").equals(clientId).toArray();
     return type ? ops.filter((op) => op.type === type) : ops;

@@ -90,6 +90,15 @@ describe("texts", () => {
     expect(stored).toMatchObject({ status: "synced", eventId: expect.stringMatching(/^\$/) });
   });
 
+  it("get out before their account is left, although the connection was only just coming", async () => {
+    const isUpToDate = vi.spyOn(getMatrixClientService(), "isUpToDate").mockReturnValue(false);
+    await write("early");
+    const finishing = engine.finishSending();
+    isUpToDate.mockRestore();
+    await finishing;
+    expect(await isIdle()).toBe(true);
+  });
+
   it("go once, although only the server's history still knows the first try", async () => {
     engine.setOnline(false);
     const { clientId } = await write("once");

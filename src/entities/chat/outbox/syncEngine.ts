@@ -19,6 +19,7 @@ import type { LocalMessage } from "#entities/chat/types";
 import { translate } from "#shared/i18n/index";
 import { toastFailure } from "#shared/lib/bugReportDialog";
 import { leadIfOthersCannot, whenTabLeads } from "#shared/lib/tabLead";
+import { sleep } from "#shared/lib/timeout";
 import { useToast } from "#shared/lib/toast";
 import { OperationQueue, type Outbox } from "./operationQueue";
 import { retryDelay } from "./retryDelay";
@@ -33,6 +34,7 @@ const WATCHDOG_MS = 30_000;
 /** How long work may wait before this tab asks whether the one that leads can do it, and before it asks again. */
 const PATIENCE_MS = 1000;
 const ASK_AGAIN_MS = 5000;
+const START_CHECK_MS = 50;
 /** When the server does not say how much. */
 const MAX_FILE_BYTES = 100 * 1024 ** 2;
 
@@ -288,12 +290,17 @@ export class SyncEngine implements Outbox {
     return undefined;
   }
 
-  /** Resolves when nothing is on its way to the server: all is sent, or has to wait. Uploads don't count. */
+  /**
+   * Resolves when nothing is on its way to the server: all is sent, or has to wait. Uploads don't count. Right after a start
+   * the connection or the lead may still be to come.
+   */
   async finishSending(): Promise<void> {
-    while (this.isConnected) {
-      await this.claimAll();
-      if (!this.running.size) return;
-      await Promise.race(this.running);
+    while (this.online) {
+      const canSend = this.isConnected && this.leads;
+      if (canSend) await this.claimAll();
+      if (this.running.size) await Promise.race(this.running);
+      else if (canSend || !(await this.queue.hasTexts())) return;
+      else await sleep(START_CHECK_MS);
     }
   }
 
