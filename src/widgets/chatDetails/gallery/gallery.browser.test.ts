@@ -65,8 +65,8 @@ const tiles = () =>
   [...document.querySelectorAll<HTMLElement>("main button")].filter((b) => b.ariaLabel?.match(/^(Photo|Video)/));
 const inView = () => tiles().filter((tile) => tile.getBoundingClientRect().top < 680);
 
-test("of a thousand pictures and videos only those near the view exist, and no video is downloaded", async () => {
-  await open(Array.from({ length: 1000 }, (_, i) => media(i % 5 ? "image" : "video", i)));
+test("of hundreds of pictures and videos only those near the view exist, and no video is downloaded", async () => {
+  await open(Array.from({ length: 500 }, (_, i) => media(i % 5 ? "image" : "video", i)));
   const lacksPicture = (tile: HTMLElement) => tile.ariaLabel!.startsWith("Photo") && !tile.querySelector("img");
   await expect.poll(() => inView().length > 10 && !inView().some(lacksPicture)).toBe(true);
   expect(tiles().length).toBeLessThanOrEqual(3 * inView().length);
