@@ -71,7 +71,7 @@ test("a phone calls and is called, by its own screens too; what is off there is 
   await expect.poll(() => movingPictures(desk)).toBe(2);
   await expect.poll(() => loudness(desk)).toBeGreaterThan(0.05);
   expect(await lastTold(phone, "launchCallUI")).toMatchObject({ callerName: "Odo", direction: "outgoing" });
-  expect(await lastTold(phone, "updateRemoteVideoState")).toEqual({ muted: false });
+  await expect.poll(() => lastTold(phone, "updateRemoteVideoState")).toEqual({ muted: false });
 
   await button(phone, "Mute").press("Enter");
   await expect.poll(() => loudness(desk)).toBeLessThan(0.01);

@@ -84,6 +84,7 @@ async function register(name: string): Promise<Page> {
 }
 
 test("whoever closes the page at any step finds everything again and gets to the chats", async () => {
+  await control("delay", "getuseraddress", 6000, 2); // a poor line holds nobody up
   let page = await open(await newProfile());
   await fillIn(page, "Nora");
   await page.getByLabel("About").fill("I'm new here");

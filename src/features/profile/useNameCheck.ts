@@ -1,12 +1,14 @@
 import { computed, ref, watch, type Ref } from "vue";
 import { checkUsername } from "#entities/auth/registration/index";
 import { useTranslator } from "#shared/i18n/index";
-import { withTimeout } from "#shared/lib/timeout";
+import { sleep } from "#shared/lib/timeout";
 import { validateProfileName } from "./profileName";
 
 const TYPING_PAUSE_MS = 500;
-/** The form goes on then: the name is checked again when it is sent. */
-const CHECK_LIMIT_MS = 5000;
+/** While somebody types, the form goes on then: the name is checked again when it is sent. */
+const TYPING_LIMIT_MS = 5000;
+/** Then the chain has the last word. */
+const LIMIT_MS = 15_000;
 
 /**
  * Follows a name while it is typed: first the rules, then, after a pause, whether somebody has it. `current` is the name
@@ -21,13 +23,13 @@ export function useNameCheck(name: Ref<string>, current: () => string | undefine
   /** By the rules alone; old names need not keep them. */
   const faultOf = () => (isCurrent() ? null : validateProfileName(name.value.trim()));
 
-  /** Answers whether the name can be had. Throws when nobody could tell in time. */
-  async function check(): Promise<boolean> {
+  /** Answers whether the name can be had, as far as anybody could tell in time. */
+  async function check(limit = LIMIT_MS): Promise<boolean> {
     const wanted = name.value.trim();
     fault.value = faultOf();
     if (fault.value || !wanted) return false;
     if (isCurrent()) return true;
-    const isTaken = (await withTimeout(checkUsername(wanted), CHECK_LIMIT_MS, "checkUsername")) !== null;
+    const isTaken = !!(await Promise.race([checkUsername(wanted), sleep(limit)]));
     if (isTaken && wanted === name.value.trim()) fault.value = ["register.nameTaken"];
     return !isTaken;
   }
@@ -40,7 +42,7 @@ export function useNameCheck(name: Ref<string>, current: () => string | undefine
       if (!isChecking.value) return;
       let isLatest = true;
       const timer = setTimeout(async () => {
-        await check().catch((error: unknown) => console.warn("[profile]", error));
+        await check(TYPING_LIMIT_MS).catch((error: unknown) => console.warn("[profile]", error));
         if (isLatest) isChecking.value = false;
       }, TYPING_PAUSE_MS);
       onCleanup(() => {

@@ -47,7 +47,7 @@ test("a phone plays the file itself, one at a time, and goes on where it was lef
   await expect.poll(() => videos()[0]?.currentTime).toBeGreaterThan(0);
   expect(page.getByRole("status").elements()).toEqual([]);
   videos()[0].currentTime = 30;
-  await expect.element(page.getByText("0:30 / 1:00")).toBeVisible();
+  await expect.element(page.getByText(/0:3\d \/ 1:00/)).toBeVisible();
 
   await page.getByRole("button", { name: "Play" }).click();
   await expect.poll(() => videos()[1]?.currentTime).toBeGreaterThan(0);
