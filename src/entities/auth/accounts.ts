@@ -90,8 +90,8 @@ export const switchAccount = (state: AuthState, chat: ChatStarter, address: stri
 
 async function changeTo(state: AuthState, chat: ChatStarter, address: string): Promise<void> {
   if (address === state.activeAddress.value) return;
-  const session = state.sessionManager.getSession(address);
-  if (!session) {
+  const { sessionManager } = state;
+  if (!sessionManager.getSession(address)) {
     const text = `Error: Session not found: ${address}`;
     console.error("[auth] switchAccount failed:", text);
     state.matrixError.value = text;
@@ -99,6 +99,9 @@ async function changeTo(state: AuthState, chat: ChatStarter, address: string): P
   }
   await chat.finishSending();
   await chat.stop();
+  // meanwhile another tab may have signed it out: then the former one goes on
+  const session = sessionManager.getSession(address) ?? sessionManager.getSession(state.activeAddress.value ?? "");
+  if (!session) return;
   activate(state, session);
   startActiveAccount(state, chat);
 }
