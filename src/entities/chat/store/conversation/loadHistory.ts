@@ -7,6 +7,7 @@ import { compareWithClient, holesOf, noteTimelineReset, shownAfter } from "./fin
 import { applyExistingReceipts } from "../reading/peerReceipts";
 import { findFirstUnread } from "../reading/unreadMessages";
 import { loadPinnedMessages } from "./pinnedMessages";
+import { countSoon } from "../rooms/unreadCounts";
 import type { ChatState } from "../state";
 
 const PAGE = 50;
@@ -90,6 +91,7 @@ export async function fetchRecentMessages(
   const lacksMessages = async () => isWanted() && (await isIncomplete(state, roomId));
   for (let pages = 0; wasOpen || pages < PAGES_IN_BACKGROUND; pages++)
     if (!(await loadOlder(state, roomId, size, Infinity, lacksMessages))) break;
+  countSoon(state, roomId); // of what was missed in a muted room, the server has not counted anything
   if (!isWanted()) return true;
   await applyExistingReceipts(state, room);
   if (wasOpen) await loadPinnedMessages(state, roomId);

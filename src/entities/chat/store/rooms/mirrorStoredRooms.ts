@@ -8,6 +8,7 @@ import { keepBuiltRoom } from "./roomFromLocal";
 import { queueChangedRows, rebuildSortedRooms } from "./sortedRooms";
 import type { ChatState } from "../state";
 import { countDiffering } from "./unreadCounts";
+import { writeMissedPreviews } from "./writeRooms";
 
 const SHOWN_FIELDS = [
   "unreadCount",
@@ -63,6 +64,8 @@ async function loadRows(state: ChatState, kit: ChatDbKit, newerIds: ReadonlySet<
   triggerRef(state.storedRoomMap);
   await rebuildSortedRooms(state);
   state.storedRoomsReady.value = true;
+  // the client may have been quicker to tell of its rooms
+  await writeMissedPreviews(state, [...state.roomIndex.value.values()]);
   countDiffering(state);
 }
 
