@@ -1,0 +1,156 @@
+/**
+ * Short runs in which one account is used on two devices, at moments that a seed decides: it reads, answers, mutes, starts anew,
+ * loses the network, and hears of messages by pushes before a slow sync. Then both devices show as unread what nobody has read.
+ *
+ * `UNREAD=100 npx vitest run --project logic unread` makes 100 new runs; `UNREAD_SEED=17` repeats one that failed.
+ */
+import { server } from "#entities/chat/matrix/testServer";
+import { AsyncLocalStorage } from "node:async_hooks";
+import { setTimeout as sleep } from "node:timers/promises";
+import { endAll, newAddress, signIn } from "./testAccounts";
+import { afterAll, expect, it, vi } from "vitest";
+
+const { loadRoomMessages } = await import("./conversation/loadHistory");
+const { setActiveRoom } = await import("./conversation/openRoom");
+const { advanceInboundWatermark } = await import("./reading/readMarkers");
+const { setRoomMute, syncMutedRoomsFromMatrix } = await import("./rooms/pinnedAndMutedRooms");
+const { countPushedMessage } = await import("./rooms/unreadCounts");
+
+const { UNREAD, UNREAD_SEED } = process.env;
+const newSeeds = Array.from({ length: Number(UNREAD ?? 0) }, () => 100 + Math.floor(Math.random() * 1e9));
+const seeds = UNREAD_SEED ? [Number(UNREAD_SEED)] : UNREAD ? newSeeds : [1, 2, 3, 4];
+const STEPS = 24;
+
+vi.spyOn(console, "warn").mockImplementation(() => {});
+afterAll(() => server.close());
+
+/** Each device has its network and its storage. */
+interface Device {
+  name: string;
+  account: Awaited<ReturnType<typeof signIn>>;
+  isOffline: boolean;
+  slowness: Promise<unknown>;
+  records: Map<string, string>;
+  /** One thing after the other. */
+  work: Promise<unknown>;
+}
+const current = new AsyncLocalStorage<Device>();
+const { fetch } = globalThis;
+vi.stubGlobal("fetch", async (...request: Parameters<typeof fetch>) => {
+  const device = current.getStore();
+  const refuse = () => {
+    if (device?.isOffline) throw new TypeError("fetch failed");
+  };
+  refuse();
+  const response = await fetch(...request);
+  if (String(request[0]).includes("/sync?")) await device?.slowness;
+  refuse();
+  return response;
+});
+const ownRecords = new Map<string, string>();
+const records = () => current.getStore()?.records ?? ownRecords;
+vi.stubGlobal("localStorage", {
+  getItem: (key: string) => records().get(key) ?? null,
+  setItem: (key: string, value: string) => void records().set(key, value),
+  removeItem: (key: string) => void records().delete(key),
+});
+
+function randomFrom(seed: number) {
+  return (limit: number) => {
+    seed = (Math.imul(seed ^ (seed >>> 15), 0x2c1b3c6d) + 0x6d2b79f5) | 0;
+    return (seed >>> 8) % limit;
+  };
+}
+
+it.each(seeds)("counts on each device what was read on none, whatever happens (%i)", async (seed) => {
+  const random = randomFrom(seed);
+  const address = newAddress();
+  const story: string[] = [];
+  const start = async (device: Device) => {
+    device.account = await current.run(device, () => signIn({ address, device: device.name }));
+  };
+  const devices = ["laptop", "phone"].map(
+    (name) => ({ name, isOffline: false, slowness: sleep(0), records: new Map(), work: sleep(0) }) as unknown as Device,
+  );
+  for (const device of devices) await start(device);
+  type Account = Device["account"];
+  const on = <T>(device: Device, work: (account: Account) => T): T =>
+    current.run(device, () => device.account.run(() => work(device.account)));
+  const [laptop, phone] = devices;
+  const ben = await signIn();
+  const { room_id: roomId } = await laptop.account.client.createRoom({ name: "Garden", invite: [ben.userId] });
+  await ben.client.joinRoom(roomId);
+
+  /** In the order of the server. */
+  const said: { id: string; isOwn: boolean }[] = [];
+  let readUntil = 0;
+  const read = (id: string) => (readUntil = Math.max(readUntil, said.findIndex((one) => one.id === id) + 1));
+  let isMuted = false;
+  let saying: Promise<unknown> = Promise.resolve();
+  const say = (account: Account, isOwn: boolean) =>
+    (saying = saying.then(async () => {
+      const id = await account.client.sendText(roomId, `${said.length + 1}`);
+      said.push({ id, isOwn });
+      if (isOwn) read(id);
+      else if (!isMuted) phone.work = phone.work.then(() => push(id));
+      await sleep(3);
+    }));
+  const push = (id: string) =>
+    on(phone, async ({ state, kit }) => {
+      if (state.activeRoomId.value || state.service.getRoom(roomId)?.findEventById(id)) return;
+      if (await kit.rooms.optimisticUpdateFromPush(roomId, "New message", Date.now(), undefined, undefined, id))
+        countPushedMessage(state, roomId, id);
+    });
+
+  const steps: Record<string, (device: Device) => unknown> = {
+    "hears from Ben": () => say(ben, false),
+    "hears from Ben again": () => say(ben, false),
+    answers: (device) => say(device.account, true),
+    reads: (device) =>
+      on(device, async ({ state, timeline }) => {
+        setActiveRoom(state, roomId);
+        await loadRoomMessages(state, roomId);
+        const newest = timeline.messages.findLast(({ senderId, type }) => senderId === ben.address && type === "text");
+        if (newest) read(newest.id);
+        if (newest) advanceInboundWatermark(state, roomId, newest.timestamp);
+        await sleep(200);
+        setActiveRoom(state, null);
+      }),
+    "mutes or unmutes": (device) => on(device, ({ state }) => setRoomMute(state, roomId, (isMuted = !isMuted))),
+    "has a slow sync": (device) => void (device.slowness = sleep(500)),
+    "is offline": async (device) => {
+      device.isOffline = true;
+      await sleep(300);
+      device.isOffline = false;
+    },
+    "starts anew": async (device) => {
+      await device.account.close();
+      await start(device);
+    },
+  };
+  for (let i = 0; i < STEPS; i++) {
+    const [name, step] = Object.entries(steps)[random(Object.keys(steps).length)];
+    const device = devices[random(2)];
+    device.work = device.work.then(() => {
+      story.push(`${device.name} ${name}`);
+      return step(device);
+    });
+    await sleep(random(100));
+  }
+  for (const device of devices) await device.work;
+  await phone.work; // the last pushes
+
+  for (const device of devices) {
+    await on(device, ({ state }) => syncMutedRoomsFromMatrix(state));
+    await on(device, ({ state }) => loadRoomMessages(state, roomId)); // as the list does with the rooms in sight
+  }
+  const unread = said.filter(({ isOwn }, i) => i >= readUntil && !isOwn).length;
+  const shown = () =>
+    devices.map(({ account: { state } }) => {
+      const room = state.sortedRooms.value.find(({ id }) => id === roomId);
+      return [room?.unreadCount, said.length ? room?.lastMessage?.content : "0"];
+    });
+  const expected = [unread, `${said.length}`];
+  await expect.poll(shown, { message: story.join("\n") }).toEqual([expected, expected]);
+  await endAll();
+});
