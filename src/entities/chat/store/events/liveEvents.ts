@@ -21,10 +21,15 @@ import { countSoon } from "../rooms/unreadCounts";
 /** Never throws. Events of a room may finish in another order than they came: the views go by their times. */
 export async function handleTimelineEvent(state: ChatState, event: MatrixEvent, roomId: string): Promise<void> {
   const taken = takeEvent(state, event, roomId);
-  if (roomId === state.activeRoomId.value && state.service.wasMissed(event))
-    state.missedNews.value = Promise.all([state.missedNews.value, state.gapNoted.value, taken]).then(() =>
-      state.chatDbKitRef.value?.eventWriter.flushWriteBuffer(),
-    );
+  const { missedNews, takesMissedNews } = state;
+  // what comes right behind it was missed as well, though on a slow way it seems to be younger
+  if (roomId === state.activeRoomId.value && (takesMissedNews.value || state.service.wasMissed(event))) {
+    takesMissedNews.value = true;
+    const news = Promise.all([missedNews.value, state.gapNoted.value, taken])
+      .then(() => state.chatDbKitRef.value?.eventWriter.flushWriteBuffer())
+      .finally(() => (takesMissedNews.value = missedNews.value !== news));
+    missedNews.value = news;
+  }
   await taken;
 }
 
