@@ -49,6 +49,15 @@ test("tells other tabs of changes and removals", async () => {
   await expect.poll(() => second.vault.get("tokens:P1")).toBeNull();
 });
 
+test("what is removed while another tab tells of it stays removed", async () => {
+  const second = await tab();
+  const told = new Promise((resolve) => (new BroadcastChannel(first.VAULT_DATABASE).onmessage = resolve));
+  await first.vault.set("account:P3", phrase);
+  await told;
+  await second.vault.remove("account:P3");
+  expect(second.vault.get("account:P3")).toBeNull();
+});
+
 test("keeps secrets in memory only, and says so, where the browser offers no protected storage", async () => {
   const open = vi.spyOn(indexedDB, "open").mockImplementation(() => {
     throw new DOMException("denied", "SecurityError");

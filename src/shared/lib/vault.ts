@@ -32,6 +32,8 @@ export const vaultIsPersistent = readonly(persistent);
 
 class SecretRecords {
   private readonly records = new Map<string, string>();
+  /** How many changes of a record are still to be written: what another tab has stored before them counts no more. */
+  private readonly unwritten = new Map<string, number>();
 
   constructor(
     private readonly prefix: string,
@@ -59,7 +61,9 @@ class SecretRecords {
 
   private store(name: string, text: string | undefined): Promise<void> {
     const id = this.prefix + name;
+    this.unwritten.set(name, (this.unwritten.get(name) ?? 0) + 1);
     return (work = work.then(openVault).then(async () => {
+      this.unwritten.set(name, this.unwritten.get(name)! - 1);
       if (!key) return;
       try {
         const sealed = text === undefined ? undefined : await seal(key, id, text);
@@ -77,8 +81,10 @@ class SecretRecords {
     if (!id.startsWith(this.prefix)) return;
     const name = id.slice(this.prefix.length);
     try {
-      if (sealed) this.records.set(name, await unseal(key!, id, sealed));
-      else this.records.delete(name);
+      const text = sealed ? await unseal(key!, id, sealed) : undefined;
+      if (this.unwritten.get(name)) return name;
+      if (text === undefined) this.records.delete(name);
+      else this.records.set(name, text);
     } catch (error) {
       console.error(`[vault] "${name}" cannot be read:`, error);
     }
