@@ -15,6 +15,8 @@ import type { MatrixEventHandlers, SyncStateName } from "./types";
 const REQUEST_TIMEOUT_MS = 60_000;
 /** News are here sooner, unless the device has slept. */
 const LATE_MS = 10_000;
+/** After a break the answer itself may take long, so that its events seem to be younger. What is new is told at once. */
+const LATE_AFTER_BREAK_MS = 1000;
 
 /**
  * The way of the active account to its home server: signs in, keeps one client synchronised, and passes its events on.
@@ -51,7 +53,8 @@ export class MatrixClientService extends ResilientClient {
   /** Whether an arriving event was sent while this device could not hear of it. */
   wasMissed(event: MatrixEvent): boolean {
     const age = event.getAge() ?? 0;
-    return age > LATE_MS || Date.now() - age < this.longPoll.deafUntil;
+    const { deafUntil, hasRecovered } = this.longPoll;
+    return age > (hasRecovered ? LATE_AFTER_BREAK_MS : LATE_MS) || Date.now() - age < deafUntil;
   }
 
   /** Not empty while traffic goes through Tor. */

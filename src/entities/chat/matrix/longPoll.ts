@@ -11,6 +11,8 @@ export class LongPoll {
   private isUnanswered = false;
   /** After a request that never got its answer: when the next one began. What was sent before was missed. */
   deafUntil = 0;
+  /** The last answer is the first after such a break. */
+  hasRecovered = false;
 
   /** Ends what waits as if there were no news; the library then asks again. */
   renew(): void {
@@ -31,7 +33,8 @@ export class LongPoll {
     try {
       const response = await fetch(input, { ...init, signal: waiting.signal });
       this.isUnanswered = !response.ok;
-      if (isRepeated && response.ok) this.deafUntil = begun;
+      this.hasRecovered = isRepeated && response.ok;
+      if (this.hasRecovered) this.deafUntil = begun;
       return response;
     } catch (error) {
       if (waiting.signal.reason !== MOVED) throw error;
