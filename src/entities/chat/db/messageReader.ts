@@ -163,6 +163,15 @@ export class MessageReader {
       .count();
   }
 
+  /** When an account wrote last in that time, and the server has it; 0 when it did not. */
+  async getLastAnswerTime(roomId: string, myAddress: string, after: number, upTo: number): Promise<number> {
+    const last = await this.inRoom(roomId, { after, upTo })
+      .reverse()
+      .filter((row) => row.senderId === myAddress && row.type !== "system" && !!row.eventId)
+      .first();
+    return last?.timestamp ?? 0;
+  }
+
   /** 0 when nobody else has written. */
   async getLastInboundTimestamp(roomId: string, myAddress: string, clearedAtTs?: number): Promise<number> {
     const last = await this.inRoom(roomId, { after: clearedAtTs })

@@ -141,6 +141,9 @@ it.each(seeds)("counts on each device what was read on none, whatever happens (%
   await phone.work; // the last pushes
 
   for (const device of devices) {
+    const { id } = said.at(-1) ?? {};
+    // what the sync passes over is found in the history, once the sync has come that far
+    if (id) await expect.poll(() => !!device.account.state.service.getRoom(roomId)?.findEventById(id)).toBe(true);
     await on(device, ({ state }) => syncMutedRoomsFromMatrix(state));
     await on(device, ({ state }) => loadRoomMessages(state, roomId)); // as the list does with the rooms in sight
   }

@@ -110,6 +110,15 @@ export function firstUnreadCount(state: ChatState, room: Room): number {
   return unread + older;
 }
 
+/** An answer that another device gave may be stored, and too old for the client's events. */
+async function withStoredAnswer(state: ChatState, room: Room, readUntil: number): Promise<number> {
+  const from = liveTimelineEvents(room)[0]?.getTs() ?? Infinity;
+  if (from <= readUntil) return readUntil;
+  const { messages } = state.chatDbKitRef.value!;
+  const answer = await messages.getLastAnswerTime(room.roomId, state.accountAddress.value, readUntil, from);
+  return Math.max(readUntil, answer);
+}
+
 /** Notes up to when everything is read, and what is left. In one step: reading and new messages often meet. */
 export async function recountUnread(state: ChatState, roomId: string, readUntil = 0): Promise<number | undefined> {
   const kit = state.chatDbKitRef.value;
@@ -120,7 +129,9 @@ export async function recountUnread(state: ChatState, roomId: string, readUntil 
     if (!row || row.membership === "invite") return undefined;
     const room = state.service.getRoom(roomId);
     const readBefore = row.lastReadInboundTs ?? 0;
-    const readNow = Math.max(readUntil, readBefore, room ? readUntilBy(state, room) : 0);
+    const readNow = room
+      ? await withStoredAnswer(state, room, Math.max(readUntil, readBefore, readUntilBy(state, room)))
+      : Math.max(readUntil, readBefore);
     const stored = (after: number) =>
       kit.messages.countInboundAfter(roomId, after, state.accountAddress.value, clearedAtOf(state, roomId));
     let unread;
