@@ -182,7 +182,8 @@ export function removeAccount(state: AuthState, chat: ChatStarter, address: stri
 export const finishLogouts = (state: AuthState): Promise<void> =>
   inTurn(async () => {
     if (!state.sessions.value.length) useUserStore().cleanup();
-    await Promise.all(leavers.list().map(wipeAccount));
+    const hasLeft = (address: string) => !state.sessionManager.getSession(address); // it may have closed before that
+    await Promise.all(leavers.list().filter(hasLeft).map(wipeAccount));
   });
 
 /** Another tab has signed an account in or out. This one keeps its own account for as long as that is signed in. */
