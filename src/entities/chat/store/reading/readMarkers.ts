@@ -79,8 +79,10 @@ async function sendPending(state: ChatState, roomId: string): Promise<void> {
   if (!event) return;
   if (event.timestamp <= (state.confirmedReceiptTs.get(roomId) ?? 0)) return void state.pendingReceipts.delete(roomId);
   state.lastReceiptSentAt.set(roomId, Date.now());
-  if (!(await state.service.sendReadReceipt(roomId, event.id)))
-    return state.timers.start(`read marker ${roomId}`, TELL_AGAIN_MS, () => void sendPending(state, roomId));
+  if (!(await state.service.sendReadReceipt(roomId, event.id))) {
+    const pause = Math.max(TELL_AGAIN_MS, Date.now() - pending.since); // longer each time: it may be refused for good
+    return state.timers.start(`read marker ${roomId}`, pause, () => void sendPending(state, roomId));
+  }
   state.confirmedReceiptTs.set(roomId, Math.max(event.timestamp, state.confirmedReceiptTs.get(roomId) ?? 0));
   if ((state.pendingReceipts.get(roomId)?.timestamp ?? 0) <= pending.timestamp) state.pendingReceipts.delete(roomId);
 }
