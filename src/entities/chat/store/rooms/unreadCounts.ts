@@ -3,6 +3,7 @@
  * moment: what was read, here or elsewhere, the events of the client, the stored messages, and what pushes have told of.
  */
 import type { Direction, MatrixEvent, NotificationCountType, Room } from "matrix-js-sdk";
+import { sleep } from "#shared/lib/timeout";
 import { clearedAtOf } from "../conversation/clearedHistory";
 import { isErased, liveTimelineEvents, rawEventOf, type RawEvent } from "../clientRoom";
 import { editTargetOf, POLL_START } from "../events/eventMessage";
@@ -14,6 +15,8 @@ import { isHiddenRoom } from "./sortedRooms";
 /** A message in the open conversation is mostly read before this is over. */
 const READING_MS = 500;
 const COLLECT_MS = 100;
+/** On a poor line the server's answer may take a minute: what is new is counted before. */
+const ASKING_MS = 2000;
 
 export const serverCountOf = (room: Room): number =>
   room.getUnreadNotificationCount("total" as NotificationCountType.Total) ?? 0;
@@ -70,7 +73,9 @@ async function findReceiptTime(state: ChatState, room: Room): Promise<void> {
   const time =
     (await kit?.messages.getByEventId(receipt.eventId))?.timestamp ??
     ((await service.fetchRoomEvent(room.roomId, receipt.eventId)) as RawEvent | null)?.origin_server_ts;
-  if (time) receiptTimes.set(receipt.eventId, time);
+  if (!time) return;
+  receiptTimes.set(receipt.eventId, time);
+  countSoon(state, room.roomId); // a count may have gone on without it
 }
 
 /** What was said before does not count. Nothing where a change of name has taken the place of the event. */
@@ -123,7 +128,8 @@ async function withStoredAnswer(state: ChatState, room: Room, readUntil: number)
 export async function recountUnread(state: ChatState, roomId: string, readUntil = 0): Promise<number | undefined> {
   const kit = state.chatDbKitRef.value;
   const known = state.service.getRoom(roomId);
-  if (known && !readUntil) await findReceiptTime(state, known); // what was read here is noted at once
+  // what was read here is noted at once
+  if (known && !readUntil) await Promise.race([findReceiptTime(state, known), sleep(ASKING_MS)]);
   const unreadCount = await kit?.db.changeMessages(async () => {
     const row = await kit.rooms.getRoom(roomId);
     if (!row || row.membership === "invite") return undefined;
