@@ -1,8 +1,8 @@
 /** Files over a slow line that breaks, and what is said meanwhile; and what the browser then repeats by itself. */
-import { expect, inject, test } from "vitest";
+import { expect, test } from "vitest";
 import { startDevnet } from "../../devnet/main.ts";
 import { useChromium } from "../chromium";
-import { act, directRoom, messageOf, messagesOf, newPerson, soon } from "./person";
+import { act, directRoom, messageOf, messagesOf, newPerson, openChat, soon } from "./person";
 
 useChromium();
 
@@ -42,9 +42,7 @@ test("what was written gets out, although the network fails while the next page 
     await ben.page.close();
     await ben.profile.setOffline(false);
     await ben.profile.route("**/library*", (route) => route.abort(), { times: 1 });
-    // Only opened: what a test calls in a page counts as somebody's touch, and such a page asks before it starts anew.
-    const page = await ben.profile.newPage();
-    await page.goto(inject("chatPage"), { waitUntil: "commit" });
+    await openChat(ben.profile);
     await messageOf(anna, roomId, "On my way");
   } finally {
     await net.close();

@@ -30,7 +30,11 @@ export async function newPerson(net: Devnet, name: string): Promise<Person> {
 /** On a device where nobody was signed in before. */
 export async function signIn(net: Devnet, secret: string): Promise<{ profile: BrowserContext; page: Page }> {
   const profile = await newProfile();
-  await profile.addInitScript((settings) => void (globalThis.settings = settings), net.settings);
+  await profile.addInitScript((settings) => {
+    globalThis.settings = settings;
+    // What a test calls would count as somebody's touch, and a page that is used asks before it starts anew.
+    Object.defineProperty(navigator, "userActivation", { value: { hasBeenActive: false } });
+  }, net.settings);
   const page = await openChat(profile);
   await page.evaluate((given) => engine.auth.login(given), secret);
   await whenConnected(page);
