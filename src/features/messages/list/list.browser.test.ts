@@ -186,12 +186,15 @@ test("a jump centres the message, however far away; one press leads back", async
   await fillChat(2000);
   openList();
   await expect.poll(() => inView().at(-1)).toBe(2000);
+  for (let n = 0; n < 5; n++) await opened.chat.timeline.loadOlder(); // the next stretch is shorter
+  const following = vi.spyOn(opened.chat.timeline, "showNewest");
   for (const n of [100, 110, 1990]) {
     await opened.list.value!.jumpTo(idOf(n));
     const row = rows().find((one) => one.dataset.messageId === idOf(n))!;
     expect(row.getAnimations({ subtree: true })).toHaveLength(1);
     await expect.poll(() => Math.abs(middleOf(row) - middleOf(scroller()))).toBeLessThanOrEqual(1);
   }
+  expect(following).not.toHaveBeenCalled();
   await opened.list.value!.jumpTo(idOf(100));
   await page.getByRole("button", { name: "Return to latest" }).click();
   await expect.poll(() => inView().at(-1)).toBe(2000);

@@ -36,10 +36,10 @@ export function useHistoryPages(scroller: () => HTMLElement, place: () => Place,
     () => timeline.loadOlder(),
     isLoadingOlder,
   );
-  // who follows the newest messages wants no gap filled first
+  // who follows the newest messages wants no gap filled first; who jumps away from them wants to stay there
   const newer = pager(
     () => timeline.hasNewer && place().fromEnd() < AHEAD,
-    () => (place().isAtEnd.value ? timeline.showNewest() : timeline.loadNewer()),
+    () => (place().isAtEnd.value && timeline.isOpenEnded ? timeline.showNewest() : timeline.loadNewer()),
   );
   const loadAhead = () => {
     void older();

@@ -1,4 +1,4 @@
-import { ref } from "vue";
+import { onScopeDispose, ref } from "vue";
 import { useChatStore } from "#entities/chat/store/index";
 import { useTranslator } from "#shared/i18n/index";
 import { useToast } from "#shared/lib/toast";
@@ -21,6 +21,7 @@ export function useJump(show: (id: string) => HTMLElement | undefined, drawn: ()
   const { t } = useTranslator();
   const isSlow = ref(false);
   let latest = 0;
+  onScopeDispose(() => latest++); // whoever has left the chat is told nothing of it
 
   /** Resolves to whether it is there. */
   async function jumpTo(id: string): Promise<boolean> {

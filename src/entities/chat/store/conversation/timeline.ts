@@ -243,6 +243,8 @@ export function createTimeline(state: ChatState) {
     /** Also while a part of the history is still to be loaded. */
     hasOlder: computed(() => reading.value.hasOlder),
     hasNewer: computed(() => reading.value.hasNewer),
+    /** It was to go on with what arrives; a gap may have ended it before. */
+    isOpenEnded: computed(() => stretch.value?.to === Infinity),
     loadOlder: older,
     loadNewer: newer,
     showNewest,
