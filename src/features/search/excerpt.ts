@@ -1,4 +1,4 @@
-const LEAD = 30;
+const LEAD = 12;
 
 /** Of a long text: the part that begins shortly before what was found, so that one line shows it. */
 export function excerpt(text: string, found: string): string {
