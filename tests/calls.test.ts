@@ -3,7 +3,7 @@ import type { Page } from "playwright";
 import { expect, test } from "vitest";
 import { fakeDevices } from "../tools/browser.js";
 import { useChromium } from "./chromium";
-import { newAccount, signIn } from "./people";
+import { meet, newAccount, signIn } from "./people";
 
 const showsThisTab = "--auto-select-tab-capture-source-by-title=Kavro";
 useChromium({ args: [...fakeDevices, "--allow-loopback-in-peer-connection", showsThisTab] });
@@ -20,11 +20,7 @@ const movingPictures = (page: Page) =>
 test("a video call is taken, made small and ended, and both find it in their chat", async () => {
   const [wanda, xaver] = await Promise.all([newAccount("Wanda"), newAccount("Xaver")]);
   const [her, him] = await Promise.all([signIn(wanda), signIn(xaver)]);
-  await her.getByRole("searchbox").fill("Xaver");
-  await button(her, /^Xaver/).click();
-  await him.getByText("Wanda", { exact: true }).first().click();
-  await button(him, "Accept").click();
-  await him.getByRole("textbox", { name: "Message" }).waitFor();
+  await meet([her, "Wanda"], [him, "Xaver"]);
 
   await button(her, "Information").click();
   await button(her, "More").click();

@@ -1,13 +1,10 @@
 /** Channels as a reader uses them on the built page. */
 import type { Page } from "playwright";
-import { expect, inject, test } from "vitest";
+import { expect, test } from "vitest";
 import { useChromium } from "./chromium";
-import { newAccount, signIn } from "./people";
+import { control, newAccount, signIn } from "./people";
 
 useChromium();
-
-const control = (name: string, ...values: unknown[]) =>
-  fetch(new URL(`devnet/platform/${name}`, inject("page")), { method: "POST", body: JSON.stringify(values) });
 
 const channel = (page: Page) => page.getByRole("listitem", { name: /^Harbour news/ });
 const post = (page: Page, number: number) => page.getByRole("main").getByText(`Post ${number}`, { exact: true });
@@ -29,8 +26,14 @@ test("a channel is read by keyboard from its newest post back to its first, over
     .toBe(true);
 
   await control("fail", "getprofilefeed");
-  await page.keyboard.press("Home");
   const retry = page.getByRole("button", { name: "Retry" });
+  // older posts may have been on their way already
+  await expect
+    .poll(async () => {
+      await page.keyboard.press("Home");
+      return retry.isVisible();
+    })
+    .toBe(true);
   await retry.click();
   await retry.waitFor({ state: "detached" });
   await expect

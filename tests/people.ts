@@ -6,13 +6,14 @@ import { hexEncodeName } from "#shared/lib/hexName";
 import { openPage } from "./chromium";
 import { newPhrase, type DevnetAccount } from "../devnet/accounts.ts";
 
+/** Steers the platform of the page's local network, which all test files share. */
+export const control = (name: string, ...values: unknown[]) =>
+  fetch(new URL(`devnet/platform/${name}`, inject("page")), { method: "POST", body: JSON.stringify(values) });
+
 /** A new account with a name on the chain of the page's local network. */
 export async function newAccount(name: string): Promise<DevnetAccount & { phrase: string }> {
   const phrase = newPhrase();
-  const response = await fetch(new URL("devnet/platform/createAccount", inject("page")), {
-    method: "POST",
-    body: JSON.stringify([{ secret: phrase, name }]),
-  });
+  const response = await control("createAccount", { secret: phrase, name });
   if (!response.ok) throw new Error(`no account "${name}": ${await response.text()}`); // the name may be taken
   return { phrase, ...((await response.json()) as DevnetAccount) };
 }
@@ -64,4 +65,15 @@ export async function signIn({ phrase }: { phrase: string }, options?: Parameter
   await page.keyboard.press("Enter");
   await page.getByText("No conversations yet").waitFor();
   return page;
+}
+
+/** Two who are signed in begin a chat. Each has seen that the other is there: before, nobody can be called. */
+export async function meet([one, name]: [Page, string], [other, otherName]: [Page, string]): Promise<void> {
+  await one.getByRole("searchbox").fill(otherName);
+  await one.getByRole("button", { name: new RegExp(`^${otherName}`) }).click();
+  await other.getByText(name, { exact: true }).first().click();
+  await other.getByRole("button", { name: "Accept" }).click();
+  await other.getByRole("textbox", { name: "Message" }).fill("Here I am");
+  await other.keyboard.press("Enter");
+  await one.getByRole("log").getByText("Here I am").waitFor();
 }

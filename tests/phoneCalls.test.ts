@@ -4,7 +4,7 @@ import { expect, inject, test } from "vitest";
 import { fakeDevices } from "../tools/browser.js";
 import { notice, useChromium } from "./chromium";
 import { callingPhone } from "./nativeWebRtc";
-import { newAccount, signIn } from "./people";
+import { meet, newAccount, signIn } from "./people";
 import { phoneShell } from "./shells";
 
 useChromium({ args: [...fakeDevices, "--allow-loopback-in-peer-connection"] });
@@ -49,20 +49,16 @@ const movingPictures = (page: Page) =>
   });
 
 /** Somebody on a phone and somebody at a browser, with a chat of their own. */
-async function meet(name: string, other: string, prepare: (page: Page) => Promise<unknown>): Promise<[Page, Page]> {
+async function begin(name: string, other: string, prepare: (page: Page) => Promise<unknown>): Promise<[Page, Page]> {
   const [owner, caller] = await Promise.all([newAccount(name), newAccount(other)]);
   // by a service worker, requests would go past the tests
   const [phone, desk] = [await signIn(owner, { prepare, serviceWorkers: "block" }), await signIn(caller)];
-  await phone.getByRole("searchbox").fill(other);
-  await button(phone, new RegExp(`^${other}`)).click();
-  await desk.getByText(name, { exact: true }).first().click();
-  await button(desk, "Accept").click();
-  await desk.getByRole("textbox", { name: "Message" }).waitFor();
+  await meet([phone, name], [desk, other]);
   return [phone, desk];
 }
 
 test("a phone calls and is called, by its own screens too; what is off there is not heard or seen", async () => {
-  const [phone, desk] = await meet("Gus", "Odo", callingPhone({ PushData: {} }));
+  const [phone, desk] = await begin("Gus", "Odo", callingPhone({ PushData: {} }));
   await button(phone, "Information").click();
   await button(phone, "More").click();
   await phone.getByRole("menuitem", { name: "Video call" }).click();
@@ -127,7 +123,7 @@ async function ring(page: Page): Promise<{ callId: string; roomId: string }> {
 }
 
 test("a call that was accepted before the application ran is connected, and the sound is freed after a crash", async () => {
-  const [phone, desk] = await meet("Jon", "Kim", callingPhone());
+  const [phone, desk] = await begin("Jon", "Kim", callingPhone());
   const page = phone.url();
   await phone.goto("about:blank");
   const call = await ring(desk);
@@ -154,7 +150,7 @@ test("a call that was accepted before the application ran is connected, and the 
 
 test("a phone that has slept takes the call of a push, and shows it no longer once the page has crashed", async () => {
   const prepare = callingPhone({ PushData: {} });
-  const [phone, desk] = await meet("Ava", "Rob", prepare);
+  const [phone, desk] = await begin("Ava", "Rob", prepare);
   const waiting = phone.waitForRequest(/sync\?/);
   await phone.route(/sync\?/, () => {}, { times: 1 }); // its connection has died without a word
   await desk.getByRole("textbox", { name: "Message" }).fill("Are you there?");
@@ -177,7 +173,7 @@ test("a phone that has slept takes the call of a push, and shows it no longer on
 });
 
 test("who accepts on the phone's screen and ends it there before the call is connected is not heard", async () => {
-  const [phone, desk] = await meet("Zoe", "Lev", callingPhone());
+  const [phone, desk] = await begin("Zoe", "Lev", callingPhone());
   await phone.evaluate(() => void (shell.answers.NativeCall.probeAudioAvailability = { pending: true }));
   const call = await ring(desk);
   await expect.poll(() => lastTold(phone, "ensureIncomingCallVisible")).toMatchObject(call);
@@ -217,7 +213,7 @@ test("an iPhone rings by its own means, and hangs up when the sound is taken fro
     },
     "ios",
   );
-  const [phone, desk] = await meet("Quinn", "Max", prepare);
+  const [phone, desk] = await begin("Quinn", "Max", prepare);
   const { callId, roomId } = await ring(desk);
   await expect.poll(() => lastTold(phone, "showIncomingCall")).toMatchObject({ callId, callerName: "Max" });
   await phone.evaluate((call) => shell.emit("IncomingCallKit", "callAccepted", { call }), {

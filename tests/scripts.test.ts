@@ -1,5 +1,5 @@
 /** The older client's scripts as they are built, one after the other in a real browser, against the local network. */
-import { expect, inject, test } from "vitest";
+import { expect, test } from "vitest";
 import type { bitcoin } from "../legacy/chain/index.ts";
 import type { Actions } from "../legacy/client/actions/index.ts";
 import type { Api, PlatformApp } from "../legacy/client/api/index.ts";
@@ -11,6 +11,7 @@ import type { truncateString } from "../legacy/lib/format.ts";
 import type { AJAX } from "../legacy/lib/http/index.ts";
 import type { superXSS } from "../legacy/lib/index.ts";
 import { openPage, useChromium } from "./chromium";
+import { control } from "./people";
 
 interface Scripts {
   app: PlatformApp & ConstructorParameters<typeof Actions>[0];
@@ -32,9 +33,6 @@ declare global {
 }
 
 useChromium();
-
-const control = (name: string, ...values: unknown[]) =>
-  fetch(new URL(`devnet/platform/${name}`, inject("page")), { method: "POST", body: JSON.stringify(values) });
 
 test("a profile goes through all of them to the chain, and comes back", async () => {
   const page = await openPage();

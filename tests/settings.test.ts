@@ -3,7 +3,7 @@ import type { Page } from "playwright";
 import { expect, inject, test } from "vitest";
 import { hexEncodeName } from "#shared/lib/hexName";
 import { notice, openPage, useChromium } from "./chromium";
-import { newAccount, readSettings } from "./people";
+import { control, newAccount, readSettings } from "./people";
 
 useChromium();
 
@@ -81,6 +81,12 @@ test("every look that is chosen shows in the conversation, over a reload too, an
   expect(await looks(page)).toEqual(before);
 });
 
+/** Others read a profile from the chain, once a block has it. */
+async function save(page: Page): Promise<void> {
+  await Promise.all([notice(page, "Saved"), button(page, "Save Changes").click()]);
+  await control("mine");
+}
+
 async function openProfile(page: Page): Promise<void> {
   await button(page, /^Settings/).click();
   await button(page, "My Profile").click();
@@ -90,13 +96,12 @@ test("a changed profile reaches others, and the private key shows only after a q
   const [pia, quirin] = [await newAccount("Pia"), await newAccount("Quirin")];
   const page = await signIn(pia.phrase);
   await openProfile(page);
-  const save = button(page, "Save Changes");
   const name = page.getByRole("textbox", { name: "Name" });
   await name.fill("Quirin");
   await page.getByText("This name is already taken").waitFor();
-  expect(await save.isDisabled()).toBe(true);
+  expect(await button(page, "Save Changes").isDisabled()).toBe(true);
   await name.fill("Pia.Sommer");
-  await Promise.all([notice(page, "Saved"), save.click()]);
+  await save(page);
 
   await button(page, "Show private key").click();
   expect(await page.content()).not.toContain(pia.privateKey);
@@ -114,7 +119,6 @@ test("who changes a name before the rest of the profile has come loses none of i
   const rosa = await newAccount("Rosalba");
   const site = (page: Page) => page.getByRole("textbox", { name: "Website" });
   const name = (page: Page) => page.getByRole("textbox", { name: "Name" });
-  const save = (page: Page) => Promise.all([notice(page, "Saved"), button(page, "Save Changes").click()]);
   const first = await signIn(rosa.phrase);
   await openProfile(first);
   await expect.poll(() => name(first).inputValue()).toBe("Rosalba");
@@ -131,8 +135,9 @@ test("who changes a name before the rest of the profile has come loses none of i
   const second = await signIn(rosa.phrase, slow);
   await openProfile(second);
   await name(second).fill("Rosalba_2");
-  const saving = save(second);
+  const saved = notice(second, "Saved");
+  await button(second, "Save Changes").click();
   answer();
-  await saving;
+  await saved;
   await expect.poll(() => site(second).inputValue()).toBe("https://lake.example");
 });
