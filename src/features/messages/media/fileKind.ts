@@ -2,9 +2,9 @@
 const KINDS: [pattern: RegExp, kind: string][] = [
   [/^application\/pdf/, "PDF"],
   [/zip|archive|rar/, "ZIP"],
-  [/word|document/, "DOC"],
   [/sheet|excel/, "XLS"],
   [/presentation|powerpoint/, "PPT"],
+  [/word|document/, "DOC"], // all of an office suite call themselves documents
   [/^text\//, "TXT"],
 ];
 
