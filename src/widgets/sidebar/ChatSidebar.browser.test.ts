@@ -79,8 +79,11 @@ test("each folder has its rooms, and only those in sight exist", async () => {
   await expect.element(row("Room 75")).toBeVisible();
   await tab("Invites 1").click();
   await expect.poll(rows).toEqual(["Reading club"]);
-  addRoom("Reading club", 2000);
-  await expect.element(tab("All")).toHaveAttribute("aria-selected", "true"); // no invitation is left
+  await page.getByRole("searchbox").fill("Anna");
+  addRoom("Reading club", 2000); // no invitation is left
+  await page.getByRole("searchbox").fill("");
+  await expect.element(tab("All")).toHaveAttribute("aria-selected", "true");
+  await expect.element(row("Room 75")).toBeVisible();
 });
 
 test("a typed letter draws no row, and news only the one that it concerns", async () => {
