@@ -10,8 +10,7 @@ test("an invitation opens the chat with its sender, also in a page that is open 
   const page = await openPage(`invite?ref=${felix.address}`);
   await page.getByRole("link", { name: "Get Started" }).click();
   await page.getByRole("textbox").fill(emma.privateKey);
-  await page.keyboard.press("Enter");
-  await notice(page, "Invite accepted");
+  await Promise.all([notice(page, "Invite accepted"), page.keyboard.press("Enter")]);
   await page.getByText("Felix").first().waitFor();
 
   await page.evaluate((address) => void (location.hash = `#/invite?ref=${address}`), greta.address);

@@ -79,7 +79,7 @@ test("a phone calls and is called, by its own screens too; what is off there is 
   await expect.poll(() => movingPictures(desk)).toBe(2);
 
   await button(phone, "Speaker on").press("Enter");
-  expect(await lastTold(phone, "setAudioDevice")).toEqual({ type: "earpiece" });
+  await expect.poll(() => lastTold(phone, "setAudioDevice")).toEqual({ type: "earpiece" });
   await button(phone, "Speaker off").waitFor();
 
   const { callId } = await lastTold(phone, "launchCallUI");
@@ -142,20 +142,20 @@ test("a call that was accepted before the application ran is connected, and the 
   await expect.poll(() => lastTold(phone, "reportCallEnded")).toEqual({ callId: call.callId });
   await expect.poll(() => resume().then(isFreed)).toBe(true);
 
-  await ring(desk);
-  await expect.poll(async () => (await lastTold(phone, "ensureIncomingCallVisible"))?.callerName).toBe("Kim");
-  await press(phone, "callDeclined", { callId: (await lastTold(phone, "ensureIncomingCallVisible")).callId });
-  await notice(desk, "Call declined");
+  const next = await ring(desk);
+  await expect.poll(() => lastTold(phone, "ensureIncomingCallVisible")).toMatchObject({ ...next, callerName: "Kim" });
+  await Promise.all([notice(desk, "Call declined"), press(phone, "callDeclined", next)]);
 });
 
 test("a phone that has slept takes the call of a push, and shows it no longer once the page has crashed", async () => {
   const prepare = callingPhone({ PushData: {} });
   const [phone, desk] = await begin("Ava", "Rob", prepare);
-  const waiting = phone.waitForRequest(/sync\?/);
-  await phone.route(/sync\?/, () => {}, { times: 1 }); // its connection has died without a word
+  let die = () => {};
+  const hasDied = new Promise<void>((resolve) => (die = resolve));
+  await phone.route(/sync\?/, () => die(), { times: 1 }); // the connection, without a word
   await desk.getByRole("textbox", { name: "Message" }).fill("Are you there?");
   await desk.keyboard.press("Enter");
-  await waiting;
+  await hasDied;
   const call = await ring(desk);
   await phone.evaluate((push) => shell.emit("PushData", "pushReceived", push), pushOf(call));
   await expect.poll(() => lastTold(phone, "reportIncomingCall")).toMatchObject(call);
@@ -179,8 +179,7 @@ test("who accepts on the phone's screen and ends it there before the call is con
   await expect.poll(() => lastTold(phone, "ensureIncomingCallVisible")).toMatchObject(call);
   await press(phone, "callAnswered", call);
   await expect.poll(() => isTold(phone, "probeAudioAvailability")).toBe(true);
-  await press(phone, "callEnded", call);
-  await notice(desk, "Call declined");
+  await Promise.all([notice(desk, "Call declined"), press(phone, "callEnded", call)]);
   await phone.evaluate(() => void (shell.answers.NativeCall.probeAudioAvailability = { available: true }));
   const lastOfCapture = () =>
     phone.evaluate(() => {
@@ -193,8 +192,7 @@ test("who accepts on the phone's screen and ends it there before the call is con
   await press(phone, "callAnswered", { roomId });
   await press(phone, "callEnded", { roomId });
   await desk.getByText("Call declined").waitFor({ state: "detached" });
-  await ring(desk);
-  await notice(desk, "Call declined");
+  await Promise.all([notice(desk, "Call declined"), ring(desk)]);
 });
 
 test("an iPhone rings by its own means, and hangs up when the sound is taken from it", async () => {
@@ -221,7 +219,8 @@ test("an iPhone rings by its own means, and hangs up when the sound is taken fro
     extra: { roomId },
   });
   await expect.poll(() => loudness(desk)).toBeGreaterThan(0.05);
+  const ended = notice(desk, "Call ended");
   await phone.evaluate(() => shell.emit("IOSCallAudio", "audioInterruptionBegan"));
-  await notice(desk, "Call ended");
+  await ended;
   await expect.poll(() => lastTold(phone, "endCall")).toEqual({ callId });
 });

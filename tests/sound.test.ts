@@ -15,12 +15,10 @@ test("a voice note and a round video reach the other side", async () => {
   for (const page of [here, there]) await page.getByRole("listitem", { name: "Lake house" }).first().click();
   await button(there, "Accept").click();
 
+  const twoSeconds = here.getByRole("timer").getByText(/0:(0[2-9]|[1-5]\d)/); // or more
   const microphone = button(here, "Record a voice message");
   await microphone.press("Enter");
-  await here
-    .getByRole("timer")
-    .getByText(/0:0[2-9]/)
-    .waitFor();
+  await twoSeconds.waitFor();
   await button(here, "Send").click();
   const note = there.getByRole("group", { name: "Voice message" });
   const unheard = note.getByRole("img", { name: "Not played yet" });
@@ -30,10 +28,7 @@ test("a voice note and a round video reach the other side", async () => {
 
   await microphone.click();
   await button(here, "Record a video message").press("Enter");
-  await here
-    .getByRole("timer")
-    .getByText(/0:0[2-9]/)
-    .waitFor();
+  await twoSeconds.waitFor();
   await button(here, "Stop and preview").click();
   await button(here, "Discard").waitFor();
   await button(here, "Send").click();

@@ -114,9 +114,9 @@ test("a day on the phone: the chat waits for Tor, and everything goes through it
   await button(page, "More").click();
   await page.getByRole("menuitem", { name: "Video call" }).click();
   await page.getByRole("dialog", { name: "Call past Tor?" }).getByText("the relay sees your IP address").waitFor();
-  const stepBack = page.waitForEvent("framenavigated"); // in the history; a reload before would be undone by it
   await page.getByRole("dialog").getByRole("button", { name: "Cancel" }).click();
-  await stepBack;
+  // only the tab is still open; a step back that is on its way would undo the reload
+  await page.waitForFunction(() => history.state.steps.count === 1);
 
   const devtools = await page.context().newCDPSession(page);
   await Promise.all([page.waitForEvent("load"), devtools.send("Page.reload", { ignoreCache: true })]);
