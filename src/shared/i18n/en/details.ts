@@ -93,7 +93,7 @@ export const details = {
   "chatInfo.confirmBlock": "Are you sure you want to block this user?",
   "chatInfo.blockFailed": "Couldn't block this person. Try again.",
   "chatInfo.blockHint":
-    "What they write in shared groups won't reach you either. Opening a chat with them ends the block.",
+    "This deletes the chat, and what they write in shared groups won't reach you. A new chat with them ends the block.",
   "chatInfo.lastAdministrator": "You are its only administrator: afterwards nobody can manage it.",
   "chatInfo.muteNotifications": "Mute notifications",
   "chatInfo.unmuteNotifications": "Unmute notifications",
