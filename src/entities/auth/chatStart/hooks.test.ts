@@ -17,3 +17,16 @@ it("tells whoever comes late of the chat that is connected, and of none that has
   await runChatHooks("ready", "second" as unknown as MatrixClientService);
   expect(told).toEqual(["early: first", "late: first", "early: end", "early: second", "next: second"]);
 });
+
+it("lets a call ring that came before anybody could hear it, once", async () => {
+  const rung: unknown[] = [];
+  const follow = () => onChatStart({ incomingCall: (call) => void rung.push(call) });
+  const call = (id: string) => runChatHooks("incomingCall", id as never);
+  await call("of the account that is left");
+  await runChatHooks("stop");
+  await call("early");
+  follow();
+  follow()();
+  await call("later");
+  expect(rung).toEqual(["early", "later"]);
+});

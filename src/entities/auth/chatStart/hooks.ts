@@ -17,6 +17,9 @@ const hooks = new Set<ChatHooks>();
 /** That of the chat which is connected now. */
 let connected: MatrixClientService | undefined;
 
+/** Calls that came while nobody could let them ring. */
+let unheard: MatrixCall[] = [];
+
 /**
  * Registers hooks for every chat start from now on, and for a chat that is connected already: after a sign-in the code of
  * the higher layers may come later than the server's answer. Returns how to remove them.
@@ -24,6 +27,10 @@ let connected: MatrixClientService | undefined;
 export function onChatStart(hook: ChatHooks): () => void {
   hooks.add(hook);
   if (connected) void run(hook, "ready", [connected]);
+  if (hook.incomingCall) {
+    for (const call of unheard) void run(hook, "incomingCall", [call]);
+    unheard = [];
+  }
   return () => void hooks.delete(hook);
 }
 
@@ -39,7 +46,12 @@ async function run<K extends keyof ChatHooks>(hook: ChatHooks, name: K, args: Ar
 
 export async function runChatHooks<K extends keyof ChatHooks>(name: K, ...args: Arguments<K>): Promise<void> {
   if (name === "ready") [connected] = args as Arguments<"ready">;
-  if (name === "stop") connected = undefined;
+  if (name === "stop") {
+    connected = undefined;
+    unheard = [];
+  }
+  if (name === "incomingCall" && ![...hooks].some((hook) => hook.incomingCall))
+    unheard.push(...(args as Arguments<"incomingCall">));
   // who is removed meanwhile still hears of it
   for (const hook of Array.from(hooks)) await run(hook, name, args);
 }
