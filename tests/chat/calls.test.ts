@@ -259,6 +259,31 @@ test("a server that stumbles at each step ends no call, and hears of its end", a
   await expectRecord({ callType: "video", missed: false });
 });
 
+test("what the server takes late arrives in its order", async () => {
+  const { fail, calm } = net.controls.homeserver;
+  const isHeldUp = async ({ page }: Person, operation: () => Promise<void>, event: string) => {
+    await Promise.all([page.waitForRequest(new RegExp(event)), operation()]);
+    await page.waitForRequest(new RegExp(event)); // once more
+  };
+  await call(anna);
+  await reaches(ben, "incoming");
+  fail("m.call.answer", 503, "M_UNKNOWN", Infinity);
+  await isHeldUp(ben, () => press(ben, "answerCall"), "m.call.answer");
+  await press(ben, "hangup");
+  calm();
+  await ends(anna);
+  expect(await notice(anna)).toBe("Call ended");
+
+  fail(/m\.call\./, 503, "M_UNKNOWN", Infinity);
+  await isHeldUp(anna, () => call(anna), "m.call.invite");
+  await isHeldUp(anna, () => press(anna, "hangup"), "m.call.hangup");
+  await call(anna);
+  calm();
+  await reaches(ben, "incoming");
+  await press(ben, "answerCall");
+  await reaches(anna, "connected");
+});
+
 test("who accepts, and the server refuses to tell it, is in no call and not heard", async () => {
   await call(anna);
   await reaches(ben, "incoming");

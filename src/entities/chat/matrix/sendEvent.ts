@@ -70,6 +70,14 @@ export function replaceSendEvent(client: MatrixClient): void {
 
 const callEvents = new Set<Promise<string>>();
 
+/** Those that the server has not taken at the first try, with their types. */
+const heldUp = new Map<Promise<string>, string>();
+/** Who calls ignores an end before the answer. Who is called would be busy with a call that is over. */
+const COMES_AFTER: Record<string, string> = {
+  [EventType.CallHangup]: EventType.CallAnswer,
+  [EventType.CallInvite]: EventType.CallHangup,
+};
+
 /** Resolves when the server has all that calls have to tell, or has refused it. */
 export const whenCallEventsSent = (): Promise<unknown> => Promise.allSettled(callEvents);
 
@@ -87,19 +95,23 @@ function sendCallEvent(
   const options = { keepAlive: isEnd || type === EventType.CallReject, localTimeoutMs: CALL_REQUEST_MS };
   const send = async (): Promise<string> => {
     for (const giveUpAt = Date.now() + CALL_PATIENCE_MS; ;) {
+      const former = [...heldUp].filter(([, formerType]) => formerType === COMES_AFTER[type]);
+      await Promise.allSettled(former.map(([event]) => event));
       try {
         return await sendRoomEvent(client, roomId, type, full, transactionId, options);
       } catch (error) {
         const isAnswer = !!(error as { httpStatus?: number }).httpStatus;
         const pause = isAnswer ? pauseAfter(error, CALL_PAUSE_MS) : CALL_PAUSE_MS;
         if (pause === undefined || Date.now() + pause > giveUpAt) throw error;
+        heldUp.set(sending, type);
         await sleep(pause);
       }
     }
   };
   const sending = send();
   callEvents.add(sending);
-  sending.catch(() => {}).finally(() => callEvents.delete(sending));
+  const forget = () => callEvents.delete(sending) && heldUp.delete(sending);
+  sending.then(forget, forget);
   return sending;
 }
 
