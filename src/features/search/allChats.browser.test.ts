@@ -38,8 +38,12 @@ test("arrows and Enter go to a conversation", async () => {
   await open(() => h(QuickSearchModal, { onClose }));
   const options = page.getByRole("option");
   await expect.poll(() => options.elements().length).toBe(8);
-  await userEvent.keyboard("{ArrowUp}");
-  await expect.element(options.last()).toHaveAttribute("aria-selected", "true");
+  await userEvent.keyboard("{ArrowUp}{ArrowUp}");
+  const chosen = page.getByRole("option", { selected: true });
+  await expect.element(chosen).toHaveTextContent("Room 6");
+  chat.addRoom({ ...roomOf("!news", "News"), updatedAt: Date.now() + 60_000 });
+  await expect.element(options.first()).toHaveTextContent("News");
+  await expect.element(chosen).toHaveTextContent("Room 6");
   await userEvent.keyboard("zz{Enter}");
   await expect.element(page.getByText("No chats found")).toBeVisible();
   expect(onClose).not.toHaveBeenCalled();
