@@ -56,6 +56,9 @@ test("after a logout nothing of the account is left here, its token is worth not
     const left = (await storage(page)).toLowerCase();
     return traces.filter((trace) => left.includes(trace.toLowerCase()));
   };
+  /** What another tab holds open goes a moment later. */
+  const expectLeft = (traces: string[], left: string[] = []) =>
+    soon(async () => expect(await tracesLeft(traces)).toEqual(left));
   expect(await tracesLeft([...people, ...secrets])).toEqual([...people, "A secret text", roomId]);
 
   const clara = newPhrase();
@@ -71,7 +74,7 @@ test("after a logout nothing of the account is left here, its token is worth not
     await soon(async () => expect(await tab.evaluate(() => engine.auth.userInfo?.name)).toBe("Clara"));
     await whenConnected(tab);
   }
-  await soon(async () => expect(await tracesLeft(secrets)).toEqual([])); // the second tab clears up behind the screen
+  await expectLeft(secrets);
   const whoami = new URL("/_matrix/client/v3/account/whoami", net.settings.matrixHost);
   expect((await fetch(whoami, { headers: { Authorization: `Bearer ${accessToken}` } })).status).toBe(401);
 
@@ -85,18 +88,18 @@ test("after a logout nothing of the account is left here, its token is worth not
   const drafts = [address, active].map((owner) => `merelin-chat:draft:${owner}:!some:room`);
   await page.evaluate((keys) => keys.forEach((key) => localStorage.setItem(key, "Half a")), drafts);
   await page.evaluate((own) => engine.auth.removeAccount(own), address);
-  expect(await tracesLeft([...secrets, ...drafts])).toEqual([drafts[1]]); // the active account's
+  await expectLeft([...secrets, ...drafts], [drafts[1]]); // the active account's
   expect(await page.evaluate(() => [engine.auth.address, engine.auth.matrixReady])).toEqual([active, true]);
 
   await page.evaluate(() => engine.auth.logout());
-  expect(await tracesLeft([...people, ...secrets])).toEqual([]);
+  await expectLeft([...people, ...secrets]);
 
   // while the log-in is still under way
   await page.evaluate(async (phrase) => {
     await engine.auth.login(phrase);
     await engine.auth.logout();
   }, secret);
-  expect(await tracesLeft([...people, ...secrets])).toEqual([]);
+  await expectLeft([...people, ...secrets]);
 });
 
 test("a conversation that is being started when the account changes stays out of the next account's chat", async () => {
@@ -210,7 +213,7 @@ test("a chat that could not start shows what it has, and starts by itself once t
   await Promise.all([homeserver.stopPort("main"), homeserver.stopPort("mirror")]);
   await anna.profile.clock.install();
   await anna.page.reload();
-  await anna.page.waitForFunction(() => engine?.auth.chatStart === "failed");
+  await anna.page.waitForFunction(() => globalThis.engine?.auth.chatStart === "failed");
   expect(await anna.page.evaluate(() => engine.chat.sortedRooms.map(({ id }) => id))).toEqual([roomId]);
   await homeserver.startPort("mirror");
   await anna.profile.clock.fastForward(60_000);

@@ -16,16 +16,18 @@ test("a file whose upload breaks off arrives whole, and holds up no text", async
     homeserver.line("/upload", { bytesPerSecond: 400_000, cutAfter: 800_000 });
     homeserver.line("/upload", { bytesPerSecond: 400_000 });
     const words = "Turn left. ".repeat(100_000);
+    const text = "It is on its way";
+    await anna.profile.route("**/upload*", async (route) => {
+      await messageOf(ben, roomId, text);
+      await route.continue();
+    });
     await act(anna, "sendFile", roomId, "map.txt", words);
-    await act(anna, "sendText", roomId, "It is on its way");
-    await messageOf(ben, roomId, "It is on its way");
-    const contents = async () => (await messagesOf(ben, roomId)).map(({ content }) => content);
-    expect(await contents()).not.toContain("map.txt");
+    await act(anna, "sendText", roomId, text);
 
     const map = await messageOf(ben, roomId, "map.txt");
     homeserver.line("/download", { bytesPerSecond: 2_000_000 });
     expect((await act(ben, "readFile", map)).text).toBe(words);
-    expect((await contents()).filter((content) => content === "map.txt")).toHaveLength(1);
+    expect((await messagesOf(ben, roomId)).map(({ content }) => content)).toEqual([text, "map.txt"]);
   } finally {
     await net.close();
   }

@@ -299,8 +299,7 @@ test("a refused camera leaves the voices", async () => {
   await ben.page.evaluate(() => void (globalThis.refusesDevices = true));
   await press(ben, "toggleCamera");
   await expect.poll(() => notice(ben)).toBe("The camera can't be used");
-  expect(await loudness(anna)).toBeGreaterThan(0.05);
-  expect(await loudness(ben)).toBeGreaterThan(0.05);
+  for (const person of [anna, ben]) await expect.poll(() => loudness(person)).toBeGreaterThan(0.05);
 });
 
 test("who calls again after a crash is not taken for a second caller", async () => {

@@ -1,4 +1,4 @@
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import { loadScript } from "./scriptLoading";
 
 const source = (code: string) => URL.createObjectURL(new Blob([code], { type: "text/javascript" }));
@@ -10,6 +10,10 @@ test("a script runs before it counts as loaded; one that is missing or late fail
   await expect(loadScript("./legacy/nothing.js")).rejects.toThrow("Failed to load script ./legacy/nothing.js");
 
   const late = source("void 0");
-  await expect(loadScript(late, 0)).rejects.toThrow(`Script load timeout (0ms): ${late}`);
+  vi.useFakeTimers();
+  const loading = loadScript(late, 5000);
+  vi.advanceTimersByTime(5000); // before it can come
+  vi.useRealTimers();
+  await expect(loading).rejects.toThrow(`Script load timeout (5000ms): ${late}`);
   expect(document.querySelector(`script[src="${late}"]`)).toBeNull();
 });

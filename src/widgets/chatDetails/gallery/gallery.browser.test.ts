@@ -9,7 +9,7 @@ import { leaveChat, useChatStore, type ChatStore } from "#entities/chat/store/in
 import ChatInfoGallery from "./ChatInfoGallery.vue";
 
 const HOUR = 3_600_000;
-const START = Date.UTC(2025, 0, 15);
+const START = new Date(2025, 0, 15).getTime();
 
 let app: App;
 let kit: ChatDbKit;
