@@ -163,6 +163,12 @@ export class MessageReader {
       .count();
   }
 
+  async getCallsAfter(roomId: string, ts: number): Promise<LocalMessage[]> {
+    return this.inRoom(roomId, { after: ts })
+      .filter((row) => !!row.callInfo)
+      .toArray();
+  }
+
   /** When an account wrote last in that time, and the server has it; 0 when it did not. */
   async getLastAnswerTime(roomId: string, myAddress: string, after: number, upTo: number): Promise<number> {
     const last = await this.inRoom(roomId, { after, upTo })

@@ -13,6 +13,7 @@ const { handleReceiptEvent } = await import("./reading/peerReceipts");
 const { advanceInboundWatermark, markRoomAsRead } = await import("./reading/readMarkers");
 const { findFirstUnread } = await import("./reading/unreadMessages");
 const { refreshRooms, refreshRoomsNow } = await import("./rooms/refreshRooms");
+const { recountUnread } = await import("./rooms/unreadCounts");
 const { ensureRoomCrypto } = await import("./roomCrypto");
 const { submitEdit } = await import("#entities/chat/outbox/index");
 const { getJoinRule } = await import("#entities/chat/matrix/index");
@@ -412,6 +413,26 @@ it("who refuses a call or takes it has read nothing, and only a missed one is un
   await signal(ben, "invite", "missed");
   await counts(2);
   expect(ben.shown().find(({ content }) => content === "one")?.status).toBe("sent");
+});
+
+it.each([
+  ["taken", "user_hangup", 1],
+  ["missed", "invite_timeout", 2],
+])("a call that was %s counts after a new start as it did before", async (callId, reason, expected) => {
+  const { anna, ben, roomId } = await pair();
+  const unread = ({ state }: Device) => state.sortedRooms.value.find(({ id }) => id === roomId)?.unreadCount;
+  const signal = ({ client }: Device, step: string) =>
+    client.client!.sendEvent(roomId, `m.call.${step}` as never, { call_id: callId, reason } as never);
+  await ben.say(roomId, "unread");
+  await signal(ben, "invite");
+  if (callId === "taken") await signal(anna, "answer");
+  for (const step of ["candidates", "candidates", "candidates", "hangup"]) await signal(ben, step); // the sync brings four
+  await expect.poll(() => anna.state.sortedRooms.value[0].lastMessage?.callInfo).toBeTruthy();
+  await expect.poll(() => unread(anna)).toBe(expected);
+  await anna.close();
+
+  const again = await signIn({ address: anna.address });
+  expect(await again.run(() => recountUnread(again.state, roomId))).toBe(expected);
 });
 
 it("the first of many unread messages comes before the rest", async () => {

@@ -124,6 +124,20 @@ async function withStoredAnswer(state: ChatState, room: Room, readUntil: number)
   return Math.max(readUntil, answer);
 }
 
+/** Calls that rang before the client's events: the server counts them, though they were taken, or count by their end. */
+async function countRungBefore(state: ChatState, room: Room, from: number): Promise<number> {
+  const told = receiptTimeOf(state, room);
+  const invited = new Set(liveTimelineEvents(room).map((event) => isInvitation(event) && event.getContent().call_id));
+  const calls = await state.chatDbKitRef.value!.messages.getCallsAfter(room.roomId, told);
+  return calls.filter(
+    ({ senderId, timestamp, callInfo: { callId, duration = 0, missed } = {} }) =>
+      senderId !== state.accountAddress.value &&
+      timestamp - duration * 1000 > told &&
+      !invited.has(callId) &&
+      (!missed || timestamp >= from),
+  ).length;
+}
+
 /** Notes up to when everything is read, and what is left. In one step: reading and new messages often meet. */
 export async function recountUnread(state: ChatState, roomId: string, readUntil = 0): Promise<number | undefined> {
   const kit = state.chatDbKitRef.value;
@@ -144,6 +158,7 @@ export async function recountUnread(state: ChatState, roomId: string, readUntil 
     if (room) {
       const { since, from, to, ...client } = countInClient(state, room, readNow);
       const older = since && since < from ? (await stored(since)) - (await stored(from - 1)) : 0;
+      if (client.older > older) client.older -= await countRungBefore(state, room, from);
       unread = Math.max(older, client.older) + client.unread + (await stored(Math.max(since, to)));
     } else if (readNow > readBefore) unread = await stored(readNow);
     else return row.unreadCount; // nothing is known that was not then
