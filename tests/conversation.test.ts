@@ -154,11 +154,13 @@ test.each(servers)("two people find each other and talk over $server", async ({ 
   await lotte.getByText("Select a chat").waitFor();
   await open(lotte, his);
   expect(await composer(lotte).inputValue()).toBe("Half a thou");
+  await open(lotte, his); // it is open already
+  await lotte.keyboard.type("g");
   await button(lotte, "Contacts").click();
   await lotte.getByRole("heading", { name: "Contacts" }).waitFor();
-  await open(lotte, his); // it is open already
+  await open(lotte, his);
   await lotte.locator("h1:focus").waitFor();
-  await lotte.keyboard.type("ght");
+  await lotte.keyboard.type("ht");
   expect(await composer(lotte).inputValue()).toBe("Half a thought");
 
   await newGroup(settings, "Lake house", accounts[0], accounts[1]);
