@@ -268,6 +268,7 @@ it("an invitation stays accepted, and the conversation begins with its first wor
   await ben.run(() => refreshRoomsNow(ben.state));
   expect(ben.state.roomIndex.value.get(roomId)?.membership).toBe("join");
   await open(ben, roomId);
+  await ben.run(() => ben.timeline.loadOlder()); // as the empty list does
   server.controls.calm();
   ben.client.noticeNetworkChange();
   await expect.poll(() => ben.shown().map(({ content }) => content)).toEqual(["hello"]);

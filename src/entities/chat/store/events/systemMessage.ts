@@ -21,8 +21,9 @@ const previousContent = (event: RawEvent) => event.unsigned?.prev_content;
 /** Whether the event belongs to the room's creation, which would fill the conversation with notices. */
 const isSetUp = (state: ChatState, event: RawEvent, roomId: string): boolean => {
   const room = state.service.getRoom(roomId);
-  if (!room) return true; // the client is only just getting to know it: later events come again with its history
-  return isNearTimestamp(event.origin_server_ts ?? 0, createdAt(room));
+  const created = room && createdAt(room);
+  // without it the client is only just getting to know the room, as right after an invitation was accepted
+  return !created || isNearTimestamp(event.origin_server_ts ?? 0, created);
 };
 
 function membershipChange(state: ChatState, event: RawEvent, roomId: string): Change | undefined {
