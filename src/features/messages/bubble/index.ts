@@ -2,4 +2,5 @@
 export { default as MessageBubble } from "./MessageBubble.vue";
 export { foundTextKey } from "./foundText";
 export { isSystemLine } from "./messageForm";
+export { default as RichText } from "./RichText.vue";
 export { default as SystemLine } from "./SystemLine.vue";
