@@ -46,7 +46,9 @@ export function useHeldFocus(panel: Ref<HTMLElement | null>, isOpen: () => boole
   function giveFocusBack(): void {
     if (held && openPanels.includes(held)) openPanels.splice(openPanels.indexOf(held), 1);
     const active = document.activeElement;
-    if (before?.isConnected && (!active || active === document.body || held?.contains(active))) before.focus();
+    const isFree = !active || active === document.body || held?.contains(active);
+    if (isFree && before?.isConnected) before.focus();
+    else if (isFree) (active as HTMLElement | null)?.blur(); // not only once the panel has faded out: a title may take it
     before = null;
   }
 
