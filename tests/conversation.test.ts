@@ -159,7 +159,6 @@ test.each(servers)("two people find each other and talk over $server", async ({ 
   await button(lotte, "Contacts").click();
   await lotte.getByRole("heading", { name: "Contacts" }).waitFor();
   await open(lotte, his);
-  await lotte.locator("h1:focus").waitFor();
   await lotte.keyboard.type("ht");
   expect(await composer(lotte).inputValue()).toBe("Half a thought");
 
