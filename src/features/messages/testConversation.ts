@@ -32,7 +32,8 @@ export const roomOf = (id: string, name: string, isGroup = true): DisplayRoom =>
 /** `rest` draws what stands below the messages. */
 export async function openConversation(rest: (chat: ChatStore) => VNodeChild = () => null) {
   document.body.replaceChildren(document.createElement("main"));
-  const toast = useToast();
+  const { message: notice } = useToast();
+  notice.value = "";
   const place = { isGroup: false, startsRun: true, endsRun: true };
   const app = createApp(() => [
     h("button", "Before"),
@@ -40,7 +41,7 @@ export async function openConversation(rest: (chat: ChatStore) => VNodeChild = (
       chat.timeline.messages.map((message) => h(MessageRow, { key: message.id, item: { message, ...place } })),
     ]),
     rest(chat),
-    h(Toast, { message: toast.message.value, show: toast.show.value }),
+    h(Toast, { message: notice.value, show: !!notice.value }), // until the next one, however slow the test is
   ]);
   app.use(createPinia());
   const chat: ChatStore = app.runWithContext(useChatStore);

@@ -58,34 +58,34 @@ const button = (length: string, name: string) => row(length).getByRole("button",
 const unheard = (length: string) => row(length).getByRole("img", { name: "Not played yet" });
 
 test("a tap plays a voice message, and what is unheard after it follows at the same speed", async () => {
-  await receive("first", sound(10), 10);
+  await receive("first", sound(50), 50);
   await receive("heard", sound(3), 3);
   await chat.getDbKit().listened.markListened("$heard");
-  await receive("next", sound(20), 20);
-  await expect.element(unheard("0:10")).toBeVisible();
+  await receive("next", sound(40), 40);
+  await expect.element(unheard("0:50")).toBeVisible();
   const play = vi.spyOn(HTMLMediaElement.prototype, "play");
 
-  await button("0:10", "Play").click();
-  await expect.element(button("0:10", "Pause")).toBeVisible();
-  await expect.element(unheard("0:10")).not.toBeInTheDocument();
-  await button("0:10", "1x").click();
+  await button("0:50", "Play").click();
+  await expect.element(button("0:50", "Pause")).toBeVisible();
+  await expect.element(unheard("0:50")).not.toBeInTheDocument();
+  await button("0:50", "1x").click();
   const element = play.mock.contexts.at(-1) as HTMLAudioElement;
-  element.currentTime = 10; // its end
+  element.currentTime = 50; // its end
 
-  await expect.element(button("0:20", "Pause")).toBeVisible();
-  await expect.element(button("0:20", "1.5x")).toBeVisible();
+  await expect.element(button("0:40", "Pause")).toBeVisible();
+  await expect.element(button("0:40", "1.5x")).toBeVisible();
   expect(element.playbackRate).toBe(1.5);
-  await expect.element(button("0:10", "Play")).toBeVisible();
+  await expect.element(button("0:50", "Play")).toBeVisible();
   await expect.element(unheard("0:03")).not.toBeInTheDocument();
 
-  await button("0:20", "Pause").click();
-  const slider = row("0:20").getByRole("slider");
+  await button("0:40", "Pause").click();
+  const slider = row("0:40").getByRole("slider");
   await slider.click(); // in its middle
-  expect(element.currentTime).toBeCloseTo(10, 0);
+  expect(element.currentTime).toBeCloseTo(20, 0);
   await userEvent.keyboard("{ArrowRight}");
-  expect(element.currentTime).toBeCloseTo(15, 0);
+  expect(element.currentTime).toBeCloseTo(25, 0);
 
-  await button("0:20", "Play").click();
+  await button("0:40", "Play").click();
   chat.setActiveRoom(null);
   await expect.poll(() => element.paused).toBe(true);
 });
