@@ -29,7 +29,7 @@ test("a message of any conversation is found, and its conversation opens there",
   await expect.element(page.getByRole("list", { name: "Chats" })).toHaveTextContent("Boat club");
   query.value = "BOATHOUSE ";
   const found = page.getByRole("list", { name: "Messages" }).getByRole("button");
-  await expect.element(found).toHaveTextContent(/Boat club.*…something else\. Then the boathouse/);
+  await expect.element(found).toHaveTextContent(/Boat club.*…Then the boathouse/);
   await found.click();
   expect([chat.activeRoomId, chat.wantedMessage]).toEqual([CLUB, { roomId: CLUB, id: "$fire" }]);
 });
