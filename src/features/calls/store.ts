@@ -54,6 +54,8 @@ export const useCallStore = defineStore("call", () => {
 
   /** Ringing, connecting or talking. What has ended is still shown for a moment and does not count. */
   const isInCall = computed(() => !!activeCall.value && !["idle", "ended", "failed"].includes(activeCall.value.status));
+  /** Placed or taken here, and not over. */
+  const isRunning = computed(() => isInCall.value && activeCall.value?.status !== "incoming");
 
   const setActiveCall = (call: ActiveCall) => void (activeCall.value = call);
   const setMatrixCall = (call: MatrixCall | null) => void (matrixCall.value = call);
@@ -99,6 +101,7 @@ export const useCallStore = defineStore("call", () => {
     callTimer,
     audioOutputId,
     isInCall,
+    isRunning,
     setActiveCall,
     updateStatus,
     setMatrixCall,

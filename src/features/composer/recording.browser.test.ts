@@ -3,6 +3,7 @@ import { cdp, page, userEvent } from "vitest/browser";
 import { h } from "vue";
 import { ROOM } from "#entities/chat/db/testSetup";
 import type { ChatStore } from "#entities/chat/store/index";
+import { useCallStore } from "#features/calls/index";
 import { openConversation, roomOf, rowWith } from "#features/messages/testConversation";
 import MessageComposer from "./MessageComposer.vue";
 
@@ -143,6 +144,19 @@ test("what was recorded before the microphone was unplugged is kept", async () =
   await expect.element(page.getByRole("alert")).toHaveTextContent("The microphone was disconnected");
   await mouse("mouseReleased");
   await expect.element(button("Discard")).toBeVisible();
+});
+
+test("a call that rings leaves it alone; one that is taken ends it, and it is kept", async () => {
+  (microphone.element() as HTMLElement).focus();
+  await userEvent.keyboard("{Enter}");
+  await hasRecorded(1);
+  const call = useCallStore();
+  const peer = { peerId: "@ben:test", peerAddress: "ben", peerName: "Ben" };
+  call.setActiveCall({ callId: "1", roomId: OTHER, ...peer, type: "voice", direction: "incoming", status: "incoming" });
+  await hasRecorded(2);
+  call.updateStatus("connecting");
+  await expect.element(button("Discard")).toBeVisible();
+  expect(isOff()).toBe(true);
 });
 
 test("when the system takes the finger away it goes on; out of sight it ends, and is kept", async () => {
