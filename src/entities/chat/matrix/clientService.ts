@@ -15,8 +15,8 @@ import type { MatrixEventHandlers, SyncStateName } from "./types";
 const REQUEST_TIMEOUT_MS = 60_000;
 /** News are here sooner, unless the device has slept. */
 const LATE_MS = 10_000;
-/** After a break the answer itself may take long, so that its events seem to be younger. What is new is told at once. */
-const LATE_AFTER_BREAK_MS = 1000;
+/** After a break the answer itself may take long, so that its events seem to be younger. Only what is new is told at once. */
+const LATE_AFTER_BREAK_MS = 200;
 
 /**
  * The way of the active account to its home server: signs in, keeps one client synchronised, and passes its events on.
