@@ -58,6 +58,7 @@ test('who presses "Send" in two tabs at the same moment pays once, and then agai
   await Promise.all(tabs.map((tab) => send(tab).evaluate((element: HTMLElement) => element.click())));
   bothPressed();
   await expect.poll(received).toBe(0.05e8);
+  await cards(her).waitFor(); // until she knows that it went out, no other payment can be prepared
 
   const third = await her.context().newPage(); // a reload would meet the step back of the dialog that closes
   await third.goto(her.url());
