@@ -436,6 +436,23 @@ it.each([
   expect(await again.run(() => recountUnread(again.state, roomId))).toBe(expected);
 });
 
+it("calls of former days take nothing from what was missed since the last answer", async () => {
+  const { anna, ben, roomId } = await pair();
+  const call = { call_id: "taken", reason: "user_hangup" };
+  for (const step of ["invite", "hangup"])
+    await ben.client.client!.sendEvent(roomId, `m.call.${step}` as never, call as never);
+  await anna.client.sendReadReceipt(roomId, await ben.say(roomId, "question"));
+  server.controls.fail("/read_markers", 503, "M_UNKNOWN", Infinity); // of the answer, the server hears later
+  await anna.say(roomId, "answer");
+  await until(async () => (await anna.kit.messages.getMessages(roomId, 1))[0]?.content === "answer");
+  expect(await anna.run(() => recountUnread(anna.state, roomId))).toBe(0);
+  await anna.close();
+
+  for (const text of ["1", "2", "3", "4", "5", "6"]) await ben.say(roomId, text); // the sync brings four
+  const again = await signIn({ address: anna.address });
+  expect(await again.run(() => recountUnread(again.state, roomId))).toBe(6);
+});
+
 it("the first of many unread messages comes before the rest", async () => {
   const { anna, ben, roomId, say } = await group();
   const read = await say(3);

@@ -49,10 +49,13 @@ function toRead(state: ChatState, room: Room): MatrixEvent[] {
   });
 }
 
+const ownReceipt = ({ service }: ChatState, room: Room) =>
+  room.getReadReceiptForUserId(service.getUserId() ?? "", true);
+
 /** What the server was told of. */
-function receiptTimeOf({ service, receiptTimes }: ChatState, room: Room): number {
-  const id = room.getReadReceiptForUserId(service.getUserId() ?? "", true)?.eventId ?? "";
-  return room.findEventById(id)?.getTs() ?? receiptTimes.get(id) ?? 0;
+function receiptTimeOf(state: ChatState, room: Room): number {
+  const id = ownReceipt(state, room)?.eventId ?? "";
+  return room.findEventById(id)?.getTs() ?? state.receiptTimes.get(id) ?? 0;
 }
 
 /** Up to when everything is read, by the events of the client: who has written has read, too. */
@@ -65,7 +68,7 @@ function readUntilBy(state: ChatState, room: Room): number {
 /** What was read last on another device may be older than the client's events, or among those that the sync left out. */
 async function findReceiptTime(state: ChatState, room: Room): Promise<void> {
   const { service, receiptTimes } = state;
-  const receipt = room.getReadReceiptForUserId(service.getUserId() ?? "", true);
+  const receipt = ownReceipt(state, room);
   if (!receipt || receiptTimes.has(receipt.eventId) || room.findEventById(receipt.eventId)) return;
   const kit = state.chatDbKitRef.value;
   const readHere = (await kit?.rooms.getRoom(room.roomId))?.lastReadInboundTs ?? 0;
@@ -126,7 +129,7 @@ async function withStoredAnswer(state: ChatState, room: Room, readUntil: number)
 
 /** Calls that rang before the client's events: the server counts them, though they were taken, or count by their end. */
 async function countRungBefore(state: ChatState, room: Room, from: number): Promise<number> {
-  const told = receiptTimeOf(state, room);
+  const told = receiptTimeOf(state, room) || (ownReceipt(state, room)?.data.ts ?? 0); // when it was told is always known
   const invited = new Set(liveTimelineEvents(room).map((event) => isInvitation(event) && event.getContent().call_id));
   const calls = await state.chatDbKitRef.value!.messages.getCallsAfter(room.roomId, told);
   return calls.filter(
