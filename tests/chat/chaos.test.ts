@@ -7,6 +7,7 @@
 import { setTimeout as sleep } from "node:timers/promises";
 import { expect, test, vi } from "vitest";
 import type { DisplayMessage } from "#entities/chat/types";
+import { randomFrom } from "#shared/lib/testRandom";
 import { startDevnet, type Devnet } from "../../devnet/main.ts";
 import { useChromium } from "../chromium";
 import { act, directRoom, messagesOf, newPerson, openChat, type Person } from "./person";
@@ -22,16 +23,6 @@ const { CHAOS, CHAOS_SEED } = process.env;
 const quickSeeds = [1, 2, 3, 4, 5, 6, 7, 8];
 const newSeeds = Array.from({ length: Number(CHAOS ?? 0) }, () => 100 + Math.floor(Math.random() * 1e9));
 const seeds = CHAOS_SEED ? [Number(CHAOS_SEED)] : CHAOS ? newSeeds : quickSeeds;
-
-/** Whole numbers from 0 to below `limit`; the seed alone decides them. */
-function randomFrom(seed: number) {
-  return (limit: number) => {
-    seed = (seed + 0x6d2b79f5) | 0;
-    let mixed = Math.imul(seed ^ (seed >>> 15), 1 | seed);
-    mixed = (mixed + Math.imul(mixed ^ (mixed >>> 7), 61 | mixed)) ^ mixed;
-    return Math.floor((((mixed ^ (mixed >>> 14)) >>> 0) / 2 ** 32) * limit);
-  };
-}
 
 interface Writer extends Person {
   /** What may be shown of each text in the end; "" for nothing. More than one when the page closed before it answered. */

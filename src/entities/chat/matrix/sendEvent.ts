@@ -110,7 +110,10 @@ function sendCallEvent(
   };
   const sending = send();
   callEvents.add(sending);
-  const forget = () => callEvents.delete(sending) && heldUp.delete(sending);
+  const forget = () => {
+    callEvents.delete(sending);
+    heldUp.delete(sending);
+  };
   sending.then(forget, forget);
   return sending;
 }

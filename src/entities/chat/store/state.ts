@@ -146,6 +146,7 @@ const conversationState = () => ({
 const historyState = () => ({
   /** Another one as soon as something arrives in the open room that was missed; resolves when it is stored. */
   missedNews: shallowRef<Promise<unknown>>(Promise.resolve()),
+  /** Some of them are still being stored. */
   takesMissedNews: ref(false),
   /** Resolves when it is known what the last sync has left out. */
   gapNoted: shallowRef<Promise<unknown>>(Promise.resolve()),

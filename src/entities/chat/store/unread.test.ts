@@ -5,10 +5,11 @@
  * `UNREAD=100 npx vitest run --project logic unread` makes 100 new runs; `UNREAD_SEED=17` repeats one that failed.
  */
 import { server } from "#entities/chat/matrix/testServer";
+import { endAll, newAddress, signIn } from "./testAccounts";
 import { AsyncLocalStorage } from "node:async_hooks";
 import { setTimeout as sleep } from "node:timers/promises";
-import { endAll, newAddress, signIn } from "./testAccounts";
 import { afterAll, expect, it, vi } from "vitest";
+import { randomFrom } from "#shared/lib/testRandom";
 
 const { loadRoomMessages } = await import("./conversation/loadHistory");
 const { setActiveRoom } = await import("./conversation/openRoom");
@@ -54,13 +55,6 @@ vi.stubGlobal("localStorage", {
   setItem: (key: string, value: string) => void records().set(key, value),
   removeItem: (key: string) => void records().delete(key),
 });
-
-function randomFrom(seed: number) {
-  return (limit: number) => {
-    seed = (Math.imul(seed ^ (seed >>> 15), 0x2c1b3c6d) + 0x6d2b79f5) | 0;
-    return (seed >>> 8) % limit;
-  };
-}
 
 it.each(seeds)("counts on each device what was read on none, whatever happens (%i)", async (seed) => {
   const random = randomFrom(seed);
