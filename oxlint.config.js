@@ -1,16 +1,23 @@
 import { defineConfig } from "oxlint";
 
+/** The older client's pages use the messenger's code, never the other way. */
+const olderClient = {
+  regex: "\\.\\./legacy/",
+  message: "Nothing here may need what only the older client's pages do.",
+};
+
 /** Each may use those before it. */
 const layers = ["shared", "entities/platform", "entities/chat", "entities/auth", "features", "widgets", "pages", "app"];
 
 export default defineConfig({
   plugins: ["typescript", "unicorn", "oxc", "import", "vue"],
   rules: { "import/no-cycle": "error" },
-  overrides: layers.slice(0, -1).map((layer, i) => {
-    const above = {
-      regex: `[#/](${layers.slice(i + 1).join("|")})/`,
+  overrides: layers.map((layer, i) => {
+    const above = layers.slice(i + 1).map((name) => ({
+      regex: `[#/]${name}/`,
       message: "A layer may not use the layers above it.",
-    };
-    return { files: [`src/${layer}/**`], rules: { "no-restricted-imports": ["error", { patterns: [above] }] } };
+    }));
+    const patterns = [olderClient, ...above];
+    return { files: [`src/${layer}/**`], rules: { "no-restricted-imports": ["error", { patterns }] } };
   }),
 });

@@ -1,3 +1,3 @@
-import * as queue from "./client/actions/index.ts";
+import * as queue from "../src/entities/platform/queue/index.ts";
 
 Object.assign(globalThis, queue);

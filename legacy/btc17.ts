@@ -1,3 +1,3 @@
-import { bitcoin } from "./chain/index.ts";
+import { bitcoin } from "../src/entities/platform/chain/index.ts";
 
 Object.assign(globalThis, { bitcoin });

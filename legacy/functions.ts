@@ -1,7 +1,7 @@
 /** What nothing in the messenger calls, and the start does not wait for. */
-import { edjsHTMLCnt } from "./lib/article/index.ts";
-import type { LinkJudge } from "./lib/article/types.ts";
-import { AJAX } from "./lib/http/index.ts";
+import { edjsHTMLCnt } from "./article/index.ts";
+import type { LinkJudge } from "./article/types.ts";
+import { AJAX } from "./http/index.ts";
 import * as links from "./lib/findLinks.ts";
 import { decodeEntities, hideString, truncateString } from "./lib/format.ts";
 import * as values from "./lib/values.ts";

@@ -1,4 +1,4 @@
-import { ResoursesDB } from "./client/cache/indexedCache.ts";
-import { useapptimeCorrection } from "./client/cache/shell.ts";
+import { ResoursesDB } from "../src/entities/platform/sdk/indexedCache.ts";
+import { useapptimeCorrection } from "../src/entities/platform/sdk/shell.ts";
 
 Object.assign(globalThis, { ResoursesDB, useapptimeCorrection });

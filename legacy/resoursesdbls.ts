@@ -1,3 +1,3 @@
-import { ResoursesDB } from "./client/cache/keyValueCache.ts";
+import { ResoursesDB } from "./cache/keyValueCache.ts";
 
 Object.assign(globalThis, { ResoursesDB });

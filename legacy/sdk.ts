@@ -1,3 +1,3 @@
-import { hSDK } from "./client/sdk/index.ts";
+import { hSDK } from "../src/entities/platform/sdk/index.ts";
 
 Object.assign(globalThis, { hSDK });

@@ -1,3 +1,3 @@
-import * as desktop from "./client/desktop/index.ts";
+import * as desktop from "./desktop/index.ts";
 
 Object.assign(globalThis, desktop);

@@ -1,14 +1,15 @@
 /** The older client's scripts as they are built, one after the other in a real browser, against the local network. */
 import { expect, test } from "vitest";
-import type { bitcoin } from "../legacy/chain/index.ts";
-import type { Actions } from "../legacy/client/actions/index.ts";
-import type { Api, PlatformApp } from "../legacy/client/api/index.ts";
-import type * as desktop from "../legacy/client/desktop/index.ts";
-import type { hShare, Share, UserInfo } from "../legacy/client/records/index.ts";
-import type { hSDK } from "../legacy/client/sdk/index.ts";
-import type { edjsHTMLCnt } from "../legacy/lib/article/index.ts";
+import type { bitcoin } from "../src/entities/platform/chain/index.ts";
+import type { Actions } from "../src/entities/platform/queue/index.ts";
+import type { Api, PlatformApp } from "../src/entities/platform/node/index.ts";
+import type * as desktop from "../legacy/desktop/index.ts";
+import type { hShare } from "../legacy/display/index.ts";
+import type { Share, UserInfo } from "../src/entities/platform/records/index.ts";
+import type { hSDK } from "../src/entities/platform/sdk/index.ts";
+import type { edjsHTMLCnt } from "../legacy/article/index.ts";
 import type { truncateString } from "../legacy/lib/format.ts";
-import type { AJAX } from "../legacy/lib/http/index.ts";
+import type { AJAX } from "../legacy/http/index.ts";
 import type { superXSS } from "../legacy/lib/index.ts";
 import { openPage, useChromium } from "./chromium";
 import { control } from "./people";

@@ -1,7 +1,7 @@
 import type { Page, Route } from "playwright";
 import { expect, inject, test } from "vitest";
 import { newPhrase } from "../devnet/accounts.ts";
-import { ECPair } from "../legacy/chain/index.ts";
+import { ECPair } from "../src/entities/platform/chain/index.ts";
 import { newProfile, openPage, useChromium } from "./chromium";
 import { newAccount, newGroup, readSettings, signIn } from "./people";
 

@@ -1,5 +1,17 @@
 import { readFile } from "node:fs/promises";
+import { resolve } from "node:path";
 import { build, type Plugin, type Rolldown } from "vite";
+
+/**
+ * What must exist once per page: which script publishes the exports of which module on the window, under their own names.
+ * The other scripts find them there when they import the module itself; from a file behind it each gets a copy.
+ */
+const PUBLISHED = {
+  "src/entities/platform/chain/index.ts": "legacy/btc17.ts",
+  "src/entities/platform/records/index.ts": "legacy/kit.ts",
+  "src/entities/platform/node/index.ts": "legacy/api.ts",
+  "legacy/lib/index.ts": "legacy/functionsfirst.ts",
+};
 
 /** Serves and emits classic scripts, listed as `{ "legacy/chain.js": "legacy/chain.ts" }`. Sources in .js are copied. */
 export function classicScripts(list: () => Record<string, string>): Plugin {
@@ -7,7 +19,8 @@ export function classicScripts(list: () => Record<string, string>): Plugin {
 
   async function compile(fileName: string, input: string, sourcemap: boolean | "inline") {
     if (input.endsWith(".js")) return [{ fileName, source: await readFile(input, "utf8") }];
-    const output = { format: "iife", entryFileNames: fileName } as const;
+    const output = { format: "iife", entryFileNames: fileName, globals: () => "globalThis" } as const;
+    const external = Object.entries(PUBLISHED).flatMap(([module, by]) => (by === input ? [] : resolve(module)));
     const result = await build({
       configFile: false,
       logLevel: "warn",
@@ -17,7 +30,7 @@ export function classicScripts(list: () => Record<string, string>): Plugin {
         sourcemap,
         modulePreload: false,
         // else every script would carry the packages that a folder's index names, used or not
-        rolldownOptions: { input, output, treeshake: { moduleSideEffects: false } },
+        rolldownOptions: { input, output, external, treeshake: { moduleSideEffects: false } },
       },
     });
     const files = (result as Rolldown.RolldownOutput).output;

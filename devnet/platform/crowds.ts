@@ -1,6 +1,6 @@
 /** More posts and channels than anybody writes by hand. */
 import { randomBytes } from "node:crypto";
-import { payments } from "../../legacy/chain/index.ts";
+import { payments } from "../../src/entities/platform/chain/index.ts";
 import type { Chain } from "./chain.ts";
 
 const HOUR = 3600;

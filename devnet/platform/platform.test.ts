@@ -8,7 +8,7 @@ import {
   Transaction,
   TransactionBuilder,
   type KeyPair,
-} from "../../legacy/chain/index.ts";
+} from "../../src/entities/platform/chain/index.ts";
 import { accountFromKey, signRequest as sign, type DevnetAccount } from "../accounts.ts";
 import { startPlatform, type Platform } from "./index.ts";
 

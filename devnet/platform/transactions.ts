@@ -1,7 +1,7 @@
 /** What the chain reads from a transaction, and the transactions that it makes itself. */
 import { randomBytes } from "node:crypto";
-import { address, crypto, opcodes, payments, script, Transaction } from "../../legacy/chain/index.ts";
-import { verifyInput } from "../../legacy/chain/verifyInput.ts";
+import { address, crypto, opcodes, payments, script, Transaction } from "../../src/entities/platform/chain/index.ts";
+import { verifyInput } from "../../src/entities/platform/chain/verifyInput.ts";
 import { hashText, type ChainRecord } from "./records.ts";
 
 export const COIN = 100_000_000;

@@ -4,7 +4,7 @@
  */
 import { settings } from "../../src/shared/config/settings.ts";
 import { isKnownPicture } from "../../src/shared/lib/imageUrl.ts";
-import { isInOlderShell } from "./device.ts";
+import { isInOlderShell } from "../../src/entities/platform/lib/device.ts";
 
 /** What a site of the platform may set. */
 const page = globalThis as {

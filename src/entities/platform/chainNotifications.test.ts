@@ -2,7 +2,7 @@ import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest"
 import WebSocket from "ws";
 import { accountFromKey, signRequest } from "../../../devnet/accounts.ts";
 import { startPlatform, type Platform } from "../../../devnet/platform/index.ts";
-import { Api } from "../../../legacy/client/api/index.ts";
+import { Api } from "./node/index.ts";
 import { storeTorMode } from "#shared/native/tor";
 import { BlockchainSocketClient } from "./chainNotifications";
 

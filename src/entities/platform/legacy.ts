@@ -2,11 +2,11 @@
  * The one typed door to what the older client's scripts publish on the window. They are loaded by the boot sequence,
  * so everything here is absent until then.
  */
-import type { bitcoin as ChainLibrary, KeyPair } from "../../../legacy/chain/index.ts";
-import type { Action, Actions, TransferCard } from "../../../legacy/client/actions/index.ts";
-import type { Api } from "../../../legacy/client/api/index.ts";
-import type { Comment, Transaction, UserInfo } from "../../../legacy/client/records/index.ts";
-import type { hSDK, RawProfile } from "../../../legacy/client/sdk/index.ts";
+import type { bitcoin as ChainLibrary, KeyPair } from "./chain/index.ts";
+import type { Action, Actions, TransferCard } from "./queue/index.ts";
+import type { Api } from "./node/index.ts";
+import type { Comment, Transaction, UserInfo } from "./records/index.ts";
+import type { hSDK, RawProfile } from "./sdk/index.ts";
 
 export type { Action, Actions, Api, Comment, hSDK, KeyPair, RawProfile, TransferCard, UserInfo };
 

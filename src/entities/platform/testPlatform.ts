@@ -2,11 +2,11 @@
 import { vi } from "vitest";
 import { accountFromKey, type DevnetAccount } from "../../../devnet/accounts.ts";
 import { startPlatform } from "../../../devnet/platform/index.ts";
-import { bitcoin } from "../../../legacy/chain/index.ts";
-import { Actions } from "../../../legacy/client/actions/index.ts";
-import { Api } from "../../../legacy/client/api/index.ts";
-import { Comment, kits, UpvoteShare } from "../../../legacy/client/records/index.ts";
-import { hSDK } from "../../../legacy/client/sdk/index.ts";
+import { bitcoin } from "./chain/index.ts";
+import { Actions } from "./queue/index.ts";
+import { Api } from "./node/index.ts";
+import { Comment } from "./records/index.ts";
+import { hSDK } from "./sdk/index.ts";
 import { getAppInitializer } from "./appInitializer";
 import { legacyAppConfig, LegacyInstanceBridge } from "./instance";
 
@@ -24,7 +24,7 @@ export async function openPlatform() {
   const stored = new Map<string, string>();
   const setItem = (key: string, value: string) => void stored.set(key, value);
   vi.stubGlobal("localStorage", { getItem: (key: string) => stored.get(key) ?? null, setItem });
-  Object.assign(globalThis, { bitcoin, kits, Actions, Api, hSDK, Comment, UpvoteShare });
+  Object.assign(globalThis, { bitcoin, Actions, Api, hSDK, Comment });
   const { controls, proxies, close } = await startPlatform();
   controls.autoMine(false);
   controls.createAccount({ secret: alice.privateKey, name: "Alice", coins: 1 });

@@ -1,6 +1,6 @@
 /** Money, against a chain that checks transactions as a node does. */
 import { describe, expect, test, vi } from "vitest";
-import { bitcoin } from "../../../../legacy/chain/index.ts";
+import { bitcoin } from "../chain/index.ts";
 import {
   address as from,
   chain,
@@ -12,8 +12,8 @@ import {
   openPage,
   rejectWith,
   storage,
-} from "../../../../legacy/client/actions/testPages.ts";
-import { Transaction } from "../../../../legacy/client/records/index.ts";
+} from "../queue/testPages.ts";
+import { Transaction } from "../records/index.ts";
 import type { Actions } from "../legacy";
 import {
   takeLostTransfer,
@@ -24,7 +24,7 @@ import {
   type FeeMode,
 } from "./transfers";
 
-Object.assign(globalThis, { Transaction });
+Object.assign(globalThis, { bitcoin, Transaction });
 
 const COIN = 1e8;
 const SEND = "sendrawtransaction";

@@ -1,0 +1,119 @@
+import { EventEmitter } from "node:events";
+import { afterEach, expect, test, vi } from "vitest";
+
+/** The shell as the page sees it. Replies are given by path or action; the others never get one. */
+class Shell extends EventEmitter {
+  replies: Record<string, object> = {};
+  sent: any[] = [];
+
+  send(channel: string, message: any): void {
+    this.sent.push(message);
+    const reply = this.replies[message.path ?? message.action ?? "socket"];
+    this.emit(channel, {}, { id: "of somebody else", data: "wrong" });
+    if (reply) queueMicrotask(() => this.emit(channel, {}, { id: message.id, ...reply }));
+  }
+}
+
+async function load(desktopIpc?: Shell) {
+  vi.stubGlobal("desktopIpc", desktopIpc);
+  vi.resetModules();
+  return import("./index.ts");
+}
+afterEach(() => {
+  vi.useRealTimers();
+  vi.unstubAllGlobals();
+});
+
+const user = { getstate: () => 1, signature: () => "signed" };
+
+test("requests to the proxy beside the page are signed and answered by id", async () => {
+  const shell = new Shell();
+  const { System16 } = await load(shell);
+  const system = new System16({ user }, null, true);
+  system.listen();
+  shell.replies = {
+    "/rpc/*": { data: 5 },
+    "/ping": { error: "x" },
+    "get.settings": { error: "", data: { a: 1 } },
+  };
+  expect(await system.rpc("getnodeinfo", [1])).toBe(5);
+  await expect(system.fetch("ping")).rejects.toBe("x");
+  expect(await system.api.get.settings()).toEqual({ a: 1 });
+  expect(shell.sent).toMatchObject([
+    { path: "/rpc/*", data: { method: "getnodeinfo", parameters: [1], options: {}, signature: "signed" } },
+    { path: "/ping", data: { signature: "signed" } },
+    { action: "get.settings", data: { signature: "signed" } },
+  ]);
+
+  shell.replies.socket = { data: "sent" };
+  expect(await system.wsssend("subscribe")).toBe("sent");
+  expect(shell.sent.at(-1)).toMatchObject({ wss: true, data: "subscribe" });
+
+  const told = vi.fn();
+  system.clbks.tick.view = told;
+  const ticks = [{ settings: { a: 1 }, state: {} }, { data: { settings: { a: 1 } } }, { settings: {} }];
+  for (const tick of ticks) shell.emit("proxy-message-tick", {}, tick);
+  expect(told.mock.calls.map(([, , hasNewSettings]) => hasNewSettings)).toEqual([true, false, true]);
+
+  const [onmessage, onclose] = [vi.fn(), vi.fn()];
+  Object.assign(system.wssdummy, { onmessage, onclose });
+  shell.emit("wssdummy", {}, "block");
+  system.wssdummy.close();
+  system.wssdummy.close();
+  shell.emit("wssdummy", {}, "block");
+  expect([onmessage.mock.calls, onclose.mock.calls]).toEqual([[["block"]], [[]]]);
+
+  system.stop();
+  expect(shell.eventNames()).toEqual([]);
+});
+
+test("the proxy beside the page is there when no other answers", async () => {
+  const shell = new Shell();
+  await load(shell);
+  const { Api } = await import("../../src/entities/platform/node/index.ts");
+  shell.replies = {
+    "get.settings": { data: { server: { ports: { https: 8899, wss: 8099 } } } },
+    "/ping": { error: "not yet" },
+    "/nodes/canchange": { data: {} },
+    "/rpc/*": { data: { height: 9 } },
+  };
+  const api = new Api({ options: {}, user });
+  await api.init();
+  await api.changeProxyIfNeedWithDirect();
+  expect(await api.rpc("getnodeinfo")).toEqual({ height: 9 });
+
+  const { proxy, dummy, url } = await api.get.currentwss();
+  expect([proxy.id, dummy, url]).toEqual(["localhost:8899:8099", proxy.system.wssdummy, undefined]);
+  const told = vi.fn();
+  proxy.clbks.tick.view = told;
+  for (const state of [{ a: 1 }, { a: 1 }, undefined]) shell.emit("proxy-message-tick", {}, { state });
+  expect(told.mock.calls).toEqual([
+    [{ a: 1 }, true],
+    [{ a: 1 }, false],
+  ]);
+
+  api.removeproxy(proxy.id);
+  expect(api.get.direct()).toBe(proxy);
+  api.destroy();
+  expect(shell.eventNames()).toEqual([]);
+});
+
+test("a request whose reply is lost fails after the time that proxies have", async () => {
+  const { IpcBridge } = await load(new Shell());
+  vi.useFakeTimers();
+  const asked = new IpcBridge().listen().request("autoLaunchIsEnabled");
+  const failure = expect(asked).rejects.toEqual({ code: 2000 });
+  await vi.advanceTimersByTimeAsync(30_000);
+  await failure;
+});
+
+test("elsewhere a proxy is managed over the network, and nothing else is sent", async () => {
+  const { IpcBridge, System16 } = await load();
+  const fetchauth = vi.fn(async () => "done");
+  const system = new System16({ user }, { fetchauth }, true);
+  system.listen();
+  expect(await system.request("restart")).toBe("done");
+  expect(fetchauth).toHaveBeenCalledExactlyOnceWith("manage", { action: "restart", data: {} });
+  await expect(system.rpc("getnodeinfo")).rejects.toThrow("desktop shell");
+  expect(new IpcBridge().listen().request("autoLaunchIsEnabled")).toBeUndefined();
+});

@@ -1,0 +1,146 @@
+import { trimHtml } from "../lib/format.ts";
+import { nl2br, trimrn } from "../../src/entities/platform/lib/text.ts";
+import { sumUnits } from "../../src/entities/platform/queue/coins.ts";
+import { Comment } from "../../src/entities/platform/records/comment.ts";
+import type { CommentScore, ModFlag } from "../../src/entities/platform/records/smallRecords.ts";
+import { emojiPictures } from "./emojiPictures.ts";
+import { commentRating, flag } from "./reactions.ts";
+import { nameOf, type ShareCard, type SocialApp } from "./shareCard.ts";
+import { clean, cleanLine, preview } from "./texts.ts";
+
+const PREVIEW_LENGTH = 90;
+
+const mark = (value: unknown): 0 | 1 => (Number(value) === 1 ? 1 : 0);
+
+/** Whom the comment speaks to: never its own author. */
+function addressee(form: any, author: string): string | null {
+  const isOther = (address?: string) => address && address !== author;
+  if (isOther(form.addressCommentAnswer)) return form.addressCommentAnswer;
+  return form.commentTo || [form.addressCommentParent, form.addressContent].find(isOther) || null;
+}
+
+/** A comment on a post. */
+export class hComment {
+  readonly type = "comment";
+  url = "";
+  message = "";
+  images: string[] = [];
+  info = "";
+  /** The post. */
+  postid = "";
+  id = "";
+  /** The comment under which this one stands, and the one that it answers. */
+  parentid = "";
+  answerid = "";
+  time = new Date();
+  /** Of the last edit. */
+  timeUpd = new Date();
+  /** How many answers there are. */
+  children = 0;
+  /** What came with the comment, in units of 10^-8 coin. */
+  amount = 0;
+  address = "";
+  commentTo: string | null = null;
+  scoreDown = 0;
+  scoreUp = 0;
+  /** The user's own rating; `myVal` is the one that the nodes know. */
+  myScore = 0;
+  myVal?: number;
+  rating?: unknown;
+  deleted = false;
+  /** Marks of the node. */
+  blck_cmt_cnt: 0 | 1 = 0;
+  blck_cnt_cmt: 0 | 1 = 0;
+  reputation = 0;
+
+  /** Reads a node's answer, the stored form of a record, and an export. */
+  _import(form: any): void {
+    if (form.msgparsed) {
+      const { url, message, images, info } = form.msgparsed;
+      Object.assign(this, { url: url || "", message: message || "", images: images || [], info: info || "" });
+    }
+    for (const name of ["postid", "answerid", "parentid", "address"] as const) this[name] = form[name] ?? "";
+    this.blck_cmt_cnt = mark(form.blck_cmt_cnt);
+    this.blck_cnt_cmt = mark(form.blck_cnt_cmt);
+    for (const name of ["scoreDown", "scoreUp", "amount", "children"] as const) this[name] = Number(form[name] || 0);
+    if (form.donate) this.amount = sumUnits(form.donate);
+    this.commentTo = addressee(form, this.address);
+    if (form.rating) this.rating = form.rating;
+    if (form.myScore) this.myScore = form.myScore;
+    if (form.deleted) this.deleted = true;
+    this.id = form.id || form.txid || this.id;
+    this.setTime(form.time, form.timeUpd);
+  }
+
+  import(form: object): void {
+    this._import(form);
+  }
+
+  export() {
+    const { id, message, url, images, info, scoreDown, scoreUp, myScore, deleted, amount, address, children } = this;
+    const { postid, answerid, parentid, commentTo, blck_cmt_cnt, blck_cnt_cmt } = this;
+    const facts = { scoreDown, scoreUp, myScore, deleted, amount, children, commentTo, blck_cmt_cnt, blck_cnt_cmt };
+    return {
+      id,
+      postid,
+      answerid,
+      parentid,
+      msgparsed: { message, url, images, info },
+      address,
+      ...facts,
+      time: this.time.getTime() / 1000,
+      timeUpd: this.timeUpd.getTime() / 1000,
+    };
+  }
+
+  clone(): hComment {
+    const copy = new hComment();
+    copy._import(this.export());
+    return copy;
+  }
+
+  /** Both in unix seconds; what is missing stays. */
+  setTime(time?: number, edited?: number): void {
+    if (time) this.time = new Date(time * 1000);
+    if (edited) this.timeUpd = new Date(edited * 1000);
+  }
+
+  my = (app: { user: { address: { value: string | null } } }): boolean =>
+    Boolean(this.address) && this.address === app.user.address.value;
+
+  /** Nothing when the user has rated the comment already. */
+  upvote(value: number): CommentScore | null {
+    if (this.myVal) return null;
+    this.myScore = Number(value);
+    return commentRating(this.id, this.address, value);
+  }
+
+  modFlag = (reason: number): ModFlag => flag(this.id, this.address, reason);
+
+  /** A record that deletes this comment. */
+  delete(): Comment {
+    const { id, parentid, answerid } = this;
+    return Object.assign(new Comment(this.postid), { id, parentid, answerid, delete: true });
+  }
+
+  #preview = () => trimHtml(clean(this.message), PREVIEW_LENGTH);
+
+  readonly renders = {
+    text: (): string => cleanLine(this.message),
+    preview: (): string => nl2br(trimrn(emojiPictures(this.#preview()))),
+    /** Emoji stay characters, as notifications need them. */
+    previewEmojidis: (): string => nl2br(trimrn(this.#preview())),
+  };
+
+  social(app: SocialApp): ShareCard {
+    const { address, images } = this;
+    const body = this.renders.text();
+    return {
+      image: images[0] || app.hsdk?.userInfo.getShortForm(address)?.image,
+      images,
+      title: `Comment by ${nameOf(app, address)}`,
+      html: { body, preview: preview(body, 160) },
+      text: { body, preview: preview(body, 130) },
+    };
+  }
+}

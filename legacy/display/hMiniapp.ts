@@ -1,0 +1,48 @@
+import type { ModFlag, UpvoteShare } from "../../src/entities/platform/records/smallRecords.ts";
+import { flag, rating } from "./reactions.ts";
+
+/** A mini-app of the platform. */
+export class hMiniapp {
+  readonly type = "miniapp";
+  id: string | null = null;
+  /** The transaction of its registration. */
+  hash = "";
+  /** The owner. */
+  address = "";
+  name = "";
+  scope = "";
+  tscope = "";
+  description = "";
+  tags: string[] = [];
+  /** The user's own rating. */
+  myVal?: number;
+
+  /** Reads a record, its stored form and its node form. */
+  _import(form: any): void {
+    for (const name of ["name", "scope", "tscope", "hash", "address", "description"] as const)
+      this[name] = form[name] || "";
+    this.id = form.id || null;
+    this.tags = form.tags || [];
+    this.address = form.s1 || this.address;
+    this.hash = form.s2 || this.hash;
+    if (form.p?.s1) {
+      const { n, s, ts, d, t } = JSON.parse(form.p.s1);
+      Object.assign(this, { name: n || "", scope: s || "", tscope: ts || "", description: d || "", tags: t || [] });
+    }
+    this.id = form.p?.s2 || this.id;
+  }
+
+  import(text: string): void {
+    this._import(JSON.parse(text));
+  }
+
+  export() {
+    const { name, scope, tscope, hash, id, address, description, tags } = this;
+    return { name, scope, tscope, hash, id, address, description, tags: [...tags] };
+  }
+
+  modFlag = (reason: number): ModFlag => flag(this.hash, this.address, reason);
+
+  /** Nothing when the user has rated it already. */
+  upvote = (value: number): UpvoteShare | null => (this.myVal ? null : rating(this.hash, this.address, value));
+}

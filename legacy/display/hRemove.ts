@@ -1,0 +1,30 @@
+import { Followed } from "../../src/entities/platform/records/followed.ts";
+import { Remove } from "../../src/entities/platform/records/remove.ts";
+
+/** The deletion of some content. */
+export class hRemove extends Followed {
+  readonly type = "contentDelete";
+  override on = {};
+  /** The content. */
+  txidEdit = "";
+  s = "";
+
+  isEmpty = (): boolean => !this.txidEdit && !this.s;
+
+  _import(form: any): void {
+    this.txidEdit = form.txidEdit || this.txidEdit;
+    this.s = form.s || this.s;
+  }
+
+  import(text: string): void {
+    this._import(JSON.parse(text));
+  }
+
+  export = () => ({ txidEdit: this.txidEdit, ...(this.s && { s: this.s }) });
+
+  alias(): Remove {
+    const record = new Remove();
+    record.import(this);
+    return record;
+  }
+}

@@ -1,0 +1,174 @@
+import { trimrn } from "../../src/entities/platform/lib/text.ts";
+import { checkIfAllowedImage, videoImage } from "../lib/index.ts";
+import { plannedTime, Post, type Article, type PostSettings } from "../../src/entities/platform/records/post.ts";
+import { Share } from "../../src/entities/platform/records/share.ts";
+import type { ComplainShare, ModFlag, UpvoteShare } from "../../src/entities/platform/records/smallRecords.ts";
+import { readPublished, type Published } from "./published.ts";
+import { complaint, flag, rating } from "./reactions.ts";
+import { nameOf, type ShareCard, type SocialApp } from "./shareCard.ts";
+import { clean, cleanLine, preview } from "./texts.ts";
+
+/** A message of fewer characters serves as the title of a post without one. */
+const TITLE_LENGTH = 100;
+const VISIBILITY = ["sub", "reg", "paid"] as const;
+
+/** What the older client and the phone shell add to the page. */
+const shell = globalThis as {
+  edjsHTML?: new (parsers: null, app: SocialApp) => { text(article: Article): string };
+  cordova?: unknown;
+  plugins?: { socialsharing?: unknown };
+};
+
+const isArticleBody = (message: string | Article): message is Article => typeof message !== "string";
+
+/** A post of the social network. */
+export class hShare extends Post implements Published {
+  readonly type = "share";
+  override on = {};
+
+  url = "";
+  tags: string[] = [];
+  message: string | Article = "";
+  caption = "";
+  images: string[] = [];
+  txid = "";
+  id?: string;
+  /** The reposted post. */
+  repost = "";
+  language = "";
+  poll: object = {};
+  time = new Date();
+  _time?: unknown;
+  /** Set by the older client on posts from its own storage. */
+  ___temp: unknown = false;
+  /** How many there are, or the comments themselves. */
+  comments: number | { txid: string }[] = 0;
+  lastComment: string | null = null;
+  reposted = 0;
+  score = 0;
+  scnt = 0;
+  /** The user's own rating. */
+  myVal?: number;
+  address = "";
+  deleted = false;
+  edit?: boolean;
+  txidEdit?: string;
+  /** Marks of the action queue: sent but not confirmed, and not sent yet. */
+  temp: unknown = null;
+  relay?: boolean;
+  readonly default = { a: ["cm", "i", "u", "p"], v: "p", videos: [], image: "a", f: "0", c: "" };
+  settings: PostSettings = { a: "", v: "", videos: [], image: "", f: "0", t: "0", c: "" };
+
+  protected parts = () => this;
+
+  /** Reads a node's answer, the stored form of a record, and an export. A single picture or tag becomes a list. */
+  _import(form: any): void {
+    for (const name of ["i", "t"]) if (form[name] && !Array.isArray(form[name])) form[name] = [form[name]];
+    this.settings = form.s || form.settings || {};
+    this.message = form.m || form.message || "";
+    this.caption = form.c || form.caption || "";
+    this.tags = form.t || form.tags || [];
+    this.url = form.u || form.url || "";
+    this.poll = form.p || form.poll || {};
+    this.language = form.l || form.language || "en";
+    this.images = (form.i || form.images || []).filter(checkIfAllowedImage);
+    this.repost = form.r || form.repost || form.txidRepost || "";
+    readPublished(this, form, ["comments", "reposted"]);
+    if (form.myVal) this.myVal = Number(form.myVal);
+    if (form.scoreSum) this.score = Number(form.scoreSum);
+    if (form.scoreCnt) this.scnt = Number(form.scoreCnt);
+    if (form.lastComment) this.lastComment = form.lastComment.id || form.lastComment;
+  }
+
+  import(text: string): void {
+    this._import(JSON.parse(text));
+  }
+
+  export() {
+    const { deleted, address, txid, comments, repost, txidEdit, edit, ___temp, lastComment } = this;
+    const facts = { deleted, address, txid, comments, repost, txidEdit, edit, ___temp };
+    return {
+      m: this.message,
+      c: this.caption,
+      u: this.url,
+      t: [...this.tags],
+      i: [...this.images],
+      s: { ...this.settings },
+      l: this.language,
+      p: this.poll,
+      scoreCnt: this.scnt,
+      scoreSum: this.score,
+      ...facts,
+      ...(lastComment && { lastComment }),
+      _time: this._time || this.time,
+      time: this.time.getTime() / 1000,
+    };
+  }
+
+  clone(): hShare {
+    const copy = new hShare();
+    copy._import(this.export());
+    return copy;
+  }
+
+  /** A record that edits this post. */
+  alias(): Share {
+    const record = new Share();
+    record.import(this);
+    return Object.assign(record, { aliasid: this.txid, time: this.time });
+  }
+
+  /** Nothing when the user has rated the post already. */
+  upvote = (value: number): UpvoteShare | null => (this.myVal ? null : rating(this.txid, this.address, value));
+  complain = (reason: string | number): ComplainShare => complaint(this.txid, reason);
+  modFlag = (reason: number): ModFlag => flag(this.txid, this.address, reason);
+
+  /** Who may see it; nothing for a post for everybody. */
+  visibility(): (typeof VISIBILITY)[number] | "any" | null {
+    const { f } = this.settings;
+    return f && f !== "0" ? (VISIBILITY[Number(f) - 1] ?? "any") : null;
+  }
+
+  /** When a post of the user's own is to appear. */
+  delayed = (): Date | null => (this.temp || this.relay ? plannedTime(this.settings) : null);
+
+  isEmpty = (): boolean => !this.message && !this.caption && !this.tags.length && !this.images.length && !this.url;
+
+  findComment = (id: string): { txid: string } | undefined =>
+    Array.isArray(this.comments) ? this.comments.find(({ txid }) => txid === id) : undefined;
+
+  #text = () => (isArticleBody(this.message) ? "" : this.message);
+  #isTitle = (caption?: string) => !caption && !this.caption && this.#text().length < TITLE_LENGTH;
+
+  readonly renders = {
+    captionclear: (caption?: string): string => caption || this.caption,
+    caption: (caption?: string, message?: string): string => {
+      if (caption || this.caption) return trimrn(caption || this.caption);
+      return this.#isTitle() ? trimrn(message || this.#text()) : "";
+    },
+    message: (caption?: string, message?: string): string =>
+      this.#isTitle(caption) ? "" : trimrn(message || this.#text()),
+    messagec: (): string => this.caption || trimrn(this.#text()),
+    text: (text?: string): string => cleanLine(text || this.renders.messagec()),
+  };
+
+  /** Phones share the whole of an article. */
+  #articleText(app: SocialApp): string | undefined {
+    const Renderer = shell.cordova && shell.plugins?.socialsharing ? shell.edjsHTML : undefined;
+    if (!Renderer || !isArticleBody(this.message)) return undefined;
+    return `${this.caption}\n\n${new Renderer(null, app).text(this.message)}`;
+  }
+
+  social(app: SocialApp): ShareCard {
+    const { caption, images, renders, url } = this;
+    const [text, html] = [renders.text(), clean(renders.messagec())];
+    const body = this.#articleText(app) ?? text;
+    return {
+      image: (url && videoImage(url)) || images[0],
+      files: images,
+      title: `${app.localization?.e("postby") ?? "Post by"} ${nameOf(app, this.address)}`,
+      html: { body: html, preview: preview(html, 160) },
+      text: { body, preview: preview(text, 130), title: caption },
+    };
+  }
+}

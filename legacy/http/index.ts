@@ -1,0 +1,186 @@
+/**
+ * The older client's way to its services: forms out, JSON in, and callbacks for the outcome. Its host constructs `AJAX`;
+ * the messenger has clients of its own.
+ */
+import { sleep } from "../../src/shared/lib/timeout.ts";
+import { hexEncode } from "../../src/entities/platform/lib/digest.ts";
+import { toDeepKey } from "../lib/lookup.ts";
+import { rand } from "../../src/entities/platform/lib/random.ts";
+import { exchange } from "./exchange.ts";
+import { pictureUpload } from "./pictures.ts";
+import type { AjaxPlatform, AjaxRequest, AjaxSettings, AjaxUser, Code, Data } from "./types.ts";
+
+/** The host's sign that something is going on. */
+const page = globalThis as { preloader?(isShown: boolean): void };
+
+const TRIES = 5;
+const PAUSE_MS = 1000;
+const NODE_TROUBLE = [500, 521];
+
+const isEmpty = (value?: object) => !value || !Object.keys(value).length;
+
+function parsed(text: string): any {
+  try {
+    return JSON.parse(text);
+  } catch {
+    return undefined;
+  }
+}
+
+function statusOf({ imgur, up1 }: AjaxRequest, answer: Data): string | undefined {
+  if (imgur || up1) return answer.success === true ? "success" : undefined;
+  const status = answer.Result || answer.status;
+  if (status) return String(status).toLowerCase();
+  return answer.result !== undefined && !answer.error ? "success" : undefined;
+}
+
+export class AJAX {
+  readonly #settings: AjaxSettings;
+  #answers = new Map<string, Data>();
+
+  constructor(settings: AjaxSettings = {}) {
+    this.#settings = settings;
+  }
+
+  readonly set = {
+    /** What was kept for the former user is nothing for the next one. */
+    user: (user?: AjaxUser): void => {
+      this.#settings.user = user;
+      this.clearCashe();
+    },
+  };
+
+  clearCashe(): void {
+    this.#answers = new Map(); // a request that runs still has the former one
+  }
+
+  /** To the platform's API proxy. */
+  async api(request: AjaxRequest): Promise<void> {
+    if (request.main) return this.apim(request);
+    request.errorHandler ??= true;
+    const proxy = this.#settings.platform?.apiproxy;
+    if (!proxy) return request.fail?.(null, this.#codeOf(request, "proxy"));
+    const { host, port, secure = true } = proxy;
+    return this.#send("api", request, `http${secure ? "s" : ""}://${host}:${port}/${request.action}`);
+  }
+
+  apim(request: AjaxRequest): Promise<void> {
+    request.errorHandler ??= true;
+    return this.#send("apim", request, `${this.#settings.apimproxy}/${request.action}`);
+  }
+
+  /** To the push service. */
+  fb = (request: AjaxRequest): Promise<void> =>
+    this.#send("fb", request, `${this.#settings.firebase}/${request.action?.replaceAll(".", "/")}`);
+
+  /** To the real-time service. */
+  rtchttp = (request: AjaxRequest): Promise<void> =>
+    this.#send("rtchttp", request, `${this.#settings.rtchttp}/${request.action?.replaceAll(".", "/")}`);
+
+  #send(way: "api" | "apim" | "fb" | "rtchttp" | "nodedirect", request: AjaxRequest, url: string): Promise<void> {
+    return this.run(Object.assign(request, { [way]: true, url }));
+  }
+
+  // ---- node calls ----
+
+  rpc(request: AjaxRequest): Promise<void> {
+    const { platform = {} } = this.#settings;
+    request.rpc = true;
+    if (!request.nodeFix && platform.nodeid) this.#changeNodes(request, platform);
+    return this.#callNode(request, platform);
+  }
+
+  /** Goes on with another node when one is in trouble, as long as there is another. */
+  #changeNodes(request: AjaxRequest, platform: AjaxPlatform): void {
+    const { fail } = request;
+    let tries = 1;
+    request.nodeFix = platform.nodeid;
+    request.fail = async (answer, code) => {
+      const { nodeid } = platform;
+      const isInTrouble = NODE_TROUBLE.includes(answer?.statusCode) && isEmpty(answer?.data);
+      if (isInTrouble && tries++ < TRIES) platform.autochange?.();
+      if (platform.nodeid === nodeid) return fail?.(answer, code);
+      await sleep(PAUSE_MS);
+      return this.#callNode(request, platform);
+    };
+  }
+
+  async #callNode(request: AjaxRequest, platform: AjaxPlatform): Promise<void> {
+    const { method, parameters, success } = request;
+    const system = platform.sdk?.system;
+    if (platform.dontuseapiproxy) {
+      const url = system?.nodeexdirect?.();
+      if (!url) return request.fail?.(null, "nodedirect");
+      const data = JSON.stringify({ method, params: parameters ?? [], id: rand(0, 99_999) });
+      return this.#send(
+        "nodedirect",
+        { ...request, data, success: (answer) => success?.(answer.result || answer) },
+        url,
+      );
+    }
+    const data = { method, parameters: hexEncode(JSON.stringify(parameters ?? "")) };
+    if (platform.nodeid) system?.nodeex?.(data);
+    const unwrap = (answer: Data) => success?.(answer.data?.result || answer);
+    return this.api({ ...request, action: `rpc-${method}`, data, success: unwrap });
+  }
+
+  // ---- one request ----
+
+  async run(request: AjaxRequest): Promise<void> {
+    const { user, server = "" } = this.#settings;
+    const answers = this.#answers;
+    const url = request.url || server;
+    const data = (request.data ??= {});
+    const key = `${request.action}.${typeof data === "string" ? data : toDeepKey(data)}`;
+    if (typeof data === "object") {
+      if (!request.anon && !request.imgur && !request.up1) user?.extendAjaxData?.(data, url);
+      if (request.signature)
+        data.signature = typeof user?.signature === "function" ? user.signature() : user?.signature;
+    }
+    const kept = request.dataCashe && answers.get(key);
+    if (kept) return request.success?.({ ...kept });
+
+    const start = performance.now();
+    request.before?.();
+    const { isSuccess, text, body } = await this.#exchange(request, url);
+    if (!isSuccess) return request.fail?.(body ?? null, this.#codeOf(request, body?.status, body?.data));
+    const rest = (request.timeout ?? 0) - (performance.now() - start);
+    if (rest > 0) await sleep(rest);
+    if (request.dataType === "html") return request.success?.(text);
+
+    const answer: Data = body?.root ?? body ?? {};
+    const status = statusOf(request, answer);
+    if (!status) return request.fail?.(null, this.#codeOf(request, "noresult"));
+    if (status !== "success" && status !== "ok") {
+      if (status === "wrong token") this.#settings.unathorizated?.();
+      return request.fail?.(answer, this.#codeOf(request, status, answer.data));
+    }
+    if (request.errorHandler === true && this.#settings.successHandler?.(request)) return;
+    if (request.dataCashe) answers.set(key, { ...answer });
+    if (!request.noExtend) user?.extendFromAjaxData?.(answer);
+    request.success?.(answer);
+  }
+
+  async #exchange(request: AjaxRequest, url: string) {
+    if (request.preloader) page.preloader?.(true);
+    let [isSuccess, text] = [false, ""];
+    try {
+      const upload = await pictureUpload(request, this.#settings);
+      [isSuccess, text] = await exchange(request, upload ?? { url, data: request.data! });
+    } catch (error) {
+      console.warn("[ajax] no answer:", error);
+      if (request.peertubeImage) text = "{}";
+    } finally {
+      if (request.preloader) page.preloader?.(false);
+    }
+    const body = parsed(text);
+    return { isSuccess: isSuccess && (request.dataType === "html" || body !== undefined), text, body };
+  }
+
+  /** What the service says itself, else what the host calls it. */
+  #codeOf(request: AjaxRequest, status?: Code, data?: { code?: Code }): Code {
+    if (request.errors === false) return status || "network";
+    const hook = request.errorHandler === true ? this.#settings.errorHandler : undefined;
+    return data?.code || hook?.(status, request) || status || "network";
+  }
+}

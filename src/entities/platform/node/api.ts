@@ -1,0 +1,354 @@
+/**
+ * The door to the platform: a list of proxies with one of them current. Node calls change to another proxy when the
+ * current one fails; path requests go to one proxy and fail with it. The first call builds the list.
+ */
+import { MD5 } from "../lib/digest.ts";
+import { pretry } from "../lib/waiting.ts";
+import { rand } from "../lib/random.ts";
+import { desktopIpc } from "./desktop/ipc.ts";
+import { System16 } from "./desktop/system16.ts";
+import type { WssDummy } from "./desktop/wssDummy.ts";
+import { codeOf, isNetworkFailure, NETWORK_FAILURE, PINNED_NODE_FAILED, TIMED_OUT } from "./failures.ts";
+import type { PlatformApp, ProxyMeta } from "./platformApp.ts";
+import { Proxy16, proxyId } from "./proxy16.ts";
+import type { RequestOptions, RpcOptions } from "./proxyRequest.ts";
+import { readAddedProxies, readChoice, writeAddedProxies, writeChoice } from "./storedChoices.ts";
+
+export interface NodeCallOptions {
+  /** The proxy to use, or its id; the current one when absent. */
+  proxy?: string | Proxy16;
+  rpc?: RpcOptions;
+}
+
+export interface PathOptions {
+  proxy?: string | Proxy16;
+  /** Sign the request. */
+  auth?: boolean;
+}
+
+type ReadyTest = "use" | "useexternal";
+
+const PROXY_CHANGES = 2;
+
+export class Api {
+  readonly #app: PlatformApp;
+  #proxies: Proxy16[] = [];
+  #currentId?: string;
+  #pinnedNode?: string;
+  #translator?: Proxy16;
+  #isInitialised = false;
+  #initialising?: Promise<void>;
+  readonly #sharedCalls = new Map<string, Promise<any>>();
+
+  constructor(app: PlatformApp) {
+    this.#app = app;
+  }
+
+  /** Builds the list and chooses a proxy; whether one answers is found out afterwards. */
+  async init(onPinged?: () => void): Promise<void> {
+    this.#pinnedNode = readChoice("fixednode");
+    const { listofproxies: builtIn = [], translateApiProxy } = this.#app.options;
+    if (desktopIpc) await this.#addLocal();
+    builtIn.forEach((meta) => this.#add(meta));
+    if (translateApiProxy && !this.#translator) this.#translator = this.#create(translateApiProxy);
+    readAddedProxies().forEach((meta) => this.#add(meta));
+
+    const chosen = readChoice("currentproxy");
+    if (chosen && this.get.byid(chosen)) this.#currentId = chosen;
+    if (!this.get.current() && builtIn.length) this.#currentId = proxyId(builtIn[rand(0, builtIn.length - 1)]);
+    this.#isInitialised = true;
+    void this.#findReadyProxy().then(onPinged);
+  }
+
+  async initIf(onPinged?: () => void): Promise<void> {
+    if (this.#isInitialised) return;
+    this.#initialising ??= this.init(onPinged).finally(() => (this.#initialising = undefined));
+    await this.#initialising;
+  }
+
+  destroy(): void {
+    this.#proxies.forEach((proxy) => proxy.destroy());
+    this.#proxies = [];
+    this.#translator = undefined;
+    this.#isInitialised = false;
+  }
+
+  async rpc(method: string, parameters?: unknown[], options: NodeCallOptions = {}, attempt = 0): Promise<any> {
+    if (!method) throw "method";
+    await this.initIf();
+    try {
+      const data = await this.#proxyFor(options).rpc(method, parameters, options.rpc);
+      this.#app.apiHandlers?.success({ rpc: true });
+      return data;
+    } catch (error) {
+      const failure = error ?? NETWORK_FAILURE;
+      const code = codeOf(failure);
+      if ((!code || code === TIMED_OUT) && attempt < PROXY_CHANGES) {
+        await this.changeProxyIfNeedWithDirect();
+        return this.rpc(method, parameters, options, attempt + 1);
+      }
+      const isUnreachable = isNetworkFailure(failure) || failure === "proxy" || code === 408 || code === -28;
+      if (code !== PINNED_NODE_FAILED && isUnreachable) this.#app.apiHandlers?.error({ rpc: true });
+      throw failure;
+    }
+  }
+
+  /** As `rpc`, but equal calls made meanwhile share one request. */
+  rpcwt(method: string, parameters?: unknown[], options?: NodeCallOptions): Promise<any> {
+    const key = MD5(method + JSON.stringify(parameters) + JSON.stringify(options));
+    let call = this.#sharedCalls.get(key);
+    if (!call) {
+      call = this.rpc(method, parameters, options).finally(() => this.#sharedCalls.delete(key));
+      this.#sharedCalls.set(key, call);
+    }
+    return call;
+  }
+
+  /** Asks every proxy; gives the data or the error of each by its id. */
+  async rpcwide(
+    method: string,
+    parameters?: unknown[],
+    options: NodeCallOptions & { changedata?: (data: any) => unknown } = {},
+  ): Promise<Record<string, { data?: any; error?: unknown }>> {
+    const { changedata = (data: unknown) => data } = options;
+    const ask = async ({ id }: Proxy16) => {
+      try {
+        return [id, { data: changedata(await this.rpc(method, parameters, { ...options, proxy: id })) }];
+      } catch (error) {
+        return [id, { error }];
+      }
+    };
+    return Object.fromEntries(await Promise.all(this.#proxies.map(ask)));
+  }
+
+  async fetch(path: string, data?: object | null, options: PathOptions = {}): Promise<any> {
+    await this.initIf();
+    const proxy = this.#proxyFor(options);
+    const handlers = proxy.id === this.#currentId ? this.#app.apiHandlers : undefined;
+    try {
+      const answer = await (options.auth ? proxy.fetchauth(path, data) : proxy.fetch(path, data));
+      handlers?.success({ api: true });
+      return answer;
+    } catch (failure) {
+      if (isNetworkFailure(failure)) handlers?.error({ api: true });
+      throw failure;
+    }
+  }
+
+  fetchauth = (path: string, data?: object | null, options?: PathOptions): Promise<any> =>
+    this.fetch(path, data, { ...options, auth: true });
+
+  /** The answers of all proxies, or nothing when one fails. */
+  async fetchauthall(path: string, data?: object | null): Promise<any[] | undefined> {
+    const calls = this.#proxies.map(({ id }) => this.fetchauth(path, data, { proxy: id }));
+    return Promise.all(calls).catch(() => undefined);
+  }
+
+  readonly ready = {
+    use: (): number | boolean => this.ready.proxies().length || !this.#proxies.length,
+    useexternal: (): number | boolean =>
+      this.ready.proxies().filter((proxy) => !proxy.direct).length || !this.#proxies.length,
+    proxies: (): Proxy16[] => this.#proxies.filter((proxy) => proxy.successping),
+  };
+
+  readonly wait = {
+    /** Ends when the test passes, or after `total` ms; which of the two, `ready` tells. */
+    ready: (test: ReadyTest = "use", total?: number): Promise<void> => pretry(this.ready[test], 20, total),
+  };
+
+  readonly get = {
+    current: (): Proxy16 | undefined => this.get.byid(this.#currentId),
+    currentstring: (): string | undefined => this.#currentId,
+    proxies: (): Proxy16[] => this.#proxies,
+    byid: (id?: string): Proxy16 | undefined => this.#proxies.find((proxy) => proxy.id === id),
+    byidwithadd: (id: string): Proxy16 => {
+      const [host, port, wss] = id.split(":");
+      return this.get.byid(id) ?? this.#create({ host, port, wss });
+    },
+    /** The one beside the page. */
+    direct: (): Proxy16 | undefined => this.#proxies.find((proxy) => proxy.direct),
+    directpr: async (): Promise<Proxy16 | undefined> => this.get.direct(),
+    fixednode: (): string | undefined => this.#pinnedNode,
+    currentwss: async (): Promise<{ url?: string; dummy?: WssDummy; proxy: Proxy16 }> => {
+      await this.initIf();
+      const proxy = this.#proxyFor({});
+      return proxy.direct ? { dummy: proxy.system.wssdummy, proxy } : { url: proxy.url.wss(), proxy };
+    },
+    working: async (): Promise<Proxy16[]> => {
+      const tests = await Promise.all(this.#proxies.map((proxy) => proxy.api.actualping()));
+      return this.#proxies.filter((_proxy, i) => tests[i]);
+    },
+    /** The first proxy that can pay a newcomer's coins. */
+    proxywithwallet: async (): Promise<Proxy16> => {
+      const asked = this.#proxies.map(async (proxy) => {
+        const { ready, unspents } = (await proxy.get.info()).info?.wallet?.addresses?.registration ?? {};
+        if (!ready || !unspents) throw new Error("no registration wallet");
+        return proxy;
+      });
+      return Promise.any(asked).catch(() => {
+        throw "noproxywithwallet";
+      });
+    },
+    /** As above, but keeps to the proxy of the last time. */
+    proxywithwalletls: async (): Promise<Proxy16> => {
+      const found = await this.get.proxywithwallet();
+      const proxy = this.get.byid(readChoice("regproxy")) ?? found;
+      writeChoice("regproxy", proxy.id);
+      return proxy;
+    },
+  };
+
+  readonly set = {
+    current: async (id: string, reconnect?: boolean): Promise<Proxy16> => {
+      const proxy = this.#choose(id);
+      if (reconnect) this.#app.platform?.ws?.reconnect();
+      return proxy;
+    },
+    /** As above, after the proxy has named its node. */
+    currentwithnode: async (id: string, reconnect?: boolean): Promise<Proxy16> => {
+      const proxy = this.#choose(id);
+      await proxy.api.nodes.select();
+      if (reconnect) this.#app.platform?.ws?.reconnect();
+      return proxy;
+    },
+    /** Pins every proxy to a node, or to none. */
+    fixednode: (key?: string | null): void => {
+      this.#pinnedNode = key || undefined;
+      writeChoice("fixednode", this.#pinnedNode);
+      if (key) for (const proxy of this.#proxies) proxy.current = { key };
+    },
+  };
+
+  /** Leaves a current proxy that no longer answers. Gives 1 when it does, else the number of those that do. */
+  async changeProxyIfNeed(): Promise<number> {
+    if (await this.get.current()?.api.actualping()) return 1;
+    const working = await this.get.working();
+    if (working.length) this.#changeTo(working[0]);
+    return working.length;
+  }
+
+  /** When none answers, the one beside the page is left to try. */
+  async changeProxyIfNeedWithDirect(): Promise<void> {
+    const local = this.get.direct();
+    if ((await this.changeProxyIfNeed()) || !local) return;
+    this.#choose(local.id);
+    void local.api.nodes.canchange();
+  }
+
+  async changeProxyRandom(): Promise<number> {
+    await Promise.all(this.#proxies.map((proxy) => proxy.api.ping()));
+    const working = await this.get.working();
+    if (working.length) this.#changeTo(working[rand(0, working.length - 1)]);
+    return working.length;
+  }
+
+  async changeProxyRandomWithoutPing(): Promise<true> {
+    if (!this.#proxies.length) throw "proxy";
+    const proxy = this.#proxies[rand(0, this.#proxies.length - 1)];
+    this.#changeTo(proxy);
+    await proxy.api.ping();
+    return true;
+  }
+
+  getCurrentBlock = (): number => Math.max(0, ...this.#proxies.map((proxy) => proxy.currentBlock));
+
+  async getPeertubeserversList(): Promise<void> {
+    const servers = await this.get
+      .current()
+      ?.api.peertubeserversList()
+      .catch(() => undefined);
+    const page = globalThis as { project_config?: { archivedPeertubeServers?: string[] } };
+    if (servers) (page.project_config ??= {}).archivedPeertubeServers = servers;
+  }
+
+  addproxy(meta: ProxyMeta): Proxy16 | undefined {
+    const proxy = this.#add(meta);
+    if (proxy) writeAddedProxies([...readAddedProxies(), meta]);
+    return proxy;
+  }
+
+  removeproxy(id: string): void {
+    writeAddedProxies(readAddedProxies().filter((meta) => proxyId(meta) !== id));
+    const proxy = this.get.byid(id);
+    if (proxy?.direct) return;
+    proxy?.destroy();
+    this.#proxies = this.#proxies.filter((other) => other !== proxy);
+    if (this.#currentId === id && this.#proxies.length) this.#currentId = this.#proxies[0].id;
+  }
+
+  editproxy(id: string, { host, port, wss }: ProxyMeta): Proxy16 | undefined {
+    const proxy = this.get.byid(id);
+    proxy?.changed({ host, ports: { https: port, wss } });
+    return proxy;
+  }
+
+  /** Writes a proxy's new address over the stored one. */
+  editinsaved(oldId: string, { host, port, wss }: Proxy16): void {
+    const list = readAddedProxies();
+    const index = list.findIndex((meta) => proxyId(meta) === oldId);
+    if (index >= 0) writeAddedProxies(list.with(index, { ...list[index], host, port, wss }));
+  }
+
+  readonly translate = {
+    share: (txid: string, dl: string, options?: RequestOptions) => this.#translate("share", { txid, dl }, options),
+    comment: (id: string, dl: string, options?: RequestOptions) => this.#translate("comment", { id, dl }, options),
+  };
+
+  async #translate(what: string, data: object, options?: RequestOptions): Promise<any> {
+    if (!this.#translator) throw "translate:ApiProxy";
+    return this.#translator.fetchauth(`translate/${what}`, data, options);
+  }
+
+  /** The desktop shell tells where its proxy listens. */
+  async #addLocal(): Promise<void> {
+    const system = new System16(this.#app, null, true);
+    system.listen();
+    try {
+      const { https = 0, wss = 0 } = (await system.api.get.settings())?.server?.ports ?? {};
+      this.#add({ host: "localhost", port: https, wss, direct: true });
+    } catch (error) {
+      console.warn("[api] no proxy beside the page:", error);
+    } finally {
+      system.stop();
+    }
+  }
+
+  #create = (meta: ProxyMeta) => new Proxy16(meta, this.#app, this);
+
+  #add(meta: ProxyMeta): Proxy16 | undefined {
+    const proxy = this.#create(meta);
+    if (!(proxy.valid() || proxy.direct) || this.get.byid(proxy.id)) return undefined;
+    this.#proxies.push(proxy);
+    void proxy.init();
+    return proxy;
+  }
+
+  #proxyFor({ proxy }: Pick<NodeCallOptions, "proxy">): Proxy16 {
+    const found = proxy instanceof Proxy16 ? proxy : this.get.byid(proxy ?? this.#currentId);
+    if (!found) throw "proxy";
+    return found;
+  }
+
+  #choose(id: string): Proxy16 {
+    const proxy = this.get.byid(id);
+    if (!proxy) throw "hasnt";
+    this.#currentId = id;
+    writeChoice("currentproxy", id);
+    return proxy;
+  }
+
+  /** The change counts at once; the proxy names its node later. */
+  #changeTo({ id }: Proxy16): void {
+    this.set.currentwithnode(id, true).catch((error) => console.warn("[api] no node from the new proxy:", error));
+  }
+
+  /** Pings the current proxy, and while none is ready the others in turn. The first that answers is used from then on. */
+  async #findReadyProxy(): Promise<void> {
+    const current = this.get.current();
+    for (const proxy of new Set(current ? [current, ...this.#proxies] : [])) {
+      if (!(await proxy.api.actualping())) continue;
+      if (proxy !== current && current === this.get.current()) this.#changeTo(proxy);
+      return;
+    }
+  }
+}

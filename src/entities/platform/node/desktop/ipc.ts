@@ -1,0 +1,53 @@
+/** Messages to the older client's desktop shell, which runs a proxy of its own beside the page. */
+import { makeid } from "../../lib/random.ts";
+import { TIMED_OUT } from "../failures.ts";
+import { timeLimit } from "../proxyRequest.ts";
+
+type Listener = (event: unknown, message: any) => void; // each channel has messages of its own
+
+interface DesktopIpc {
+  send(channel: string, message: object): void;
+  on(channel: string, listener: Listener): void;
+  off(channel: string, listener: Listener): void;
+}
+
+/** There in that shell only. Ours reaches the page by another bridge. */
+export const { desktopIpc } = globalThis as { desktopIpc?: DesktopIpc };
+
+interface Reply {
+  id: string;
+  error?: unknown;
+  data?: unknown;
+}
+
+/** Requests on one channel. Others may use it too: replies are told apart by id. */
+export class IpcRequests {
+  readonly #channel: string;
+  readonly #waiting = new Map<string, (reply: Reply) => void>();
+
+  constructor(channel: string) {
+    this.#channel = channel;
+  }
+
+  readonly #receive = (_event: unknown, reply: Reply) => this.#waiting.get(reply.id)?.(reply);
+
+  listen = (): void => desktopIpc?.on(this.#channel, this.#receive);
+  stop = (): void => desktopIpc?.off(this.#channel, this.#receive);
+
+  /** Fails with the reply's error, and when none comes in the time that a request to a proxy has. */
+  send(message: object, method?: string): Promise<any> {
+    const id = makeid();
+    return new Promise((resolve, reject) => {
+      if (!desktopIpc) throw new Error("not in the desktop shell");
+      const end = ({ error, data }: Omit<Reply, "id">) => {
+        clearTimeout(timer);
+        this.#waiting.delete(id);
+        if (error) reject(error);
+        else resolve(data);
+      };
+      const timer = setTimeout(end, timeLimit(undefined, method), { error: { code: TIMED_OUT } });
+      this.#waiting.set(id, end);
+      desktopIpc.send(this.#channel, { id, ...message });
+    });
+  }
+}

@@ -1,0 +1,284 @@
+/** One proxy of the platform, and what the client knows of it. */
+import { rot13 } from "../lib/text.ts";
+import { System16 } from "./desktop/system16.ts";
+import { codeOf, isNetworkFailure, PINNED_NODE_FAILED, TIMED_OUT } from "./failures.ts";
+import type { PlatformApp, ProxyMeta } from "./platformApp.ts";
+import { ProxyRequest, type RequestOptions, type RpcOptions } from "./proxyRequest.ts";
+
+export interface NodeRecord {
+  key: string;
+}
+
+/** What a proxy needs of the client that lists it. */
+export interface ProxyOwner {
+  get: {
+    /** Key of the node that every proxy shall use. */
+    fixednode(): string | undefined;
+    currentstring(): string | undefined;
+  };
+  set: { current(id: string, reconnect: boolean): unknown };
+  editinsaved(oldId: string, proxy: Proxy16): void;
+}
+
+interface ProxyInfo {
+  wallet?: { addresses?: { registration?: { ready?: unknown; unspents?: unknown } } };
+  captcha?: { hexCaptcha?: boolean };
+}
+
+interface ProxySettings {
+  ports?: { https?: number | string; wss?: number | string };
+  host?: string;
+  enabled?: boolean;
+  ssl?: unknown;
+}
+
+type Listener = (...args: any[]) => void;
+
+const PING_TIMEOUT = 4000;
+/** How long the outcome of a ping counts. */
+const FRESH_AFTER_SUCCESS = 120_000;
+const FRESH_AFTER_FAILURE = 30_000;
+/** The node has no time or cannot be reached: another one may help. */
+const NODE_TROUBLE = new Set<unknown>([408, 429, -28, -1]);
+const NODE_CHANGES = 2;
+
+export const proxyId = ({ host, port, wss }: Pick<ProxyMeta, "host" | "port" | "wss">): string =>
+  `${host}:${port}:${wss}`;
+
+export class ProxyNode {
+  readonly host: string;
+  readonly port: number | string;
+  readonly wss: number | string;
+  readonly id: string;
+
+  constructor({ host = "", port = 0, wss = 0 }: Partial<ProxyMeta>) {
+    this.host = host;
+    this.port = port;
+    this.wss = wss;
+    this.id = proxyId(this);
+  }
+}
+
+export class Proxy16 {
+  host: string;
+  port: number | string;
+  wss: number | string;
+  id: string;
+  readonly secure: boolean;
+  readonly direct: boolean;
+  readonly user: boolean;
+  enabled = true;
+  /** Greatest block height that a ping has reported. */
+  currentBlock = 0;
+  /** The node through which the proxy serves this client. */
+  current?: NodeRecord;
+  /** Scope of signed requests. */
+  session?: string;
+  /** Until when the last ping's outcome counts. */
+  ping = 0;
+  pingerror = false;
+  /** True once any ping has succeeded. */
+  successping = false;
+  lastinfo: ProxyInfo = {};
+  /** Listeners by name. */
+  readonly clbks: Record<"tick" | "changed" | "changednode", Record<string, Listener>> = {
+    tick: {},
+    changed: {},
+    changednode: {},
+  };
+  /** Manages the proxy, and is the way to one beside the page. */
+  readonly system: System16;
+
+  readonly #app: PlatformApp;
+  readonly #owner: ProxyOwner;
+  readonly #request: ProxyRequest;
+  #nodes: ProxyNode[] = [];
+  #runningPing?: Promise<any>;
+  #archivedServers?: string[];
+  #archiveRequest?: Promise<any>;
+  /** Fingerprint of the state that the listeners know. */
+  #state = "";
+
+  constructor(meta: Partial<ProxyMeta>, app: PlatformApp, owner: ProxyOwner) {
+    this.host = meta.host ?? "";
+    this.port = meta.port ?? 0;
+    this.wss = meta.wss ?? 0;
+    this.secure = meta.secure !== false;
+    this.direct = meta.direct ?? false;
+    this.user = meta.user ?? false;
+    this.id = proxyId(this);
+    this.#app = app;
+    this.#owner = owner;
+    this.#request = new ProxyRequest(app, this);
+    this.system = new System16(app, this, this.direct);
+  }
+
+  valid = (): boolean => Boolean(this.host && this.port && this.wss);
+
+  /** Takes over the pinned node; sends nothing. */
+  async init(): Promise<void> {
+    this.system.listen();
+    this.system.clbks.tick.proxy = (_settings, state) => this.#tell(state);
+    const pinnedNode = this.#owner.get.fixednode();
+    if (pinnedNode) this.current = { key: pinnedNode };
+  }
+
+  destroy(): void {
+    this.system.stop();
+    this.#nodes = [];
+  }
+
+  export(): ProxyMeta {
+    const { host, port, wss, user, secure } = this;
+    return secure ? { host, port, wss, user } : { host, port, wss, user, secure };
+  }
+
+  #tell(state?: object): void {
+    const listeners = Object.values(this.clbks.tick);
+    if (!state || !listeners.length) return;
+    const fingerprint = rot13(JSON.stringify(state));
+    const isNew = fingerprint !== this.#state;
+    this.#state = fingerprint;
+    for (const listener of listeners) listener(state, isNew);
+  }
+
+  readonly url = {
+    https: () => `http${this.secure ? "s" : ""}://${this.host}:${this.port}`,
+    wss: () => `ws${this.secure ? "s" : ""}://${this.host}:${this.wss}`,
+    /** The plain addresses, one port below. */
+    http: () => `http://${this.host}:${Number(this.port) - 1}`,
+    ws: () => `ws://${this.host}:${Number(this.wss) - 1}`,
+  };
+
+  /** A node call; asks the proxy for another node when one fails for reasons of its own. */
+  async rpc(method: string, parameters?: unknown[], options: RpcOptions = {}, attempt = 0): Promise<any> {
+    const { fnode } = options;
+    const node = fnode ?? this.current?.key ?? options.node;
+    const all = node ? { ...options, node } : options;
+    try {
+      if (this.direct) return await this.system.rpc(method, parameters, all);
+      return await this.#request.rpc(this.url.https(), method, parameters, all);
+    } catch (failure) {
+      if (fnode) throw typeof failure === "object" && failure ? { ...failure, code: PINNED_NODE_FAILED } : failure;
+      const code = codeOf(failure);
+      const isNodeTrouble = NODE_TROUBLE.has(code) || (code === TIMED_OUT && this.#isPingFresh());
+      // no answer: an earlier good ping no longer speaks for this proxy
+      if (code === TIMED_OUT || isNetworkFailure(failure)) this.ping = 0;
+      if (!isNodeTrouble || !node || attempt >= NODE_CHANGES || !(await this.api.nodes.canchange(node))) throw failure;
+      return this.rpc(method, parameters, options, attempt + 1);
+    }
+  }
+
+  fetch = (path: string, data?: object | null, options?: RequestOptions): Promise<any> =>
+    this.direct ? this.system.fetch(path, data ?? {}) : this.#request.fetch(this.url.https(), path, data, options);
+
+  fetchauth = (path: string, data?: object | null, options?: RequestOptions): Promise<any> =>
+    this.fetch(path, data, { ...options, auth: true });
+
+  readonly api = {
+    ping: (): Promise<any> => (this.#runningPing ??= this.#ping().finally(() => (this.#runningPing = undefined))),
+
+    /** Whether the proxy is ready for use; asks it only when the last outcome no longer counts. */
+    actualping: async (): Promise<unknown> => {
+      if (this.#isPingFresh()) return !this.pingerror;
+      return this.api.ping().catch(() => false);
+    },
+
+    /** Hosts of archived video servers; asked once. */
+    peertubeserversList: async (): Promise<string[] | undefined> => {
+      if (this.#archivedServers) return this.#archivedServers;
+      this.#archiveRequest ??= this.fetch("peertubeserversList").finally(() => (this.#archiveRequest = undefined));
+      this.#archivedServers = (await this.#archiveRequest).archivedPeertubeServers;
+      return this.#archivedServers;
+    },
+
+    nodes: {
+      select: async () => {
+        const answer = await this.fetch("nodes/select", { fixed: this.#owner.get.fixednode() ?? "" });
+        this.changeNode(answer.node);
+        return answer;
+      },
+      canchange: async (node?: string): Promise<boolean> => {
+        try {
+          return this.changeNode((await this.fetch("nodes/canchange", { node })).node) ?? false;
+        } catch {
+          return false;
+        }
+      },
+      get: async () => {
+        const answer = await this.fetch("nodes/get");
+        for (const record of answer.nodes ?? []) this.#nodes.push(new ProxyNode(record));
+        return answer;
+      },
+      add: (record: Partial<ProxyMeta>) => {
+        const node = new ProxyNode(record);
+        if (!this.api.nodes.find(node.id)) this.#nodes.push(node);
+      },
+      addlist: (records: Partial<ProxyMeta>[]) => records.forEach(this.api.nodes.add),
+      find: (id: string) => this.#nodes.find((node) => node.id === id),
+    },
+  };
+
+  readonly get = {
+    nodes: () => this.#nodes,
+    name: () => (this.direct ? "Local proxy" : this.url.https()),
+    info: async (): Promise<{ info?: ProxyInfo }> => {
+      const answer = await this.fetchauth("info");
+      this.lastinfo = answer.info ?? {};
+      return answer;
+    },
+    stats: () => this.fetchauth("stats"),
+  };
+
+  hasHexCaptcha = (): boolean => this.lastinfo.captcha?.hexCaptcha ?? false;
+
+  async refreshNodes(): Promise<void> {
+    await this.api.nodes.select().catch(() => {});
+  }
+
+  /** True when the node is another one than before. */
+  changeNode(node?: NodeRecord): true | undefined {
+    if (!node || node.key === this.current?.key) return undefined;
+    this.current = node;
+    this.#app.platform?.ws?.reconnect();
+    for (const listener of Object.values(this.clbks.changednode)) listener();
+    return true;
+  }
+
+  /** Takes new settings of the proxy; true when its notification socket must connect anew. */
+  changed(settings: ProxySettings): boolean {
+    const { ports, host, enabled, ssl } = settings;
+    const mustReconnect = Boolean(ports?.wss || host || ssl);
+    if (ports || host) {
+      const oldId = this.id;
+      this.port = ports?.https || this.port;
+      this.wss = ports?.wss || this.wss;
+      this.host = host || this.host;
+      this.id = proxyId(this);
+      this.#owner.editinsaved(oldId, this);
+      if (this.#owner.get.currentstring() === oldId) this.#owner.set.current(this.id, mustReconnect);
+    }
+    if (enabled !== undefined) this.enabled = enabled;
+    for (const listener of Object.values(this.clbks.changed)) listener(settings);
+    return mustReconnect;
+  }
+
+  #isPingFresh = () => this.ping >= Date.now();
+
+  async #ping() {
+    try {
+      const answer = await this.fetch("ping", {}, { timeout: PING_TIMEOUT });
+      this.ping = Date.now() + FRESH_AFTER_SUCCESS;
+      this.successping = true;
+      this.pingerror = false;
+      this.session = answer.session;
+      this.currentBlock = Math.max(this.currentBlock, answer.height ?? 0);
+      if (!this.current && answer.node && !this.#owner.get.fixednode()) this.current = { key: answer.node };
+      return answer;
+    } catch (failure) {
+      this.ping = Date.now() + FRESH_AFTER_FAILURE;
+      this.pingerror = true;
+      throw failure;
+    }
+  }
+}

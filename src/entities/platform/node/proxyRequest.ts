@@ -1,0 +1,111 @@
+/** One proxy's HTTP exchanges: bodies, signatures, time limits, and what answers and failures mean. */
+import { isInStandaloneMode } from "../lib/device.ts";
+import { MD5 } from "../lib/digest.ts";
+import { PROXY_REFUSES, TIMED_OUT } from "./failures.ts";
+import type { PlatformApp } from "./platformApp.ts";
+
+/** Node that accepted each sent transaction, by transaction id; one for the page. */
+export const txidnodestorage: Record<string, string> = {};
+
+export interface RequestOptions {
+  /** Milliseconds until the answer must have begun. */
+  timeout?: number;
+  headers?: Record<string, string>;
+  /** Sign the body. */
+  auth?: boolean;
+  method?: string;
+}
+
+export interface RpcOptions {
+  /** Key of the node that shall serve the call. */
+  node?: string;
+  /** Pins the call to a node: when that fails, no other is tried. */
+  fnode?: string;
+  /** Takes the proxy's other route for node calls. */
+  ex?: boolean;
+}
+
+interface ProxyAnswer {
+  data?: unknown;
+  /** Key of the node that served the call. */
+  node?: string;
+  error?: unknown;
+}
+
+type Body = Record<string, unknown>;
+
+const TIMEOUT = 30_000;
+const SENDING = ["sendrawtransaction", "sendrawtransactionwithmessage"];
+
+/** Milliseconds. The shells are slower, and a transaction may take its time. */
+export function timeLimit(wanted: number | undefined, method: unknown): number {
+  const isShell = "cordova" in globalThis || isInStandaloneMode();
+  return (wanted || TIMEOUT) * (isShell ? 1.5 : 1) * (SENDING.includes(String(method)) ? 4 : 1);
+}
+
+export class ProxyRequest {
+  readonly #app: PlatformApp;
+  readonly #proxy: { session?: string };
+
+  constructor(app: PlatformApp, proxy: { session?: string }) {
+    this.#app = app;
+    this.#proxy = proxy;
+  }
+
+  async rpc(base: string, method: string, parameters?: unknown[] | null, options?: RpcOptions): Promise<any> {
+    if (!method) throw "method";
+    const list = parameters ?? [];
+    const body: Body = { parameters: list, method, cachehash: MD5(JSON.stringify(list)), options, ...this.#state() };
+    return this.#send(`${base}/${options?.ex ? "rpc-ex" : "rpc"}/${method}`, body, {});
+  }
+
+  async fetch(base: string, path: string, data?: object | null, options: RequestOptions = {}): Promise<any> {
+    const proof = options.auth ? this.#signature() : this.#state();
+    return this.#send(`${base}/${path}`, { ...data, ...proof }, options);
+  }
+
+  #state(): Body {
+    return this.#app.user.getstate?.() ? { state: 1 } : {};
+  }
+
+  /** Without a user, or when signing fails, the request goes unsigned and the proxy decides. */
+  #signature(): Body {
+    try {
+      const signature = this.#app.user.signature?.(this.#proxy.session ?? "");
+      return signature ? { signature } : {};
+    } catch (error) {
+      console.warn("[api] a request could not be signed:", error);
+      return {};
+    }
+  }
+
+  async #send(url: string, body: Body, { timeout, headers, method = "POST" }: RequestOptions): Promise<unknown> {
+    const response = await answerOf(timeLimit(timeout, body.method), (signal) =>
+      fetch(url, {
+        method,
+        mode: "cors",
+        headers: { Accept: "application/json", "Content-Type": "application/json;charset=utf-8", ...headers },
+        body: JSON.stringify(body),
+        signal,
+      }),
+    );
+    if (response.status === PROXY_REFUSES) throw { code: PROXY_REFUSES };
+    const { data, node, error } = (await response.json()) as ProxyAnswer;
+    if (!response.ok) throw error;
+    if (data && node && url.includes("sendrawtransaction")) txidnodestorage[String(data)] = node;
+    return data || {};
+  }
+}
+
+/** The time limit covers the wait for the status line; a slow body is read to its end. */
+async function answerOf(limit: number, request: (signal: AbortSignal) => Promise<Response>): Promise<Response> {
+  const abort = new AbortController();
+  const timer = setTimeout(() => abort.abort(), limit);
+  try {
+    return await request(abort.signal);
+  } catch (failure) {
+    throw abort.signal.aborted ? { code: TIMED_OUT } : failure;
+  } finally {
+    clearTimeout(timer);
+  }
+}

@@ -1,0 +1,450 @@
+/**
+ * One chain record on its way: queued, sent, confirmed or rejected. `processing` takes it one step further; the times in
+ * it are guards that are stored with it, so that they hold after a reload and in other tabs.
+ */
+import { makeid } from "../lib/random.ts";
+import { kits, type ChainRecord } from "../records/index.ts";
+import type { Account } from "./account.ts";
+import { assemble, type Assembled } from "./assembly.ts";
+import { exclusively } from "./exclusively.ts";
+import { codeOf, errorCodesAndActions, type Code } from "./failures.ts";
+import { isUnknownTransaction, lookUp, lookUpWide, type FullTransaction } from "./lookup.ts";
+import { ActionOptions, type KindRules, type Payment } from "./options.ts";
+import { planPayment, type PaymentPlan } from "./payment.ts";
+import { forgetSend, isTooLate, markSent, send } from "./sending.ts";
+import { HOUR, inFuture, isAhead, isWithin, MINUTE, readTime, SECOND, type Time } from "./times.ts";
+import type { UnspentOutput } from "./unspents.ts";
+
+export interface TransferCard {
+  /** The conversation with the receiver, if there is one. */
+  roomId?: string;
+  note?: string;
+}
+
+export interface ActionSettings {
+  /** Whether, or for which codes, a caller wants no second attempt. */
+  rejectIfError?: boolean | string[];
+  /** Coins. */
+  calculateFee?: number;
+  /** The application that asked for the action. */
+  application?: string;
+  /** How a payment's receiver is told of it, until that is done. Unlike the record, this stays on the device. */
+  card?: TransferCard;
+  /** A payment of which its sender was told that it didn't go out. Before the next one, the user must know better. */
+  hasTurnedUp?: boolean;
+}
+
+export type ActionStatus = "rejected" | "completed" | "sent" | "relay";
+
+const SEND_WITHIN = 12 * HOUR;
+/** Whoever comes back after a holiday still learns what became of a payment. */
+const REMEMBER_PAYMENT = 30 * 24 * HOUR;
+const GUARD = 45 * SECOND;
+const SEND_GUARD = 2 * MINUTE;
+const CHECK_EVERY = 65 * SECOND;
+const LOST_AFTER = 3;
+/** These say "not now". */
+const STAYS_QUEUED: Code[] = [
+  "actions_inputs_not_updated",
+  "actions_userInteractive",
+  "actions_waitUserInteractive",
+  "actions_waitUserStatus",
+  "actions_tryingsend",
+  "actions_checkFail",
+];
+const STORED_TIMES = [
+  "added",
+  "until",
+  "sent",
+  "sending",
+  "rejectWait",
+  "checkedUntil",
+  "tryingsend",
+  "updated",
+  "checkConfirmationUntil",
+] as const;
+
+/** The stored form; times are texts there. */
+export type ActionExport = ReturnType<Action["export"]>;
+
+export class Action {
+  readonly account: Account;
+  id = makeid();
+  object: ChainRecord;
+  options: KindRules;
+  /** Lower goes first. */
+  priority: number;
+  settings: ActionSettings;
+  added: Time = new Date();
+  /** It must be sent before, and is forgotten then. */
+  until: Time = inFuture(SEND_WITHIN);
+  updated: Time = null;
+  keep: unknown;
+
+  /** Being built by somebody until then. */
+  tryingsend: Time = null;
+  /** The record's own check is not asked again until then. */
+  checkedUntil: Time = null;
+  /** When the current send began, and the id of its transaction. */
+  sending?: Time;
+  ttxid?: string;
+  inputs?: UnspentOutput[] = [];
+  outputs?: Payment[] = [];
+
+  sent: Time = null;
+  transaction: string | null = null;
+  checkConfirmationUntil: Time = null;
+  /** How often the nodes did not know the sent transaction. */
+  attempts = 0;
+  completed = false;
+  rejected: Code | null = null;
+  /** When the rejection ends by itself. */
+  rejectWait: Time = null;
+
+  /** This page has done what it can about the rejection. */
+  checkInAnotherSession = false;
+  /** Comes from another page, or from storage. */
+  #isRestored = false;
+  #fingerprint = "";
+  #running?: Promise<void>;
+
+  constructor(account: Account, record: ChainRecord, priority?: number | null, settings: ActionSettings = {}) {
+    this.account = account;
+    this.object = record;
+    this.settings = settings;
+    this.options = ActionOptions.objects[record.type] ?? {};
+    this.priority = priority || this.options.priority || 3;
+    this.keep = this.options.keep ?? false;
+    if (this.options.isPayment) this.until = inFuture(REMEMBER_PAYMENT);
+  }
+
+  get isPending(): boolean {
+    return !this.completed && !this.rejected;
+  }
+
+  /** Whether its transaction may have reached a node. */
+  get hasLeft(): boolean {
+    return Boolean(this.transaction || this.ttxid);
+  }
+
+  /** A payment that counts as lost or refused, while some node may still bring it to the chain. */
+  get isGivenUp(): boolean {
+    return Boolean(this.options.isPayment && this.rejected && this.hasLeft);
+  }
+
+  get status(): ActionStatus {
+    if (this.rejected) return "rejected";
+    if (this.completed) return "completed";
+    return this.transaction ? "sent" : "relay";
+  }
+
+  // ---- storage ----
+
+  export() {
+    const { id, priority, settings, added, until, updated, keep, tryingsend, checkedUntil, sending, ttxid } = this;
+    const { sent, transaction, checkConfirmationUntil, attempts, completed, rejected, rejectWait } = this;
+    const before = { id, priority, settings, added, until, updated, keep, tryingsend, checkedUntil, sending, ttxid };
+    const after = { sent, transaction, checkConfirmationUntil, attempts, completed, rejected, rejectWait };
+    return {
+      ...before,
+      ...after,
+      inputs: this.inputs && [...this.inputs],
+      outputs: this.outputs && [...this.outputs],
+      expObject: this.object.export(true),
+    };
+  }
+
+  /** Throws for a kind that the registry lacks. */
+  static restore(account: Account, stored: ActionExport): Action {
+    const action = new Action(account, readRecord(stored));
+    action.import(stored);
+    action.#isRestored = true;
+    return action;
+  }
+
+  /** Takes over a newer state from another tab; a completed action stays completed. */
+  import(stored: ActionExport): void {
+    const updated = readTime(stored.updated);
+    if (updated && this.updated && updated <= this.updated) return;
+    const { id, priority, settings, inputs, outputs, attempts, transaction, ttxid, rejected, keep } = stored;
+    Object.assign(this, { id: id || this.id, priority, inputs, outputs, attempts, transaction, ttxid });
+    this.settings = settings ?? {};
+    this.rejected = rejected ?? null;
+    this.completed ||= stored.completed;
+    this.keep = keep || this.keep;
+    for (const name of STORED_TIMES) this[name] = readTime(stored[name]);
+    this.object = readRecord(stored);
+    this.options = ActionOptions.objects[this.object.type] ?? {};
+    this.#fingerprint = this.#print();
+  }
+
+  #print(): string {
+    return JSON.stringify({ ...this.export(), updated: undefined });
+  }
+
+  /** Whether something has changed since it was last asked. */
+  setUpdated(): boolean {
+    const fingerprint = this.#print();
+    if (fingerprint === this.#fingerprint) return false;
+    this.#fingerprint = fingerprint;
+    this.updated = new Date();
+    return true;
+  }
+
+  save(): void {
+    if (this.setUpdated()) this.account.save();
+  }
+
+  /** Tells the listeners, and saves. */
+  announce(): void {
+    if (this.setUpdated()) this.account.trigger(this);
+  }
+
+  // ---- the way to the chain ----
+
+  /** One step; fails with the reason why it goes no further. */
+  async processing(): Promise<void> {
+    if (this.completed) throw "actions_completed";
+    if (this.rejectWait && !isAhead(this.rejectWait)) this.rejectWait = this.rejected = null;
+    if (this.rejected) throw this.rejected;
+    if (this.transaction) return this.#checkConfirmation();
+    if (this.sent) throw "actions_alreadySent";
+    if (isWithin(this.sending, SEND_GUARD)) throw "actions_alreadySending";
+    const { isPayment } = this.options;
+    if (this.ttxid) {
+      if (await this.#findInterruptedSend(this.ttxid)) return this.#checkConfirmation();
+      if (isPayment) throw this.reject("actions_rejectedFromNodes_ignore");
+    }
+
+    if (isAhead(this.tryingsend)) throw "actions_tryingsend";
+    // a payment goes out only where somebody has pressed "Send"; when that page is gone, another tells how it ended
+    if (isPayment && this.#isRestored)
+      throw isTooLate(this) ? this.reject("actions_rejectedFromNodes_ignore") : "actions_tryingsend";
+    if (isTooLate(this)) throw this.reject("actions_rejectedByTime");
+    if (!this.options.sendWithNullStatus && !(await this.account.isRegistered())) throw "actions_waitUserStatus";
+    if (this.object.checkloaded?.()) throw "actions_resourses";
+    const fault = this.object.validation();
+    if (fault) throw this.reject(fault);
+    if (this.options.validation?.(this) === false) throw this.reject("validation");
+
+    this.trysend(true);
+    if (this.object.canSend) await this.#askRecord();
+    try {
+      await send(this, isPayment, this.settings.calculateFee);
+    } finally {
+      this.trysend(false);
+    }
+  }
+
+  /** Ends the action, also one that waits for another attempt. */
+  reject(code: Code): Code {
+    this.rejectWait = null;
+    return (this.rejected = code);
+  }
+
+  trysend(isTrying: boolean): void {
+    this.tryingsend = isTrying ? inFuture(GUARD) : null;
+    this.save();
+  }
+
+  async #askRecord(): Promise<void> {
+    if (isAhead(this.checkedUntil)) throw "actions_alreadyCheck";
+    this.checkedUntil = inFuture(GUARD);
+    const { app } = this.account.parent;
+    const may = await new Promise<boolean>((resolve) => this.object.canSend!(app, resolve));
+    if (!may) {
+      this.trysend(false);
+      throw "actions_checkFail";
+    }
+    this.checkedUntil = null;
+  }
+
+  /** After a reload in the middle of a send. Gives false when no node has the transaction, so that it can be built anew. */
+  async #findInterruptedSend(txid: string): Promise<boolean> {
+    const nodes = await lookUpWide(this.account.parent.api, txid);
+    if (nodes.known) markSent(this, txid);
+    else if (!nodes.unknown) throw "actions_waitConfirmation";
+    else if (!this.options.isPayment) forgetSend(this);
+    return nodes.known > 0;
+  }
+
+  async #checkConfirmation(): Promise<void> {
+    if (isAhead(this.checkConfirmationUntil)) throw "actions_alreadyCheckConfirmation";
+    this.checkConfirmationUntil = inFuture(CHECK_EVERY);
+    let found: FullTransaction;
+    try {
+      found = await lookUp(this.account.parent.api, this.transaction!);
+    } catch (failure) {
+      throw isUnknownTransaction(failure) ? this.#countLoss() : "actions_waitConfirmation";
+    }
+    if (!found.confirmations) throw "actions_waitConfirmation";
+    this.account.addUnspentFromTransaction(found);
+    this.account.removeInputsFromTransaction(found);
+    this.complete();
+  }
+
+  #countLoss(): Code {
+    this.attempts++;
+    if (this.attempts < LOST_AFTER) return "newAttempt";
+    const isFollowedUp = this.options.rejectedAsk || this.options.sendAgain;
+    if (!isFollowedUp) this.sent = this.transaction = null;
+    const code = this.reject(isFollowedUp ? "actions_rejectedFromNodes" : "actions_rejectedFromNodes_ignore");
+    this.options.change?.(this, this.account);
+    this.announce();
+    return code;
+  }
+
+  complete(): void {
+    this.completed = true;
+    this.options.change?.(this, this.account);
+    this.announce();
+  }
+
+  /**
+   * A step, and what can be done about its failure. With the flag, a failure that says more than "not now" ends the
+   * action, unless its code is in the given list. Who calls while a step runs gets the outcome of that one.
+   */
+  processingWithIteractions(rejectIfError?: boolean | string[]): Promise<void> {
+    this.#running ??= exclusively(`chain action ${this.id}`, "actions_tryingsend", () =>
+      this.#step(rejectIfError),
+    ).finally(() => (this.#running = undefined));
+    return this.#running;
+  }
+
+  async #step(rejectIfError?: boolean | string[]): Promise<void> {
+    this.account.parent.readOtherTabs();
+    let code: Code | null = null;
+    try {
+      await this.processing();
+    } catch (failure) {
+      code = codeOf(failure);
+    }
+    if (code && this.#isHandled(code)) {
+      code = await this.account.actionRejectedWithTriggers(this, code);
+    } else {
+      if (code && this.#endsWith(code, rejectIfError)) this.reject(code);
+      this.announce();
+    }
+    if (code) throw code;
+  }
+
+  #isHandled(code: Code): boolean {
+    if (code === "actions_rejectedFromNodes") return true;
+    return !this.options.isPayment && (code === "actions_noinputs" || this.controlReject(code));
+  }
+
+  /** What has left the device can no longer be called off: it is followed until the chain has it or has lost it. */
+  #endsWith(code: Code, rejectIfError?: boolean | string[]): boolean {
+    if (this.completed || this.hasLeft) return false;
+    if (this.options.isPayment) return code !== "actions_tryingsend";
+    if (!rejectIfError || STAYS_QUEUED.includes(code)) return false;
+    return !Array.isArray(rejectIfError) || !rejectIfError.includes(String(code));
+  }
+
+  /** Whether the queue knows what to do about the code. */
+  controlReject(code: Code | null = this.rejected): boolean {
+    if (!code) return true;
+    return (
+      Boolean(this.options.attentionIfReJectCodes?.includes(code as number)) ||
+      Object.hasOwn(errorCodesAndActions, code)
+    );
+  }
+
+  /** 1 when more nodes have the transaction in a block than don't know it, -1 when fewer, else 0. */
+  async checkTransactionWide(): Promise<number> {
+    const { confirmed, unknown } = await lookUpWide(this.account.parent.api, this.transaction!);
+    return Math.sign(confirmed - unknown);
+  }
+
+  /** What a payment would spend and cost. Nothing is signed. */
+  planPayment(): Promise<PaymentPlan> {
+    return planPayment(this);
+  }
+
+  /** Builds the transaction without sending it, to learn its fee. */
+  prepareTransaction(fee = 0): Promise<Assembled> {
+    return assemble(this, false, fee);
+  }
+
+  // ---- what becomes of a rejection ----
+
+  /** Lets the next pass build a new transaction in place of the lost one. */
+  sendAgain(): void {
+    this.rejected = this.sent = this.transaction = null;
+    this.attempts = 0;
+    this.until = inFuture(SEND_WITHIN);
+    forgetSend(this);
+    this.announce();
+  }
+
+  rejectedByUser(): void {
+    this.reject("actions_rejectedByUser");
+    this.announce();
+  }
+
+  setCompleted(): void {
+    this.#turnUp();
+    this.complete();
+  }
+
+  /** A node has the payment that was given up. */
+  resume(): void {
+    this.#turnUp();
+    this.attempts = 0;
+    markSent(this, (this.transaction ?? this.ttxid)!);
+  }
+
+  #turnUp(): void {
+    // with this code it is still being followed, and nobody was told
+    if (this.isGivenUp && this.rejected !== "actions_rejectedFromNodes") this.settings.hasTurnedUp = true;
+    this.rejected = null;
+  }
+
+  packError(failure: unknown): string {
+    return failure instanceof Error ? failure.message : JSON.stringify(failure);
+  }
+
+  logerror(payload: object): void {
+    const { Logger } = this.account.parent.app;
+    if (Logger) Logger.error({ err: "TRANSACTION_ERROR", code: 802, payload });
+    else console.warn("[action] transaction refused:", payload);
+  }
+
+  // ---- for lists ----
+
+  /** The record as views show it, with what the queue knows of it. */
+  get(): Record<string, unknown> {
+    const isKnown = this.object.type in kits.c;
+    const record = () => (isKnown ? readRecord(this.export()) : { ...this.object });
+    const shown = (this.object.alias?.() ?? record()) as Record<string, unknown>;
+    const { account, transaction, rejected } = this;
+    const { txidEdit } = shown;
+    return Object.assign(shown, {
+      txid: txidEdit || transaction || this.id,
+      ...(transaction ? this.isPending && { temp: true } : { relay: true }),
+      ...(txidEdit ? { editing: true } : {}),
+      actor: account.address,
+      type: this.object.type,
+      id: shown.id || transaction || this.id,
+      address: shown.address || account.address,
+      time: this.added,
+      timeUpd: this.added,
+      optype: this.object.typeop?.() ?? this.object.type,
+      inputs: this.inputs,
+      outputs: this.outputs,
+      checkSend: Boolean(this.checkedUntil),
+      actionId: this.id,
+      ...(rejected && { rejected }),
+      __action: this,
+    });
+  }
+}
+
+function readRecord({ expObject }: Pick<ActionExport, "expObject">): ChainRecord {
+  const form = expObject as { type: string };
+  const Kind = kits.c[form.type];
+  if (!Kind) throw new Error(`Unknown kind of record: ${form.type}`);
+  const record = new Kind();
+  record.import(form);
+  return record;
+}

@@ -1,0 +1,210 @@
+/** Turns a record into a signed transaction: chooses the outputs to spend, pays, returns the change, signs. */
+import { hexToBytes, utf8ToBytes } from "@noble/hashes/utils.js";
+import { bitcoin, type Transaction } from "../chain/index.ts";
+import { rand } from "../lib/random.ts";
+import type { Action } from "./action.ts";
+import { sumUnits, toCoins, toUnits } from "./coins.ts";
+import { ActionOptions, type Payment } from "./options.ts";
+import { HIGHEST_FEE, HIGHEST_FEE_RATE, planPayment } from "./payment.ts";
+import type { UnspentOutput } from "./unspents.ts";
+
+export interface Assembled {
+  tx: Transaction;
+  /** Coins; absent when no fee was given. */
+  calculatedFee?: number;
+  inputs: UnspentOutput[];
+  /** Without the payload. */
+  outputs: Payment[];
+  /** Unix seconds before which it must not be mined, or 0. */
+  delayedUntil: number;
+  method: "sendrawtransaction" | "sendrawtransactionwithmessage";
+  parameters: unknown[];
+}
+
+const FEE = toUnits(ActionOptions.pcTxFee);
+const DUST = toUnits(ActionOptions.dustValue);
+const SMALL_AMOUNT = 10;
+const LEAST_SPLIT = toUnits(0.001);
+const LARGE_CHANGE = toUnits(0.5);
+const DELAYED_SEQUENCE = 0xfffffffe;
+/** A page that signs for longer stops to breathe. */
+const SIGNING_MS = 20;
+
+/** With `isRetry`, the account's outputs are loaded afresh. Fees are in coins. */
+export async function assemble(action: Action, isRetry = false, fee?: number): Promise<Assembled> {
+  const { account, options } = action;
+  if (options.isPayment) return assemblePayment(action, isRetry, fee);
+  const isEstimated = Boolean(options.calculateFee?.(action));
+  const feeUnits = fee ? toUnits(fee) : isEstimated ? 0 : FEE;
+  const source = sourceAddresses(action);
+  const candidates = await findCandidates(action, source, isRetry);
+
+  const amount = toUnits(options.amount?.(action) ?? 0);
+  const includesFee = options.feemode?.(action, account) === "include";
+  const needed = options.burn || includesFee ? amount : amount + feeUnits;
+  const inputs = getBestInputs(candidates, toCoins(needed));
+  const total = sumUnits(inputs);
+  const shortage = findShortage(action, source, needed, total, feeUnits);
+  if (shortage && isRetry) throw shortage;
+  if (shortage) return assemble(action, true, fee);
+
+  const outputs = payOut(action, source[0], candidates.length, total - feeUnits, feeUnits, includesFee);
+  const { pushes, method, kind } = payloadOf(action);
+  const delayedNtime = options.delayedNtime?.(action) ?? 0;
+  const delayedUntil = delayedNtime > Date.now() / 1000 ? delayedNtime : 0;
+  const tx = await buildTransaction(action, inputs, outputs, pushes, delayedUntil);
+
+  if (isEstimated && !fee) {
+    const rate = Math.min(await account.parent.estimateFee(), HIGHEST_FEE_RATE);
+    return assemble(action, false, Math.min(tx.virtualSize() * rate, HIGHEST_FEE));
+  }
+  const parameters = [tx.toHex(), ...(options.donotexport ? [] : [action.object.export()]), ...(kind ? [kind] : [])];
+  return { tx, calculatedFee: fee, inputs, outputs, delayedUntil, method, parameters };
+}
+
+async function assemblePayment(action: Action, isFinal: boolean, agreedFee?: number): Promise<Assembled> {
+  const { inputs, outputs, fee: calculatedFee } = await planPayment(action, agreedFee, isFinal);
+  const { pushes, method } = payloadOf(action);
+  const tx = await buildTransaction(action, inputs, outputs, pushes);
+  return { tx, calculatedFee, inputs, outputs, delayedUntil: 0, method, parameters: [tx.toHex()] };
+}
+
+/** The first of them gets the change. */
+function sourceAddresses(action: Action): string[] {
+  const source = action.options.addresses?.(action, action.account) ?? [];
+  return source.length ? source : [action.account.address];
+}
+
+/** The outputs on the kind's own source addresses. */
+export function filterUnspents(action: Action, outputs: UnspentOutput[]): UnspentOutput[] {
+  const { account, options } = action;
+  const source = options.addresses?.(action, account) ?? [account.address];
+  return outputs.filter(({ address }) => source.includes(address));
+}
+
+async function findCandidates(action: Action, source: string[], isRetry: boolean): Promise<UnspentOutput[]> {
+  const { account } = action;
+  // a newcomer's profile must not wait for the confirmation of the coins that it was given
+  const readiness = action.object.type === "userInfo" ? "withUnconfirmed" : true;
+  const usable = () => account.getActualUnspents(readiness, source);
+
+  let candidates = filterUnspents(action, usable());
+  if (!candidates.length || isRetry) {
+    const loaded = filterUnspents(action, (await account.updateUnspents(isRetry ? 0 : 60)) ?? []);
+    if (!loaded.length && !account.unspents.willChange && account.actualBalance().total <= 0)
+      throw account.unspents.updated ? "actions_noinputs" : "actions_inputs_not_updated";
+    candidates = usable();
+  }
+  if (!candidates.length) throw "actions_noinputs_wait";
+  return candidates;
+}
+
+/** Names what is missing. "_wait": the account has enough, but not to spend now. */
+function findShortage(action: Action, source: string[], needed: number, total: number, fee: number) {
+  if (needed && total < needed) {
+    const code = action.options.burn ? "actions_totalAmountSmaller_amount" : "actions_totalAmountSmaller_amount_fee";
+    return toUnits(action.account.actualBalance(source).total) < needed ? code : `${code}_wait`;
+  }
+  return total - fee <= 0 ? "actions_totalAmountZero" : undefined;
+}
+
+/**
+ * Chooses inputs that come near the value in coins. Some chance keeps tabs and devices that share an account from always
+ * choosing the same ones.
+ */
+export function getBestInputs(outputs: readonly UnspentOutput[], value: number): UnspentOutput[] {
+  const wanted = toUnits(value) || 1;
+  const least = wanted < SMALL_AMOUNT && outputs.length > ActionOptions.optimizeUnspentsMax ? 5 : 0;
+  const isEnoughForFloor = sumUnits(outputs) >= DUST;
+  if (!isEnoughForFloor) console.warn("[action] the account's outputs are all dust");
+  const target = Math.max(wanted, isEnoughForFloor ? DUST : 0);
+
+  let candidates = outputs.map((output) => ({ output, units: toUnits(output.amount) }));
+  const chosen: UnspentOutput[] = [];
+  let sum = 0;
+  while (candidates.length && (sum < target || chosen.length < least)) {
+    const shortfall = Math.max(target - sum, 0);
+    const distance = ({ units }: { units: number }) => Math.abs(units - shortfall);
+    const nearest = candidates.toSorted((a, b) => distance(a) - distance(b)).slice(0, 5);
+    const pick = nearest[rand(0, nearest.length - 1)];
+    chosen.push(pick.output);
+    sum += pick.units;
+    candidates = candidates.filter((candidate) => candidate !== pick);
+  }
+  return chosen;
+}
+
+/** `net` is what the inputs hold beyond the fee, in units. */
+function payOut(
+  action: Action,
+  changeAddress: string,
+  usable: number,
+  net: number,
+  fee: number,
+  includesFee: boolean,
+): Payment[] {
+  const { account, options } = action;
+  const payments = options.destination
+    ? options.destination(action, account).map(({ address, amount }) => ({ address, units: toUnits(amount) }))
+    : splitChange(action, usable, net).map((units) => ({ address: changeAddress, units }));
+  if (includesFee) {
+    const share = Math.round(fee / payments.length);
+    for (const payment of payments) payment.units -= share;
+  }
+  const paid = payments.reduce((sum, { units }) => sum + units, 0);
+  const burnt = options.burn ? toUnits(options.amount?.(action) ?? 0) : 0;
+  const rest = net - paid - burnt;
+  if (rest > 1) payments.push({ address: changeAddress, units: rest });
+  return payments.map(({ address, units }) => ({ address, amount: toCoins(units) }));
+}
+
+/** Several small outputs let an account act several times before its change is confirmed. */
+function splitChange({ account }: Action, usable: number, net: number): number[] {
+  if (usable >= ActionOptions.optimizeUnspentsMin || net <= LEAST_SPLIT) return [net];
+  const isLarge = net > LARGE_CHANGE && !account.wasdvii;
+  if (isLarge) account.wasdvii = true;
+  const parts = isLarge ? 10 : 2;
+  const part = Math.round(net / parts);
+  return [...Array(parts - 1).fill(part), net - part * (parts - 1)];
+}
+
+function payloadOf(action: Action): Pick<Assembled, "method"> & { pushes: Uint8Array[]; kind?: string } {
+  const { account, object: record, options } = action;
+  if (!record.serialize) {
+    const text = options.opreturn?.(action, account);
+    return { method: "sendrawtransaction", pushes: text ? [utf8ToBytes(text)] : [] };
+  }
+  const operation = record.typeop?.() ?? record.type;
+  const pushes = [utf8ToBytes(operation), bitcoin.crypto.hash256(record.serialize())];
+  if (record.opreturn) pushes.push(utf8ToBytes(record.opreturn()));
+  return { method: "sendrawtransactionwithmessage", pushes, kind: record.optstype?.() || operation };
+}
+
+export async function buildTransaction(
+  { account }: Action,
+  inputs: UnspentOutput[],
+  outputs: Payment[],
+  pushes: Uint8Array[],
+  delayedUntil = 0,
+): Promise<Transaction> {
+  const { payments, TransactionBuilder } = bitcoin;
+  const ahead = account.parent.app.platform.timeDifference ?? 0;
+  const builder = new TransactionBuilder();
+  if (delayedUntil) {
+    builder.setLockTime(delayedUntil + ahead);
+    builder.setNTime(delayedUntil);
+  }
+  builder.addNTime(ahead);
+  for (const { txid, vout, scriptPubKey } of inputs)
+    builder.addInput(txid, vout, delayedUntil ? DELAYED_SEQUENCE : null, hexToBytes(scriptPubKey));
+  if (pushes.length) builder.addOutput(payments.embed({ data: pushes }).output!, 0);
+  for (const { address, amount } of outputs) builder.addOutput(address, toUnits(amount));
+  let since = Date.now();
+  for (const [index, input] of inputs.entries()) {
+    account.signInput(builder, input, index);
+    if (Date.now() - since < SIGNING_MS) continue;
+    await new Promise((resolve) => setTimeout(resolve));
+    since = Date.now();
+  }
+  return builder.build();
+}

@@ -1,0 +1,83 @@
+/** The queue with the real node client, against the proxies of the local network. */
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { accountFromKey, signRequest } from "../../../../devnet/accounts.ts";
+import { startPlatform, type Platform } from "../../../../devnet/platform/index.ts";
+import { bitcoin } from "../chain/index.ts";
+import { Api } from "../node/index.ts";
+import { UserInfo } from "../records/index.ts";
+import type { QueueApp } from "./page.ts";
+import { Actions } from "./queue.ts";
+
+const alice = accountFromKey("a1".repeat(32));
+const keyPair = bitcoin.ECPair.fromPrivateKey(Buffer.from(alice.privateKey, "hex"));
+let platform: Platform;
+let queue: Actions;
+
+beforeEach(async () => {
+  const stored = new Map<string, string>();
+  const getItem = (key: string) => stored.get(key) ?? null;
+  vi.stubGlobal("localStorage", { getItem, setItem: (key: string, value: string) => void stored.set(key, value) });
+  platform = await startPlatform();
+  platform.controls.autoMine(false);
+
+  const unavailable = () => Promise.reject(new Error("no such screen"));
+  const app = {
+    options: { listofproxies: platform.proxies },
+    user: {
+      address: { value: alice.address },
+      keys: () => keyPair,
+      getstate: () => 1,
+      signature: (scope?: string) => signRequest(alice, scope || undefined),
+    },
+    platform: {
+      sdk: { syncStorage: { on() {} }, addresses: { storage: { addresses: [] } } },
+      ui: { captcha: unavailable, support: unavailable, edituserinfo: unavailable },
+    },
+  };
+  const api = new Api(app as ConstructorParameters<typeof Api>[0]);
+  await api.initIf();
+  await api.wait.ready();
+  queue = new Actions(app as QueueApp, api);
+  queue.init();
+});
+afterEach(async () => {
+  queue.destroy();
+  vi.unstubAllGlobals();
+  await platform.close();
+});
+
+async function publish(name: string) {
+  const record = new UserInfo();
+  record.name.set(name);
+  record.keys.set(alice.chatKeys);
+  await queue.addAccount(alice.address).loadUnspents();
+  const action = await queue.addActionAndSendIfCan(record);
+  await action.processingWithIteractions(true);
+  return action;
+}
+
+test("a newcomer's first name is taken, the second reaches the chain", async () => {
+  const { controls } = platform;
+  controls.createAccount({ secret: "b2".repeat(32), name: "Boris" });
+  controls.giveCoins(alice.address, 1);
+  controls.mine();
+
+  expect(await publish("Boris")).toMatchObject({ rejected: 18, transaction: null });
+  const action = await publish("Alice");
+  expect(action.transaction).toMatch(/^[\da-f]{64}$/);
+  controls.mine();
+  await action.account.loadUnspents();
+  expect(action.completed).toBe(true);
+  expect(action.account.getStatus()).toBe("registered");
+  expect(controls.unknownCalls).toEqual([]);
+});
+
+test("a transaction that no node knows any more is counted as lost", async () => {
+  platform.controls.giveCoins(alice.address, 1);
+  platform.controls.mine();
+  const action = await publish("Alice");
+  action.transaction = "f".repeat(64);
+  action.checkConfirmationUntil = null;
+  await expect(action.processing()).rejects.toBe("newAttempt");
+  await expect(action.checkTransactionWide()).resolves.toBe(-1);
+});

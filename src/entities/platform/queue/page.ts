@@ -1,0 +1,39 @@
+/** What the action queue needs of the page: the platform's application object and the node client. */
+import type { KeyPair } from "../chain/index.ts";
+import type { Api } from "../node/index.ts";
+
+export interface Interaction {
+  destroy?(): void;
+}
+
+/** Shows something to the user and fails at once where there is no such screen. */
+type Hook = (parameters: object, onComponent?: (component: Interaction) => void, options?: object) => Promise<any>;
+
+export interface QueueApp {
+  user: {
+    address: { value: string | null };
+    /** Null while nobody is signed in. */
+    keys: (() => KeyPair) | null;
+  };
+  platform: {
+    /** Seconds that the chain is ahead of this device. */
+    timeDifference?: number;
+    currentBlock?: number;
+    sdk: {
+      syncStorage: { on(kind: "change", key: string, listener: (event: StorageChange) => void): void };
+      /** Further addresses that the user's key can pay from. */
+      addresses: { storage: { addresses: string[] } };
+    };
+    ui: { captcha: Hook; support: Hook; edituserinfo: Hook };
+  };
+  Logger?: { error(entry: object): void };
+}
+
+interface StorageChange {
+  oldValue: string | null;
+  newValue: string | null;
+}
+
+export type NodeClient = Pick<Api, "rpc" | "rpcwide" | "fetchauth"> & { get: Pick<Api["get"], "proxywithwalletls"> };
+
+export const page = globalThis as { testhalvora?: boolean };

@@ -1,0 +1,86 @@
+/** For tests: pages with a queue each, over one storage, against a chain that checks transactions as a node does. */
+import { afterEach, beforeEach, vi } from "vitest";
+import { Chain } from "../../../../devnet/platform/chain.ts";
+import { NodeError } from "../../../../devnet/platform/errors.ts";
+import { callNode } from "../../../../devnet/platform/nodeMethods.ts";
+import { bitcoin } from "../chain/index.ts";
+import type { NodeClient, QueueApp } from "./page.ts";
+import { Actions } from "./queue.ts";
+
+const keyPair = bitcoin.ECPair.fromPrivateKey(new Uint8Array(32).fill(7));
+export const address = bitcoin.payments.p2pkh({ pubkey: keyPair.publicKey }).address!;
+
+export let chain: Chain;
+export let storage: Map<string, string>;
+/** Replaces the answers to the next calls of a method. The call gets what the node would do. */
+export let disturb: Record<string, ((call: () => unknown) => unknown)[]>;
+export let calls: string[];
+let queues: Actions[];
+
+const unavailable = () => Promise.reject(new Error("no such screen"));
+
+/** What a page has: its own queue over the shared storage. */
+export function openPage(): Actions {
+  const app: QueueApp = {
+    user: { address: { value: address }, keys: () => keyPair },
+    platform: {
+      sdk: { syncStorage: { on: () => {} }, addresses: { storage: { addresses: [] } } },
+      ui: { captcha: unavailable, support: unavailable, edituserinfo: unavailable },
+    },
+  };
+  const rpc = async (method: string, parameters: unknown[] = []) => {
+    calls.push(method);
+    const answer = () => callNode(method, { chain, parameters, node: "node" });
+    return disturb[method]?.length ? disturb[method].shift()!(answer) : answer();
+  };
+  const rpcwide: NodeClient["rpcwide"] = async (method, parameters, { changedata = (data: unknown) => data } = {}) => ({
+    proxy: await rpc(method, parameters).then(
+      (data) => ({ data: changedata(data) }),
+      (error: unknown) => ({ error }),
+    ),
+  });
+  const api: NodeClient = {
+    rpc,
+    rpcwide,
+    fetchauth: unavailable,
+    get: { proxywithwalletls: unavailable },
+  };
+  const entry = { getItem: (key: string) => storage.get(key) ?? null, setItem: storage.set.bind(storage) };
+  const queue = new Actions(app, api, entry as unknown as Storage);
+  queue.init();
+  queues.push(queue);
+  return queue;
+}
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  vi.spyOn(console, "warn").mockImplementation(() => {});
+  vi.spyOn(console, "error").mockImplementation(() => {});
+  [chain, storage, disturb, calls, queues] = [new Chain(), new Map(), {}, [], []];
+});
+afterEach(() => {
+  queues.forEach((queue) => queue.destroy());
+  vi.useRealTimers();
+  vi.restoreAllMocks();
+});
+
+export const minutes = (count: number) => vi.advanceTimersByTimeAsync(count * 60_000);
+
+export function fund(...coins: number[]): void {
+  chain.pay(
+    address,
+    coins.map((amount) => Math.round(amount * 1e8)),
+  );
+  chain.mine();
+}
+
+export const rejectWith = (code: number) => () => {
+  throw new NodeError(code, "refused");
+};
+export const disconnected = () => {
+  throw new TypeError("Failed to fetch");
+};
+export const loseAnswer = (call: () => unknown) => {
+  call();
+  return disconnected();
+};

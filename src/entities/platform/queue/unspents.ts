@@ -1,0 +1,283 @@
+/** The coins of one signing address: which outputs it has, which of them it may spend now, and how they are signed for. */
+import { bitcoin, type KeyPair, type TransactionBuilder } from "../chain/index.ts";
+import type { Action } from "./action.ts";
+import { sumUnits, toCoins, toUnits } from "./coins.ts";
+import { inTurnWithTabs } from "./exclusively.ts";
+import type { FullTransaction } from "./lookup.ts";
+import { page } from "./page.ts";
+import type { Actions } from "./queue.ts";
+import { markSent } from "./sending.ts";
+import { isWithin, SECOND, type Time } from "./times.ts";
+
+/** As the node lists it. */
+export interface UnspentOutput {
+  txid: string;
+  vout: number;
+  address: string;
+  /** Coins. */
+  amount: number;
+  confirmations?: number;
+  coinbase?: unknown;
+  coinstake?: unknown;
+  /** The transaction that made the output carries a record. */
+  halvtx?: boolean;
+  scriptPubKey: string;
+  type?: string;
+  height?: number;
+}
+
+/** A request for free coins that the proxy has taken. */
+export interface PendingCoinRequest {
+  transaction: null;
+  id: unknown;
+  until: Time;
+  proxy: string;
+}
+
+export interface UnspentState {
+  value: UnspentOutput[];
+  /** When a node last listed them. */
+  updated: Time;
+  height: number;
+  willChange: PendingCoinRequest | null;
+  /** How many empty answers were not believed. */
+  buganswer?: number;
+}
+
+/** Until the given number of confirmations an output may still vanish, or a node refuses to have it spent. */
+const RECORD_CONFIRMATIONS = 11;
+const REWARD_CONFIRMATIONS = 100;
+const DOUBTED_ANSWERS = 50;
+
+const keyOf = ({ txid, vout }: { txid?: string; vout?: number }) => `${txid}:${vout}`;
+
+export function checkUnspentReadyBlockChain(output: UnspentOutput): boolean {
+  const { confirmations, coinbase, coinstake, halvtx } = output;
+  if (confirmations === undefined) return true;
+  if (coinbase || coinstake) return confirmations >= REWARD_CONFIRMATIONS;
+  return confirmations >= (halvtx ? RECORD_CONFIRMATIONS : 1);
+}
+
+function withoutDoubles(outputs: UnspentOutput[]): UnspentOutput[] {
+  const known = new Map<string, UnspentOutput>();
+  for (const output of outputs) if (!known.has(keyOf(output))) known.set(keyOf(output), output);
+  return [...known.values()];
+}
+
+export abstract class Unspents {
+  readonly address: string;
+  readonly parent: Actions;
+  unspents: UnspentState = { value: [], updated: null, height: 0, willChange: null };
+  keyPair: KeyPair | null = null;
+  /** A large change has been split once. */
+  wasdvii = false;
+  #loading?: Promise<UnspentOutput[] | undefined>;
+  #lastTurn: Promise<unknown> = Promise.resolve();
+
+  abstract readonly actions: { value: Action[] };
+  abstract trigger(action?: Action): void;
+
+  constructor(address: string, parent: Actions) {
+    this.address = address;
+    this.parent = parent;
+  }
+
+  protected get pending(): Action[] {
+    return this.actions.value.filter((action) => action.isPending);
+  }
+
+  get isSignedIn(): boolean {
+    return this.parent.app.user.address.value === this.address;
+  }
+
+  isCurrentNetwork(): boolean {
+    return this.address.startsWith(page.testhalvora ? "T" : "P");
+  }
+
+  allAddresses(): string[] {
+    return [...this.parent.app.platform.sdk.addresses.storage.addresses, this.address];
+  }
+
+  // ---- loading ----
+
+  /** Asks a node. Gives nothing when none answers. */
+  async loadUnspents(): Promise<UnspentOutput[] | undefined> {
+    if (!this.isCurrentNetwork()) throw "otherNetwork";
+    this.#loading ??= this.#load().finally(() => (this.#loading = undefined));
+    return this.#loading;
+  }
+
+  /** The known outputs while they are younger than `time` seconds. */
+  async updateUnspents(time = 600): Promise<UnspentOutput[] | undefined> {
+    if (!this.#loading && isWithin(this.unspents.updated, time * SECOND)) return this.unspents.value;
+    return this.loadUnspents();
+  }
+
+  async #load(): Promise<UnspentOutput[] | undefined> {
+    const addresses = this.isSignedIn ? this.allAddresses().toReversed() : [this.address];
+    let answer: UnspentOutput[];
+    try {
+      const listed: unknown = await this.parent.api.rpc("txunspent", [addresses, 1, 9_999_999]);
+      answer = Array.isArray(listed) ? listed : []; // the node client gives an empty record for no data
+    } catch (error) {
+      console.error("[action] outputs not loaded:", error);
+      return undefined;
+    }
+    const state = this.unspents;
+    const isDoubtful = !answer.length && state.value.length > 2 && (state.buganswer ?? 0) < DOUBTED_ANSWERS;
+    if (isDoubtful) {
+      state.buganswer = (state.buganswer ?? 0) + 1;
+      return state.value;
+    }
+    delete state.buganswer;
+    this.#completeSeen(answer.map(({ txid }) => txid));
+    state.value = withoutDoubles(answer);
+    state.updated = new Date();
+    state.height = this.parent.app.platform.currentBlock ?? 0;
+    this.trigger();
+    return state.value;
+  }
+
+  /** An action whose transaction shows on the chain is done, also a payment that was given up. */
+  #completeSeen(txids: string[]): boolean {
+    const seen = new Set(txids);
+    const followed = this.actions.value.filter(({ isPending, isGivenUp }) => isPending || isGivenUp);
+    const done = followed.filter(({ transaction, ttxid }) => seen.has(transaction ?? ttxid ?? ""));
+    for (const action of done) {
+      if (!action.transaction) markSent(action, action.ttxid!);
+      action.setCompleted();
+    }
+    return done.length > 0;
+  }
+
+  noticeTransaction(transaction: FullTransaction): void {
+    this.addUnspentFromTransaction(transaction);
+    this.removeInputsFromTransaction(transaction);
+    this.#completeSeen([transaction.txid]);
+    this.trigger();
+  }
+
+  noticeBlocks(count: number): void {
+    for (const output of this.unspents.value) output.confirmations = (output.confirmations ?? 0) + count;
+  }
+
+  checkTransactionById(txids: string[]): void {
+    if (this.#completeSeen(txids)) void this.loadUnspents();
+  }
+
+  // ---- what may be spent ----
+
+  /** With a readiness of true only what is confirmed enough. What a pending action spends is left out. */
+  getActualUnspents(readiness?: boolean | "withUnconfirmed", addresses?: string | string[]): UnspentOutput[] {
+    const reserved = new Set(this.pending.flatMap(({ inputs = [] }) => inputs.map(keyOf)));
+    const onlyReady = readiness === true;
+    return this.unspents.value.filter(
+      (output) =>
+        (!addresses || [addresses].flat().includes(output.address)) &&
+        (!onlyReady || checkUnspentReadyBlockChain(output)) &&
+        !reserved.has(keyOf(output)),
+    );
+  }
+
+  /**
+   * The largest first: few are needed. Before them come those that payments which were given up would spend, and the more
+   * of them the earlier. The chain lets an output be spent once: of two payments that share one, it takes only one.
+   */
+  inPaymentOrder(outputs: UnspentOutput[]): UnspentOutput[] {
+    const claims = new Map<string, number>();
+    for (const { isGivenUp, inputs = [] } of this.actions.value)
+      if (isGivenUp) for (const key of inputs.map(keyOf)) claims.set(key, (claims.get(key) ?? 0) + 1);
+    const claimsOn = (output: UnspentOutput) => claims.get(keyOf(output)) ?? 0;
+    return outputs.toSorted((a, b) => claimsOn(b) - claimsOn(a) || b.amount - a.amount);
+  }
+
+  /** Runs tasks that choose outputs one after another, in all tabs, so that no two choose the same. */
+  inTurn<T>(task: () => Promise<T>): Promise<T> {
+    const turn = this.#lastTurn.then(() =>
+      inTurnWithTabs(`chain outputs of ${this.address}`, () => {
+        this.parent.readOtherTabs();
+        return task();
+      }),
+    );
+    this.#lastTurn = turn.catch(() => {});
+    return turn;
+  }
+
+  /** In coins. Change counts from the moment it is on its way until the node lists it, since what it comes from doesn't. */
+  actualBalance(addresses: string[] = [this.address]): { total: number; actual: number; tempbalance: number } {
+    const listed = new Set(this.unspents.value.map(({ txid }) => txid));
+    const income = this.pending
+      .filter(({ transaction, ttxid }) => !listed.has(transaction ?? ttxid ?? ""))
+      .flatMap(({ outputs = [] }) => outputs.filter(({ address }) => addresses.includes(address)));
+    const usable = this.getActualUnspents("withUnconfirmed", addresses);
+    const unready = usable.filter((output) => !checkUnspentReadyBlockChain(output));
+    const total = toCoins(sumUnits(usable) + sumUnits(income));
+    return { total, actual: total, tempbalance: toCoins(sumUnits(income) + sumUnits(unready)) };
+  }
+
+  // ---- what transactions change ----
+
+  addUnspentFromTransaction({ txid, height, confirmations, vin, vout }: FullTransaction): void {
+    const own = this.allAddresses();
+    const { currentBlock } = this.parent.app.platform;
+    const age = height && currentBlock ? Math.max(currentBlock - height, 0) : 0;
+    const first = vout[0]?.scriptPubKey;
+    const shared = {
+      txid,
+      height,
+      confirmations: confirmations || age,
+      coinbase: vin[0]?.coinbase ?? first?.type === "nonstandard",
+      halvtx: first?.addresses?.[0] === "",
+    };
+    const outputs = vout.map(({ n, value, scriptPubKey }) => {
+      const address = scriptPubKey.addresses?.[0] ?? "";
+      return { ...shared, vout: n, address, amount: value, scriptPubKey: scriptPubKey.hex };
+    });
+    const paid = outputs.filter(({ address }) => own.includes(address));
+    this.unspents.value = withoutDoubles([...this.unspents.value, ...paid]);
+  }
+
+  removeInputsFromTransaction({ vin }: FullTransaction): void {
+    const spent = new Set(vin.map(keyOf));
+    this.unspents.value = this.unspents.value.filter((output) => !spent.has(keyOf(output)));
+  }
+
+  // ---- signing ----
+
+  setKeys(keyPair: KeyPair): void {
+    this.keyPair = keyPair;
+  }
+
+  #keyFor(address: string): KeyPair | null {
+    const { user } = this.parent.app;
+    return (address === user.address.value && user.keys?.()) || this.keyPair;
+  }
+
+  signInput(builder: TransactionBuilder, { address, type, amount }: UnspentOutput, vin: number): void {
+    const isKeyHash = /^[PT]/.test(address);
+    if (isKeyHash || type === "htlc") {
+      const keyPair = this.#keyFor(address);
+      if (!keyPair) throw isKeyHash ? "unableSign:1" : "unableSign:2";
+      builder.sign({ prevOutScriptType: isKeyHash ? "p2pkh" : "htlc", vin, keyPair });
+      return;
+    }
+    if (/^[ZY]/.test(address)) this.#signDerived(builder, address, vin, toUnits(amount));
+  }
+
+  /** Derived addresses wrap a witness output of a key that comes from the user's own. */
+  #signDerived(builder: TransactionBuilder, address: string, vin: number, witnessValue: number): void {
+    const { app } = this.parent;
+    if (!this.isSignedIn || !app.user.keys) throw "unableSign:3";
+    const position = app.platform.sdk.addresses.storage.addresses.indexOf(address);
+    if (position < 0) throw "unableSign:4";
+    const { bip32, ECPair, payments } = bitcoin;
+    const node = bip32.fromSeed(app.user.keys().privateKey!).derivePath(`m/44'/0'/0'/${position}'`);
+    const keyPair = ECPair.fromPrivateKey(node.privateKey!);
+    const redeemScript = payments.p2wpkh({ pubkey: keyPair.publicKey }).output!;
+    try {
+      builder.sign({ prevOutScriptType: "p2sh-p2wpkh", vin, keyPair, redeemScript, witnessValue });
+    } catch {
+      throw "unableSign:5";
+    }
+  }
+}

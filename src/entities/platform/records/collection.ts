@@ -1,0 +1,78 @@
+import { makeid } from "../lib/random.ts";
+import type { ChainRecord } from "./chainRecord.ts";
+import { display, type Display } from "./displays.ts";
+import { listField, textField } from "./fields.ts";
+import { fingerprint } from "./fingerprint.ts";
+import { Followed } from "./followed.ts";
+import { isInline, uploadOne, type UploadingApp } from "./images.ts";
+
+/** A titled list of posts; with `aliasid` the edit of an earlier one. */
+export class Collection extends Followed implements ChainRecord {
+  readonly type = "collection";
+  /** Tells two records apart while they are edited. */
+  readonly internalid = makeid();
+  /** The collection that this record edits. */
+  aliasid = "";
+
+  readonly caption = textField("caption", this.changed);
+  /** For an editing view only. */
+  readonly message = textField("message", this.changed);
+  readonly language = textField("language", this.changed);
+  readonly contentIds = listField<string>("contentIds", this.changed);
+  readonly image = textField("image", this.changed);
+
+  readonly #ownLanguage: string;
+
+  constructor(language = "") {
+    super();
+    this.#ownLanguage = this.language.v = language;
+  }
+
+  typeop = (): string => this.type;
+  optstype = (): string => this.type;
+  ustate = (): string => (this.aliasid ? "" : this.type);
+
+  validation(): string | false {
+    if (!this.language.v) return "language";
+    if (!this.image.v) return "image";
+    if (!this.contentIds.v.length) return "contentIds";
+    return this.caption.v ? false : "caption";
+  }
+
+  serialize = (): string => [this.contentIds.v, this.language.v, this.caption.v, this.image.v].join("");
+  shash = (): string => fingerprint(this.serialize());
+
+  export(): object {
+    const [c, i, l, contentIds] = [this.caption.v, this.image.v, this.language.v, this.contentIds.get()];
+    return { type: this.type, c, i, l, txidEdit: this.aliasid, contentIds, s: "" };
+  }
+
+  import(form: any): void {
+    this.caption.set(form.c || form.caption);
+    this.image.set(form.i || form.image);
+    this.language.set(form.l || form.language || "en");
+    this.contentIds.set(form.contentIds);
+    if (form.txidEdit) this.aliasid = form.txidEdit;
+  }
+
+  checkloaded = (): boolean => isInline(this.image.v);
+
+  uploadImages(app: UploadingApp, done: () => void): Promise<void> {
+    return uploadOne(
+      this.image.v,
+      app,
+      (address) => this.image.set(address),
+      () => done(),
+    );
+  }
+
+  clear(): void {
+    for (const field of [this.caption, this.message, this.image, this.contentIds]) field.set(null);
+    this.language.set(this.#ownLanguage);
+    this.aliasid = "";
+  }
+
+  alias(txid = this.aliasid): Display {
+    return display(this.type, this.export(), { txid });
+  }
+}

@@ -1,0 +1,74 @@
+/** The values of a record. Each stands in an object of its own, so that an editing view can hold on to it. */
+import { removeEqual } from "../lib/matching.ts";
+
+export interface Field<T> {
+  v: T;
+  set(value: unknown): unknown;
+}
+
+export type OnChange = (name: string, value: unknown) => void;
+
+/** Holds exactly what is set. */
+export function plainField<T>(initial: T): Field<T> {
+  return {
+    v: initial,
+    set(value) {
+      this.v = value as T;
+    },
+  };
+}
+
+/** Holds one value, as `read` gives it; a falsy value empties it. */
+export function valueField<T>(
+  name: string,
+  empty: T,
+  onChange: OnChange,
+  read: (value: T | null | undefined) => T = (value) => value || empty,
+) {
+  return {
+    v: empty,
+    set(value?: T | null): true {
+      this.v = read(value);
+      onChange(name, this.v);
+      return true;
+    },
+    get() {
+      return this.v;
+    },
+  };
+}
+
+export const textField = (name: string, onChange: OnChange) => valueField<string>(name, "", onChange);
+
+/** Takes a whole list or one more element; a falsy value empties it. Refuses more than `limit` elements. */
+export function listField<T>(name: string, onChange: OnChange, limit = Infinity) {
+  return {
+    v: [] as T[],
+    set(value: T | T[] | null | undefined): boolean {
+      const list = Array.isArray(value) ? [...value] : value ? [...this.v, value] : [];
+      if (list.length > limit) return false;
+      this.v = list;
+      onChange(name, this.v);
+      return true;
+    },
+    remove(item?: T): void {
+      if (item === undefined) this.v = [];
+      else removeEqual(this.v, item);
+      onChange(name, this.v);
+    },
+    get(): T[] {
+      return [...this.v];
+    },
+  };
+}
+
+/** As a list without a limit, but a given list is added to the present one. Empty elements are left out. */
+export function growingList<T>(name: string, onChange: OnChange) {
+  return {
+    v: [] as T[],
+    set(value: T | T[] | null | undefined): void {
+      this.v = value ? this.v.concat(value).filter(Boolean) : [];
+      onChange(name, this.v);
+    },
+  };
+}

@@ -1,0 +1,65 @@
+import { parseVideo } from "../lib/video.ts";
+import { Followed } from "./followed.ts";
+
+/** Sent with a post. */
+export interface PostSettings {
+  a?: unknown;
+  /** "a" marks an article. */
+  v?: string | null;
+  videos?: unknown;
+  image?: string | null;
+  /** Who may see it: "0" everybody, "1" subscribers, "2" registered users, "3" paying subscribers. */
+  f?: string | number | null;
+  c?: unknown;
+  /** When it is to appear, in unix seconds. */
+  t?: number | string | null;
+  /** Format of the article; 2 is the first that counts. */
+  version?: number | null;
+}
+
+/** The body of an article. */
+export interface Article {
+  blocks: unknown[];
+  version?: unknown;
+}
+
+interface PostParts {
+  url: string;
+  tags: readonly string[];
+  settings: PostSettings;
+}
+
+/** The tag of offers; it stands alone. */
+export const EXCHANGE_TAG = "nuvot_commerce";
+const EMBEDDED = ["youtube", "vimeo", "bitchute", "brighteon", "stream.brighteon", "ipfs"];
+
+const isAudio = (url: string) => url.replace("peertube://", "").split("/").pop() === "audio";
+
+/** Tells what a post is, by its link and settings. */
+export abstract class Post extends Followed {
+  protected abstract parts(): PostParts;
+
+  /** The service that the link leads to; none for an article. */
+  #host(): string | null | undefined {
+    const { url, settings } = this.parts();
+    return url && settings.v !== "a" ? parseVideo(url).type : null;
+  }
+
+  itisvideo = (): boolean => this.#host() === "peertube" && !isAudio(this.parts().url);
+  itisaudio = (): boolean => this.#host() === "peertube" && isAudio(this.parts().url);
+  itisstream = (): boolean => this.#host() === "peertube" && this.parts().url.includes("stream");
+  itisembed = (): boolean => EMBEDDED.includes(this.#host() ?? "");
+  itisipfs = (): boolean => this.#host() === "ipfs";
+  hasexchangetag = (): boolean => this.parts().tags.includes(EXCHANGE_TAG);
+
+  itisarticle(): boolean {
+    const { v, version } = this.parts().settings;
+    return v === "a" && Number(version) >= 2;
+  }
+}
+
+/** The moment at which a post is to appear, while that lies ahead. */
+export function plannedTime({ t }: PostSettings): Date | null {
+  const time = Number(t);
+  return time > 1 && time > Date.now() / 1000 ? new Date(time * 1000) : null;
+}

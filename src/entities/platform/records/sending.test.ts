@@ -1,0 +1,54 @@
+/** Every kind of record, through the queue and a reload to the chain, which checks it as a node does. */
+import { beforeEach, expect, test, vi } from "vitest";
+import { address, chain, fund, minutes, openPage } from "../queue/testPages.ts";
+import { kits } from "./index.ts";
+import { address as author, sampleOf } from "./samples.ts";
+
+const kinds = Object.keys(kits.c).filter((type) => type !== "deleteAccount"); // the old name of "accDel"
+
+beforeEach(() => {
+  vi.spyOn(chain.social, "authorOf").mockReturnValue(author);
+  chain.publish(address, { kind: "userInfo", data: sampleOf("userInfo").export() });
+  fund(60, ...Array(40).fill(3));
+});
+
+test("what was queued before a reload reaches the chain, and can be read from there", async () => {
+  const before = openPage();
+  const queued = kinds.map((type) => before.addAction(address, sampleOf(type)).id);
+  before.destroy();
+
+  const after = openPage();
+  await minutes(2);
+  chain.mine();
+  await minutes(2);
+  const actions = queued.map((id) => after.getActionById(id));
+  expect(actions.map((action) => [action?.object.type, action?.status])).toEqual(
+    // a payment goes out only from the page where somebody has pressed "Send"
+    kinds.map((type) => [type, type === "transaction" ? "rejected" : "completed"]),
+  );
+
+  const edited = ["userInfo", "comment", "share", "collection", "accSet", "contentDelete"];
+  for (const type of edited) {
+    const { record } = chain.transactions.get(actions[kinds.indexOf(type)]!.transaction!)!;
+    const read = new kits.c[type]();
+    read.import(record!.data);
+    expect(read.export()).toEqual(sampleOf(type).export());
+  }
+});
+
+test.each([
+  ["fails", () => Promise.reject(new Error("no such video"))],
+  ["gets no answer", () => new Promise(() => {})],
+])("a video whose check %s waits alone", async (_how, check) => {
+  const queue = openPage();
+  const checkTranscoding = vi.fn(check);
+  Object.assign(queue.app, { peertubeHandler: { checkTranscoding } });
+  const video = queue.addAction(address, sampleOf("share", { url: "peertube://video.example/abc" }), 1);
+  const rating = queue.addAction(address, sampleOf("upvoteShare"), 2);
+  await minutes(2);
+  expect([video.status, rating.status]).toEqual(["relay", "sent"]);
+
+  checkTranscoding.mockResolvedValue(true);
+  await minutes(3);
+  expect(chain.transactions.get(video.transaction!)?.record?.kind).toBe("video");
+});

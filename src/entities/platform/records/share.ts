@@ -1,0 +1,163 @@
+import { trim } from "../lib/text.ts";
+import { withTimeout } from "../../../shared/lib/timeout.ts";
+import type { ChainRecord } from "./chainRecord.ts";
+import { display, type Display } from "./displays.ts";
+import { listField, textField, valueField } from "./fields.ts";
+import { fingerprint } from "./fingerprint.ts";
+import { isInline, uploadAll, type UploadingApp } from "./images.ts";
+import { page } from "./page.ts";
+import { EXCHANGE_TAG, plannedTime, Post, type Article, type PostSettings } from "./post.ts";
+import { tagsField } from "./tags.ts";
+
+interface VideoApp {
+  /** Knows the video servers. */
+  peertubeHandler?: { checkTranscoding(url: string): Promise<unknown> };
+}
+
+const IMAGES = 10;
+/** What a post must say beside its link. */
+const TEXT_BESIDE_LINK = 30;
+const SIZE_LIMIT = 60_000;
+const ARTICLE_SIZE_LIMIT = 120_000;
+const CHECK_LIMIT_MS = 30_000;
+
+const defaultSettings = (): PostSettings => ({ a: "", v: "", videos: [], image: "", f: "0", c: "" });
+
+/** A post: a text, a link, a video, an article or a repost; with `aliasid` the edit of an earlier one. */
+export class Share extends Post implements ChainRecord {
+  readonly type = "share";
+  /** The post that this record edits. */
+  aliasid = "";
+  settings = defaultSettings();
+
+  readonly caption = textField("caption", this.changed);
+  readonly message = valueField<string | Article>("message", "", this.changed);
+  readonly url = textField("url", (name, url) => {
+    this.settings.image = ""; // a preview picture belongs to the link that it was made for
+    this.changed(name, url);
+  });
+  readonly tags = tagsField(() => this.language.v, this.changed);
+  readonly images = listField<string>("images", this.changed, IMAGES);
+  readonly repost = textField("repost", this.changed);
+  readonly language = textField("language", this.changed);
+  readonly poll = {
+    ...valueField<object>("poll", {}, this.changed),
+    remove(): void {
+      this.set(null);
+    },
+  };
+
+  readonly #ownLanguage: string;
+
+  constructor(language = "") {
+    super();
+    this.#ownLanguage = this.language.v = language;
+  }
+
+  protected parts() {
+    return { url: this.url.v, tags: this.tags.v, settings: this.settings };
+  }
+
+  typeop(): string {
+    if (this.itisvideo()) return "video";
+    if (this.itisaudio()) return "audio";
+    return this.itisarticle() ? "article" : "share";
+  }
+
+  optstype = (): string => this.typeop();
+
+  ustate(): string {
+    if (this.aliasid) return "";
+    const operation = this.typeop();
+    return operation === "share" ? "post" : operation;
+  }
+
+  validation(): string | false {
+    const { message, caption, repost, tags, url } = this;
+    const isMedia = this.itisvideo() || this.itisaudio();
+    if (!message.v && !caption.v && !repost.v) return "message";
+    if (!this.language.v) return "language";
+    if (isMedia && !caption.v) return "videocaption";
+    if (url.v && !isMedia && !this.images.v.length && this.#saysLittle()) return "url";
+    if (Number(this.settings.t) === 1) return "ntime1";
+    if (!tags.v.length && !repost.v) return "tags";
+    if (this.hasexchangetag() && (tags.v.length > 1 || repost.v || url.v)) return `${EXCHANGE_TAG}_tag`;
+    return false;
+  }
+
+  #saysLittle(): boolean {
+    const { message, caption, url } = this;
+    if (typeof message.v !== "string") return false;
+    return trim((trim(message.v) + trim(caption.v)).replace(url.v, () => "")).length < TEXT_BESIDE_LINK;
+  }
+
+  serialize(): string {
+    const { url, caption, message, tags, images, aliasid, repost } = this;
+    const text = this.itisarticle() ? JSON.stringify(message.v) : message.v;
+    return [url.v, caption.v, text, tags.v.join(","), images.v.join(","), aliasid, repost.v].join("");
+  }
+
+  shash = (): string => fingerprint(this.serialize() + this.repost.v);
+
+  export(stored?: boolean): object {
+    const [caption, message, url, language] = [this.caption.v, this.message.v, this.url.v, this.language.v];
+    const [tags, images, settings, poll] = [this.tags.get(), this.images.v, { ...this.settings }, { ...this.poll.v }];
+    const others = { txidEdit: this.aliasid, txidRepost: this.repost.v };
+    if (stored) return { type: this.type, caption, message, url, tags, images, settings, language, ...others, poll };
+    return { c: caption, m: message, u: url, p: poll, t: tags, i: images, s: settings, l: language, ...others };
+  }
+
+  import(form: any): void {
+    const settings = form.s || form.settings;
+    if (settings) this.settings = { ...settings };
+    this.caption.set(form.c || form.caption);
+    this.url.set(form.u || form.url);
+    this.tags.set(form.t || form.tags || undefined);
+    this.message.set(form.m || form.message);
+    this.images.set(form.i || form.images);
+    this.repost.set(form.r || form.txidRepost || form.repost);
+    this.language.set(form.l || form.language || "en");
+    this.poll.set(form.p || form.poll);
+    if (form.txidEdit) this.aliasid = form.txidEdit;
+  }
+
+  checkloaded = (): string | undefined => this.images.v.find(isInline);
+
+  async uploadImages(app: UploadingApp, done: () => void): Promise<void> {
+    this.images.set(await uploadAll(app, this.images.v));
+    done();
+  }
+
+  /** A video must be ready on its server. The queue waits for the answer, so there is one in any case. */
+  async canSend(app: VideoApp, callback: (may: boolean) => void): Promise<void> {
+    if (!this.itisvideo()) return callback(true);
+    let isReady: unknown = false;
+    try {
+      isReady = await withTimeout(app.peertubeHandler!.checkTranscoding(this.url.v), CHECK_LIMIT_MS, "video check");
+    } catch (error) {
+      console.warn("[share] the video could not be checked:", error);
+    }
+    callback(Boolean(isReady));
+  }
+
+  delayed = (): Date | null => plannedTime(this.settings);
+
+  /** Pictures that are not uploaded yet do not count. */
+  size(): number {
+    return JSON.stringify(this.export()).replace(/base64(?:,|%2C)[^ ",]*/g, "fileinb64").length;
+  }
+
+  sizelimit = (): number => (this.itisarticle() && !page.testhalvora ? ARTICLE_SIZE_LIMIT : SIZE_LIMIT);
+
+  clear(): void {
+    for (const field of [this.message, this.images, this.url, this.caption, this.repost]) field.set(null);
+    this.tags.set();
+    this.language.set(this.#ownLanguage);
+    this.aliasid = "";
+    this.settings = Object.fromEntries(Object.keys(this.settings).map((name) => [name, null]));
+  }
+
+  alias(txid = this.aliasid): Display {
+    return display(this.type, this.export(true), { txid });
+  }
+}

@@ -1,0 +1,32 @@
+import { clearTagString } from "../lib/cleaning.ts";
+import { listField, type OnChange } from "./fields.ts";
+import { page } from "./page.ts";
+
+const TAGS = 15;
+/** Beside the site's preferred tags. */
+const CATEGORIES = 2;
+
+/** The older client's category service groups tags; elsewhere there are no categories. */
+function hasTooManyCategories(tags: string[], language: string): boolean {
+  const groups = page.app?.platform?.sdk?.categories?.fromTags(tags, language).categories ?? [];
+  return groups.length > CATEGORIES + (page.project_config?.preferredtags?.length ?? 0);
+}
+
+/** Takes a whole list or one more tag, cleans them, and refuses too many. */
+export function tagsField(language: () => string, onChange: OnChange) {
+  return {
+    ...listField<string>("tags", onChange),
+    set(value?: string | string[] | null): boolean | undefined {
+      if (value === null || value === "") return undefined;
+      const isOne = typeof value === "string";
+      const tags = isOne ? [...new Set([...this.v, clearTagString(value)])] : (value ?? []);
+      if (tags.length > TAGS || hasTooManyCategories(tags, language())) return false;
+      this.v = isOne ? tags : tags.map(clearTagString);
+      onChange("tags", this.v);
+      return true;
+    },
+    have(tag: string): boolean {
+      return this.v.includes(tag);
+    },
+  };
+}

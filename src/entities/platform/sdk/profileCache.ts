@@ -1,0 +1,57 @@
+/**
+ * Profiles as the nodes gave them, in memory and beyond a reload. A copy counts as fresh for some minutes; an older one
+ * still serves while no node can be asked, so that chats can be read and written at once.
+ */
+import { ResoursesDB } from "./indexedCache.ts";
+import type { RawProfile } from "./profiles.ts";
+
+interface Copy {
+  profile: RawProfile;
+  /** Unix seconds. */
+  loaded: number;
+}
+
+const page = globalThis as { testhalvora?: boolean };
+
+const STORE = "userInfoFull";
+const KEPT_FOR = 7 * 24 * 3600;
+const FRESH_FOR = 10 * 60;
+
+const now = () => Math.floor(Date.now() / 1000);
+
+export class ProfileCache {
+  readonly #copies = new Map<string, Copy>();
+  #stored?: ResoursesDB =
+    globalThis.indexedDB && new ResoursesDB(page.testhalvora ? "hsdk_test" : "hsdk_production", 1, [STORE]);
+
+  get = (address: string): RawProfile | undefined => this.#copies.get(address)?.profile;
+
+  /** Fetches what an earlier page has stored. */
+  async recall(addresses: string[]): Promise<void> {
+    const recalled = addresses.map(async (address) => {
+      if (!this.#stored || this.#copies.has(address)) return;
+      const { data, date } = await this.#stored.get(STORE, address);
+      // earlier versions also kept profiles without a name
+      if (data.n?.trim() && !this.#copies.has(address)) this.#copies.set(address, { profile: data, loaded: date });
+    });
+    await Promise.allSettled(recalled); // an absent copy is a failure of the cache
+  }
+
+  /** Forgets what is stored. Nothing is stored any more, not even what is on its way. */
+  async close(): Promise<void> {
+    const stored = this.#stored;
+    this.#stored = undefined;
+    await stored?.clearAll(STORE);
+  }
+
+  isFresh(address: string): boolean {
+    return (this.#copies.get(address)?.loaded ?? 0) > now() - FRESH_FOR;
+  }
+
+  save(address: string, profile: RawProfile): void {
+    this.#copies.set(address, { profile, loaded: now() });
+    this.#stored
+      ?.set(STORE, KEPT_FOR, address, profile)
+      .catch((error: unknown) => console.warn("[hsdk] profile not kept:", error));
+  }
+}
