@@ -143,6 +143,13 @@ export interface LocalRoom {
   paginationToken: string | null;
   topic?: string;
   historyVisibility?: string | null;
+  /**
+   * Texts were encrypted here. It stays true whatever the server says of the room later, so that they never leave in clear
+   * without the user's yes.
+   */
+  wasEncrypted?: true;
+  /** In a conversation of two, the hex name of the other person. It stays as well: texts are for nobody else unasked. */
+  peer?: string;
   /** Messages of others up to this time are read here. */
   lastReadInboundTs: number;
   /** Own messages up to this time are read by the other side. */

@@ -69,6 +69,12 @@ describe("the client's view of a room", () => {
     ["is not written when nothing is new", { topic: "kept" }, { syncedAt: 1 }, { topic: "kept", unreadCount: 3 }],
     ["leaves what is unread to who counts", {}, { name: "New", unreadCount: 0 }, { name: "New", unreadCount: 3 }],
     ["revives a deleted room", { isDeleted: true, deletedAt: 1 }, {}, { isDeleted: false, deletedAt: null }],
+    [
+      "never changes for whom its texts are",
+      { peer: "ben", wasEncrypted: true },
+      { name: "New", peer: "eve", wasEncrypted: undefined },
+      { name: "New", peer: "ben", wasEncrypted: true },
+    ],
     ["never goes back in time", {}, { name: "New", updatedAt: 1 }, { name: "New", updatedAt: 5000 }],
     [
       "passes over cleared messages",

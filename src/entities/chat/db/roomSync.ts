@@ -19,6 +19,9 @@ const takenOver = [
 
 const shown = ["name", "avatar", "membership", "topic", "historyVisibility"] as const satisfies (keyof LocalRoom)[];
 
+/** Once known, no later state of the room changes them. */
+const lasting = ["wasEncrypted", "peer"] as const satisfies (keyof LocalRoom)[];
+
 export function newRoom(input: RoomSyncInput): LocalRoom {
   const { lastMessageDecryptionStatus: _, ...given } = input;
   return {
@@ -49,11 +52,13 @@ export function mergeRoom(stored: LocalRoom, input: RoomSyncInput): LocalRoom | 
   const isFirstTime = !stored.lastMessageTimestamp && (input.lastMessageTimestamp ?? 0) > (stored.clearedAtTs ?? 0);
   const isNewer = isFirstTime || (input.updatedAt ?? 0) > (stored.updatedAt ?? 0);
   const looksDifferent = shown.some((field) => field in input && (input[field] ?? null) !== (stored[field] ?? null));
-  if (!isNewer && !looksDifferent && !stored.isDeleted) return undefined;
+  const isFirstKnown = lasting.some((field) => input[field] && !stored[field]);
+  if (!isNewer && !looksDifferent && !isFirstKnown && !stored.isDeleted) return undefined;
 
   // the client lists the room: a tombstone no longer holds
   const merged: LocalRoom = { ...stored, isDeleted: false, deletedAt: null, deleteReason: null };
   for (const field of takenOver) if (field in input) Object.assign(merged, { [field]: input[field] });
+  for (const field of lasting) if (!stored[field]) Object.assign(merged, { [field]: input[field] });
   merged.updatedAt = Math.max(stored.updatedAt ?? 0, input.updatedAt ?? 0);
   if (isFirstTime) merged.lastMessageTimestamp = input.lastMessageTimestamp;
   return merged;

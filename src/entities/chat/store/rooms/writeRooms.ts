@@ -1,9 +1,13 @@
 /** Writes what the Matrix client tells of rooms into the rooms table, and only where it differs. */
+import type { Room } from "matrix-js-sdk";
+import { MEMBER_LIMIT } from "#entities/chat/crypto/index";
 import { DELETED_PREVIEW, isFromPush, type RoomSyncInput } from "#entities/chat/db/index";
 import { ENCRYPTED_PLACEHOLDER, type DisplayRoom, type LocalRoom } from "#entities/chat/types";
+import { accountHexId } from "#shared/lib/chatIdentifiers";
 import { yieldToEventLoop } from "#shared/lib/eventLoop";
-import { readHistoryVisibility } from "../clientRoom";
+import { readHistoryVisibility, stateContent } from "../clientRoom";
 import { clearedAtOf } from "../conversation/clearedHistory";
+import { isRoomPublic } from "../members/roomAccess";
 import type { ChatState } from "../state";
 
 const ROWS_PER_WRITE = 100;
@@ -35,6 +39,19 @@ export function storedRoomFromDisplay(record: DisplayRoom, historyVisibility: st
   };
 }
 
+/** For whom the account's texts are, as long as the room is what it was. Nothing for one that is not known well yet. */
+function secrecyOf(
+  state: ChatState,
+  { isGroup, membership, members, invitedMembers = [] }: DisplayRoom,
+  room: Room,
+): Pick<LocalRoom, "wasEncrypted" | "peer"> {
+  if (membership !== "join" || !stateContent(room, "m.room.join_rules")) return {};
+  const own = accountHexId(state.service.getUserId() ?? "");
+  const [peer] = isGroup ? [] : [...members, ...invitedMembers].filter((member) => member !== own);
+  const isEncrypted = !isRoomPublic(state, room.roomId) && room.getJoinedMemberCount() < MEMBER_LIMIT;
+  return { ...(isEncrypted && { wasEncrypted: true }), ...(peer && { peer }) };
+}
+
 /** A row is written whole, members included: not for a message that the event writer puts into it anyway. */
 function differs(row: LocalRoom | undefined, input: RoomSyncInput): boolean {
   if (!row) return true;
@@ -46,6 +63,8 @@ function differs(row: LocalRoom | undefined, input: RoomSyncInput): boolean {
     (row.topic ?? "") !== input.topic ||
     (row.historyVisibility ?? null) !== input.historyVisibility ||
     row.members.length !== input.members?.length ||
+    (!row.wasEncrypted && !!input.wasEncrypted) ||
+    (!row.peer && !!input.peer) ||
     (!row.lastMessageTimestamp && !!input.lastMessageTimestamp)
   );
 }
@@ -57,7 +76,10 @@ export async function writeChangedRooms(state: ChatState, records: DisplayRoom[]
   const inputs = records
     .map((record) => {
       const room = service.getRoom(record.id);
-      const input = storedRoomFromDisplay(record, room && readHistoryVisibility(room));
+      const input = {
+        ...storedRoomFromDisplay(record, room && readHistoryVisibility(room)),
+        ...(room && secrecyOf(state, record, room)),
+      };
       input.clearedAtTs = clearedAtOf(state, record.id) || undefined;
       return input;
     })
