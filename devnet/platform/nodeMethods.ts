@@ -76,9 +76,10 @@ function commentRecord({ social }: Chain, { id, address, time, data }: Entry, re
   };
 }
 
-function rawTransaction(chain: Chain, txid: string) {
+function rawTransaction(chain: Chain, txid: string, isVerbose: boolean) {
   const known = chain.transactions.get(txid);
   if (!known) throw new NodeError(UNKNOWN_TRANSACTION, "No such mempool or blockchain transaction");
+  if (!isVerbose) return known.hex;
   const parsed = Transaction.fromHex(known.hex);
   return {
     txid,
@@ -156,7 +157,7 @@ const methods: Record<string, Method> = {
     if (typeof data !== "object" || data === null) throw new MalformedCall("the record must be an object");
     return chain.send(textOf(hex, "hex"), { kind: textOf(kind, "kind"), data });
   },
-  getrawtransaction: (chain, [txid]) => rawTransaction(chain, textOf(txid, "txid")),
+  getrawtransaction: (chain, [txid, verbose]) => rawTransaction(chain, textOf(txid, "txid"), Boolean(verbose)),
 
   getmissedinfo: (chain, [address, height, count = 30], node) =>
     missedNotices(chain, textOf(address, "address"), Number(height), Number(count), node),

@@ -20,15 +20,26 @@ const output = (amount: number, index = 0) => {
   return { txid: String(index + 1).padStart(64, "0"), vout: 0, address, amount, confirmations: 200, scriptPubKey };
 };
 
+/** All outputs come from one transaction. */
+function fund(coins: number[]) {
+  const transaction = new bitcoin.Transaction();
+  transaction.addInput(new Uint8Array(32), 0);
+  for (const amount of coins) transaction.addOutput(payment.output!, Math.round(amount * 1e8));
+  const txid = transaction.getId();
+  return { hex: transaction.toHex(), outputs: coins.map((amount, vout) => ({ ...output(amount), txid, vout })) };
+}
+
 /** Units paid to each address, in order; "change" stands for the account's own. */
 async function assemble(record: ChainRecord, coins: number[], { fee = 0, priorSplit = true, timeDifference = 0 } = {}) {
   const platform = { timeDifference, sdk: { syncStorage: { on() {} }, addresses: { storage: { addresses: [] } } } };
   const app = { user: { address: { value: address }, keys: () => keyPair }, platform } as unknown as QueueApp;
-  const rpc = async (method: string) => (method === "txunspent" ? coins.map(output) : { feerate: 0.00001 });
+  const { hex, outputs: unspent } = fund(coins);
+  const answers: Record<string, unknown> = { txunspent: unspent, getrawtransaction: hex };
+  const rpc = async (method: string) => answers[method] ?? { feerate: 0.00001 };
   const api = { rpc } as unknown as NodeClient;
   const queue = new Actions(app, api, { getItem: () => null, setItem() {} });
   const account = queue.addAccount(address);
-  account.unspents.value = coins.map(output);
+  account.unspents.value = unspent;
   account.unspents.updated = new Date();
   account.wasdvii = priorSplit;
   const { tx, outputs, calculatedFee } = await account.prepareAction(record).prepareTransaction(fee);

@@ -37,12 +37,17 @@ export async function assemble(action: Action, isRetry = false, fee?: number): P
   const isEstimated = Boolean(options.calculateFee?.(action));
   const feeUnits = fee ? toUnits(fee) : isEstimated ? 0 : FEE;
   const source = sourceAddresses(action);
-  const candidates = await findCandidates(action, source, isRetry);
+  await findCandidates(action, source, isRetry);
 
   const amount = toUnits(options.amount?.(action) ?? 0);
   const includesFee = options.feemode?.(action, account) === "include";
   const needed = options.burn || includesFee ? amount : amount + feeUnits;
-  const inputs = getBestInputs(candidates, toCoins(needed));
+  let candidates: UnspentOutput[];
+  let inputs: UnspentOutput[];
+  do {
+    candidates = usableOutputs(action, source);
+    inputs = getBestInputs(candidates, toCoins(needed));
+  } while (!(await account.areTrue(inputs)));
   const total = sumUnits(inputs);
   const shortage = findShortage(action, source, needed, total, feeUnits);
   if (shortage && isRetry) throw shortage;
@@ -82,21 +87,18 @@ export function filterUnspents(action: Action, outputs: UnspentOutput[]): Unspen
   return outputs.filter(({ address }) => source.includes(address));
 }
 
-async function findCandidates(action: Action, source: string[], isRetry: boolean): Promise<UnspentOutput[]> {
-  const { account } = action;
-  // a newcomer's profile must not wait for the confirmation of the coins that it was given
-  const readiness = action.object.type === "userInfo" ? "withUnconfirmed" : true;
-  const usable = () => account.getActualUnspents(readiness, source);
+/** A newcomer's profile must not wait for the confirmation of the coins that it was given. */
+const usableOutputs = ({ account, object }: Action, source: string[]): UnspentOutput[] =>
+  account.getActualUnspents(object.type === "userInfo" ? "withUnconfirmed" : true, source);
 
-  let candidates = filterUnspents(action, usable());
-  if (!candidates.length || isRetry) {
-    const loaded = filterUnspents(action, (await account.updateUnspents(isRetry ? 0 : 60)) ?? []);
-    if (!loaded.length && !account.unspents.willChange && account.actualBalance().total <= 0)
-      throw account.unspents.updated ? "actions_noinputs" : "actions_inputs_not_updated";
-    candidates = usable();
-  }
-  if (!candidates.length) throw "actions_noinputs_wait";
-  return candidates;
+/** Sees to it that there are some, or tells why not. */
+async function findCandidates(action: Action, source: string[], isRetry: boolean): Promise<void> {
+  const { account } = action;
+  if (filterUnspents(action, usableOutputs(action, source)).length && !isRetry) return;
+  const loaded = filterUnspents(action, (await account.updateUnspents(isRetry ? 0 : 60)) ?? []);
+  if (!loaded.length && !account.unspents.willChange && account.actualBalance().total <= 0)
+    throw account.unspents.updated ? "actions_noinputs" : "actions_inputs_not_updated";
+  if (!usableOutputs(action, source).length) throw "actions_noinputs_wait";
 }
 
 /** Names what is missing. "_wait": the account has enough, but not to spend now. */

@@ -28,8 +28,15 @@ export async function planPayment(action: Action, agreedFee = 0, isFinal = false
   const source = given.length ? given : [account.address];
   const rate = agreedFee ? 0 : Math.min(await account.parent.estimateFee(), HIGHEST_FEE_RATE);
   if (!(await account.updateUnspents(isFinal ? 0 : RECENT))) throw "actions_inputs_not_updated";
-  const usable = account.getActualUnspents(true, source);
+  for (;;) {
+    const plan = reckon(action, source, rate, agreedFee);
+    if (await account.areTrue(plan.inputs)) return plan;
+  }
+}
 
+function reckon(action: Action, source: string[], rate: number, agreedFee: number): PaymentPlan {
+  const { account, options } = action;
+  const usable = account.getActualUnspents(true, source);
   const payments = options.destination!(action, account);
   const amount = sumUnits(payments);
   const includesFee = options.feemode?.(action, account) === "include";

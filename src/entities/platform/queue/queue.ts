@@ -7,6 +7,7 @@ import { Account, type AccountExport } from "./account.ts";
 import type { Action, ActionSettings, ActionStatus } from "./action.ts";
 import { lookUp } from "./lookup.ts";
 import type { NodeClient, QueueApp } from "./page.ts";
+import { ProvenOutputs } from "./provenOutputs.ts";
 
 export interface QueueEvents {
   change: { account: Account; action?: Action };
@@ -26,6 +27,7 @@ const LEAST_FEE_RATE = 0.00001;
 export class Actions {
   readonly app: QueueApp;
   readonly api: NodeClient;
+  readonly provenOutputs: ProvenOutputs;
   readonly #storage: Pick<Storage, "getItem" | "setItem">;
   #accounts: Record<string, Account> = {};
   /** Signed out here. Other tabs may not have heard of it yet, or have signed the account in again. */
@@ -44,6 +46,7 @@ export class Actions {
   constructor(app: QueueApp, api: NodeClient, storage: Pick<Storage, "getItem" | "setItem"> = localStorage) {
     this.app = app;
     this.api = api;
+    this.provenOutputs = new ProvenOutputs(api);
     this.#storage = storage;
   }
 

@@ -4,13 +4,11 @@ import type { Action } from "./action.ts";
 import { assemble } from "./assembly.ts";
 import { codeOf, type Code } from "./failures.ts";
 import { isUnknownTransaction, lookUp, lookUpWide } from "./lookup.ts";
-import type { UnspentOutput } from "./unspents.ts";
 import { HOUR, inFuture, isAhead, isWithin, MINUTE, SECOND } from "./times.ts";
 
 const FIRST_CHECK_MS = 35 * SECOND;
 const LOOK_AGAIN_MS = 10 * SECOND;
 const PAY_WITHIN = MINUTE;
-const ASK_OTHERS_MS = 3 * SECOND;
 /** The chosen outputs may have been spent meanwhile: built once more with fresh ones. */
 const REBUILD: Code[] = [-27, -26, -25, 16, 261];
 const UNEXPLAINED: Code[] = [...REBUILD, 26];
@@ -28,7 +26,6 @@ export async function send(action: Action, isRetry = false, fee?: number): Promi
   const { tx, delayedUntil, method, parameters } = await account.inTurn(async () => {
     const assembled = await assemble(action, isRetry, fee);
     const { inputs, outputs } = assembled;
-    await checkAmounts(account, inputs);
     if (options.isPayment) await findGivenUp(account);
     if (options.isPayment && isTooLate(action)) throw "actions_rejectedByTime"; // the device may have slept
     Object.assign(action, { sending: new Date(), ttxid: assembled.tx.getId(), inputs, outputs });
@@ -71,24 +68,6 @@ export async function send(action: Action, isRetry = false, fee?: number): Promi
     action.announce();
     throw code;
   }
-}
-
-/**
- * A signature doesn't cover what an input holds. Where the node names less than that, all the rest would go with the fee: so
- * the others are asked too, and whoever is silent holds up nothing.
- */
-async function checkAmounts({ parent }: Account, inputs: UnspentOutput[]): Promise<void> {
-  let holdsMore = false;
-  const changedata = (listed: unknown) => {
-    const outputs: UnspentOutput[] = Array.isArray(listed) ? listed : [];
-    holdsMore ||= inputs.some(({ txid, vout, amount }) =>
-      outputs.some((output) => output.txid === txid && output.vout === vout && output.amount > amount),
-    );
-  };
-  const addresses = [...new Set(inputs.map(({ address }) => address))];
-  const asked = parent.api.rpcwide("txunspent", [addresses, 1, 9_999_999], { changedata });
-  await Promise.race([asked, pause(ASK_OTHERS_MS)]);
-  if (holdsMore) throw "actions_feeChanged";
 }
 
 /**

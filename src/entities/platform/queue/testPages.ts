@@ -12,7 +12,10 @@ export const address = bitcoin.payments.p2pkh({ pubkey: keyPair.publicKey }).add
 
 export let chain: Chain;
 export let storage: Map<string, string>;
-/** Replaces the answers to the next calls of a method. The call gets what the node would do. */
+/**
+ * Replaces the answers to the next calls of a method. The call gets what the node would do. "proof": the transaction itself,
+ * which is asked for before an output of it is spent.
+ */
 export let disturb: Record<string, ((call: () => unknown) => unknown)[]>;
 export let calls: string[];
 let queues: Actions[];
@@ -29,9 +32,10 @@ export function openPage(): Actions {
     },
   };
   const rpc = async (method: string, parameters: unknown[] = []) => {
-    calls.push(method);
+    const name = method === "getrawtransaction" && !parameters[1] ? "proof" : method;
+    calls.push(name);
     const answer = () => callNode(method, { chain, parameters, node: "node" });
-    return disturb[method]?.length ? disturb[method].shift()!(answer) : answer();
+    return disturb[name]?.length ? disturb[name].shift()!(answer) : answer();
   };
   const rpcwide: NodeClient["rpcwide"] = async (method, parameters, { changedata = (data: unknown) => data } = {}) => ({
     proxy: await rpc(method, parameters).then(

@@ -191,6 +191,17 @@ export abstract class Unspents {
     return outputs.toSorted((a, b) => claimsOn(b) - claimsOn(a) || b.amount - a.amount);
   }
 
+  /** Whether the outputs are as their transactions made them. If not, they are put right here: choose again. */
+  async areTrue(outputs: UnspentOutput[]): Promise<boolean> {
+    const made = await Promise.all(outputs.map((output) => this.parent.provenOutputs.correct(output)));
+    const wrong = new Map(outputs.flatMap((output, i) => (output === made[i] ? [] : [[keyOf(output), made[i]]])));
+    this.unspents.value = this.unspents.value.flatMap((output) => {
+      const key = keyOf(output);
+      return wrong.has(key) ? (wrong.get(key) ?? []) : output;
+    });
+    return !wrong.size;
+  }
+
   /** Runs tasks that choose outputs one after another, in all tabs, so that no two choose the same. */
   inTurn<T>(task: () => Promise<T>): Promise<T> {
     const turn = this.#lastTurn.then(() =>

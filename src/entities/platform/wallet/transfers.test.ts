@@ -73,14 +73,14 @@ describe("exactly what was shown is paid", () => {
     expect(held(from)).toBeGreaterThan(98.9 * COIN);
   });
 
-  test("when the node names less than an output holds, and another knows better, nothing is paid", async () => {
+  test("also when the nodes name less than an output holds", async () => {
     fund(10);
     const lie = (call: () => unknown) => (call() as object[]).map((output) => ({ ...output, amount: 0.2 }));
-    disturb.txunspent = [lie, lie];
+    disturb.txunspent = [lie, lie, lie, lie];
     const queue = openPage();
-    await expect(pay(queue, 0.1)).rejects.toBe("actions_feeChanged");
-    await minutes(5);
-    expect(held(from)).toBe(10 * COIN);
+    const offer = await reckon(queue, 0.1);
+    expect(await sendTransfer(queue, offer, {})).toBe(true);
+    expect(10 * COIN - held(from)).toBe(offer.delivered + offer.fee);
   });
 
   test("when the outputs have changed so that it would cost more, nothing is paid", async () => {

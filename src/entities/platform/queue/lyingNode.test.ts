@@ -1,0 +1,87 @@
+/** What a node says of an account's outputs costs nobody more than what was agreed. */
+import { beforeEach, describe, expect, test } from "vitest";
+import { Comment, ContentBoost, UserInfo, type ChainRecord } from "../records/index.ts";
+import { address, calls, chain, disturb, fund, minutes, openPage } from "./testPages.ts";
+import type { UnspentOutput } from "./unspents.ts";
+
+const COIN = 1e8;
+const held = () => chain.unspent([address]).reduce((sum, { value }) => sum + value, 0);
+
+function fill<T extends ChainRecord>(record: T, values: object): T {
+  for (const [name, value] of Object.entries(values)) (record as any)[name].set(value); // fields have one form
+  return record;
+}
+
+const profile = () => fill(new UserInfo(), { name: "Alice", language: "en", keys: Array(12).fill("key") });
+const comment = () => fill(new Comment("a".repeat(64)), { message: "hello" });
+const boost = () => fill(new ContentBoost("a".repeat(64)), { amount: 1 });
+
+/** From now on the node lists the outputs like this. */
+function list(change: (output: UnspentOutput) => object): void {
+  const lie = (call: () => unknown) => (call() as UnspentOutput[]).map((output) => ({ ...output, ...change(output) }));
+  disturb.txunspent = Array(100).fill(lie);
+}
+
+beforeEach(() => {
+  chain.publish(address, { kind: "userInfo", data: { ...profile().export(), n: "Anna" } });
+  fund(5, 5, 5);
+});
+
+async function submit(record: ChainRecord): Promise<void> {
+  const queue = openPage();
+  queue.addAccount(address);
+  void queue.addActionAndSendIfCan(record, null, address).catch(() => {});
+  await minutes(5);
+}
+
+test.each<[string, () => ChainRecord, number]>([
+  ["a profile", profile, 1],
+  ["a comment", comment, 1],
+  ["a boost", boost, COIN + 1],
+])("%s costs its price where the outputs are listed at a part of their value", async (_kind, make, price) => {
+  list(({ amount }) => ({ amount: amount / 2 }));
+  await submit(make());
+  expect(15 * COIN - held()).toBe(price);
+});
+
+test("one node that gives no true transaction holds up nothing while another does", async () => {
+  list(({ amount }) => ({ amount: amount / 2 }));
+  disturb.proof = [() => ({})];
+  await submit(boost());
+  expect(15 * COIN - held()).toBe(COIN + 1);
+});
+
+describe("nothing leaves", () => {
+  test.each<[string, (output: UnspentOutput) => object]>([
+    ["outputs that don't exist", () => ({ vout: 7 })],
+    ["transactions that don't exist", () => ({ txid: "f".repeat(64) })],
+    ["another's scripts", ({ scriptPubKey }) => ({ scriptPubKey: scriptPubKey.replace(/..88ac$/, "0088ac") })],
+  ])("where the node lists %s", async (_lie, change) => {
+    list(change);
+    await submit(boost());
+    expect(held()).toBe(15 * COIN);
+  });
+
+  test.each<[string, (hex: string) => unknown]>([
+    ["nothing", () => ({})],
+    ["a part of it", (hex) => hex.slice(0, -20)],
+    ["another one", () => [...chain.transactions.values()][0].hex],
+    ["one with other amounts", (hex) => hex.replace("0065cd1d00000000", "0065cd0d00000000")],
+  ])("where the node gives %s in place of the transaction", async (_lie, change) => {
+    list(({ amount }) => ({ amount: amount / 2 }));
+    disturb.proof = Array(1000).fill((call: () => string) => change(call()));
+    await submit(boost());
+    expect(held()).toBe(15 * COIN);
+  });
+});
+
+test("each transaction is asked for once", async () => {
+  const queue = openPage();
+  queue.addAccount(address);
+  for (const text of ["one", "two"]) {
+    await queue.addActionAndSendIfCan(fill(comment(), { message: text }), null, address);
+    chain.mine();
+    await queue.addAccount(address).loadUnspents();
+  }
+  expect(calls.filter((method) => method === "proof").length).toBeLessThanOrEqual(2);
+});
