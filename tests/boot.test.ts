@@ -62,8 +62,42 @@ test("a failed start says why; clearing the cache spares the accounts", async ()
   await page.getByRole("link").first().waitFor();
   expect(await stores()).toEqual({
     databases: ["kavro-chat-vault"],
-    settings: ["kavro-chat:activeAccount", "kavro-chat:registration_pending", "kavro-chat:tor_mode"],
+    settings: ["activeAccount", "home_server", "registration_pending", "tor_mode"].map((name) => `kavro-chat:${name}`),
   });
+});
+
+test.each([
+  ["is missing", null, "settings.js is missing"],
+  ["has a mistake in it", "globalThis.settings = {", "settings.js is missing or has a mistake"],
+  ["names nothing", "globalThis.settings = {}", "no longer names a chat server"],
+  ["has a wrong word", "globalThis.settings = { matrixHots: 'chat.example' }", "“matrixHots”"],
+])("nobody is signed in at another network's server when the settings file %s", async (_, body, reason) => {
+  const page = await signIn(await newAccount(`Karla_${reason.length}`));
+  const own = [new URL(page.url()).origin, (await readSettings()).matrixHost];
+  const strangers: string[] = [];
+  page.on("request", (request) => {
+    if (/^https?:/.test(request.url()) && !own.includes(new URL(request.url()).origin)) strangers.push(request.url());
+  });
+  await page.route("**/settings.js", (route) =>
+    body ? route.fulfill({ body, contentType: "text/javascript" }) : route.abort(),
+  );
+  await page.reload();
+  await page.getByText(reason).waitFor();
+  await page.unroute("**/settings.js");
+  expect(strangers).toEqual([]);
+  await page.getByRole("button", { name: "Retry" }).click();
+  await page.getByText("No conversations yet").waitFor();
+});
+
+test("a page whose script is gone says so, and starts once it is there", async () => {
+  const script = "**/assets/index-*.js";
+  const page = await openPage("", {
+    prepare: (fresh) => fresh.route(script, (route) => route.fulfill({ status: 404 })),
+  });
+  await page.getByText("Part of the app couldn't be loaded").waitFor();
+  await page.unroute(script);
+  await page.getByRole("button", { name: "Retry" }).click();
+  await page.getByRole("link", { name: "Get Started" }).waitFor();
 });
 
 test("a page that is open during an update gets its missing parts by a new start, once there is a connection", async () => {

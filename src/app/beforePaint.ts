@@ -1,6 +1,8 @@
 /** Runs before the page is first painted, so that a dark phone does not flash white. */
 import { LEGACY_SCRIPTS } from "#entities/platform/scriptNames";
+import { beforeStart as en } from "#shared/i18n/en/beforeStart";
 import { currentLocale, languageOf } from "#shared/i18n/language";
+import { beforeStart as ru } from "#shared/i18n/ru/beforeStart";
 import { replaceRefusedStorage } from "#shared/lib/memoryStorage";
 import { useStoredValue } from "#shared/lib/storedValue";
 import { showTheme, storedTheme, systemTheme } from "#shared/ui/startTheme";
@@ -17,10 +19,20 @@ new MutationObserver(() => {
 // After an update, a page out of the browser's cache names scripts that the server no longer has. A reload brings the new page.
 const [navigation] = performance.getEntriesByType("navigation") as PerformanceNavigationTiming[];
 const reloadOnce = ({ target }: Event) => {
-  if (target instanceof HTMLScriptElement && target.type === "module" && navigation?.type !== "reload")
-    location.reload();
+  if (!(target instanceof HTMLScriptElement) || target.type !== "module") return;
+  if (navigation?.type !== "reload") location.reload();
+  else if (document.readyState === "loading") addEventListener("DOMContentLoaded", tellOfFailure);
+  else tellOfFailure();
 };
 addEventListener("error", reloadOnce, { capture: true });
+
+/** In place of the boot screen, whose own code has not come. */
+function tellOfFailure(): void {
+  const texts = languageOf(currentLocale()) === "ru" ? ru : en;
+  const sentence = Object.assign(document.createElement("p"), { textContent: texts["boot.partMissing"] });
+  const retry = { className: "retry", textContent: texts["boot.retry"], onclick: () => location.reload() };
+  document.querySelector(".boot")?.replaceChildren(sentence, Object.assign(document.createElement("button"), retry));
+}
 
 // On their way before the module that asks for them has come. The room list does not wait for the older client's scripts.
 const fetchAhead = (link: Partial<HTMLLinkElement>) =>

@@ -14,6 +14,7 @@ import { isNative, isTorCapable } from "#shared/native/platform";
 import { useThemeStore } from "#shared/ui/theme";
 import AppLoading from "./AppLoading.vue";
 import { createApplication } from "./application";
+import { settingsMistake } from "./checkSettings";
 import { fetchAhead } from "./signedIn/index";
 
 const BOOT_TIMEOUT_MS = 60_000;
@@ -24,6 +25,11 @@ const messageOf = (error: unknown) => (error instanceof Error ? error.message : 
 export async function bootstrap(): Promise<App | null> {
   const bootScreen = createApp(AppLoading);
   bootScreen.mount("#appLoading");
+  const mistake = settingsMistake();
+  if (mistake) {
+    bootStatus.setError(mistake, "settings");
+    return null;
+  }
 
   addEventListener("unhandledrejection", ({ reason }) => {
     if (isDatabaseClosedError(reason)) return;

@@ -9,6 +9,7 @@ import { VAULT_DATABASE } from "#shared/lib/vault";
 const keptSettings = [
   "activeAccount",
   "registration",
+  "home_server", // see checkSettings.ts
   "tor_", // nothing may leave directly because the application could not start
   // earlier versions kept their accounts under these
   "sessions",

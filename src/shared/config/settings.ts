@@ -2,7 +2,7 @@
  * Everything that ties a built page to one network: hosts, ports, keys and public constants.
  *
  * `public/settings.js` runs before the application and may set any of these on `globalThis.settings`; what it leaves out
- * keeps the default below. Servers are named by host (https and wss are meant) or by a full URL.
+ * keeps the default below. Without that file the page does not start: see `app/checkSettings.ts`. Servers are named by host (https and wss are meant) or by a full URL.
  */
 export interface PlatformProxy {
   host: string;
@@ -170,6 +170,8 @@ declare global {
 }
 
 export const settings: Settings = { ...defaults, ...globalThis.settings };
+
+export const isSetting = (name: string) => name in defaults;
 
 /** The base URL of a server given by host or by full URL, without a slash at the end. */
 export function serverUrl(server: string, scheme: "https" | "wss" = "https"): string {

@@ -2,7 +2,7 @@
 import { reactive, readonly } from "vue";
 
 export type BootStep = "scripts" | "tor" | "auth" | "matrix" | "sync" | "ready";
-export type BootErrorKind = "generic" | "matrix-unreachable";
+export type BootErrorKind = "generic" | "matrix-unreachable" | "settings";
 
 const fresh = () => ({
   state: "booting" as "booting" | "ready" | "error",

@@ -1,4 +1,7 @@
+import { beforeStart } from "./beforeStart";
+
 export const app = {
+  ...beforeStart,
   "nav.chats": "Chats",
   "nav.contacts": "Contacts",
   "nav.settings": "Settings",
@@ -31,14 +34,15 @@ export const app = {
   "boot.syncingMessages": "Syncing messages…",
   "boot.loading": "Loading Kavro Chat…",
   "boot.failed": "Failed to start Kavro Chat",
+  "boot.settingsMissing": "The settings didn't load: settings.js is missing or has a mistake in it.",
+  "boot.settingUnknown": "settings.js names “{name}”, and there is no such setting.",
+  "boot.serverForgotten": "settings.js no longer names a chat server. Your chats are on {host}.",
   "boot.matrixUnreachable": "Couldn't reach the chat server",
   "boot.matrixUnreachableHint":
     "Check your connection and try again. If the problem persists, the server may be temporarily unavailable.",
-  "boot.partMissing": "Part of the app couldn't be loaded.",
   "boot.storageFull":
     "No storage left on this device: new messages can't be saved. Free up some, or reload to go on without saving.",
   "boot.nothingSaved": "No storage left on this device: messages show, but aren't saved until you free up some.",
-  "boot.retry": "Retry",
   "boot.clearing": "Clearing…",
   "boot.clearCache": "Clear cache & retry",
   "boot.withoutTor": "Start without Tor",

@@ -1,4 +1,7 @@
+import { beforeStart } from "./beforeStart";
+
 export const app = {
+  ...beforeStart,
   "nav.chats": "Чаты",
   "nav.contacts": "Контакты",
   "nav.settings": "Настройки",
@@ -31,15 +34,16 @@ export const app = {
   "boot.syncingMessages": "Синхронизация сообщений…",
   "boot.loading": "Загрузка Kavro Chat…",
   "boot.failed": "Не удалось запустить Kavro Chat",
+  "boot.settingsMissing": "Настройки не загрузились: файла settings.js нет или в нём ошибка.",
+  "boot.settingUnknown": "В settings.js указано «{name}», а такой настройки нет.",
+  "boot.serverForgotten": "В settings.js больше не указан сервер чата. Ваши чаты на {host}.",
   "boot.matrixUnreachable": "Сервер чата недоступен",
   "boot.matrixUnreachableHint":
     "Проверьте подключение и попробуйте снова. Если не поможет, возможно, сервер временно не работает.",
-  "boot.partMissing": "Часть приложения не загрузилась.",
   "boot.storageFull":
     "На устройстве закончилось место: новые сообщения не сохраняются. Освободите его или перезагрузите страницу, чтобы продолжить без сохранения.",
   "boot.nothingSaved":
     "На устройстве закончилось место: сообщения видны, но не сохраняются, пока вы его не освободите.",
-  "boot.retry": "Повторить",
   "boot.clearing": "Очистка…",
   "boot.clearCache": "Очистить кэш и повторить",
   "boot.withoutTor": "Запустить без Tor",

@@ -1,0 +1,23 @@
+/**
+ * Whether the page knows its own network. With the built-in values it would sign its accounts in at another home server,
+ * which would learn their passwords.
+ */
+import { isSetting } from "#shared/config/settings";
+import { translate } from "#shared/i18n/index";
+import { hostFromUrl } from "#shared/lib/chatIdentifiers";
+import { useStoredValue } from "#shared/lib/storedValue";
+
+/** What is wrong with the settings, in the user's language. */
+export function settingsMistake(): string | undefined {
+  const given = globalThis.settings;
+  if (!given) return translate("boot.settingsMissing");
+  const unknown = Object.keys(given).find((name) => !isSetting(name));
+  if (unknown) return translate("boot.settingUnknown", { name: unknown });
+  const { value: former, setLSValue: remember } = useStoredValue<string>("home_server");
+  if (!given.matrixHost) return former && translate("boot.serverForgotten", { host: hostFromUrl(former) });
+  try {
+    if (given.matrixHost !== former) remember(given.matrixHost);
+  } catch {
+    // no storage left: the application tells of that
+  }
+}

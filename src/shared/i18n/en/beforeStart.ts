@@ -1,0 +1,5 @@
+/** What a page says whose application could not be loaded. */
+export const beforeStart = {
+  "boot.partMissing": "Part of the app couldn't be loaded.",
+  "boot.retry": "Retry",
+};
