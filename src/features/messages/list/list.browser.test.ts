@@ -70,8 +70,8 @@ async function largestJump(
 ): Promise<number> {
   const place = (row: Element) => row.getBoundingClientRect().top - scroller().getBoundingClientRect().bottom;
   const middleRow = () => {
-    const off = (row: Element) => Math.abs(middleOf(row) - middleOf(scroller()));
-    const row = rows().reduce((a, b) => (off(a) < off(b) ? a : b));
+    // where texts wrap anew, their neighbours have to move
+    const row = rows().find((one) => one.getBoundingClientRect().bottom > middleOf(scroller())) ?? rows().at(-1)!;
     return { row, top: place(row) };
   };
   let largest = 0;
