@@ -1,8 +1,11 @@
+import { hkdf } from "@noble/hashes/hkdf.js";
 import { md5 } from "@noble/hashes/legacy.js";
-import { bytesToHex, utf8ToBytes } from "@noble/hashes/utils.js";
-import { accountHexId } from "#shared/lib/chatIdentifiers";
-import { deriveFileKey, randomKey } from "./fileCipher";
-import { isSealBroken, type Recipients, type RoomSealer } from "./sealer";
+import { sha256 } from "@noble/hashes/sha2.js";
+import { bytesToHex, hexToBytes, utf8ToBytes } from "@noble/hashes/utils.js";
+import { accountHexId, matrixId } from "#shared/lib/chatIdentifiers";
+import { decryptBytes, deriveFileKey } from "./fileCipher";
+import type { Recipients, RoomSealer } from "./sealer";
+import { cryptoTrace } from "./trace";
 import type { CryptoSession, MemberKeys, RawEvent } from "./types";
 
 const EVENT_TYPE = "m.room.encryption";
@@ -15,6 +18,11 @@ export interface CommonKey {
   key: CryptoKey;
 }
 
+interface PublishedKey {
+  content: Record<string, unknown>;
+  key: CommonKey;
+}
+
 /**
  * The keys that the members of a group publish, each their own for each set of members, in the room's state. Opened ones are
  * kept: both opening and deriving take milliseconds.
@@ -25,6 +33,8 @@ export class GroupKeys {
   /** Own keys, by hash, that the sync has not brought yet; `replaces` is the event that they take the place of. */
   readonly #published = new Map<string, { key: CommonKey; replaces?: string }>();
   readonly #publications = new Map<string, Promise<CommonKey>>();
+  /** What the sender had published before, by the id of the event that stands there now. */
+  readonly #earlier = new Map<string, Promise<RawEvent[]>>();
 
   constructor(
     private readonly roomId: string,
@@ -32,27 +42,68 @@ export class GroupKeys {
     private readonly sealer: RoomSealer,
   ) {}
 
-  /** The key that a sender's message names; undefined while it is not there. */
-  async find(sender: string, hash: string): Promise<CommonKey | undefined> {
-    const event = this.#stateEvent(sender, hash);
-    const published = sender === this.sealer.myId ? this.#published.get(hash) : undefined;
-    if (published && (!event || event.getId() === published.replaces)) return published.key;
-    // The server lets others write under this name too.
-    if (!event || accountHexId(event.getSender() ?? "") !== sender) return undefined;
+  /** Decrypts a text with the key that it names. */
+  async decrypt(sender: string, hash: string, data: BufferSource): Promise<string> {
+    const published = sender === this.sealer.myId ? this.#unsyncedKey(hash) : undefined;
+    let failure: unknown;
+    if (published) {
+      try {
+        return await decryptText(data, published);
+      } catch (error) {
+        failure = error;
+      }
+    }
+    for await (const event of this.#keyEvents(sender, hash)) {
+      try {
+        return await decryptText(data, await this.#open(event));
+      } catch (error) {
+        failure ??= error;
+        if ((error as Error).message === "emptyforme") break; // nor are the earlier ones
+      }
+    }
+    if (failure) throw failure;
+    cryptoTrace("decrypt:group:no-common-key", { roomId: this.roomId, hash, sender });
+    throw new Error(`No common key event found for hash=${hash}`);
+  }
 
-    const id = event.getId()!;
+  /**
+   * A sender's key events of one name, the newest first. The server lets other members write under this name too, and one's
+   * devices may have published two different keys at once, so what stands there now may not be the key that is wanted.
+   */
+  async *#keyEvents(sender: string, hash: string): AsyncGenerator<RawEvent> {
+    const current = this.#stateEvent(sender, hash);
+    if (!current) return;
+    const id = current.getId()!;
+    if (isFrom(sender, current.event)) yield current.event;
+    let earlier = this.#earlier.get(id);
+    if (!earlier) {
+      earlier = this.#fetchKeyEvents(sender, hash);
+      this.#earlier.set(id, earlier);
+      earlier.catch(() => this.#earlier.delete(id));
+    }
+    yield* (await earlier).filter((event) => event.event_id !== id);
+  }
+
+  async #fetchKeyEvents(sender: string, hash: string): Promise<RawEvent[]> {
+    const found: RawEvent[] = [];
+    for await (const event of this.session.service.eventsFrom(matrixId(sender), this.roomId, EVENT_TYPE))
+      if ("state_key" in event && event.state_key === stateKey(sender, hash) && isFrom(sender, event))
+        found.push(event);
+    return found;
+  }
+
+  #open(event: RawEvent): Promise<CommonKey> {
+    const id = event.event_id!;
     let opened = this.#opened.get(id);
     if (!opened) {
-      opened = this.#open({ sender, content: event.getContent() });
+      opened = this.sealer.openKey(event).then(async (keyText) => {
+        const { hash, block } = event.content!;
+        return { hash, block, key: await deriveFileKey(keyText) };
+      });
       this.#opened.set(id, opened);
       opened.catch(() => this.#opened.delete(id));
     }
-    return await opened;
-  }
-
-  async #open(event: RawEvent): Promise<CommonKey> {
-    const { hash, block } = event.content!;
-    return { hash, block, key: await deriveFileKey(await this.sealer.openKey(event)) };
+    return opened;
   }
 
   /** The own key for those who are in the room now; publishes one when there is none that opens. */
@@ -60,8 +111,11 @@ export class GroupKeys {
     const room = this.session.service.getRoom(this.roomId);
     if (!room) throw new Error("Room is not known to the client");
     const recipients = await this.sealer.recipients(room);
-    const hash = groupHash(recipients.users, this.sealer.myId);
-    const known = await unlessUnreadable(this.find(this.sealer.myId, hash));
+    const me = this.sealer.myId;
+    const hash = groupHash(recipients.users, me);
+    const event = this.#stateEvent(me, hash)?.event;
+    const known =
+      this.#unsyncedKey(hash) ?? (event && isFrom(me, event) && (await this.#openFor(recipients, event))?.key);
     if (known) return known;
     let publication = this.#publications.get(hash);
     if (!publication) {
@@ -71,26 +125,50 @@ export class GroupKeys {
     return await publication;
   }
 
+  #unsyncedKey(hash: string): CommonKey | undefined {
+    const published = this.#published.get(hash);
+    const event = this.#stateEvent(this.sealer.myId, hash);
+    return published && (!event || event.getId() === published.replaces) ? published.key : undefined;
+  }
+
+  /**
+   * An own key with its event's content, if these people and nobody else can open it: it may have been emptied, some may
+   * publish other keys since, and the server can write in anybody's name.
+   */
+  async #openFor({ users }: Recipients, event: RawEvent): Promise<PublishedKey | undefined> {
+    const content = event.content!;
+    try {
+      const readers = new Set([this.sealer.myId, ...this.sealer.readersOf(content)]);
+      if (readers.size !== users.length || !users.every(({ id }) => readers.has(id))) return undefined;
+      return { content, key: await this.#open(event) };
+    } catch {
+      return undefined;
+    }
+  }
+
   async #publish(hash: string, recipients: Recipients): Promise<CommonKey> {
-    const { service } = this.session;
     const me = this.sealer.myId;
     const replaces = this.#stateEvent(me, hash)?.getId();
-    const isOwn = (event: RawEvent & { state_key?: string }) =>
-      event.type === EVENT_TYPE && event.state_key === stateKey(me, hash) && accountHexId(event.sender ?? "") === me;
-
-    // Another device of this account may have published one that the sync has not brought yet.
-    if (!service.client) throw new Error("Cannot send state event: no matrix client access");
-    const event = (await service.client.roomState(this.roomId)).find(isOwn);
-    let key = event && (await unlessUnreadable(this.#open(event)));
-    if (!key) {
-      const keyText = randomKey();
-      const { block } = recipients;
-      const content = { hash, keys: await this.sealer.seal(keyText, recipients), block, version: 2 };
-      await service.sendStateEvent(this.roomId, EVENT_TYPE, content, stateKey(me, hash));
-      key = { hash, block, key: await deriveFileKey(keyText) };
-    }
+    const { content, key } = (await this.#formerKey(hash, recipients)) ?? (await this.#newKey(hash, recipients));
+    await this.session.service.sendStateEvent(this.roomId, EVENT_TYPE, content, stateKey(me, hash));
     this.#published.set(hash, { key, replaces });
     return key;
+  }
+
+  /** Another member may have overwritten it; older texts need it. */
+  async #formerKey(hash: string, recipients: Recipients): Promise<PublishedKey | undefined> {
+    for await (const event of this.#keyEvents(this.sealer.myId, hash)) {
+      const former = await this.#openFor(recipients, event);
+      if (former) return former;
+    }
+    return undefined;
+  }
+
+  async #newKey(hash: string, recipients: Recipients): Promise<PublishedKey> {
+    const { users, block } = recipients;
+    const keyText = groupKeyText(this.session.privateKeys, this.roomId, users);
+    const content = { hash, keys: await this.sealer.seal(keyText, recipients), block, version: 2 };
+    return { content, key: { hash, block, key: await deriveFileKey(keyText) } };
   }
 
   #stateEvent(sender: string, hash: string) {
@@ -99,19 +177,27 @@ export class GroupKeys {
   }
 }
 
+const isFrom = (sender: string, event: RawEvent) => accountHexId(event.sender ?? "") === sender;
+
+async function decryptText(data: BufferSource, { key }: CommonKey): Promise<string> {
+  // A wrong key may pass the cipher's padding check, but hardly this one.
+  return new TextDecoder("utf-8", { fatal: true }).decode(await decryptBytes(data, key));
+}
+
+/**
+ * Made from the own private keys, so that all devices of an account publish the same key, also at the same moment. Whoever
+ * is in the room, and with which keys, goes into it: a key that was sealed for somebody else's is not used again.
+ */
+function groupKeyText(privateKeys: string[], roomId: string, users: MemberKeys[]): string {
+  const members = users.map(({ id, keys }) => [id, keys]);
+  const info = utf8ToBytes(JSON.stringify(["group key", roomId, members]));
+  const bytes = hkdf(sha256, hexToBytes(privateKeys.join("")), undefined, info, 96);
+  return new Uint32Array(bytes.slice().buffer).join();
+}
+
 const stateKey = (sender: string, hash: string) => `hcrypto.${sender}.${hash}`;
 
 function groupHash(users: MemberKeys[], myId: string): string {
   const others = users.map(({ id }) => id).filter((id) => id !== myId);
   return bytesToHex(md5(utf8ToBytes(`${others.join("")}_v13_2`)));
-}
-
-/** An own key that a member can no longer open, since they publish other keys now, does not open here either. */
-async function unlessUnreadable(key: Promise<CommonKey | undefined>): Promise<CommonKey | undefined> {
-  try {
-    return await key;
-  } catch (error) {
-    if (isSealBroken(error)) return undefined;
-    throw error;
-  }
 }

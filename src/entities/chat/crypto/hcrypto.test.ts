@@ -118,16 +118,15 @@ describe("group texts", () => {
     expect((await d.room.decryptEvent(after)).body).toBe("after");
   });
 
-  it("share a key until the sync brings it, also between devices", async () => {
+  it("are read by all when two devices of their author write the first ones at the same moment", async () => {
     const { shared, parties } = await meet(false, "aa", "bb", "cc");
     const phone = await shared.join("aa", { live: false });
     const desktop = await shared.join("aa", { live: false });
-    await Promise.all([phone.room.prepare(), desktop.room.prepare()]);
-    const contents = await Promise.all([phone.room.encryptEvent("1"), phone.room.encryptEvent("2")]);
-    contents.push(await desktop.room.encryptEvent("3"), await phone.room.encryptEvent("4"));
+    const contents = await Promise.all([phone, phone, desktop].map(({ room }, i) => room.encryptEvent(`${i}`)));
+    contents.push(await phone.room.encryptEvent("3"));
     expect(keyEvents(shared)).toHaveLength(1);
     const read = contents.map(async (content) => (await parties[1].room.decryptEvent(eventOf("aa", content))).body);
-    expect(await Promise.all(read)).toEqual(["1", "2", "3", "4"]);
+    expect(await Promise.all(read)).toEqual(["0", "1", "2", "3"]);
   });
 
   it("get a new key when a member has published other keys", async () => {
@@ -139,19 +138,41 @@ describe("group texts", () => {
     expect(await say(a, "new", b, c)).toEqual(["new", "new"]);
   });
 
-  it("do not open with a key that somebody else published under the sender's name", async () => {
+  it("outlive a member who writes or empties the key under their author's name, and don't open with his", async () => {
     const { shared, parties } = await meet(false, "aa", "bb", "cc");
     const [a, b, c] = parties;
-    await say(a, "true", b);
+    const before = eventOf("aa", await a.room.encryptEvent("before"));
     await say(c, "false", b);
     const [own, foreign] = keyEvents(shared);
-    shared.setState("m.room.encryption", own.state_key, "cc", { ...foreign.content, hash: own.content.hash });
-    const forged = { ...(await c.room.encryptEvent("I am a")), hash: own.content.hash as string };
-    shared.profileRequests.length = 0;
-    await expect(b.room.decryptEvent(eventOf("aa", forged))).rejects.toThrow("No common key event found for hash=");
-    expect(shared.profileRequests).toEqual([]);
+    const { hash, keys } = own.content;
+    for (let i = 0; i < 3; i++) shared.setState(own.type, own.state_key, "cc", { ...foreign.content, hash });
+    const forged = { ...(await c.room.encryptEvent("I am a")), hash: hash as string };
+    await expect(b.room.decryptEvent(eventOf("aa", forged))).rejects.toThrow();
+
+    const newDevice = await shared.join("bb");
+    expect((await newDevice.room.decryptEvent(before)).body).toBe("before");
     expect(await say(a, "still me", b, c)).toEqual(["still me", "still me"]);
+    const restored = keyEvents(shared).find(({ state_key: name }) => name === own.state_key)!;
+    expect([restored.sender, restored.content.keys]).toEqual([own.sender, keys]);
+
+    restored.content = own.content = {}; // redacted
+    expect(await say(a, "once more", newDevice)).toEqual(["once more"]);
+    expect((await (await shared.join("cc")).room.decryptEvent(before)).body).toBe("before");
   });
+});
+
+it("a group's texts don't take a key that the server names for somebody else", async () => {
+  const { shared, parties } = await meet(false, "aa", "bb", "cc");
+  const [a, b, c] = parties;
+  await say(a, "for three", b, c);
+  const [forThree] = keyEvents(shared);
+  shared.setMembership("cc", "leave");
+  await say(a, "for two", b);
+  const forTwo = keyEvents(shared)[1];
+  shared.setState(forTwo.type, forTwo.state_key, "aa", { ...forThree.content, hash: forTwo.content.hash });
+  const secret = eventOf("aa", await a.room.encryptEvent("secret"));
+  expect((await b.room.decryptEvent(secret)).body).toBe("secret");
+  await expect(c.room.decryptEvent(secret)).rejects.toThrow("emptyforme");
 });
 
 describe("whether a room can and must be encrypted", () => {

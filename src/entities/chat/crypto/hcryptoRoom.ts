@@ -4,7 +4,7 @@ import type { FileSecrets } from "#entities/chat/types";
 import { accountHexId } from "#shared/lib/chatIdentifiers";
 import { workInTurns } from "#shared/lib/eventLoop";
 import { runCrypto } from "./bridge";
-import { decryptBytes, decryptedFileType, encryptBytes, encryptFile, randomKey } from "./fileCipher";
+import { decryptedFileType, encryptBytes, encryptFile, randomKey } from "./fileCipher";
 import { GroupKeys } from "./groupKeys";
 import { HCRYPTO_KEY_COUNT } from "./pairKeys";
 import { RoomSealer } from "./sealer";
@@ -111,21 +111,10 @@ export class HcryptoRoom {
     let body = content.hash ? undefined : await workInTurns(() => this.#sealer.openAtOnce(sealed));
     body ??= await texts?.read(this.roomId, event);
     body ??= content.hash
-      ? await this.#decryptEventGroup(sender, String(content.hash), sealed.body)
+      ? await this.#groupKeys.decrypt(sender, String(content.hash), hexToBytes(sealed.body) as Uint8Array<ArrayBuffer>)
       : await this.#sealer.open(sealed);
     texts?.write(this.roomId, event, body);
     return { body, msgtype: "m.text" };
-  }
-
-  async #decryptEventGroup(sender: string, hash: string, body: string): Promise<string> {
-    const key = await this.#groupKeys.find(sender, hash);
-    if (!key) {
-      cryptoTrace("decrypt:group:no-common-key", { roomId: this.roomId, hash, sender });
-      throw new Error(`No common key event found for hash=${hash}`);
-    }
-    const data = await decryptBytes(hexToBytes(body) as Uint8Array<ArrayBuffer>, key.key);
-    // A wrong key may pass the cipher's padding check, but hardly this one.
-    return new TextDecoder("utf-8", { fatal: true }).decode(data);
   }
 
   async encryptFile(file: Blob): Promise<{ file: File; secrets: FileSecrets }> {

@@ -111,6 +111,9 @@ export class RoomSealer {
     }
   }
 
+  /** Hex names of those for whom the key in a key event is sealed. */
+  readersOf = ({ keys }: NonNullable<RawEvent["content"]>): string[] => Object.keys(parseSealedTexts(String(keys)));
+
   /** The key text of a file, from its message, or of a group, from its key event. */
   async openKey(event: RawEvent): Promise<string> {
     const content = event.content ?? {};
@@ -166,7 +169,7 @@ function openText(cipher: AesSiv, { encrypted, nonce }: SealedText): string {
 }
 
 /** Sealed under other keys, or damaged: trying again with the same keys is of no use. */
-export const isSealBroken = (error: unknown) => error instanceof Error && error.message.startsWith("AES-SIV");
+const isSealBroken = (error: unknown) => error instanceof Error && error.message.startsWith("AES-SIV");
 
 function parseSealedTexts(body: string): SealedTexts {
   let json: string;

@@ -3,7 +3,7 @@ import "#shared/lib/polyfills";
 import { secp256k1 } from "@noble/curves/secp256k1.js";
 import { sha256 } from "@noble/hashes/sha2.js";
 import { bytesToHex, utf8ToBytes } from "@noble/hashes/utils.js";
-import type { Room } from "matrix-js-sdk";
+import type { IRoomEvent, Room } from "matrix-js-sdk";
 import { matrixId } from "#shared/lib/chatIdentifiers";
 import { Hcrypto } from "./hcrypto";
 import type { HcryptoRoom } from "./hcryptoRoom";
@@ -37,6 +37,7 @@ export class TestRoom {
   /** Ids asked for, one list for each request. */
   readonly profileRequests: string[][] = [];
   state: StateEvent[] = [];
+  readonly history: StateEvent[] = [];
   isPublic = false;
   #lastEvent = 0;
 
@@ -45,6 +46,7 @@ export class TestRoom {
   setState(type: string, stateKey: string, sender: string, content: Record<string, unknown>): string {
     const ts = ++this.#lastEvent;
     const event = { type, state_key: stateKey, sender: matrixId(sender), event_id: `$${ts}`, content, ts };
+    this.history.push(event);
     this.state = this.state.filter((old) => old.type !== type || old.state_key !== stateKey).concat(event);
     return event.event_id;
   }
@@ -64,9 +66,11 @@ export class TestRoom {
     this.setMembership(id, "join");
 
     const seen = this.state;
-    const client = { roomState: async () => this.state } as unknown as RoomService["client"];
+    const history = this.history;
     service ??= {
-      client,
+      async *eventsFrom(userId) {
+        yield* history.filter(({ sender }) => sender === userId).toReversed() as unknown as IRoomEvent[];
+      },
       getRoom: () => clientRoom(live ? this.state : seen),
       sendStateEvent: async (_room, type, content, stateKey) => ({
         event_id: this.setState(type, stateKey ?? "", id, structuredClone(content)),
@@ -113,6 +117,7 @@ function clientRoom(state: StateEvent[]): Room {
     getSender: () => event.sender,
     getStateKey: () => event.state_key,
     getContent: () => event.content,
+    event,
     type: event.type,
   }));
   const getStateEvents = (type: string, stateKey?: string) =>

@@ -1,4 +1,4 @@
-import type { MatrixClient, Room } from "matrix-js-sdk";
+import type { Room } from "matrix-js-sdk";
 import type { MatrixClientService } from "#entities/chat/matrix/index";
 import type { HcryptoUser } from "#entities/chat/types";
 import type { DecryptedTexts } from "./decryptedTexts";
@@ -46,9 +46,7 @@ export interface RawEvent {
 }
 
 /** What encryption asks of the Matrix client service. */
-export interface RoomService extends Pick<MatrixClientService, "getRoom" | "sendStateEvent"> {
-  client: Pick<MatrixClient, "roomState"> | null;
-}
+export type RoomService = Pick<MatrixClientService, "getRoom" | "sendStateEvent" | "eventsFrom">;
 
 export interface HcryptoHelpers {
   /** Must fail when profiles cannot be read; the keys known so far stay in use then. */

@@ -148,18 +148,25 @@ export class ClientOperations extends AccountOperations {
    * have pushed the event out of the client's timeline. Looks back to the time `since`.
    */
   async findSentEvent(roomId: string, transactionId: string, since: number): Promise<string | undefined> {
+    for await (const event of this.eventsFrom(this.running.getUserId()!, roomId)) {
+      if (event.unsigned?.transaction_id === transactionId) return event.event_id;
+      if (event.origin_server_ts < since) return undefined;
+    }
+    return undefined;
+  }
+
+  /** What one person has sent to a room, the newest first. */
+  async *eventsFrom(userId: string, roomId: string, type?: string): AsyncGenerator<RoomEvent> {
     const client = this.running;
     const path = `/rooms/${encodeURIComponent(roomId)}/messages`;
-    const filter = JSON.stringify({ senders: [client.getUserId()] });
+    const filter = JSON.stringify({ senders: [userId], ...(type && { types: [type] }) });
     let from: string | undefined;
-    for (;;) {
+    do {
       const query = { dir: "b", limit: "100", filter, from };
       const page = await client.http.authedRequest<{ chunk: RoomEvent[]; end?: string }>(Method.Get, path, query);
-      const sent = page.chunk.find((event) => event.unsigned?.transaction_id === transactionId);
-      const oldest = page.chunk.at(-1);
-      if (sent || !page.end || !oldest || oldest.origin_server_ts < since) return sent?.event_id;
-      from = page.end;
-    }
+      yield* page.chunk;
+      from = page.chunk.length ? page.end : undefined;
+    } while (from);
   }
 
   /** The raw event, as the server has it. */
