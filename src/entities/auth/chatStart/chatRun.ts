@@ -18,7 +18,6 @@ import type { AccountKeys } from "../keys";
 import { fetchUserInfo } from "../ownProfile";
 import type { AuthState } from "../state";
 import { followChain } from "./chainEvents";
-import { clientEventHandlers } from "./clientEvents";
 import { connectMatrixWithRetry } from "./connect";
 import { hcryptoUser, matrixCredentials } from "./credentials";
 import { runChatHooks } from "./hooks";
@@ -155,19 +154,15 @@ export class ChatRun {
       }),
     );
     chat.setHelpers(matrixKit, hcrypto);
-    hcrypto.onKeysLoaded = (roomId) => {
-      db.retryRoomDecryption(roomId);
-      db.syncEngine.retryRoom(roomId).catch(logged("outbox retry"));
-      chat.checkPeerKeys(roomId);
-    };
     auth.matrixKit.value = matrixKit;
     auth.hcrypto.value = hcrypto;
-    service.setHandlers(
-      clientEventHandlers(chat, db, signal, (syncState) => {
+    chat.listenToClient({
+      onSyncState: (syncState) => {
         pushDisplayName(address, auth.userInfo.value?.name, service);
         this.onSyncState(syncState);
-      }),
-    );
+      },
+      onIncomingCall: (call) => void runChatHooks("incomingCall", call),
+    });
     this.encryption.resolve(hcrypto);
     return hcrypto;
   }

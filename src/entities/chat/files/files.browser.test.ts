@@ -102,7 +102,7 @@ test("what failed without a connection comes when it is back", async () => {
   await expect.poll(errorAfter11s).toBe("network");
   vi.useRealTimers();
   vi.mocked(fetch).mockResolvedValue(new Response("sound"));
-  useChatStore().setSyncState("SYNCING");
+  useChatStore().syncState = "SYNCING";
   await expect.poll(() => file.url).toBeTruthy();
 });
 

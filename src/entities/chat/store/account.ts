@@ -4,6 +4,7 @@ import type { ChatDbKit } from "#entities/chat/kit/index";
 import type { MatrixKit } from "#entities/chat/matrix/index";
 import { loadUnstored } from "./conversation/loadHistory";
 import { loadInvitations } from "./members/groupInvitations";
+import { checkPeerKeys } from "./members/peerKeys";
 import { startInitialSyncWatch } from "./readiness";
 import type { ChatState } from "./state";
 
@@ -25,5 +26,13 @@ export function getDbKit(state: ChatState): ChatDbKit {
 export function setHelpers(state: ChatState, matrixKit: MatrixKit, hcrypto: Hcrypto): void {
   state.matrixKit.value = matrixKit;
   state.hcrypto.value = hcrypto;
+  hcrypto.onKeysLoaded = (roomId) => {
+    const kit = state.chatDbKitRef.value;
+    kit?.retryRoomDecryption(roomId);
+    kit?.syncEngine
+      .retryRoom(roomId)
+      .catch((error: unknown) => console.warn("[chat-store] outbox not tried again:", error));
+    checkPeerKeys(state, roomId);
+  };
   startInitialSyncWatch(state);
 }

@@ -29,19 +29,17 @@ import { addRoom } from "./rooms/addRoom";
 import * as cleared from "./conversation/clearedHistory";
 import * as aliases from "./people/contactAliases";
 import * as names from "./people/displayNames";
-import { retryEncryptedPreviews } from "./rooms/encryptedPreviews";
 import * as joining from "./members/joiningRooms";
 import * as leaving from "./members/leavingRooms";
 import * as forwarding from "./conversation/forwarding";
 import { readMessage } from "./events/eventMessage";
-import { handleRedactionEvent, handleTimelineEvent } from "./events/liveEvents";
+import { listenToClient } from "./events/listenToClient";
 import { watchTabInFront } from "./events/tabInFront";
 import * as memberNames from "./people/memberNames";
 import * as history from "./conversation/loadHistory";
 import * as selection from "./conversation/messageSelection";
 import { getPreOpenUnreadCount, openAtMessage, setActiveRoom, wishForRoom } from "./conversation/openRoom";
 import { checkPeerKeys, missingKeysOf } from "./members/peerKeys";
-import { handleReceiptEvent } from "./reading/peerReceipts";
 import * as marked from "./rooms/pinnedAndMutedRooms";
 import * as readiness from "./readiness";
 import { readPast } from "./conversation/pastMessages";
@@ -111,15 +109,12 @@ export const useChatStore = defineStore("chat", () => {
     // how far the start has come
     syncState: state.syncState,
     initialSyncStatus: state.initialSyncStatus,
-    isSyncing: computed(() => state.initialSyncStatus.value === "loading"),
     roomsInitialized: state.roomsInitialized,
     namesReady: state.namesReady,
     isRoomListAuthoritativeEmpty,
     isRoomListLoading,
     isRoomListLoadingSlow: computed(() => isRoomListLoading.value && state.initialSyncStatus.value === "degraded"),
     whenRoomsShown: op(readiness.whenRoomsShown),
-    startInitialSyncWatch: op(readiness.startInitialSyncWatch),
-    setSyncState: op(readiness.setSyncState),
 
     // the room list
     rooms: computed(() => [...state.roomIndex.value.values()]),
@@ -136,17 +131,14 @@ export const useChatStore = defineStore("chat", () => {
     toggleMuteRoom: op(marked.toggleMuteRoom),
     syncMutedRoomsFromMatrix: op(marked.syncMutedRoomsFromMatrix),
     addRoom: op(addRoom),
-    markRoomChanged: op(refresh.markRoomChanged),
     refreshRooms: op(refresh.refreshRooms),
     refreshRoomsNow: op(refresh.refreshRoomsNow),
-    retryEncryptedPreviews: op(retryEncryptedPreviews),
     formatPreview: op(formatPreview),
 
     // rooms loaded ahead
     roomFetchStates: state.roomFetchStates,
     loadingRooms: state.loadingRooms,
     ensureRoomsLoaded: op(prefetch.ensureRoomsLoaded),
-    preloadRoomsByIds: op(prefetch.preloadRoomsByIds),
     preloadVisibleRooms: op(prefetch.preloadVisibleRooms),
     retryRoomFetch: op(prefetch.retryRoomFetch),
 
@@ -160,7 +152,6 @@ export const useChatStore = defineStore("chat", () => {
     setContactAlias: op(aliases.setContactAlias),
     loadLocalAliases: op(aliases.loadLocalAliases),
     hydrateLocalAliasesEarly: op(aliases.hydrateLocalAliasesEarly),
-    handleAccountDataEvent: op(aliases.handleAccountDataEvent),
     setTypingUsers: op(setTypingUsers),
     getTypingUsers: op(getTypingUsers),
     loadProfilesForRoomIds: op(memberNames.loadProfilesForRoomIds),
@@ -174,7 +165,6 @@ export const useChatStore = defineStore("chat", () => {
     declineInvite: op(leaving.declineInvite),
     leaveGroup: (roomId: string) => leaving.leaveGroup(state, roomId),
     removeRoom: op(removeRoom),
-    handleKicked: op(leaving.handleKicked),
     clearDeletedRoom: op(leaving.clearDeletedRoom),
     inviteAbsentPeer: op(inviteAbsentPeer),
 
@@ -261,13 +251,9 @@ export const useChatStore = defineStore("chat", () => {
     forwardInto: op(forwarding.forwardInto),
 
     // what the Matrix client reports
+    listenToClient: op(listenToClient),
     noticeRoomRules: op(noticeRoomRules),
-    handleTimelineEvent: op(handleTimelineEvent),
     readMessage: op(readMessage),
-    handleTimelineReset: op(history.handleTimelineReset),
-    handleReceiptEvent: op(handleReceiptEvent),
-    handleRedactionEvent: op(handleRedactionEvent),
-    handleRoomAccountData: op(cleared.handleRoomAccountData),
   };
 });
 

@@ -31,17 +31,10 @@ const { bindAccountKeys } = await import("./rooms/pinnedAndMutedRooms");
 const { createChatState } = await import("./state");
 const { watchSortedRooms } = await import("./rooms/sortedRooms");
 const { watchStoredRooms } = await import("./rooms/mirrorStoredRooms");
-const { markRoomChanged, refreshRooms } = await import("./rooms/refreshRooms");
-const { handleAccountDataEvent } = await import("./people/contactAliases");
-const { handleRoomAccountData } = await import("./conversation/clearedHistory");
-const { handleKicked } = await import("./members/leavingRooms");
 const { stillToInvite } = await import("./members/groupInvitations");
-const { noticeRoomRules } = await import("./members/roomRights");
 const { ensureRoomCrypto } = await import("./roomCrypto");
-const { handleRedactionEvent, handleTimelineEvent } = await import("./events/liveEvents");
-const { handleTimelineReset } = await import("./conversation/loadHistory");
+const { listenToClient } = await import("./events/listenToClient");
 const { createTimeline } = await import("./conversation/timeline");
-const { handleReceiptEvent } = await import("./reading/peerReceipts");
 
 let people = 0;
 const LETTERS = "abcdefghijkmnopqrstuvwxyz";
@@ -79,34 +72,6 @@ function encryptionOf(address: string, matrixKit: Matrix.MatrixKit, state: ChatS
     stillToInvite: (roomId) => stillToInvite(state, roomId),
   });
   return hcrypto;
-}
-
-/** What the start of the chat does with a client's events. */
-function listen(client: Matrix.MatrixClientService, state: ChatState): void {
-  client.setHandlers({
-    onSync: (syncState) => refreshRooms(state, syncState),
-    onTimeline(event, roomId) {
-      markRoomChanged(state, roomId);
-      if (state.roomsInitialized.value) void handleTimelineEvent(state, event, roomId);
-    },
-    onTimelineReset: (room) => void handleTimelineReset(state, room),
-    onReceipt: (event, room) => void handleReceiptEvent(state, event, room),
-    onRedaction: (event, room) => void handleRedactionEvent(state, event, room),
-    onRoom: (room) => markRoomChanged(state, room.roomId),
-    onRoomRules: (roomId) => noticeRoomRules(state, roomId),
-    onMembership(_event, member) {
-      markRoomChanged(state, member.roomId);
-      refreshRooms(state);
-    },
-    onMyMembership(room, membership, previous) {
-      markRoomChanged(state, room.roomId);
-      if (previous === "join" && ["leave", "ban"].includes(membership) && state.roomsInitialized.value)
-        handleKicked(state, room.roomId, membership === "ban" ? "banned" : "kicked");
-      refreshRooms(state);
-    },
-    onRoomAccountData: (event, room) => void handleRoomAccountData(state, event, room),
-    onAccountData: (event) => void handleAccountDataEvent(state, event),
-  });
 }
 
 /** `device` names the database, so that one account can be there twice. Offline, only the database is opened. */
@@ -151,9 +116,8 @@ export async function signIn({ address = newAddress(), device = "", offline = fa
     if (offline) return;
     const matrixKit = new MatrixKit(client);
     const hcrypto = encryptionOf(address, matrixKit, state);
-    hcrypto.onKeysLoaded = (roomId) => kit.retryRoomDecryption(roomId);
     account.setHelpers(state, matrixKit, hcrypto);
-    listen(client, state);
+    listenToClient(state);
     client.setCredentials({ username: hexEncodeName(address), password: address, address });
     await client.init();
     expect(client.error).toBe(false);

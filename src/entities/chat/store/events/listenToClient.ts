@@ -1,0 +1,70 @@
+/** Hands on all that the account's client reports: the one place where its events meet the chat. */
+import type { MatrixEventHandlers, SyncStateName } from "#entities/chat/matrix/index";
+import { hexDecodeName } from "#shared/lib/hexName";
+import { matrixIdLocalPart } from "#shared/lib/chatIdentifiers";
+import { handleRoomAccountData } from "../conversation/clearedHistory";
+import { handleTimelineReset } from "../conversation/loadHistory";
+import { handleKicked } from "../members/leavingRooms";
+import { checkPeerKeys } from "../members/peerKeys";
+import { noticeRoomRules } from "../members/roomRights";
+import { handleAccountDataEvent } from "../people/contactAliases";
+import { getTypingUsers, setTypingUsers } from "../people/typing";
+import { handleReceiptEvent } from "../reading/peerReceipts";
+import { setSyncState } from "../readiness";
+import { markRoomChanged, refreshRooms } from "../rooms/refreshRooms";
+import type { ChatState } from "../state";
+import { handleRedactionEvent, handleTimelineEvent } from "./liveEvents";
+
+const PEER_KEY_CHECK_DELAY_MS = 500;
+
+/** What concerns more than the chat. */
+interface Others {
+  onSyncState(syncState: SyncStateName): void;
+  onIncomingCall: MatrixEventHandlers["onIncomingCall"];
+}
+
+export function listenToClient(state: ChatState, others?: Others): void {
+  let wasBroken = false;
+
+  state.service.setHandlers({
+    onSync(syncState) {
+      if (syncState === "PREPARED" || syncState === "SYNCING") {
+        refreshRooms(state, syncState);
+        if (wasBroken && syncState === "SYNCING") refreshRooms(state, "PREPARED");
+      } else if (syncState !== "CATCHUP") setSyncState(state, syncState);
+      // "CATCHUP" leaves it as it is: only the next answer ends the break
+      if (syncState !== "CATCHUP") wasBroken = syncState === "ERROR" || syncState === "RECONNECTING";
+      if (wasBroken) console.warn("[chat-store] sync state:", syncState);
+      others?.onSyncState(syncState);
+    },
+    onTimeline(event, roomId) {
+      markRoomChanged(state, roomId);
+      if (state.roomsInitialized.value) void handleTimelineEvent(state, event, roomId);
+    },
+    onMembership(_event, { roomId }) {
+      markRoomChanged(state, roomId);
+      state.timers.start(`peer keys ${roomId}`, PEER_KEY_CHECK_DELAY_MS, () => void checkPeerKeys(state, roomId));
+      refreshRooms(state);
+    },
+    onMyMembership({ roomId }, membership, previous) {
+      markRoomChanged(state, roomId);
+      if (previous === "join" && ["leave", "ban"].includes(membership) && state.roomsInitialized.value)
+        handleKicked(state, roomId, membership === "ban" ? "banned" : "kicked");
+      refreshRooms(state);
+    },
+    onReceipt: (event, room) => void handleReceiptEvent(state, event, room),
+    onRedaction: (event, room) => void handleRedactionEvent(state, event, room),
+    onTyping(_event, { roomId, userId, typing }) {
+      const address = hexDecodeName(matrixIdLocalPart(userId));
+      const rest = getTypingUsers(state, roomId).filter((other) => other !== address);
+      setTypingUsers(state, roomId, typing ? [...rest, address] : rest);
+    },
+    onRoom: ({ roomId }) => markRoomChanged(state, roomId),
+    onRoomRules: (roomId) => noticeRoomRules(state, roomId),
+    onRoomAccountData: (event, room) => void handleRoomAccountData(state, event, room),
+    onAccountData: (event) => void handleAccountDataEvent(state, event),
+    onIncomingCall: (call) => others?.onIncomingCall(call),
+    onTimelineReset: (room) => void handleTimelineReset(state, room),
+    onEncryptionKeyArrived: (roomId) => state.chatDbKitRef.value?.retryRoomDecryption(roomId),
+  });
+}
