@@ -128,6 +128,12 @@ export class AppInitializer {
     return addresses.map((address) => this.getRawUserProfile(address)).filter((profile) => profile !== null);
   }
 
+  /** The profiles as each of the proxies has them; those that don't answer are left out. */
+  async loadProfilesOfEachProxy(addresses: string[]): Promise<RawProfile[][]> {
+    const answers = await (await this.readyApi()).rpcwide("getuserprofile", [addresses]);
+    return Object.values(answers).flatMap(({ data }) => (Array.isArray(data) ? [data as RawProfile[]] : []));
+  }
+
   async searchUsers(query: string): Promise<SearchUserRecord[]> {
     if (this.api) {
       try {

@@ -3,7 +3,7 @@
  * and starts the account's background work. `end` undoes all of it; a run that ended while it was waiting does nothing
  * more, so two accounts never mix.
  */
-import { closeChatDb, initChatDb, type ChatDbKit } from "#entities/chat/kit/index";
+import { closeChatDb, initChatDb, KnownKeys, type ChatDbKit } from "#entities/chat/kit/index";
 import { Hcrypto } from "#entities/chat/crypto/index";
 import { MatrixKit } from "#entities/chat/matrix/index";
 import { fetchPreview, openMediaCache } from "#entities/chat/media/index";
@@ -21,7 +21,7 @@ import { followChain } from "./chainEvents";
 import { connectMatrixWithRetry } from "./connect";
 import { hcryptoUser, matrixCredentials } from "./credentials";
 import { runChatHooks } from "./hooks";
-import { loadMemberKeys } from "./memberKeys";
+import { loadMemberKeys, memberKeysOfEachProxy } from "./memberKeys";
 import { pushDisplayName } from "./displayName";
 
 /** The start goes on without the list when a page in the background draws nothing. */
@@ -136,9 +136,10 @@ export class ChatRun {
     const matrixKit = new MatrixKit(service);
 
     const hcrypto = new Hcrypto();
+    const knownKeys = new KnownKeys(db.db, memberKeysOfEachProxy);
     hcrypto.init(hcryptoUser(account));
     hcrypto.setHelpers({
-      getUsersInfo: loadMemberKeys,
+      getUsersInfo: async (ids, options) => knownKeys.settle(await loadMemberKeys(ids, options)),
       isTetatetChat: (room) => matrixKit.isTetatetChat(room),
       isChatPublic: (room) => matrixKit.chatIsPublic(room),
       stillToInvite: chat.stillToInvite,

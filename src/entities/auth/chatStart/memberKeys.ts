@@ -1,5 +1,5 @@
 import type { MemberKeys } from "#entities/chat/crypto/index";
-import { hexDecodeName } from "#shared/lib/hexName";
+import { hexDecodeName, hexEncodeName } from "#shared/lib/hexName";
 import { loadPlatform } from "#entities/platform/appInitializer";
 
 /**
@@ -14,4 +14,13 @@ export async function loadMemberKeys(ids: string[], { forceUpdate = false } = {}
     const profile = platform.getUserData(addresses[i]);
     return profile ? { id, keys: profile.keys, source: profile.export() } : { id, keys: [] };
   });
+}
+
+/** The same as each of the platform's proxies says it. */
+export async function memberKeysOfEachProxy(ids: string[]): Promise<MemberKeys[][]> {
+  const platform = await loadPlatform();
+  const answers = await platform.loadProfilesOfEachProxy(ids.map(hexDecodeName));
+  return answers.map((profiles) =>
+    profiles.map(({ address, k }) => ({ id: hexEncodeName(address), keys: k?.split(",").filter(Boolean) ?? [] })),
+  );
 }

@@ -3,3 +3,4 @@
  * through the outbox, `syncEngine`.
  */
 export { closeChatDb, deleteChatDb, getChatDb, initChatDb, isChatDbReady, readUserAliases, ChatDbKit } from "./kit";
+export { KnownKeys } from "./knownKeys";
