@@ -6,6 +6,7 @@ import type { RoomCrypto } from "./roomCrypto";
 const { ChatDatabase, MessageRepository, RoomRepository } = await import("#entities/chat/db/index");
 const { getMatrixClientService, resetMatrixClientService } = await import("#entities/chat/matrix/index");
 const { mediaCacheKey, openMediaCache } = await import("#entities/chat/media/index");
+const { sleep } = await import("#shared/lib/timeout");
 const { useToast } = await import("#shared/lib/toast");
 const { SyncEngine, submitEdit, submitPollEnd, submitVote, toggleReaction } = await import("./index");
 
@@ -141,6 +142,22 @@ describe("texts", () => {
     await db.pendingOps.toCollection().modify({ lastAttemptAt: tomorrow, nextAttemptAt: tomorrow + 2000 });
     engine.processQueue(); // as the watchdog does
     await until(() => textsIn().length === 1);
+  });
+
+  it("go on as soon as a disk that was full has room again", async () => {
+    server.controls.delay("/send/m.room.message", 300, 1);
+    const { clientId } = await write("meanwhile");
+    await until(async () => (await db.pendingOps.where("status").equals("syncing").count()) === 1);
+    const put = vi.spyOn(IDBObjectStore.prototype, "put").mockImplementation(() => {
+      throw new DOMException("full", "QuotaExceededError");
+    });
+    await until(() => textsIn().length === 1);
+    await sleep(500); // what is tried again at once fails, too
+    put.mockRestore();
+    await write("after");
+    await until(isIdle, 10_000);
+    expect((await messages.getByClientId(clientId))?.status).toBe("synced");
+    expect(textsIn()).toEqual(["meanwhile", "after"]);
   });
 
   it("wait while offline", async () => {

@@ -35,6 +35,8 @@ const WATCHDOG_MS = 30_000;
 const PATIENCE_MS = 1000;
 const ASK_AGAIN_MS = 5000;
 const START_CHECK_MS = 50;
+/** A disk that is full may have room again in a moment. */
+const STORE_AGAIN_MS = 1000;
 /** When the server does not say how much. */
 const MAX_FILE_BYTES = 100 * 1024 ** 2;
 
@@ -53,8 +55,11 @@ export class SyncEngine implements Outbox {
   private readonly running = new Set<Promise<void>>();
   private readonly uploads = new Uploads({
     onFailure: async (op, error) => {
-      if (this.leads && !this.isOver)
-        await this.noteFailure(op, error).catch((failure) => this.report("upload not settled:", failure));
+      if (!this.leads || this.isOver) return;
+      await this.noteFailure(op, error).catch((failure) => {
+        this.report("upload not settled:", failure);
+        return sleep(STORE_AGAIN_MS); // before it begins anew
+      });
     },
     onEnd: () => this.processQueue(),
   });
@@ -267,6 +272,7 @@ export class SyncEngine implements Outbox {
       }
     } catch (error) {
       this.report("claiming failed:", error);
+      wakeAt = Date.now() + STORE_AGAIN_MS;
     }
     this.processing = false;
     if (this.rekick) wakeAt = 0;
@@ -308,9 +314,17 @@ export class SyncEngine implements Outbox {
     try {
       await this.processClaimedOp(op);
     } catch (error) {
-      if (this.isOver || !this.leads) return;
-      console.error("[SyncEngine] op bookkeeping failed, releasing claim:", error);
-      await this.db.pendingOps.update(op.id!, { status: "pending", nextAttemptAt: Date.now() + 1000 }).catch(() => {});
+      this.report("op bookkeeping failed, releasing claim:", error);
+      await this.release(op);
+    }
+  }
+
+  /** Until that is stored, nothing else is sent to the room. */
+  private async release({ id }: PendingOp): Promise<void> {
+    while (this.leads && !this.isOver) {
+      await sleep(STORE_AGAIN_MS);
+      const storing = this.db.pendingOps.update(id!, { status: "pending", nextAttemptAt: 0 });
+      if (await storing.then(() => true).catch(() => false)) return;
     }
   }
 
