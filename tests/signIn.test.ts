@@ -75,6 +75,36 @@ test("keeps a second account beside the first, over a reload too, until each is 
   await expect.poll(left).toEqual(["hsdk_production", "kavro-chat-vault"]);
 });
 
+test("what was written offline isn't forgotten with its account", async () => {
+  const [rita, sven] = [await newAccount("Rita"), await newAccount("Sven")];
+  const page = await signIn(sven);
+  await account(page, "Sven Connected").click();
+  await page.getByRole("button", { name: "Add Account" }).click();
+  await typeKey(page, rita.phrase);
+  await account(page, "Rita Connected").waitFor();
+  await newGroup(await readSettings(), "Of Rita", rita, sven);
+  await page.getByRole("button", { name: "Chats" }).click();
+  await page.getByRole("listitem", { name: "Of Rita" }).click();
+  await page.route("**/_matrix/client/v3/rooms/*/send/**", (route) => route.abort());
+  const composer = page.getByRole("textbox", { name: "message" });
+  await composer.fill("Don't lose me");
+  await composer.press("Enter");
+  await page.getByRole("log").getByText("Don't lose me").waitFor();
+
+  await page.getByRole("button", { name: "Settings" }).click();
+  const logOut = () => page.getByRole("button", { name: "Logout" }).click();
+  const dialog = page.getByRole("dialog");
+  await logOut();
+  await dialog.getByText("1 message is not sent yet").waitFor();
+  await dialog.getByRole("button", { name: "Wait" }).click();
+  await page.getByRole("button", { name: "Sven P" }).click();
+  await page.getByRole("button", { name: "Rita 1 unsent message" }).waitFor();
+  await page.unroute("**/_matrix/client/v3/rooms/*/send/**");
+  await page.getByRole("button", { name: "Rita 1 unsent message" }).click();
+  await page.getByRole("button", { name: "Chats" }).click();
+  await page.getByRole("listitem", { name: "Of Rita" }).getByRole("img", { name: "Sent" }).waitFor();
+});
+
 test("two tabs each keep an account of their own, over a reload too, and show the other's chats after a change", async () => {
   const [eva, fred] = [await newAccount("Eva_E"), await newAccount("Fred_F")];
   const first = await signIn(eva);

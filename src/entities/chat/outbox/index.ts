@@ -2,4 +2,5 @@
 export { submitEdit } from "./edits";
 export { toggleReaction } from "./reactions";
 export { SyncEngine } from "./syncEngine";
+export { useUnsentCounts } from "./unsentCounts";
 export { submitPollEnd, submitVote } from "./votes";

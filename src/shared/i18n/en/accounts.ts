@@ -98,9 +98,16 @@ export const accounts = {
 
   "account.menu": "Accounts",
   "account.copyAddress": "Copy address",
+  "account.unsent": ["{count} unsent message", "{count} unsent messages"],
   "account.logoutTitle": "Log {name} out?",
   "account.logoutHint":
     "Chats and keys of this account are removed from this device. You need your private key or recovery phrase to come back.",
+  "account.logoutUnsent": [
+    "{count} message is not sent yet. It is lost if you log out now.",
+    "{count} messages are not sent yet. They are lost if you log out now.",
+  ],
+  "account.logoutUnsentElsewhere": "To send what waits, switch to this account.",
+  "account.logoutWait": "Wait",
 
   "keys.missing": "Your account has no encryption keys yet",
   "keys.missingHint":
