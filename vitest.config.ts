@@ -29,7 +29,7 @@ export default defineConfig({
         test: {
           ...inBrowser,
           name: "browser",
-          include: ["src/**/*.browser.test.ts"],
+          include: ["{src,legacy}/**/*.browser.test.ts"],
           setupFiles: ["tests/texts.ts", "tests/browser.ts"],
           browser: {
             enabled: true,

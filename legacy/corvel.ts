@@ -1,5 +1,9 @@
-/** The older client's core. So far it does what the other scripts may rely on before they run. */
+import { Platform } from "./corvel/platform.ts";
+import { hSDK } from "./sdk/index.ts";
+
 const page = globalThis as { project_config?: object; _OpenApi?: boolean };
 
 page.project_config ??= {}; // what a site changes in the older client
 page._OpenApi ??= false; // true when the older client runs inside a foreign page
+
+Object.assign(globalThis, { Platform, hSDK });

@@ -5,6 +5,7 @@ import { AJAX } from "./http/index.ts";
 import * as links from "./lib/findLinks.ts";
 import { decodeEntities, hideString, truncateString } from "./lib/format.ts";
 import * as values from "./lib/values.ts";
+import * as toolkit from "./toolkit/index.ts";
 
 /** The older client makes its renderers with `new`. */
 function edjsHTML(parsers: null, app?: LinkJudge) {
@@ -14,6 +15,7 @@ function edjsHTML(parsers: null, app?: LinkJudge) {
 Object.assign(globalThis, {
   AJAX,
   ...links,
+  ...toolkit,
   ...values,
   decodeEntities,
   edjsHTML,

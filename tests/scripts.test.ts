@@ -1,4 +1,5 @@
 /** The older client's scripts as they are built, one after the other in a real browser, against the local network. */
+import type { Page } from "playwright";
 import { expect, test } from "vitest";
 import type { bitcoin } from "../src/entities/platform/chain/index.ts";
 import type { Actions } from "../src/entities/platform/queue/index.ts";
@@ -34,6 +35,12 @@ declare global {
 }
 
 useChromium();
+
+/** Comes to the messenger late, for pages of the older client. */
+async function lastScript(page: Page): Promise<void> {
+  await page.waitForFunction(() => "ResoursesDB" in globalThis && "hSDK" in globalThis);
+  await page.addScriptTag({ url: "./legacy/functions.js" });
+}
 
 test("a profile goes through all of them to the chain, and comes back", async () => {
   const page = await openPage();
@@ -75,7 +82,7 @@ test("a profile goes through all of them to the chain, and comes back", async ()
 
 test("the script that nobody waits for comes as well, and finds in the page what it shares with the others", async () => {
   const page = await openPage();
-  await page.waitForFunction(() => "edjsHTML" in globalThis);
+  await lastScript(page);
   const [text, html] = await page.evaluate(() => {
     const { truncateString, edjsHTMLCnt } = globalThis as unknown as Last;
     const blocks = [{ type: "paragraph", data: { text: "a<script>b</script>" } }];
@@ -87,7 +94,7 @@ test("the script that nobody waits for comes as well, and finds in the page what
 
 test("records and their display forms find the functions of the other scripts", async () => {
   const page = await openPage();
-  await page.waitForFunction(() => "AJAX" in globalThis);
+  await lastScript(page);
   const shown = await page.evaluate(() => {
     const { Share, AJAX, System16, IpcBridge, WssDummy } = globalThis as unknown as Records;
     const post = new Share("en");

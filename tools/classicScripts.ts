@@ -11,6 +11,8 @@ const PUBLISHED = {
   "src/entities/platform/records/index.ts": "legacy/kit.ts",
   "src/entities/platform/node/index.ts": "legacy/api.ts",
   "legacy/lib/index.ts": "legacy/functionsfirst.ts",
+  "legacy/display/index.ts": "legacy/kit.ts",
+  "legacy/toolkit/index.ts": "legacy/functions.ts",
 };
 
 /** Serves and emits classic scripts, listed as `{ "legacy/chain.js": "legacy/chain.ts" }`. Sources in .js are copied. */

@@ -3,6 +3,8 @@
  * client SDK, adds time limits and fallbacks, and shares one of each across the page: two queues would send the stored
  * chain actions twice.
  */
+import { loadLater } from "#shared/lib/laterComponent";
+import { loadScript } from "#shared/lib/loadScript";
 import { withTimeout } from "#shared/lib/timeout";
 import { hasCoins, hasProfile, ownerOfName } from "./accountLookups";
 import { ChainHeight } from "./chainHeight";
@@ -15,6 +17,7 @@ import { ProfileBroadcasts } from "./profileBroadcasts";
 import { sendProfile, type EditUserDataResult } from "./profileEdit";
 import { profileRecord, type ProfileFields } from "./profileRecord";
 import { loadLegacyScripts } from "./scriptLoading";
+import { LAST_LEGACY_SCRIPTS } from "./scriptNames";
 import { askForFreeCoins, fetchCaptcha, PROXY_CALL_TIMEOUT_MS, sendCaptchaSolution, type Captcha } from "./proxyCalls";
 import { mapSearchUserRecords, type SearchUserRecord } from "./userSearch";
 
@@ -247,3 +250,5 @@ export async function loadPlatform(): Promise<AppInitializer> {
   await loadLegacyScripts();
   return getAppInitializer();
 }
+
+for (const src of LAST_LEGACY_SCRIPTS) loadLater(() => loadPlatform().then(() => loadScript(src)));

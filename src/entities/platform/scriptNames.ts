@@ -2,21 +2,10 @@
  * The older client's scripts, in the order in which they build on each other. Each is compiled from legacy/NAME.ts.
  * Packages that the old site loaded beside them are part of the scripts that use them.
  */
-const NAMES = [
-  "corvel",
-  "functionsfirst",
-  "btc17",
-  "system16",
-  "sdk",
-  "actions",
-  "kit",
-  "api",
-  "resoursesdbls",
-  "resoursesdb",
-];
+const NAMES = ["functionsfirst", "btc17", "system16", "sdk", "actions", "kit", "api", "resoursesdbls", "resoursesdb"];
 
 /** Relative to the page, which lies in a folder of its own in the desktop shell. */
 const pathOf = (name: string) => `./legacy/${name}.js`;
 export const LEGACY_SCRIPTS = NAMES.map(pathOf);
-/** Comes behind them, and nobody waits for it. */
-export const LAST_LEGACY_SCRIPT = pathOf("functions");
+/** For pages of the older client only. They come in this order once the chat rests, and nobody waits for them. */
+export const LAST_LEGACY_SCRIPTS = ["functions", "corvel"].map(pathOf);

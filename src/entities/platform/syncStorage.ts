@@ -1,4 +1,6 @@
 /** Tells the older client's scripts what other tabs change in local storage. Silent until `init` is called. */
+import { makeid } from "./lib/random.ts";
+
 type Kind = "create" | "change" | "delete";
 type Handler = (event: StorageEvent) => void;
 
@@ -15,7 +17,7 @@ export const syncStorage = {
   eventListeners,
 
   init(): void {
-    (globalThis as { storage_tab?: number }).storage_tab = Date.now();
+    (globalThis as { storage_tab?: string }).storage_tab = makeid();
     addEventListener("storage", onStorage); // adding it again changes nothing
   },
 

@@ -1,5 +1,5 @@
 import { expect, test, vi } from "vitest";
-import { loadScript } from "./scriptLoading";
+import { loadScript } from "./loadScript";
 
 const source = (code: string) => URL.createObjectURL(new Blob([code], { type: "text/javascript" }));
 

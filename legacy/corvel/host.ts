@@ -1,0 +1,26 @@
+/** What the platform object uses of the application that makes it, which belongs to the page. */
+import type { KeyPair } from "../../src/entities/platform/chain/index.ts";
+import type { Api, PlatformApp } from "../../src/entities/platform/node/index.ts";
+import type { Actions } from "../../src/entities/platform/queue/index.ts";
+import type { hSDK } from "../sdk/index.ts";
+import type { Platform } from "./platform.ts";
+
+export interface Host extends PlatformApp {
+  api: Api;
+  /** The queue: made before the platform object, it outlives sign-outs. */
+  Actions: Actions;
+  hsdk: hSDK;
+  platform: Platform;
+  user: {
+    address: { value: string | null };
+    /** Bytes of the signed-in user's keys. */
+    key: { value: Uint8Array | null };
+    private: { value: Uint8Array | null };
+    keys: (() => KeyPair) | null;
+    /** Tells whether somebody is signed in. */
+    isState(done: (isSignedIn: boolean) => void): void;
+    getstate?(): number;
+    signature?(scope?: string): unknown;
+  };
+  localization: { key: string; e(key: string, values?: unknown): string };
+}

@@ -1,0 +1,54 @@
+/** The hub of the older client: a page makes one after its node client, queue and client SDK, and starts it with `prepare`. */
+import { resultFirst, type Done } from "./answer.ts";
+import type { Host } from "./host.ts";
+import { createSdk, type Sdk } from "./sdk/index.ts";
+import { start } from "./start.ts";
+
+/** One node of the platform, as the page lists it. */
+export interface NodeRecord {
+  id?: string;
+  host?: string;
+  port?: number | string;
+}
+
+export class Platform {
+  readonly app: Host;
+  readonly nodes: NodeRecord[] | null;
+  readonly sdk: Sdk;
+  /** The chain's height; 0 until a node has told it. */
+  currentBlock = 0;
+  /** Seconds that the chain is ahead of this device. */
+  timeDifference?: number;
+  /** The notification socket. */
+  ws?: { reconnect(): void };
+  /** What the queue asks the user. Nothing here can ask yet. */
+  readonly ui = {
+    captcha: unavailable("captcha"),
+    support: unavailable("support"),
+    edituserinfo: unavailable("edituserinfo"),
+  };
+  /** Ends listeners, timers and sockets of the last start. */
+  #started = new AbortController();
+
+  constructor(app: Host, nodes: NodeRecord[] | null = null) {
+    this.app = app;
+    this.nodes = nodes;
+    this.sdk = createSdk(this);
+  }
+
+  prepare = (done?: Done): void => {
+    this.#started.abort();
+    this.#started = new AbortController();
+    resultFirst(start(this, this.#started.signal), done);
+  };
+
+  /** Nothing of the account that was signed in stays. */
+  clear = (): void => {
+    this.#started.abort();
+    for (const module of Object.values(this.sdk)) if ("forget" in module) module.forget();
+  };
+}
+
+function unavailable(screen: string) {
+  return () => Promise.reject(new Error(`${screen}_ui_unavailable`));
+}

@@ -1,0 +1,65 @@
+/** For tests: a page of the older client with a real node client and queue, against the local network. */
+import { vi } from "vitest";
+import { accountFromKey, signRequest, type DevnetAccount } from "../../devnet/accounts.ts";
+import { startPlatform } from "../../devnet/platform/index.ts";
+import { bitcoin } from "../../src/entities/platform/chain/index.ts";
+import { Api } from "../../src/entities/platform/node/index.ts";
+import { Actions } from "../../src/entities/platform/queue/index.ts";
+import { addDisplays } from "../display/index.ts";
+import { hSDK } from "../sdk/index.ts";
+import type { Host } from "./host.ts";
+import { Platform } from "./platform.ts";
+
+export const alice = accountFromKey("a1".repeat(32));
+export const boris = accountFromKey("b2".repeat(32));
+
+export async function openHost() {
+  const { controls, proxies, close } = await startPlatform();
+  const stored = new Map<string, string>();
+  vi.stubGlobal("localStorage", {
+    getItem: (key: string) => stored.get(key) ?? null,
+    setItem: (key: string, value: string) => void stored.set(key, String(value)),
+    removeItem: (key: string) => void stored.delete(key),
+    key: (index: number) => [...stored.keys()][index] ?? null,
+    get length() {
+      return stored.size;
+    },
+  });
+  const page = new EventTarget();
+  for (const name of ["addEventListener", "removeEventListener", "dispatchEvent"] as const)
+    vi.stubGlobal(name, page[name].bind(page));
+  const app = {
+    options: { listofproxies: proxies },
+    localization: { key: "en", e: (key: string) => key },
+  } as Host;
+  vi.stubGlobal("app", app); // records of the chain ask it for the signed-in address
+  addDisplays();
+
+  function signIn(account: DevnetAccount | null): void {
+    const keyPair = account && bitcoin.ECPair.fromPrivateKey(Buffer.from(account.privateKey, "hex"));
+    app.user = {
+      address: { value: account?.address ?? null },
+      key: { value: keyPair?.publicKey ?? null },
+      private: { value: keyPair?.privateKey ?? null },
+      keys: keyPair && (() => keyPair),
+      isState: (done) => done(Boolean(account)),
+      ...(account && { getstate: () => 1, signature: (scope?: string) => signRequest(account, scope) }),
+    };
+  }
+
+  signIn(null);
+  app.api = new Api(app);
+  app.Actions = new Actions(app, app.api);
+  app.hsdk = new hSDK({ api: app.api, app });
+  await app.api.initIf();
+  app.platform = new Platform(app);
+
+  async function end(): Promise<void> {
+    app.platform.clear();
+    app.Actions.destroy();
+    app.api.destroy();
+    await close();
+    vi.unstubAllGlobals();
+  }
+  return { app, controls, stored, signIn, end };
+}

@@ -1,0 +1,9 @@
+/** The older client's widgets. */
+
+type Ignored = (...values: unknown[]) => void;
+
+export const dialog: Ignored = () => {};
+export const menuDialog: Ignored = () => {};
+export const sitemessage: Ignored = () => {};
+export const successCheck: Ignored = () => {};
+export const globalpreloader: Ignored = () => {};
