@@ -4,7 +4,7 @@ import { storageKey } from "#shared/lib/storedValue";
 import { withTimeout } from "#shared/lib/timeout";
 import { loadPlatform } from "#entities/platform/appInitializer";
 import { removeSelfProfile } from "./selfProfile";
-import { accountDatabases, leavers } from "./sessions/index";
+import { accountDatabases, leavers, whenTabsLeft } from "./sessions/index";
 
 /** A database that another tab holds open, or a server that does not answer, must not keep a logout from going on. */
 const STEP_LIMIT_MS = 5000;
@@ -52,7 +52,7 @@ export async function wipeAccount(address: string): Promise<void> {
   const databases = Promise.all(accountDatabases(address).map(deleteDatabase));
   const steps: [name: string, work: Promise<unknown>][] = [
     ["databases", databases],
-    ["server logout", signOut(address)],
+    ["server logout", signOut(address, () => whenTabsLeft(address))],
     ["platform", forgetOnPlatform(address)],
   ];
 

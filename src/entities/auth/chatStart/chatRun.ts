@@ -16,6 +16,7 @@ import { loadPlatform } from "#entities/platform/appInitializer";
 import { setChannelStorage, useChannelStore } from "#entities/platform/channels/index";
 import type { AccountKeys } from "../keys";
 import { fetchUserInfo } from "../ownProfile";
+import { stayUntil } from "../sessions/index";
 import type { AuthState } from "../state";
 import { followChain } from "./chainEvents";
 import { connectMatrixWithRetry } from "./connect";
@@ -38,6 +39,7 @@ export class ChatRun {
   private hcrypto: Hcrypto | undefined;
   private givingUp = Promise.withResolvers<void>();
   private readonly encryption = Promise.withResolvers<Hcrypto>();
+  private readonly leaving = Promise.withResolvers<void>();
 
   constructor(
     private readonly auth: AuthState,
@@ -132,6 +134,7 @@ export class ChatRun {
     const { address } = account;
     const { signal } = this.ending;
     const { service } = chat;
+    stayUntil(address, this.leaving.promise);
     service.setCredentials(matrixCredentials(account));
     const matrixKit = new MatrixKit(service);
 
@@ -187,6 +190,7 @@ export class ChatRun {
     auth.hcrypto.value?.destroy();
     auth.hcrypto.value = null;
     await runChatHooks("stop");
+    this.leaving.resolve();
     for (const leave of [beforeClosing, closeChatDb])
       await withTimeout(leave(), 5000, "leaving the chat").catch(logged("leaving the chat")); // the next account waits
   }

@@ -75,15 +75,16 @@ export async function signIn(
 
 /**
  * Ends the account's token, and with it everything that the server still sends to this device. A log-in that is under way
- * ends first, or its token would stay behind.
+ * ends first, or its token would stay behind. Other tabs use the same token, and may have something left to tell.
  */
-export async function signOut(address: string): Promise<void> {
+export async function signOut(address: string, whenOthersLeft = async () => {}): Promise<void> {
   await inTurn(hexEncodeName(address).toLowerCase(), async () => {
     const name = accessTokenName(address);
     const accessToken = vault.get(name);
     await vault.remove(name);
     for (const storage of [localStorage, sessionStorage]) storage.removeItem(deviceIdKey(address));
     if (!accessToken) return;
+    await whenOthersLeft();
     const askOn = async (host: string) => (await createRequester({ baseUrl: serverUrl(host), accessToken })).logout();
     await Promise.any(MATRIX_HOSTS.map(askOn)); // whichever can be reached
   });
