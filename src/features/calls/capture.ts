@@ -51,6 +51,7 @@ export function stopCapturing(call: MatrixCall | null): void {
     stream?.getTracks().forEach((track) => track.stop());
   // Private in the library's types.
   const handler = (call as unknown as { client: MatrixClient }).client.getMediaHandler();
+  handler.stopAllStreams(); // else it would copy the stopped devices for the next call
   const { getMediaStreamPromise: latest } = handler as unknown as { getMediaStreamPromise?: Promise<MediaStream> };
   latest?.then((stream) => handler.stopUserMediaStream(stream)).catch(() => {});
 }
