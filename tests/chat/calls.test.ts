@@ -163,10 +163,13 @@ test("who loads the page again has hung up", async () => {
   await expectRecord({ callType: "voice", missed: false });
 });
 
-test("who signs out is no longer heard", async () => {
+test.each(["", "in another tab "])("who signs out %sis no longer heard", async (another) => {
+  const page = another ? await openChat(ben.profile) : ben.page;
   await connect();
-  await ben.page.evaluate(() => engine.auth.logout());
+  net.controls.homeserver.fail("m.call.hangup", 503, "M_UNKNOWN", 1); // it takes a moment to tell
+  await page.evaluate(() => engine.auth.logout());
   await ends(anna);
+  expect(await notice(anna)).toBe("Call ended"); // not that the connection was lost
   await expect.poll(async () => (await captures(ben)).running).toBe(0);
 });
 
@@ -229,6 +232,22 @@ test("a microphone that another application holds leaves the one in use", async 
   });
   expect(await notice(ben)).toBe("The microphone can't be used");
   expect(await captures(ben)).toMatchObject({ running: 1 });
+  await expect.poll(() => loudness(anna)).toBeGreaterThan(0.05);
+});
+
+test("after another microphone, and a camera turned on and off, the next call is heard too", async () => {
+  await connect();
+  await ben.page.evaluate(async () => {
+    const devices = await navigator.mediaDevices.enumerateDevices();
+    const { deviceId } = devices.findLast(({ kind }) => kind === "audioinput")!;
+    localStorage["merelin_call_audio_device"] = deviceId;
+    await engine.phone.setAudioDevice(deviceId);
+    await engine.phone.toggleCamera();
+    await engine.phone.toggleCamera();
+  });
+  await press(ben, "hangup");
+  await ends(anna);
+  await connect();
   await expect.poll(() => loudness(anna)).toBeGreaterThan(0.05);
 });
 
@@ -372,15 +391,21 @@ test("the talk goes on through a new sign-in and a while without network", async
   await ends(ben);
 });
 
-test("where everything goes through Tor, a call tells nobody the caller's address", async () => {
+test("where everything goes through Tor, from now on too, a call tells nobody the caller's address", async () => {
   await anna.page.close();
   await anna.profile.addInitScript(() => void (globalThis.desktopShell = { isDesktop: true, platform: "linux" }));
   anna.page = await openChat(anna.profile);
   await whenConnected(anna.page);
+  await connect();
   await anna.page.evaluate(() => {
     localStorage["kavro-chat:tor_mode"] = JSON.stringify("always");
     dispatchEvent(new StorageEvent("storage"));
   });
+  await ends(ben);
+  await anna.page.waitForFunction(() => engine.relayQuestion.value);
+  await anna.page.evaluate(() => engine.relayQuestion.value!(false));
+  expect(await statusOf(anna)).toBeOneOf(["ended", undefined]);
+
   await call(anna);
   await anna.page.waitForFunction(() => engine.relayQuestion.value);
   await anna.page.evaluate(() => engine.relayQuestion.value!(true));

@@ -6,6 +6,7 @@ import { notifyNewMessage } from "#entities/chat/store/index";
 import { translate } from "#shared/i18n/index";
 import { sleep, withTimeout } from "#shared/lib/timeout";
 import { isNative } from "#shared/native/platform";
+import { torIsRequired } from "#shared/native/tor";
 import { agreesToRelay } from "./relayedCalls";
 import {
   endSilently,
@@ -60,6 +61,14 @@ export async function startCall(roomId: string, type: CallType): Promise<void> {
     fail(error);
   }
 }
+
+/** A connection can't change its way. So the call ends, and the person is asked whether to call anew by way of a relay. */
+watch(torIsRequired, (required) => {
+  const { activeCall, isInCall } = useCallStore();
+  if (!required || !isInCall) return;
+  hangup();
+  void startCall(activeCall!.roomId, activeCall!.type);
+});
 
 const ringing = (call?: MatrixCall) => (call?.state === CallState.Ringing ? call : undefined);
 
