@@ -1,5 +1,6 @@
 import { onChatStart } from "#entities/auth/index";
 import { loadLater } from "#shared/lib/laterComponent";
+import { offerNewStart, startAnewOrOffer } from "#shared/lib/missingCode";
 import { isNative } from "#shared/native/platform";
 import { useCallStore } from "./store";
 import type { CallService } from "./types";
@@ -15,16 +16,23 @@ async function load() {
   return loadService();
 }
 
+/** Who presses a button learns why nothing comes of it. */
+async function run(operation: (service: Awaited<ReturnType<typeof load>>) => void | Promise<void>): Promise<void> {
+  const service = await load().catch((error: unknown) => console.warn("[call-service] not loaded:", error));
+  if (service) await operation(service);
+  else await offerNewStart();
+}
+
 const operations: CallService = {
-  startCall: async (roomId, type) => (await load()).startCall(roomId, type),
-  answerCall: async () => (await load()).answerCall(),
-  rejectCall: async () => (await load()).rejectCall(),
-  hangup: async () => (await load()).hangup(),
-  toggleMute: async () => (await load()).toggleMute(),
-  toggleCamera: async () => (await load()).toggleCamera(),
-  toggleScreenShare: async () => (await load()).toggleScreenShare(),
-  setAudioDevice: async (deviceId) => (await load()).setAudioDevice(deviceId),
-  setVideoDevice: async (deviceId) => (await load()).setVideoDevice(deviceId),
+  startCall: (roomId, type) => run((service) => service.startCall(roomId, type)),
+  answerCall: () => run((service) => service.answerCall()),
+  rejectCall: () => run((service) => service.rejectCall()),
+  hangup: () => run((service) => service.hangup()),
+  toggleMute: () => run((service) => service.toggleMute()),
+  toggleCamera: () => run((service) => service.toggleCamera()),
+  toggleScreenShare: () => run((service) => service.toggleScreenShare()),
+  setAudioDevice: (deviceId) => run((service) => service.setAudioDevice(deviceId)),
+  setVideoDevice: (deviceId) => run((service) => service.setVideoDevice(deviceId)),
 };
 
 export const useCallService = (): CallService => operations;
@@ -36,7 +44,11 @@ export function followCalls(): () => void {
   else loadLater(loadService);
   return onChatStart({
     incomingCall: async (call) => {
-      await (await load()).handleIncomingCall(call);
+      const service = await load().catch((error: unknown) => {
+        void startAnewOrOffer(); // it rings then, if the caller still waits
+        throw error;
+      });
+      await service.handleIncomingCall(call);
       if (isNative) (await loadPhoneSide()).takeOverRinging(call);
     },
     stop: async () => {
