@@ -88,6 +88,8 @@ export class Action {
   /** When the current send began, and the id of its transaction. */
   sending?: Time;
   ttxid?: string;
+  /** The transaction itself, while it may have to be handed over once more. A payment to a person is not. */
+  hex?: string;
   inputs?: UnspentOutput[] = [];
   outputs?: Payment[] = [];
 
@@ -115,7 +117,7 @@ export class Action {
     this.options = ActionOptions.objects[record.type] ?? {};
     this.priority = priority || this.options.priority || 3;
     this.keep = this.options.keep ?? false;
-    if (this.options.isPayment) this.until = inFuture(REMEMBER_PAYMENT);
+    if (this.spendsCoins) this.until = inFuture(REMEMBER_PAYMENT);
   }
 
   get isPending(): boolean {
@@ -127,9 +129,14 @@ export class Action {
     return Boolean(this.transaction || this.ttxid);
   }
 
-  /** A payment that counts as lost or refused, while some node may still bring it to the chain. */
+  /** Whether more than a fee leaves the account: then there is but one transaction, whatever becomes of its answer. */
+  get spendsCoins(): boolean {
+    return Boolean(this.options.amount?.(this));
+  }
+
+  /** It counts as lost or refused, while some node may still bring its coins to the chain. */
   get isGivenUp(): boolean {
-    return Boolean(this.options.isPayment && this.rejected && this.hasLeft);
+    return Boolean(this.spendsCoins && this.rejected && !this.rejectWait && this.hasLeft);
   }
 
   get status(): ActionStatus {
@@ -142,9 +149,9 @@ export class Action {
 
   export() {
     const { id, priority, settings, added, until, updated, keep, tryingsend, checkedUntil, sending, ttxid } = this;
-    const { sent, transaction, checkConfirmationUntil, attempts, completed, rejected, rejectWait } = this;
+    const { hex, sent, transaction, checkConfirmationUntil, attempts, completed, rejected, rejectWait } = this;
     const before = { id, priority, settings, added, until, updated, keep, tryingsend, checkedUntil, sending, ttxid };
-    const after = { sent, transaction, checkConfirmationUntil, attempts, completed, rejected, rejectWait };
+    const after = { hex, sent, transaction, checkConfirmationUntil, attempts, completed, rejected, rejectWait };
     return {
       ...before,
       ...after,
@@ -166,8 +173,8 @@ export class Action {
   import(stored: ActionExport): void {
     const updated = readTime(stored.updated);
     if (updated && this.updated && updated <= this.updated) return;
-    const { id, priority, settings, inputs, outputs, attempts, transaction, ttxid, rejected, keep } = stored;
-    Object.assign(this, { id: id || this.id, priority, inputs, outputs, attempts, transaction, ttxid });
+    const { id, priority, settings, inputs, outputs, attempts, transaction, ttxid, hex, rejected, keep } = stored;
+    Object.assign(this, { id: id || this.id, priority, inputs, outputs, attempts, transaction, ttxid, hex });
     this.settings = settings ?? {};
     this.rejected = rejected ?? null;
     this.completed ||= stored.completed;
@@ -213,7 +220,7 @@ export class Action {
     const { isPayment } = this.options;
     if (this.ttxid) {
       if (await this.#findInterruptedSend(this.ttxid)) return this.#checkConfirmation();
-      if (isPayment) throw this.reject("actions_rejectedFromNodes_ignore");
+      if (this.spendsCoins && !this.hex) throw this.reject("actions_rejectedFromNodes_ignore");
     }
 
     if (isAhead(this.tryingsend)) throw "actions_tryingsend";
@@ -230,7 +237,7 @@ export class Action {
     this.trysend(true);
     if (this.object.canSend) await this.#askRecord();
     try {
-      await send(this, isPayment, this.settings.calculateFee);
+      await send(this, this.spendsCoins, this.settings.calculateFee);
     } finally {
       this.trysend(false);
     }
@@ -259,12 +266,12 @@ export class Action {
     this.checkedUntil = null;
   }
 
-  /** After a reload in the middle of a send. Gives false when no node has the transaction, so that it can be built anew. */
+  /** After a reload in the middle of a send. Gives false when no node has the transaction, so that it can be sent again. */
   async #findInterruptedSend(txid: string): Promise<boolean> {
     const nodes = await lookUpWide(this.account.parent.api, txid);
     if (nodes.known) markSent(this, txid);
     else if (!nodes.unknown) throw "actions_waitConfirmation";
-    else if (!this.options.isPayment) forgetSend(this);
+    else if (!this.spendsCoins) forgetSend(this);
     return nodes.known > 0;
   }
 
@@ -337,6 +344,7 @@ export class Action {
   #endsWith(code: Code, rejectIfError?: boolean | string[]): boolean {
     if (this.completed || this.hasLeft) return false;
     if (this.options.isPayment) return code !== "actions_tryingsend";
+    if (code === "actions_arrivedLate") return true;
     if (!rejectIfError || STAYS_QUEUED.includes(code)) return false;
     return !Array.isArray(rejectIfError) || !rejectIfError.includes(String(code));
   }

@@ -8,7 +8,13 @@ import { ActionOptions, type Payment } from "./options.ts";
 import { HIGHEST_FEE, HIGHEST_FEE_RATE, planPayment } from "./payment.ts";
 import type { UnspentOutput } from "./unspents.ts";
 
-export interface Assembled {
+/** How a node is given a transaction. */
+interface NodeCall {
+  method: "sendrawtransaction" | "sendrawtransactionwithmessage";
+  parameters: unknown[];
+}
+
+export interface Assembled extends NodeCall {
   tx: Transaction;
   /** Coins; absent when no fee was given. */
   calculatedFee?: number;
@@ -17,8 +23,6 @@ export interface Assembled {
   outputs: Payment[];
   /** Unix seconds before which it must not be mined, or 0. */
   delayedUntil: number;
-  method: "sendrawtransaction" | "sendrawtransactionwithmessage";
-  parameters: unknown[];
 }
 
 const FEE = toUnits(ActionOptions.pcTxFee);
@@ -46,7 +50,8 @@ export async function assemble(action: Action, isRetry = false, fee?: number): P
   let inputs: UnspentOutput[];
   do {
     candidates = usableOutputs(action, source);
-    inputs = getBestInputs(candidates, toCoins(needed));
+    const claimed = action.spendsCoins ? account.claimedOutputs(action, candidates) : [];
+    inputs = getBestInputs(candidates, toCoins(needed), claimed);
   } while (!(await account.areTrue(inputs)));
   const total = sumUnits(inputs);
   const shortage = findShortage(action, source, needed, total, feeUnits);
@@ -54,24 +59,21 @@ export async function assemble(action: Action, isRetry = false, fee?: number): P
   if (shortage) return assemble(action, true, fee);
 
   const outputs = payOut(action, source[0], candidates.length, total - feeUnits, feeUnits, includesFee);
-  const { pushes, method, kind } = payloadOf(action);
   const delayedNtime = options.delayedNtime?.(action) ?? 0;
   const delayedUntil = delayedNtime > Date.now() / 1000 ? delayedNtime : 0;
-  const tx = await buildTransaction(action, inputs, outputs, pushes, delayedUntil);
+  const tx = await buildTransaction(action, inputs, outputs, payloadOf(action), delayedUntil);
 
   if (isEstimated && !fee) {
     const rate = Math.min(await account.parent.estimateFee(), HIGHEST_FEE_RATE);
     return assemble(action, false, Math.min(tx.virtualSize() * rate, HIGHEST_FEE));
   }
-  const parameters = [tx.toHex(), ...(options.donotexport ? [] : [action.object.export()]), ...(kind ? [kind] : [])];
-  return { tx, calculatedFee: fee, inputs, outputs, delayedUntil, method, parameters };
+  return { tx, calculatedFee: fee, inputs, outputs, delayedUntil, ...nodeCall(action, tx.toHex()) };
 }
 
 async function assemblePayment(action: Action, isFinal: boolean, agreedFee?: number): Promise<Assembled> {
   const { inputs, outputs, fee: calculatedFee } = await planPayment(action, agreedFee, isFinal);
-  const { pushes, method } = payloadOf(action);
-  const tx = await buildTransaction(action, inputs, outputs, pushes);
-  return { tx, calculatedFee, inputs, outputs, delayedUntil: 0, method, parameters: [tx.toHex()] };
+  const tx = await buildTransaction(action, inputs, outputs, payloadOf(action));
+  return { tx, calculatedFee, inputs, outputs, delayedUntil: 0, ...nodeCall(action, tx.toHex()) };
 }
 
 /** The first of them gets the change. */
@@ -112,18 +114,23 @@ function findShortage(action: Action, source: string[], needed: number, total: n
 
 /**
  * Chooses inputs that come near the value in coins. Some chance keeps tabs and devices that share an account from always
- * choosing the same ones.
+ * choosing the same ones. Those in `claimed` are among them in any case.
  */
-export function getBestInputs(outputs: readonly UnspentOutput[], value: number): UnspentOutput[] {
+export function getBestInputs(
+  outputs: readonly UnspentOutput[],
+  value: number,
+  claimed: readonly UnspentOutput[] = [],
+): UnspentOutput[] {
   const wanted = toUnits(value) || 1;
   const least = wanted < SMALL_AMOUNT && outputs.length > ActionOptions.optimizeUnspentsMax ? 5 : 0;
   const isEnoughForFloor = sumUnits(outputs) >= DUST;
   if (!isEnoughForFloor) console.warn("[action] the account's outputs are all dust");
   const target = Math.max(wanted, isEnoughForFloor ? DUST : 0);
 
-  let candidates = outputs.map((output) => ({ output, units: toUnits(output.amount) }));
-  const chosen: UnspentOutput[] = [];
-  let sum = 0;
+  const others = outputs.filter((output) => !claimed.includes(output));
+  let candidates = others.map((output) => ({ output, units: toUnits(output.amount) }));
+  const chosen = [...claimed];
+  let sum = sumUnits(claimed);
   while (candidates.length && (sum < target || chosen.length < least)) {
     const shortfall = Math.max(target - sum, 0);
     const distance = ({ units }: { units: number }) => Math.abs(units - shortfall);
@@ -170,16 +177,22 @@ function splitChange({ account }: Action, usable: number, net: number): number[]
   return [...Array(parts - 1).fill(part), net - part * (parts - 1)];
 }
 
-function payloadOf(action: Action): Pick<Assembled, "method"> & { pushes: Uint8Array[]; kind?: string } {
+function payloadOf(action: Action): Uint8Array[] {
   const { account, object: record, options } = action;
   if (!record.serialize) {
     const text = options.opreturn?.(action, account);
-    return { method: "sendrawtransaction", pushes: text ? [utf8ToBytes(text)] : [] };
+    return text ? [utf8ToBytes(text)] : [];
   }
-  const operation = record.typeop?.() ?? record.type;
-  const pushes = [utf8ToBytes(operation), bitcoin.crypto.hash256(record.serialize())];
-  if (record.opreturn) pushes.push(utf8ToBytes(record.opreturn()));
-  return { method: "sendrawtransactionwithmessage", pushes, kind: record.optstype?.() || operation };
+  const pushes = [utf8ToBytes(record.typeop?.() ?? record.type), bitcoin.crypto.hash256(record.serialize())];
+  return record.opreturn ? [...pushes, utf8ToBytes(record.opreturn())] : pushes;
+}
+
+/** A record travels beside its transaction. */
+export function nodeCall({ object: record, options }: Action, hex: string): NodeCall {
+  const exported = options.donotexport ? [] : [record.export()];
+  if (!record.serialize) return { method: "sendrawtransaction", parameters: [hex, ...exported] };
+  const kind = record.optstype?.() || (record.typeop?.() ?? record.type);
+  return { method: "sendrawtransactionwithmessage", parameters: [hex, ...exported, kind] };
 }
 
 export async function buildTransaction(

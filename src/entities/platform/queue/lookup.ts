@@ -10,6 +10,9 @@ export interface FullTransaction {
   vout: { value: number; n: number; scriptPubKey: { addresses?: string[]; hex: string; type?: string } }[];
 }
 
+/** Names an output. */
+export const keyOf = ({ txid, vout }: { txid?: string; vout?: number }) => `${txid}:${vout}`;
+
 const UNKNOWN_TRANSACTION = [-5, -8];
 export const isUnknownTransaction = (failure: unknown) => UNKNOWN_TRANSACTION.includes(codeOf(failure) as number);
 

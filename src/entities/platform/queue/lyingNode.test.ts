@@ -19,7 +19,7 @@ const boost = () => fill(new ContentBoost("a".repeat(64)), { amount: 1 });
 /** From now on the node lists the outputs like this. */
 function list(change: (output: UnspentOutput) => object): void {
   const lie = (call: () => unknown) => (call() as UnspentOutput[]).map((output) => ({ ...output, ...change(output) }));
-  disturb.txunspent = Array(100).fill(lie);
+  disturb.txunspent = Array(1000).fill(lie);
 }
 
 beforeEach(() => {

@@ -34,7 +34,8 @@ export interface KindRules {
   once?: boolean;
   /**
    * Coins for people. It costs exactly what was agreed, and goes out at once or never: what has not left within a minute is
-   * given up, and a transaction whose answer was lost is looked for, never replaced, since both could arrive.
+   * given up, and a transaction whose answer was lost is looked for, never replaced, since both could arrive. Other kinds that
+   * spend coins may go out later, but with the same transaction: see `sending.ts`.
    */
   isPayment?: boolean;
   /** The account need not be registered. */

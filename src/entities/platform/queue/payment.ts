@@ -48,12 +48,14 @@ function reckon(action: Action, source: string[], rate: number, agreedFee: numbe
 
   const inputs: UnspentOutput[] = [];
   let [held, fee, needed] = [0, 0, amount];
-  for (const output of account.inPaymentOrder(usable).slice(0, MOST_INPUTS)) {
+  const claimed = account.claimedOutputs(action, usable);
+  const others = usable.filter((output) => !claimed.includes(output)).toSorted((a, b) => b.amount - a.amount);
+  for (const output of [...claimed, ...others].slice(0, MOST_INPUTS)) {
     inputs.push(output);
     held += toUnits(output.amount);
     fee = feeFor(inputs.length);
     needed = includesFee ? amount : amount + fee;
-    if (held >= needed) break;
+    if (held >= needed && inputs.length >= claimed.length) break;
   }
   if (!inputs.length || held < needed) throw shortage(action, source, needed, usable.length);
 

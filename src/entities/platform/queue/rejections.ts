@@ -35,7 +35,7 @@ async function followLost(account: Account, action: Action): Promise<void> {
   const { rejectedAsk, sendAgain } = action.options;
   if (!sendAgain && !rejectedAsk) return action.rejectedByUser();
   if (!action.sent || !action.transaction || isWithin(action.sent, GIVE_UP_AFTER)) return;
-  if (action.options.isPayment) {
+  if (action.spendsCoins) {
     // one that waits for its block isn't lost, even where a node has not heard of it
     const { known, unknown } = await lookUpWide(account.parent.api, action.transaction);
     if (known) action.resume();

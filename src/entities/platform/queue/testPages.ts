@@ -18,6 +18,8 @@ export let storage: Map<string, string>;
  */
 export let disturb: Record<string, ((call: () => unknown) => unknown)[]>;
 export let calls: string[];
+/** Another node, which is asked only where all are. It gets the method, and what the first would answer. */
+export let second: { answer?: (method: string, call: () => unknown) => unknown };
 let queues: Actions[];
 
 const unavailable = () => Promise.reject(new Error("no such screen"));
@@ -37,12 +39,18 @@ export function openPage(): Actions {
     const answer = () => callNode(method, { chain, parameters, node: "node" });
     return disturb[name]?.length ? disturb[name].shift()!(answer) : answer();
   };
-  const rpcwide: NodeClient["rpcwide"] = async (method, parameters, { changedata = (data: unknown) => data } = {}) => ({
-    proxy: await rpc(method, parameters).then(
-      (data) => ({ data: changedata(data) }),
-      (error: unknown) => ({ error }),
-    ),
-  });
+  const rpcwide: NodeClient["rpcwide"] = async (method, parameters, { changedata = (data: unknown) => data } = {}) => {
+    const settle = (asked: Promise<unknown>) =>
+      asked.then(
+        (data) => ({ data: changedata(data) }),
+        (error: unknown) => ({ error }),
+      );
+    const first = await settle(rpc(method, parameters));
+    const answers: Awaited<ReturnType<NodeClient["rpcwide"]>> = { first };
+    const call = () => callNode(method, { chain, parameters: parameters ?? [], node: "second" });
+    if (second.answer) answers.second = await settle(Promise.resolve().then(() => second.answer!(method, call)));
+    return answers;
+  };
   const api: NodeClient = {
     rpc,
     rpcwide,
@@ -60,7 +68,7 @@ beforeEach(() => {
   vi.useFakeTimers();
   vi.spyOn(console, "warn").mockImplementation(() => {});
   vi.spyOn(console, "error").mockImplementation(() => {});
-  [chain, storage, disturb, calls, queues] = [new Chain(), new Map(), {}, [], []];
+  [chain, storage, disturb, calls, second, queues] = [new Chain(), new Map(), {}, [], {}, []];
 });
 afterEach(() => {
   queues.forEach((queue) => queue.destroy());

@@ -3,7 +3,7 @@ import { bitcoin, type KeyPair, type TransactionBuilder } from "../chain/index.t
 import type { Action } from "./action.ts";
 import { sumUnits, toCoins, toUnits } from "./coins.ts";
 import { inTurnWithTabs } from "./exclusively.ts";
-import type { FullTransaction } from "./lookup.ts";
+import { keyOf, type FullTransaction } from "./lookup.ts";
 import { page } from "./page.ts";
 import type { Actions } from "./queue.ts";
 import { markSent } from "./sending.ts";
@@ -49,8 +49,6 @@ const RECORD_CONFIRMATIONS = 11;
 const REWARD_CONFIRMATIONS = 100;
 const DOUBTED_ANSWERS = 50;
 
-const keyOf = ({ txid, vout }: { txid?: string; vout?: number }) => `${txid}:${vout}`;
-
 export function checkUnspentReadyBlockChain(output: UnspentOutput): boolean {
   const { confirmations, coinbase, coinstake, halvtx } = output;
   if (confirmations === undefined) return true;
@@ -83,7 +81,7 @@ export abstract class Unspents {
   }
 
   protected get pending(): Action[] {
-    return this.actions.value.filter((action) => action.isPending);
+    return this.actions.value.filter(({ isPending, rejectWait }) => isPending || rejectWait);
   }
 
   get isSignedIn(): boolean {
@@ -180,15 +178,19 @@ export abstract class Unspents {
   }
 
   /**
-   * The largest first: few are needed. Before them come those that payments which were given up would spend, and the more
-   * of them the earlier. The chain lets an output be spent once: of two payments that share one, it takes only one.
+   * One output for each action of the kind that was given up: it would spend that one too. The chain lets an output be spent
+   * once, so a new transaction that spends them all takes the place of those.
    */
-  inPaymentOrder(outputs: UnspentOutput[]): UnspentOutput[] {
-    const claims = new Map<string, number>();
-    for (const { isGivenUp, inputs = [] } of this.actions.value)
-      if (isGivenUp) for (const key of inputs.map(keyOf)) claims.set(key, (claims.get(key) ?? 0) + 1);
-    const claimsOn = (output: UnspentOutput) => claims.get(keyOf(output)) ?? 0;
-    return outputs.toSorted((a, b) => claimsOn(b) - claimsOn(a) || b.amount - a.amount);
+  claimedOutputs({ object }: Action, outputs: UnspentOutput[]): UnspentOutput[] {
+    const claimed: UnspentOutput[] = [];
+    for (const { inputs = [], isGivenUp, object: other } of this.actions.value) {
+      if (!isGivenUp || other.type !== object.type) continue;
+      const keys = new Set(inputs.map(keyOf));
+      const isSpent = (output: UnspentOutput) => keys.has(keyOf(output));
+      const largest = outputs.filter(isSpent).toSorted((a, b) => b.amount - a.amount)[0];
+      if (largest && !claimed.some(isSpent)) claimed.push(largest);
+    }
+    return claimed;
   }
 
   /** Whether the outputs are as their transactions made them. If not, they are put right here: choose again. */

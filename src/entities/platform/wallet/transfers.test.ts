@@ -11,6 +11,7 @@ import {
   minutes,
   openPage,
   rejectWith,
+  second,
   storage,
 } from "../queue/testPages.ts";
 import { Transaction } from "../records/index.ts";
@@ -301,6 +302,30 @@ describe("paid once, also when", () => {
     await minutes(1);
     if (when === "after") expect(arrive).toThrow("missing or spent");
     expect([second.end, payments(), untoldTransfers(queue, from).length]).toEqual([expected, 1, 1]);
+  });
+});
+
+describe("nothing is paid after a payment that counts as lost, while the asked node lists none of its outputs and", () => {
+  test.each<[string, string, (method: string, call: () => unknown, txid: string) => unknown]>([
+    ["another has it", "actions_arrivedLate", (method, call, txid) => (method === "txunspent" ? call() : { txid })],
+    ["another is silent", "actions_inputs_not_updated", disconnected],
+    ["another lists one", "actions_inputs_not_updated", (_method, call) => call()],
+  ])("%s", async (_case, code, answer) => {
+    fund(5);
+    const queue = openPage();
+    let arrive = () => {};
+    disturb[SEND] = [(call) => ((arrive = () => void call()), disconnected())];
+    void pay(queue, 1);
+    await minutes(5);
+    const [{ ttxid, inputs }] = queue.addAccount(from).actions.value;
+    fund(50);
+    const hide = (call: () => unknown) => (call() as { txid: string }[]).filter(({ txid }) => txid !== inputs![0].txid);
+    disturb.txunspent = Array(3).fill(hide);
+    second.answer = (method, call) => answer(method, call, ttxid!);
+    const next = pay(queue, 1).catch((failure: unknown) => failure);
+    await minutes(1);
+    arrive();
+    expect([await next, payments()]).toEqual([code, 1]);
   });
 });
 

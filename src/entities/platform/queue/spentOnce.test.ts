@@ -1,0 +1,79 @@
+/** A donation, a boost and a registration cost what they cost, whatever becomes of the nodes' answers. */
+import { beforeEach, describe, expect, test } from "vitest";
+import { Comment, ContentBoost, Miniapp, UserInfo, type ChainRecord } from "../records/index.ts";
+import { address, chain, disconnected, disturb, fund, minutes, openPage, rejectWith } from "./testPages.ts";
+
+const COIN = 1e8;
+const SEND = "sendrawtransactionwithmessage";
+const held = () => chain.unspent([address]).reduce((sum, { value }) => sum + value, 0);
+
+function donation(): Comment {
+  const record = new Comment("a".repeat(64));
+  record.message.set("thanks");
+  record.donate.set({ address: "PR7srzZt4EfcNb3s27grgmiG8aB9vYNV82", amount: 50 });
+  return record;
+}
+function boost(): ContentBoost {
+  const record = new ContentBoost("a".repeat(64));
+  record.amount.set(50);
+  return record;
+}
+const registration = () =>
+  Object.assign(new Miniapp(), { id: "app", address, name: "App", scope: "s", description: "An app", tags: ["one"] });
+
+beforeEach(() => {
+  const profile = Object.assign(new UserInfo(), {});
+  profile.name.set("Alice");
+  profile.keys.set(Array(12).fill("key"));
+  chain.publish(address, { kind: "userInfo", data: profile.export() });
+  fund(...Array(6).fill(60));
+});
+
+const kinds: [string, () => ChainRecord][] = [
+  ["a donation", donation],
+  ["a boost", boost],
+  ["a registration", registration],
+];
+
+describe.each(kinds)("%s is paid once", (_kind, make) => {
+  let arrive = () => {};
+  const keep = (call: () => unknown) => (arrive = () => void call());
+  const spent = () => Math.round((360 * COIN - held()) / COIN);
+
+  test.each<[string, (call: () => unknown) => unknown]>([
+    ["that gets lost on its way", (call) => (keep(call), disconnected())],
+    ["that a node keeps back and refuses", (call) => (keep(call), rejectWith(-26)())],
+    ["that a node keeps back, naming another", (call) => (keep(call), "f".repeat(64))],
+  ])("when the first transaction, %s, arrives late", async (_way, answer) => {
+    disturb[SEND] = [answer];
+    const queue = openPage();
+    queue.addAccount(address);
+    const submit = () => queue.addActionAndSendIfCan(make(), null, address).catch(() => {});
+    void submit();
+    await minutes(10);
+    if (!spent()) void submit(); // told that it failed, the person tries again
+    await minutes(5);
+    try {
+      arrive();
+    } catch {} // a node refuses it by now
+    chain.mine();
+    await minutes(40);
+    expect(spent()).toBe(50);
+  });
+
+  test("when the page closes before the node has got it", async () => {
+    disturb[SEND] = [(call) => (keep(call), new Promise(() => {}))];
+    const first = openPage();
+    first.addAccount(address);
+    void first.addActionAndSendIfCan(make(), null, address);
+    await minutes(0.1);
+    first.destroy();
+    openPage();
+    await minutes(10);
+    try {
+      arrive();
+    } catch {}
+    await minutes(5);
+    expect(spent()).toBe(50);
+  });
+});
