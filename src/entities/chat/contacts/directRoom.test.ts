@@ -63,6 +63,21 @@ it("does not take a room in which somebody else waits under the right name", asy
   expect(anna.membershipOf(trapId)).not.toBe("join");
 });
 
+it("tells a stranger who holds the aliases of two people nothing, and lets them talk all the same", async () => {
+  const [anna, ben, eve] = [await signIn(), await signIn(), await signIn()];
+  const hex = [anna, ben].map(({ address }) => hexEncodeName(address));
+  const traps: string[] = [];
+  for (const version of [undefined, 2, 3, 4]) {
+    const trap = { room_alias_name: directRoomAliasHash(hex[0], hex[1], version)!, preset: "public_chat" as never };
+    traps.push((await eve.client.createRoom(trap)).room_id);
+  }
+  const roomId = (await find(anna, ben))!;
+  expect(traps).not.toContain(roomId);
+  await until(knows(ben, roomId, "invite"));
+  expect(await find(ben, anna)).toBe(roomId);
+  for (const trap of traps) expect((await eve.client.client!.members(trap)).chunk).toHaveLength(1);
+});
+
 it("makes a new room only when the old one is dead, not when the server fails", async () => {
   const [anna, ben] = [await signIn(), await signIn()];
   const roomId = (await find(anna, ben))!;
@@ -70,7 +85,7 @@ it("makes a new room only when the old one is dead, not when the server fails", 
   await anna.client.leaveRoom(roomId);
   await until(knows(anna, roomId, "leave"));
 
-  server.controls.fail("/join/", 429, "M_LIMIT_EXCEEDED");
+  server.controls.fail("/directory/room/", 429, "M_LIMIT_EXCEEDED");
   await expect(find(anna, ben)).rejects.toThrow();
   server.controls.calm();
   const next = await find(anna, ben);

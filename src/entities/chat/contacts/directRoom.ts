@@ -1,32 +1,33 @@
 /**
- * The one room of two people. Both sides compute the same alias from their two ids, so whoever comes second finds the
- * room of the first. But anybody may take an alias and give a room any name: a room counts only when the wanted person is
- * the one other member it ever had.
+ * The one room of two people. Whoever makes it invites the other, and both sides compute the same alias from their two ids,
+ * so that it isn't made twice. But anybody may take an alias and give a room any name: a room counts only when the wanted
+ * person is the one other member it ever had, and none is entered to find that out.
  */
-import type { Room } from "matrix-js-sdk";
-import { getJoinRule, type MatrixClientService, MatrixKit } from "#entities/chat/matrix/index";
+import type { Room, RoomMember } from "matrix-js-sdk";
+import { getJoinRule, getRoomCreator, type MatrixClientService, MatrixKit } from "#entities/chat/matrix/index";
 import { DEFAULT_MATRIX_HOST, matrixId, matrixIdLocalPart } from "#shared/lib/chatIdentifiers";
 import { directRoomAliasHash } from "#shared/lib/directRoomAlias";
 import { hexEncodeName } from "#shared/lib/hexName";
+import { sleep } from "#shared/lib/timeout";
 
-const MAX_VERSION = 100;
+/** After these the room is made without an alias: a stranger may have taken them all. */
+const MAX_VERSION = 3;
+/** An invitation that was sent just now has come by then. */
+const INVITATION_MS = 2000;
+const CONNECTING_MS = 20_000;
+const CHECK_MS = 50;
 const PEER_LEVEL = 100;
 
 /** Forbidden, or not there: no later attempt changes that. A lost network, say, tells nothing about the room. */
 const isDead = (error: unknown) => [403, 404].includes((error as { httpStatus?: number } | null)?.httpStatus ?? 0);
 
-interface Member {
-  userId: string;
-  membership?: string;
-}
-
 /** The peer as a member, when nobody else but the two ever was in the room. */
-function onlyPeer(service: MatrixClientService, members: Member[], peerId: string): Member | undefined {
+function onlyPeer(service: MatrixClientService, members: RoomMember[], peerId: string): RoomMember | undefined {
   const others = members.filter(({ userId }) => userId !== service.getUserId());
   return others.length === 1 && others[0].userId === peerId ? others[0] : undefined;
 }
 
-const isPresent = (member?: Member) => member?.membership === "join" || member?.membership === "invite";
+const isPresent = (member?: RoomMember) => member?.membership === "join" || member?.membership === "invite";
 
 /** Rooms with the peer that the client knows, the best first: the peer is there, we are there, the oldest. */
 function knownRooms(service: MatrixClientService, peerId: string): Room[] {
@@ -41,6 +42,7 @@ function knownRooms(service: MatrixClientService, peerId: string): Room[] {
     .filter(
       (room) =>
         matrixKit.canInteractWithRoom(room) &&
+        [service.getUserId(), peerId, null].includes(getRoomCreator(room)) && // an invitation doesn't tell of other members
         !!onlyPeer(service, matrixKit.getRoomMembers(room), peerId) &&
         matrixKit.isTetatetChat(room) &&
         getJoinRule(room) !== "public",
@@ -60,14 +62,24 @@ async function unlessDead<T>(request: Promise<T>): Promise<T | undefined> {
   }
 }
 
-const join = async (service: MatrixClientService, roomIdOrAlias: string): Promise<string | undefined> =>
-  (await unlessDead(service.joinRoom(roomIdOrAlias)))?.roomId;
+/** The known room with the peer, entered if we were only invited. */
+async function enterKnownRoom(service: MatrixClientService, peerId: string): Promise<string | undefined> {
+  for (const room of knownRooms(service, peerId)) {
+    if (room.getMyMembership() === "join" || (await unlessDead(service.joinRoom(room.roomId)))) return room.roomId;
+  }
+  return undefined;
+}
 
 /** The id of the new room, or nothing when its alias is taken. */
-async function create(service: MatrixClientService, aliasHash: string, peerId: string): Promise<string | undefined> {
+async function create(
+  service: MatrixClientService,
+  peerId: string,
+  aliasHash: string,
+  hasAlias = true,
+): Promise<string | undefined> {
   try {
     const { room_id: roomId } = await service.createRoom({
-      room_alias_name: aliasHash,
+      ...(hasAlias && { room_alias_name: aliasHash }),
       visibility: "private" as never, // an enum that only a run-time import of the library would give
       invite: [peerId],
       name: `#${aliasHash}`,
@@ -83,36 +95,26 @@ async function create(service: MatrixClientService, aliasHash: string, peerId: s
   }
 }
 
-const stateOf = (service: MatrixClientService, roomId: string) => unlessDead(service.client!.roomState(roomId));
-
-/** Whether a room that we are in is the one with the peer, who is invited again after having left it. */
-async function isWithPeer(service: MatrixClientService, roomId: string, peerId: string): Promise<boolean> {
-  const state = (await stateOf(service, roomId)) ?? [];
-  const ofType = (type: string) => state.filter((event) => event.type === type);
-  const members = ofType("m.room.member").map((event) => ({
-    userId: event.state_key,
-    membership: event.content.membership as string,
-  }));
-  const peer = onlyPeer(service, members, peerId);
-  if (!peer || ofType("m.room.join_rules")[0]?.content.join_rule === "public") return false;
-  if (!isPresent(peer)) await service.invite(roomId, peerId);
-  return true;
+/** Whether we are in the room or invited to it, which the sync may be about to tell. */
+async function concernsUs(service: MatrixClientService, roomId: string): Promise<boolean> {
+  for (let waited = 0, connected = 0; connected <= INVITATION_MS; waited += CHECK_MS) {
+    if (["join", "invite"].includes(service.getRoom(roomId)?.getMyMembership() ?? "")) return true;
+    if (service.isUpToDate()) connected += CHECK_MS;
+    if (waited > CONNECTING_MS) throw new Error("the server does not tell of new rooms");
+    await sleep(CHECK_MS);
+  }
+  return false;
 }
 
-/** The room behind the alias if it is the one with the peer, or a new one under that alias if it can be had. */
-async function takeAlias(service: MatrixClientService, aliasHash: string, peerId: string): Promise<string | undefined> {
-  const created = await create(service, aliasHash, peerId);
+/** The room of the two behind the alias, or a new one under that alias if it can be had. */
+async function takeAlias(service: MatrixClientService, peerId: string, aliasHash: string): Promise<string | undefined> {
+  const created = await create(service, peerId, aliasHash);
   if (created) return created;
   const alias = `#${aliasHash}:${DEFAULT_MATRIX_HOST}`;
-  const known = await service.getRoomIdForAlias(alias);
-  // Other people's conversations with us may have the same alias: they must not be left.
-  const wasMember = !!known && !!(await stateOf(service, known));
-  const roomId = wasMember ? known : await join(service, alias);
-  if (!roomId) return (await service.deleteAlias(alias)) ? await create(service, aliasHash, peerId) : undefined;
-  if (await isWithPeer(service, roomId, peerId)) return roomId;
-  console.warn("[useContacts] alias leads to another room:", roomId);
-  if (!wasMember) await service.leaveRoom(roomId).catch(() => {});
-  return undefined;
+  const taken = await unlessDead(service.client!.getRoomIdForAlias(alias));
+  // It may be the one with somebody else whose address begins alike.
+  if (taken && (await concernsUs(service, taken.room_id))) return await enterKnownRoom(service, peerId);
+  return (await service.deleteAlias(alias)) ? await create(service, peerId, aliasHash) : undefined;
 }
 
 async function findOrCreate(
@@ -122,18 +124,15 @@ async function findOrCreate(
   mayCreate: () => Promise<boolean>,
 ): Promise<string> {
   const peerId = matrixId(peerHexId);
-  for (const room of knownRooms(service, peerId)) {
-    if (room.getMyMembership() === "join") return room.roomId;
-    const joined = await join(service, room.roomId);
-    if (joined) return joined;
-  }
+  const known = await enterKnownRoom(service, peerId);
+  if (known) return known;
   if (!(await mayCreate())) throw new Error("nobody has this address");
+  const aliasHash = (version?: number) => directRoomAliasHash(ownId, peerHexId, version)!;
   for (let version = 1; version <= MAX_VERSION; version++) {
-    const aliasHash = directRoomAliasHash(ownId, peerHexId, version > 1 ? version : undefined);
-    const roomId = aliasHash && (await takeAlias(service, aliasHash, peerId));
+    const roomId = await takeAlias(service, peerId, aliasHash(version > 1 ? version : undefined));
     if (roomId) return roomId;
   }
-  throw new Error("exhausted all alias versions");
+  return (await create(service, peerId, aliasHash(), false))!;
 }
 
 const running = new Map<string, Promise<string>>();
