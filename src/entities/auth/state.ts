@@ -1,6 +1,6 @@
 /** What the store "auth" holds. The modules of this folder take it as their first argument. */
 import type { Hcrypto } from "#entities/chat/crypto/index";
-import { getMatrixClientService, type MatrixKit } from "#entities/chat/matrix/index";
+import { getMatrixClientService, type MatrixKit, type SignInRefusedError } from "#entities/chat/matrix/index";
 import { computed, ref, shallowRef } from "vue";
 import type { AccountKeys } from "./keys";
 import { createRegistrationState } from "./registration/state";
@@ -39,6 +39,8 @@ export function createAuthState() {
     /** While the chat starts: how far it is; after a failure: what failed. `chatStart` tells which of the two. */
     matrixError: ref<string | null>(null),
     chatStart: ref<ChatStartState>("idle"),
+    /** Why the last start failed, when the server has said so. */
+    signInRefusal: shallowRef<SignInRefusedError | null>(null),
     /** The server has not answered for a while; `initMatrix` then begins a new attempt. */
     isChatStartSlow: ref(false),
     matrixKit: shallowRef<MatrixKit | null>(null),

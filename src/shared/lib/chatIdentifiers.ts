@@ -8,8 +8,22 @@ import { settings } from "#shared/config/settings";
 /** The default home server first, then its mirrors; each a host or a full URL (see `serverUrl`). */
 export const MATRIX_HOSTS: readonly string[] = [settings.matrixHost, ...settings.matrixMirrors];
 
-/** The server name in every user id and room alias, whichever of the home servers is in use. */
-export const DEFAULT_MATRIX_HOST = settings.matrixServerName || hostFromUrl(settings.matrixHost);
+const serverNameKey = `matrix_server_name:${hostFromUrl(settings.matrixHost)}`;
+
+/**
+ * The server name in every user id and room alias, whichever of the home servers is in use. Often it is not the host's: the
+ * server tells it at the first sign-in.
+ */
+export let DEFAULT_MATRIX_HOST =
+  globalThis.localStorage?.getItem(serverNameKey) || settings.matrixServerName || hostFromUrl(settings.matrixHost);
+
+/** Takes the server's name from the id of somebody who has signed in. */
+export function learnServerName(userId: string): void {
+  const name = userId.slice(userId.indexOf(":") + 1);
+  if (name === DEFAULT_MATRIX_HOST) return;
+  DEFAULT_MATRIX_HOST = name;
+  localStorage.setItem(serverNameKey, name);
+}
 
 export function hostFromUrl(url: string): string {
   return url.replace(/^https?:\/\//, "").replace(/\/+$/, "");

@@ -18,6 +18,8 @@ interface Connectable {
   init(): Promise<unknown>;
   isReady(): boolean;
   readonly error: string | false | null;
+  /** The server wants no further attempt now. */
+  readonly refusal?: Error;
 }
 
 export interface ConnectResult {
@@ -43,11 +45,12 @@ export async function connectMatrixWithRetry(
     try {
       await withTimeout(connecting, attemptTimeoutMs, `Matrix server connection (attempt ${attempt}/${max})`);
       if (service.isReady() && !isGivenUp) return { ready: true, attempts: attempt, lastError: null };
-      lastError = new Error(service.error || "Matrix service not ready after init()");
+      lastError = service.refusal ?? new Error(service.error || "Matrix service not ready after init()");
     } catch (error) {
       lastError = error instanceof Error ? error : new Error(String(error));
     }
     options.onAttemptFail?.(attempt, lastError);
+    if (service.refusal) return { ready: false, attempts: attempt, lastError };
     if (attempt < max && !isGivenUp) await sleep(Math.min(baseDelayMs * 2 ** (attempt - 1), maxDelayMs));
   }
   return { ready: false, attempts: max, lastError };

@@ -1,3 +1,4 @@
+import { SignInRefusedError } from "#entities/chat/matrix/index";
 import { leaveChat } from "#entities/chat/store/index";
 import { bootStatus } from "#shared/lib/bootStatus";
 import { onNetworkChange } from "#shared/lib/connectivity";
@@ -5,8 +6,12 @@ import type { AccountKeys } from "../keys";
 import { activeKeys, type AuthState } from "../state";
 import { ChatRun } from "./chatRun";
 
-/** A failed start is repeated by itself after 30 to 60 s, and at once when the network or the page comes back. */
-const RETRY_MS = 30_000;
+/**
+ * A failed start is repeated by itself: soon, since most failures are short, then more rarely. At once when the network or
+ * the page comes back.
+ */
+const FIRST_RETRY_MS = 5000;
+const MAX_RETRY_MS = 60_000;
 /** A server may accept and never answer: then the user can ask for another attempt. */
 const SLOW_MS = 10_000;
 
@@ -16,6 +21,7 @@ export class ChatStarter {
   private ending: Promise<void> | undefined;
   private slowTimer: ReturnType<typeof setTimeout> | undefined;
   private retryTimer: ReturnType<typeof setTimeout> | undefined;
+  private retryMs = FIRST_RETRY_MS;
   private syncStatusCallback: ((state: string) => void) | null = null;
   /** What the running chat has reported last. */
   private syncState: string | undefined;
@@ -104,6 +110,7 @@ export class ChatStarter {
       await run.start(() => this.watchSlowness());
       if (run.ended) return;
       auth.chatStart.value = "ready";
+      this.retryMs = FIRST_RETRY_MS;
       this.onReady();
     } catch (error) {
       if (run.ended) return;
@@ -112,7 +119,10 @@ export class ChatStarter {
       auth.matrixError.value = text;
       auth.chatStart.value = "failed";
       bootStatus.setError(text, "matrix-unreachable");
-      this.retryTimer = setTimeout(() => this.retryIfFailed(), RETRY_MS * (1 + Math.random()));
+      const refusal = (auth.signInRefusal.value = error instanceof SignInRefusedError ? error : null);
+      const pause = Math.max(this.retryMs, (refusal?.until ?? 0) - Date.now());
+      this.retryTimer = setTimeout(() => this.retryIfFailed(), pause + Math.random() * this.retryMs);
+      this.retryMs = Math.min(this.retryMs * 2, MAX_RETRY_MS);
     }
   }
 
@@ -127,6 +137,7 @@ export class ChatStarter {
   }
 
   private retryIfFailed(): void {
-    if (this.auth.chatStart.value === "failed") void this.start();
+    const { chatStart, signInRefusal } = this.auth;
+    if (chatStart.value === "failed" && Date.now() >= (signInRefusal.value?.until ?? 0)) void this.start();
   }
 }

@@ -12,7 +12,7 @@ vi.mock("./loadLibrary", async (original) => {
 const { loadLibrary } = await import("./loadLibrary");
 const { MatrixClientService } = await import("./clientService");
 const { Dexie } = await import("dexie");
-const { accessTokenName } = await import("#shared/lib/chatIdentifiers");
+const { accessTokenName, learnServerName, matrixId } = await import("#shared/lib/chatIdentifiers");
 const { vault } = await import("#shared/lib/vault");
 type Service = InstanceType<typeof MatrixClientService>;
 
@@ -73,30 +73,67 @@ it("begins anew at once, although the sign-in before never gets an answer", asyn
   expect(service.isReady()).toBe(true);
 });
 
-it("signs a newcomer in at the first attempt, however often a busy server asks for patience, unless he leaves", async () => {
+/** A home server that wants everybody to wait, for as long as `isBusy` says so. Gives what it was asked. */
+function busyServer(isBusy: (request: string, nth: number) => boolean, retry_after_ms = 10): string[] {
   const { fetch } = globalThis;
   const asked: string[] = [];
-  const busy = (times: number) =>
-    vi.spyOn(globalThis, "fetch").mockImplementation(async (input, init) => {
-      const request = /\/(login|register|available)\b(?!\/)/.exec(String(input))?.[1];
-      if (!request) return fetch(input, init);
-      asked.push(request);
-      if (asked.filter((other) => other === request).length > times) return fetch(input, init);
-      return Response.json({ errcode: "M_LIMIT_EXCEEDED", retry_after_ms: 10 }, { status: 429 });
-    });
-  busy(4);
-  await connected();
-  for (const request of ["login", "available", "register"])
-    expect(
-      asked.filter((one) => one === request),
-      request,
-    ).toHaveLength(5);
+  vi.spyOn(globalThis, "fetch").mockImplementation(async (input, init) => {
+    const request = /\/(login|register|available)\b(?!\/)/.exec(String(input))?.[1];
+    if (!request) return fetch(input, init);
+    asked.push(request);
+    const isDenied = isBusy(request, asked.filter((other) => other === request).length);
+    return isDenied
+      ? Response.json({ errcode: "M_LIMIT_EXCEEDED", retry_after_ms }, { status: 429 })
+      : fetch(input, init);
+  });
+  return asked;
+}
 
-  busy(Infinity);
+it("registers a newcomer although the server takes no more log-ins, and however often it asks for patience", async () => {
+  const asked = busyServer((request, nth) => request === "login" || nth <= 4);
+  await connected();
+  expect(asked).toEqual(["login", ...Array(5).fill("available"), ...Array(5).fill("register")]);
+});
+
+it("waits with a known account until the server takes log-ins again, unless somebody leaves", async () => {
+  const credentials = newCredentials();
+  (await connected(credentials)).destroy();
+  await vault.remove(accessTokenName(credentials.address));
+  const asked = busyServer((_, nth) => nth <= 3);
+  await connected(credentials);
+  expect(asked).not.toContain("register");
+
+  vi.restoreAllMocks();
+  const inVain = busyServer(() => true);
   const leaving = connect(newCredentials());
-  await until(() => asked.length > 20);
+  await until(() => inVain.length > 20);
   services.at(-1)!.destroy();
   await leaving;
+});
+
+it("tells whoever has to wait for long until when, and who can't have an account", async () => {
+  busyServer(() => true, 240_000);
+  const { refusal } = await connect(newCredentials());
+  expect(refusal!.until! - Date.now()).toBeGreaterThan(200_000);
+  vi.restoreAllMocks();
+  server.controls.fail("/register", 403, "M_FORBIDDEN");
+  expect(await connect(newCredentials())).toMatchObject({ refusal: { until: undefined } });
+});
+
+it("takes the server's name from who signs in, and keeps it", async () => {
+  const { fetch } = globalThis;
+  vi.spyOn(globalThis, "fetch").mockImplementation(async (input, init) => {
+    const response = await fetch(input, init);
+    if (!String(input).endsWith("/register")) return response;
+    return Response.json({ ...(await response.json()), user_id: "@5a:elsewhere.example" });
+  });
+  const ownName = matrixId("5a");
+  await connect(newCredentials());
+  expect(matrixId("5a")).toBe("@5a:elsewhere.example");
+  vi.resetModules();
+  const { matrixId: afterReload } = await import("#shared/lib/chatIdentifiers");
+  expect(afterReload("5a")).toBe("@5a:elsewhere.example");
+  learnServerName(ownName);
 });
 
 it("tells of its rooms once they can be used, however late the server confirms who we are", async () => {

@@ -8,7 +8,7 @@ import { replaceSendEvent } from "./sendEvent";
 import { withoutFormerMembership } from "./joinedRooms";
 import { loadLibrary } from "./loadLibrary";
 import { LongPoll } from "./longPoll";
-import { DeactivatedError, type Session, signIn, storedSession } from "./session";
+import { DeactivatedError, type Session, signIn, SignInRefusedError, storedSession } from "./session";
 import type { MatrixEventHandlers, SyncStateName } from "./types";
 
 /** For requests that do not say otherwise, as the long poll of the sync does. */
@@ -25,6 +25,8 @@ const LATE_AFTER_BREAK_MS = 200;
 export class MatrixClientService extends ResilientClient {
   private credentials?: MatrixCredentials;
   private handlers: Partial<MatrixEventHandlers> = {};
+  /** Why the last `init` was in vain, when the server has said so. */
+  refusal?: SignInRefusedError;
   private newestBuild = 0;
   private signingIn = new AbortController();
   private readonly longPoll = new LongPoll();
@@ -75,6 +77,7 @@ export class MatrixClientService extends ResilientClient {
   async init(): Promise<void> {
     this.destroyed = false;
     this.error = false;
+    this.refusal = undefined;
     this.ready = false;
     import("./library").catch(() => {}); // on its way while a server is looked for; who needs it hears of failures
     const build = ++this.newestBuild;
@@ -89,6 +92,7 @@ export class MatrixClientService extends ResilientClient {
         if (error instanceof SupersededError) return;
         console.error("Matrix init error:", error);
         this.error = String(error);
+        if (error instanceof SignInRefusedError) this.refusal = error;
       }
     });
   }
@@ -121,7 +125,7 @@ export class MatrixClientService extends ResilientClient {
       return null;
     }
     checkWanted();
-    if (early && session.accessToken === stored.accessToken) return early;
+    if (early && session.accessToken === stored.accessToken && session.userId === stored.userId) return early;
     return await this.startClient(session, credentials, checkWanted);
   }
 

@@ -12,5 +12,5 @@ export * from "./powerLevels";
 export { MatrixKit } from "./roomKit";
 export { EventTooLargeError, MAX_CONTENT_BYTES, whenCallEventsSent } from "./sendEvent";
 export { serverNow } from "./serverTime";
-export { signOut } from "./session";
+export { signOut, SignInRefusedError } from "./session";
 export type { MatrixEventHandlers, MediaUploadEndpoint, SyncStateName, UploadProgress, UrlPreview } from "./types";

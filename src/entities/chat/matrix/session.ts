@@ -1,6 +1,13 @@
 import { type ICreateClientOpts, MatrixError } from "matrix-js-sdk";
 import { serverUrl } from "#shared/config/settings";
-import { accessTokenName, deviceIdKey, MATRIX_HOSTS, matrixId, matrixIdLocalPart } from "#shared/lib/chatIdentifiers";
+import {
+  accessTokenName,
+  deviceIdKey,
+  learnServerName,
+  MATRIX_HOSTS,
+  matrixId,
+  matrixIdLocalPart,
+} from "#shared/lib/chatIdentifiers";
 import { hexEncodeName } from "#shared/lib/hexName";
 import { sleep } from "#shared/lib/timeout";
 import { openVault, vault, vaultIsPersistent } from "#shared/lib/vault";
@@ -18,6 +25,17 @@ export class DeactivatedError extends Error {
   override message = "M_USER_DEACTIVATED";
 }
 
+/** The server has answered, and lets nobody new in: for a while, or at all. */
+export class SignInRefusedError extends Error {
+  constructor(
+    { message }: Error,
+    /** When asking again can help (milliseconds since 1970). */
+    readonly until?: number,
+  ) {
+    super(message);
+  }
+}
+
 export interface SignInOptions {
   /** Ends requests that may never get an answer. */
   signal: AbortSignal;
@@ -28,6 +46,8 @@ export interface SignInOptions {
 
 const VAULT_DELAY_MS = 500;
 const REQUEST_TIMEOUT_MS = 20_000;
+/** Whoever has to wait longer is told so. */
+const UNTOLD_WAIT_MS = 15_000;
 
 /** Where the browser keeps no token, each tab is a device of its own: else each log-in would end the other tabs' sessions. */
 const deviceStorage = () => (vaultIsPersistent.value ? localStorage : sessionStorage);
@@ -117,6 +137,7 @@ async function reuseToken(
   try {
     const owner = await (await createRequester({ ...way, accessToken })).whoami();
     if (matrixIdLocalPart(owner.user_id) !== credentials.username) return undefined;
+    learnServerName(owner.user_id);
     return { userId: owner.user_id, accessToken, deviceId: owner.device_id };
   } catch (error) {
     if (!(error instanceof MatrixError)) throw error;
@@ -126,14 +147,18 @@ async function reuseToken(
   }
 }
 
+const isTooMany = (error: unknown): error is MatrixError => error instanceof MatrixError && error.isRateLimitError();
+
 /** Where too many ask at once, asks again as soon as the server allows it, though not all at the same moment. */
 async function whenAllowed<T>(request: () => Promise<T>, { signal, checkWanted }: SignInOptions): Promise<T> {
   for (;;) {
     try {
       return await request();
     } catch (error) {
-      if (!(error instanceof MatrixError) || !error.isRateLimitError()) throw error;
-      await sleep(pauseAfter(error)! * (1 + Math.random()), signal);
+      if (!isTooMany(error)) throw error;
+      const pause = pauseAfter(error)!;
+      if (pause > UNTOLD_WAIT_MS) throw new SignInRefusedError(error, Date.now() + pause);
+      await sleep(pause * (1 + Math.random()), signal);
       checkWanted();
     }
   }
@@ -153,19 +178,32 @@ async function logInOrRegister(
       initial_device_display_name: "Kavro Chat",
       device_id: (address && deviceStorage().getItem(deviceIdKey(address))) || undefined,
     });
-  let answer;
-  try {
-    answer = await whenAllowed(logIn, options);
-  } catch (error) {
-    const text = error instanceof Error ? error.message : String(error);
-    const code = error instanceof MatrixError ? error.errcode : undefined;
-    if (text.includes("M_USER_DEACTIVATED") || code === "M_USER_DEACTIVATED") throw new DeactivatedError();
-    if (!code) throw error; // no answer says nothing about the account
-    if (!(await whenAllowed(() => client.isUsernameAvailable(username), options)))
-      throw new Error(`Signup error, username is not available: ${text}`);
-    const register = () => client.registerRequest({ username, password, auth: { type: "m.login.dummy" } });
-    answer = await whenAllowed(register, options);
-  }
+  const register = () => client.registerRequest({ username, password, auth: { type: "m.login.dummy" } });
+  const enter = async () => {
+    try {
+      return await logIn();
+    } catch (error) {
+      const text = error instanceof Error ? error.message : String(error);
+      const code = error instanceof MatrixError ? error.errcode : undefined;
+      if (text.includes("M_USER_DEACTIVATED") || code === "M_USER_DEACTIVATED") throw new DeactivatedError();
+      if (!code) throw error; // no answer says nothing about the account
+      // Servers count log-ins for each address, so that a few newcomers would shut out all others there: those register.
+      try {
+        if (await whenAllowed(() => client.isUsernameAvailable(username), options))
+          return await whenAllowed(register, options);
+      } catch (refusal) {
+        if (!takesNoAccounts(refusal)) throw refusal;
+        if (!isTooMany(error)) throw new SignInRefusedError(refusal);
+      }
+      throw isTooMany(error) ? error : new Error(`Signup error, username is not available: ${text}`);
+    }
+  };
+  const answer = await whenAllowed(enter, options);
   if (!answer.access_token) throw new Error("The home server gave no access token");
+  learnServerName(answer.user_id);
   return { userId: answer.user_id, accessToken: answer.access_token, deviceId: answer.device_id };
 }
+
+/** Registration is closed, or asks for more than a name and a password. */
+const takesNoAccounts = (error: unknown): error is MatrixError =>
+  error instanceof MatrixError && (error.errcode === "M_FORBIDDEN" || error.httpStatus === 401);

@@ -25,6 +25,9 @@ function skipQuestions(client: MatrixClient): () => void {
   client.getOrCreateFilter = async () => JSON.stringify(SYNC_FILTER);
   client.getVersions = async () => ({ versions: [], unstable_features: {} });
   client.getPushRules = async () => ({ global: {} });
+  // Nobody reads these, and a client that is stopped while it asks would go on asking with a token that has ended.
+  const { serverCapabilitiesService, cachedRtcTransports } = client as unknown as Record<string, { start(): void }>;
+  for (const unread of [serverCapabilitiesService, cachedRtcTransports]) unread.start = () => {};
   return () => ["getVersions", "getPushRules"].forEach((name) => Reflect.deleteProperty(client, name));
 }
 

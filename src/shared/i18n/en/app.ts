@@ -38,6 +38,11 @@ export const app = {
   "boot.settingUnknown": "settings.js names “{name}”, and there is no such setting.",
   "boot.serverForgotten": "settings.js no longer names a chat server. Your chats are on {host}.",
   "boot.matrixUnreachable": "Couldn't reach the chat server",
+  "boot.tooManySignIns": [
+    "Too many people are signing in. Trying again in {count} minute.",
+    "Too many people are signing in. Trying again in {count} minutes.",
+  ],
+  "boot.noNewAccounts": "This server takes no new accounts.",
   "boot.matrixUnreachableHint":
     "Check your connection and try again. If the problem persists, the server may be temporarily unavailable.",
   "boot.storageFull":
