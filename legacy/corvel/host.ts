@@ -17,6 +17,9 @@ export interface Host extends PlatformApp {
     key: { value: Uint8Array | null };
     private: { value: Uint8Array | null };
     keys: (() => KeyPair) | null;
+    data?: { id?: unknown };
+    /** Of a private key or a recovery phrase. */
+    keysPairFromPrivate(text: string): KeyPair | null | undefined;
     /** Tells whether somebody is signed in. */
     isState(done: (isSignedIn: boolean) => void): void;
     getstate?(): number;

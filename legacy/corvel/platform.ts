@@ -1,5 +1,6 @@
 /** The hub of the older client: a page makes one after its node client, queue and client SDK, and starts it with `prepare`. */
 import { resultFirst, type Done } from "./answer.ts";
+import { Cryptography } from "./cryptography/index.ts";
 import type { Host } from "./host.ts";
 import { createSdk, type Sdk } from "./sdk/index.ts";
 import { start } from "./start.ts";
@@ -15,6 +16,7 @@ export class Platform {
   readonly app: Host;
   readonly nodes: NodeRecord[] | null;
   readonly sdk: Sdk;
+  readonly cryptography: Cryptography;
   /** The chain's height; 0 until a node has told it. */
   currentBlock = 0;
   /** Seconds that the chain is ahead of this device. */
@@ -34,6 +36,7 @@ export class Platform {
     this.app = app;
     this.nodes = nodes;
     this.sdk = createSdk(this);
+    this.cryptography = new Cryptography(this);
   }
 
   prepare = (done?: Done): void => {
@@ -45,6 +48,7 @@ export class Platform {
   /** Nothing of the account that was signed in stays. */
   clear = (): void => {
     this.#started.abort();
+    this.cryptography.forget();
     for (const module of Object.values(this.sdk)) if ("forget" in module) module.forget();
   };
 }

@@ -42,6 +42,8 @@ export async function openHost() {
       key: { value: keyPair?.publicKey ?? null },
       private: { value: keyPair?.privateKey ?? null },
       keys: keyPair && (() => keyPair),
+      keysPairFromPrivate: (text) =>
+        /^[\da-f]{64}$/.test(text) ? bitcoin.ECPair.fromPrivateKey(Buffer.from(text, "hex")) : null,
       isState: (done) => done(Boolean(account)),
       ...(account && { getstate: () => 1, signature: (scope?: string) => signRequest(account, scope) }),
     };

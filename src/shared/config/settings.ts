@@ -96,6 +96,11 @@ export interface Settings {
   fileCipherSalt: string;
   /** The 16 bytes that AES-CBC starts from for files and group messages. */
   fileCipherIv: number[];
+  /** Salt of the keys that the older client makes of key texts, and the mark that begins the texts of its chats. */
+  keyTextSalt: string;
+  keyCheckMarker: string;
+  /** Salt of the keys for the items of the older client's collections. */
+  contentSalt: string;
 }
 
 const defaults: Settings = {
@@ -163,6 +168,9 @@ const defaults: Settings = {
   hcryptoSalt: "PGx4kW9mLq2hTz7vYc3nRb8fKd5sJw6aEu",
   fileCipherSalt: "quolb.vandesmire",
   fileCipherIv: [201, 7, 150, 88, 141, 63, 9, 117, 172, 45, 148, 96, 13, 189, 71, 154],
+  keyTextSalt: "orvane",
+  keyCheckMarker: "4071938265520417",
+  contentSalt: "ture.valdo.mirem",
 };
 
 declare global {

@@ -1,0 +1,59 @@
+import { beforeAll, expect, test, vi } from "vitest";
+import type { Platform } from "../platform.ts";
+import { Cryptography } from "./index.ts";
+import type { RsaKeys } from "./rsa.ts";
+
+const user = { private: { value: new Uint8Array(32).fill(7) }, data: { id: 1 }, isState: (done: any) => done(true) };
+const ciphers = new Cryptography({ app: { user } } as unknown as Platform);
+const { aeswc, rsa, random } = ciphers.api;
+const answerOf = <T>(call: (done: (answer: T) => void) => void) => new Promise<T>(call);
+
+let keys: RsaKeys;
+beforeAll(async () => {
+  vi.spyOn(console, "warn").mockImplementation(() => {});
+  keys = (await answerOf(rsa.createKeys))!; // a second or more
+});
+
+test("a text comes back with its key only; an empty one has a block as well", async () => {
+  const sealed = await answerOf<string>((done) => aeswc.encryption("Привет", "key", null, done));
+  expect(await answerOf((done) => aeswc.decryption(sealed, "key", null, done))).toBe("Привет");
+  expect(await answerOf((done) => aeswc.decryption(sealed.slice(2), "key", null, done))).toBe("");
+  expect(await answerOf<string>((done) => aeswc.encryption("", "key", null, done))).toHaveLength(32);
+  expect([random.crypto().length, random.crypto(null, 128).length]).toEqual([64, 32]);
+  expect(await answerOf(ciphers.prepare)).toBe(false);
+  const pair = { private: "secret", privateEncrypted: "" };
+  await answerOf((done) => aeswc.cryptoPair(pair, done));
+  expect(await answerOf((done) => aeswc.uncryptoPair({ privateEncrypted: pair.privateEncrypted }, done))).toMatchObject(
+    {
+      private: "secret",
+    },
+  );
+});
+
+test("each reader opens a message with a key of its own, which travels as text too", async () => {
+  const texts = (await answerOf<any>((done) => rsa.exportKeys(keys, done)))!;
+  const readers = [
+    { key: texts.public, user: "a" },
+    { key: keys.publicKey, user: "b" },
+  ];
+  const sealed = (await answerOf<any>((done) => ciphers.messages.encryption(readers, "Hi", done)))!;
+  expect(sealed.keys.map(({ user, key }: any) => [user, key.length])).toEqual([
+    ["a", 684],
+    ["b", 684],
+  ]);
+  for (const { key } of sealed.keys)
+    expect(await answerOf((done) => ciphers.messages.decryption(texts.private, key, sealed.message, done))).toBe("Hi");
+});
+
+test("the chat layer answers nothing without keys; with them it adds the sender and wants its mark", async () => {
+  const { chat, encryption } = ciphers.messages;
+  expect(await answerOf((done) => chat.encryption([], "Hi", done))).toBeUndefined();
+  ciphers.currentRsaKeys = keys;
+  const [sealed, shared] = await new Promise<any[]>((done) =>
+    chat.encryptions([], { a: "Hi", b: "", c: "you" }, (...answer) => done(answer)),
+  );
+  expect([sealed.b, shared.length, shared[0].user]).toEqual(["", 1, 1]);
+  expect(await answerOf((done) => chat.decryptions(shared[0].key, sealed, done))).toEqual({ a: "Hi", b: "", c: "you" });
+  const foreign = (await answerOf<any>((done) => encryption([{ key: keys.publicKey, user: 1 }], "Hi", done)))!;
+  expect(await answerOf((done) => chat.decryption(foreign.keys[0].key, foreign.message, done))).toBe("");
+});

@@ -1,0 +1,32 @@
+/** RSA-OAEP. Keys and what they encrypt travel as Base64 texts. */
+import { fromBase64, toBase64 } from "./encodings.ts";
+
+export type KeyKind = "public" | "private";
+
+export interface RsaKeys {
+  publicKey: CryptoKey;
+  privateKey: CryptoKey;
+}
+
+export const rsaSettings = { name: "RSA-OAEP", length: 4096, hashL: "256" };
+
+const algorithm = () => ({ name: rsaSettings.name, hash: `SHA-${rsaSettings.hashL}` });
+const FORMS = { public: "spki", private: "pkcs8" } as const;
+const USES: Record<KeyKind, KeyUsage> = { public: "encrypt", private: "decrypt" };
+
+export function createKeys(): Promise<RsaKeys> {
+  const size = { modulusLength: rsaSettings.length, publicExponent: new Uint8Array([1, 0, 1]) };
+  return crypto.subtle.generateKey({ ...algorithm(), ...size }, true, ["encrypt", "decrypt"]);
+}
+
+export const exportKey = async (key: CryptoKey, kind: KeyKind): Promise<string> =>
+  toBase64(await crypto.subtle.exportKey(FORMS[kind], key));
+
+export const importKey = (text: string, kind: KeyKind): Promise<CryptoKey> =>
+  crypto.subtle.importKey(FORMS[kind], fromBase64(text), algorithm(), true, [USES[kind]]);
+
+export const rsaEncrypt = async (key: CryptoKey, text: string): Promise<string> =>
+  toBase64(await crypto.subtle.encrypt({ name: rsaSettings.name }, key, fromBase64(text)));
+
+export const rsaDecrypt = async (key: CryptoKey, text: string): Promise<string> =>
+  toBase64(await crypto.subtle.decrypt({ name: rsaSettings.name }, key, fromBase64(text)));

@@ -1,0 +1,48 @@
+/** The account's main address, and the keys and addresses of its wallet, which are numbered. */
+import { bitcoin, type KeyPair } from "../../../../src/entities/platform/chain/index.ts";
+import { resultFirst, type Done } from "../../answer.ts";
+import type { Platform } from "../../platform.ts";
+
+type AddressKind = "p2pkh" | "p2wpkh" | "p2sh";
+
+const wrapped = (pubkey: Uint8Array) => bitcoin.payments.p2sh({ redeem: bitcoin.payments.p2wpkh({ pubkey }) });
+
+export class Address {
+  readonly #platform: Platform;
+
+  constructor(platform: Platform) {
+    this.#platform = platform;
+  }
+
+  path = (n: number): string => `m/44'/0'/0'/${n}'`;
+  path33 = (n: number): string => `m/33'/0'/0'/${n}'`;
+
+  hvrasimple = (pubkey: Uint8Array) => bitcoin.payments.p2pkh({ pubkey });
+
+  /** As a payment of the chain library; the signed-in user's where no key is given. */
+  hvra = (pubkey?: Uint8Array | null, kind: AddressKind = "p2pkh") => {
+    const key = pubkey ?? this.#platform.app.user.key.value;
+    if (!key?.length) return undefined;
+    if (kind === "p2sh") return wrapped(key);
+    return kind === "p2pkh" || kind === "p2wpkh" ? bitcoin.payments[kind]({ pubkey: key }) : undefined;
+  };
+
+  dumpKeys = (n: number, seed = this.#platform.app.user.private.value): KeyPair => {
+    if (!seed?.length) throw new Error("nobody is signed in");
+    const { bip32, ECPair } = bitcoin;
+    return ECPair.fromWIF(bip32.fromSeed(seed).derivePath(this.path(n)).toWIF());
+  };
+
+  dumpPrivKey = (n: number) => this.dumpKeys(n).privateKey;
+
+  wallet = (n: number, seed?: Uint8Array) => wrapped(this.dumpKeys(n, seed).publicKey);
+
+  /** Whether the chain knows a registration of the address. */
+  registration = (address: string, done?: Done<boolean>): void => {
+    const asking = this.#platform.app.api.rpc("getaddressregistration", [[address]]);
+    resultFirst(
+      asking.then((found: { date?: number }[]) => Number(found?.[0]?.date) > 0),
+      done,
+    );
+  };
+}

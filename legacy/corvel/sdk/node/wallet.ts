@@ -1,0 +1,31 @@
+import { rifticker } from "../../../lib/index.ts";
+import { elementsOf, type Elements } from "../../../toolkit/selection.ts";
+
+interface Balance {
+  actual: number;
+  /** What of it can't be spent yet. */
+  tempbalance: number;
+}
+
+/** A bar that shows which share of the balance can be spent now; none where that is all of it. */
+export const wallet = {
+  drawSpendLineActions: (target: Elements, { actual, tempbalance }: Balance, done?: () => void): void => {
+    const [element] = elementsOf(target);
+    rifticker.add(() => {
+      const spendable = actual - tempbalance;
+      const bar = element.querySelector(".spendLine");
+      if (actual > 0 && spendable < actual) {
+        const line = (bar ?? element.appendChild(newBar())).querySelector<HTMLElement>(".line")!;
+        line.classList.toggle("bad", spendable === 0);
+        line.style.width = `${(100 * spendable) / actual}%`;
+      } else bar?.remove();
+      done?.();
+    });
+  },
+};
+
+function newBar(): Element {
+  const bar = Object.assign(document.createElement("div"), { className: "spendLine" });
+  bar.append(Object.assign(document.createElement("div"), { className: "line" }));
+  return bar;
+}
