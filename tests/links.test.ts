@@ -1,26 +1,45 @@
 /** What links from outside open, for somebody who is signed in. */
 import { expect, test } from "vitest";
+import { hexEncodeName } from "#shared/lib/hexName";
 import { notice, openPage, useChromium } from "./chromium";
-import { newAccount } from "./people";
+import { newAccount, readSettings, signInElsewhere } from "./people";
 
 useChromium();
 
-test("an invitation opens the chat with its sender, also in a page that is open already", async () => {
-  const [emma, felix, greta] = await Promise.all(["Emma", "Felix", "Greta"].map(newAccount));
-  const page = await openPage(`invite?ref=${felix.address}`);
+test("an invitation asks before its sender learns who has come, and lifts no block", async () => {
+  const [emma, felix] = await Promise.all(["Emma", "Felix"].map(newAccount));
+  const telling: string[] = [];
+  const page = await openPage(`invite?ref=${felix.address}`, {
+    prepare: async (page) =>
+      page.on("request", (request) => {
+        const { pathname } = new URL(request.url());
+        if (/_matrix.*(createRoom|join|invite|ignored_user_list)/.test(pathname)) telling.push(pathname);
+      }),
+  });
+  const dialog = (text: string) => page.getByRole("dialog").filter({ hasText: text });
   await page.getByRole("link", { name: "Get Started" }).click();
   await page.getByRole("textbox").fill(emma.privateKey);
-  await Promise.all([notice(page, "Invite accepted"), page.keyboard.press("Enter")]);
-  await page.getByText("Felix").first().waitFor();
-
-  await page.evaluate((address) => void (location.hash = `#/invite?ref=${address}`), greta.address);
-  await page.getByText("Greta").first().waitFor();
-  expect(page.url()).toMatch(/#\/chat$/);
-  expect(await page.evaluate(() => localStorage.getItem("merelin-chat-referral"))).toBeNull();
+  await page.keyboard.press("Enter");
+  const yes = dialog("Felix").getByRole("button", { name: "Open chat" });
+  await yes.waitFor();
+  expect(telling).toEqual([]);
+  await Promise.all([notice(page, "Invite accepted"), yes.click()]);
 
   // the link is no step back, which would close that chat or the question
   await page.goto(`${page.url().split("#")[0]}#/join?room=!nobody:localhost`); // as from the address bar
-  const question = page.getByRole("dialog").filter({ hasText: "Private room" });
-  await question.getByRole("button", { name: "Cancel" }).click();
+  await dialog("Private room").getByRole("button", { name: "Cancel" }).click();
   await page.getByRole("textbox", { name: "Message" }).waitFor();
+
+  await page.getByRole("button", { name: "Information" }).click();
+  await page.getByRole("button", { name: "More" }).click();
+  await page.getByRole("menuitem", { name: "Block user" }).click();
+  await dialog("Block").getByRole("button", { name: "Block user" }).click();
+  await page.getByRole("textbox", { name: "Message" }).waitFor({ state: "detached" });
+  telling.length = 0;
+  await page.goto(new URL(`invite/?ref=${felix.address}`, page.url()).href); // as another site sends the browser
+  await dialog("You have blocked").getByRole("button", { name: "Close" }).click();
+  await dialog("You have blocked").waitFor({ state: "detached" });
+  expect(telling).toEqual([]);
+  expect(page.url()).toMatch(/#\/chat$/);
+  expect(await page.evaluate(() => localStorage.getItem("merelin-chat-referral"))).toBeNull();
 });

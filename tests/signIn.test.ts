@@ -166,6 +166,7 @@ test("a browser that keeps nothing is told so, and the chats work until the page
   await typeKey(page, gerda.phrase);
   await account(page, "Gerda Connected").waitFor();
   await page.goto(new URL(`#/invite?ref=${hektor.address}`, page.url()).href);
+  await page.getByRole("button", { name: "Open chat" }).click();
   await page.getByRole("textbox", { name: "message" }).fill("From a private window");
   await page.keyboard.press("Enter");
 

@@ -1,6 +1,6 @@
 /**
- * Opens what a link asked for, as soon as the chat is connected and knows its rooms, and the room of a notice at once. A room
- * that is new to the user is shown first.
+ * Opens what a link asked for, as soon as the chat is connected and knows its rooms, and the room of a notice at once. Any
+ * page can lead the browser here: so a person, or a room that is new to the user, is shown first, and nobody learns of it.
  */
 import { onScopeDispose, ref, watch, watchEffect } from "vue";
 import { useRouter } from "vue-router";
@@ -19,6 +19,8 @@ export function useRequests() {
   const contacts = useContacts();
   const { toast } = useToast();
 
+  /** The person of a link, until the question is answered. */
+  const pendingPerson = ref<string | null>(null);
   /** The room whose preview waits for an answer. */
   const pendingJoinRoomId = ref<string | null>(null);
 
@@ -29,8 +31,10 @@ export function useRequests() {
     void showChat();
   }
 
-  async function openReferral(address: string): Promise<void> {
-    if (address === auth.address) return;
+  async function openPerson(): Promise<void> {
+    const address = pendingPerson.value;
+    pendingPerson.value = null;
+    if (!address) return;
     const roomId = await contacts.getOrCreateRoom(address);
     if (!roomId) return toast(translate("invite.acceptFailed"), "error");
     await showChat();
@@ -64,7 +68,7 @@ export function useRequests() {
       storedRequests.joinRoom.take(),
       storedRequests.share.take(),
     ];
-    if (address) void openReferral(address);
+    if (address && address !== auth.address) pendingPerson.value = address;
     if (joinRoomId) openJoined(joinRoomId);
     if (share) {
       chat.forwardSharedContent(JSON.parse(share));
@@ -91,5 +95,5 @@ export function useRequests() {
   });
   onScopeDispose(setNotificationClickHandler(storedRequests.noticeRoom.set));
 
-  return { pendingJoinRoomId, confirmJoin };
+  return { pendingPerson, openPerson, pendingJoinRoomId, confirmJoin };
 }

@@ -20,7 +20,7 @@ import { useUserStore } from "#entities/platform/profiles/index";
 import type { DisplayRoom } from "#entities/chat/types";
 import { useTranslator } from "#shared/i18n/index";
 import { inviteAbsentPeer } from "./members/absentPeer";
-import { blockPerson, unblockPerson } from "./members/blockedPeople";
+import { blockPerson, isBlocked, unblockPerson } from "./members/blockedPeople";
 import * as invitations from "./members/groupInvitations";
 import { createGroup } from "./members/newGroup";
 import * as account from "./account";
@@ -168,6 +168,7 @@ export const useChatStore = defineStore("chat", () => {
     clearDeletedRoom: op(leaving.clearDeletedRoom),
     inviteAbsentPeer: op(inviteAbsentPeer),
 
+    isBlocked: op(isBlocked),
     blockPerson: op(blockPerson),
     unblockPerson: op(unblockPerson),
 

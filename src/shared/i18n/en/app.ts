@@ -17,6 +17,7 @@ export const app = {
   "titleBar.close": "Close",
 
   "common.cancel": "Cancel",
+  "common.close": "Close",
   "common.loading": "Loading...",
   "common.unknownUser": "User",
   "common.encryptedChat": "Chat",

@@ -104,6 +104,10 @@ export const rooms = {
   "invite.copied": "Copied!",
   "invite.shareOn": "Share on",
   "invite.fab": "Invite",
+  "invite.question": "You followed a link to this person. If you open the chat, they will see who you are.",
+  "invite.openChat": "Open chat",
+  "invite.blocked":
+    "You have blocked this person, and a link doesn't change that. You can still find them in the search.",
   "invite.accepted": "Invite accepted",
   "invite.acceptFailed": "Failed to accept invite",
   "invite.malformed": "Invalid invite link",

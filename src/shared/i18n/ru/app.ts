@@ -17,6 +17,7 @@ export const app = {
   "titleBar.close": "Закрыть",
 
   "common.cancel": "Отмена",
+  "common.close": "Закрыть",
   "common.loading": "Загрузка...",
   "common.unknownUser": "Пользователь",
   "common.encryptedChat": "Чат",

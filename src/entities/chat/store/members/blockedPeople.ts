@@ -22,7 +22,10 @@ export async function blockPerson(state: ChatState, address: string, roomId: str
   return true;
 }
 
+export const isBlocked = (state: ChatState, address: string): boolean =>
+  state.service.isMatrixUserIgnored(userIdOf(address));
+
 /** True also for somebody who was not blocked. */
 export async function unblockPerson(state: ChatState, address: string): Promise<boolean> {
-  return !state.service.isMatrixUserIgnored(userIdOf(address)) || (await setIgnored(state, address, false));
+  return !isBlocked(state, address) || (await setIgnored(state, address, false));
 }
