@@ -1,8 +1,7 @@
 /** What links from outside open, for somebody who is signed in. */
 import { expect, test } from "vitest";
-import { hexEncodeName } from "#shared/lib/hexName";
 import { notice, openPage, useChromium } from "./chromium";
-import { newAccount, readSettings, signInElsewhere } from "./people";
+import { newAccount } from "./people";
 
 useChromium();
 

@@ -1,6 +1,8 @@
 import type { Pinia } from "pinia";
 import { createApp, type App } from "vue";
+import { isPhoneBrowser } from "#shared/native/platform";
 import AppRoot from "./AppRoot.vue";
+import { loadDownloadBanner } from "./downloadBanner";
 import { migrateAll } from "./migrations";
 import { createAppRouter } from "./router";
 import { isSignedIn, loadSignedIn } from "./signedIn/index";
@@ -12,6 +14,11 @@ export async function createApplication(pinia: Pinia): Promise<App> {
   app.config.errorHandler = (error, _component, where) => console.error(`[App] Error in ${where}:`, error);
   const router = createAppRouter();
   app.use(pinia).use(router);
-  await Promise.all([router.isReady(), isSignedIn() && loadSignedIn().then((chat) => chat.readStoredRooms())]);
+  await Promise.all([
+    router.isReady(),
+    isSignedIn()
+      ? loadSignedIn().then((chat) => chat.readStoredRooms())
+      : isPhoneBrowser && loadDownloadBanner().catch(() => {}), // nobody misses it
+  ]);
   return app;
 }

@@ -2,7 +2,13 @@
  * All pages. Each but the first that a guest sees loads its code at the first visit. Addresses live in the fragment, so
  * that any static host will do.
  */
-import { createRouter, createWebHashHistory, type RouteLocationNormalized, type RouteRecordRaw } from "vue-router";
+import {
+  createRouter,
+  createWebHashHistory,
+  type RouteLocationNormalized,
+  type Router,
+  type RouteRecordRaw,
+} from "vue-router";
 import { isValidRoomId } from "#entities/chat/messages/text";
 import { loadLegacyScripts } from "#entities/platform/scriptLoading";
 import WelcomePage from "#pages/welcome/WelcomePage.vue";
@@ -11,8 +17,9 @@ import { bootStatus } from "#shared/lib/bootStatus";
 import { CHAIN_ADDRESS_PATTERN } from "#shared/lib/chainAddress";
 import { canStartAgain, offerNewStart } from "#shared/lib/missingCode";
 import { withTimeout } from "#shared/lib/timeout";
-import { isSignedIn } from "./signedIn/index";
+import { fetchForNewcomer, isSignedIn } from "./signedIn/index";
 import { storedRequests } from "./storedRequests";
+import { tellOfWrongLink } from "./wrongLink";
 
 declare module "vue-router" {
   interface RouteMeta {
@@ -31,11 +38,13 @@ const forGuests = { requiresGuest: true };
 /** Keeps what the link asks for and goes on; the guard leads signed-in people to their chats. */
 function keepInvitation({ query }: RouteLocationNormalized) {
   if (typeof query.ref === "string" && CHAIN_ADDRESS_PATTERN.test(query.ref)) storedRequests.referral.set(query.ref);
+  else void tellOfWrongLink();
   return { name: AppPages.welcome, replace: true };
 }
 
 function keepRoom({ query }: RouteLocationNormalized) {
   if (isValidRoomId(query.room)) storedRequests.joinRoom.set(query.room);
+  else void tellOfWrongLink();
   return { name: AppPages.welcome, replace: true };
 }
 
@@ -46,7 +55,11 @@ const routes: RouteRecordRaw[] = [
   {
     path: "/register",
     name: AppPages.register,
-    component: () => import("#pages/register/index").then(({ openRegisterPage }) => openRegisterPage()),
+    component: async () => {
+      const { openRegisterPage } = await import("#pages/register/index");
+      fetchForNewcomer();
+      return openRegisterPage();
+    },
     meta: forGuests,
   },
   { path: "/chat", name: AppPages.chat, component: () => import("#pages/chat/ChatPage.vue"), meta: forMembers },
@@ -74,20 +87,40 @@ const routes: RouteRecordRaw[] = [
     component: () => import("#pages/download/DownloadPage.vue"),
     meta: { isLight: true },
   },
-  { path: "/welcome", name: AppPages.welcome, component: WelcomePage, meta: { ...forGuests, isLight: true } },
+  {
+    path: "/welcome",
+    name: AppPages.welcome,
+    component: WelcomePage,
+    props: () => ({ isInvited: storedRequests.referral.isWaiting() || storedRequests.joinRoom.isWaiting() }),
+    meta: { ...forGuests, isLight: true },
+  },
   { path: "/:unknown(.*)*", redirect: "/welcome" },
 ];
 
 let wasSignedIn = false;
 
-export function guard(to: RouteLocationNormalized) {
+export function guard(to: RouteLocationNormalized, from: RouteLocationNormalized) {
   const signedIn = isSignedIn();
   wasSignedIn ||= signedIn;
   if (to.meta.requiresAuth && !signedIn) {
     // after a logout nobody has asked for the page: a closing dialog goes a step back in the browser's history
     return { name: AppPages.welcome, query: wasSignedIn ? {} : { redirect: to.fullPath } };
   }
-  if (to.meta.requiresGuest && signedIn) return { name: AppPages.chat };
+  // whoever is on the way back through the browser's history stays where they are, and finds no such page there again
+  if (to.meta.requiresGuest && signedIn)
+    return { ...(from.meta.requiresAuth ? { path: from.fullPath } : { name: AppPages.chat }), replace: true };
+}
+
+/** Takes the guest pages out of the browser's history once somebody has signed in: the way back leads out, not to them. */
+function forgetGuestPages(router: Router): void {
+  let first = Infinity;
+  router.afterEach((to, _from, failure) => {
+    if (failure) return;
+    const { position } = history.state as { position: number };
+    if (to.meta.requiresGuest) return void (first = Math.min(first, position));
+    if (to.meta.requiresAuth && position > first) router.go(first - position); // the guard puts this page in its place
+    first = Infinity;
+  });
 }
 
 async function waitForScripts(): Promise<void> {
@@ -109,6 +142,7 @@ async function openAfterNewStart(path: string): Promise<void> {
 export function createAppRouter() {
   const router = createRouter({ history: createWebHashHistory(), routes });
   router.beforeEach(guard);
+  forgetGuestPages(router);
   router.beforeResolve(({ meta }) => (meta.isLight ? bootStatus.setStep("auth") : waitForScripts()));
   router.onError((_error, { fullPath }) => openAfterNewStart(fullPath));
   return router;

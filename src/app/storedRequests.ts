@@ -5,6 +5,9 @@ import { ref } from "vue";
 export const requestCount = ref(0);
 
 const request = (key: string) => ({
+  /** Can be watched: the count changes with every new one. */
+  isWaiting: (): boolean => requestCount.value >= 0 && localStorage.getItem(key) !== null,
+
   set(value: string): void {
     localStorage.setItem(key, value);
     requestCount.value++;

@@ -1,21 +1,19 @@
 import { onMounted } from "vue";
-import { translate } from "#shared/i18n/index";
 import { followEvent } from "#shared/lib/followEvent";
-import { useToast } from "#shared/lib/toast";
 import { isNative } from "#shared/native/platform";
 import { setDeepLinkHandlers } from "./deepLinks";
 import { storedRequests } from "./storedRequests";
+import { tellOfWrongLink } from "./wrongLink";
 
 /** Keeps what the shells hand over (links, notifications, shared content) until an account is there to open it. */
 export function useLinks(): void {
-  const { toast } = useToast();
   onMounted(() => {
     setDeepLinkHandlers({
       onInvite: ({ address }) => storedRequests.referral.set(address),
       onJoin: ({ roomId }) => storedRequests.joinRoom.set(roomId),
       onMalformed(url) {
         console.warn("[App] malformed kavro deep-link:", url);
-        toast(translate("invite.malformed"), "error");
+        void tellOfWrongLink();
       },
     });
     if (isNative)

@@ -14,3 +14,13 @@ export function fetchAhead(): void {
 }
 
 export const loadSignedIn = () => import("./signedIn");
+
+/** What shows after the registration comes while the newcomer writes down the words. */
+export function fetchForNewcomer(): void {
+  for (const load of [
+    loadSignedIn,
+    () => import("./RegistrationProgress.vue"),
+    () => import("#pages/chat/ChatPage.vue"),
+  ])
+    load().catch(() => {}); // the page itself tells of failures
+}

@@ -9,6 +9,7 @@ import { useContacts } from "#entities/chat/contacts/index";
 import { setNotificationClickHandler, useChatStore } from "#entities/chat/store/index";
 import { translate, type TextKey } from "#shared/i18n/index";
 import { AppPages } from "#shared/config/pages";
+import { useSidebarTabs } from "#shared/lib/sidebarTabs";
 import { useToast } from "#shared/lib/toast";
 import { requestCount, storedRequests } from "../storedRequests";
 
@@ -24,7 +25,11 @@ export function useRequests() {
   /** The room whose preview waits for an answer. */
   const pendingJoinRoomId = ref<string | null>(null);
 
-  const showChat = () => router.push({ name: AppPages.chat });
+  const { showConversation } = useSidebarTabs();
+  function showChat() {
+    showConversation();
+    return router.push({ name: AppPages.chat });
+  }
 
   function open(roomId: string): void {
     chat.setActiveRoom(roomId);
@@ -95,5 +100,5 @@ export function useRequests() {
   });
   onScopeDispose(setNotificationClickHandler(storedRequests.noticeRoom.set));
 
-  return { pendingPerson, openPerson, pendingJoinRoomId, confirmJoin };
+  return { showChat, pendingPerson, openPerson, pendingJoinRoomId, confirmJoin };
 }

@@ -15,9 +15,17 @@ test("finds single emoji by words of both languages, then whole categories", () 
 });
 
 test.each([
-  [{ isMobile: true, mode: "reaction", x: 0, y: 700 }, [390, 800], { top: "328px", height: "360px" }],
-  [{ isMobile: true, mode: "reaction", x: 0, y: 100 }, [390, 800], { top: "112px" }],
-  [{ isMobile: false, mode: "input", x: 1100, y: 300 }, [1280, 800], { left: "902px", top: "300px" }],
+  [
+    { isMobile: true, mode: "reaction", x: 0, y: 700 },
+    [390, 800],
+    { top: expect.stringContaining("min(328px"), height: "360px" },
+  ],
+  [{ isMobile: true, mode: "reaction", x: 0, y: 100 }, [390, 800], { top: expect.stringContaining("min(112px") }],
+  [
+    { isMobile: false, mode: "input", x: 1100, y: 300 },
+    [1280, 800],
+    { left: "902px", top: expect.stringContaining("min(300px") },
+  ],
 ] as const)("opens beside its anchor and inside the window: %o", (anchor, [width, height], place) => {
   vi.stubGlobal("innerWidth", width);
   vi.stubGlobal("innerHeight", height);

@@ -11,7 +11,7 @@ export interface PickerAnchor {
 
 const within = (value: number, most: number) => Math.max(EDGE, Math.min(value, most));
 
-/** Where the panel stands and how large it is, as styles. */
+/** Where the panel stands and how large it is, as styles. It lies in a layer that ends above a phone's keyboard. */
 export function computePickerPosition({ isMobile, mode, x, y }: PickerAnchor): Record<string, string> {
   if (isMobile && mode === "input")
     return { left: "0", bottom: "var(--message-input-height, 0px)", width: "100%", height: "min(45dvh, 360px)" };
@@ -25,7 +25,7 @@ export function computePickerPosition({ isMobile, mode, x, y }: PickerAnchor): R
   else if (below >= height + gap) top = y + gap;
   return {
     left: isMobile ? "0" : `${within(x, innerWidth - width - EDGE)}px`,
-    top: `${within(top, lowest)}px`,
+    top: `max(0px, min(${within(top, lowest)}px, 100% - ${height + EDGE}px))`,
     width: isMobile ? "100%" : `${width}px`,
     height: `${height}px`,
   };

@@ -13,13 +13,16 @@ const SLIDE_MS = 250;
 export function usePanes(chat: ChatStore) {
   const channels = useChannelStore();
   const isMobile = useIsMobile();
-  const { activeTab, settingsSubView, setTab, closeSettingsContent } = useSidebarTabs();
+  const { activeTab, settingsSubView, isMakingGroup, setTab, showConversation, closeSettingsContent } =
+    useSidebarTabs();
   const timers = new Timers();
-  onScopeDispose(() => timers.clearAll());
+  onScopeDispose(() => {
+    timers.clearAll();
+    isMakingGroup.value = false;
+  });
 
   /** The conversation is on its way out, still with its messages. */
   const isLeaving = ref(false);
-  const isMakingGroup = ref(false);
   /** What stands in place of the conversation, on narrow screens before everything. */
   const page = computed(() => (settingsSubView.value ? "settings" : isMakingGroup.value ? "group" : null));
   /** What is open: a conversation or a channel. */
@@ -33,8 +36,7 @@ export function usePanes(chat: ChatStore) {
   function keepChat(): void {
     timers.clear("leave");
     isLeaving.value = false;
-    isMakingGroup.value = false;
-    setTab("chats");
+    showConversation();
   }
   watch(opened, (id) => {
     if (id) isMakingGroup.value = false;

@@ -26,6 +26,7 @@ export const accounts = {
 
   "welcome.title": "Kavro Chat",
   "welcome.description": "Decentralized messaging with video calls. Private, secure, and censorship-resistant.",
+  "welcome.invited": "Somebody has invited you. The invitation opens once you have signed in.",
   "welcome.getStarted": "Get Started",
 
   "register.title": "Create Account",

@@ -10,6 +10,7 @@ export const rooms = {
   "contactList.loadingChatsSlow": "Loading is taking longer than usual…",
   "contactList.loadingChatsSlowHint": "Still syncing with the server",
   "contactList.noConversations": "No conversations yet",
+  "contactList.findPeople": "Find people",
   "contactList.inviteToChat": "Invitation to chat",
   "contactList.noMessages": "No messages",
   "contactList.loadError": "Loading failed",

@@ -27,6 +27,7 @@ export const accounts = {
 
   "welcome.title": "Kavro Chat",
   "welcome.description": "Децентрализованные сообщения и видеозвонки. Приватно, безопасно и без цензуры.",
+  "welcome.invited": "Вас пригласили. Приглашение откроется, когда вы войдёте.",
   "welcome.getStarted": "Начать",
 
   "register.title": "Создать аккаунт",

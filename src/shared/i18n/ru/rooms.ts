@@ -10,6 +10,7 @@ export const rooms = {
   "contactList.loadingChatsSlow": "Загрузка занимает больше времени, чем обычно…",
   "contactList.loadingChatsSlowHint": "Синхронизация с сервером продолжается",
   "contactList.noConversations": "Чатов пока нет",
+  "contactList.findPeople": "Найти людей",
   "contactList.inviteToChat": "Приглашение в чат",
   "contactList.noMessages": "Нет сообщений",
   "contactList.loadError": "Ошибка загрузки",
