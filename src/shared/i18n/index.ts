@@ -6,7 +6,8 @@ import { defineStore } from "pinia";
 import { computed, ref } from "vue";
 import { setAndroidLocale } from "#shared/native/appLocale";
 import { isAndroid } from "#shared/native/platform";
-import { useStoredValue } from "#shared/lib/storedValue";
+import { followEvent } from "#shared/lib/followEvent";
+import { storageKey, useStoredValue } from "#shared/lib/storedValue";
 import { dictionaries, hasTexts, loadTexts, type Text, type TextKey } from "./dictionaries";
 import { currentLocale, isSupportedLocale, languageOf, type Language } from "./language";
 
@@ -62,6 +63,11 @@ export const useLocaleStore = defineStore("locale", () => {
     useStoredValue<string>("locale").setLSValue(code);
     apply();
   }
+
+  const followOtherWindows = ({ key }: StorageEvent) => {
+    if (key === storageKey("locale")) void setLocale(currentLocale());
+  };
+  if (globalThis.window) followEvent(window, "storage", followOtherWindows);
 
   return { locale, setLocale };
 });

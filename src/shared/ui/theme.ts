@@ -1,8 +1,9 @@
 /** The store "theme": how the application looks on this device. The tokens take what it sets on the root element. */
 import { defineStore } from "pinia";
 import { computed, ref, watch, type Ref } from "vue";
+import { followEvent } from "#shared/lib/followEvent";
 import { useMediaQuery } from "#shared/lib/screen";
-import { useStoredValue } from "#shared/lib/storedValue";
+import { storageKey, useStoredValue } from "#shared/lib/storedValue";
 import { showTheme, storedTheme, systemTheme, Theme } from "./startTheme";
 
 export { Theme };
@@ -48,6 +49,8 @@ interface Choice<T> {
   reset(): void;
   /** Puts it on the root element. */
   show(): void;
+  /** Another window has written this entry of the local storage. */
+  follow(key: string | null): void;
 }
 
 /** One setting: read once, kept in memory, written at each change. What is stored but not valid counts as missing. */
@@ -57,14 +60,20 @@ function choice<T>(
   valid: (value: T) => boolean,
   show: (value: T) => void = () => {},
 ): Choice<T> {
-  const stored = useStoredValue<T>(name);
-  const state = ref(stored.value !== undefined && valid(stored.value) ? stored.value : initial) as Ref<T>;
+  const read = () => {
+    const { value } = useStoredValue<T>(name);
+    return value !== undefined && valid(value) ? value : initial;
+  };
+  const state = ref(read()) as Ref<T>;
   const set = (value: T) => {
     state.value = value;
-    stored.setLSValue(value);
+    useStoredValue<T>(name).setLSValue(value);
     show(value);
   };
-  return { state, set, reset: () => set(initial), show: () => show(state.value) };
+  const follow = (key: string | null) => {
+    if (key === storageKey(name)) show((state.value = read()));
+  };
+  return { state, set, reset: () => set(initial), show: () => show(state.value), follow };
 }
 
 const isBoolean = (value: unknown) => typeof value === "boolean";
@@ -123,6 +132,11 @@ export const useThemeStore = defineStore("theme", () => {
     theme.value = value;
     useStoredValue<Theme>("theme").setLSValue(value);
   }
+
+  followEvent<StorageEvent>(window, "storage", ({ key }) => {
+    if (key === storageKey("theme")) theme.value = storedTheme() ?? "";
+    for (const choice of choices) choice.follow(key);
+  });
 
   /** Applies everything at start. */
   function initTheme(): void {

@@ -175,6 +175,8 @@ export const conversation = {
   "pinned.failed": "Couldn't change the pinned messages",
   "pinned.next": "Next pinned",
   "pinned.unpin": "Unpin",
+  "pinned.unpinQuestion": "Unpin this message?",
+  "pinned.unpinHint": "It will be unpinned for everyone in this chat.",
 
   "media.addCaption": "Add a caption...",
   "media.captionBelow": "Caption below",

@@ -182,6 +182,8 @@ export const conversation = {
   "pinned.failed": "Не удалось изменить закреплённые сообщения",
   "pinned.next": "Следующее закреплённое",
   "pinned.unpin": "Открепить",
+  "pinned.unpinQuestion": "Открепить сообщение?",
+  "pinned.unpinHint": "Оно будет откреплено у всех в этом чате.",
 
   "media.addCaption": "Добавьте подпись...",
   "media.captionBelow": "Подпись снизу",
