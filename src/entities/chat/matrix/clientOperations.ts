@@ -155,11 +155,11 @@ export class ClientOperations extends AccountOperations {
     return undefined;
   }
 
-  /** What one person has sent to a room, the newest first. */
-  async *eventsFrom(userId: string, roomId: string, type?: string): AsyncGenerator<RoomEvent> {
+  /** What one person has sent to a room, or anybody, the newest first. */
+  async *eventsFrom(userId: string | undefined, roomId: string, type?: string): AsyncGenerator<RoomEvent> {
     const client = this.running;
     const path = `/rooms/${encodeURIComponent(roomId)}/messages`;
-    const filter = JSON.stringify({ senders: [userId], ...(type && { types: [type] }) });
+    const filter = JSON.stringify({ ...(userId && { senders: [userId] }), ...(type && { types: [type] }) });
     let from: string | undefined;
     do {
       const query = { dir: "b", limit: "100", filter, from };

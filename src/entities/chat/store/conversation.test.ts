@@ -436,6 +436,25 @@ it.each([
   expect(await again.run(() => recountUnread(again.state, roomId))).toBe(expected);
 });
 
+it("a call is told of in the name of whoever has rung, and no other", async () => {
+  const { anna, ben, roomId } = await pair();
+  const signal = ({ client }: Device, step: string, content: object) =>
+    client.client!.sendEvent(roomId, `m.call.${step}` as never, content as never);
+  const anHour = { reason: "user_hangup", duration: 3_600_000, caller: anna.userId };
+  await signal(anna, "invite", { call_id: "real" });
+  for (let i = 0; i < 60; i++) await anna.client.sendText(roomId, `${i}`); // more than a page
+  await signal(ben, "hangup", { ...anHour, call_id: "made up" });
+  await signal(ben, "hangup", { ...anHour, call_id: "real" });
+  const tablet = await signIn({ address: anna.address, device: "-tablet" });
+  for (const device of [anna, tablet]) {
+    await open(device, roomId);
+    const calls = () =>
+      device.shown().flatMap(({ senderId, callInfo }) => (callInfo ? [{ senderId, ...callInfo }] : []));
+    await expect.poll(calls).toMatchObject([{ senderId: anna.address, callId: "real" }]);
+    expect(calls()[0].duration).toBeLessThan(60);
+  }
+});
+
 it("calls of former days take nothing from what was missed since the last answer", async () => {
   const { anna, ben, roomId } = await pair();
   const call = { call_id: "taken", reason: "user_hangup" };

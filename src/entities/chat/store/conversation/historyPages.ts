@@ -13,9 +13,14 @@ import type { ChatState } from "../state";
 const AROUND = 50;
 
 /** One that cannot be read does not cost the others. */
-async function tryToRead(state: ChatState, event: RawEvent, roomId: string): Promise<DisplayMessage | undefined> {
+async function tryToRead(
+  state: ChatState,
+  event: RawEvent,
+  roomId: string,
+  page: RawEvent[],
+): Promise<DisplayMessage | undefined> {
   try {
-    const message = changesAnotherMessage(event) ? undefined : await readMessage(state, event, roomId);
+    const message = changesAnotherMessage(event) ? undefined : await readMessage(state, event, roomId, page);
     const { content, deleted, type, fileInfo } = message ?? {};
     return content || deleted || fileInfo || type === "system" ? message : undefined;
   } catch (error) {
@@ -29,7 +34,7 @@ async function storeHistory(state: ChatState, roomId: string, page: RawEvent[], 
   const kit = state.chatDbKitRef.value;
   const clearedAt = clearedAtOf(state, roomId);
   const events = page.filter((event) => event.origin_server_ts! > clearedAt);
-  const read = await Promise.all(events.map((event) => tryToRead(state, event, roomId)));
+  const read = await Promise.all(events.map((event) => tryToRead(state, event, roomId, page)));
   const messages = await resolveQuotes(
     state,
     read.filter((message) => message !== undefined),

@@ -11,6 +11,7 @@ import {
 } from "#entities/chat/types";
 import { yieldToEventLoop } from "#shared/lib/eventLoop";
 import { isErased, type RawEvent } from "../clientRoom";
+import { findInvitation } from "./callInvitation";
 import { parseFileInfo } from "./fileInfo";
 import { callMessageFrom } from "../rooms/lastTimelineMessage";
 import { ensureRoomCrypto } from "../roomCrypto";
@@ -113,11 +114,12 @@ function readPoll(content: Content): PollInfo {
   return { question, options: options.filter(({ id }) => isSafeKey(id)), votes: {} };
 }
 
-/** Nothing for events that are no message by themselves. */
+/** Nothing for events that are no message by themselves. `nearby`: others of the same history, where it is read in pages. */
 export async function readMessage(
   state: ChatState,
   event: RawEvent,
   roomId: string,
+  nearby: RawEvent[] = [],
 ): Promise<DisplayMessage | undefined> {
   const base = {
     id: event.event_id ?? "",
@@ -143,8 +145,10 @@ export async function readMessage(
       const pollInfo = readPoll(content);
       return { ...base, type: "poll", content: pollInfo.question, pollInfo };
     }
-    case "m.call.hangup":
-      return isRedacted(event) ? undefined : callMessageFrom(state, event, roomId);
+    case "m.call.hangup": {
+      const invitation = isRedacted(event) ? undefined : await findInvitation(state, event, roomId, nearby);
+      return invitation && callMessageFrom(event, roomId, invitation);
+    }
     default:
       return buildSystemMessage(state, event, roomId);
   }

@@ -2,12 +2,11 @@
 import type { Room } from "matrix-js-sdk";
 import { readMessageText } from "#entities/chat/db/index";
 import { addressFromMatrixId, isVideoNote, messageTypeFromMime } from "#entities/chat/messages/index";
-import { accountHexId } from "#shared/lib/chatIdentifiers";
 import { ENCRYPTED_PLACEHOLDER, type DisplayMessage, type MessageType } from "#entities/chat/types";
 import { isErased, latestEditOf, liveTimelineEvents, rawEventOf, type RawEvent } from "../clientRoom";
+import { isInvitationTo } from "../events/callInvitation";
 import { parseFileInfo } from "../events/fileInfo";
 import type { ChatState } from "../state";
-import { shownRoom } from "./roomIndex";
 
 const NO_ACTIVITY = new Set(["m.reaction", "m.receipt", "m.typing", "m.presence"]);
 
@@ -54,18 +53,13 @@ function messageFrom(event: RawEvent, roomId: string): DisplayMessage {
   return { ...base, ...previewOf(latestEditOf(event)?.content?.["m.new_content"] ?? event.content!, base.senderId) };
 }
 
-/** After a start the client knows a room later than the database. */
-const isMember = (state: ChatState, roomId: string, userId: unknown): userId is string =>
-  typeof userId === "string" &&
-  (!!state.service.getRoom(roomId)?.getMember(userId) ||
-    !!shownRoom(state, roomId)?.members.includes(accountHexId(userId)));
-
 /** The record of an ended call, as if its caller had sent it. Nothing where both called at once and the other call went on. */
-export function callMessageFrom(state: ChatState, event: RawEvent, roomId: string): DisplayMessage | undefined {
+export function callMessageFrom(event: RawEvent, roomId: string, invitation?: RawEvent): DisplayMessage | undefined {
   const base = baseMessage(event, roomId);
-  const { call_id, reason, offer_type, version, duration, caller } = event.content ?? {};
+  const { call_id, reason, offer_type, version, duration } = event.content ?? {};
   if (reason === "replaced") return undefined;
-  const senderId = isMember(state, roomId, caller) ? addressFromMatrixId(caller) : base.senderId;
+  const senderId = addressFromMatrixId(invitation?.sender ?? event.sender ?? "");
+  const longest = invitation ? base.timestamp - (invitation.origin_server_ts ?? 0) : Infinity;
   const isVideo = offer_type === "video" || version === 1;
   const missed = reason === "invite_timeout" || (!reason && !duration); // given up before anybody answered
   const answered = isVideo ? "system.videoCall" : "system.voiceCall";
@@ -78,7 +72,7 @@ export function callMessageFrom(state: ChatState, event: RawEvent, roomId: strin
       ...(typeof call_id === "string" && { callId: call_id }),
       callType: isVideo ? "video" : "voice",
       missed,
-      duration: typeof duration === "number" ? Math.round(duration / 1000) : 0,
+      duration: typeof duration === "number" ? Math.round(Math.min(duration, longest) / 1000) : 0,
     },
     systemMeta: { template: missed ? unanswered : answered, senderAddr: senderId },
   };
@@ -129,7 +123,8 @@ export function readTimelineEnd(state: ChatState, room: Room): TimelineEnd {
     if (isMessage && event.content?.["m.relates_to"]?.rel_type === "m.replace") continue;
     if (!NO_ACTIVITY.has(event.type ?? "")) activityTime ??= event.origin_server_ts;
     if (isMessage) return { activityTime, lastMessage: messageFrom(event, room.roomId) };
-    if (event.type === "m.call.hangup") systemMessage ??= callMessageFrom(state, event, room.roomId);
+    if (event.type === "m.call.hangup")
+      systemMessage ??= callMessageFrom(event, room.roomId, events.map(rawEventOf).find(isInvitationTo(event)));
     if (event.type === "m.room.member") systemMessage ??= membershipMessageFrom(state, event, room.roomId);
   }
   return { activityTime, lastMessage: systemMessage };

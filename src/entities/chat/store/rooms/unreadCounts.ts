@@ -43,9 +43,7 @@ function toRead(state: ChatState, room: Room): MatrixEvent[] {
     if (!isCall(event)) return isCounted(state, event);
     if (i <= lastOwnCall) return false;
     if (isInvitation(event)) return !ended.has(event.getContent().call_id);
-    return (
-      event.getType() === "m.call.hangup" && !!callMessageFrom(state, rawEventOf(event), room.roomId)?.callInfo?.missed
-    );
+    return event.getType() === "m.call.hangup" && !!callMessageFrom(rawEventOf(event), room.roomId)?.callInfo?.missed;
   });
 }
 

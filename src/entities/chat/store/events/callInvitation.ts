@@ -1,0 +1,40 @@
+/** Anybody in a room can send the end of a call that never was: only the invitation to it tells who has called. */
+import { liveTimelineEvents, rawEventOf, type RawEvent } from "../clientRoom";
+import type { ChatState } from "../state";
+
+/** Invitations by room, while the server is asked for them: a page of history may have many calls. */
+const asked = new WeakMap<ChatState, Map<string, Promise<RawEvent[]>>>();
+const MOST_ASKED_FOR = 100;
+
+async function askForInvitations({ service }: ChatState, roomId: string): Promise<RawEvent[]> {
+  const invitations: RawEvent[] = [];
+  for await (const event of service.eventsFrom(undefined, roomId, "m.call.invite"))
+    if (invitations.push(event) >= MOST_ASKED_FOR) break;
+  return invitations;
+}
+
+function invitationsIn(state: ChatState, roomId: string): Promise<RawEvent[]> {
+  const rooms = asked.get(state) ?? new Map<string, Promise<RawEvent[]>>();
+  asked.set(state, rooms);
+  const asking = rooms.get(roomId) ?? askForInvitations(state, roomId).finally(() => rooms.delete(roomId));
+  rooms.set(roomId, asking);
+  return asking;
+}
+
+export const isInvitationTo =
+  ({ content: call }: RawEvent) =>
+  ({ type, content }: RawEvent): boolean =>
+    type === "m.call.invite" && content?.call_id === call?.call_id;
+
+/** `nearby`: events among which it may stand. Throws when it is not there and the server can't be asked. */
+export async function findInvitation(
+  state: ChatState,
+  end: RawEvent,
+  roomId: string,
+  nearby: RawEvent[],
+): Promise<RawEvent | undefined> {
+  const isIt = isInvitationTo(end);
+  const room = state.service.getRoom(roomId);
+  const known = nearby.find(isIt) ?? (room && liveTimelineEvents(room).map(rawEventOf).find(isIt));
+  return known ?? (await invitationsIn(state, roomId)).find(isIt);
+}
