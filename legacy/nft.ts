@@ -1,0 +1,36 @@
+/** Encrypted collections of content. Nothing loads this script by itself. Its functions may be called with `new` as well. */
+import { bytesToHex } from "@noble/hashes/utils.js";
+import { decrypt, encrypt } from "./collection/cipher.ts";
+import { Collection, type Author } from "./collection/collection.ts";
+import { ContentItem } from "./collection/item.ts";
+import type { Platform } from "./corvel/platform.ts";
+import { multisha, secretFor } from "./lib/multisha.ts";
+
+/** An empty form. */
+function content() {
+  return { items: [], meta: {}, import: () => {} };
+}
+
+function instance(platform: Platform) {
+  const keys = platform.app.user.keys?.();
+  const privateKey = keys?.privateKey ? bytesToHex(keys.privateKey) : "";
+  const author: Author = {
+    address: () => platform.sdk.address.hvra()?.address ?? "",
+    secret: (hash) => (hash ? secretFor(privateKey, hash) : null),
+  };
+  return { ...author, create: () => new Collection(author), content };
+}
+
+export const NFT = {
+  crypto: { multisha, secret: secretFor, content: { encrypt, decrypt } },
+  contentItem: function contentItem({ secret }: Author) {
+    return new ContentItem(secret);
+  },
+  create: function create(author: Author) {
+    return new Collection(author);
+  },
+  content,
+  instance,
+};
+
+Object.assign(globalThis, { NFT });
