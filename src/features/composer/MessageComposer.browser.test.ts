@@ -246,7 +246,7 @@ test("who is muted reads so in place of the composer, and finds the text again a
   await expect.element(field).toHaveValue("but I");
 });
 
-test("a poll needs a question and two answers, and isn't thrown away by a press beside it", async () => {
+test("a poll needs a question and two answers; until it is stored, it waits in its room", async () => {
   await button("Attach").click();
   await page.getByRole("menuitem", { name: "Poll" }).click();
   const create = button("Create Poll");
@@ -258,6 +258,13 @@ test("a poll needs a question and two answers, and isn't thrown away by a press 
   await expect.element(create).toBeDisabled();
   await fill("Ask a question...", "How do we get there?");
   await userEvent.click(page.getByRole("dialog").element().parentElement!, { position: { x: 5, y: 5 } });
+
+  roomId.value = OTHER; // a notice from there was pressed
+  await expect.element(create).not.toBeInTheDocument();
+  roomId.value = GROUP;
+  vi.spyOn(chat.getDbKit().messages, "createLocal").mockRejectedValueOnce(new Error("storage full"));
+  await create.click();
+  await expect.element(page.getByRole("dialog").getByRole("alert")).toBeVisible();
   await create.click();
   await expect.poll(sent).toEqual(["How do we get there?"]);
   const [{ pollInfo }] = await chat.getDbKit().messages.getMessages(GROUP, 1);

@@ -2,7 +2,7 @@ import { base64 } from "@scure/base";
 import { createPinia } from "pinia";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { page, userEvent } from "vitest/browser";
-import { createApp, h, ref, type App } from "vue";
+import { createApp, h, nextTick, ref, type App } from "vue";
 import { useAuthStore } from "#entities/auth/index";
 import { sendAudio, sendGif } from "#entities/chat/actions/index";
 import { useDraftsOf } from "#entities/chat/drafts/index";
@@ -126,6 +126,39 @@ test("it waits in the room for which it was picked, and its end moves nothing in
   await expect.poll(() => release.mock.calls.length).toBe(1);
   expect(onSent).not.toHaveBeenCalled();
   expect([await stored(), await stored(OTHER)]).toEqual([["image: a.png"], []]);
+});
+
+test("a file that is chosen while another room opens belongs to the one where that began, and the preview says so", async () => {
+  chat.addRoom({
+    id: ROOM,
+    name: "Lake house",
+    isGroup: true,
+    members: [],
+    membership: "join",
+    unreadCount: 0,
+    updatedAt: 1,
+  });
+  const open = vi.spyOn(HTMLInputElement.prototype, "click").mockImplementation(() => {});
+  for (const [kind, file] of [
+    ["File", textFile("notes.txt")],
+    ["Photo or Video", await picture("a.png")],
+  ] as const) {
+    roomId.value = ROOM;
+    await page.getByRole("button", { name: "Attach" }).click();
+    await page.getByRole("menuitem", { name: kind }).click();
+    roomId.value = OTHER;
+    await nextTick();
+    const chosen = new DataTransfer();
+    chosen.items.add(file);
+    const input = open.mock.contexts.at(-1) as HTMLInputElement;
+    input.files = chosen.files;
+    input.dispatchEvent(new Event("change"));
+  }
+  open.mockRestore();
+  await expect.element(preview).toHaveTextContent("Lake house");
+  await send.click();
+  await expect.poll(stored).toEqual(["file: notes.txt", "image: a.png"]);
+  expect(await stored(OTHER)).toEqual([]);
 });
 
 test("a copied table is text, although a picture of it comes along", async () => {

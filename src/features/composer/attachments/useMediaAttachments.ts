@@ -1,4 +1,5 @@
-import { computed, onScopeDispose, reactive, ref } from "vue";
+import { useFileDialog } from "@vueuse/core";
+import { computed, onScopeDispose, reactive, ref, watch } from "vue";
 import { messageTypeFromMime, mimeTypeOf } from "#entities/chat/messages/index";
 import { useChatStore } from "#entities/chat/store/index";
 import { prepareMedia, releaseMedia, type PickedBatch, type PickedMedia } from "./pickedMedia";
@@ -9,17 +10,21 @@ let count = 0;
 
 /**
  * Files on their way into a conversation. Pictures and videos wait in a preview until the user sends them; others leave at
- * once. Each goes to the room that was open when it was picked.
+ * once. Each goes to the room where the user began to pick it, although another one may be open by then.
  */
 export function useMediaAttachments(openRoomId: () => string, onSent: (roomId: string) => void) {
   const chat = useChatStore();
   const batches = reactive(new Map<string, PickedBatch>());
-  const batch = computed(() => batches.get(openRoomId()));
+  /** The room whose pictures the preview shows. */
+  const shownRoomId = ref(openRoomId());
+  watch(openRoomId, (roomId) => (shownRoomId.value = roomId));
+  const batch = computed(() => batches.get(shownRoomId.value));
   const isSending = ref(false);
 
   function preview(roomId: string, file: File, type: PickedMedia["type"]): void {
     if (!batches.has(roomId))
       batches.set(roomId, { files: [], activeIndex: 0, caption: "", captionAbove: false, sending: false });
+    shownRoomId.value = roomId;
     const { files } = batches.get(roomId)!;
     files.push({ id: ++count, file, type, isReady: false });
     const item = files.at(-1)!;
@@ -32,8 +37,7 @@ export function useMediaAttachments(openRoomId: () => string, onSent: (roomId: s
     isSending.value = false;
   }
 
-  async function addFiles(files: readonly File[]): Promise<void> {
-    const roomId = openRoomId();
+  async function addFiles(files: readonly File[], roomId = openRoomId()): Promise<void> {
     const others: File[] = [];
     for (const file of await refuseUnsendable(chat, files)) {
       const type = messageTypeFromMime(file.type || mimeTypeOf(file.name));
@@ -44,12 +48,22 @@ export function useMediaAttachments(openRoomId: () => string, onSent: (roomId: s
   }
 
   /** Pictures too, without a preview. */
-  async function addAsFiles(files: readonly File[]): Promise<void> {
-    const roomId = openRoomId();
+  async function addAsFiles(files: readonly File[], roomId: string): Promise<void> {
     await sendOthers(roomId, await refuseUnsendable(chat, files));
   }
 
-  function clear(roomId = openRoomId()): void {
+  /** Opens the system's window, which may stay open for long. */
+  function chooser(accept: string, add: typeof addAsFiles): () => void {
+    const dialog = useFileDialog({ accept, reset: true });
+    let roomId = "";
+    dialog.onChange((files) => files?.length && add([...files], roomId));
+    return () => {
+      roomId = openRoomId();
+      dialog.open();
+    };
+  }
+
+  function clear(roomId = shownRoomId.value): void {
     batches.get(roomId)?.files.forEach(releaseMedia);
     batches.delete(roomId);
   }
@@ -62,7 +76,7 @@ export function useMediaAttachments(openRoomId: () => string, onSent: (roomId: s
   }
 
   async function send(): Promise<void> {
-    const roomId = openRoomId();
+    const roomId = shownRoomId.value;
     const current = batch.value;
     if (!current || current.sending) return;
     current.sending = true;
@@ -76,7 +90,17 @@ export function useMediaAttachments(openRoomId: () => string, onSent: (roomId: s
 
   onScopeDispose(() => [...batches.keys()].forEach(clear));
 
-  return reactive({ batch, isSending, addFiles, addAsFiles, removeFile, clear, send });
+  return reactive({
+    batch,
+    shownRoomId,
+    isSending,
+    addFiles,
+    choosePictures: chooser("image/*,video/*,.heic,.heif", addFiles),
+    chooseFiles: chooser("*", addAsFiles),
+    removeFile,
+    clear,
+    send,
+  });
 }
 
 export type MediaAttachments = ReturnType<typeof useMediaAttachments>;
