@@ -1,7 +1,8 @@
 import type { ChatDbKit } from "#entities/chat/kit/index";
 import { buildCallLinkBody } from "#entities/chat/messages/index";
 import { useChatStore } from "#entities/chat/store/index";
-import type { Forwardable, ForwardedFrom } from "#entities/chat/types";
+import type { Forwardable } from "#entities/chat/types";
+import type { Origin } from "./describeFile";
 import { fitsInOneEvent } from "./fitsInOneEvent";
 import { forwardFile } from "./forwardFile";
 import { sendText, storeText } from "./sendText";
@@ -23,12 +24,15 @@ export async function forward(
   const result = { succeeded: 0, failed: 0 };
   if (comment?.trim() && !(await sendText(toRoomId, comment))) return { ...result, failed: messages.length };
 
+  const batchId = crypto.randomUUID();
   for (const message of [...messages].sort((a, b) => (a.timestamp ?? 0) - (b.timestamp ?? 0))) {
     const { senderId, forwardedFrom = { senderId, senderName: chat.getDisplayName(senderId) } } = message;
-    const isStored = await forwardOne(kit, message, toRoomId, withSender ? { forwardedFrom } : {}).catch((error) => {
-      console.warn("[actions] not forwarded:", error);
-      return false;
-    });
+    const isStored = await forwardOne(kit, message, toRoomId, { batchId, ...(withSender && { forwardedFrom }) }).catch(
+      (error) => {
+        console.warn("[actions] not forwarded:", error);
+        return false;
+      },
+    );
     if (isStored) result.succeeded++;
     else result.failed++;
   }
@@ -40,11 +44,11 @@ async function forwardOne(
   kit: ChatDbKit,
   message: Forwardable,
   roomId: string,
-  origin: { forwardedFrom?: ForwardedFrom },
+  { batchId, ...origin }: Origin,
 ): Promise<boolean> {
   const { type, callLinkInfo, deleted, decryptionStatus, fileInfo, linkPreview } = message;
   if (deleted || decryptionStatus || type === "system") return false;
-  if (fileInfo) return await forwardFile(kit, message, roomId, origin);
+  if (fileInfo) return await forwardFile(kit, message, roomId, { batchId, ...origin });
   const content = callLinkInfo ? buildCallLinkBody(callLinkInfo) : message.content.trim();
   if (!content || !fitsInOneEvent(roomId, content, false)) return false;
   await storeText(kit, { roomId, content, linkPreview, ...origin });

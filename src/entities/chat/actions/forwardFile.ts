@@ -1,7 +1,8 @@
 import { fileOf } from "#entities/chat/files/index";
 import type { ChatDbKit } from "#entities/chat/kit/index";
-import type { DisplayMessage, Forwardable, ForwardedFrom } from "#entities/chat/types";
+import type { DisplayMessage, Forwardable } from "#entities/chat/types";
 import { sharedUriToBlob } from "#shared/native/sharedFile";
+import type { Origin } from "./describeFile";
 import { sendAudio, sendFile, sendImage, sendVideoCircle } from "./sendFile";
 
 const senders = { image: sendImage, audio: sendAudio, videoCircle: sendVideoCircle };
@@ -13,7 +14,7 @@ export async function forwardFile(
   kit: ChatDbKit,
   source: Forwardable,
   toRoomId: string,
-  origin: { forwardedFrom?: ForwardedFrom },
+  origin: Origin,
 ): Promise<boolean> {
   const { name, type, url } = source.fileInfo!;
   const address = isMessage(source) ? await fileOf(source).load() : url; // or another application has shared it

@@ -98,7 +98,7 @@ async function store(
   roomId: string,
   given: File,
   describe: Describe,
-  { forwardedFrom }: Origin,
+  { forwardedFrom, batchId }: Origin,
 ): Promise<boolean> {
   const file = withType(given);
   const { name, type: mimeType, size } = file;
@@ -109,7 +109,7 @@ async function store(
   const message = { roomId, senderId: address, type, content, fileInfo, localBlobUrl, uploadProgress: 0 };
   const origin = forwardedFrom && { forwardedFrom };
   try {
-    const payload = { fileName: name, mimeType, ...event, ...origin };
+    const payload = { fileName: name, mimeType, ...event, ...origin, batchId };
     const { clientId } = await syncEngine.submit({ ...message, ...origin }, "send_file", payload, file);
     logSend(`${steps[event.msgtype]}:enqueued`, { clientId });
     return true;

@@ -31,6 +31,8 @@ export interface OperationPayloads {
     eventInfo?: Record<string, unknown>;
     eventExtras?: Record<string, unknown>;
     forwardedFrom?: ForwardedFrom;
+    /** Names what was picked together, and is to arrive in its order. */
+    batchId?: string;
   };
   /** `previous`: what the message showed before, in case the edit never gets out. */
   edit_message: { eventId: string; newContent: string; previous?: Pick<LocalMessage, "content" | "edited"> };

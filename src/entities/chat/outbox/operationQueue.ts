@@ -41,11 +41,15 @@ export class OperationQueue {
   }
 
   /**
-   * The first operation in its room's line; one "syncing" or waiting holds back those behind it. What answers a file that is
-   * still being uploaded steps aside until that has an event id, which the answer has to name.
+   * The first operation in its room's line; one "syncing" or waiting holds back those behind it. Two kinds step aside while a
+   * file is being uploaded: its answer, which has to name its event id, and files that were picked together with it, after it.
    */
-  private async headOf(roomId: string, uploading: ReadonlySet<string>): Promise<PendingOp | undefined> {
-    const stepsAside = (op: PendingOp) => op.type === "send_message" && uploading.has(op.payload.replyToEventId ?? "");
+  private async headOf(roomId: string, uploads: readonly OperationOf<"send_file">[]): Promise<PendingOp | undefined> {
+    const stepsAside = ({ id, type, payload }: PendingOp) =>
+      (type === "send_message" && uploads.some(({ clientId }) => clientId === payload.replyToEventId)) ||
+      (type === "send_file" &&
+        !!payload.batchId &&
+        uploads.some((upload) => upload.payload.batchId === payload.batchId && upload.id! < id!));
     return this.ofRoom(roomId)
       .and((op) => op.status === "syncing" || (op.status === "pending" && !stepsAside(op)))
       .first();
@@ -90,9 +94,9 @@ export class OperationQueue {
     return this.db.transaction("rw", this.db.pendingOps, async () => {
       const now = Date.now();
       const free = (await this.roomIds()).filter((roomId) => !busyRooms.has(roomId));
-      const uploads = await this.db.pendingOps.where("status").equals("uploading").toArray();
-      const uploading = new Set(uploads.map(({ clientId }) => clientId));
-      const heads = (await Promise.all(free.map((roomId) => this.headOf(roomId, uploading)))).filter(
+      const uploading = this.db.pendingOps.where("status").equals("uploading");
+      const uploads = (await uploading.toArray()) as OperationOf<"send_file">[];
+      const heads = (await Promise.all(free.map((roomId) => this.headOf(roomId, uploads)))).filter(
         (op) => op?.status === "pending",
       ) as PendingOp[];
       const due = heads.filter((op) => isDue(op, now)).sort((a, b) => a.id! - b.id!);

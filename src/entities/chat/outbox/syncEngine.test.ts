@@ -356,11 +356,16 @@ it("uploads a file once, although its event is refused at first, and keeps it in
 });
 
 describe("files", () => {
-  const submitFile = (name: string, bytes = 10) => {
+  const submitFile = (name: string, bytes = 10, batchId?: string) => {
     const file = new File(["x".repeat(bytes)], name, { type: "text/plain" });
     const fileInfo = { name, type: file.type, size: file.size, url: "blob:x" };
     const message = { roomId, senderId: "me", content: name, type: "file", fileInfo, localBlobUrl: "blob:x" } as const;
-    return engine.submit(message, "send_file", { fileName: name, mimeType: file.type, msgtype: "m.file" }, file);
+    return engine.submit(
+      message,
+      "send_file",
+      { fileName: name, mimeType: file.type, msgtype: "m.file", batchId },
+      file,
+    );
   };
   const isUploading = async () => (await db.attachments.where("status").equals("uploading").count()) > 0;
   const kinds = () =>
@@ -374,6 +379,18 @@ describe("files", () => {
     await until(() => kinds().length === 4);
     expect(kinds()).toEqual(["m.encrypted", "m.file", "m.file", "m.file"]);
     await until(isIdle);
+  });
+
+  it("that were picked together arrive in their order, although the first takes longer", async () => {
+    server.controls.delay("/upload", 700, 1);
+    for (const name of ["a", "b", "c"]) await submitFile(name, 10, "picked together");
+    await submitFile("by itself");
+    await write("meanwhile");
+    await until(isIdle);
+    await until(() => kinds().length === 5);
+    const names = arrived.map((event) => event.getContent()).filter(({ msgtype }) => msgtype === "m.file");
+    expect(names.map(({ body }) => JSON.parse(body).name)).toEqual(["by itself", "a", "b", "c"]);
+    expect(kinds()[0]).toBe("m.encrypted");
   });
 
   it("hold up only what answers them, which names them", async () => {

@@ -14,9 +14,10 @@ function isReadyToSend({ service, chatDbKitRef }: ChatStore): boolean {
 export async function sendFiles(chat: ChatStore, roomId: string, files: readonly File[]): Promise<boolean> {
   if (!files.length || !isReadyToSend(chat)) return false;
   const unsent: string[] = [];
+  const batchId = crypto.randomUUID();
   for (const file of await Promise.all(files.map(convertHeicToJpeg))) {
     if (chat.ending.aborted) return false;
-    if (!(await sendFile(roomId, file))) unsent.push(file.name);
+    if (!(await sendFile(roomId, file, { batchId }))) unsent.push(file.name);
   }
   if (unsent.length) reportSendError("unknown", { names: unsent });
   return unsent.length < files.length;
@@ -29,11 +30,14 @@ export async function sendBatch(chat: ChatStore, roomId: string, batch: PickedBa
   const files = [...batch.files]; // more may be dropped meanwhile
   const captioned = caption.trim() ? files.findLast(({ type }) => type === "image") : undefined;
   const sent = new Set<PickedMedia>();
+  const batchId = crypto.randomUUID();
   for (const item of files) {
     if (chat.ending.aborted) return false;
     const { file, type, w, h } = item;
     const words = item === captioned ? { caption, captionAbove } : {};
-    const isStored = await (type === "image" ? sendImage(roomId, file, { w, h, ...words }) : sendFile(roomId, file));
+    const isStored = await (type === "image"
+      ? sendImage(roomId, file, { w, h, ...words, batchId })
+      : sendFile(roomId, file, { batchId }));
     if (isStored) sent.add(item);
   }
   batch.files = batch.files.filter((item) => !sent.has(item));
