@@ -2,7 +2,7 @@ import { createClient, KnownMembership, MatrixEvent, Room } from "matrix-js-sdk"
 import { createPinia } from "pinia";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { cdp, page, userEvent } from "vitest/browser";
-import { createApp, h, ref, type App } from "vue";
+import { createApp, h, nextTick, ref, type App } from "vue";
 import { useAuthStore } from "#entities/auth/index";
 import { useUserStore } from "#entities/platform/profiles/index";
 import { AccountDrafts, useDraftsOf } from "#entities/chat/drafts/index";
@@ -54,7 +54,7 @@ beforeEach(async () => {
   await page.viewport(1000, 600);
   document.body.replaceChildren(document.createElement("main"));
   roomId.value = GROUP;
-  app = createApp(() => h(MessageComposer, { roomId: roomId.value }));
+  app = createApp(() => roomId.value && h(MessageComposer, { roomId: roomId.value }));
   app.use(createPinia());
   app.runWithContext(useAuthStore);
   chat = app.runWithContext(useChatStore);
@@ -119,6 +119,35 @@ test("a reply quotes, and an edit changes its message and gives the draft back",
   await expect.element(field).toHaveValue("I do");
   await button("Cancel").click();
   await expect.element(field).toHaveValue("half a thought");
+});
+
+test("an edit waits in its room with what was typed; when its message is deleted, the words are a draft", async () => {
+  await press("I do{Enter}half a thought");
+  await expect.poll(sent).toEqual(["I do"]);
+  const { messages } = chat.getDbKit();
+  const [{ clientId, content }] = await messages.getMessages(GROUP, 1);
+  chat.editingMessage = messageOf({ id: clientId, content, senderId: ME });
+  await expect.element(field).toHaveValue("I do");
+  await press(" not, @b{Enter}");
+
+  roomId.value = OTHER;
+  await expect.element(field).toHaveValue("");
+  await expect.element(page.getByText("Editing")).not.toBeInTheDocument();
+  for (const shown of [GROUP, "", GROUP]) {
+    roomId.value = shown; // on phones, the list of chats takes the composer's place
+    await nextTick();
+  }
+  await expect.element(field).toHaveValue("I do not, @Boris_K ");
+  await press("{Enter}");
+  await expect.poll(sent).toEqual([`I do not, @${hexEncodeName(BORIS)}:Boris_K`]);
+
+  chat.editingMessage = messageOf({ id: clientId, content, senderId: ME });
+  await expect.element(field).toHaveValue("I do");
+  await press(" so");
+  await messages.softDelete(clientId);
+  await expect.element(page.getByText("Editing")).not.toBeInTheDocument();
+  await expect.element(field).toHaveValue("I do so\nhalf a thought");
+  await expect.poll(() => new AccountDrafts(ME).get(GROUP)).toBe("I do so\nhalf a thought");
 });
 
 test("a comment goes first, in one's own name; what is forwarded follows, also into the chat that it comes from", async () => {

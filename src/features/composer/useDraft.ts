@@ -35,6 +35,7 @@ export function useDraft(currentRoomId: () => string) {
 
   return {
     text,
+    place,
     saveNow,
     showDraft,
     /** Shows a text that is none of the room's drafts, until `showDraft`. */
@@ -47,6 +48,11 @@ export function useDraft(currentRoomId: () => string) {
       saveNow();
       place.value = { drafts: currentDrafts(), roomId: currentRoomId() };
       showDraft();
+    },
+    /** Puts a text before the draft, which may not be shown. */
+    prepend(other: string): void {
+      const { drafts, roomId } = place.value;
+      drafts?.set(roomId, [other, stored()].filter((part) => part.trim()).join("\n"));
     },
     /**
      * To be called before a text is sent, and what it gives once that is stored or has failed: then it puts the text back,

@@ -44,8 +44,7 @@ export function useSending() {
     const message = chat.editingMessage!;
     chat.editingMessage = null;
     try {
-      await editText(message, text);
-      return true;
+      return await editText(message, text);
     } catch (error) {
       console.error("[composer] edit not stored:", error);
       return false;

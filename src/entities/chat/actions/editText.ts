@@ -2,8 +2,8 @@ import { submitEdit } from "#entities/chat/outbox/index";
 import type { DisplayMessage } from "#entities/chat/types";
 import { currentKit } from "./engine";
 
-/** Also for a text that is still on its way. */
-export async function editText({ id, content }: DisplayMessage, text: string): Promise<void> {
+/** Also for a text that is still on its way. False: it was deleted meanwhile. */
+export async function editText({ id, content }: DisplayMessage, text: string): Promise<boolean> {
   const changed = text.trim();
-  if (changed && changed !== content) await submitEdit(currentKit().syncEngine, id, changed);
+  return !changed || changed === content || (await submitEdit(currentKit().syncEngine, id, changed));
 }

@@ -3,6 +3,7 @@
  * before the page can crash. Where it is full, the text lasts as long as the page.
  */
 import { shallowReactive, shallowRef } from "vue";
+import type { DisplayMessage } from "#entities/chat/types";
 
 const PREFIX = "merelin-chat:draft:";
 /** Once, all drafts stood in one record: room id to text. */
@@ -15,6 +16,8 @@ export class AccountDrafts {
   private readonly texts = shallowReactive(new Map<string, string>());
   /** Texts on their way into the database. */
   private readonly leaving = new Map<string, string[]>();
+  /** Edits that were left for another room, by room, for as long as the page lasts. */
+  readonly edits = new Map<string, { message: DisplayMessage; text: string }>();
 
   constructor(private readonly address: string) {
     for (const key of keysOf(address)) this.note(key, localStorage.getItem(key));

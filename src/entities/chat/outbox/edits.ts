@@ -1,18 +1,19 @@
 /** Own edits: shown at once, and undone when the home server never gets them. */
-import { localMessageTimelineId, type OperationOf } from "#entities/chat/db/index";
+import { isDeletedMessage, localMessageTimelineId, type OperationOf } from "#entities/chat/db/index";
 import type { LocalMessage } from "#entities/chat/types";
 import type { Outbox } from "./operationQueue";
 
-/** `id`: event id, or client id while the message is not sent. */
-export async function submitEdit(outbox: Outbox, id: string, newContent: string): Promise<void> {
+/** `id`: event id, or client id while the message is not sent. False when it was deleted meanwhile. */
+export async function submitEdit(outbox: Outbox, id: string, newContent: string): Promise<boolean> {
   const { db, messages, queue } = outbox;
-  await db.changeMessages(async () => {
+  return db.changeMessages(async () => {
     const message = await messages.getById(id);
-    if (!message) return;
+    if (!message || isDeletedMessage(message)) return false;
     const { content, edited, version, roomId } = message;
     await change(outbox, message, { content: newContent, edited: true, version: version + 1 });
     const payload = { eventId: id, newContent, previous: { content, edited } };
     await queue.add(roomId, { type: "edit_message", payload });
+    return true;
   });
 }
 

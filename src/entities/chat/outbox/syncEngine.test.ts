@@ -204,6 +204,7 @@ describe("texts", () => {
     const unsent = await write("never");
     await submitEdit(engine, unsent.clientId, "not this either");
     await messages.softDelete(unsent.clientId);
+    expect(await submitEdit(engine, unsent.clientId, "nor this")).toBe(false);
     expect(await isIdle()).toBe(true);
     engine.setOnline(true);
     server.controls.delay("/send/m.room.message", 200, 1);

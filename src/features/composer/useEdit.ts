@@ -1,0 +1,60 @@
+import { onBeforeUnmount, watch } from "vue";
+import { isDeletedMessage, useLiveQuery } from "#entities/chat/db/index";
+import { useChatStore } from "#entities/chat/store/index";
+import type { useMentions } from "./mentions/useMentions";
+import type { useDraft } from "./useDraft";
+
+/**
+ * A sent text that stands in the composer to be changed. It waits in its room while another one is open, and ends when its
+ * message is deleted: what was typed is a draft then.
+ */
+export function useEdit(draft: ReturnType<typeof useDraft>, mentions: ReturnType<typeof useMentions>) {
+  const chat = useChatStore();
+  /** What was typed before the room was left. */
+  let typed: string | undefined;
+
+  watch(
+    () => chat.editingMessage,
+    (message) => {
+      if (message) draft.showOther(mentions.readText(typed ?? message.content));
+      else {
+        draft.showDraft();
+        mentions.clearMentions();
+      }
+      typed = undefined;
+    },
+  );
+
+  const { data: isDeleted } = useLiveQuery(
+    async () => {
+      const message = await chat.chatDbKitRef?.messages.getById(chat.editingMessage?.id ?? "");
+      return !!message && isDeletedMessage(message);
+    },
+    () => chat.editingMessage,
+    false,
+  );
+  watch(isDeleted, () => {
+    if (!isDeleted.value || !chat.editingMessage) return;
+    if (mentions.resolveText() !== chat.editingMessage.content) draft.prepend(draft.text.value);
+    chat.editingMessage = null;
+  });
+
+  /** To be called while the room that is left still has the composer. */
+  function leave(): void {
+    const { editingMessage: message } = chat;
+    const { drafts, roomId } = draft.place.value;
+    if (message) drafts?.edits.set(roomId, { message, text: mentions.resolveText() });
+    chat.editingMessage = null;
+  }
+  onBeforeUnmount(leave);
+
+  function resume(): void {
+    const { drafts, roomId } = draft.place.value;
+    const edit = drafts?.edits.get(roomId);
+    drafts?.edits.delete(roomId);
+    typed = edit?.text;
+    chat.editingMessage = edit?.message ?? null;
+  }
+
+  return { leave, resume };
+}
