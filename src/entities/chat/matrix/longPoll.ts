@@ -1,6 +1,8 @@
 const MOVED = "another network";
 /** A server answers when the time is over for which it was asked to wait, or a little later. */
 const LATENESS_MS = 20_000;
+/** Proxies before a home server end what is silent for long, most after a minute, none sooner than this. */
+const CUT_MS = 25_000;
 
 /**
  * A sync request waits up to a minute for news. When the device has changed its network meanwhile, the connection may be
@@ -30,15 +32,19 @@ export class LongPoll {
     const patience = Number(searchParams.get("timeout"));
     const giveUp = () => waiting.abort(new TypeError("The home server does not answer"));
     const silence = patience ? setTimeout(giveUp, patience + LATENESS_MS) : undefined;
+    const noNews = () => Response.json({ next_batch: since });
+    const isCutByProxy = () => !waiting.signal.aborted && Date.now() - begun > CUT_MS;
     try {
       const response = await fetch(input, { ...init, signal: waiting.signal });
+      if (response.status === 504 && isCutByProxy()) throw new TypeError("The proxy waits no longer");
       this.isUnanswered = !response.ok;
       this.hasRecovered = isRepeated && response.ok;
       if (this.hasRecovered) this.deafUntil = begun;
       return response;
     } catch (error) {
-      if (waiting.signal.reason !== MOVED) throw error;
-      return Response.json({ next_batch: since });
+      if (isCutByProxy()) this.isUnanswered = false;
+      else if (waiting.signal.reason !== MOVED) throw error;
+      return noNews();
     } finally {
       clearTimeout(silence);
     }

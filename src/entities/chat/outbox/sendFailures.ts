@@ -1,5 +1,5 @@
 /** What an error of sending means for the operation. */
-import { MatrixError, safeGetRetryAfterMs } from "matrix-js-sdk";
+import { HTTPError, MatrixError, safeGetRetryAfterMs } from "matrix-js-sdk";
 import { EventTooLargeError, type SyncStateName } from "#entities/chat/matrix/index";
 import { EncryptionUnavailableError, RoomUnknownError } from "./roomCrypto";
 
@@ -13,8 +13,13 @@ const RATE_LIMIT_MS = 1000;
 export const isRefusal = (error: unknown) =>
   error instanceof MatrixError && [400, 403, 404, 415].includes(error.httpStatus ?? 0) && !error.isRateLimitError();
 
+/** Something on the way to the home server takes no files of that size. */
+export class FileRefusedError extends Error {}
+
 export const isTooLarge = (error: unknown) =>
-  error instanceof EventTooLargeError || (error instanceof MatrixError && error.httpStatus === 413);
+  error instanceof EventTooLargeError ||
+  error instanceof FileRefusedError ||
+  (error instanceof HTTPError && error.httpStatus === 413);
 
 /** How long to wait when nothing is wrong with the operation itself: that uses up none of its tries. */
 export function pauseWithoutBlame(error: unknown, syncState: SyncStateName | null): number | undefined {

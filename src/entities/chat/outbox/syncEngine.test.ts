@@ -434,6 +434,15 @@ describe("files", () => {
     expect(await engine.retryMessage(clientId)).toBe(true);
     await until(() => kinds().length === 1);
   });
+
+  it("that a proxy before the server refuses, unheard by the browser, are not tried for ever", async () => {
+    const cutOff = new DOMException("", "AbortError");
+    vi.spyOn(getMatrixClientService(), "uploadContent").mockRejectedValue(cutOff);
+    const { clientId } = await submitFile("film", 3 * 1024 ** 2);
+    await until(async () => (await messages.getByClientId(clientId))?.status === "failed");
+    await until(() => useToast().message.value.startsWith("The server takes no files of that size"));
+    expect(await db.pendingOps.toArray()).toMatchObject([{ status: "failed", retries: 1 }]);
+  });
 });
 
 it("sends nothing from the account that is active by then", async () => {

@@ -4,6 +4,7 @@
  * first has begun may then be sent by both, with the same transaction id. Nothing has to be started.
  */
 import { liveQuery, type Subscription } from "dexie";
+import { MatrixError } from "matrix-js-sdk";
 import type {
   ChatDatabase,
   MessageRepository,
@@ -363,10 +364,11 @@ export class SyncEngine implements Outbox {
     console.warn(`[SyncEngine] ${op.type} given up:`, error);
     await this.giveUp({ ...op, retries, lastAttemptAt: now, errorMessage: String(error) });
     if (isTooLarge(error))
-      useToast().toast(isUpload ? await this.fileLimitText() : translate("errors.send.textTooLong"), "error");
+      useToast().toast(isUpload ? await this.fileLimitText(error) : translate("errors.send.textTooLong"), "error");
   }
 
-  private async fileLimitText(): Promise<string> {
+  private async fileLimitText(error: unknown): Promise<string> {
+    if (!(error instanceof MatrixError)) return translate("errors.send.fileRefused"); // a proxy's limit: nobody tells it
     const bytes = await this.service.getUploadLimit().catch(() => undefined);
     return translate("errors.send.fileTooLarge", { limit: Math.floor((bytes ?? MAX_FILE_BYTES) / 1024 ** 2) });
   }

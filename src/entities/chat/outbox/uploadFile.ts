@@ -1,10 +1,14 @@
+import { ConnectionError } from "matrix-js-sdk";
 import type { Attachment, ChatDatabase } from "#entities/chat/db/index";
 import type { MatrixClientService } from "#entities/chat/matrix/index";
 import { throttleUploadProgress } from "#entities/chat/media/index";
 import { withTimeout } from "#shared/lib/timeout";
 import type { RoomCrypto } from "./roomCrypto";
+import { FileRefusedError } from "./sendFailures";
 
 export const UPLOAD_RETRY_DELAYS_MS = [500, 1500, 4000];
+/** In bytes; no proxy refuses less. */
+const SMALLEST_LIMIT = 1_000_000;
 const ENCRYPT_TIMEOUT_MS = 30_000;
 
 export type UploadedAttachment = Attachment & { remoteUrl: string };
@@ -52,10 +56,25 @@ async function uploadWithRetries(
       return await service.uploadContent(file, onProgress, signal);
     } catch (error) {
       if (signal.aborted) throw cancelled();
-      if (isNonRetryableUploadError(error) || attempt >= UPLOAD_RETRY_DELAYS_MS.length) throw error;
+      const isCutOff = error instanceof ConnectionError || (error as Error).name === "AbortError";
+      if (!isCutOff && isNonRetryableUploadError(error)) throw error;
+      if (attempt >= UPLOAD_RETRY_DELAYS_MS.length)
+        throw isCutOff && (await isRefusedUnheard(service, file)) ? new FileRefusedError() : error;
       await abortableDelay(UPLOAD_RETRY_DELAYS_MS[attempt], signal);
     }
   }
+}
+
+/**
+ * Whether a proxy before the home server has a limit of its own: the browser keeps such an answer to itself, and it looks as
+ * if there were no connection.
+ */
+async function isRefusedUnheard(service: MatrixClientService, { size }: Blob): Promise<boolean> {
+  if (size < SMALLEST_LIMIT) return false;
+  return await service.getUploadLimit().then(
+    () => true,
+    () => false,
+  );
 }
 
 /** The server will not take this file from us, however often it is asked. */

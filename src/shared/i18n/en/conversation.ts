@@ -242,6 +242,7 @@ export const conversation = {
   "errors.send.cameraLost": "The camera or microphone was disconnected. What was recorded is kept.",
   "errors.send.pickerCancelled": "No file selected.",
   "errors.send.fileTooLarge": "File too large (max {limit} MB).",
+  "errors.send.fileRefused": "The server takes no files of that size.",
   "errors.send.folder": "Folders can't be sent. Choose the files in it.",
   "errors.send.storageFull": "Not enough space left on this device.",
   "errors.send.filesUnsent": "Failed to send. The files are still here, please try again.",

@@ -249,6 +249,7 @@ export const conversation = {
   "errors.send.cameraLost": "Камера или микрофон отключились. Запись сохранена.",
   "errors.send.pickerCancelled": "Файл не выбран.",
   "errors.send.fileTooLarge": "Файл слишком большой (не более {limit} МБ).",
+  "errors.send.fileRefused": "Сервер не принимает файлы такого размера.",
   "errors.send.folder": "Папку отправить нельзя. Выберите файлы в ней.",
   "errors.send.storageFull": "На устройстве не хватает места.",
   "errors.send.filesUnsent": "Не удалось отправить. Файлы остались здесь, попробуйте ещё раз.",
