@@ -8,7 +8,7 @@ import { storeLinkPreview, type FetchPreview } from "./linkPreviews";
 import { MessageChanges } from "./messageChanges";
 import type { MessageRepository } from "./messageRepository";
 import { perfMark, perfMeasure } from "./perf";
-import { isFromPush, type RoomRepository } from "./roomRepository";
+import type { RoomRepository } from "./roomRepository";
 import { FOREIGN_CLIENT_ID, type MergeOutcome } from "./serverMessages";
 import type { IncomingReaction } from "./votesAndReactions";
 import { placeAsServer } from "./serverOrder";
@@ -37,6 +37,8 @@ interface IncomingRedaction {
   /** No line tells of it. */
   withoutTrace?: boolean;
 }
+
+const roomsOf = (messages: readonly IncomingMessage[]) => new Set(messages.map(({ roomId }) => roomId));
 
 export class EventWriter extends MessageChanges {
   /** Told of each room in which something that arrived could not be stored. */
@@ -137,10 +139,8 @@ export class EventWriter extends MessageChanges {
     await this.db.changeMessages(async () => {
       const results = await this.messages.bulkInsert(wanted.map((message) => this.toLocalMessage(message)));
       wanted.forEach((message, i) => outcomes.set(message, results[i]));
-      for (const roomId of new Set(wanted.map((message) => message.roomId))) {
-        const isNews = wanted.some((message) => message.roomId === roomId && outcomes.get(message) !== "duplicate");
-        await this.showLast(roomId, isNews);
-      }
+      const news = wanted.filter((_, i) => results[i] !== "duplicate");
+      await this.showNewest([...roomsOf(wanted)], roomsOf(news));
     });
     await this.applyEarlyChanges(wanted);
     return messages.map((message) => outcomes.get(message) ?? "duplicate");
@@ -153,7 +153,7 @@ export class EventWriter extends MessageChanges {
       const moved = rows.filter((row) => row.timestamp !== times.get(row.eventId!));
       if (!moved.length) return;
       await placeAsServer(this.db, new Map(moved.map((row) => [row.localId!, times.get(row.eventId!)!])));
-      await this.showLast(roomId, true);
+      await this.showNewest([roomId], new Set([roomId]));
     });
   }
 
@@ -170,13 +170,6 @@ export class EventWriter extends MessageChanges {
       decryptionStatus: isUndecrypted ? "pending" : "ok",
       ...(isUndecrypted && { encryptedBody: JSON.stringify(encryptedRaw) }),
     };
-  }
-
-  /** The room list shows the newest stored message, which may have been edited or deleted already. */
-  private async showLast(roomId: string, isNews: boolean): Promise<void> {
-    const room = await this.ensureRoomExists(roomId);
-    const [last] = isNews || !room.lastMessagePreview ? await this.messages.getMessages(roomId, 1) : [];
-    if (last) await this.updateRoomPreview(last, isFromPush(room));
   }
 
   private addLinkPreviews(messages: readonly IncomingMessage[]): void {

@@ -40,13 +40,6 @@ export interface IncomingEdit {
   encryptedRaw?: RawEvent;
 }
 
-export interface IncomingReceipt {
-  eventId: string;
-  readerAddress: string;
-  roomId: string;
-  timestamp: number;
-}
-
 /** Of taken-back reactions only the event id is known: their message is looked for among this many of the newest. */
 const REACTION_WINDOW = 500;
 
@@ -206,14 +199,5 @@ export class MessageChanges extends RoomPreviews {
       return true;
     }
     return false;
-  }
-
-  /** Own messages up to that time are read. */
-  async writeReceipt({ roomId, timestamp }: IncomingReceipt): Promise<void> {
-    await this.rooms.updateOutboundWatermark(roomId, timestamp);
-  }
-
-  async clearUnread(roomId: string): Promise<void> {
-    await this.rooms.setUnreadCount(roomId, 0);
   }
 }

@@ -101,8 +101,8 @@ it("moves read markers forward only", async () => {
   expect(await rooms.markAsRead(ROOM, 10)).toBe(true);
   await rooms.setUnreadCount(ROOM, 1);
   expect(await rooms.markAsRead(ROOM, 10)).toBe(false);
-  await rooms.updateOutboundWatermark(ROOM, 10);
-  await rooms.updateOutboundWatermark(ROOM, 9);
+  await rooms.advanceOutboundWatermarks(new Map([[ROOM, 10]]));
+  await rooms.advanceOutboundWatermarks(new Map([[ROOM, 9]]));
   expect(await room()).toMatchObject({ unreadCount: 1, lastReadInboundTs: 10, lastReadOutboundTs: 10 });
 });
 

@@ -4,7 +4,7 @@ import { translate, type TextKey } from "#shared/i18n/index";
 import type { ChatDatabase } from "./database";
 import { awaitsDecryption, isDeletedMessage } from "./displayMessage";
 import type { MessageRepository } from "./messageRepository";
-import { DELETED_PREVIEW, type RoomRepository } from "./roomRepository";
+import { changesForLast, DELETED_PREVIEW, isFromPush, type LastMessage, type RoomRepository } from "./roomRepository";
 import { newRoom } from "./roomSync";
 
 /** The words for messages whose content is no text to show. */
@@ -14,6 +14,9 @@ const typeWords: Partial<Record<MessageType, TextKey>> = {
   audio: "message.voiceMessage",
   videoCircle: "message.videoMessage",
 };
+
+/** A room may be met first in a message; the room list fills in the rest later. */
+const placeholderFor = (id: string) => newRoom({ id, name: id, avatar: "", topic: "", syncedAt: 0 });
 
 export class RoomPreviews {
   constructor(
@@ -28,12 +31,11 @@ export class RoomPreviews {
     return typeWords[type] ? translate(typeWords[type]) : content;
   }
 
-  /** Shows the message as its room's last, unless a newer one is there (`force`: even then). */
-  async updateRoomPreview(message: LocalMessage, force = false): Promise<void> {
+  private lastFrom(message: LocalMessage): LastMessage {
     const { type, content, transferInfo, fileInfo, timestamp, senderId, eventId, clientId } = message;
     const isDeleted = isDeletedMessage(message);
     const text = this.getPreviewText(type, content, transferInfo?.amount, fileInfo);
-    const last = {
+    return {
       preview: isDeleted ? DELETED_PREVIEW : text.trim() ? text : "[message]",
       timestamp,
       senderId,
@@ -44,15 +46,30 @@ export class RoomPreviews {
       systemMeta: message.systemMeta,
       isUndecrypted: !isDeleted && awaitsDecryption(message),
     };
-    await this.rooms.updateLastMessage(message.roomId, last, force);
   }
 
-  /** A room may be met first in a message; the room list fills in the rest later. */
-  async ensureRoomExists(roomId: string): Promise<LocalRoom> {
-    const room = await this.rooms.getRoom(roomId);
-    if (room) return room;
-    const placeholder = newRoom({ id: roomId, name: roomId, avatar: "", topic: "", syncedAt: 0 });
-    await this.rooms.upsertRoom(placeholder);
-    return placeholder;
+  /** Shows the message as its room's last, unless a newer one is there (`force`: even then). */
+  async updateRoomPreview(message: LocalMessage, force = false): Promise<void> {
+    await this.rooms.updateLastMessage(message.roomId, this.lastFrom(message), force);
+  }
+
+  /**
+   * Brings rooms up to their newest stored messages, which may have been edited or deleted already: those of `changed`, and
+   * those that show none yet. However many they are, they are read and written together.
+   */
+  protected async showNewest(roomIds: readonly string[], changed: ReadonlySet<string>): Promise<void> {
+    const stored = await this.db.rooms.bulkGet([...roomIds]);
+    const update = async (roomId: string, row?: LocalRoom) => {
+      const room = row ?? placeholderFor(roomId);
+      const [newest] =
+        changed.has(roomId) || !room.lastMessagePreview ? await this.messages.getMessages(roomId, 1) : [];
+      const changes = newest && changesForLast(room, this.lastFrom(newest), isFromPush(room));
+      return changes || !row ? [{ ...room, ...changes }] : [];
+    };
+    await this.db.rooms.bulkPut((await Promise.all(roomIds.map((roomId, i) => update(roomId, stored[i])))).flat());
+  }
+
+  async ensureRoomExists(roomId: string): Promise<void> {
+    if (!(await this.rooms.getRoom(roomId))) await this.rooms.upsertRoom(placeholderFor(roomId));
   }
 }

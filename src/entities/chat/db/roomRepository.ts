@@ -60,6 +60,28 @@ export const isFromPush = ({ lastMessageEventId, lastMessageLocalStatus }: Local
 /** `MessageRepository.countInboundAfter`. */
 type UnreadCounter = (roomId: string, watermarkTs: number, myAddress: string, clearedAtTs?: number) => Promise<number>;
 
+/** What the room's row says with this message as its last; nothing when it does not become that. */
+export function changesForLast(room: LocalRoom, message: LastMessage, force = false): Partial<LocalRoom> | undefined {
+  const { timestamp, eventId } = message;
+  const isShown = !!eventId && (!room.lastMessageEventId || room.lastMessageEventId === eventId);
+  if (!force && !isShown && timestamp < (room.lastMessageTimestamp || 0)) return undefined;
+  if (timestamp <= (room.clearedAtTs || 0)) return undefined;
+  const isSame = !!eventId && room.lastMessageEventId === eventId;
+  return {
+    lastMessagePreview: message.preview.slice(0, PREVIEW_LENGTH),
+    lastMessageTimestamp: timestamp,
+    lastMessageSenderId: message.senderId,
+    lastMessageType: message.type,
+    updatedAt: Math.max(timestamp, room.updatedAt || 0),
+    lastMessageReaction: isSame ? room.lastMessageReaction : null,
+    lastMessageLocalStatus: message.localStatus ?? "synced",
+    lastMessageDecryptionStatus: message.isUndecrypted ? "pending" : undefined,
+    lastMessageCallInfo: message.callInfo,
+    lastMessageSystemMeta: message.systemMeta,
+    ...(eventId && { lastMessageEventId: eventId }),
+  };
+}
+
 const tombstone = (deleteReason: DeleteReason) =>
   ({ isDeleted: true, deletedAt: Date.now(), deleteReason, membership: "leave" }) as const;
 
@@ -139,26 +161,7 @@ export class RoomRepository {
 
   /** An older message does not replace a newer one, unless it is the one shown; a cleared one is never shown. */
   async updateLastMessage(roomId: string, message: LastMessage, force = false): Promise<void> {
-    const { timestamp, eventId } = message;
-    await this.change(roomId, (room) => {
-      const isShown = !!eventId && (!room.lastMessageEventId || room.lastMessageEventId === eventId);
-      if (!force && !isShown && timestamp < (room.lastMessageTimestamp || 0)) return false;
-      if (timestamp <= (room.clearedAtTs || 0)) return false;
-      const isSame = !!eventId && room.lastMessageEventId === eventId;
-      return {
-        lastMessagePreview: message.preview.slice(0, PREVIEW_LENGTH),
-        lastMessageTimestamp: timestamp,
-        lastMessageSenderId: message.senderId,
-        lastMessageType: message.type,
-        updatedAt: Math.max(timestamp, room.updatedAt || 0),
-        lastMessageReaction: isSame ? room.lastMessageReaction : null,
-        lastMessageLocalStatus: message.localStatus ?? "synced",
-        lastMessageDecryptionStatus: message.isUndecrypted ? "pending" : undefined,
-        lastMessageCallInfo: message.callInfo,
-        lastMessageSystemMeta: message.systemMeta,
-        ...(eventId && { lastMessageEventId: eventId }),
-      };
-    });
+    await this.change(roomId, (room) => changesForLast(room, message, force));
   }
 
   async clearLastMessage(roomId: string): Promise<void> {
@@ -209,12 +212,15 @@ export class RoomRepository {
     await this.updateRoom(roomId, { syncedAt: Date.now() });
   }
 
-  /** The other side has read own messages up to `timestamp`. */
-  async updateOutboundWatermark(roomId: string, timestamp: number): Promise<void> {
-    await this.change(
-      roomId,
-      (room) => timestamp > (room.lastReadOutboundTs ?? 0) && { lastReadOutboundTs: timestamp },
-    );
+  /** The others have read own messages up to these times, by room id. */
+  async advanceOutboundWatermarks(times: ReadonlyMap<string, number>): Promise<void> {
+    await this.db.transaction("rw", this.db.rooms, async () => {
+      const rooms = (await this.db.rooms.bulkGet([...times.keys()])).filter((room) => room !== undefined);
+      const read = rooms.map((room) => ({ ...room, lastReadOutboundTs: times.get(room.id)! }));
+      await this.db.rooms.bulkPut(
+        read.filter((room, i) => room.lastReadOutboundTs > (rooms[i].lastReadOutboundTs ?? 0)),
+      );
+    });
   }
 
   /** The user has read up to `timestamp`, which leaves `unreadCount` messages. Gives whether that was news. */

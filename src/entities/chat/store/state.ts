@@ -16,6 +16,7 @@ import type { RoomMembers } from "./clientRoom";
 import type { Forwarding } from "./conversation/forwarding";
 import type { GroupInvitations } from "./members/groupInvitations";
 import type { GroupRemoval } from "./members/removingRooms";
+import type { RoomReceipts } from "./reading/peerReceipts";
 import { Timers } from "#shared/lib/timers";
 
 /** Progress of the first room list; "degraded" means that the start goes on without it. */
@@ -160,6 +161,8 @@ const historyState = () => ({
 });
 
 const readMarkerState = () => ({
+  /** By room id, what others and the account itself have read, collected for a moment. */
+  newReceipts: new Map<string, RoomReceipts>(),
   /** Room id to the events that only pushes have told of. */
   pushedAhead: new Map<string, Set<string>>(),
   /** What the user has just seen, collected for a moment. */

@@ -52,7 +52,7 @@ export function listenToClient(state: ChatState, others?: Others): void {
         handleKicked(state, roomId, membership === "ban" ? "banned" : "kicked");
       refreshRooms(state);
     },
-    onReceipt: (event, room) => void handleReceiptEvent(state, event, room),
+    onReceipt: (event, room) => handleReceiptEvent(state, event, room),
     onRedaction: (event, room) => void handleRedactionEvent(state, event, room),
     onTyping(_event, { roomId, userId, typing }) {
       const address = hexDecodeName(matrixIdLocalPart(userId));

@@ -6,6 +6,8 @@ import { recountUnread, serverCountOf } from "../rooms/unreadCounts";
 import { commitInboundRead } from "./readMarkers";
 import { newestReceiptOf, tellsReading, type Receipt } from "./signsOfReading";
 
+const COLLECT_MS = 100;
+
 type ReceiptContent = Record<string, { "m.read"?: Record<string, { ts?: number }> }>;
 
 const receiptsIn = (content: ReceiptContent): Receipt[] =>
@@ -13,36 +15,53 @@ const receiptsIn = (content: ReceiptContent): Receipt[] =>
     Object.entries(readers).map(([userId, { ts }]) => ({ eventId, userId, readAt: Number(ts) || 0 })),
   );
 
-/** The time of the newest event that any of these receipts names. */
-async function readUpTo(state: ChatState, room: Room, receipts: Receipt[]): Promise<number> {
-  const rows = await state.chatDbKitRef.value?.messages.getByEventIds([...new Set(receipts.map((one) => one.eventId))]);
-  const times = new Map(rows?.map(({ eventId, timestamp }) => [eventId, timestamp]));
-  const timeOf = ({ eventId, readAt }: Receipt) => times.get(eventId) ?? room.findEventById(eventId)?.getTs() ?? readAt;
-  return Math.max(0, ...receipts.map(timeOf));
+export interface RoomReceipts {
+  room: Room;
+  receipts: Receipt[];
 }
 
-/** Never fails. Times only move forwards, so old receipts do no harm. */
-export async function handleReceiptEvent(state: ChatState, event: MatrixEvent, room: Room): Promise<void> {
+/**
+ * Who writes has read, so the client tells of a receipt with every message: those of a moment are taken together. Times only
+ * move forwards, so old receipts do no harm.
+ */
+export function handleReceiptEvent(state: ChatState, event: MatrixEvent, room: Room): void {
+  const { newReceipts, timers } = state;
+  const { receipts } = newReceipts.get(room.roomId) ?? { receipts: [] };
+  newReceipts.set(room.roomId, { room, receipts: [...receipts, ...receiptsIn(event.getContent<ReceiptContent>())] });
+  if (!timers.isRunning("receipts")) timers.start("receipts", COLLECT_MS, () => void takeReceipts(state));
+}
+
+async function takeReceipts(state: ChatState): Promise<void> {
+  const received = [...state.newReceipts.values()];
+  state.newReceipts.clear();
   try {
-    const receipts = receiptsIn(event.getContent<ReceiptContent>());
-    await takePeerReceipts(
-      state,
-      room,
-      receipts.filter((receipt) => tellsReading(room, receipt)),
-    );
-    if (receipts.some(({ userId }) => state.service.isMe(userId))) await takeOwnReceipt(state, room);
+    await takePeerReceipts(state, received);
+    for (const { room, receipts } of received)
+      if (receipts.some(({ userId }) => state.service.isMe(userId))) await takeOwnReceipt(state, room);
   } catch (error) {
-    console.error("[chat-store] handleReceiptEvent error:", error);
+    if (!state.ending.signal.aborted) console.error("[chat-store] receipts not taken:", error);
   }
 }
 
-async function takePeerReceipts(state: ChatState, room: Room, receipts: Receipt[]): Promise<void> {
+async function takePeerReceipts(state: ChatState, received: RoomReceipts[]): Promise<void> {
   const kit = state.chatDbKitRef.value;
-  const peers = receipts.filter(({ userId }) => !state.service.isMe(userId));
-  if (!peers.length) return;
+  const isOfPeer = (room: Room) => (receipt: Receipt) =>
+    !state.service.isMe(receipt.userId) && tellsReading(room, receipt);
+  const peers = received
+    .map(({ room, receipts }) => ({ room, receipts: receipts.filter(isOfPeer(room)) }))
+    .filter(({ receipts }) => receipts.length);
+  if (!kit || !peers.length) return;
+  const eventIds = new Set(peers.flatMap(({ receipts }) => receipts.map(({ eventId }) => eventId)));
   // in one step: meanwhile a message may get its time at the server, and takes the marker with it
-  await kit?.db.changeMessages(async () => {
-    await kit.rooms.updateOutboundWatermark(room.roomId, await readUpTo(state, room, peers));
+  await kit.db.changeMessages(async () => {
+    const rows = await kit.messages.getByEventIds([...eventIds]);
+    const times = new Map(rows.map(({ eventId, timestamp }) => [eventId, timestamp]));
+    /** The time of the newest event that any of the room's receipts names. */
+    const readUpTo = ({ room, receipts }: RoomReceipts) =>
+      Math.max(
+        ...receipts.map(({ eventId, readAt }) => times.get(eventId) ?? room.findEventById(eventId)?.getTs() ?? readAt),
+      );
+    await kit.rooms.advanceOutboundWatermarks(new Map(peers.map((one) => [one.room.roomId, readUpTo(one)])));
   });
 }
 
@@ -60,5 +79,5 @@ const NEWEST_READERS = 20;
 export async function applyExistingReceipts(state: ChatState, room: Room): Promise<void> {
   const receipts = membersOf(room).all.flatMap(({ userId }) => newestReceiptOf(room, userId) ?? []);
   receipts.sort((a, b) => b.readAt - a.readAt);
-  await takePeerReceipts(state, room, receipts.slice(0, NEWEST_READERS));
+  await takePeerReceipts(state, [{ room, receipts: receipts.slice(0, NEWEST_READERS) }]);
 }

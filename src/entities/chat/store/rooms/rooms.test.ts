@@ -66,7 +66,7 @@ it("a room named like a conversation of two is a group once a third person has b
   await mara.client.sendText(roomId, "It's me, Ben");
   await mara.client.leaveRoom(roomId);
   await until(() => anna.client.getRoom(roomId)?.getMember(mara.userId)?.membership === "leave");
-  await until(() => shownRoom(anna.state, roomId)?.lastMessage?.content === "It's me, Ben");
+  await until(() => shownRoom(anna.state, roomId)?.lastMessage?.systemMeta?.template === "system.left");
   await until(() => shownRoom(anna.state, roomId)?.isGroup);
 });
 
