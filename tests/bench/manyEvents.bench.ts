@@ -4,6 +4,7 @@ import { handleTimelineEvent } from "#entities/chat/store/events/liveEvents";
 import { handleReceiptEvent } from "#entities/chat/store/reading/peerReceipts";
 import { accountWith, say } from "./account";
 import { withinBound } from "./measure";
+import { processorTime } from "./processorTime";
 
 const ROOMS = 1250;
 /** As many as the sync brings of each room. */
@@ -13,26 +14,32 @@ it("an answer with many events, as after a night", async (context) => {
   const account = await accountWith(ROOMS);
   await account.firstList();
   const { state, client } = account;
-  const { messages, eventWriter } = state.chatDbKitRef.value!;
-  const start = performance.now();
-  const taken: Promise<void>[] = [];
-  const last: string[] = [];
-  for (const room of client.getRooms()) {
-    room.on(RoomEvent.Receipt, (event) => handleReceiptEvent(state, event, room));
-    for (let n = 0; n < EVENTS; n++) {
-      const event = await say(room, `@${room.roomId.slice(1).split(":")[0]}a1:localhost`);
-      taken.push(handleTimelineEvent(state, event, room.roomId));
-      if (n === EVENTS - 1) last.push(event.getId()!);
+  const { messages, rooms } = state.chatDbKitRef.value!;
+  const receive = async () => {
+    const last: string[] = [];
+    for (const room of client.getRooms()) {
+      room.on(RoomEvent.Receipt, (event) => void handleReceiptEvent(state, event, room));
+      for (let n = 0; n < EVENTS; n++) {
+        const event = await say(room, `@${room.roomId.slice(1).split(":")[0]}a1:localhost`);
+        void handleTimelineEvent(state, event, room.roomId);
+        if (n === EVENTS - 1) last.push(event.getId()!);
+      }
     }
-  }
-  await Promise.all(taken);
-  await eventWriter.flushWriteBuffer();
-  const isRead = async () => {
-    const rows = await state.chatDbKitRef.value!.rooms.getAllRooms();
-    return rows.every(({ lastReadOutboundTs }) => lastReadOutboundTs);
+    const isRead = async () => {
+      const rows = await rooms.getAllRooms();
+      return rows.every(({ lastReadOutboundTs, unreadCount }) => lastReadOutboundTs && unreadCount === EVENTS);
+    };
+    while ((await messages.getByEventIds(last)).length < ROOMS || !(await isRead()))
+      await new Promise((resolve) => setTimeout(resolve, 250));
   };
-  while ((await messages.getByEventIds(last)).length < ROOMS || !(await isRead()))
-    await new Promise((resolve) => setTimeout(resolve, 50));
-  withinBound(context, `storing ${ROOMS * EVENTS} events of one answer`, performance.now() - start, 10_000);
+  const start = performance.now();
+  const work = await processorTime(receive);
+  withinBound(
+    context,
+    `time until ${ROOMS * EVENTS} events of one answer are stored`,
+    performance.now() - start,
+    15_000,
+  );
+  withinBound(context, "work for it", work, 6000);
   await account.end();
 });

@@ -163,6 +163,8 @@ const historyState = () => ({
 const readMarkerState = () => ({
   /** By room id, what others and the account itself have read, collected for a moment. */
   newReceipts: new Map<string, RoomReceipts>(),
+  /** Rooms in which something has changed what is unread. */
+  uncountedRoomIds: new Set<string>(),
   /** Room id to the events that only pushes have told of. */
   pushedAhead: new Map<string, Set<string>>(),
   /** What the user has just seen, collected for a moment. */

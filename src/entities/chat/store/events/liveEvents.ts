@@ -74,18 +74,21 @@ async function receiveMessage(state: ChatState, raw: RawEvent, roomId: string): 
   const read = await readMessage(state, raw, roomId);
   if (!read) return;
   const [message] = await resolveQuotes(state, [read]);
+  const isOfOthers = message.type !== "system" && !message.deleted && message.senderId !== state.accountAddress.value;
   // after a start the client repeats the last minutes
-  const isKnown = !!(await kit?.messages.getByEventId(message.id));
+  const isNews = isOfOthers && !isSeen(state, roomId) && !(await kit?.messages.getByEventId(message.id));
   await state.gapNoted.value; // else a page that closes now would take the history before it for whole
 
   await kit?.eventWriter.writeMessageBuffered(toIncoming(message, raw));
-  if (message.type === "system" || message.deleted || isKnown || message.senderId === state.accountAddress.value)
-    return;
-  countSoon(state, roomId);
-  if (roomId !== state.activeRoomId.value || !isPageVisible()) await announce(state, message);
+  if (isOfOthers) countSoon(state, roomId);
+  if (isNews) await announce(state, message);
 }
 
-const isPageVisible = () => globalThis.document?.visibilityState === "visible";
+/** The user looks at the page, or at least has the room open on a visible one. */
+function isSeen({ activeRoomId }: ChatState, roomId: string): boolean {
+  const { document } = globalThis;
+  return document?.visibilityState === "visible" && (roomId === activeRoomId.value || document.hasFocus());
+}
 
 async function announce(state: ChatState, { roomId, senderId, content }: DisplayMessage): Promise<void> {
   if (isNative || state.mutedRoomIds.value.has(roomId) || (await isAnyTabInFront(state))) return;

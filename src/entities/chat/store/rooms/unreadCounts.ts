@@ -15,6 +15,7 @@ import { isHiddenRoom } from "./sortedRooms";
 /** A message in the open conversation is mostly read before this is over. */
 const READING_MS = 500;
 const COLLECT_MS = 100;
+const ROOMS_PER_STEP = 50;
 /** On a poor line the server's answer may take a minute: what is new is counted before. */
 const ASKING_MS = 2000;
 
@@ -141,10 +142,17 @@ async function countRungBefore(state: ChatState, room: Room, from: number): Prom
 
 /** Notes up to when everything is read, and what is left. In one step: reading and new messages often meet. */
 export async function recountUnread(state: ChatState, roomId: string, readUntil = 0): Promise<number | undefined> {
+  if (!readUntil) await findReceiptTimes(state, [roomId]); // what was read here is noted at once
+  return await count(state, roomId, readUntil);
+}
+
+async function findReceiptTimes(state: ChatState, roomIds: string[]): Promise<void> {
+  const rooms = roomIds.map((roomId) => state.service.getRoom(roomId)).filter((room) => room !== null);
+  await Promise.race([Promise.all(rooms.map((room) => findReceiptTime(state, room))), sleep(ASKING_MS)]);
+}
+
+async function count(state: ChatState, roomId: string, readUntil = 0): Promise<number | undefined> {
   const kit = state.chatDbKitRef.value;
-  const known = state.service.getRoom(roomId);
-  // what was read here is noted at once
-  if (known && !readUntil) await Promise.race([findReceiptTime(state, known), sleep(ASKING_MS)]);
   const unreadCount = await kit?.db.changeMessages(async () => {
     const row = await kit.rooms.getRoom(roomId);
     if (!row || row.membership === "invite") return undefined;
@@ -195,16 +203,31 @@ const isBeingRead = (state: ChatState, roomId: string): boolean =>
 
 /** Something has changed what is unread there. */
 export function countSoon(state: ChatState, roomId: string): void {
-  const timer = `unread in ${roomId}`;
-  const isRead = isBeingRead(state, roomId);
-  if (!isRead && state.timers.isRunning(timer)) return;
-  state.timers.start(timer, isRead ? READING_MS : COLLECT_MS, async () => {
-    try {
-      await recountUnread(state, roomId);
-    } catch (error) {
-      if (!state.ending.signal.aborted) console.warn("[chat-store] unread messages not counted:", roomId, error);
-    }
+  const { timers, uncountedRoomIds } = state;
+  if (isBeingRead(state, roomId))
+    return timers.start(`unread in ${roomId}`, READING_MS, () => void countTogether(state, [roomId]));
+  uncountedRoomIds.add(roomId);
+  if (timers.isRunning("unread")) return;
+  timers.start("unread", COLLECT_MS, () => {
+    const roomIds = [...uncountedRoomIds];
+    uncountedRoomIds.clear();
+    void countTogether(state, roomIds);
   });
+}
+
+/** After a night nearly every room has news: a transaction for each would keep the database busy for long. */
+async function countTogether(state: ChatState, roomIds: string[]): Promise<void> {
+  try {
+    for (let start = 0; start < roomIds.length; start += ROOMS_PER_STEP) {
+      const some = roomIds.slice(start, start + ROOMS_PER_STEP);
+      await findReceiptTimes(state, some);
+      await state.chatDbKitRef.value?.db.changeMessages(async () => {
+        for (const roomId of some) await count(state, roomId);
+      });
+    }
+  } catch (error) {
+    if (!state.ending.signal.aborted) console.warn("[chat-store] unread messages not counted:", error);
+  }
 }
 
 /** Counts again where the client's view and the stored count differ. */
