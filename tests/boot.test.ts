@@ -137,32 +137,21 @@ test("the account of an earlier version stays signed in; its key moves into prot
     .not.toContain("messages");
 });
 
-test("what an earlier version could not send goes out once, into rooms that the account has", async () => {
+test("what an earlier version could not send goes out once its room is known, and waits until then", async () => {
   const lea = await newAccount("Lea");
-  const page = await signIn(lea);
+  await signIn(lea);
   const [roomId] = await newGroup(await readSettings(), "Boats", lea);
-  const room = page.getByRole("listitem", { name: "Boats" });
-  const isStored = (name: string) =>
-    new Promise<boolean>((resolve) => {
-      indexedDB.open(name).onsuccess = ({ target }) => {
-        const database = (target as IDBOpenDBRequest).result;
-        database.transaction("rooms").objectStore("rooms").count().onsuccess = (event) => {
-          database.close();
-          resolve((event.target as IDBRequest<number>).result > 0);
-        };
-      };
-    });
-  await expect.poll(() => page.evaluate(isStored, `merelin-chat-${lea.address}`)).toBe(true);
-  const entries = ["!gone:server.example", roomId].map((id) => ({
-    id: "1",
-    roomId: id,
-    content: "Left behind",
-    timestamp: 1,
-  }));
-  await page.evaluate((text) => localStorage.setItem("merelin-chat:offline-queue", text), JSON.stringify(entries));
-  await page.reload();
-  await room.getByText("Left behind").waitFor();
-  expect(await page.evaluate(() => localStorage.getItem("merelin-chat:offline-queue"))).toBeNull();
+  const gone = { id: "1", roomId: "!gone:server.example", content: "Left behind", timestamp: 1 };
+  const page = await openPage("#/login"); // this device has no database of the account yet
+  await page.evaluate(
+    (text) => localStorage.setItem("merelin-chat:offline-queue", text),
+    JSON.stringify([gone, { ...gone, roomId }]),
+  );
+  await page.getByRole("textbox").fill(lea.phrase);
+  await page.keyboard.press("Enter");
+  await page.getByRole("listitem", { name: "Boats" }).getByText("Left behind").waitFor();
+  const left = await page.evaluate(() => localStorage.getItem("merelin-chat:offline-queue"));
+  expect(JSON.parse(left!)).toEqual([gone]);
 });
 
 /** Of the page's scripts that have been loaded when a text shows, zipped; the older client's are not counted. */

@@ -1,29 +1,40 @@
-/** Texts that an earlier version could not send before its page was closed. They go out with the first start of the chat. */
-import { whenever } from "@vueuse/core";
-import { useAuthStore } from "#entities/auth/index";
+/**
+ * Texts that an earlier version could not send before its page was closed. Each goes out as soon as its room is known; those
+ * for other accounts' rooms wait.
+ */
+import { watch } from "vue";
 import { sendText } from "#entities/chat/actions/index";
 import { useChatStore } from "#entities/chat/store/index";
 
 const RECORD = "merelin-chat:offline-queue";
 
-export function useUnsentTexts(): void {
-  const auth = useAuthStore();
-  const chat = useChatStore();
-  whenever(() => auth.matrixReady && chat.roomsInitialized, sendAll, { immediate: true, once: true });
+interface Entry {
+  roomId: string;
+  content: string;
+}
 
-  async function sendAll(): Promise<void> {
-    const record = localStorage.getItem(RECORD);
-    localStorage.removeItem(RECORD); // first: another tab may be starting, too
-    for (const { roomId, content } of parse(record))
-      if (chat.storedRoomMap.has(roomId)) await sendText(roomId, content);
+export function useUnsentTexts(): void {
+  const chat = useChatStore();
+  const isKnown = ({ roomId }: Entry) => chat.storedRoomMap.has(roomId);
+  watch(() => read().filter(isKnown), sendAll, { immediate: true });
+
+  async function sendAll(entries: Entry[]): Promise<void> {
+    if (!entries.length) return;
+    write(read().filter((entry) => !isKnown(entry))); // first: another tab may be starting, too
+    for (const entry of entries) if (!(await sendText(entry.roomId, entry.content))) write([...read(), entry]);
   }
 }
 
-function parse(record: string | null): { roomId: string; content: string }[] {
+function read(): Entry[] {
   try {
-    const entries: unknown = JSON.parse(record ?? "[]");
+    const entries: unknown = JSON.parse(localStorage.getItem(RECORD) ?? "[]");
     return Array.isArray(entries) ? entries.filter((entry) => typeof entry?.content === "string") : [];
   } catch {
     return [];
   }
+}
+
+function write(entries: Entry[]): void {
+  if (entries.length) localStorage.setItem(RECORD, JSON.stringify(entries));
+  else localStorage.removeItem(RECORD);
 }
