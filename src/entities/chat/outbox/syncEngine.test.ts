@@ -3,7 +3,8 @@ import type { MatrixEvent } from "matrix-js-sdk";
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it, vi } from "vitest";
 import type { RoomCrypto } from "./roomCrypto";
 
-const { ChatDatabase, MessageRepository, RoomRepository } = await import("#entities/chat/db/index");
+const { applyVoteToPollInfo, ChatDatabase, MessageRepository, RoomRepository } =
+  await import("#entities/chat/db/index");
 const { getMatrixClientService, resetMatrixClientService } = await import("#entities/chat/matrix/index");
 const { mediaCacheKey, openMediaCache } = await import("#entities/chat/media/index");
 const { sleep } = await import("#shared/lib/timeout");
@@ -327,6 +328,19 @@ it("shows votes and the end of a poll at once, and takes them back when they are
   expect({ votes, myVote, ended }).toEqual({ votes: { "opt-0": [db.address] }, myVote: "opt-0", ended: undefined });
   const answers = arrived.map((event) => event.getContent()["org.matrix.msc3381.poll.response"]?.answers);
   expect(answers.filter(Boolean)).toEqual([["opt-0"]]);
+});
+
+it("a vote that was given while the clock ran ahead hides no later one from another device", async () => {
+  const pollInfo = { question: "Now?", options: ["Yes", "No"].map((text, i) => ({ id: `opt-${i}`, text })), votes: {} };
+  const id = await sent("Now?");
+  await messages.updatePollInfo(id, pollInfo);
+  engine.setOnline(false);
+  const clock = vi.spyOn(Date, "now").mockReturnValue(Date.now() + 86_400_000);
+  await submitVote(engine, id, "opt-0");
+  clock.mockRestore();
+  const shown = (await messages.getById(id))!.pollInfo!;
+  const later = { voter: db.address, optionId: "opt-1", isMine: true, votedAt: Date.now() };
+  expect(applyVoteToPollInfo(shown, later).myVote).toBe("opt-1");
 });
 
 it("uploads a file once, although its event is refused at first, and keeps it in the media cache", async () => {

@@ -1,6 +1,5 @@
 /** Own votes and the end of own polls: shown at once, and undone when the home server refuses them. */
 import { applyVoteToPollInfo, removeOwnVote, type OperationOf } from "#entities/chat/db/index";
-import { serverNow } from "#entities/chat/matrix/index";
 import type { PollInfo } from "#entities/chat/types";
 import type { Outbox } from "./operationQueue";
 
@@ -27,7 +26,8 @@ export async function submitVote({ db, messages, queue }: Outbox, id: string, op
     if (waiting) await db.pendingOps.delete(waiting.id!);
     const previous = waiting ? waiting.payload.previous : current;
     const isBack = previous?.optionId === optionId;
-    const vote = isBack ? previous : { optionId, votedAt: serverNow() };
+    // just after the one before, until the server tells the time: this device's clock may run ahead
+    const vote = isBack ? previous : { optionId, votedAt: (current?.votedAt ?? 0) + 1 };
     await messages.updatePollInfo(eventId, withVote(pollInfo, db.address, vote));
     if (!isBack) await queue.add(roomId, { type: "vote_poll", payload: { pollEventId: eventId, optionId, previous } });
   });
