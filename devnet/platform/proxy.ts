@@ -4,6 +4,7 @@
  */
 import type { IncomingMessage, ServerResponse } from "node:http";
 import type { PlatformProxy } from "../../src/shared/config/settings.ts";
+import { preview } from "../homeserver/preview.ts";
 import { openServer, type LocalServer } from "../localServer.ts";
 import type { Block, Chain } from "./chain.ts";
 import type { CallLog } from "./callLog.ts";
@@ -77,7 +78,7 @@ export class Proxy {
       log.received({ node: this.node, call: method ?? path, body });
       if (await disturbances.meet(method ?? path, response)) return;
       const node = method ? this.#nodeFor(body) : this.node;
-      const data = method ? this.#callNode(method, body, node) : this.#callProxy(path, body);
+      const data = await (method ? this.#callNode(method, body, node) : this.#callProxy(path, body));
       sendJson(response, 200, { data, node });
     } catch (error) {
       const { message, stack } = error as Error;
@@ -125,6 +126,7 @@ export class Proxy {
       if (!["registration", "balance"].includes(body.key)) throw new MalformedCall(`unknown purpose ${body.key}`);
       return registration.pay(body.address, body.captcha);
     }
+    if (path === "urlPreview") return linkPreview(String(body.url));
     if (path === "peertubeserversList") return { archivedPeertubeServers: [] };
     log.unknown(path);
     throw new ProxyError(`unknown path ${path}`);
@@ -161,4 +163,12 @@ async function readBody(request: IncomingMessage, path: string): Promise<Body> {
     // the same answer as for a JSON text that is no object
   }
   throw new MalformedCall("the body is no JSON object");
+}
+
+async function linkPreview(address: string) {
+  const fields = await preview(address, () => "").catch((error: unknown) => {
+    throw new ProxyError(String(error));
+  });
+  const named = Object.entries(fields).flatMap(([name, value]) => (value ? [[name.replace("og:", ""), value]] : []));
+  return { og: Object.fromEntries(named) };
 }

@@ -26,4 +26,21 @@ export interface Host extends PlatformApp {
     signature?(scope?: string): unknown;
   };
   localization: { key: string; e(key: string, values?: unknown): string };
+  meta?: { fullname?: string };
+  /** The page's own requests to the platform's site. */
+  ajax?: {
+    run(request: { data: object; success(answer: any): void; fail(failure?: any): void }): void;
+    api(request: {
+      action: string;
+      data: object;
+      signature: boolean;
+      success(answer: any): void;
+      fail(failure?: any): void;
+    }): void;
+  };
+  /** Mini-applications. */
+  apps?: {
+    isApplicationLink(link: string): { url: string } | undefined;
+    get: { applicationAny(info: object): Promise<{ meta: object; application: object } | undefined> };
+  };
 }

@@ -1,8 +1,13 @@
 /** The hub of the older client: a page makes one after its node client, queue and client SDK, and starts it with `prepare`. */
+import { relayActions } from "./actionRelay.ts";
 import { resultFirst, type Done } from "./answer.ts";
+import { applications } from "./applications.ts";
 import { Cryptography } from "./cryptography/index.ts";
+import { ErrorHandlers } from "./errors.ts";
 import type { Host } from "./host.ts";
+import { mp } from "./money.ts";
 import { createSdk, type Sdk } from "./sdk/index.ts";
+import { settingsCatalogue } from "./settingsCatalogue.ts";
 import { start } from "./start.ts";
 
 /** One node of the platform, as the page lists it. */
@@ -21,6 +26,12 @@ export class Platform {
   currentBlock = 0;
   /** Seconds that the chain is ahead of this device. */
   timeDifference?: number;
+  /** Outside listeners of finished actions, by name. */
+  readonly actionListeners: Parameters<typeof relayActions>[1] = {};
+  readonly mp = mp;
+  readonly errorHandler: ErrorHandlers["errorHandler"];
+  readonly errorHandlerSimple: ErrorHandlers["errorHandlerSimple"];
+  readonly errors: ErrorHandlers["errors"];
   /** The notification socket. */
   ws?: { reconnect(): void };
   /** What the queue asks the user. Nothing here can ask yet. */
@@ -36,8 +47,17 @@ export class Platform {
     this.app = app;
     this.nodes = nodes;
     this.sdk = createSdk(this);
+    ({
+      errors: this.errors,
+      errorHandler: this.errorHandler,
+      errorHandlerSimple: this.errorHandlerSimple,
+    } = new ErrorHandlers(this));
+    relayActions(this, this.actionListeners);
     this.cryptography = new Cryptography(this);
   }
+
+  __applications = () => applications(this);
+  __getSettingsMeta = () => settingsCatalogue(this.app.localization.e);
 
   prepare = (done?: Done): void => {
     this.#started.abort();

@@ -25,6 +25,7 @@ export async function openHost() {
       return stored.size;
     },
   });
+  vi.stubGlobal("requestAnimationFrame", (run: () => void) => setTimeout(run));
   const page = new EventTarget();
   for (const name of ["addEventListener", "removeEventListener", "dispatchEvent"] as const)
     vi.stubGlobal(name, page[name].bind(page));

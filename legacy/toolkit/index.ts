@@ -1,5 +1,7 @@
 /** The older client's widgets. */
 
+export { Parameter, type ParameterOptions } from "./parameter.ts";
+
 type Ignored = (...values: unknown[]) => void;
 
 export const dialog: Ignored = () => {};

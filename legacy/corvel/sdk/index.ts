@@ -3,7 +3,11 @@ import { syncStorage } from "../../../src/entities/platform/syncStorage.ts";
 import type { Platform } from "../platform.ts";
 import { Address } from "./node/address.ts";
 import { Addresses } from "./node/addresses.ts";
+import { DesktopSettings } from "./node/desktopSettings.ts";
+import { Exchanges } from "./node/exchanges.ts";
+import { LinkPreviews } from "./node/linkPreviews.ts";
 import { KeyPool } from "./node/pool.ts";
+import { UserNodes } from "./node/userNodes.ts";
 import { wallet } from "./node/wallet.ts";
 
 /**
@@ -14,6 +18,10 @@ export const createSdk = (platform: Platform) => ({
   syncStorage,
   address: new Address(platform),
   addresses: new Addresses(platform),
+  exchanges: new Exchanges(platform),
+  node: { sys: new UserNodes(platform) },
+  remote: new LinkPreviews(platform),
+  system16: new DesktopSettings(platform),
   wallet,
   pool: new KeyPool(platform),
 });

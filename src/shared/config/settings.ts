@@ -44,6 +44,8 @@ export interface Settings {
   videoArchiveHost: string;
   /** Parts of picture addresses that have changed: the old one, the new one. */
   imageRewrites: [string, string][];
+  /** Exchange that the older client's pages trade with. */
+  exchangeService: string;
   /** Shows transactions of the chain to everybody. */
   blockExplorer: string;
   /** GIF search, and this application's key for it. */
@@ -76,6 +78,12 @@ export interface Settings {
   directHosts: string[];
   /** Accounts whose profile names may contain the names of the platform and of its network. */
   reservedNameAddresses: string[];
+  /** For the older client's pages: accounts that count as verified, that test it, and that test its chat. */
+  verifiedAddresses: string[];
+  testAddresses: string[];
+  chatTestAddresses: string[];
+  /** Words that no profile name may hold there, in lower-case Latin letters. */
+  forbiddenNameWords: string[];
   /** Sites whose links to posts are recognised: the social network's, the platform's and this application's own. */
   postLinkHosts: string[];
   /** Video services whose links in posts can be played: their sites, players and preview pictures. */
@@ -136,6 +144,7 @@ const defaults: Settings = {
     ["images.merelin.example:8092", "images.halvora.example:8092"],
     ["test.halvora.example", "halvora.example"],
   ],
+  exchangeService: "exchange.halvora.example",
   blockExplorer: "explorer.halvora.example",
   gifService: "gifs.example",
   gifServiceKey: "",
@@ -153,6 +162,10 @@ const defaults: Settings = {
   platformAppCode: "kvro",
   directHosts: ["youtube.com", "googlevideo.com", "vimeo.com", "imgur.com", "i.ytimg.com"],
   reservedNameAddresses: [],
+  verifiedAddresses: [],
+  testAddresses: [],
+  chatTestAddresses: [],
+  forbiddenNameWords: [],
   postLinkHosts: ["merelin.example", "halvora.example", "kavro.example"],
   videoHosts: {
     youtube: "youtube.com",

@@ -1,0 +1,27 @@
+/** Tells the page's modules, and whoever listens, what became of the signed-in user's records. */
+import type { QueueEvents } from "../../src/entities/platform/queue/index.ts";
+import { rifticker } from "../lib/index.ts";
+import type { Platform } from "./platform.ts";
+
+export interface RelayedAction {
+  type: string;
+  /** The record as views show it. */
+  alias: Record<string, any>;
+  status: QueueEvents["actionFiltered"]["status"];
+}
+
+type Listener = (relayed: RelayedAction) => void;
+
+const RELAYED = new Set(
+  `share upvoteShare cScore comment subscribe subscribePrivate unsubscribe blocking unblocking userInfo contentDelete accSet
+   accDel transaction`.split(/\s+/),
+);
+
+export function relayActions(platform: Platform, listeners: Record<string, Listener | null | undefined>): void {
+  platform.app.Actions.on("actionFiltered", ({ action, address, status }) => {
+    const { type } = action.object;
+    if (!RELAYED.has(type) || address !== platform.app.user.address.value) return;
+    const relayed = { type, alias: action.get(), status };
+    rifticker.add(() => Object.values(listeners).forEach((listener) => listener?.(relayed)));
+  });
+}

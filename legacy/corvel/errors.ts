@@ -1,0 +1,121 @@
+/** What the older client's users read when something fails, by the codes of the queue, the nodes and the client itself. */
+import { globalpreloader, sitemessage } from "../toolkit/index.ts";
+import type { Platform } from "./platform.ts";
+
+interface Failure {
+  code?: string | number;
+  error?: { message?: string };
+}
+
+interface Entry {
+  message?(more?: string, failure?: Failure): string;
+  text?(): string;
+  /** What can be done about it. */
+  action?(key: string, mayAct?: boolean, more?: string): void;
+  relay?: true;
+}
+
+/** Code and key of the text. The queue's codes are keys themselves. */
+const TEXTS = {
+  privatekey: "e13229",
+  node: "e13232",
+  offline: "e13231",
+  313: "lockedaccount",
+  408: "error408",
+  66: "e13257",
+  65: "e13258",
+  64: "e13259",
+  62: "e13260",
+  61: "e13248",
+  60: "e13257_1",
+  49: "saveSettingsLimit",
+  48: "canSpendError",
+  47: "err47",
+  42: "e13233",
+  41: "e13234",
+  40: "e13235",
+  39: "e13236",
+  38: "e13237",
+  37: "e13238",
+  35: "e13239",
+  34: "e13240",
+  33: "e13241",
+  32: "e13242",
+  31: "e13243",
+  30: "e13244",
+  29: "e13245",
+  28: "e28error",
+  ...Object.fromEntries(Array.from({ length: 15 }, (_, i) => [27 - i, `e${13246 + i}`])),
+  12: "unexperror12",
+  11: "dataenteredincorrectly",
+  10: "unexperror10",
+  9: "SelfSubscribeError",
+  8: "DoubleSubscribeError",
+  7: "InvalideSubscribeError",
+  6: "ChangeInfoLimitError",
+  5: "SelfScoreError",
+  4: "doubleLimitLight",
+  2000: "e2000",
+  "-1": "e2000",
+  imageerror: "imageerror",
+};
+
+const QUEUE_CODES = `noinputs_wallet noinputs noinputs_on_address noinputs_wait noinputs_wait_comment totalAmountZero
+  totalAmountSmaller_amount totalAmountSmaller_amount_wait totalAmountSmaller_amount_fee totalAmountSmaller_amount_fee_wait
+  rejected rejectedFromNodes waitConfirmation completed alreadyCheckConfirmation alreadySent alreadySending waitUserStatus
+  rejectedByTime resourses alreadyCheck checkFail collision actionId address noAddress`
+  .split(/\s+/)
+  .map((code) => `actions_${code}`);
+
+const RELAYED = ["privatekey", "node", "offline", "41"];
+
+export function createErrors(platform: Platform): Record<string, Entry> {
+  const e = (key: string, value?: unknown) => platform.app.localization.e(key, value);
+  const plain = Object.entries({ ...TEXTS, ...Object.fromEntries(QUEUE_CODES.map((code) => [code, code])) });
+  return {
+    ...Object.fromEntries(
+      plain.map(([code, key]): [string, Entry] => [
+        code,
+        { message: () => e(key), ...(RELAYED.includes(code) && { relay: true }) },
+      ]),
+    ),
+    network: { message: (more) => e("e13230") + (more ? `: ${more}` : ""), relay: true },
+    proxy: { message: () => `${e("e13231")} / 1`, relay: true },
+    proxymain: { message: () => `${e("e13231")} / 2`, relay: true },
+    "-26": { message: (_, failure) => e(failure?.error?.message || "Error code: -26"), relay: true },
+    1: { text: () => e("checkScoreErrorLight"), action: () => globalpreloader(true), relay: true },
+    tosmallamount: { message: () => "Too small amount" },
+  };
+}
+
+export class ErrorHandlers {
+  readonly errors: Record<string, Entry>;
+
+  constructor(platform: Platform) {
+    this.errors = createErrors(platform);
+  }
+
+  #find(key: string | number | Failure): [entry: Entry, code: string, failure?: Failure] {
+    const failure = typeof key === "object" ? key : undefined;
+    const code = String(failure ? failure.code : key);
+    return [Object.hasOwn(this.errors, code) ? this.errors[code] : this.errors.network, code, failure];
+  }
+
+  /** Shows the message, and with `mayAct` does something about it. */
+  errorHandler = (key: string | number | Failure, mayAct?: boolean, more?: string): string | undefined => {
+    const [entry, code, failure] = this.#find(key);
+    if (entry.message) {
+      const message = entry.message(more, failure);
+      if (!message) return undefined;
+      sitemessage(message);
+    }
+    if (mayAct) entry.action?.(code, mayAct, more);
+    console.warn("[corvel]", code);
+    return entry.text?.() ?? "";
+  };
+
+  errorHandlerSimple = (key: string | number | Failure, more?: string): string | undefined => {
+    const [entry, , failure] = this.#find(key);
+    return entry.message ? entry.message(more, failure) || undefined : (entry.text?.() ?? "");
+  };
+}

@@ -1,0 +1,45 @@
+/** Amounts as the older client writes them. */
+import { escapeHtml } from "../article/clean.ts";
+import { maskValue } from "../lib/masks.ts";
+
+interface Format {
+  precision?: number;
+  prefix?: string;
+  suffix?: string;
+  /** Digits of an amount with a small tail. */
+  dprecision?: number;
+}
+
+const masked = (value: unknown, precision: number, format: Format = {}) =>
+  maskValue({ ...format, value: (Number(value) || 0).toFixed(precision), precision, allowNegative: false });
+
+function coinDecimals(value: number): number {
+  if (value <= 0) return 2;
+  if (value < 0.0005) return 8;
+  if (value < 0.1) return 4;
+  return value > 1_000_000 ? 0 : 2;
+}
+
+const exactDecimals = (value: number): number => (value < 0.001 ? 8 : value > 1_000_000 ? 0 : 2);
+
+export const mp = {
+  dollars: (value: unknown, format?: Format): string =>
+    masked(value, format?.precision ?? 2, { prefix: "$&nbsp;", ...format }),
+  coin: (value: unknown, format?: Format): string =>
+    masked(value, format?.precision ?? coinDecimals(Number(value) || 0), format),
+  acoin: (value: unknown, format?: Format): string =>
+    masked(value, format?.precision ?? exactDecimals(Number(value) || 0), format),
+
+  /** The first decimals large, the others small. */
+  coinwithsmall(value: unknown, { precision = 2, dprecision = 6, suffix = "NUVOT", ...format }: Format = {}): string {
+    const [whole, decimals] = (Number(value) || 0).toFixed(dprecision).split(".");
+    const large = maskValue({
+      ...format,
+      value: `${whole}.${decimals.slice(0, precision)}`,
+      precision,
+      allowNegative: false,
+    });
+    const small = `<div class="smallvalue">${decimals.slice(precision)}</div><div class="suffix">${escapeHtml(suffix)}</div>`;
+    return `<div class="table coinwithsmall"><div class="bignum">${escapeHtml(large)}</div><div class="svlwr">${small}</div></div>`;
+  },
+};

@@ -1,0 +1,124 @@
+/** The proxy and the node that the older client's desktop shell runs beside the page, and the forms for their settings. */
+import { bytesToHex } from "@noble/hashes/utils.js";
+import { bitcoin } from "../../../../src/entities/platform/chain/index.ts";
+import { desktopIpc, IpcRequests } from "../../../../src/entities/platform/node/desktop/ipc.ts";
+import { deep } from "../../../lib/index.ts";
+import { Parameter, type ParameterOptions } from "../../../toolkit/index.ts";
+import { errorFirst, type ErrorFirst } from "../../answer.ts";
+import type { Platform } from "../../platform.ts";
+
+type Field = ParameterOptions & { label: string; dbId: string };
+/** Of a form: the key of its label, and the fields in it. */
+type Groups = Record<string, [label: string, fields: string[]]>;
+type OnTick = (state: object, isChanged: boolean) => void;
+
+const number = { type: "NUMBER", format: { Precision: 0, groupSeparator: "" } };
+const file = { type: "file", upload: {} };
+
+const PROXY_FIELDS: Record<string, Field> = {
+  server: { label: "e13302", type: "BOOLEAN", value: false, dbId: "server" },
+  serverPortHttps: { label: "e13303", ...number, dbId: "ports.https" },
+  serverPortWss: { label: "e13304", ...number, dbId: "ports.wss" },
+  serverSslKeyUpload: { label: "e13305", ...file, dbId: "ssl.key" },
+  serverSslCertUpload: { label: "e13306", ...file, dbId: "ssl.cert" },
+  serverSslPassphrase: { label: "e13307", type: "password", dbId: "ssl.passphrase" },
+  serverFirebaseAdminSDK: { label: "e13308", ...file, dbId: "fbk" },
+  halvoraAuthTransactionCrane: { label: "e13309", type: "STRING", dbId: "refkey" },
+  captchaEnable: { label: "e13310", type: "BOOLEAN", value: true, dbId: "captcha" },
+  iplimiterEnable: { label: "e13311", type: "BOOLEAN", value: true, dbId: "iplimiter" },
+};
+const PROXY_GROUPS: Groups = {
+  server: ["e13312", Object.keys(PROXY_FIELDS).slice(0, 6)],
+  firebase: ["e13314", ["serverFirebaseAdminSDK"]],
+  other: ["e13315", ["halvoraAuthTransactionCrane", "captchaEnable", "iplimiterEnable"]],
+};
+
+const NODE_FIELDS: Record<string, Field> = {
+  Enable: { label: "e13316", type: "BOOLEAN", value: false, dbId: "Enable" },
+  BinPath: { label: "e13317", id: "binPath", type: "FILE_SELECT", dbId: "BinPath" },
+  ConfPath: { label: "e13318", id: "confPath", type: "FILE_SELECT", dbId: "ConfPath" },
+  DataPath: { label: "e13319", id: "dataPath", type: "FILE_SELECT", dbId: "DataPath" },
+  SetPrivateKey: {
+    label: "e13320",
+    id: "setPrivateKey",
+    type: "BUTTON",
+    text: "e13321",
+    value: "#link_to_wallets",
+    dbId: "SetPrivateKey",
+  },
+  state: { label: "e13322", type: "LABEL", dbId: "control.state" },
+  addresses: { label: "e13323", type: "LABEL", dbId: "control.addresses" },
+  lastBlock: { label: "e13324", type: "LABEL", value: "-", dbId: "control.lastBlock" },
+};
+const NODE_GROUPS: Groups = {
+  control: ["control", ["state", "lastBlock", "addresses"]],
+  setup: ["setup", ["Enable", "DataPath", "SetPrivateKey"]],
+};
+
+export class DesktopSettings {
+  readonly #platform: Platform;
+  readonly #requests = new IpcRequests("proxy-message");
+  clbks: { tick: Record<string, OnTick | null | undefined> } = { tick: {} };
+  tickstate: object = {};
+  tickstatehash = "";
+  inited = false;
+
+  constructor(platform: Platform) {
+    this.#platform = platform;
+  }
+
+  init = (): void => {
+    this.destroy();
+    this.clbks.tick = {};
+    this.tickstate = {};
+    this.tickstatehash = "";
+    this.#requests.listen();
+    desktopIpc?.on("proxy-message-tick", this.tick);
+    this.inited = true;
+  };
+
+  destroy = (): void => {
+    if (!desktopIpc) return;
+    this.#requests.stop();
+    desktopIpc.off("proxy-message-tick", this.tick);
+    this.inited = false;
+  };
+
+  /** Fails outside of the shell, and when that doesn't answer. */
+  request = (action: string, data?: unknown, done?: ErrorFirst<any>): void =>
+    errorFirst(this.#requests.send({ action, data }), done);
+
+  tick = (_event: unknown, message: { data?: object }): void => {
+    const hash = bytesToHex(bitcoin.crypto.hash256(JSON.stringify(message)));
+    const isChanged = hash !== this.tickstatehash;
+    this.tickstatehash = hash;
+    this.tickstate = message.data ?? {};
+    for (const listener of Object.values(this.clbks.tick)) listener?.(this.tickstate, isChanged);
+  };
+
+  #form(meta: Record<string, Field>, groups: Groups) {
+    const e = (key: string) => this.#platform.app.localization.e(key);
+    const create = (key: string) => {
+      const { label, text, ...field } = meta[key];
+      return new Parameter({ id: key, ...field, name: e(label), ...(text && { text: e(text) }) });
+    };
+    const createall = () => Object.fromEntries(Object.keys(meta).map((key) => [key, create(key)]));
+    /** With the values of a record, also those that are off, 0 or empty. */
+    const compose = (record: object = {}) => {
+      const all = createall();
+      for (const parameter of Object.values(all)) {
+        const value: unknown = deep(record, parameter.dbId!);
+        if (value !== undefined && value !== null) parameter.value = value;
+      }
+      const composed = Object.entries(groups).map(([name, [label, fields]]) => [
+        name,
+        { name: e(label), options: fields.map((field) => all[field]) },
+      ]);
+      return { c: Object.fromEntries(composed), o: all };
+    };
+    return { settings: { meta, create, createall, compose } };
+  }
+
+  readonly proxy = this.#form(PROXY_FIELDS, PROXY_GROUPS);
+  readonly node = this.#form(NODE_FIELDS, NODE_GROUPS);
+}

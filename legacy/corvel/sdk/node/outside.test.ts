@@ -1,0 +1,120 @@
+/** What comes from pages and services that nobody here answers for. */
+import { createServer, type Server } from "node:http";
+import type { AddressInfo } from "node:net";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { settings } from "../../../../src/shared/config/settings.ts";
+import { alice, boris, openHost } from "../../testHost.ts";
+
+let host: Awaited<ReturnType<typeof openHost>>;
+let server: Server;
+let site: string;
+/** By path: a status and a text. */
+let answers: Record<string, [status: number, text: string]>;
+const asked: string[] = [];
+
+beforeEach(async () => {
+  vi.spyOn(console, "warn").mockImplementation(() => {});
+  asked.length = 0;
+  answers = {};
+  server = createServer(({ url = "" }, response) => {
+    asked.push(url);
+    const [status, text] = answers[url.split("?")[0]] ?? [404, "<h1>Not found</h1>"];
+    response.writeHead(status, { "content-type": "text/html" }).end(text);
+  });
+  await new Promise<void>((done) => server.listen(0, "127.0.0.1", done));
+  site = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
+  settings.exchangeService = site;
+  host = await openHost();
+  host.signIn(alice);
+});
+afterEach(async () => {
+  await host.end();
+  server.close();
+});
+
+const answerOf = (call: (done: (...answer: any[]) => void) => void) =>
+  new Promise<any[]>((done) => call((...answer) => done(answer)));
+
+test("a hostile page's preview holds no markup and leads nowhere but to the web; it is asked for once", async () => {
+  const tags = [
+    ["og:title", "&lt;img src=x onerror=alert(1)&gt;Birds"],
+    ["og:description", "&lt;a href=https://evil.example&gt;you&lt;/a&gt;"],
+    ["og:site_name", "&lt;b&gt;Site&lt;/b&gt;"],
+  ];
+  answers["/page"] = [200, tags.map(([name, text]) => `<meta property="${name}" content="${text}">`).join("")];
+  const { remote } = host.app.platform.sdk;
+  const link = `${site}/page`;
+  const [preview, again, [old]] = await Promise.all([
+    remote.getnew(link),
+    remote.getnew(link),
+    answerOf((done) => remote.get(link, done)),
+  ]);
+  expect([again, old]).toEqual([preview, preview]);
+  expect(Object.values(preview!).join()).not.toContain("<");
+  expect(preview!.title).toContain("Birds");
+  expect(host.controls.calls.filter(({ call }) => call === "urlPreview")).toHaveLength(1);
+
+  const og = { title: "A", application: { id: "x" }, image: "javascript:alert(1)", url: "https://a.example/" };
+  host.controls.answer("urlPreview", { og });
+  expect(await remote.getnew("https://a.example/")).toEqual({ title: "A", url: "https://a.example/" });
+  expect(await remote.getnew(`${site}/missing`)).toBeUndefined();
+  expect(await answerOf((done) => remote.get(`${site}/missing`, done))).toEqual([null]);
+});
+
+test("only an address is given out to pay to", async () => {
+  const { exchanges } = host.app.platform.sdk;
+  const path = (currency: string) => `/Shifter/NuvShifter/donations/${currency}/${alice.address}`;
+  Object.assign(answers, {
+    [path("btc")]: [200, "bc1qaddress\n"],
+    [path("ltc")]: [200, "<html>Too many requests</html>"],
+    [path("xmr")]: [200, "xmr is not available at the moment"],
+  });
+  const addressFor = (currency: string) => answerOf((done) => exchanges.address(currency, done));
+  expect(await addressFor("btc")).toEqual(["bc1qaddress"]);
+  expect(await addressFor("ltc")).toEqual([null, "e13094"]);
+  expect(await addressFor("xmr")).toEqual([null, "addrNotAvailable"]);
+  expect((await addressFor("../../steal"))[0]).toBeNull();
+  expect(asked.at(-1)).toContain("..%2F..%2Fsteal");
+});
+
+test("a new deal leaves the stored ones in place, and accounts have their own", async () => {
+  const { exchanges } = host.app.platform.sdk;
+  const deal = (currency: string, address: string, time: number) => {
+    (exchanges.storage[currency] ??= {})[alice.address] = { [address]: { address, time } };
+    exchanges.save();
+  };
+  deal("btc", "first", 5);
+  exchanges.forget(); // a new page that has loaded nothing
+  deal("ltc", "second", 3);
+  expect(exchanges.get().map(({ info }) => info.address)).toEqual(["second", "first"]);
+  exchanges.forget();
+  exchanges.remove("btc", "first");
+  exchanges.load();
+  expect(exchanges.get().map(({ currency }) => currency)).toEqual(["ltc"]);
+  host.signIn(boris);
+  exchanges.load();
+  expect(exchanges.get()).toEqual([]);
+});
+
+test("every failure has its text; an unknown one counts as the network's", () => {
+  const { errorHandlerSimple, errorHandler } = host.app.platform;
+  const texts = [
+    13,
+    "13",
+    { code: 999 },
+    "constructor",
+    "proxymain",
+    "actions_noinputs",
+    { code: -26, error: { message: "x" } },
+  ];
+  expect(texts.map((key) => errorHandlerSimple(key))).toEqual([
+    "e13260",
+    "e13260",
+    "e13230",
+    "e13230",
+    "e13231 / 2",
+    "actions_noinputs",
+    "x",
+  ]);
+  expect(errorHandler("1")).toBe("checkScoreErrorLight");
+});

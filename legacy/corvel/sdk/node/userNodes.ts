@@ -1,0 +1,98 @@
+/** Nodes that the user has added on this device, and the requests by which the platform's own are administered. */
+import { removeEqual } from "../../../../src/entities/platform/lib/matching.ts";
+import type { Platform } from "../../platform.ts";
+import { readStored } from "../../stored.ts";
+
+/** Known by its host. */
+interface UserNode {
+  host: string;
+  port?: number | string;
+  ws?: number | string;
+  name?: string;
+  addedby?: string;
+  date?: Date | string;
+}
+
+type Done<T = unknown> = (error: string | false | null, result?: T) => void;
+interface Refusal {
+  data?: string;
+  error?: string;
+}
+
+const KEY = "usernodes";
+
+export class UserNodes {
+  readonly #platform: Platform;
+  userlist: UserNode[] = [];
+
+  constructor(platform: Platform) {
+    this.#platform = platform;
+  }
+
+  #ask(action: string, data: object, reason: (failure: Refusal) => string | undefined, done?: Done): void {
+    this.#platform.app.ajax!.api({
+      action,
+      data,
+      signature: true,
+      success: (answer: { data?: unknown }) => done?.(false, answer.data),
+      fail: (failure?: Refusal) => done?.(reason(failure ?? {}) || "Undefined Error"),
+    });
+  }
+
+  createproxy = (node: UserNode, done?: Done): void =>
+    this.#ask("nodes.create", node, ({ data, error }) => data || error, done);
+
+  updateproxy = (node: UserNode & { stable?: unknown; statistic?: unknown }, done?: Done): void => {
+    const { stable: _stable, statistic: _statistic, ...fields } = node;
+    this.#ask("nodes.update", fields, ({ data, error }) => data || error, done);
+  };
+
+  revokeproxy = (node: UserNode, done?: Done): void => {
+    const revoked: Done = (error, result) => {
+      if (!error) removeEqual(this.#platform.nodes ?? [], { host: node.host });
+      done?.(error, result);
+    };
+    this.#ask("nodes.revoke", node, ({ data, error }) => error || data, revoked);
+  };
+
+  #find = ({ host }: UserNode) => this.userlist.find((known) => known.host === host);
+
+  createlocally = (node: UserNode, done?: Done<UserNode>): void => {
+    this.load();
+    if (this.#find(node)) return done?.(this.#platform.app.localization.e("e13292"));
+    Object.assign(node, { addedby: this.#platform.sdk.address.hvra()?.address, date: new Date() });
+    this.userlist.unshift(node);
+    this.save();
+    done?.(null, node);
+  };
+
+  updatelocally = (node: UserNode, done?: Done<UserNode>): void => {
+    this.load();
+    const known = this.#find(node);
+    if (!known) return done?.(`${this.#platform.app.localization.e("e13293")} /ul100`);
+    Object.assign(known, { ws: node.ws, port: node.port, name: node.name });
+    this.save();
+    done?.(null, known);
+  };
+
+  revokelocally = ({ host }: UserNode, done?: Done): void => {
+    this.load();
+    removeEqual(this.userlist, { host });
+    this.save();
+    done?.(null);
+  };
+
+  /** Every change reads the list first: other tabs and earlier pages have changed it too. */
+  load = (): void => {
+    const { list } = readStored<{ list?: UserNode[] }>(KEY, {});
+    this.userlist = Array.isArray(list) ? list : [];
+  };
+
+  save = (): void => {
+    try {
+      localStorage.setItem(KEY, JSON.stringify({ list: this.userlist }));
+    } catch (error) {
+      console.warn("[corvel] nodes not kept:", error);
+    }
+  };
+}
