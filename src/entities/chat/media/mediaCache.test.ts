@@ -36,7 +36,7 @@ it("deletes a room's files alone, and stores nothing after logout", async () => 
   const { db, cache, put } = openCache(1000);
   await Promise.all([put("a", 1), put("b", 2), put("c", 4, "!other")]);
   expect(await cache.deleteByRoom("!a")).toBe(2);
-  expect(await cache.sizeBreakdown()).toMatchObject({ other: 4, total: 4 });
+  expect(await cache.getTotalSize()).toBe(4);
   const late = put("late", 1);
   await cache.clearAll(true);
   await Promise.all([late, put("later", 1)]);

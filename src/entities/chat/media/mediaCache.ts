@@ -101,10 +101,6 @@ export class MediaCache {
     return keys.length;
   }
 
-  getMaxBytes(): number {
-    return this.maxBytes;
-  }
-
   async setMaxBytes(bytes: number): Promise<void> {
     this.maxBytes = Math.max(0, bytes);
     await this.evict();
@@ -116,20 +112,8 @@ export class MediaCache {
     return total;
   }
 
-  async listByCategory(category: MediaCategory): Promise<MediaCacheEntry[]> {
-    return newestFirst(await this.index.where("category").equals(category).toArray());
-  }
-
   async listByRoom(roomId: string): Promise<MediaCacheEntry[]> {
     return newestFirst(await this.index.where("roomId").equals(storedRoomId(roomId)).toArray());
-  }
-
-  async sizeBreakdown() {
-    return sizesByKind(await this.index.toArray());
-  }
-
-  async breakdownByRoom() {
-    return sizesByRoom(await this.index.toArray());
   }
 
   /** All that the storage settings show, from one reading. */
@@ -137,18 +121,8 @@ export class MediaCache {
     const entries = newestFirst(await this.index.toArray());
     const inCategory = (category: MediaCategory) => entries.filter((entry) => entry.category === category);
     const byCategory = { media: inCategory("media"), file: inCategory("file"), voice: inCategory("voice") };
-    return { breakdown: sizesByKind(entries), byRoom: sizesByRoom(entries), byCategory };
+    return { byRoom: sizesByRoom(entries), byCategory };
   }
-}
-
-function sizesByKind(entries: MediaCacheEntry[]) {
-  const sizes = { image: 0, video: 0, audio: 0, other: 0, total: 0 };
-  for (const { mime, size } of entries) {
-    const kind = mime.split("/", 1)[0].toLowerCase();
-    sizes[kind === "image" || kind === "video" || kind === "audio" ? kind : "other"] += size;
-    sizes.total += size;
-  }
-  return sizes;
 }
 
 function sizesByRoom(entries: MediaCacheEntry[]) {
