@@ -237,10 +237,13 @@ function turnServer({ world, session }: Call) {
   return { username, password: "devnet", ttl: 3600, uris: ["turn:127.0.0.1:3478?transport=udp"] };
 }
 
-const versions = ["r0.6.1", ...Array.from({ length: 12 }, (_, index) => `v1.${index + 1}`)];
+const versions = ({ world }: Call) => {
+  const latest = world.settings.openMedia ? 10 : 12;
+  return { versions: ["r0.6.1", ...Array.from({ length: latest }, (_, index) => `v1.${index + 1}`)] };
+};
 
 export const accountRoutes = [
-  openRoute("GET", "/_matrix/client/versions", () => ({ versions, unstable_features: {} })),
+  openRoute("GET", "/_matrix/client/versions", versions),
   openRoute("GET", "/login", () => ({ flows: [{ type: "m.login.password" }] })),
   openRoute("POST", "/login", login),
   openRoute("GET", "/register/available", ({ world, query }) => {

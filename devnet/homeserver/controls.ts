@@ -12,7 +12,7 @@ export interface HomeserverSettings {
   defaultRoomVersion: string;
   /** Whether a sync that asks for the state after the timeline gets it (`state_after`). */
   stateAfter: boolean;
-  /** Whether media can be had without signing in, at the old addresses. */
+  /** Whether media can be had without signing in, as on servers of before the protocol's version 1.11. */
   openMedia: boolean;
   /** Whether push rules lose the outdated action "dont_notify", as newer servers do. */
   dropDontNotify: boolean;

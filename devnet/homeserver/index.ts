@@ -40,7 +40,7 @@ export async function startHomeserver(options: HomeserverOptions = {}): Promise<
   const settings: HomeserverSettings = {
     defaultRoomVersion: "11",
     stateAfter: true,
-    openMedia: true,
+    openMedia: false,
     dropDontNotify: false,
     turn: true,
     oneTokenPerDevice: true,

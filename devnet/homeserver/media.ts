@@ -49,7 +49,7 @@ function thumbnail(call: Call) {
   return answer;
 }
 
-/** Addresses without a token, which servers may have closed. */
+/** Addresses without a token, which newer servers have closed. */
 const old = (answer: (call: Call) => unknown) => (call: Call) => {
   if (!call.world.settings.openMedia) throw notFound("Not found");
   return answer(call);

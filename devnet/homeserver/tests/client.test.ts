@@ -2,7 +2,7 @@
 import { Direction, Filter, type MatrixClient } from "matrix-js-sdk";
 import { afterAll, afterEach, describe, expect, test } from "vitest";
 import { startHomeserver } from "../index.ts";
-import { newPerson, say, signIn, startSync } from "./people.ts";
+import { addressOf, newPerson, readFile, say, signIn, startSync } from "./people.ts";
 import { realHomeserver } from "./realHomeserver.ts";
 import { startRelay } from "./relay.ts";
 
@@ -83,14 +83,14 @@ describe.each(servers)("$name", ({ url, amount }) => {
     expect(events[0].getType()).toBe("m.room.create");
   });
 
-  test("a file comes back as it was sent, without signing in", async () => {
+  test("a file comes back as it was sent, to people of the server", async () => {
     const anna = await person("anna");
     const { content_uri } = await anna.uploadContent(new Blob(["some words"], { type: "text/plain" }), {
       name: "a b.txt",
     });
-    const answer = await fetch(anna.mxcUrlToHttp(content_uri)!);
-    expect(await answer.text()).toBe("some words");
-    expect(answer.headers.get("access-control-allow-origin")).toBe("*");
+    expect(await (await readFile(anna, content_uri)).text()).toBe("some words");
+    const answer = await fetch(addressOf(anna, content_uri));
+    expect([answer.status, answer.headers.get("access-control-allow-origin")]).toEqual([401, "*"]);
   });
 
   test("a client whose connection breaks catches up", async () => {

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { startHomeserver, type HomeserverHandle } from "../index.ts";
-import { newPerson, say, signIn } from "./people.ts";
+import { newPerson, readFile, say, signIn } from "./people.ts";
 
 let home: HomeserverHandle;
 beforeEach(async () => void (home = await startHomeserver()));
@@ -44,10 +44,10 @@ test("files go slowly, or until the line is cut, either way", async () => {
   await expect(anna.uploadContent(file)).rejects.toThrow();
   const start = performance.now();
   controls.line("/upload", { bytesPerSecond: 1_000_000 });
-  const address = anna.mxcUrlToHttp((await anna.uploadContent(file)).content_uri)!;
+  const address = (await anna.uploadContent(file)).content_uri;
   expect(performance.now() - start).toBeGreaterThan(290);
 
-  const fetchSize = async () => (await (await fetch(address)).blob()).size;
+  const fetchSize = async () => (await readFile(anna, address)).size;
   controls.line("/download", { cutAfter: 100_000 });
   await expect(fetchSize()).rejects.toThrow();
   controls.line("/download", { bytesPerSecond: 1_000_000 });
@@ -79,7 +79,7 @@ test("a server started from a snapshot knows rooms, sessions, files and transact
     anna.http.opts.baseUrl = anna.baseUrl = later.urls.main;
     expect(await say(anna, room_id, "hello", "1")).toBe(eventId);
     expect(await messages(anna, room_id)).toEqual(["hello"]);
-    expect(await (await fetch(anna.mxcUrlToHttp(content_uri)!)).text()).toBe("file");
+    expect(await (await readFile(anna, content_uri)).text()).toBe("file");
     expect(later.snapshot()).toEqual({ ...state, position: expect.any(Number) });
   } finally {
     await later.close();
@@ -92,8 +92,10 @@ test("accounts and switches do what they say", async () => {
   const userId = anna.getUserId()!;
   const name = anna.getUserIdLocalpart()!;
   const { content_uri } = await anna.uploadContent(new Blob(["file"]));
-  controls.settings.openMedia = false;
-  expect((await fetch(anna.mxcUrlToHttp(content_uri)!)).status).toBe(404);
+  const readOpenly = async () => (await fetch(anna.mxcUrlToHttp(content_uri)!)).status;
+  expect(await readOpenly()).toBe(404);
+  controls.settings.openMedia = true;
+  expect(await readOpenly()).toBe(200);
   controls.settings.turn = false;
   await expect(anna.turnServer()).rejects.toMatchObject({ httpStatus: 403 });
 

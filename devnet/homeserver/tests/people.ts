@@ -67,3 +67,10 @@ const sent = (client: MatrixClient, roomId: string, body: string, txnId: string)
 export async function say(client: MatrixClient, roomId: string, body: string, txnId = client.makeTxnId()) {
   return (await sent(client, roomId, body, txnId)).event_id;
 }
+
+/** Where people who are signed in find a file, and the file. */
+export const addressOf = (client: MatrixClient, mxc: string) =>
+  client.mxcUrlToHttp(mxc, undefined, undefined, undefined, false, true, true)!;
+
+export const readFile = async (client: MatrixClient, mxc: string) =>
+  (await fetch(addressOf(client, mxc), { headers: { authorization: `Bearer ${client.getAccessToken()}` } })).blob();

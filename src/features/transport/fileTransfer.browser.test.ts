@@ -73,13 +73,16 @@ test("an upload that was cancelled or refused leaves no file", async () => {
   expect(() => parseMatrixUploadResponse("{}")).toThrow("Matrix upload response missing content_uri");
 });
 
-test("a downloaded file is read where the phone has put it", async () => {
+test("a downloaded file is read where the phone has put it, and goes from there", async () => {
   const filePath = URL.createObjectURL(new Blob(["picture"]));
+  files.set(filePath, []);
   TorFile.download.mockResolvedValue({ filePath, mimeType: "image/png" });
-  const blob = await downloadMediaViaTorFile("https://matrix.example/a");
-  expect([blob.type, await blob.text()]).toEqual(["image/png", "picture"]);
+  const request = { url: "https://matrix.example/a", authorization: "Bearer token" };
+  const blob = await downloadMediaViaTorFile(request);
+  expect([blob.type, await blob.text(), files.size, listeners.size]).toEqual(["image/png", "picture", 0, 0]);
+  expect(TorFile.download).toHaveBeenCalledWith(expect.objectContaining(request));
   TorFile.download.mockResolvedValue({ filePath: "/nowhere/at/all" });
-  await expect(downloadMediaViaTorFile("https://matrix.example/a")).rejects.toThrow("Failed to read Tor download: 404");
+  await expect(downloadMediaViaTorFile(request)).rejects.toThrow("Failed to read Tor download: 404");
 });
 
 test("on the desktop the page hands the shell a large file itself", async () => {

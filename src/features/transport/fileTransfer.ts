@@ -3,7 +3,13 @@
  * long transfers and would hold every file in memory.
  */
 import { Capacitor } from "@capacitor/core";
-import type { MediaUploadEndpoint, NativeDownload, NativeUpload, UploadProgress } from "#entities/chat/matrix/index";
+import type {
+  MediaRequest,
+  MediaUploadEndpoint,
+  NativeDownload,
+  NativeUpload,
+  UploadProgress,
+} from "#entities/chat/matrix/index";
 import { base64Of } from "#shared/lib/base64Blob";
 import { isAndroid } from "#shared/native/platform";
 import { TorFile } from "#shared/native/tor";
@@ -56,6 +62,9 @@ function checkNotCancelled(signal?: AbortSignal): void {
   if (signal?.aborted) throw new DOMException("Upload cancelled", "AbortError");
 }
 
+const listen = (id: string, onPercent: (percent: number) => void) =>
+  TorFile.addListener("progress", (event) => event.id === id && onPercent(event.percent));
+
 /** Resolves to the mxc address. A transfer that has begun can't be stopped: its result is dropped. */
 export async function uploadMediaViaTorFile(options: UploadOptions): Promise<string> {
   const { blob, mimeType, getUploadEndpoint, onProgress, signal } = options;
@@ -64,9 +73,9 @@ export async function uploadMediaViaTorFile(options: UploadOptions): Promise<str
   const extension = EXTENSIONS.find(([inType]) => inType.test(mimeType))?.[1] ?? ".bin";
   const { Filesystem, Directory } = await import("@capacitor/filesystem");
   const file = { path: `tor-upload-${id}${extension}`, directory: Directory.Cache };
-  const progress = await TorFile.addListener("progress", (event) => {
-    if (event.id === id) onProgress?.({ loaded: Math.round((blob.size * event.percent) / 100), total: blob.size });
-  });
+  const progress = await listen(id, (percent) =>
+    onProgress?.({ loaded: Math.round((blob.size * percent) / 100), total: blob.size }),
+  );
   try {
     await Filesystem.writeFile({ ...file, data: "" });
     for (let at = 0; at < blob.size; at += PIECE_BYTES) {
@@ -83,12 +92,24 @@ export async function uploadMediaViaTorFile(options: UploadOptions): Promise<str
   }
 }
 
-export async function downloadMediaViaTorFile(url: string, authorization?: string): Promise<Blob> {
-  const { filePath, mimeType } = await TorFile.download({ url, authorization, id: crypto.randomUUID() });
-  const response = await fetch(Capacitor.convertFileSrc(filePath));
-  if (!response.ok) throw new Error(`Failed to read Tor download: ${response.status}`);
-  const blob = await response.blob();
-  return mimeType ? blob.slice(0, blob.size, mimeType) : blob;
+/** The phone's own copy goes as soon as it is read: it would outlive the message, and the account. */
+export async function downloadMediaViaTorFile(
+  request: MediaRequest,
+  onPercent: (percent: number) => void = () => {},
+): Promise<Blob> {
+  const id = crypto.randomUUID();
+  const progress = await listen(id, onPercent);
+  try {
+    const { filePath, mimeType } = await TorFile.download({ ...request, id });
+    const response = await fetch(Capacitor.convertFileSrc(filePath));
+    if (!response.ok) throw new Error(`Failed to read Tor download: ${response.status}`);
+    const blob = await response.blob();
+    const { Filesystem } = await import("@capacitor/filesystem");
+    await Filesystem.deleteFile({ path: filePath }).catch(() => {});
+    return mimeType ? blob.slice(0, blob.size, mimeType) : blob;
+  } finally {
+    void progress.remove();
+  }
 }
 
 export const nativeUpload: NativeUpload = { isWanted: shouldUseNativeTorUpload, upload: uploadMediaViaTorFile };

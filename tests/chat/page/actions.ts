@@ -1,7 +1,7 @@
 /** What the tests do in a conversation beside the product's own actions. */
 import * as actions from "#entities/chat/actions/index";
 import { fileOf } from "#entities/chat/files/index";
-import { getMatrixClientService } from "#entities/chat/matrix/index";
+import { fetchMedia, getMatrixClientService } from "#entities/chat/matrix/index";
 import { useChatStore } from "#entities/chat/store/index";
 import type { DisplayMessage } from "#entities/chat/types";
 import { hexEncodeName } from "#shared/lib/hexName";
@@ -14,9 +14,9 @@ export const sendFile = (roomId: string, name: string, text: string) =>
 
 /** What the server has of a file, and what it says. */
 export async function readFile(message: DisplayMessage) {
-  const textAt = async (url: string) => (await fetch(url)).text();
   const url = await fileOf(message).load();
-  return { stored: await textAt(message.fileInfo!.url), text: url && (await textAt(url)) };
+  const stored = await fetchMedia(message.fileInfo!.url, useChatStore().accountAddress);
+  return { stored: await stored.text(), text: url && (await (await fetch(url)).text()) };
 }
 
 export async function createGroup(name: string, addresses: string[]) {

@@ -1,4 +1,5 @@
-import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
+import { registerNativeDownload } from "#entities/chat/matrix/index";
 import { download } from "./download";
 
 beforeEach(() => void vi.useFakeTimers());
@@ -31,6 +32,7 @@ test.each([
   serveSlowly(seconds);
   const percents: number[] = [];
   const options = {
+    account: "Anna",
     size: 0,
     signal: new AbortController().signal,
     onPercent: (percent: number) => percents.push(percent),
@@ -39,4 +41,28 @@ test.each([
   await vi.advanceTimersByTimeAsync(500_000);
   expect(await result).toMatchObject(outcome);
   if (seconds === 20) expect(percents).toEqual([10, 20, 30, 40, 50, 60, 70, 80, 90, 99]);
+});
+
+test("who waits for the phone's own download is free again when it is cancelled, or when nothing comes any more", async () => {
+  const hang = vi.fn(async (_request: unknown, onPercent: (percent: number) => void) => {
+    setTimeout(() => onPercent(1), 100_000);
+    return new Promise<Blob>(() => {});
+  });
+  let isWanted = true;
+  registerNativeDownload({ isWanted: () => isWanted, download: hang });
+  onTestFinished(() => void (isWanted = false));
+  const user = new AbortController();
+  const options = { account: "Anna", size: 0, onPercent: vi.fn() };
+  const ends = [user.signal, new AbortController().signal].map((signal) =>
+    download("https://server.example/file", { ...options, signal }).catch((error: Error) => [
+      error.message,
+      Date.now(),
+    ]),
+  );
+  const start = Date.now();
+  await vi.advanceTimersByTimeAsync(1000);
+  user.abort(new Error("cancelled"));
+  expect(await ends[0]).toEqual(["cancelled", start + 1000]);
+  await vi.advanceTimersByTimeAsync(300_000);
+  expect(await ends[1]).toEqual(["Download stalled", start + 220_000]);
 });

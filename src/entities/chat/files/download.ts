@@ -1,11 +1,15 @@
-import { nativeDownload } from "#entities/chat/matrix/index";
+import { fetchMedia, mediaRequest, nativeDownload, type NativeDownload } from "#entities/chat/matrix/index";
 import { FileError } from "./fileError";
 
 /** However slow the line is: a download ends only when nothing comes any more. */
 const STALL_MS = 30_000;
-const FINAL_STATUSES = [400, 401, 403, 404, 410, 415];
+/** The phone tells of whole percents only, and Tor is slow. */
+const NATIVE_STALL_MS = 120_000;
+const FINAL_STATUSES = [400, 403, 404, 410, 415];
 
 export interface DownloadOptions {
+  /** In whose name a home server is asked. */
+  account: string;
   signal: AbortSignal;
   /** As the message says: for the progress, when the server does not tell. */
   size: number;
@@ -15,20 +19,19 @@ export interface DownloadOptions {
 
 export async function download(url: string, options: DownloadOptions): Promise<Blob> {
   const native = nativeDownload();
-  if (native) return await native.download(url);
-
   const stall = new AbortController();
   let timer: ReturnType<typeof setTimeout> | undefined;
   const noteProgress = () => {
     clearTimeout(timer);
-    timer = setTimeout(() => stall.abort(), STALL_MS);
+    timer = setTimeout(() => stall.abort(), native ? NATIVE_STALL_MS : STALL_MS);
   };
   noteProgress();
+  const signal = AbortSignal.any([options.signal, stall.signal]);
+  const way = native
+    ? downloadByPhone(native, url, options, noteProgress)
+    : downloadHere(url, options, signal, noteProgress);
   try {
-    const response = await fetch(url, { signal: AbortSignal.any([options.signal, stall.signal]) });
-    if (!response.ok) throw statusError(response.status);
-    if (!response.body) return await response.blob();
-    return await new Response(response.body.pipeThrough(countBytes(response, options, noteProgress))).blob();
+    return await Promise.race([way, whenAborted(signal)]);
   } catch (error) {
     options.signal.throwIfAborted();
     if (error instanceof FileError) throw error;
@@ -38,8 +41,41 @@ export async function download(url: string, options: DownloadOptions): Promise<B
   }
 }
 
+const whenAborted = (signal: AbortSignal) =>
+  new Promise<never>((_, reject) => {
+    if (signal.aborted) reject(signal.reason);
+    signal.addEventListener("abort", () => reject(signal.reason), { once: true });
+  });
+
+/** What the phone has begun can't be stopped, but nobody has to wait for it. */
+async function downloadByPhone(
+  native: NativeDownload,
+  url: string,
+  { account, onPercent }: DownloadOptions,
+  onProgress: () => void,
+): Promise<Blob> {
+  return await native.download(await mediaRequest(url, account), (percent) => {
+    onProgress();
+    onPercent(Math.min(percent, 99));
+  });
+}
+
+async function downloadHere(
+  url: string,
+  options: DownloadOptions,
+  signal: AbortSignal,
+  onBytes: () => void,
+): Promise<Blob> {
+  const response = await fetchMedia(url, options.account, signal);
+  if (!response.ok) throw statusError(response.status);
+  if (!response.body) return await response.blob();
+  return await new Response(response.body.pipeThrough(countBytes(response, options, onBytes))).blob();
+}
+
+/** A refused token is renewed by the chat's connection while we try again. */
 function statusError(status: number): FileError {
-  const kind = status === 404 || status === 410 ? "missing" : status >= 500 ? "network" : "unknown";
+  const isMissing = status === 404 || status === 410;
+  const kind = isMissing ? "missing" : status >= 500 || status === 401 ? "network" : "unknown";
   return new FileError(kind, `Download failed: ${status}`, { isFinal: FINAL_STATUSES.includes(status) });
 }
 

@@ -2,6 +2,8 @@ import { createPinia, setActivePinia } from "pinia";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { leaveChat, useChatStore } from "#entities/chat/store/index";
 import type { DisplayMessage, FileInfo, MessageType } from "#entities/chat/types";
+import { accessTokenName } from "#shared/lib/chatIdentifiers";
+import { vault } from "#shared/lib/vault";
 import { settings } from "#shared/config/settings";
 import { fileOf } from "./index";
 
@@ -9,17 +11,22 @@ import { fileOf } from "./index";
 const files = new Map<string, BlobPart>();
 let requests: string[];
 let open: Promise<void> | undefined;
+/** The whole addresses, and who asked. */
+let sent: [url: string, authorization: string | null][];
 
 beforeEach(() => {
   setActivePinia(createPinia());
   requests = [];
+  sent = [];
   open = undefined;
   const real = fetch;
   vi.spyOn(globalThis, "fetch").mockImplementation(async (url, options) => {
     if (!`${url as string}`.startsWith("https:")) return real(url, options);
     const { hostname, pathname } = new URL(url as string);
+    if (pathname.endsWith("/versions")) return Response.json({ versions: ["v1.1", "v1.11"] });
     const id = pathname.split("/").at(-1)!;
     requests.push(`${hostname} ${id}`);
+    sent.push([url as string, new Headers(options?.headers).get("authorization")]);
     await open;
     const bytes = files.get(id);
     return bytes ? new Response(bytes) : new Response("", { status: 404 });
@@ -91,6 +98,19 @@ test("only files at the home servers load by themselves, and what is out of sigh
   await expect.poll(() => [a, b, c, shown].every(({ url }) => url)).toBe(true);
   expect([passed.url, passed.loading, foreign.url]).toEqual([undefined, false, undefined]);
   expect(new Set(requests)).toEqual(new Set([`${settings.matrixHost} voice`]));
+});
+
+test("home servers learn who asks for a file, others don't, and the token stands in no address", async () => {
+  await vault.set(accessTokenName(""), "secret");
+  for (const url of [
+    "mxc://server/voice",
+    `https://${settings.matrixHost}.elsewhere.example/_matrix/media/v3/download/a/b`,
+  ])
+    await fileOf(message(url)).load();
+  expect(sent).toEqual([
+    [`https://${settings.matrixHost}/_matrix/client/v1/media/download/server/voice`, "Bearer secret"],
+    [`https://${settings.matrixHost}.elsewhere.example/_matrix/media/v3/download/a/b`, null],
+  ]);
 });
 
 test("what failed without a connection comes when it is back", async () => {

@@ -69,9 +69,15 @@ export function createMessageFile(chat: ChatStore, first: DisplayMessage) {
     if (signal.aborted) URL.revokeObjectURL(made);
     signal.throwIfAborted();
     address = made;
+    dropThumbnail();
     if (canShow) state.url = made;
     else state.errorKind = "format";
     return made;
+  }
+
+  function dropThumbnail(): void {
+    if (state.thumbnail) URL.revokeObjectURL(state.thumbnail);
+    state.thumbnail = undefined;
   }
 
   async function fetchInTurn(current: Run): Promise<Blob> {
@@ -148,9 +154,11 @@ export function createMessageFile(chat: ChatStore, first: DisplayMessage) {
 
   async function loadUnasked(): Promise<void> {
     if (!message.fileInfo || run || file.preview || state.errorKind) return;
-    const { baseUrl } = chat.service;
-    if ((await start(false)) || !comesUnasked(message, baseUrl)) return;
-    state.thumbnail = await findThumbnail(message, baseUrl);
+    if ((await start(false)) || !comesUnasked(message, chat.service.baseUrl)) return;
+    const found = await findThumbnail(chat, message);
+    dropThumbnail();
+    state.thumbnail = found;
+    if (isClosed || file.url) return dropThumbnail();
     if (!state.thumbnail && places && !run) void start(true);
   }
 
@@ -209,6 +217,7 @@ export function createMessageFile(chat: ChatStore, first: DisplayMessage) {
     isClosed = true;
     stop();
     forget();
+    dropThumbnail();
   };
   return { file, follow, resume, close };
 }

@@ -1,6 +1,6 @@
 /** The bytes of a message's file: from this device, or from a home server. */
 import { downloadUrls } from "#entities/chat/matrix/index";
-import { getMediaCache, mediaCacheKey, mediaCategoryOf, safeType } from "#entities/chat/media/index";
+import { getMediaCache, mediaCacheKey, mediaCacheKeys, mediaCategoryOf, safeType } from "#entities/chat/media/index";
 import type { ChatStore } from "#entities/chat/store/index";
 import type { DisplayMessage, FileInfo } from "#entities/chat/types";
 import { sleep } from "#shared/lib/timeout";
@@ -49,7 +49,13 @@ async function fetchPatiently(chat: ChatStore, message: DisplayMessage, { signal
   const { url, size, secrets } = message.fileInfo!;
   const ours = downloadUrls(url, chat.service.baseUrl);
   const urls = ours.length ? ours : [url];
-  const limits = { size, signal, onPercent, maxSize: ours.length ? undefined : MAX_FOREIGN_SIZE };
+  const limits = {
+    account: chat.accountAddress,
+    size,
+    signal,
+    onPercent,
+    maxSize: ours.length ? undefined : MAX_FOREIGN_SIZE,
+  };
   for (let attempt = 0; ; attempt++) {
     try {
       const key = secrets?.keys ? await findKey(chat, message, secrets, signal) : undefined;
@@ -76,6 +82,7 @@ async function store({ roomId, type }: DisplayMessage, fileInfo: FileInfo, bytes
   try {
     const category = mediaCategoryOf(type, fileInfo.type);
     await cache?.put(key, bytes, { roomId, category, fileName: fileInfo.name });
+    for (const other of mediaCacheKeys(fileInfo)) if (other !== key) void cache?.delete(other); // no second, small one
     return (await cache?.get(key)) ?? undefined;
   } catch (error) {
     console.warn("[files] media cache write failed:", error);

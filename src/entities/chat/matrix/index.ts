@@ -5,6 +5,7 @@
 export { inviteLifetime, MAX_INVITE_LIFETIME_MS } from "./callInvitations";
 export { getMatrixClientService, type MatrixClientService, resetMatrixClientService } from "./clientService";
 export { downloadUrls, thumbnailUrls } from "./mediaAddress";
+export { fetchMedia, mediaRequest, type MediaRequest } from "./mediaRequest";
 export { nativeDownload, type NativeDownload, registerNativeDownload } from "./nativeDownload";
 export { type NativeUpload, registerNativeUpload } from "./nativeUpload";
 export { patiently } from "./patience";

@@ -24,6 +24,6 @@ function addresses(url: string, baseUrl: string, kind: string, query = ""): stri
 /** One for each home server, the one in use first; none when the file lies elsewhere. */
 export const downloadUrls = (url: string, baseUrl: string): string[] => addresses(url, baseUrl, "download");
 
-/** The same for a picture made small. */
-export const thumbnailUrls = (url: string, baseUrl: string): string[] =>
-  addresses(url, baseUrl, "thumbnail", "?width=400&height=400&method=scale");
+/** The same for a picture made small: `side` is about the length of its sides. */
+export const thumbnailUrls = (url: string, baseUrl: string, side: number): string[] =>
+  addresses(url, baseUrl, "thumbnail", `?width=${side}&height=${side}&method=scale`);

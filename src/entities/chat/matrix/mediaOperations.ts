@@ -7,7 +7,7 @@ import type { MediaUploadEndpoint, UploadProgress, UrlPreview } from "./types";
 /** The web view gives up on a service worker then. */
 const WORKER_LIMIT_MS = 300_000;
 
-/** Files on the home server. Addresses name the server in use; it has to serve them without a token. */
+/** Files on the home server. Addresses name the server in use; `mediaRequest` tells how to ask for what lies there. */
 export class MediaOperations extends RunningClient {
   async getMediaUploadEndpoint(fileName?: string): Promise<MediaUploadEndpoint> {
     const token = this.running.getAccessToken();
@@ -69,10 +69,6 @@ export class MediaOperations extends RunningClient {
 
   mxcToHttp(mxc: string): string | null {
     return this.client?.mxcUrlToHttp(mxc) || null;
-  }
-
-  mxcToThumbnail(mxc: string, width: number, height: number, method = "scale"): string | null {
-    return this.client?.mxcUrlToHttp(mxc, width, height, method, true) || null;
   }
 
   /** What the server finds at a web address: null when it finds nothing, an error when it could not be asked. */

@@ -1,7 +1,9 @@
+import type { MediaRequest } from "./mediaRequest";
+
 /** The phone shell's own way to download files while traffic goes through Tor. */
 export interface NativeDownload {
   isWanted(): boolean;
-  download(url: string): Promise<Blob>;
+  download(request: MediaRequest, onPercent: (percent: number) => void): Promise<Blob>;
 }
 
 let registered: NativeDownload | undefined;

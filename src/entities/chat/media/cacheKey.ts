@@ -10,3 +10,15 @@ export function mediaCacheKey({ url, secrets }: Pick<FileInfo, "url" | "secrets"
   if (!secrets?.keys) return url;
   return `${url}#${bytesToHex(sha256(utf8ToBytes(String(secrets.keys)))).slice(0, 24)}`;
 }
+
+/** The name of a picture that the home server has made small: `side` is about the length of its sides. */
+export const smallPictureKey = (url: string, side: number): string => `${url}#${side}`;
+
+/** Of the small picture that stands in a message until somebody wants the whole one. */
+export const THUMBNAIL_SIDE = 400;
+
+/** All that the media cache may hold of a message's file. */
+export const mediaCacheKeys = (file: Pick<FileInfo, "url" | "secrets">): string[] => [
+  mediaCacheKey(file),
+  smallPictureKey(file.url, THUMBNAIL_SIDE),
+];

@@ -5,7 +5,7 @@ import type { RoomCrypto } from "./roomCrypto";
 
 const { applyVoteToPollInfo, ChatDatabase, MessageRepository, RoomRepository } =
   await import("#entities/chat/db/index");
-const { getMatrixClientService, resetMatrixClientService } = await import("#entities/chat/matrix/index");
+const { fetchMedia, getMatrixClientService, resetMatrixClientService } = await import("#entities/chat/matrix/index");
 const { mediaCacheKey, openMediaCache } = await import("#entities/chat/media/index");
 const { sleep } = await import("#shared/lib/timeout");
 const { useToast } = await import("#shared/lib/toast");
@@ -51,9 +51,11 @@ const textsIn = (room = roomId) =>
 
 const isIdle = async () => (await db.pendingOps.count()) === 0;
 
+const credentials = newCredentials();
+
 beforeAll(async () => {
   const service = getMatrixClientService();
-  service.setCredentials(newCredentials());
+  service.setCredentials(credentials);
   service.setHandlers({ onTimeline: (event) => void arrived.push(event) });
   await service.init();
   roomId = (await service.createRoom({ name: "one" })).room_id;
@@ -363,7 +365,7 @@ it("uploads a file once, although its event is refused at first, and keeps it in
   await until(() => arrived.length);
   const secrets = { block: 1, keys: "k", v: 2 };
   expect(arrived[0].getContent()).toMatchObject({ msgtype: "m.image", url: remoteUrl, info: { w: 1, secrets } });
-  expect(await (await fetch(remoteUrl!)).text()).toBe("sealedpicture");
+  expect(await (await fetchMedia(remoteUrl!, credentials.address)).text()).toBe("sealedpicture");
   const sent = await messages.getByClientId(clientId);
   expect(sent).toMatchObject({ status: "synced", fileInfo: { url: remoteUrl, secrets } });
   expect(await db.attachments.count()).toBe(0);

@@ -19,7 +19,10 @@ function checkNotCancelled(signal: AbortSignal): void {
   if (signal.aborted) throw cancelled();
 }
 
-/** Encrypts and uploads the file, and keeps the result, so that a later failure does not repeat it. */
+/**
+ * Encrypts and uploads the file, and keeps the result, so that a later failure does not repeat it. Pictures leave as they
+ * were picked, neither smaller nor compressed anew.
+ */
 export async function uploadAttachment(
   { db, service }: { db: ChatDatabase; service: MatrixClientService },
   attachment: Attachment,

@@ -41,9 +41,10 @@ beforeEach(async () => {
   await loadCurrentTexts();
   vi.clearAllMocks();
   const real = fetch;
-  vi.spyOn(globalThis, "fetch").mockImplementation(async (url, options) =>
-    `${url as string}`.startsWith("https:") ? answer() : real(url, options),
-  );
+  vi.spyOn(globalThis, "fetch").mockImplementation(async (url, options) => {
+    if (`${url as string}`.endsWith("/versions")) return Response.json({ versions: [] });
+    return `${url as string}`.startsWith("https:") ? answer() : real(url, options);
+  });
   document.body.replaceChildren(document.createElement("main"));
 });
 afterEach(() => {

@@ -22,6 +22,7 @@ beforeEach(async () => {
   vi.spyOn(globalThis, "fetch").mockImplementation(async (url, options) => {
     if (!`${url as string}`.startsWith("https:")) return real(url, options);
     const id = new URL(url as string).pathname.split("/").at(-1)!;
+    if (id === "versions") return Response.json({ versions: [] });
     requests.push(id);
     return new Response(files.get(id));
   });

@@ -48,6 +48,7 @@ beforeEach(async () => {
   downloads = new Set();
   const real = fetch;
   vi.spyOn(globalThis, "fetch").mockImplementation(async (url, options) => {
+    if (`${url as string}`.endsWith("/versions")) return Response.json({ versions: [] });
     const [file] = /(image|video)\d+$/.exec(`${url as string}`) ?? [];
     if (!file) return real(url, options);
     downloads.add(file);

@@ -19,7 +19,7 @@ export type JoinRoomResult =
 export interface RoomPeek {
   name: string;
   topic?: string;
-  avatar?: string | null;
+  avatar?: string;
   memberCount: number;
   isEncrypted: boolean;
   /** A stream that everybody can read: the room list leaves it out. */
@@ -84,7 +84,7 @@ export async function peekRoom(state: ChatState, roomId: string): Promise<RoomPe
     return {
       name: room.name ?? "",
       topic: room.topic,
-      avatar: room.avatar_url && client.mxcUrlToHttp(room.avatar_url, 96, 96, "crop"),
+      avatar: room.avatar_url,
       memberCount: room.num_joined_members,
       isEncrypted: room.join_rule !== "public",
       isUnlisted: room.world_readable,

@@ -1,0 +1,45 @@
+/** Pictures as the home servers make them small: a stranger's picture of a few kilobytes can fill the memory when drawn. */
+import { fetchMedia, thumbnailUrls } from "#entities/chat/matrix/index";
+import { getMediaCache, safeType, smallPictureKey } from "#entities/chat/media/index";
+import type { ChatStore } from "#entities/chat/store/index";
+import { isShowablePicture } from "./showable";
+
+export interface SmallPicture {
+  /** Names a file at a home server. */
+  url: string;
+  /** About the length of its sides. */
+  side: number;
+  /** Where the picture is shown. It stays on this device for as long as that room's files. */
+  roomId?: string;
+}
+
+/** Resolves to an address for an element that shows it, or to nothing where the server has no such picture. */
+export async function loadSmallPicture(chat: ChatStore, picture: SmallPicture): Promise<string | undefined> {
+  const { url, side, roomId } = picture;
+  const cache = roomId ? getMediaCache() : null;
+  const key = smallPictureKey(url, side);
+  const stored = await cache?.get(key).catch(() => null);
+  if (stored) return URL.createObjectURL(stored);
+  for (const address of thumbnailUrls(url, chat.service.baseUrl, side)) {
+    const blob = await fetchPicture(address, chat.accountAddress);
+    if (!blob) continue;
+    const shown = URL.createObjectURL(blob);
+    if (await isShowablePicture(shown)) {
+      cache?.put(key, blob, { roomId: roomId!, category: "media", fileName: "" }).catch(() => {});
+      return shown;
+    }
+    URL.revokeObjectURL(shown);
+  }
+  return undefined;
+}
+
+async function fetchPicture(address: string, account: string): Promise<Blob | undefined> {
+  try {
+    const response = await fetchMedia(address, account);
+    if (!response.ok) return undefined;
+    const blob = await response.blob();
+    return blob.slice(0, blob.size, safeType(blob.type));
+  } catch {
+    return undefined;
+  }
+}
