@@ -1,8 +1,9 @@
 /** A group from its first day to its last, on the built page. */
 import { devices, type Page } from "playwright";
 import { expect, test } from "vitest";
+import { hexEncodeName } from "#shared/lib/hexName";
 import { useChromium } from "./chromium";
-import { newAccount, signIn } from "./people";
+import { newAccount, newGroups, readSettings, signIn, signInElsewhere } from "./people";
 
 useChromium();
 
@@ -59,4 +60,31 @@ test("a group is made, managed by two, and ended for everybody", async () => {
   await button(sofia, "Delete group").click();
   await button(sofia, "Delete").click();
   for (const page of [sofia, anna]) await page.getByText("No conversations yet").waitFor();
+});
+
+test("says why a text waits: nobody is there to read it, or everybody would be", async () => {
+  const accounts = await Promise.all(["Lena Vogel", "Oleg Sorin"].map(newAccount));
+  const [lena, oleg] = await Promise.all(accounts.map((account) => signIn(account)));
+  const settings = await readSettings();
+  const [roomId] = await newGroups(settings, ["Night shift"], accounts[0]);
+  await lena.getByRole("listitem", { name: "Night shift" }).first().click();
+  await composer(lena).fill("Anybody here?");
+  await lena.keyboard.press("Enter");
+  await lena.getByText("Nobody else is in this group.").waitFor();
+
+  const call = await signInElsewhere(settings, accounts[0]);
+  const inRoom = (path: string) => `rooms/${encodeURIComponent(roomId)}/${path}`;
+  const userId = `@${hexEncodeName(accounts[1].address)}:${settings.matrixServerName}`;
+  await call("POST", inRoom("invite"), { user_id: userId });
+  await oleg.getByRole("listitem", { name: "Night shift" }).first().click();
+  await button(oleg, "Accept").click();
+  await said(oleg, "Anybody here?").waitFor();
+
+  await call("PUT", inRoom("state/m.room.join_rules"), { join_rule: "public" });
+  await button(oleg, "Information").click();
+  await oleg.getByText("Messages in this room are not encrypted").waitFor();
+  await composer(oleg).fill("Only for you");
+  await oleg.keyboard.press("Enter");
+  await button(oleg, "Yes").click();
+  await said(lena, "Only for you").waitFor();
 });

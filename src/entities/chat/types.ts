@@ -150,6 +150,12 @@ export interface LocalRoom {
   wasEncrypted?: true;
   /** In a conversation of two, the hex name of the other person. It stays as well: texts are for nobody else unasked. */
   peer?: string;
+  /** Whether the user lets others read along there, by hex name. */
+  readers?: Record<string, boolean>;
+  /** The user knows that the group's texts leave in clear now. */
+  isOpen?: true;
+  /** The user is to say whether these, by hex names joined with commas, or "everybody" may read what waits to be sent. */
+  newReaders?: string;
   /** Messages of others up to this time are read here. */
   lastReadInboundTs: number;
   /** Own messages up to this time are read by the other side. */

@@ -1,4 +1,4 @@
-import { encryptedSize, MEMBER_LIMIT } from "#entities/chat/crypto/index";
+import { encryptedSize, isTooLarge } from "#entities/chat/crypto/index";
 import { MAX_CONTENT_BYTES } from "#entities/chat/matrix/index";
 import { useChatStore } from "#entities/chat/store/index";
 
@@ -8,7 +8,8 @@ const DETAILS_BYTES = 500;
 /** Whether the server will take the text. An edit carries it twice. */
 export function fitsInOneEvent(roomId: string, text: string, isEdit: boolean): boolean {
   const chat = useChatStore();
-  const isOpen = chat.isRoomPublic(roomId) || chat.getRoomMemberCount(roomId) >= MEMBER_LIMIT;
+  const room = chat.service.getRoom(roomId);
+  const isOpen = chat.isRoomPublic(roomId) || (!!room && isTooLarge(room));
   const bytes = new TextEncoder().encode(isOpen ? JSON.stringify(text) : text).length;
   const isGroup = chat.storedRoomMap.get(roomId)?.isGroup ?? true; // these have room for less
   const size = DETAILS_BYTES + (isOpen ? bytes : encryptedSize(bytes, isGroup));

@@ -12,7 +12,14 @@ import { cryptoTrace } from "./trace";
 import type { CryptoSession, DecryptedBody, EncryptedContent, RawEvent } from "./types";
 
 /** Rooms with this many joined members or more are not encrypted. */
-export const MEMBER_LIMIT = 50;
+const MEMBER_LIMIT = 50;
+
+/** Whether so many are in the room. The server's count alone is not enough: each of them must have come in. */
+export function isTooLarge(room: Room): boolean {
+  if (room.getJoinedMemberCount() < MEMBER_LIMIT) return false;
+  const members = room.currentState.getStateEvents("m.room.member");
+  return members.filter((event) => event.getContent().membership === "join").length >= MEMBER_LIMIT;
+}
 
 /** Encrypts and decrypts for one room. */
 export class HcryptoRoom {
@@ -31,14 +38,15 @@ export class HcryptoRoom {
     return this.session.service.getRoom(this.roomId);
   }
 
-  #isDirect(room: Room): boolean {
-    return !!this.session.helpers?.isTetatetChat(room);
+  /** For a conversation of two: see `RoomMembers.readers`. */
+  set readers(readers: readonly string[] | undefined) {
+    this.#sealer.members.readers = readers;
   }
 
   /** Never a conversation of two: else the other side, or the server, could quietly end its encryption. */
   #isOpenToAll(room: Room): boolean {
-    if (this.#isDirect(room)) return false;
-    return !!this.session.helpers?.isChatPublic(room) || room.getJoinedMemberCount() >= MEMBER_LIMIT;
+    if (this.#sealer.isDirect(room)) return false;
+    return !!this.session.helpers?.isChatPublic(room) || isTooLarge(room);
   }
 
   /** Texts may leave in clear only when this is false. */
@@ -52,7 +60,7 @@ export class HcryptoRoom {
     const room = this.#room;
     if (!room || this.#isOpenToAll(room) || this.session.privateKeys.length !== HCRYPTO_KEY_COUNT) return false;
     const { members, myId } = this.#sealer;
-    const ids = members.present(room, this.#isDirect(room));
+    const ids = members.present(room, this.#sealer.isDirect(room));
     if (ids.length < 2 || !ids.includes(myId)) return false;
     void members.load(ids);
     return ids.every((id) => members.hasKeys(id));
@@ -63,7 +71,7 @@ export class HcryptoRoom {
     const room = this.#room;
     if (!room || this.#isOpenToAll(room)) return [];
     const { members } = this.#sealer;
-    return members.present(room, this.#isDirect(room)).filter((id) => !members.hasKeys(id));
+    return members.present(room, this.#sealer.isDirect(room)).filter((id) => !members.hasKeys(id));
   }
 
   /** Loads the members' keys; all of them anew when forced. */
@@ -71,7 +79,10 @@ export class HcryptoRoom {
     const room = this.#room;
     if (room && !this.#isOpenToAll(room)) {
       const { members } = this.#sealer;
-      await members.load(members.present(room, this.#isDirect(room)), forceUpdate ? { force: true, minAgeMs: 0 } : {});
+      await members.load(
+        members.present(room, this.#sealer.isDirect(room)),
+        forceUpdate ? { force: true, minAgeMs: 0 } : {},
+      );
     }
     return this;
   }
@@ -79,7 +90,7 @@ export class HcryptoRoom {
   async encryptEvent(text: string): Promise<EncryptedContent> {
     const room = this.#room;
     if (!room) throw new Error("Room is not known to the client");
-    const isDirect = this.#isDirect(room);
+    const isDirect = this.#sealer.isDirect(room);
     cryptoTrace("encrypt", { roomId: this.roomId, tetatet: isDirect, textLen: text.length });
     if (!isDirect) return await this.#encryptEventGroup(text);
     const recipients = await this.#sealer.recipients(room);

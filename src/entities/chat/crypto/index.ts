@@ -2,7 +2,7 @@
 export { isCryptoWorkerAvailable } from "./bridge";
 export { encryptedSize } from "./encryptedSize";
 export { Hcrypto } from "./hcrypto";
-export { HcryptoRoom, MEMBER_LIMIT } from "./hcryptoRoom";
+export { HcryptoRoom, isTooLarge } from "./hcryptoRoom";
 export { HCRYPTO_KEY_COUNT } from "./pairKeys";
 export { cryptoTrace } from "./trace";
 export type { MemberKeys } from "./types";

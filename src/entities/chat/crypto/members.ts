@@ -17,6 +17,8 @@ interface LoadOptions {
 
 /** Who is in a room, and with which keys. */
 export class RoomMembers {
+  /** In a conversation of two, who the others are for whom to encrypt, whatever the server says of the room. */
+  readers?: readonly string[];
   /** Changes with the keys. */
   revision = 0;
   readonly #keys = new Map<string, MemberKeys>();
@@ -31,6 +33,7 @@ export class RoomMembers {
 
   /** The people for whom to encrypt: those who joined, are invited or will be in a moment. */
   present(room: Room, isDirect: boolean): string[] {
+    if (this.readers) return [this.session.user!.userinfo.id, ...this.readers];
     const members = room.currentState.getStateEvents("m.room.member");
     const idsWith = (...memberships: string[]) =>
       members

@@ -52,8 +52,12 @@ export class RoomSealer {
     return this.session.user.userinfo.id;
   }
 
+  isDirect(room: Room): boolean {
+    return !!this.members.readers || !!this.session.helpers?.isTetatetChat(room);
+  }
+
   async recipients(room: Room): Promise<Recipients> {
-    const isDirect = !!this.session.helpers?.isTetatetChat(room);
+    const isDirect = this.isDirect(room);
     const ids = this.members.present(room, isDirect);
     await this.members.load(ids);
     const missing = ids.filter((id) => !this.members.hasKeys(id)).map((id) => id.slice(0, 10));

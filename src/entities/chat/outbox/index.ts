@@ -1,5 +1,6 @@
 /** The outbox: what has to be done at the home server, kept in the chat database until it is done. */
 export { submitEdit } from "./edits";
+export { EVERYBODY, readersOf } from "./newReaders";
 export { toggleReaction } from "./reactions";
 export { SyncEngine } from "./syncEngine";
 export { useUnsentCounts } from "./unsentCounts";

@@ -1,10 +1,14 @@
-import { MEMBER_LIMIT } from "#entities/chat/crypto/index";
+import { isTooLarge } from "#entities/chat/crypto/index";
+import type { ChatDatabase } from "#entities/chat/db/index";
 import { getJoinRule, MatrixKit, type MatrixClientService } from "#entities/chat/matrix/index";
 import { ENCRYPTION_REQUIRED_ERROR } from "#entities/chat/messages/index";
 import type { FileSecrets } from "#entities/chat/types";
+import { findNewReaders, readersOf } from "./newReaders";
 
 /** What the outbox asks of a room's encryption. */
 export interface RoomCrypto {
+  /** In a conversation of two: who the others are, whatever the server says of the room. */
+  readers?: readonly string[];
   /** Asks for the members' keys, where some are missing. */
   prepare(): Promise<unknown>;
   canBeEncrypt(): boolean;
@@ -23,6 +27,9 @@ export class EncryptionUnavailableError extends Error {
   }
 }
 
+/** Others could read the message than when the room was private. It waits for the user's word. */
+export class NewReadersError extends Error {}
+
 /** The client does not have the room. It may have been made after the client's last sync. */
 export class RoomUnknownError extends Error {
   constructor(step: string) {
@@ -30,19 +37,41 @@ export class RoomUnknownError extends Error {
   }
 }
 
+interface Rooms {
+  db: ChatDatabase;
+  service: MatrixClientService;
+}
+
+/** Fails, and has the user asked, when what is sent now could be read by others than before. */
+export async function checkReaders({ db, service }: Rooms, roomId: string): Promise<void> {
+  const row = await db.rooms.get(roomId);
+  const room = service.getRoom(roomId);
+  const newReaders = room && row && findNewReaders(service, room, row);
+  if (!newReaders) return;
+  await db.rooms.update(roomId, { newReaders });
+  throw new NewReadersError(`New readers: ${newReaders}`);
+}
+
 /** The encryption to use; null when the room is known to be one whose messages leave in clear. */
 export async function chooseCrypto(
-  { service, getRoomCrypto }: { service: MatrixClientService; getRoomCrypto: GetRoomCrypto },
+  { getRoomCrypto, ...rooms }: Rooms & { getRoomCrypto: GetRoomCrypto },
   roomId: string,
   step: string,
 ): Promise<RoomCrypto | null> {
+  const { db, service } = rooms;
   const crypto = await getRoomCrypto(roomId);
+  const row = await db.rooms.get(roomId);
+  if (crypto) crypto.readers = row && readersOf(row);
   await crypto?.prepare();
-  if (crypto?.canBeEncrypt()) return crypto;
+  await checkReaders(rooms, roomId);
+  if (crypto?.canBeEncrypt()) {
+    if (row?.isOpen || row?.newReaders) await db.rooms.update(roomId, { isOpen: undefined, newReaders: undefined });
+    return crypto;
+  }
   const room = service.getRoom(roomId);
   if (!room) throw new RoomUnknownError(step);
-  const isDirect = new MatrixKit(service).isTetatetChat(room);
-  const isOpen = getJoinRule(room) === "public" || room.getJoinedMemberCount() >= MEMBER_LIMIT;
+  const isDirect = !!row?.peer || new MatrixKit(service).isTetatetChat(room);
+  const isOpen = getJoinRule(room) === "public" || isTooLarge(room);
   if (isOpen && !isDirect && !crypto?.requiresEncryption()) return null;
   throw new EncryptionUnavailableError(step);
 }

@@ -1,10 +1,10 @@
 /** What an error of sending means for the operation. */
 import { HTTPError, MatrixError, safeGetRetryAfterMs } from "matrix-js-sdk";
 import { EventTooLargeError, type SyncStateName } from "#entities/chat/matrix/index";
-import { EncryptionUnavailableError, RoomUnknownError } from "./roomCrypto";
+import { EncryptionUnavailableError, NewReadersError, RoomUnknownError } from "./roomCrypto";
 
 export const NOT_CONNECTED_MS = 1000;
-/** Missing keys wake the room when they arrive; this is for the case that nobody tells. */
+/** Missing keys, and the user's answer, wake the room when they arrive; this is for the case that nobody tells. */
 const MISSING_KEYS_MS = 30_000;
 /** When the server does not say how long. */
 const RATE_LIMIT_MS = 1000;
@@ -23,7 +23,7 @@ export const isTooLarge = (error: unknown) =>
 
 /** How long to wait when nothing is wrong with the operation itself: that uses up none of its tries. */
 export function pauseWithoutBlame(error: unknown, syncState: SyncStateName | null): number | undefined {
-  if (error instanceof EncryptionUnavailableError) return MISSING_KEYS_MS;
+  if (error instanceof EncryptionUnavailableError || error instanceof NewReadersError) return MISSING_KEYS_MS;
   if (error instanceof RoomUnknownError && syncState !== "SYNCING") return NOT_CONNECTED_MS;
   const isTooFast = error instanceof MatrixError && error.isRateLimitError();
   return isTooFast ? safeGetRetryAfterMs(error, RATE_LIMIT_MS) || RATE_LIMIT_MS : undefined;

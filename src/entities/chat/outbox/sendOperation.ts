@@ -8,7 +8,7 @@ import { withTimeout } from "#shared/lib/timeout";
 import * as contents from "./eventContent";
 import type { Outbox } from "./operationQueue";
 import { confirmReaction } from "./reactions";
-import { chooseCrypto, type GetRoomCrypto } from "./roomCrypto";
+import { checkReaders, chooseCrypto, type GetRoomCrypto } from "./roomCrypto";
 import type { UploadedAttachment } from "./uploadFile";
 
 export interface Sender extends Outbox {
@@ -42,7 +42,10 @@ export async function sendOperation(sender: Sender, op: PendingOp): Promise<void
     message.eventId = (await sender.service.findSentEvent(op.roomId, op.clientId, since)) ?? null;
     if (message.eventId && op.type !== "send_file") return sender.messages.confirmSent(op.clientId, message.eventId);
   }
-  if (message && !message.eventId) await sender.beforeSending?.(op.roomId);
+  if (message && !message.eventId) {
+    await checkReaders(sender, op.roomId); // also for what is never encrypted, or was before the room changed
+    await sender.beforeSending?.(op.roomId);
+  }
   if (op.type === "send_file") return sendFile(sender, op, message);
   if (message?.eventId) return; // the sync has told so already
   await withTimeout(sendWithoutFile(sender, op), SEND_TIMEOUT_MS, "Message send");

@@ -36,6 +36,8 @@ const WATCHDOG_MS = 30_000;
 const PATIENCE_MS = 1000;
 const ASK_AGAIN_MS = 5000;
 const START_CHECK_MS = 50;
+/** Why an operation has failed that the user does not want to be sent. Only the user tries it again. */
+const DECLINED = "declined";
 /** A disk that is full may have room again in a moment. */
 const STORE_AGAIN_MS = 1000;
 /** When the server does not say how much. */
@@ -182,7 +184,8 @@ export class SyncEngine implements Outbox {
   }
 
   async retryAllFailed(): Promise<void> {
-    await this.retry(await this.db.pendingOps.where("status").equals("failed").toArray());
+    const failed = await this.db.pendingOps.where("status").equals("failed").toArray();
+    await this.retry(failed.filter(({ errorMessage }) => errorMessage !== DECLINED));
   }
 
   async retryOperation(id: number): Promise<void> {
@@ -197,10 +200,22 @@ export class SyncEngine implements Outbox {
     return ops.length > 0;
   }
 
-  /** The room's encryption keys have arrived: what waited or failed for want of them goes now. */
+  /** The room's encryption keys or the user's word have arrived: what waited or failed for want of them goes now. */
   async retryRoom(roomId: string): Promise<void> {
     const ops = await this.queue.ofRoom(roomId).toArray();
-    await this.retry(ops.filter((op) => op.status !== "syncing" && (op.status === "failed" || op.nextAttemptAt > 0)));
+    const isStuck = (op: PendingOp) =>
+      op.status === "failed" ? op.errorMessage !== DECLINED : op.status !== "syncing" && op.nextAttemptAt > 0;
+    await this.retry(ops.filter(isStuck));
+  }
+
+  /** The user does not want the room's new readers to have what waits. */
+  async declineRoom(roomId: string): Promise<void> {
+    const ops = await this.queue.ofRoom(roomId).toArray();
+    for (const op of ops) {
+      const hasWords = MESSAGE_OP_TYPES.includes(op.type) || op.type === "edit_message";
+      if (hasWords && op.status !== "syncing" && op.status !== "failed")
+        await this.giveUp({ ...op, errorMessage: DECLINED });
+    }
   }
 
   private async retry(ops: readonly PendingOp[]): Promise<void> {

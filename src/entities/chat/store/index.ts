@@ -39,6 +39,7 @@ import * as memberNames from "./people/memberNames";
 import * as history from "./conversation/loadHistory";
 import * as selection from "./conversation/messageSelection";
 import { getPreOpenUnreadCount, openAtMessage, setActiveRoom, wishForRoom } from "./conversation/openRoom";
+import { answerNewReaders } from "./members/newReaders";
 import { checkPeerKeys, missingKeysOf } from "./members/peerKeys";
 import * as marked from "./rooms/pinnedAndMutedRooms";
 import * as readiness from "./readiness";
@@ -187,6 +188,7 @@ export const useChatStore = defineStore("chat", () => {
     peerKeysStatus: state.peerKeysStatus,
     checkPeerKeys: op(checkPeerKeys),
     missingKeysOf: op(missingKeysOf),
+    answerNewReaders: op(answerNewReaders),
     ensureRoomCrypto: op(ensureRoomCrypto),
     isRoomPublic: op(access.isRoomPublic),
     isRoomShareableByLink: op(access.isRoomShareableByLink),

@@ -1,4 +1,5 @@
 import type { HcryptoRoom } from "#entities/chat/crypto/index";
+import { readersOf } from "#entities/chat/outbox/index";
 import { isRoomPublic } from "./members/roomAccess";
 import type { ChatState } from "./state";
 
@@ -7,7 +8,10 @@ export async function ensureRoomCrypto(state: ChatState, roomId: string): Promis
   const room = state.service.getRoom(roomId);
   if (!state.hcrypto.value || !room || isRoomPublic(state, roomId)) return undefined;
   try {
-    return state.hcrypto.value.rooms.get(roomId) ?? (await state.hcrypto.value.addRoom(room));
+    const crypto = state.hcrypto.value.rooms.get(roomId) ?? (await state.hcrypto.value.addRoom(room));
+    const row = state.storedRoomMap.value.get(roomId);
+    if (row) crypto.readers = readersOf(row);
+    return crypto;
   } catch (error) {
     console.warn("[chat-store] ensureRoomCrypto failed for", roomId, error);
     return undefined;

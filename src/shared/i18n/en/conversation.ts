@@ -29,6 +29,17 @@ export const conversation = {
     "Your messages will be sent once {names} publishes encryption keys.",
     "Your messages will be sent once {names} publish encryption keys.",
   ],
+  "chat.openToAll":
+    "Everybody can come into this group now, so what you write here is no longer encrypted. Your messages are waiting. Send them all the same?",
+  "chat.tooLarge":
+    "This group has 50 people or more now, so what you write here is no longer encrypted. Your messages are waiting. Send them all the same?",
+  "chat.newReaders": [
+    "{names} has come into your conversation. Your messages are waiting. May {names} read what you write here?",
+    "{names} have come into your conversation. Your messages are waiting. May they read what you write here?",
+  ],
+  "chat.nobodyElse": "Nobody else is in this group. What you write will be sent once somebody joins.",
+  "chat.yes": "Yes",
+  "chat.no": "No",
   "chat.morePeople": "{count} more",
   "chat.peerKeysRetry": "Retry",
   "chat.noLongerMember": "You are no longer a member of this chat",
@@ -207,6 +218,7 @@ export const conversation = {
   "linkPreview.loading": "Loading...",
   "linkPreview.link": "Link",
 
+  "system.tooLarge": "The group has 50 people or more now. What is written here is no longer encrypted.",
   "system.joined": "{sender} joined the chat",
   "system.left": "{sender} left the chat",
   "system.added": "{sender} added {target}",

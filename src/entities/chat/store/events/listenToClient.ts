@@ -5,6 +5,7 @@ import { matrixIdLocalPart } from "#shared/lib/chatIdentifiers";
 import { handleRoomAccountData } from "../conversation/clearedHistory";
 import { handleTimelineReset } from "../conversation/loadHistory";
 import { handleKicked } from "../members/leavingRooms";
+import { noticeSize } from "../members/newReaders";
 import { checkPeerKeys } from "../members/peerKeys";
 import { noticeRoomRules } from "../members/roomRights";
 import { handleAccountDataEvent } from "../people/contactAliases";
@@ -16,6 +17,7 @@ import type { ChatState } from "../state";
 import { handleRedactionEvent, handleTimelineEvent } from "./liveEvents";
 
 const PEER_KEY_CHECK_DELAY_MS = 500;
+const SIZE_CHECK_DELAY_MS = 200;
 
 /** What concerns more than the chat. */
 interface Others {
@@ -60,7 +62,12 @@ export function listenToClient(state: ChatState, others?: Others): void {
       setTypingUsers(state, roomId, typing ? [...rest, address] : rest);
     },
     onRoom: ({ roomId }) => markRoomChanged(state, roomId),
-    onRoomRules: (roomId) => noticeRoomRules(state, roomId),
+    onRoomRules(roomId) {
+      noticeRoomRules(state, roomId);
+      const notice = () =>
+        void noticeSize(state, roomId).catch((error) => console.warn("[chat-store] size not noticed:", error));
+      state.timers.start(`size ${roomId}`, SIZE_CHECK_DELAY_MS, notice);
+    },
     onRoomAccountData: (event, room) => void handleRoomAccountData(state, event, room),
     onAccountData: (event) => void handleAccountDataEvent(state, event),
     onIncomingCall: (call) => others?.onIncomingCall(call),

@@ -1,12 +1,12 @@
 import { triggerRef } from "vue";
-import { MEMBER_LIMIT } from "#entities/chat/crypto/index";
+import { isTooLarge } from "#entities/chat/crypto/index";
 import { hexDecodeName } from "#shared/lib/hexName";
 import { isRoomPublic } from "./roomAccess";
 import type { ChatState, PeerKeysStatus } from "../state";
 
 function statusOf(state: ChatState, roomId: string): PeerKeysStatus {
-  const memberCount = state.service.getRoom(roomId)?.getJoinedMemberCount() ?? 0;
-  if (isRoomPublic(state, roomId) || memberCount >= MEMBER_LIMIT) return "not-encrypted";
+  const room = state.service.getRoom(roomId);
+  if (isRoomPublic(state, roomId) || (room && isTooLarge(room))) return "not-encrypted";
   const crypto = state.hcrypto.value?.rooms.get(roomId);
   if (!crypto) return "unknown";
   return crypto.canBeEncrypt() ? "available" : "missing";

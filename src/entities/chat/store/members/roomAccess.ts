@@ -5,10 +5,11 @@ import { roomOf } from "../rooms/roomIndex";
 import type { ChatState } from "../state";
 
 /** A conversation of two never is, whatever its rules say. Views that ask follow every change, as with `roomRights`. */
-export function isRoomPublic({ roomRules, service, matrixKit }: ChatState, roomId: string): boolean {
+export function isRoomPublic({ roomRules, service, matrixKit, storedRoomMap }: ChatState, roomId: string): boolean {
   void roomRules.get(roomId);
   const room = service.getRoom(roomId);
-  return getJoinRule(room) === "public" && !matrixKit.value?.isTetatetChat(room!);
+  if (getJoinRule(room) !== "public" || storedRoomMap.value.get(roomId)?.peer) return false;
+  return !matrixKit.value?.isTetatetChat(room!);
 }
 
 export function isRoomShareableByLink(state: ChatState, roomId: string): boolean {

@@ -27,6 +27,8 @@ const SHOWN_FIELDS = [
   "lastMessageReaction",
   "historyVisibility",
   "topic",
+  "newReaders",
+  "isOpen",
 ] as const satisfies (keyof LocalRoom)[];
 
 const isShownAlike = (a: LocalRoom, b: LocalRoom) =>

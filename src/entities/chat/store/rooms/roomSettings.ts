@@ -19,6 +19,7 @@ export const setRoomPublic = (state: ChatState, roomId: string, isPublic: boolea
   administrate(state, "setRoomPublic", roomId, "m.room.join_rules", async () => {
     const { service } = state;
     await service.sendStateEvent(roomId, "m.room.join_rules", { join_rule: isPublic ? "public" : "invite" });
+    await state.chatDbKitRef.value?.rooms.updateRoom(roomId, { isOpen: isPublic || undefined }); // nobody has to ask
     const room = service.getRoom(roomId);
     if (!isPublic && room && readHistoryVisibility(room) === "world_readable")
       await service.sendStateEvent(roomId, "m.room.history_visibility", { history_visibility: "shared" });

@@ -1,6 +1,6 @@
 /** Writes what the Matrix client tells of rooms into the rooms table, and only where it differs. */
 import type { Room } from "matrix-js-sdk";
-import { MEMBER_LIMIT } from "#entities/chat/crypto/index";
+import { isTooLarge } from "#entities/chat/crypto/index";
 import { DELETED_PREVIEW, isFromPush, type RoomSyncInput } from "#entities/chat/db/index";
 import { ENCRYPTED_PLACEHOLDER, type DisplayRoom, type LocalRoom } from "#entities/chat/types";
 import { accountHexId } from "#shared/lib/chatIdentifiers";
@@ -48,7 +48,7 @@ function secrecyOf(
   if (membership !== "join" || !stateContent(room, "m.room.join_rules")) return {};
   const own = accountHexId(state.service.getUserId() ?? "");
   const [peer] = isGroup ? [] : [...members, ...invitedMembers].filter((member) => member !== own);
-  const isEncrypted = !isRoomPublic(state, room.roomId) && room.getJoinedMemberCount() < MEMBER_LIMIT;
+  const isEncrypted = !isRoomPublic(state, room.roomId) && !isTooLarge(room);
   return { ...(isEncrypted && { wasEncrypted: true }), ...(peer && { peer }) };
 }
 

@@ -1,0 +1,30 @@
+/**
+ * Who could read a text now, and could not when the room was what its row remembers. The server and the room's administrators
+ * can make a private room a public one, and put people into a conversation of two.
+ */
+import type { Room } from "matrix-js-sdk";
+import { isTooLarge } from "#entities/chat/crypto/index";
+import { getJoinRule, MatrixKit, type MatrixClientService } from "#entities/chat/matrix/index";
+import type { LocalRoom } from "#entities/chat/types";
+import { accountHexId } from "#shared/lib/chatIdentifiers";
+
+export const EVERYBODY = "everybody";
+
+/** In a conversation of two: hex names of those for whom texts are. */
+export function readersOf({ peer, readers = {} }: LocalRoom): string[] | undefined {
+  return peer ? [peer, ...Object.keys(readers).filter((id) => readers[id])] : undefined;
+}
+
+/** Those about whom the user has not been asked yet, as `LocalRoom.newReaders` has them. */
+export function findNewReaders(service: MatrixClientService, room: Room, row: LocalRoom): string | undefined {
+  if (row.peer) {
+    const known = [accountHexId(service.getUserId() ?? ""), row.peer, ...Object.keys(row.readers ?? {})];
+    const present = room.currentState
+      .getStateEvents("m.room.member")
+      .filter((event) => ["join", "invite"].includes(event.getContent().membership ?? ""))
+      .map((event) => accountHexId(event.getStateKey()!));
+    return present.filter((id) => !known.includes(id)).join() || undefined;
+  }
+  if (!row.wasEncrypted || row.isOpen || new MatrixKit(service).isTetatetChat(room)) return undefined;
+  return getJoinRule(room) === "public" || isTooLarge(room) ? EVERYBODY : undefined;
+}

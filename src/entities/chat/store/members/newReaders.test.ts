@@ -1,0 +1,142 @@
+import { server, until } from "#entities/chat/matrix/testServer";
+import { endAll, signIn } from "../testAccounts";
+import { afterAll, afterEach, expect, it, vi } from "vitest";
+
+const { getJoinRule } = await import("#entities/chat/matrix/index");
+const { findOrCreateDirectRoom } = await import("#entities/chat/contacts/directRoom");
+const { hexEncodeName } = await import("#shared/lib/hexName");
+const { answerNewReaders } = await import("./newReaders");
+const { createGroup } = await import("./newGroup");
+
+vi.spyOn(console, "warn").mockImplementation(() => {});
+afterEach(endAll);
+afterAll(() => server.close());
+
+type Person = Awaited<ReturnType<typeof signIn>>;
+
+const write = (who: Person, roomId: string, content: string) =>
+  who.run(() => who.kit.syncEngine.submit({ roomId, senderId: who.address, content }, "send_message", { content }));
+const rowOf = (who: Person, roomId: string) => who.kit.rooms.getRoom(roomId);
+const isAsked = (who: Person, roomId: string) =>
+  expect.poll(async () => (await rowOf(who, roomId))?.newReaders, { timeout: 5000 });
+const answer = async (who: Person, roomId: string, mayRead: boolean) => {
+  const { newReaders } = (await rowOf(who, roomId))!;
+  await who.run(() => answerNewReaders(who.state, roomId, newReaders!, mayRead));
+};
+
+/** What somebody in the room reads, and what anybody could: newest last. */
+async function read(who: Person, roomId: string): Promise<{ read: string[]; clear: string[] }> {
+  const { events } = await who.client.fetchHistory(roomId);
+  const texts = events.filter(({ type }) => type === "m.room.message").toReversed();
+  const crypto = await who.run(() => who.state.hcrypto.value!.addRoom({ roomId }));
+  const open = (event: (typeof texts)[number]) =>
+    event.content.msgtype === "m.text"
+      ? event.content.body
+      : crypto.decryptEvent(event).then(
+          ({ body }) => body,
+          () => "?",
+        );
+  return {
+    read: await Promise.all(texts.map(open)),
+    clear: texts.filter(({ content }) => content.msgtype === "m.text").map(({ content }) => content.body),
+  };
+}
+
+async function join(who: Person, roomId: string): Promise<void> {
+  await until(() => who.membershipOf(roomId) === "invite");
+  await who.client.joinRoom(roomId);
+}
+
+async function group(...people: Person[]): Promise<string> {
+  const [anna, ...others] = people;
+  const addresses = others.map(({ address }) => address);
+  const roomId = await anna.run(() => createGroup(anna.state, { name: "Lake house", mark: "1", people: addresses }));
+  await Promise.all(others.map((one) => join(one, roomId)));
+  await until(async () => (await rowOf(anna, roomId))?.wasEncrypted && (await rowOf(others[0], roomId))?.wasEncrypted);
+  return roomId;
+}
+
+async function pair() {
+  const [anna, ben, eve] = [await signIn(), await signIn(), await signIn()];
+  const roomId = (await anna.run(() => findOrCreateDirectRoom(anna.client, ben.address)))!;
+  await join(ben, roomId);
+  await until(async () => (await rowOf(anna, roomId))?.peer && (await rowOf(anna, roomId))?.wasEncrypted);
+  return { anna, ben, eve, roomId };
+}
+
+it("nothing written in a private group leaves in clear without a yes when an administrator opens it to all", async () => {
+  const [anna, ben] = [await signIn(), await signIn()];
+  const roomId = await group(anna, ben);
+  ben.kit.syncEngine.setOnline(false);
+  await write(ben, roomId, "early");
+  await anna.client.sendStateEvent(roomId, "m.room.join_rules", { join_rule: "public" });
+  await until(() => getJoinRule(ben.client.getRoom(roomId)) === "public");
+  ben.kit.syncEngine.setOnline(true);
+  await isAsked(ben, roomId).toBe("everybody");
+  await answer(ben, roomId, false);
+  expect((await ben.kit.messages.getMessages(roomId, 1))[0].status).toBe("failed");
+  ben.kit.syncEngine.setOnline(false);
+  ben.kit.syncEngine.setOnline(true);
+
+  await write(ben, roomId, "late");
+  await isAsked(ben, roomId).toBe("everybody");
+  expect((await read(anna, roomId)).read).toEqual([]);
+  await answer(ben, roomId, true);
+  await expect.poll(() => read(anna, roomId)).toEqual({ read: ["late"], clear: ["late"] });
+});
+
+it("a server that claims 50 people in a group of two changes nothing", async () => {
+  const [anna, ben] = [await signIn(), await signIn()];
+  const roomId = await group(anna, ben);
+  anna.client.getRoom(roomId)!.currentState.setJoinedMemberCount(50);
+  await write(anna, roomId, "for two");
+  await expect.poll(() => read(ben, roomId)).toEqual({ read: ["for two"], clear: [] });
+});
+
+it("a conversation of two stays one, although the other side or the server dresses it up as a public group", async () => {
+  const { anna, ben, eve, roomId } = await pair();
+  await ben.client.sendStateEvent(roomId, "m.room.name", { name: "Market" });
+  await ben.client.sendStateEvent(roomId, "m.room.canonical_alias", {});
+  await ben.client.sendStateEvent(roomId, "m.room.join_rules", { join_rule: "public" });
+  await anna.close();
+  const again = await signIn({ address: anna.address }); // the page is loaded anew
+  await until(() => getJoinRule(again.client.getRoom(roomId)) === "public");
+  await write(again, roomId, "between us");
+  await expect.poll(() => read(ben, roomId)).toEqual({ read: ["between us"], clear: [] });
+
+  await eve.client.joinRoom(roomId);
+  await until(() => again.client.getRoom(roomId)!.getMember(eve.userId));
+  await write(again, roomId, "not for Eve");
+  await isAsked(again, roomId).toBe(hexEncodeName(eve.address));
+  expect((await read(ben, roomId)).read).toEqual(["between us"]);
+  await answer(again, roomId, false);
+  await expect.poll(() => read(ben, roomId)).toEqual({ read: ["between us", "not for Eve"], clear: [] });
+  expect((await read(eve, roomId)).read).toEqual(["?", "?"]);
+  await again.run(() => answerNewReaders(again.state, roomId, hexEncodeName(eve.address), true));
+  await write(again, roomId, "for three");
+  for (const one of [ben, eve]) await expect.poll(async () => (await read(one, roomId)).read.at(-1)).toBe("for three");
+});
+
+it("a group that grows to 50 people says so before anything is written in clear", async () => {
+  const [anna, ben] = [await signIn(), await signIn()];
+  const roomId = await group(anna, ben);
+  const request = async (method: string, path: string, body: object, token?: string) => {
+    const headers = token ? { Authorization: `Bearer ${token}` } : undefined;
+    const url = `${server.urls.main}/_matrix/client/v3${path}`;
+    return await (await fetch(url, { method, headers, body: JSON.stringify(body) })).json();
+  };
+  for (let n = 0; n < 48; n++) {
+    const account = { username: `guest${n}`, password: "x", auth: { type: "m.login.dummy" } };
+    const { user_id: userId, access_token: token } = await request("POST", "/register", account);
+    await anna.client.invite(roomId, userId);
+    await request("POST", `/join/${encodeURIComponent(roomId)}`, {}, token);
+  }
+  const lines = async () =>
+    (await anna.kit.messages.getMessages(roomId, 100)).filter(
+      ({ systemMeta }) => systemMeta?.template === "system.tooLarge",
+    );
+  await expect.poll(async () => (await lines()).length, { timeout: 5000 }).toBe(1);
+  await write(anna, roomId, "for all");
+  await expect.poll(async () => (await read(ben, roomId)).clear).toEqual(["for all"]);
+  expect(await lines()).toHaveLength(1);
+});
