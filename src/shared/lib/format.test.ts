@@ -1,5 +1,5 @@
 import { afterEach, expect, test, vi } from "vitest";
-import { formatDateLabel, formatDuration, highlightSegments } from "./format";
+import { formatChatDate, formatDateLabel, formatDuration, highlightSegments } from "./format";
 
 afterEach(() => vi.useRealTimers());
 
@@ -9,6 +9,16 @@ test("days by name, then by date, across a turn of the year", () => {
   expect(formatDateLabel(new Date(2025, 11, 31, 23, 59), "ru")).toBe("Вчера");
   expect(formatDateLabel(new Date(2025, 11, 30), "en")).toBe("Dec 30, 2025");
   expect(formatDateLabel(new Date(2026, 4, 2), "en")).toBe("May 2");
+});
+
+test("a list dates by how long ago it was", () => {
+  vi.useFakeTimers({ now: new Date(2026, 5, 20, 12) });
+  const label = (...date: [number, number, number, number]) => formatChatDate(new Date(...date), "en");
+  expect(label(2026, 5, 20, 9)).toMatch(/^0?9:00/);
+  expect(label(2026, 5, 19, 23)).toBe("Yesterday");
+  expect(label(2026, 5, 14, 13)).toBe("Sun");
+  expect(label(2026, 5, 12, 9)).toBe("Jun 12");
+  expect(label(2025, 5, 12, 9)).toBe("Jun 12, 2025");
 });
 
 test.each([

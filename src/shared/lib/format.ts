@@ -1,5 +1,6 @@
 /** Times, dates and found words as the views show them. */
 import { isSupportedLocale, translate, type TextKey } from "#shared/i18n/index";
+import { currentLocale, languageOf } from "#shared/i18n/language";
 
 export { isSupportedLocale };
 
@@ -15,18 +16,32 @@ export const formatTime = (date: Date | number) => clock.format(date);
 export const isSameDay = (a: Date | number, b: Date | number) =>
   new Date(a).setHours(0, 0, 0, 0) === new Date(b).setHours(0, 0, 0, 0);
 
+function isYesterday(date: Date | number): boolean {
+  const day = new Date();
+  day.setDate(day.getDate() - 1);
+  return isSameDay(date, day);
+}
+
 /** "Today", "Yesterday" or a short date, with the year when it is another one. */
 export function formatDateLabel(date: Date | number, locale?: string): string {
-  const day = new Date(date);
-  const now = new Date();
-  if (isSameDay(day, now)) return localeText("date.today", locale);
-  if (isSameDay(day, new Date(now.getFullYear(), now.getMonth(), now.getDate() - 1)))
-    return localeText("date.yesterday", locale);
-  return day.toLocaleDateString(isSupportedLocale(locale) ? locale : [], {
-    day: "numeric",
-    month: "short",
-    year: day.getFullYear() === now.getFullYear() ? undefined : "numeric",
-  });
+  if (isSameDay(date, Date.now())) return localeText("date.today", locale);
+  return formatPastDay(date, locale);
+}
+
+const WEEK_MS = 7 * 24 * 3_600_000;
+
+/** As short as a list wants it: the time of today, then "Yesterday", the weekday, and the date. */
+export function formatChatDate(date: Date, locale?: string): string {
+  if (isSameDay(date, Date.now())) return formatTime(date);
+  const isThisWeek = Date.now() - date.getTime() < WEEK_MS;
+  return formatPastDay(date, locale, isThisWeek ? { weekday: "short" } : undefined);
+}
+
+function formatPastDay(date: Date | number, locale?: string, form?: Intl.DateTimeFormatOptions): string {
+  if (isYesterday(date)) return localeText("date.yesterday", locale);
+  const year = new Date(date).getFullYear() === new Date().getFullYear() ? undefined : "numeric";
+  const language = isSupportedLocale(locale) ? locale : [];
+  return new Date(date).toLocaleDateString(language, form ?? { day: "numeric", month: "short", year });
 }
 
 /** Minutes and seconds: 65 gives "1:05". */
@@ -40,12 +55,19 @@ export function formatLength(seconds: number): string {
   return hours ? `${hours}:${formatDuration(seconds % 3600).padStart(5, "0")}` : formatDuration(seconds);
 }
 
-const UNITS = ["B", "KB", "MB", "GB"];
+const languageInUse = () => languageOf(currentLocale());
+
+/** A number that has a point, with the decimal sign of the language in use. */
+export const withDecimalSign = (number: string | number): string =>
+  languageInUse() === "ru" ? `${number}`.replace(".", ",") : `${number}`;
+
+const UNITS = { en: ["B", "KB", "MB", "GB"], ru: ["Б", "КБ", "МБ", "ГБ"] };
 
 /** "1.5 KB" */
 export function formatSize(bytes: number): string {
-  const unit = bytes > 0 ? Math.min(Math.floor(Math.log2(bytes) / 10), UNITS.length - 1) : 0;
-  return `${unit ? (bytes / 1024 ** unit).toFixed(1) : bytes} ${UNITS[unit]}`;
+  const units = UNITS[languageInUse()];
+  const unit = bytes > 0 ? Math.min(Math.floor(Math.log2(bytes) / 10), units.length - 1) : 0;
+  return `${unit ? withDecimalSign((bytes / 1024 ** unit).toFixed(1)) : bytes} ${units[unit]}`;
 }
 
 export interface HighlightSegment {

@@ -219,5 +219,8 @@ describe("fillSystemTemplate", () => {
     const translate = (key: string, parameters: object) => key + JSON.stringify(parameters);
     const text = messages.fillSystemTemplate("system.left", "A", undefined, name, translate, { sender: "Eve" });
     expect(text).toBe('system.left{"sender":"Eve"}');
+    const inWords = (key: string) => ({ "system.own.left": "You left" })[key] ?? key;
+    const told = (template: string) => messages.fillSystemTemplate(template, "A", "B", name, inWords, {}, true);
+    expect([told("system.left"), told("system.callWith")]).toEqual(["You left", "system.callWith"]);
   });
 });

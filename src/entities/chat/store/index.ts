@@ -65,7 +65,6 @@ import { getTypingUsers, setTypingUsers } from "./people/typing";
 import { countPushedMessage, countUnread } from "./rooms/unreadCounts";
 
 export { notifyNewMessage, setNotificationClickHandler } from "./events/notifyNewMessage";
-export { formatChatDate } from "./rooms/roomPreview";
 export type { JoinRoomResult, RoomPeek } from "./members/joiningRooms";
 export { PROFILE_AVATAR } from "./rooms/roomFromSdk";
 export type { Forwarding, SharedContent } from "./conversation/forwarding";

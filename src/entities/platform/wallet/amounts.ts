@@ -1,4 +1,6 @@
 /** Amounts of coins: reckoned in whole units of 10^-8 coin, typed and shown as decimals. */
+import { withDecimalSign } from "#shared/lib/format";
+
 const DECIMALS = 8;
 export const UNITS_PER_COIN = 10 ** DECIMALS;
 
@@ -13,11 +15,13 @@ export function parseAmount(text: string): number | null {
   return units > 0 && Number.isSafeInteger(units) ? units : null;
 }
 
-/** All digits that count, none more. */
-export function formatUnits(units: number): string {
+function toDecimals(units: number): string {
   const digits = String(units).padStart(DECIMALS + 1, "0");
   return `${digits.slice(0, -DECIMALS)}.${digits.slice(-DECIMALS)}`.replace(/\.?0+$/, "");
 }
+
+/** All digits that count, none more. */
+export const formatUnits = (units: number): string => withDecimalSign(toDecimals(units));
 
 /** A balance for the eye, in coins. It never shows more than there is. */
 export function formatNuvot(coins: number | null | undefined): string {
@@ -25,6 +29,6 @@ export function formatNuvot(coins: number | null | undefined): string {
   if (units <= 0) return "0";
   const decimals = units >= UNITS_PER_COIN ? 2 : units >= UNITS_PER_COIN / 2000 ? 4 : DECIMALS;
   const step = 10 ** (DECIMALS - decimals);
-  const shown = formatUnits(Math.floor(units / step) * step);
-  return decimals === 2 ? Number(shown).toFixed(2) : shown;
+  const shown = toDecimals(Math.floor(units / step) * step);
+  return withDecimalSign(decimals === 2 ? Number(shown).toFixed(2) : shown);
 }

@@ -218,6 +218,7 @@ export const settings = {
   "storage.limitTitle": "Cache limit",
   "storage.limitDescription": "Older items are removed automatically when the cache exceeds this size.",
   "storage.currentLimit": "Current limit",
+  "storage.megabytes": "{n} MB",
   "storage.clearTitle": "Clear cache",
   "storage.clearDescription": "Removes all locally cached media. Files will be re-downloaded on demand.",
   "storage.clearAll": "Clear cache",

@@ -31,13 +31,13 @@ export const settings = {
   "settings.removeAccountConfirm": "Выйти из этого аккаунта?",
   "settings.switching": "Переключаемся...",
   "settings.editProfile": "Редактировать профиль",
-  "settings.callProviders.title": "Способы звонка",
+  "settings.callProviders.title": "Ссылки для звонков",
   "settings.callProviders.how.title": "Как это работает",
   "settings.callProviders.how.intro":
     "Добавьте свои ссылки на встречи — личную комнату Zoom, Google Meet или Jitsi. Тогда вместо встроенного звонка Kavro можно будет отправить ссылку в чат.",
-  "settings.callProviders.how.step1": "Добавьте ниже один или несколько способов (название и ссылку).",
+  "settings.callProviders.how.step1": "Добавьте ниже одну или несколько ссылок и дайте им названия.",
   "settings.callProviders.how.step2":
-    "В чате нажмите кнопку звонка. Если способов несколько, появится выбор; в личном чате в нём останется и встроенный звонок Kavro.",
+    "В чате нажмите кнопку звонка. Если ссылок несколько, появится выбор; в личном чате в нём останется и встроенный звонок Kavro.",
   "settings.callProviders.how.step3":
     "Собеседник получит карточку с кнопкой «Присоединиться», а у вас как у организатора встреча откроется сразу — если это включено ниже.",
   "settings.callProviders.privacy": "Ссылки остаются на этом устройстве, пока вы не отправите одну из них в чат.",
@@ -45,9 +45,9 @@ export const settings = {
   "settings.callProviders.autoOpen": "Сразу открывать встречу при звонке",
   "settings.callProviders.autoOpenHint":
     "Когда вы звоните по ссылке, встреча сразу открывается в браузере: вы организатор. Выключите, чтобы только отправлять ссылку в чат и входить через карточку.",
-  "settings.callProviders.yourMethods": "Ваши способы",
-  "settings.callProviders.empty": "Способов пока нет. Добавьте ссылку на встречу — она появится в меню звонка.",
-  "settings.callProviders.add": "Добавить способ",
+  "settings.callProviders.yourMethods": "Ваши ссылки",
+  "settings.callProviders.empty": "Ссылок пока нет. Добавьте ссылку на встречу — она появится в меню звонка.",
+  "settings.callProviders.add": "Добавить ссылку",
   "settings.callProviders.edit": "Изменить",
   "settings.callProviders.delete": "Удалить",
   "settings.callProviders.label": "Название",
@@ -56,14 +56,14 @@ export const settings = {
   "settings.callProviders.urlPlaceholder": "https://meet.example.com/my-room",
   "settings.callProviders.save": "Сохранить",
   "settings.callProviders.cancel": "Отмена",
-  "settings.callProviders.addTitle": "Новый способ звонка",
-  "settings.callProviders.editTitle": "Изменить способ звонка",
+  "settings.callProviders.addTitle": "Новая ссылка для звонков",
+  "settings.callProviders.editTitle": "Изменить ссылку",
   "settings.callProviders.invalidUrl": "Введите правильную ссылку (https://…)",
-  "settings.callProviders.labelRequired": "Введите название способа",
+  "settings.callProviders.labelRequired": "Введите название",
 
   "notificationsSettings.soundTitle": "Звук сообщений",
   "notificationsSettings.soundDesc": "Как приходят уведомления о новых сообщениях.",
-  "notificationsSettings.soundOnHint": "О новых сообщениях теперь сообщает звук: настраивать ничего не нужно.",
+  "notificationsSettings.soundOnHint": "О новых сообщениях сообщает звук: настраивать ничего не нужно.",
   "notificationsSettings.manageTitle": "Звук и вибрация",
   "notificationsSettings.manageDesc":
     "Звук, вибрация и важность каждого вида уведомлений задаются в настройках системы.",
@@ -218,6 +218,7 @@ export const settings = {
   "storage.limitTitle": "Предел кэша",
   "storage.limitDescription": "Когда кэш становится больше, самое старое удаляется автоматически.",
   "storage.currentLimit": "Сейчас",
+  "storage.megabytes": "{n} МБ",
   "storage.clearTitle": "Очистить кэш",
   "storage.clearDescription":
     "Удаляет все медиафайлы из кэша на этом устройстве. При необходимости они скачаются снова.",

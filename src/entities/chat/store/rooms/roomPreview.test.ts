@@ -1,9 +1,9 @@
-import { expect, it, vi } from "vitest";
+import { expect, it } from "vitest";
 import { getMatrixClientService } from "#entities/chat/matrix/index";
 import type { DisplayMessage, DisplayRoom, LocalRoom } from "#entities/chat/types";
 import { getDisplayName } from "../people/displayNames";
 import { roomToLastMessage } from "./roomFromLocal";
-import { formatChatDate, formatPreview } from "./roomPreview";
+import { formatPreview } from "./roomPreview";
 import { createChatState } from "../state";
 
 const ben = "PBenxxxxxxxxxxxxxxxxxxxxxxxxxxxxxx";
@@ -71,15 +71,4 @@ it("shows a decrypted text only for the message that it belongs to", () => {
   const row = { lastMessagePreview: "[encrypted]", lastMessageEventId: "$2" } as LocalRoom;
   expect(roomToLastMessage(row, { eventId: "$2", text: "mine" })?.content).toBe("mine");
   expect(roomToLastMessage(row, { eventId: "$1", text: "older" })?.content).toBe("[encrypted]");
-});
-
-it("dates a chat by how long ago it was", () => {
-  vi.useFakeTimers({ now: new Date(2026, 5, 20, 12) });
-  const label = (...date: [number, number, number, number]) => formatChatDate(new Date(...date), "en");
-  expect(label(2026, 5, 20, 9)).toMatch(/^0?9:00/);
-  expect(label(2026, 5, 19, 23)).toBe("Yesterday");
-  expect(label(2026, 5, 14, 13)).toBe("Sun");
-  expect(label(2026, 5, 12, 9)).toBe("Jun 12");
-  expect(label(2025, 5, 12, 9)).toBe("Jun 12, 2025");
-  vi.useRealTimers();
 });

@@ -1,4 +1,4 @@
-/** The two small texts of a room's row: what was said last, and when. */
+/** The small text of a room's row: what was said last. */
 import {
   fillSystemTemplate,
   humanizeHexIds,
@@ -10,7 +10,7 @@ import {
 import { DELETED_PREVIEW } from "#entities/chat/db/index";
 import type { DisplayMessage, DisplayRoom, MessageType } from "#entities/chat/types";
 import type { TextKey, TextParameters } from "#shared/i18n/index";
-import { formatTime, isSameDay, isSupportedLocale, localeText } from "#shared/lib/format";
+import { withDecimalSign } from "#shared/lib/format";
 import { getDisplayName, getLocalAlias } from "../people/displayNames";
 import type { ChatState } from "../state";
 
@@ -37,7 +37,7 @@ function contentPreview(message: Previewed, t: Translate): string {
     case "poll":
       return `📊 ${pollInfo?.question || content || t("message.poll")}`;
     case "transfer":
-      return `💸 ${transferInfo ? `${transferInfo.amount} NUVOT` : content || t("message.transfer")}`;
+      return `💸 ${transferInfo ? `${withDecimalSign(transferInfo.amount)} NUVOT` : content || t("message.transfer")}`;
     case "callLink":
       return callLinkInfo ? `📞 ${callLinkInfo.label}` : content || "📞";
     default:
@@ -52,8 +52,10 @@ function personName(state: ChatState, address: string, t: Translate): string {
 
 function systemPreview(state: ChatState, { content, systemMeta, callInfo }: Previewed, t: Translate): string {
   const nameOf = (address: string) => personName(state, address, t);
-  const text = systemMeta?.template
-    ? fillSystemTemplate(systemMeta.template, systemMeta.senderAddr, systemMeta.targetAddr, nameOf, t, systemMeta.extra)
+  const { template, senderAddr = "", targetAddr, extra } = systemMeta ?? {};
+  const isOwn = senderAddr === state.accountAddress.value;
+  const text = template
+    ? fillSystemTemplate(template, senderAddr, targetAddr, nameOf, t, extra, isOwn)
     : humanizeHexIds(content);
   const icon = callInfo ? (callInfo.callType === "video" ? "📹 " : "📞 ") : "";
   return icon + (/[0-9a-f]{16}|![a-z0-9]+:/i.test(text) ? t("system.unknownEvent") : text);
@@ -74,18 +76,4 @@ export function formatPreview(
   if (!room.isGroup || !message.senderId) return text;
   const isOwn = message.senderId === state.accountAddress.value;
   return `${isOwn ? t("contactList.you") : personName(state, message.senderId, t)}: ${text}`;
-}
-
-const WEEK_MS = 7 * 24 * 3_600_000;
-
-/** The time of today's messages, then "Yesterday", the weekday, and the date. */
-export function formatChatDate(date: Date, locale?: string): string {
-  const now = new Date();
-  const language = isSupportedLocale(locale) ? locale : [];
-  if (isSameDay(date, now)) return formatTime(date);
-  if (isSameDay(date, new Date(now.getFullYear(), now.getMonth(), now.getDate() - 1)))
-    return localeText("date.yesterday", locale);
-  if (now.getTime() - date.getTime() < WEEK_MS) return date.toLocaleDateString(language, { weekday: "short" });
-  const year = date.getFullYear() === now.getFullYear() ? undefined : "numeric";
-  return date.toLocaleDateString(language, { day: "numeric", month: "short", year });
 }
