@@ -83,6 +83,7 @@ test("says why a text waits: nobody is there to read it, or everybody would be",
   await call("PUT", inRoom("state/m.room.join_rules"), { join_rule: "public" });
   await button(oleg, "Information").click();
   await oleg.getByText("Messages in this room are not encrypted").waitFor();
+  await oleg.keyboard.press("Escape");
   await composer(oleg).fill("Only for you");
   await oleg.keyboard.press("Enter");
   await button(oleg, "Yes").click();
