@@ -5,6 +5,7 @@ import { ROOM } from "#entities/chat/db/testSetup";
 import type { ChatStore } from "#entities/chat/store/index";
 import { useCallStore } from "#features/calls/index";
 import { openConversation, roomOf, rowWith } from "#features/messages/testConversation";
+import { kind } from "#features/recording/recordings";
 import MessageComposer from "./MessageComposer.vue";
 
 const OTHER = "!other:test";
@@ -17,6 +18,7 @@ const capture = MediaDevices.prototype.getUserMedia;
 beforeEach(async () => {
   await page.viewport(1000, 700);
   streams = [];
+  kind.value = "voice";
   ready = await capture.call(navigator.mediaDevices, { audio: true }); // a slow start has rules of its own
   answerWith(async (constraints) =>
     constraints?.video ? capture.call(navigator.mediaDevices, constraints) : ready.clone(),
@@ -104,9 +106,12 @@ test("a slide to the left discards, also after the way back; one up goes on with
 
 test("a round video, by keyboard; it stays in its room, and ends there after a minute", async () => {
   (microphone.element() as HTMLElement).focus();
+  await userEvent.keyboard("{Tab}{Enter}{Shift>}{Tab}{/Shift}");
+  await expect.element(button("Record a video message")).toHaveFocus();
+  await page.getByRole("textbox").fill("a letter");
+  await page.getByRole("textbox").fill("");
+  (button("Record a video message").element() as HTMLElement).focus();
   await userEvent.keyboard(" ");
-  await expect.element(page.getByText("Tap for audio, hold to record")).toBeVisible();
-  await userEvent.keyboard("{Enter}");
   await hasRecorded(1);
 
   chat.setActiveRoom(OTHER);
@@ -123,6 +128,15 @@ test("a round video, by keyboard; it stays in its room, and ends there after a m
   vi.spyOn(performance, "now").mockImplementation(() => now() + 59_000);
   await expect.poll(sent).toMatchObject([{ videoNote: true, duration: 60 }]);
   expect([await sent(OTHER), isOff()]).toEqual([[], true]);
+});
+
+test("a press of a screen reader, which can't hold it, begins a recording that goes on", async () => {
+  const press = (type: string, detail: number) =>
+    microphone.element().dispatchEvent(new PointerEvent(type, { bubbles: true, isPrimary: true, width: 0, detail }));
+  for (const types of [["click"], ["pointerdown", "pointerup", "click"]]) {
+    for (const type of types) press(type, types.length > 1 ? 1 : 0);
+    await button("Cancel").click();
+  }
 });
 
 test.each([

@@ -2,7 +2,7 @@
  * What is being recorded, and what was recorded and not sent yet. It belongs to the page and to the room where it began:
  * wherever the user goes meanwhile, it never reaches another one. Recorded notes wait in their rooms, in memory only.
  */
-import { shallowReactive, shallowRef } from "vue";
+import { ref, shallowReactive, shallowRef } from "vue";
 import { sendAudio, sendVideoCircle } from "#entities/chat/actions/index";
 import type { ChatStore } from "#entities/chat/store/index";
 import type { TextKey } from "#shared/i18n/index";
@@ -22,6 +22,8 @@ const NOTHING = { state: "idle" as "idle" | "starting" | "recording" | "locked",
 export const live = shallowReactive({ ...NOTHING, stream: undefined as MediaStream | undefined });
 /** By room. */
 export const recorded = shallowReactive(new Map<string, Recording>());
+/** What the button records. */
+export const kind = ref<RecordingKind>("voice");
 export const problem = shallowRef<{ kind: RecordingProblem; report?: { context: TextKey; error: unknown } }>();
 
 interface Run {

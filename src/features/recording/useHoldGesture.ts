@@ -3,12 +3,13 @@ import { ref } from "vue";
 
 const HOLD_MS = 250;
 const LOCK_PX = 80;
-const CANCEL_PX = 130;
+export const CANCEL_PX = 130;
 
 interface Gesture {
   /** Let go at once. */
   tap(): void;
   hold(): void;
+  press(): void;
   /** Slid up, or the system has taken the finger away: goes on without it. */
   lock(): void;
   release(): void;
@@ -16,39 +17,64 @@ interface Gesture {
   cancel(): void;
 }
 
-/** A button that works while it is held. The element needs `touch-action: none`, and has to stay while it is pressed. */
-export function useHoldGesture({ tap, hold, lock, release, cancel }: Gesture) {
+/** The press of a screen reader has no force; Safari, where a mouse has none either, gives it no size. */
+const isAssistive = ({ width, pressure, pointerType }: PointerEvent) =>
+  navigator.vendor.startsWith("Apple") ? !width : !pressure && pointerType !== "touch";
+
+/**
+ * A button that works while it is held. The element needs `touch-action: none`, and has to stay while it is pressed. Who
+ * can't hold it, by keyboard or with a screen reader, presses it: it goes on without the hand then.
+ */
+export function useHoldGesture({ tap, hold, press, lock, release, cancel }: Gesture) {
   const isCancelArmed = ref(false);
+  /** How far the finger has come towards the place where it discards, in pixels. */
+  const slid = ref(0);
   let from: { x: number; y: number } | undefined;
+  let isAssisted = false;
   const holding = useTimeoutFn(hold, HOLD_MS, { immediate: false });
 
-  function pointerdown({ isPrimary, button, clientX: x, clientY: y, currentTarget, pointerId }: PointerEvent): void {
-    if (!isPrimary || button) return;
+  function pointerdown(event: PointerEvent): void {
+    const { isPrimary, button, clientX: x, clientY: y, currentTarget, pointerId } = event;
+    isAssisted = isAssistive(event);
+    if (!isPrimary || button || isAssisted) return;
     (currentTarget as HTMLElement).setPointerCapture(pointerId);
     from = { x, y };
-    isCancelArmed.value = false;
     holding.start();
+  }
+
+  /** Follows each press; keys and scripts cause nothing else. */
+  function click({ detail }: MouseEvent): void {
+    if (!detail || isAssisted) press();
   }
 
   function pointermove({ clientX, clientY, buttons }: PointerEvent): void {
     if (!from || !buttons || holding.isPending.value) return;
     if (from.y - clientY > LOCK_PX) goOn();
-    else if (from.x - clientX > CANCEL_PX) isCancelArmed.value = true;
+    else {
+      isCancelArmed.value ||= from.x - clientX > CANCEL_PX;
+      slid.value = isCancelArmed.value ? CANCEL_PX : Math.max(0, from.x - clientX);
+    }
+  }
+
+  function end(): void {
+    from = undefined;
+    isCancelArmed.value = false;
+    slid.value = 0;
   }
 
   function goOn(): void {
-    from = undefined;
-    isCancelArmed.value = false;
+    end();
     lock();
   }
 
   function pointerup(): void {
     if (!from) return;
-    from = undefined;
+    const isCancelled = isCancelArmed.value;
+    end();
     if (holding.isPending.value) {
       holding.stop();
       tap();
-    } else if (isCancelArmed.value) cancel();
+    } else if (isCancelled) cancel();
     else release();
   }
 
@@ -56,8 +82,8 @@ export function useHoldGesture({ tap, hold, lock, release, cancel }: Gesture) {
     if (!from) return;
     if (!holding.isPending.value) return goOn();
     holding.stop();
-    from = undefined;
+    end();
   }
 
-  return { isCancelArmed, on: { pointerdown, pointermove, pointerup, pointercancel } };
+  return { isCancelArmed, slid, on: { pointerdown, pointermove, pointerup, pointercancel, click } };
 }

@@ -119,6 +119,7 @@ export const conversation = {
   "voice.slideCancel": "Slide to cancel",
   "voice.hintVideo": "Tap for video, hold to record",
   "voice.hintAudio": "Tap for audio, hold to record",
+  "voice.useVideo": "Record with video",
   "voice.record": "Record a voice message",
   "voice.recordVideo": "Record a video message",
   "voice.play": "Play",

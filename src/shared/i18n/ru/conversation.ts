@@ -126,6 +126,7 @@ export const conversation = {
   "voice.slideCancel": "Сдвиньте для отмены",
   "voice.hintVideo": "Нажмите для видео, удерживайте для записи",
   "voice.hintAudio": "Нажмите для аудио, удерживайте для записи",
+  "voice.useVideo": "Записывать с видео",
   "voice.record": "Записать голосовое сообщение",
   "voice.recordVideo": "Записать видеосообщение",
   "voice.play": "Воспроизвести",
