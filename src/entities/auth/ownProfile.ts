@@ -26,8 +26,12 @@ function adoptProfile(state: AuthState, address: string, profile: PlatformProfil
   if (name) useUserStore().setUser(address, { ...texts, cachedAt: Date.now() });
 }
 
-/** Loads the own profile. Never rejects: the chat works without it. */
+const RETRY_MS = 15_000;
+let retryTimer: ReturnType<typeof setTimeout> | undefined;
+
+/** Loads the own profile, as soon as the platform can be reached. Never rejects: the chat works without it. */
 export async function fetchUserInfo(state: AuthState, { update = false } = {}): Promise<void> {
+  clearTimeout(retryTimer);
   const account = activeKeys(state);
   if (!account) return;
   actAs(account); // this tab may have been registering somebody else
@@ -38,7 +42,11 @@ export async function fetchUserInfo(state: AuthState, { update = false } = {}): 
     await whenTorLetsThrough();
     if (state.activeAddress.value !== address) return;
     await withTimeout(platform.initializeAndFetchUserData(address, adopt, { update }), 15_000, "fetchUserInfo");
+    state.isPlatformSilent.value = false;
   } catch (error) {
     console.warn("[auth] fetchUserInfo failed:", error);
+    state.isPlatformSilent.value = true;
+    clearTimeout(retryTimer);
+    retryTimer = setTimeout(() => void fetchUserInfo(state, { update }), RETRY_MS);
   }
 }

@@ -43,6 +43,8 @@ export function createAuthState() {
     signInRefusal: shallowRef<SignInRefusedError | null>(null),
     /** The server has not answered for a while; `initMatrix` then begins a new attempt. */
     isChatStartSlow: ref(false),
+    /** None of the platform's proxies has answered, so there are no names, coins and keys. */
+    isPlatformSilent: ref(false),
     matrixKit: shallowRef<MatrixKit | null>(null),
     hcrypto: shallowRef<Hcrypto | null>(null),
     keyState: ref<KeyState>("unknown"),
