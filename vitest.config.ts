@@ -19,7 +19,7 @@ export default defineConfig({
         test: {
           ...patient,
           name: "logic",
-          setupFiles: "tests/texts.ts",
+          setupFiles: ["tests/node.ts", "tests/texts.ts"],
           include: ["{src,devnet,legacy}/**/*.test.ts"],
           exclude: ["**/*.browser.test.ts"],
         },

@@ -2,7 +2,7 @@ import { serverUrl, settings } from "#shared/config/settings";
 
 /** Brings a new user here; the platform then knows who has invited them. */
 export const invitationLink = (address: string) =>
-  `${serverUrl(settings.appSite)}/invite?ref=${encodeURIComponent(address)}`;
+  `${serverUrl(settings.appSite)}/invite/?ref=${encodeURIComponent(address)}`;
 
 /** Sites and the mail program, with text and link filled in. */
 export function shareTargets(plainLink: string, plainText: string): { label: string; url: string }[] {
