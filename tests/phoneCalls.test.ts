@@ -88,10 +88,14 @@ test("a phone calls and is called, by its own screens too; what is off there is 
   await expect.poll(() => lastTold(phone, "reportCallEnded")).toEqual({ callId });
   await expect.poll(() => isTold(phone, "closeAllPeerConnections")).toBe(true); // frees the microphone
 
-  await button(desk, "Voice call").click();
+  await button(desk, "Information").click();
+  await button(desk, "More").click();
+  await phone.evaluate(() => void (shell.calls.length = 0));
+  await desk.getByRole("menuitem", { name: "Video call" }).click();
   await expect.poll(async () => (await lastTold(phone, "ensureIncomingCallVisible"))?.callerName).toBe("Odo");
   await press(phone, "callAnswered", await lastTold(phone, "ensureIncomingCallVisible"));
   await expect.poll(() => loudness(desk)).toBeGreaterThan(0.05);
+  expect(await lastTold(phone, "updateRemoteVideoState")).toEqual({ muted: false });
   await button(desk, "Hang up").press("Enter");
   const { callId: second, roomId } = await lastTold(phone, "ensureIncomingCallVisible");
   await expect.poll(() => lastTold(phone, "reportCallEnded")).toEqual({ callId: second });

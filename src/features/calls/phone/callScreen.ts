@@ -31,16 +31,21 @@ export function followCallScreen(): void {
       const isOther = call?.callId !== before?.callId;
       if (before && !isOver(before) && (isOver(call) || (isOther && before.callId))) void leave(before);
       if (!call || isOver(call)) return;
-      if (call.status === "incoming") {
-        if (isOther) announce(call);
-      } else if (call.callId && (isOther || before?.status === "incoming")) enter(call);
+      if (call.status === "incoming" && isOther) announce(call);
       if (call.status === "connected" && before?.status !== "connected") noteConnected(call);
     },
   );
+  // not before the microphone is there, which may be refused
   watch(
-    () => store.remoteVideoMuted,
-    (muted) => isAndroid && store.isInCall && quietly("remote video", NativeWebRTC.updateRemoteVideoState({ muted })),
+    () => store.isRunning && !!store.localStream && store.activeCall!.callId,
+    (callId) => callId && enter(store.activeCall!),
   );
+  watch(() => store.remoteVideoMuted, tellOfCamera);
+}
+
+function tellOfCamera(): void {
+  const { isInCall, remoteVideoMuted: muted } = useCallStore();
+  if (isAndroid && isInCall) void quietly("remote video", NativeWebRTC.updateRemoteVideoState({ muted }));
 }
 
 /** The person may have dealt with it already, on the screen that a push has brought up. */
@@ -58,6 +63,7 @@ function enter({ callId, peerName: callerName, type: callType, direction }: Acti
       systemCalls.reportOutgoingCall({ callId, callerName, hasVideo: callType === "video" }),
     );
   if (isAndroid) void quietly("call screen", NativeWebRTC.launchCallUI({ callerName, callType, callId, direction }));
+  tellOfCamera(); // it may have been on all along
   void startAudioRouting(callType);
 }
 
