@@ -64,7 +64,10 @@ export async function prepareFeed(client: MatrixClient): Promise<CallFeed | unde
     if (signal.aborted) return void releaseCall();
     if (!isFree) return void fail("call.callInOtherTab");
     const [feed] = await Promise.all([captureFeed(client, roomId, type === "video"), client.checkTurnServers()]);
-    if (!signal.aborted) return feed;
+    if (!signal.aborted) {
+      if (type === "video" && !feed.stream.getVideoTracks().length) say("call.noCamera", "error");
+      return feed;
+    }
     client.getMediaHandler().stopUserMediaStream(feed.stream);
   } catch (error) {
     if (!signal.aborted) fail(error);
