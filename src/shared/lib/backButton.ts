@@ -2,9 +2,9 @@
  * What is open, and what closes next: by a phone's back button, the browser's, or Escape. It is the thing with the highest
  * priority, and among equals the one opened last.
  *
- * Priorities: 100 calls and full-screen viewers · 90 dialogs, sheets and pickers · 80 panels beside a conversation ·
- * 76 chosen messages · 75 a reply, edit or forward · 70 pages inside the chat page · 60 the conversation itself ·
- * 50 to 56 tabs, filters and pages.
+ * Priorities: 110 menus of what covers the page · 100 calls and full-screen viewers · 90 dialogs, sheets and pickers ·
+ * 80 panels beside a conversation · 76 chosen messages · 75 a reply, edit or forward · 70 pages inside the chat page ·
+ * 60 the conversation itself · 50 to 56 tabs, filters and pages.
  */
 import { computed, onMounted, onUnmounted, shallowRef, toValue, watch, type MaybeRefOrGetter } from "vue";
 
@@ -31,14 +31,14 @@ function add(id: string, priority: number, handler: BackHandler): void {
  */
 export function useBackButtonHandler(
   id: string,
-  priority: number,
+  priority: MaybeRefOrGetter<number>,
   handler: BackHandler,
   open: MaybeRefOrGetter<boolean> = true,
 ): void {
   onMounted(() =>
     watch(
       () => toValue(open),
-      (isOpen) => (isOpen ? add(id, priority, handler) : remove(id)),
+      (isOpen) => (isOpen ? add(id, toValue(priority), handler) : remove(id)),
       { immediate: true },
     ),
   );
