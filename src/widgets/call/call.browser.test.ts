@@ -29,6 +29,11 @@ const ANNA: ActiveCall = {
   status: "incoming",
 };
 
+/** A phone's notch and home bar. */
+for (const side of ["left", "right", "top"])
+  document.documentElement.style.setProperty(`--safe-area-inset-${side}`, "20px");
+document.documentElement.style.setProperty("--app-bottom-inset", "34px");
+
 let app: App;
 let call: CallStore;
 
@@ -61,9 +66,13 @@ test("who types when somebody calls does not answer by it; the keyboard accepts 
   expect(service.answerCall).not.toHaveBeenCalled();
   expect(service.rejectCall).not.toHaveBeenCalled();
 
+  const answering = Promise.withResolvers<void>();
+  vi.mocked(service.answerCall).mockReturnValueOnce(answering.promise);
   await userEvent.keyboard("{Tab}{Tab}{Enter}");
   expect(service.answerCall).toHaveBeenCalledOnce();
   await expect.element(button("Accept")).toBeDisabled();
+  answering.resolve(); // and it still rings: there was no relay for it
+  await expect.element(button("Accept")).toBeEnabled();
   await button("Decline").click();
   expect(service.rejectCall).toHaveBeenCalledOnce();
 });
@@ -89,7 +98,9 @@ test("a shared screen is the large picture, until another is pressed or the shar
   call.setRemoteStream(picture(90, 160));
   call.setActiveCall({ ...ANNA, type: "video", status: "connected" });
   const ownPicture = () => page.getByText("You").element().closest<HTMLElement>(".own-picture")?.style;
-  await expect.poll(() => ownPicture()?.height).toBe("90px");
+  await expect.poll(() => ownPicture()?.height).toBe("68px");
+  const { bottom } = page.getByText("You").element().closest(".own-picture")!.getBoundingClientRect();
+  expect(bottom).toBeLessThan(page.getByRole("toolbar").element().getBoundingClientRect().top);
 
   call.setRemoteScreenStream(picture(320, 180));
   call.remoteScreenSharing = true;
@@ -98,7 +109,7 @@ test("a shared screen is the large picture, until another is pressed or the shar
   await button("You").click();
   await expect.element(button("Anna (screen)")).toBeVisible();
   call.remoteScreenSharing = false;
-  await expect.poll(() => ownPicture()?.height).toBe("90px");
+  await expect.poll(() => ownPicture()?.height).toBe("68px");
   expect(call.pinnedTile).toBeNull();
 });
 
