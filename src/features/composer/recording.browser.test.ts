@@ -55,7 +55,8 @@ type Mouse = "mousePressed" | "mouseMoved" | "mouseReleased";
 async function mouse(type: Mouse, x = 0, y = 0): Promise<void> {
   const place = { x: start.x + x, y: start.y + y };
   const buttons = type === "mouseReleased" ? 0 : 1;
-  await cdp().send("Input.dispatchMouseEvent", { type, ...place, button: "left", buttons, clickCount: 1 });
+  const press = { button: "left", buttons, force: buttons / 2, clickCount: 1 } as const;
+  await cdp().send("Input.dispatchMouseEvent", { type, ...place, ...press });
 }
 let start = { x: 0, y: 0 };
 async function hold(): Promise<void> {
