@@ -41,7 +41,7 @@ async function playNext(chat: ChatStore, endedKey: string): Promise<void> {
   if (next && wanted === endedKey) await start(chat, next);
 }
 
-/** For the window with the conversation: plays on there, and stops when the conversation is left. */
+/** For the window with the conversation: plays on there, and stops when the conversation is left or the message deleted. */
 export function useVoiceNotes(): void {
   const chat = useChatStore();
   const end = () => {
@@ -50,6 +50,11 @@ export function useVoiceNotes(): void {
   };
   setOnEnded((key) => void playNext(chat, key));
   watch(() => chat.activeRoomId, end);
+  const isDeleted = () => {
+    const key = player.currentMessageId;
+    return !!key && chat.timeline.messages.some((message) => message.deleted && mediaKeyOf(message) === key);
+  };
+  watch(isDeleted, (deleted) => deleted && end());
   onScopeDispose(() => {
     setOnEnded(undefined);
     end();

@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { page, userEvent } from "vitest/browser";
 import { defineComponent, h } from "vue";
-import { incoming } from "#entities/chat/db/testSetup";
+import { incoming, ROOM } from "#entities/chat/db/testSetup";
 import type { ChatStore } from "#entities/chat/store/index";
 import type { FileInfo, MessageType } from "#entities/chat/types";
 import { useVoiceNotes } from "#features/playback/index";
@@ -89,6 +89,15 @@ test("a tap plays a voice message, and what is unheard after it follows at the s
   await button("0:40", "Play").click();
   chat.setActiveRoom(null);
   await expect.poll(() => element.paused).toBe(true);
+});
+
+test("a voice message that is deleted falls silent", async () => {
+  await receive("regretted", sound(50), 50);
+  const play = vi.spyOn(HTMLMediaElement.prototype, "play");
+  await button("0:50", "Play").click();
+  await expect.element(button("0:50", "Pause")).toBeVisible();
+  await chat.getDbKit().eventWriter.delete(ROOM, "$regretted");
+  await expect.poll(() => (play.mock.contexts.at(-1) as HTMLAudioElement).paused).toBe(true);
 });
 
 test("a round video plays in silence until it is tapped; only one thing sounds at a time", async () => {
