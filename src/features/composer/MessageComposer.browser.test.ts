@@ -14,7 +14,7 @@ import { hexEncodeName } from "#shared/lib/hexName";
 import MessageComposer from "./MessageComposer.vue";
 
 const ME = "PMe";
-const ANNA = `PAnna${"a".repeat(29)}`;
+const ANNA = `PAnnab${"a".repeat(28)}`; // her address has a letter of his name
 const BORIS = `PBoris${"b".repeat(28)}`;
 const GROUP = "!group:localhost";
 const OTHER = "!other:localhost";

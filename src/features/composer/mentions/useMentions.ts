@@ -30,12 +30,16 @@ export function useMentions(
   const members = computed(() => {
     if (!trigger.value) return [];
     const query = trigger.value.query.toLowerCase();
-    const isMeant = (hexId: string) => {
+    /** Names that begin so, names that contain it, addresses. */
+    const groups: [string[], string[], string[]] = [[], [], []];
+    for (const hexId of others.value) {
       const address = hexDecodeName(hexId);
-      const names = [chat.getDisplayName(hexId), users.getUser(address)?.name ?? "", address];
-      return names.some((name) => name.toLowerCase().includes(query));
-    };
-    return others.value.filter(isMeant).slice(0, LIST_LENGTH);
+      const names = [chat.getDisplayName(hexId), users.getUser(address)?.name ?? ""].map((name) => name.toLowerCase());
+      if (names.some((name) => name.startsWith(query))) groups[0].push(hexId);
+      else if (names.some((name) => name.includes(query))) groups[1].push(hexId);
+      else if (address.toLowerCase().includes(query)) groups[2].push(hexId);
+    }
+    return groups.flat().slice(0, LIST_LENGTH);
   });
   watch(members, ({ length }) => (selectedIndex.value = Math.max(0, Math.min(selectedIndex.value, length - 1))));
   watch([() => trigger.value !== null, () => room()?.id], ([isWanted]) => {
