@@ -156,6 +156,8 @@ test("a poll takes a vote, and shows those of others after it", async () => {
   expect(vote).toHaveBeenCalledOnce();
   await expect.element(row("3 votes")).toBeVisible();
   await button("End poll").click();
+  expect(endPoll).not.toHaveBeenCalled();
+  await page.getByRole("dialog").getByRole("button", { name: "End poll" }).click();
   expect(endPoll).toHaveBeenCalledExactlyOnceWith(voted);
 
   messages.value = [{ ...voted, pollInfo: { ...voted.pollInfo, ended: true } }];

@@ -213,6 +213,8 @@ export const conversation = {
   "poll.addOption": "Add option",
   "poll.removeOption": "Remove option {n}",
   "poll.endPoll": "End poll",
+  "poll.endQuestion": "End this poll?",
+  "poll.endHint": "Nobody can vote any more. This can't be undone.",
   "poll.finalResults": "Final results",
   "poll.votes": ["{count} vote", "{count} votes"],
   "poll.voteFailed": "Failed to submit vote",

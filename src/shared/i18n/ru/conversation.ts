@@ -221,6 +221,8 @@ export const conversation = {
   "poll.addOption": "Добавить вариант",
   "poll.removeOption": "Удалить вариант {n}",
   "poll.endPoll": "Завершить опрос",
+  "poll.endQuestion": "Завершить опрос?",
+  "poll.endHint": "Голосовать больше никто не сможет. Отменить это нельзя.",
   "poll.finalResults": "Итоги опроса",
   "poll.votes": ["{count} голос", "{count} голоса", "{count} голосов"],
   "poll.voteFailed": "Не удалось проголосовать",
