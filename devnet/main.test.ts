@@ -39,11 +39,7 @@ test("two people and their channels are there from the first start, and at the s
   expect(await channels()).toEqual(known);
   expect((await call("getnodeinfo", [])).height).toBe(height);
 
-  const warnings: string[] = [];
-  const beside = await startDevnet({ folder, onWarning: (text) => warnings.push(text) });
-  expect(warnings).toEqual([expect.stringContaining("running already")]);
-  expect(beside.people.map(({ name }) => name)).toEqual(["Alice", "Boris"]);
-  await beside.close();
+  await expect(startDevnet({ folder })).rejects.toThrow("running from this folder already");
   await second.close();
 
   const stranger = createServer().listen(Number(new URL(settings.matrixHost!).port), "127.0.0.1");

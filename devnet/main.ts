@@ -40,16 +40,17 @@ interface Kept {
   people: Person[];
 }
 
+export class RunningError extends Error {
+  override message = "Kavro Chat is running from this folder already. Use that one, or end it first.";
+}
+
 const SAVE_EVERY = 30_000;
 
 export async function startDevnet(options: DevnetOptions = {}): Promise<Devnet> {
   const { blockDelay, onWarning } = options;
-  let folder = options.folder && resolve(options.folder);
-  let kept = folder ? readKept<Kept>(folder) : undefined;
-  if (kept && (await isRunning(kept.controlsPort, folder))) {
-    onWarning?.("a local network is running already; this one starts anew and keeps nothing");
-    folder = kept = undefined;
-  }
+  const folder = options.folder && resolve(options.folder);
+  const kept = folder ? readKept<Kept>(folder) : undefined;
+  if (kept && (await isRunning(kept.controlsPort, folder))) throw new RunningError();
   const { platform, homeserver } = await startServers({ ...kept?.platform, blockDelay, onWarning }, kept?.homeserver);
   const torProxy = await startTorProxy();
   const controls = { platform: platform.controls, homeserver: homeserver.controls, tor: torProxy.controls };

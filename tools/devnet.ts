@@ -1,6 +1,6 @@
 import type { IncomingMessage, Server, ServerResponse } from "node:http";
 import type { Plugin, PreviewServer, ViteDevServer } from "vite";
-import { startDevnet, type Devnet } from "../devnet/main.ts";
+import { RunningError, startDevnet, type Devnet } from "../devnet/main.ts";
 
 /** Vite starts anew when its configuration or the network's code changes; the network before must end first. */
 const earlier = globalThis as { runningDevnet?: Devnet };
@@ -28,7 +28,11 @@ export function devnet(): Plugin {
       if (!server.httpServer || process.env.VITEST) return; // tests start a network themselves
       await earlier.runningDevnet?.close();
       const onWarning = (text: string) => server.config.logger.warn(`[local network] ${text}`, { timestamp: true });
-      const net = await startDevnet({ folder: ".devnet", onWarning });
+      const net = await startDevnet({ folder: ".devnet", onWarning }).catch((error: Error) => {
+        if (!(error instanceof RunningError)) throw error;
+        server.config.logger.error(error.message);
+        process.exit(1);
+      });
       earlier.runningDevnet = net;
       join(server, net);
       server.printUrls = () => server.config.logger.info(summary(server.resolvedUrls?.local[0] ?? "", net));

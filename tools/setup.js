@@ -1,18 +1,37 @@
 // Installs what is missing; does nothing when all is there. With "browser" it also sees to a browser for the tests.
-import { execSync } from "node:child_process";
+import { spawnSync } from "node:child_process";
 import { existsSync, readFileSync, statSync } from "node:fs";
 import { browserPath } from "./browser.js";
 
-const run = (command) => execSync(command, { stdio: "inherit" });
-const time = (file) => (existsSync(file) ? statSync(file).mtimeMs : 0);
+function end(message, status = 1) {
+  console.error(message);
+  process.exit(status);
+}
 
-if (time("package-lock.json") > time("node_modules/.package-lock.json")) run("npm ci --loglevel=error");
+/** Shows what a command has said only if it fails. Whoever else installs something at the same moment is waited for. */
+function install(what, command) {
+  console.log(`Installing ${what}…`);
+  for (;;) {
+    const { status, stdout, stderr } = spawnSync(command, { shell: true, encoding: "utf8", maxBuffer: Infinity });
+    if (status === 0) return;
+    if (!stderr.includes("Could not get lock")) end(stdout + stderr, status ?? 1);
+    Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, 3000);
+  }
+}
+
+const [major, minor] = process.versions.node.split(".").map(Number);
+if (major < 20 || (major === 20 && minor < 19))
+  end(`This is Node ${process.versions.node}. Kavro Chat needs 20.19 or newer.`);
+
+const time = (file) => (existsSync(file) ? statSync(file).mtimeMs : 0);
+if (time("package-lock.json") > time("node_modules/.package-lock.json")) install("packages", "npm ci --loglevel=error");
 
 if (process.argv[2] === "browser" && !browserPath) {
   const debianRoot = process.getuid?.() === 0 && readFileSync("/etc/os-release", "utf8").includes("\nID=debian");
-  run(
+  install(
+    "a browser for the tests",
     debianRoot
-      ? "apt-get update && apt-get install -y chromium-headless-shell"
+      ? "apt-get update && apt-get install -y --no-install-recommends chromium-headless-shell"
       : "npx playwright install --only-shell chromium",
   );
 }
