@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { page } from "vitest/browser";
-import { incoming, PEER, ROOM } from "#entities/chat/db/testSetup";
+import { incoming, ME, PEER, ROOM } from "#entities/chat/db/testSetup";
 import { MINUTE, openMessageList } from "./testList";
 
 const START = Date.now() - 5000 * MINUTE;
@@ -107,6 +107,34 @@ test("opens at the newest message and follows what is said", async () => {
   await expect.poll(roomBelow).toBeGreaterThan(300);
   document.documentElement.style.removeProperty("--emoji-picker-height");
   await expect.poll(roomBelow).toBeLessThan(100);
+});
+
+test("a screen reader hears what others say, once each, and nothing of what was there", async () => {
+  await fillChat(500);
+  openList();
+  await expect.poll(() => inView().at(-1)).toBe(500);
+  const heard: string[] = [];
+  const isHeard = ({ parentElement }: Node) => {
+    const region = parentElement?.closest("[aria-live], [role=status]");
+    return !!region && region.ariaLive !== "off";
+  };
+  const listener = new MutationObserver((changes) => {
+    for (const { addedNodes } of changes)
+      for (const node of addedNodes) if (isHeard(node) && node.textContent) heard.push(node.textContent);
+  });
+  listener.observe(main(), { childList: true, characterData: true, subtree: true });
+  const scrollUp = () => {
+    scroller().scrollTop = 0;
+    return rows().length;
+  };
+  await expect.poll(scrollUp).toBeGreaterThan(50);
+  scroller().scrollTop = scroller().scrollHeight;
+  await say("Mine", ME);
+  await Promise.all([say("One"), say("Two")]);
+  await opened.kit.messages.editLocal("$One", "One!");
+  await expect.element(message("One!")).toBeInViewport();
+  await expect.poll(() => heard.sort()).toEqual([expect.stringMatching(/: One$/), expect.stringMatching(/: Two$/)]);
+  listener.disconnect();
 });
 
 test("who follows the newest messages goes on with it when a burst leaves a gap before them", async () => {

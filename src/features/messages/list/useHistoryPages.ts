@@ -1,5 +1,5 @@
 /** Loads what lies beyond both ends of the list before the reader gets there. */
-import { onScopeDispose, ref } from "vue";
+import { onScopeDispose } from "vue";
 import { useChatStore } from "#entities/chat/store/index";
 import { sleep } from "#shared/lib/timeout";
 import type { Place } from "./holdPlace";
@@ -7,18 +7,17 @@ import type { Place } from "./holdPlace";
 const AHEAD = 2000;
 const RETRY_MS = 3000;
 
-/** `drawn` resolves when the list shows what was loaded. `loadAhead` is for every move and growth. */
+/** `drawn` resolves when the list shows what was loaded. The result is for every move and growth. */
 export function useHistoryPages(scroller: () => HTMLElement, place: () => Place, drawn: () => Promise<unknown>) {
   const { timeline } = useChatStore();
-  /** Older messages are being put on top. */
-  const isLoadingOlder = ref(false);
   let isEnded = false;
   onScopeDispose(() => (isEnded = true));
 
-  function pager(isWanted: () => boolean, load: () => Promise<void>, isLoading = ref(false)) {
+  function pager(isWanted: () => boolean, load: () => Promise<void>) {
+    let isLoading = false;
     return async () => {
-      if (isLoading.value || !isWanted()) return;
-      isLoading.value = true;
+      if (isLoading || !isWanted()) return;
+      isLoading = true;
       while (!isEnded && isWanted()) {
         const shown = timeline.messages;
         await load();
@@ -27,23 +26,21 @@ export function useHistoryPages(scroller: () => HTMLElement, place: () => Place,
         place().settle();
         if (shown === timeline.messages && !isEnded && isWanted()) await sleep(RETRY_MS); // the server can't be asked now
       }
-      isLoading.value = false;
+      isLoading = false;
     };
   }
 
   const older = pager(
     () => timeline.hasOlder && (!timeline.messages.length || scroller().scrollTop < AHEAD),
     () => timeline.loadOlder(),
-    isLoadingOlder,
   );
   // who follows the newest messages wants no gap filled first; who jumps away from them wants to stay there
   const newer = pager(
     () => timeline.hasNewer && place().fromEnd() < AHEAD,
     () => (place().isAtEnd.value && timeline.isOpenEnded ? timeline.showNewest() : timeline.loadNewer()),
   );
-  const loadAhead = () => {
+  return () => {
     void older();
     void newer();
   };
-  return { loadAhead, isLoadingOlder };
 }
