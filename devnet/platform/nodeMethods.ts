@@ -3,7 +3,9 @@ import { script, Transaction } from "../../src/entities/platform/chain/index.ts"
 import type { Chain } from "./chain.ts";
 import { MalformedCall, NodeError, UNKNOWN_TRANSACTION } from "./errors.ts";
 import { missedNotices } from "./notices.ts";
-import type { Entry, Profile } from "./socialNetwork.ts";
+import { feedMethods } from "./feedMethods.ts";
+import { commentRecord, encoded, postRecord, profileRecord } from "./nodeRecords.ts";
+import { listOf, textOf } from "./parameters.ts";
 import { COIN, outputsOf, spentBy } from "./transactions.ts";
 
 export interface NodeCall {
@@ -14,67 +16,6 @@ export interface NodeCall {
 }
 
 type Method = (chain: Chain, parameters: any[], node: string) => unknown; // checked below where a wrong type would mislead
-
-const encoded = (text: unknown) => encodeURIComponent(typeof text === "string" ? text : JSON.stringify(text ?? ""));
-const sumOf = (ratings: { value: number }[]) => ratings.reduce((sum, { value }) => sum + value, 0);
-
-function listOf(value: unknown, name: string): string[] {
-  if (Array.isArray(value)) return value;
-  throw new MalformedCall(`${name} must be a list`);
-}
-
-function textOf(value: unknown, name: string): string {
-  if (typeof value === "string" && value) return value;
-  throw new MalformedCall(`${name} must be a text`);
-}
-
-const profileRecord = ({ social }: Chain, { address, id, regdate, data }: Profile) => ({
-  ...data,
-  address,
-  id,
-  regdate,
-  reputation: social.reputationOf(address),
-});
-
-/** Texts of posts travel percent-encoded. */
-function postRecord({ social }: Chain, { id, address, time, height, kind, data }: Entry, reader?: string) {
-  const ratings = social.ratings(id);
-  return {
-    txid: id,
-    address,
-    type: kind,
-    time,
-    height,
-    c: encoded(data.c),
-    m: encoded(data.m),
-    u: encoded(data.u),
-    i: data.i ?? [],
-    t: data.t ?? [],
-    s: data.s ?? {},
-    l: data.l,
-    repost: data.txidRepost || undefined,
-    scoreSum: sumOf(ratings),
-    scoreCnt: ratings.length,
-    comments: social.commentsOf(id).length,
-    myVal: ratings.find((rating) => rating.address === reader)?.value,
-  };
-}
-
-function commentRecord({ social }: Chain, { id, address, time, data }: Entry, reader?: string) {
-  const ratings = social.ratings(id);
-  return {
-    id,
-    postid: data.postid,
-    parentid: data.parentid ?? "",
-    answerid: data.answerid ?? "",
-    address,
-    time,
-    msg: data.msg,
-    scoreUp: ratings.filter(({ value }) => value > 0).length,
-    scoreDown: ratings.filter(({ value }) => value < 0).length,
-    myScore: ratings.find((rating) => rating.address === reader)?.value,
-  };
-}
 
 function rawTransaction(chain: Chain, txid: string, isVerbose: boolean) {
   const known = chain.transactions.get(txid);
@@ -104,6 +45,7 @@ function rawTransaction(chain: Chain, txid: string, isVerbose: boolean) {
 }
 
 const methods: Record<string, Method> = {
+  ...feedMethods,
   getnodeinfo: (chain) => ({ height: chain.height, time: chain.time, lastblock: { height: chain.height } }),
 
   getuseraddress: ({ social }, [name]) => {
@@ -181,7 +123,7 @@ const methods: Record<string, Method> = {
     return { height: chain.height, channels };
   },
   getprofilefeed: (chain, parameters) => {
-    if (parameters.length !== 11) throw new MalformedCall("expected 11 parameters");
+    if (parameters.length !== 11 && parameters.length !== 14) throw new MalformedCall("expected 11 or 14 parameters");
     const [height, start, count] = parameters;
     const posts = chain.social.postsOf(textOf(parameters[10], "address"), height || undefined);
     const last = posts.findIndex(({ id }) => id === start);

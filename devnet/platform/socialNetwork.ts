@@ -39,10 +39,13 @@ export class SocialNetwork {
   readonly comments = new Map<string, Entry>();
   /** Ratings by the id of the post or comment. */
   readonly #ratings = new Map<string, Rating[]>();
+  /** What people have paid to show a post to others, by its id. */
+  readonly #boosts = new Map<string, number>();
   readonly #follows = new Map<string, Set<string>>();
   #registered = 0;
 
   ratings = (id: string): Rating[] => this.#ratings.get(id) ?? [];
+  boostOf = (id: string): number => this.#boosts.get(id) ?? 0;
   followedBy = (address: string): string[] => [...(this.#follows.get(address) ?? [])];
   commentsOf = (postId: string): Entry[] =>
     [...this.comments.values()].filter((comment) => comment.data.postid === postId);
@@ -92,6 +95,7 @@ export class SocialNetwork {
     else if (kind === "commentDelete") this.#remove(this.comments, data.id, author);
     else if (kind === "upvoteShare") this.#rate(data.share, author, data.value);
     else if (kind === "cScore") this.#rate(data.commentid, author, data.value);
+    else if (kind === "contentBoost") this.#boosts.set(data.content, this.boostOf(data.content) + 1);
     else if (FOLLOWS.includes(kind)) this.#follows.set(author, new Set(this.followedBy(author)).add(data.address));
     else if (kind === "unsubscribe") this.#follows.get(author)?.delete(data.address);
   }

@@ -26,6 +26,10 @@ export class Platform {
   currentBlock = 0;
   /** Seconds that the chain is ahead of this device. */
   timeDifference?: number;
+  /** The same for a local clock that is taken for UTC. */
+  timeDifferenceTimeZone?: number;
+  /** When a node or a new block last told them. */
+  lasttimecheck: Date | null = null;
   /** Outside listeners of finished actions, by name. */
   readonly actionListeners: Parameters<typeof relayActions>[1] = {};
   readonly mp = mp;

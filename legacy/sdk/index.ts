@@ -1,11 +1,316 @@
-/** The older client's SDK: node answers by kind, kept for its pages. The messenger has a smaller one of its own. */
-import type { Api } from "../../src/entities/platform/node/index.ts";
-import { Profiles } from "../../src/entities/platform/sdk/profiles.ts";
+/**
+ * The older client's SDK: what the nodes know, by kind, kept for its pages, with what the signed-in user has on its way to the
+ * chain. The messenger has a smaller one of its own.
+ */
+import { Profiles, type RawProfile } from "../../src/entities/platform/sdk/profiles.ts";
+import { Ratings } from "../../src/entities/platform/sdk/ratings.ts";
+import type { Host } from "../corvel/host.ts";
+import { hCollection, hComment, hShare, hUserInfo } from "../display/index.ts";
+import { nodeMethods } from "./nodeMethods.ts";
+import { Records, Requests } from "./records.ts";
+
+/** The user's reputation, and what may still be published today. */
+export interface UserState {
+  address: string;
+  reputation?: number;
+  badges?: string[];
+  trial?: boolean;
+  user_reg_date?: number;
+  post_unspent?: number;
+  post_spent?: number;
+  score_unspent?: number;
+  score_spent?: number;
+}
+
+function decoded(text: unknown): unknown {
+  if (typeof text !== "string") return text;
+  try {
+    return decodeURIComponent(text);
+  } catch {
+    return text;
+  }
+}
+
+/** Texts of posts and collections travel percent-encoded, articles as JSON inside of that. */
+function decodePost(form: any): object {
+  const [c, m, u] = [form.c, form.m, form.u].map(decoded);
+  const isArticle = form.s?.v === "a" && typeof m === "string" && m.startsWith("{");
+  return { ...form, c, u, m: isArticle ? parsed(m) : m };
+}
+
+function parsed(text: string): unknown {
+  try {
+    return JSON.parse(text);
+  } catch {
+    return text;
+  }
+}
+
+const readComment = (form: any) => ({
+  ...form,
+  msgparsed: form.msgparsed ?? (typeof form.msg === "string" ? parsed(form.msg) : form.msg),
+});
+
+/** People of a relation, by address. */
+type RelationName = "subscribes" | "subscribers" | "blocking";
 
 export class hSDK {
-  readonly userInfo: Profiles;
+  readonly #host: Host;
+  readonly #profiles: Profiles;
+  readonly #ratings: Ratings;
+  readonly #people = new Map<string, { raw: RawProfile; shown: hUserInfo }>();
+  readonly #states = new Map<string, UserState>();
+  readonly #settings = new Map<string, Record<string, unknown>>();
+  readonly #names = new Map<string, string>();
+  readonly #transactions = new Map<string, Record<string, any>>();
+  readonly #postRatings = new Map<string, object[]>();
 
-  constructor({ api }: { api: Pick<Api, "rpc">; app: object }) {
-    this.userInfo = new Profiles(api);
+  constructor({ app }: { api?: unknown; app: Host; actions?: unknown }) {
+    this.#host = app;
+    const api = { rpc: this.#rpc };
+    this.#profiles = new Profiles(api);
+    this.#ratings = new Ratings(api, app);
   }
+
+  #rpc = (method: string, parameters?: unknown[]): Promise<any> => this.#host.api.rpc(method, parameters);
+  #me = () => this.#host.user.address.value ?? "";
+  #app = () => this.#host;
+
+  readonly share = new Records<hShare>(
+    {
+      type: "share",
+      make: () => new hShare(),
+      idOf: ({ txid }) => txid,
+      clean: decodePost,
+      ask: (ids) => this.#rpc(nodeMethods.posts, [ids]),
+    },
+    this.#app,
+  );
+  readonly comment = new Records<hComment>(
+    {
+      type: "comment",
+      make: () => new hComment(),
+      idOf: ({ id }) => id,
+      clean: readComment,
+      ask: (ids) => this.#rpc(nodeMethods.comments, ["", "", this.#me(), ids]),
+    },
+    this.#app,
+  );
+  readonly collection = new Records<hCollection>(
+    {
+      type: "collection",
+      make: () => new hCollection(),
+      idOf: ({ txid }) => txid,
+      clean: decodePost,
+      ask: (ids) => this.#rpc(nodeMethods.collections, [ids]),
+    },
+    this.#app,
+  );
+  readonly miniapp = new Requests();
+  readonly tag = new Requests();
+  readonly search = new Requests();
+  readonly searchUsers = new Requests();
+  readonly monetization = new Requests();
+
+  readonly userInfo = {
+    /** All at once, whoever asks. `light` makes no difference: readers need the keys. */
+    load: (addresses: string | string[], light = false, reload = false): Promise<void> =>
+      this.#profiles.load([addresses].flat(), light, reload),
+    /** The same object for as long as the profile is the same. */
+    get: (address?: string | null): hUserInfo | undefined => {
+      const raw = address ? this.#profiles.getRawProfile(address) : undefined;
+      if (!raw || !address) return undefined;
+      const known = this.#people.get(address);
+      if (known?.raw === raw) return known.shown;
+      const shown = new hUserInfo();
+      shown._import(raw);
+      shown.address = address;
+      this.#people.set(address, { raw, shown });
+      return shown;
+    },
+    getRawProfile: (address: string): RawProfile | undefined => this.#profiles.getRawProfile(address),
+    getmyoriginal: (): hUserInfo | undefined => this.userInfo.get(this.#me()),
+    getmy: (): hUserInfo | undefined => this.userInfo.getmyoriginal()?.clone(),
+    getShortForm: (address: string): { address: string; name: string; image: string } => {
+      const { name = "", image = "" } = this.userInfo.get(address) ?? {};
+      return { address, name, image };
+    },
+    findlocal: (test: (profile: hUserInfo) => boolean): hUserInfo | undefined =>
+      [...this.#people.values()].map(({ shown }) => shown).find(test),
+    cleanData: (forms: readonly object[]): hUserInfo[] =>
+      forms.map((form) => {
+        const shown = new hUserInfo();
+        shown._import(form);
+        return shown;
+      }),
+    /** Profiles that came with another answer: they count until the full ones are loaded. */
+    insertFromResponseSmall: (forms: readonly RawProfile[]): void => {
+      for (const raw of forms) {
+        if (!raw.address || this.#profiles.getRawProfile(raw.address)) continue;
+        const [shown] = this.userInfo.cleanData([raw]);
+        shown.address = raw.address;
+        this.#people.set(raw.address, { raw, shown });
+      }
+    },
+  };
+
+  readonly userState = {
+    load: async (addresses: string | string[], update = false): Promise<Record<string, UserState>> => {
+      const all = [...new Set([addresses].flat())].filter(Boolean);
+      await Promise.all(
+        all.map(async (address) => {
+          if (!update && this.#states.has(address)) return;
+          const answer: unknown = await this.#rpc(nodeMethods.userState, [address]);
+          const [state] = [answer].flat() as UserState[];
+          if (state) this.#states.set(address, { ...state, address });
+        }),
+      );
+      return Object.fromEntries(
+        all.flatMap((address) => [[address, this.#states.get(address)!]]).filter(([, has]) => has),
+      );
+    },
+    get: (address: string): UserState | undefined => this.#states.get(address),
+    getmy: (): UserState | undefined => this.#states.get(this.#me()),
+  };
+
+  readonly accSet = {
+    load: async (address: string, reload = false): Promise<void> => {
+      if (!reload && this.#settings.has(address)) return;
+      const answer: unknown = await this.#rpc(nodeMethods.accountSettings, [address]);
+      const [found] = [answer].flat() as Record<string, unknown>[];
+      this.#settings.set(address, found ?? {});
+    },
+    get: (address: string): Record<string, unknown> | undefined => this.#settings.get(address),
+  };
+
+  readonly nameAddress = {
+    /** Nothing when the name is free. */
+    load: async (name: string, reload = false): Promise<string | undefined> => {
+      const key = name.toLowerCase();
+      const known = this.#names.get(key);
+      if (known && !reload) return known;
+      const [owner] = (await this.#rpc(nodeMethods.nameOwner, [name])) as { address?: string }[];
+      if (owner?.address) this.#names.set(key, owner.address);
+      else this.#names.delete(key);
+      return owner?.address;
+    },
+  };
+
+  readonly transaction = {
+    /** Fails for an unknown one with the node's code. */
+    load: async (id: string, update = false, options?: object): Promise<Record<string, any>> => {
+      const known = this.#transactions.get(id);
+      if (known && !update) return known;
+      const found = await this.#host.api.rpc(nodeMethods.transaction, [id, 1], options && { rpc: options });
+      this.#transactions.set(id, found);
+      return found;
+    },
+    get: (id: string): Record<string, any> | undefined => this.#transactions.get(id),
+  };
+
+  readonly postScores = {
+    load: async (postId: string, reload = false): Promise<object[]> => {
+      const known = this.#postRatings.get(postId);
+      if (known && !reload) return known;
+      const ratings = [await this.#rpc(nodeMethods.postRatings, [postId])].flat() as object[];
+      this.#postRatings.set(postId, ratings);
+      return ratings;
+    },
+    get: (postId: string): object[] | undefined => this.#postRatings.get(postId),
+  };
+
+  readonly myScore = {
+    load: (postIds: string[], commentIds?: string[]): Promise<Record<string, { value: number }>> =>
+      this.#ratings.own(postIds, commentIds),
+  };
+
+  #waiting = (type: string): any[] => this.#host.Actions.getAccounts()[this.#me()]?.getTempActions(type) ?? [];
+
+  readonly getfromtotransactions = Object.assign(new Requests(), {
+    /** Payments on their way count too. Times in seconds, amounts in units. */
+    tempAdd: (list: { time: number; amount: number }[], from: string, to: string) => {
+      if (from !== this.#me()) return list;
+      const paid = this.#waiting("transaction").flatMap(({ reciever = [], time }) =>
+        (reciever as { address: string; amount: number }[])
+          .filter(({ address }) => address === to)
+          .map(({ amount }) => ({
+            time: Number(time) || Math.floor(Date.now() / 1000),
+            amount: Math.round(amount * 1e8),
+          })),
+      );
+      return [...paid, ...list];
+    },
+  });
+
+  readonly subscribe = {
+    tempAdd: <T>(list: readonly T[], test: (record: any) => boolean = () => true): T[] => [
+      ...this.#waiting("subscribe").filter(test),
+      ...list,
+    ],
+  };
+
+  readonly jury = {
+    getjuryassigned: async (address: string): Promise<any[]> => this.#rpc(nodeMethods.juryCases, [address]),
+    /** Without those on which a verdict is on its way. */
+    tempRemove: <T extends { txid?: string; juryid?: string }>(items: readonly T[]): T[] => {
+      const judged = this.#waiting("modVote").map(({ s2 }) => s2);
+      return items.filter(({ txid, juryid }) => !judged.includes(juryid ?? txid));
+    },
+    clear: (): void => {},
+  };
+
+  #relation(name: RelationName) {
+    const lists = new Map<string, unknown[]>();
+    return {
+      lists,
+      /** From the full profile. */
+      load: async (address: string, reload = false): Promise<unknown[]> => {
+        const known = lists.get(address);
+        if (known && !reload) return known;
+        await this.#profiles.load([address], false, reload);
+        const { [name]: list } = (this.#profiles.getRawProfile(address) ?? {}) as Partial<
+          Record<RelationName, unknown[]>
+        >;
+        lists.set(address, list ?? []);
+        return list ?? [];
+      },
+      get: (address: string): unknown[] | undefined => lists.get(address),
+    };
+  }
+  readonly subscribes = this.#relation("subscribes");
+  readonly subscribers = this.#relation("subscribers");
+  readonly blocking = this.#relation("blocking");
+
+  readonly clear = {
+    /** What is known of the kind; of one record where an id or address is given. */
+    all: (kind: string, id?: string): void => {
+      const tables: Record<string, Map<string, unknown>> = {
+        userState: this.#states,
+        accSet: this.#settings,
+        nameAddress: this.#names,
+        transaction: this.#transactions,
+        postScores: this.#postRatings,
+        subscribes: this.subscribes.lists,
+        subscribers: this.subscribers.lists,
+        blocking: this.blocking.lists,
+      };
+      if (Object.hasOwn(tables, kind)) return void (id ? tables[kind].delete(id) : tables[kind].clear());
+      if (kind !== "share" && kind !== "comment" && kind !== "collection") return;
+      if (id) this[kind].drop(id);
+      else this[kind].forget();
+    },
+  };
+
+  /** Another user must not find what this one has looked at. */
+  clearStorageAndObjects = (): void => {
+    this.#people.clear();
+    for (const kind of [this.share, this.comment, this.collection]) kind.forget();
+    for (const kind of [this.miniapp, this.tag, this.search, this.searchUsers, this.monetization]) kind.forget();
+    this.getfromtotransactions.forget();
+    for (const kind of ["userState", "accSet", "transaction", "postScores", "subscribes", "subscribers", "blocking"])
+      this.clear.all(kind);
+    void this.#profiles.forget().catch((error: unknown) => console.warn("[hsdk]", error));
+  };
+
+  clearIdCacheAll = (): void => this.clear.all("nameAddress");
 }

@@ -7,7 +7,7 @@ import { DesktopSettings } from "./node/desktopSettings.ts";
 import { Exchanges } from "./node/exchanges.ts";
 import { LinkPreviews } from "./node/linkPreviews.ts";
 import { KeyPool } from "./node/pool.ts";
-import { UserNodes } from "./node/userNodes.ts";
+import { Node } from "./node/index.ts";
 import { wallet } from "./node/wallet.ts";
 
 /**
@@ -19,7 +19,7 @@ export const createSdk = (platform: Platform) => ({
   address: new Address(platform),
   addresses: new Addresses(platform),
   exchanges: new Exchanges(platform),
-  node: { sys: new UserNodes(platform) },
+  node: new Node(platform),
   remote: new LinkPreviews(platform),
   system16: new DesktopSettings(platform),
   wallet,

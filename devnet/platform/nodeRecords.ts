@@ -1,0 +1,55 @@
+/** What nodes tell of people, posts and comments. */
+import type { Chain } from "./chain.ts";
+import type { Entry, Profile } from "./socialNetwork.ts";
+
+/** Texts of posts travel percent-encoded. */
+export const encoded = (text: unknown) =>
+  encodeURIComponent(typeof text === "string" ? text : JSON.stringify(text ?? ""));
+const sumOf = (ratings: { value: number }[]) => ratings.reduce((sum, { value }) => sum + value, 0);
+
+export const profileRecord = ({ social }: Chain, { address, id, regdate, data }: Profile) => ({
+  ...data,
+  address,
+  id,
+  regdate,
+  reputation: social.reputationOf(address),
+});
+
+export function postRecord({ social }: Chain, { id, address, time, height, kind, data }: Entry, reader?: string) {
+  const ratings = social.ratings(id);
+  return {
+    txid: id,
+    address,
+    type: kind,
+    time,
+    height,
+    c: encoded(data.c),
+    m: encoded(data.m),
+    u: encoded(data.u),
+    i: data.i ?? [],
+    t: data.t ?? [],
+    s: data.s ?? {},
+    l: data.l,
+    repost: data.txidRepost || undefined,
+    scoreSum: sumOf(ratings),
+    scoreCnt: ratings.length,
+    comments: social.commentsOf(id).length,
+    myVal: ratings.find((rating) => rating.address === reader)?.value,
+  };
+}
+
+export function commentRecord({ social }: Chain, { id, address, time, data }: Entry, reader?: string) {
+  const ratings = social.ratings(id);
+  return {
+    id,
+    postid: data.postid,
+    parentid: data.parentid ?? "",
+    answerid: data.answerid ?? "",
+    address,
+    time,
+    msg: data.msg,
+    scoreUp: ratings.filter(({ value }) => value > 0).length,
+    scoreDown: ratings.filter(({ value }) => value < 0).length,
+    myScore: ratings.find((rating) => rating.address === reader)?.value,
+  };
+}

@@ -1,0 +1,68 @@
+import { Parameter } from "../../../toolkit/index.ts";
+import type { Done } from "../../answer.ts";
+import type { Platform } from "../../platform.ts";
+import { readStored } from "../../stored.ts";
+
+const KEY = "sharessettings";
+/** In blocks: a day, three days, a week, a month, half a year. */
+const PERIODS = {
+  1440: "periodday",
+  4320: "period3day",
+  10080: "period7day",
+  43200: "period31day",
+  262080: "period182day",
+};
+
+/** What the user has set for all feeds. */
+export class FeedSettings {
+  readonly #platform: Platform;
+  stor: Record<string, string> = {};
+  readonly defaults = { period: "4320" };
+
+  constructor(platform: Platform) {
+    this.#platform = platform;
+  }
+
+  forget = (): void => void (this.stor = {});
+
+  readonly meta = {
+    period: () => {
+      const { e } = this.#platform.app.localization;
+      const value = this.stor.period || this.defaults.period;
+      return {
+        name: e("period"),
+        id: "period",
+        type: "VALUES",
+        placeholder: e("period"),
+        possibleValues: Object.keys(PERIODS),
+        possibleValuesLabels: Object.values(PERIODS).map((key) => e(key)),
+        value,
+        defaultValue: value,
+      };
+    },
+  };
+
+  get = (): Record<string, Parameter> => {
+    const period = new Parameter(this.meta.period());
+    period._onChange = (value) => {
+      this.load(); // another tab, or a page that has loaded nothing yet, must not lose the others
+      this.stor.period = String(value);
+      this.save();
+    };
+    return { period };
+  };
+
+  load = (done?: Done): void => {
+    const { stor } = readStored<{ stor?: Record<string, string> }>(KEY, {});
+    this.stor = stor ?? {};
+    done?.(null);
+  };
+
+  save = (): void => {
+    try {
+      localStorage.setItem(KEY, JSON.stringify({ stor: this.stor }));
+    } catch (error) {
+      console.warn("[corvel] feed settings not kept:", error);
+    }
+  };
+}

@@ -1,0 +1,107 @@
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import type { hShare } from "../../../display/index.ts";
+import { Share } from "../../../../src/entities/platform/records/index.ts";
+import { alice, boris, openHost } from "../../testHost.ts";
+import type { FeedQuery } from "./feedQuery.ts";
+
+let host: Awaited<ReturnType<typeof openHost>>;
+let ids: string[];
+const shares = () => host.app.platform.sdk.node.shares;
+const callsOf = (method: string) => host.controls.calls.filter(({ call }) => call === method);
+
+beforeEach(async () => {
+  host = await openHost();
+  host.controls.autoMine(false);
+  for (const { privateKey } of [alice, boris]) host.controls.createAccount({ secret: privateKey, name: privateKey[0] });
+  host.signIn(alice);
+  const link = (n: number) => (n % 5 ? "" : "https://www.youtube.com/watch?v=abc");
+  ids = Array.from({ length: 25 }, (_, n) =>
+    host.controls.publish(
+      boris.address,
+      "share",
+      { c: `Birds №${n}`, m: "50 %", u: link(n), t: ["Birds"], l: "en" },
+      1e9 + n,
+    ),
+  ).toReversed();
+  host.controls.mine();
+});
+afterEach(() => host.end());
+
+type Feed = "hierarchical" | "getprofilefeed" | "getsubscribesfeed";
+const page = (query: FeedQuery, feed: Feed = "hierarchical", cache?: string) =>
+  new Promise<hShare[]>((done, fail) =>
+    shares()[feed](query, (posts, error) => (error ? fail(error) : done(posts)), cache),
+  );
+const txids = (posts: hShare[]) => posts.map(({ txid }) => txid);
+
+test("a feed comes page by page to its end, without a gap or a repetition", async () => {
+  const query = { count: 10 };
+  const pages = [await page(query), await page(query), await page(query), await page(query)];
+  expect(pages.map(txids)).toEqual([ids.slice(0, 10), ids.slice(10, 20), ids.slice(20), []]);
+  expect(pages[0][0]).toMatchObject({ caption: "Birds №24", message: "50 %", address: boris.address });
+  expect(txids(await page({ count: 10 }, "hierarchical", "cache"))).toEqual(ids);
+  expect(txids(await page({ count: 10 }, "hierarchical", "clear"))).toEqual(ids.slice(0, 10));
+
+  const newer = host.controls.publish(boris.address, "share", { c: "New", t: ["x"], l: "en" });
+  host.controls.mine();
+  expect(txids(await page({ count: -10 }))).toEqual([]); // a list of its own, which has no first post yet
+  expect(txids(await page({ count: -10, txid: ids[0] }))).toContain(newer);
+});
+
+test("a feed of videos goes on behind pages without any", async () => {
+  const query = { count: 3, video: true };
+  const found: string[] = [];
+  for (let n = 0; n < 9; n++) found.push(...txids(await page(query)));
+  expect(found).toEqual(ids.filter((_, i) => (24 - i) % 5 === 0));
+});
+
+test("equal questions asked at once share an answer, and different ones have their own", async () => {
+  const [a, b] = await Promise.all([page({ count: 5 }), page({ count: 5 })]);
+  expect([a, b].map(txids)).toEqual([ids.slice(0, 5), ids.slice(0, 5)]);
+  expect(await page({ count: 5 }, "hierarchical", "cache")).toHaveLength(5);
+  expect(callsOf("gethierarchicalstrip")).toHaveLength(1);
+  expect(await page({ count: 5, tagsexcluded: ["birds"] })).toEqual([]);
+  expect(await page({ count: 5, tagsfilter: ["Birds"] })).toHaveLength(5);
+  expect(callsOf("gethierarchicalstrip").at(-1)!.body.parameters[4]).toEqual(["birds"]);
+});
+
+test("an author's feed begins with what is on its way; a failure is told and loses nothing", async () => {
+  host.signIn(boris);
+  const post = new Share("en");
+  post.caption.set("On its way");
+  post.tags.set("birds");
+  host.app.Actions.addAction(boris.address, post);
+  const query = { author: boris.address, count: 10 };
+  const [first, ...others] = await page(query, "getprofilefeed");
+  expect([first.caption, ...txids(others)]).toEqual(["On its way", ...ids.slice(0, 10)]);
+  expect(callsOf("getprofilefeed")[0].body.parameters.slice(-5)).toEqual(["", boris.address, "", "", "desc"]);
+  vi.spyOn(console, "warn").mockImplementation(() => {});
+  host.controls.fail("getprofilefeed", { error: -32000 });
+  await expect(page(query, "getprofilefeed")).rejects.toMatchObject({ code: -32000 });
+  expect(txids(await page(query, "getprofilefeed"))).toEqual(ids.slice(10, 20));
+});
+
+test("a list of ids comes in pages of its own; boosted posts are found with their authors", async () => {
+  const by = (list: string[]) =>
+    new Promise<string[]>((done) => shares().getbyids(list, null, 10, (posts) => done(txids(posts ?? []))));
+  expect(await by(ids)).toEqual(ids.slice(0, 10));
+  expect(await by(ids.slice(5, 8))).toEqual(ids.slice(5, 8));
+  expect(await by(ids)).toEqual(ids.slice(9, 19));
+  expect(await by(ids)).toEqual(ids.slice(18));
+  expect(await by(ids)).toEqual([]);
+
+  host.controls.publish(alice.address, "contentBoost", { content: ids[7] });
+  host.controls.mine();
+  const boosted = await new Promise<hShare[]>((done) => shares().getboostfeed({}, done));
+  expect(txids(boosted)).toEqual([ids[7]]);
+  expect(host.app.hsdk.userInfo.get(boris.address)?.name).toBe("b");
+});
+
+test("the chain's height and clock are read once in a while, and a silent node changes neither", async () => {
+  const { platform } = host.app;
+  host.controls.shiftClock(30);
+  await Promise.all([platform.sdk.node.get.timepr(), platform.sdk.node.get.timepr()]);
+  expect(platform.currentBlock).toBe(host.controls.mine() - 1);
+  expect(Math.abs(platform.timeDifference! - 30)).toBeLessThanOrEqual(1);
+  expect(callsOf("getnodeinfo")).toHaveLength(1);
+});

@@ -1,0 +1,19 @@
+import type { Platform } from "../../platform.ts";
+import { Posts } from "./posts.ts";
+import { NodeTime } from "./time.ts";
+import { UserNodes } from "./userNodes.ts";
+
+/** What the nodes tell. */
+export class Node {
+  readonly get: NodeTime;
+  readonly shares: Posts;
+  readonly sys: UserNodes;
+
+  constructor(platform: Platform) {
+    this.get = new NodeTime(platform);
+    this.shares = new Posts(platform);
+    this.sys = new UserNodes(platform);
+  }
+
+  forget = (): void => this.shares.forget();
+}

@@ -1,0 +1,80 @@
+/** Single posts: by id, deleted by their author, and those that somebody shall judge. */
+import { Remove } from "../../../../src/entities/platform/records/index.ts";
+import type { hShare } from "../../../display/index.ts";
+import { successCheck } from "../../../toolkit/index.ts";
+import type { Platform } from "../../platform.ts";
+import type { FeedQuery } from "./feedQuery.ts";
+import { Feeds, type FeedDone } from "./feeds.ts";
+
+type PageDone = (posts: hShare[] | null, error: unknown, about: { count?: number } | FeedQuery) => void;
+
+export class Posts extends Feeds {
+  readonly clbks: { added: Record<string, ((post: hShare) => void) | null | undefined> } = { added: {} };
+  /** The last page that was given of each list of ids. */
+  readonly #pages = new Map<string, string[]>();
+
+  constructor(platform: Platform) {
+    super(platform);
+    const forgetFeeds = this.forget;
+    this.forget = () => {
+      forgetFeeds();
+      this.#pages.clear();
+    };
+  }
+
+  txids = ({ txids = [] }: FeedQuery, done?: PageDone, reload?: boolean): void =>
+    this.getbyid(txids, (posts, error, about = {}) => done?.(posts, error, about), reload);
+
+  /** One page. Each begins with the last post of the one before. */
+  getbyids = (ids: string[], begin?: string | null, size = 10, done?: PageDone, reload?: boolean): void => {
+    const about = { count: size || 10 };
+    const key = JSON.stringify(ids);
+    if (reload) this.#pages.delete(key);
+    const last = this.#pages.get(key)?.at(-1);
+    if (!ids.length || (last && !begin && last === ids.at(-1))) return done?.([], null, about);
+    const from = Math.max(0, ids.indexOf(begin || last || ids[0]));
+    const page = ids.slice(from, from + about.count);
+    this.getbyid(
+      page,
+      (posts, error) => {
+        if (posts) this.#pages.set(key, page);
+        else this.#pages.delete(key);
+        done?.(posts, error ?? null, about);
+      },
+      reload,
+    );
+  };
+
+  getbyidsp = ({ txids = [], begin }: FeedQuery, done?: PageDone, reload?: boolean): void =>
+    this.getbyids(txids, begin, 10, done, reload);
+
+  add = (post: hShare): void => {
+    this.storage[post.txid] = [post];
+    for (const listener of Object.values(this.clbks.added)) listener?.(post);
+  };
+
+  delete = (txid: string, done?: (error: unknown, alias: object | null) => void): void => {
+    const record = new Remove();
+    record.txidEdit.set(txid);
+    void this.platform.app.Actions.addActionAndSendIfCan(record).then(
+      (action) => {
+        successCheck();
+        done?.(null, action.get());
+      },
+      (error: unknown) => done?.(error, null),
+    );
+  };
+
+  /** The cases that the signed-in user shall judge, without those that are judged already. */
+  jury = ({ page = 0, count = 20 }: FeedQuery, done?: FeedDone<any>): void => {
+    const address = this.platform.app.user.address.value;
+    if (!address) return done?.([]);
+    const { jury } = this.platform.app.hsdk;
+    const size = Number(count);
+    const given = jury.getjuryassigned(address).catch((error: unknown) => {
+      console.warn("[corvel] cases not loaded:", error);
+      return [];
+    });
+    void given.then((cases) => done?.(jury.tempRemove(cases.slice(page * size, (page + 1) * size)), null, {}));
+  };
+}

@@ -1,0 +1,53 @@
+/** The chain's height and clock, as the platform object keeps them for everybody. */
+import { resultFirst, type Done } from "../../answer.ts";
+import type { Platform } from "../../platform.ts";
+
+const FRESH_MS = 10_000;
+const KEY = "lastblock";
+
+export class NodeTime {
+  readonly #platform: Platform;
+  #reading?: Promise<void>;
+
+  constructor(platform: Platform) {
+    this.#platform = platform;
+  }
+
+  info = (done?: Done<object>): void => resultFirst(this.#platform.app.api.rpc("getnodeinfo"), done);
+
+  time = (done?: Done): void => resultFirst(this.timepr(), done);
+
+  timepr = async (): Promise<void> => {
+    const last = this.#platform.lasttimecheck;
+    if (last && Date.now() - last.getTime() < FRESH_MS) return;
+    this.#reading ??= this.#read().finally(() => (this.#reading = undefined));
+    await this.#reading;
+  };
+
+  async #read(): Promise<void> {
+    const platform = this.#platform;
+    const { time = 0, lastblock }: { time?: number; lastblock?: { height?: number } } =
+      await platform.app.api.rpc("getnodeinfo");
+    platform.currentBlock = lastblock?.height || storedHeight();
+    try {
+      localStorage.setItem(KEY, String(platform.currentBlock));
+    } catch {
+      // the next node tells it
+    }
+    platform.timeDifference = 0;
+    if (!time) return;
+    const now = new Date();
+    platform.lasttimecheck = now;
+    platform.timeDifference = time - Math.floor(now.getTime() / 1000);
+    const utc = now.getTime() + now.getTimezoneOffset() * 60_000;
+    platform.timeDifferenceTimeZone = time - Math.floor(utc / 1000);
+  }
+}
+
+function storedHeight(): number {
+  try {
+    return Number(localStorage.getItem(KEY)) || 0;
+  } catch {
+    return 0;
+  }
+}

@@ -1,0 +1,109 @@
+/** Records of one kind as the nodes gave them, by their id, with the answers that they came in. */
+import type { Host } from "../corvel/host.ts";
+
+export interface Shown {
+  _import(form: object): void;
+}
+
+interface Kind<T extends Shown> {
+  /** In the queue. */
+  type: string;
+  make(): T;
+  idOf(form: any): string | undefined;
+  /** What the display class reads; nodes encode some texts. */
+  clean?(form: any): object;
+  /** Asks a node for those ids. */
+  ask?(ids: string[]): Promise<unknown>;
+}
+
+/** An answer counts as fresh for so long. */
+const FRESH_MS = 30_000;
+
+export class Requests {
+  readonly #answers = new Map<string, { answer: Promise<any>; until: number }>();
+
+  /** Equal ones share an answer while it is fresh; a failure is forgotten at once. */
+  request = <T>(load: () => Promise<T>, key: unknown): Promise<T> => {
+    const name = JSON.stringify(key);
+    const known = this.#answers.get(name);
+    if (known && known.until > Date.now()) return known.answer;
+    for (const [other, { until }] of this.#answers) if (until <= Date.now()) this.#answers.delete(other);
+    const answer = load();
+    this.#answers.set(name, { answer, until: Date.now() + FRESH_MS });
+    answer.catch(() => this.#answers.delete(name));
+    return answer;
+  };
+
+  forget = (): void => this.#answers.clear();
+}
+
+/** Lists of records come by themselves or as the `contents` of an answer. */
+const listIn = (answer: any): any[] => (Array.isArray(answer) ? answer : (answer?.contents ?? []));
+
+export class Records<T extends Shown> {
+  readonly #kind: Kind<T>;
+  readonly #app: () => Host;
+  readonly #records = new Map<string, T>();
+  readonly #requests = new Requests();
+
+  constructor(kind: Kind<T>, app: () => Host) {
+    this.#kind = kind;
+    this.#app = app;
+  }
+
+  get = (id?: string | null): T | undefined => (id ? this.#records.get(id) : undefined);
+  gets = (ids: readonly string[]): (T | undefined)[] => ids.map(this.get);
+  findlocal = (test: (record: T) => boolean): T | undefined => [...this.#records.values()].find(test);
+
+  /** As the node's answer is, with its records cached. */
+  request = async <A>(load: () => Promise<A>, key: unknown, _kind?: string): Promise<A> => {
+    const answer = await this.#requests.request(load, key);
+    this.insertFromResponse(listIn(answer));
+    return answer;
+  };
+  load = async (ids: string | readonly string[], reload = false): Promise<void> => {
+    const wanted = [...new Set([ids].flat())].filter((id) => id && (reload || !this.#records.has(id)));
+    if (!wanted.length || !this.#kind.ask) return;
+    this.insertFromResponse(listIn(await this.#kind.ask(wanted)));
+  };
+
+  cleanData = (forms: readonly object[]): T[] =>
+    forms.map((form) => {
+      const record = this.#kind.make();
+      record._import(this.#kind.clean?.(form) ?? form);
+      return record;
+    });
+
+  insertFromResponse = (forms: readonly object[]): void => {
+    const records = this.cleanData(forms);
+    forms.forEach((form, i) => {
+      const id = this.#kind.idOf(form);
+      if (id) this.#records.set(id, records[i]);
+    });
+  };
+
+  /** What views have exported, whose texts are plain already. */
+  insertFromResponseSmall = (forms: object | readonly object[]): void => {
+    for (const form of [forms].flat()) {
+      const id = this.#kind.idOf(form);
+      if (!id) continue;
+      const record = this.#kind.make();
+      record._import(form);
+      this.#records.set(id, record);
+    }
+  };
+
+  /** The list, and what the signed-in user has on its way to the chain. */
+  tempAdd = (list: readonly T[], test: (record: any) => boolean = () => true): T[] => {
+    const { Actions, user } = this.#app();
+    const account = Actions.getAccounts()[user.address.value ?? ""];
+    const waiting = (account?.getTempActions(this.#kind.type) ?? []).filter(test) as T[];
+    return [...waiting.toReversed(), ...list];
+  };
+
+  forget = (): void => {
+    this.#records.clear();
+    this.#requests.forget();
+  };
+  drop = (id: string): void => void this.#records.delete(id);
+}
