@@ -131,12 +131,9 @@ it("a group that grows to 50 people says so before anything is written in clear"
     await anna.client.invite(roomId, userId);
     await request("POST", `/join/${encodeURIComponent(roomId)}`, {}, token);
   }
-  const lines = async () =>
-    (await anna.kit.messages.getMessages(roomId, 100)).filter(
-      ({ systemMeta }) => systemMeta?.template === "system.tooLarge",
-    );
-  await expect.poll(async () => (await lines()).length, { timeout: 5000 }).toBe(1);
+  const lines = () => anna.shown().filter(({ systemMeta }) => systemMeta?.template === "system.tooLarge");
+  await expect.poll(() => lines().length, { timeout: 5000 }).toBe(1);
   await write(anna, roomId, "for all");
   await expect.poll(async () => (await read(ben, roomId)).clear).toEqual(["for all"]);
-  expect(await lines()).toHaveLength(1);
+  expect(lines()).toHaveLength(1);
 });
