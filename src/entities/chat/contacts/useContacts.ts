@@ -79,17 +79,22 @@ export function useContacts() {
 
   async function listDirectRoom(roomId: string, address: string): Promise<void> {
     await chat.clearDeletedRoom(roomId);
+    const peer = hexEncodeName(address).toLowerCase();
     if (!chat.rooms.some(({ id }) => id === roomId))
       await chat.addRoom({
         id: roomId,
         name: users.getUser(address)?.name ?? address,
         avatar: PROFILE_AVATAR + address,
         isGroup: false,
-        members: [matrixIdLocalPart(chat.service.getUserId()), hexEncodeName(address).toLowerCase()],
+        members: [matrixIdLocalPart(chat.service.getUserId()), peer],
         membership: "join",
         unreadCount: 0,
         updatedAt: serverNow(),
       });
+    // before the server can add anybody to it
+    await chat.chatDbKitRef?.rooms
+      .bulkSyncRooms([{ id: roomId, peer }])
+      .catch((error: unknown) => console.warn("[useContacts] the other person is not kept:", error));
   }
 
   /** Opens the conversation with a person, made when there is none. Null, with nothing changed, when that failed. */
