@@ -1,5 +1,5 @@
 import { it } from "vitest";
-import { measureWaveform } from "#features/playback/waveform";
+import { measureWaveform } from "#features/playback/shownWaveform";
 import { sleep } from "#shared/lib/timeout";
 import { generateVideoPoster } from "#shared/lib/videoPoster";
 import { longestTask, withinBound } from "./measure";

@@ -3,5 +3,5 @@ export { useAudioPlayer } from "./audioPlayer";
 export { playErrorOf, type PlayError } from "./playError";
 export { useRememberedPosition } from "./rememberedPosition";
 export { default as VoiceWaveform } from "./VoiceWaveform.vue";
-export { measureWaveform } from "./waveform";
+export { measureWaveform } from "./shownWaveform";
 export { isVoiceNote, toggleVoiceNote, useVoiceNotes } from "./voiceNotes";

@@ -119,7 +119,7 @@ export class ChatRun {
     const forgetText = (roomId: string, eventId?: string) =>
       encryption.then((hcrypto) => hcrypto.forgetTexts(roomId, eventId)).catch(logged("forgetting decrypted texts"));
     const db = initChatDb(address, getRoomCrypto, forgetText, (url) => fetchPreview(chat.service, url));
-    db.syncEngine.beforeSending = (roomId) => chat.inviteAbsentPeer(roomId);
+    db.outbox.beforeSending = (roomId) => chat.inviteAbsentPeer(roomId);
     chat.setChatDbKit(db);
     openMediaCache(db);
     setChannelStorage(db.channels);
@@ -153,7 +153,7 @@ export class ChatRun {
     signal.addEventListener(
       "abort",
       onNetworkChange(({ connected }) => {
-        db.syncEngine.setOnline(connected);
+        db.outbox.setOnline(connected);
         if (connected) service.noticeNetworkChange();
       }),
     );
@@ -173,7 +173,7 @@ export class ChatRun {
 
   /** Gives a text that was sent just now a moment to get out: in this tab nobody sends it once the account is left. */
   async finishSending(): Promise<void> {
-    const sending = this.db?.syncEngine.finishSending();
+    const sending = this.db?.outbox.finishSending();
     if (sending) await withTimeout(sending, SENDING_LIMIT_MS, "sending").catch(logged("finishing"));
   }
 

@@ -1,16 +1,16 @@
 import type { CallProvider } from "#entities/chat/db/index";
 import { buildCallLinkBody, callLinkLabel } from "#entities/chat/messages/index";
+import { useChatStore } from "#entities/chat/store/index";
 import { useCallLinkAutoOpen } from "#shared/lib/callLinkSetting";
 import { openExternalUrl } from "#shared/native/externalUrl";
-import { currentKit } from "./engine";
 
 /** Invites the people of a room to a meeting at another service, and joins it if that is wished. False: nothing was stored. */
 export async function sendCallLink(roomId: string, { urlTemplate: url, label }: CallProvider): Promise<boolean> {
   if (useCallLinkAutoOpen().autoOpenAfterSend.value) void openExternalUrl(url);
   const callLinkInfo = { url, label };
   try {
-    const { address, syncEngine } = currentKit();
-    await syncEngine.submit(
+    const { address, outbox } = useChatStore().getDbKit();
+    await outbox.submit(
       { roomId, senderId: address, type: "callLink", content: callLinkLabel(callLinkInfo), callLinkInfo },
       "send_message",
       { content: buildCallLinkBody(callLinkInfo) },

@@ -2,6 +2,7 @@
 import { measurePicture, measureVideo } from "#entities/chat/files/index";
 import type { ChatDbKit } from "#entities/chat/kit/index";
 import { messageTypeFromMime, mimeTypeOf, normalizeMimeType } from "#entities/chat/messages/index";
+import { useChatStore } from "#entities/chat/store/index";
 import { isNative } from "#shared/native/platform";
 import {
   picture,
@@ -13,7 +14,8 @@ import {
   type Origin,
   type PictureOptions,
 } from "./describeFile";
-import { currentKit } from "./engine";
+
+const currentKit = () => useChatStore().getDbKit();
 
 export async function sendImage(
   roomId: string,
@@ -36,37 +38,32 @@ export const sendAudio = (roomId: string, file: File, options: NoteOptions = {},
 export const sendVideoCircle = (roomId: string, file: File, options: NoteOptions = {}, kit = currentKit()) =>
   store(kit, roomId, file, videoNote(options), options);
 
-/** A moving picture from the web. It is sent as a copy, so that its server does not learn who looks at it. */
+/** A picture from the web. It is sent as a copy, so that its server does not learn who looks at it. */
+async function fetchPicture(kind: string, url: string, name: string, type?: string): Promise<File | undefined> {
+  const response = await fetch(url, { referrerPolicy: "no-referrer" });
+  if (!response.ok) {
+    console.error(`Failed to fetch ${kind}:`, response.status);
+    return undefined;
+  }
+  const bytes = await response.blob();
+  return new File([bytes], name, { type: type ?? (bytes.type || "image/png") });
+}
+
 export async function sendGif(
   roomId: string,
   url: string,
   { w = 300, h = 300, title = "GIF" }: { w?: number; h?: number; title?: string } = {},
 ): Promise<boolean> {
   const kit = currentKit();
-  const response = await fetch(url);
-  if (!response.ok) {
-    console.error("Failed to fetch GIF:", response.status);
-    return false;
-  }
-  const file = new File([await response.blob()], "animation.gif", { type: "image/gif" });
-  return await store(kit, roomId, file, picture({ w, h }, title), {});
+  const file = await fetchPicture("GIF", url, "animation.gif", "image/gif");
+  return !!file && (await store(kit, roomId, file, picture({ w, h }, title), {}));
 }
 
-/** A picture that joins two emoji, as a copy too. */
+/** A picture that joins two emoji. */
 export async function sendStickerFrom(roomId: string, url: string): Promise<boolean> {
   const kit = currentKit();
-  const response = await fetch(url, { referrerPolicy: "no-referrer" });
-  if (!response.ok) {
-    console.error("Failed to send kitchen emoji:", response.status);
-    return false;
-  }
-  const picture = await response.blob();
-  return await sendImage(
-    roomId,
-    new File([picture], "emoji-kitchen.png", { type: picture.type || "image/png" }),
-    {},
-    kit,
-  );
+  const file = await fetchPicture("kitchen emoji", url, "emoji-kitchen.png");
+  return !!file && (await sendImage(roomId, file, {}, kit));
 }
 
 async function measureFile(file: File): Promise<{ w?: number; h?: number; duration?: number }> {
@@ -94,7 +91,7 @@ function logSend(step: string, data: object): void {
 }
 
 async function store(
-  { address, syncEngine }: ChatDbKit,
+  { address, outbox }: ChatDbKit,
   roomId: string,
   given: File,
   describe: Describe,
@@ -110,7 +107,7 @@ async function store(
   const origin = forwardedFrom && { forwardedFrom };
   try {
     const payload = { fileName: name, mimeType, ...event, ...origin, batchId };
-    const { clientId } = await syncEngine.submit({ ...message, ...origin }, "send_file", payload, file);
+    const { clientId } = await outbox.submit({ ...message, ...origin }, "send_file", payload, file);
     logSend(`${steps[event.msgtype]}:enqueued`, { clientId });
     return true;
   } catch (error) {

@@ -1,7 +1,7 @@
 import type { ChatDbKit } from "#entities/chat/kit/index";
 import { quoteOf } from "#entities/chat/messages/index";
+import { useChatStore } from "#entities/chat/store/index";
 import type { DisplayMessage, ForwardedFrom, LinkPreview, ReplyQuote } from "#entities/chat/types";
-import { currentKit } from "./engine";
 import { fitsInOneEvent } from "./fitsInOneEvent";
 
 /** What is shown of the text's first link, where that is known already. */
@@ -18,7 +18,7 @@ export async function sendText(roomId: string, text: string, { replyTo, ...previ
   const content = text.trim();
   if (!content || !fitsInOneEvent(roomId, content, false)) return false;
   try {
-    await storeText(currentKit(), { roomId, content, ...preview, replyTo: replyTo && quoteOf(replyTo) });
+    await storeText(useChatStore().getDbKit(), { roomId, content, ...preview, replyTo: replyTo && quoteOf(replyTo) });
     return true;
   } catch (error) {
     console.error("[actions] text not stored:", error);
@@ -34,11 +34,11 @@ interface NewText extends PreviewChoice {
 }
 
 export async function storeText(
-  { address, syncEngine, eventWriter }: ChatDbKit,
+  { address, outbox, eventWriter }: ChatDbKit,
   { noPreview, ...message }: NewText,
 ): Promise<void> {
   const { content, replyTo, forwardedFrom } = message;
   const payload = { content, forwardedFrom, noPreview, replyToEventId: replyTo?.id };
-  const stored = await syncEngine.submit({ ...message, senderId: address }, "send_message", payload);
+  const stored = await outbox.submit({ ...message, senderId: address }, "send_message", payload);
   if (!noPreview && !stored.linkPreview) eventWriter.addLinkPreview(stored);
 }

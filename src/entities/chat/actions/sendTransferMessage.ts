@@ -1,6 +1,6 @@
 import { transferText } from "#entities/chat/db/index";
+import { useChatStore } from "#entities/chat/store/index";
 import type { TransferInfo } from "#entities/chat/types";
-import { currentKit } from "./engine";
 
 interface NewTransferMessage extends Pick<TransferInfo, "txId" | "to"> {
   /** Names the transfer: its message is written once, however often this is asked for. */
@@ -13,13 +13,13 @@ interface NewTransferMessage extends Pick<TransferInfo, "txId" | "to"> {
 
 /** Shows both sides the coins that went out. Throws when it could not be stored. */
 export async function sendTransferMessage({ id, roomId, note, ...sent }: NewTransferMessage): Promise<void> {
-  const { address, messages, syncEngine } = currentKit();
+  const { address, messages, outbox } = useChatStore().getDbKit();
   async function sendOnce(): Promise<void> {
     if (await messages.getByClientId(id)) return;
     const transferInfo: TransferInfo = { ...sent, from: address, ...(note && { message: note }) };
     const content = transferText(transferInfo);
     const message = { clientId: id, roomId, senderId: address, type: "transfer", content, transferInfo } as const;
-    await syncEngine.submit(message, "send_transfer", transferInfo);
+    await outbox.submit(message, "send_transfer", transferInfo);
   }
   const { locks } = navigator;
   await (locks ? locks.request(`transfer message ${id}`, sendOnce) : sendOnce()); // all tabs hear of it at once

@@ -1,7 +1,7 @@
 /** The chat database of the signed-in account with everything that works on it. One exists at a time. */
 import type { HcryptoRoom } from "#entities/chat/crypto/index";
 import { getMatrixClientService, serverNow } from "#entities/chat/matrix/index";
-import { SyncEngine } from "#entities/chat/outbox/index";
+import { Outbox } from "#entities/chat/outbox/index";
 import { afterAppReady } from "#shared/lib/appReady";
 import { isDatabaseClosedError } from "#shared/lib/closedDatabase";
 import { leadIfOthersCannot, whenTabLeads } from "#shared/lib/tabLead";
@@ -40,7 +40,7 @@ export class ChatDbKit {
   readonly callProviders: CallProvidersRepository;
   readonly listened: ListenedRepository;
   readonly searchCache: SearchCacheRepository;
-  readonly syncEngine: SyncEngine;
+  readonly outbox: Outbox;
   readonly eventWriter: EventWriter;
   readonly decryptionWorker: DecryptionWorker;
 
@@ -63,7 +63,7 @@ export class ChatDbKit {
     this.listened = new ListenedRepository(db);
     this.searchCache = new SearchCacheRepository(db);
     this.eventWriter = new EventWriter(db, this.messages, this.rooms, fetchPreview);
-    this.syncEngine = new SyncEngine(db, this.messages, this.rooms, getRoomCrypto);
+    this.outbox = new Outbox(db, this.messages, this.rooms, getRoomCrypto);
     this.decryptionWorker = new DecryptionWorker(db, getRoomCrypto, this.eventWriter);
     this.startWork();
   }
@@ -138,7 +138,7 @@ export class ChatDbKit {
     this.ending.abort();
     for (const timer of this.roomRetries.values()) clearTimeout(timer);
     this.decryptionWorker.dispose();
-    this.syncEngine.dispose();
+    this.outbox.dispose();
     await this.eventWriter.disposeBuffer();
   }
 }

@@ -41,6 +41,9 @@ export function trimLink(link: string): string {
   return link.slice(0, end);
 }
 
+/** The first web address in a text; empty when it has none. */
+export const firstLink = (text: string): string => trimLink(/https?:\/\/[^\s<>]+/.exec(text)?.[0] ?? "");
+
 const withScheme = (address: string) => (address.startsWith("www.") ? `https://${address}` : address);
 
 /** Addresses of the reader's own machine and network. */

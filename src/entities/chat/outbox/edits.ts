@@ -1,10 +1,10 @@
 /** Own edits: shown at once, and undone when the home server never gets them. */
 import { isDeletedMessage, localMessageTimelineId, type OperationOf } from "#entities/chat/db/index";
 import type { LocalMessage } from "#entities/chat/types";
-import type { Outbox } from "./operationQueue";
+import type { OutboxData } from "./operationQueue";
 
 /** `id`: event id, or client id while the message is not sent. False when it was deleted meanwhile. */
-export async function submitEdit(outbox: Outbox, id: string, newContent: string): Promise<boolean> {
+export async function submitEdit(outbox: OutboxData, id: string, newContent: string): Promise<boolean> {
   const { db, messages, queue } = outbox;
   return db.changeMessages(async () => {
     const message = await messages.getById(id);
@@ -17,7 +17,7 @@ export async function submitEdit(outbox: Outbox, id: string, newContent: string)
   });
 }
 
-export async function undoEdit(outbox: Outbox, op: OperationOf<"edit_message">): Promise<void> {
+export async function undoEdit(outbox: OutboxData, op: OperationOf<"edit_message">): Promise<void> {
   const { eventId, newContent, previous } = op.payload;
   const { db, messages, queue } = outbox;
   if (!previous) return;
@@ -30,13 +30,13 @@ export async function undoEdit(outbox: Outbox, op: OperationOf<"edit_message">):
   });
 }
 
-async function change(outbox: Outbox, message: LocalMessage, changes: Partial<LocalMessage>): Promise<void> {
+async function change(outbox: OutboxData, message: LocalMessage, changes: Partial<LocalMessage>): Promise<void> {
   await outbox.db.messages.update(message.localId!, changes);
   await showInRoomList(outbox, { ...message, ...changes });
 }
 
 /** When the message is its room's last. */
-export async function showInRoomList({ db, messages }: Outbox, message: LocalMessage): Promise<void> {
+export async function showInRoomList({ db, messages }: OutboxData, message: LocalMessage): Promise<void> {
   const { type, content, transferInfo, fileInfo } = message;
   const room = await db.rooms.get(message.roomId);
   if (room?.lastMessageEventId !== localMessageTimelineId(message)) return;

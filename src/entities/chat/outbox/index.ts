@@ -2,6 +2,6 @@
 export { submitEdit } from "./edits";
 export { EVERYBODY, readersOf } from "./newReaders";
 export { toggleReaction } from "./reactions";
-export { SyncEngine } from "./syncEngine";
+export { Outbox } from "./outbox";
 export { useUnsentCounts } from "./unsentCounts";
 export { submitPollEnd, submitVote } from "./votes";

@@ -13,7 +13,7 @@ import {
 } from "#entities/chat/db/index";
 
 /** What own changes of messages work on: the rows that show them, and the work of sending them. */
-export interface Outbox {
+export interface OutboxData {
   readonly db: ChatDatabase;
   readonly messages: MessageRepository;
   readonly rooms: RoomRepository;
@@ -30,7 +30,7 @@ const firstStatusOf = ({ type }: Pick<Operation, "type">) => (type === "send_fil
 export const isDue = ({ nextAttemptAt, lastAttemptAt = 0 }: PendingOp, now: number): boolean =>
   !(nextAttemptAt > now) || lastAttemptAt > now;
 
-export type ClaimResult = { op: PendingOp } | { op?: undefined; wakeAt?: number };
+type ClaimResult = { op: PendingOp } | { op?: undefined; wakeAt?: number };
 
 export class OperationQueue {
   constructor(private readonly db: ChatDatabase) {}

@@ -1,13 +1,13 @@
 /** Own reactions: shown at once, and undone when the home server refuses them. */
 import { addReaction, isSafeKey, removeReactionOf, type OperationOf } from "#entities/chat/db/index";
 import type { LocalMessage } from "#entities/chat/types";
-import type { Outbox } from "./operationQueue";
+import type { OutboxData } from "./operationQueue";
 
 /**
  * Gives the reaction, or takes it back when it is there. Each person has one for a message: another one replaces it. What
  * still waits to be sent is dropped rather than sent and taken back.
  */
-export async function toggleReaction(outbox: Outbox, id: string, emoji: string): Promise<void> {
+export async function toggleReaction(outbox: OutboxData, id: string, emoji: string): Promise<void> {
   const { db, messages } = outbox;
   await db.changeMessages(async () => {
     const message = await messages.getById(id);
@@ -18,7 +18,7 @@ export async function toggleReaction(outbox: Outbox, id: string, emoji: string):
   });
 }
 
-async function give(outbox: Outbox, message: LocalMessage, emoji: string): Promise<void> {
+async function give(outbox: OutboxData, message: LocalMessage, emoji: string): Promise<void> {
   const { roomId, eventId } = message;
   const removals = await outbox.queue.waiting(roomId, "remove_reaction");
   const removal = removals.find(({ payload }) => payload.eventId === eventId && payload.emoji === emoji);
@@ -31,7 +31,7 @@ async function give(outbox: Outbox, message: LocalMessage, emoji: string): Promi
   await show(outbox, message, emoji, clientId);
 }
 
-async function takeBack(outbox: Outbox, message: LocalMessage, emoji: string, reactionEventId = ""): Promise<void> {
+async function takeBack(outbox: OutboxData, message: LocalMessage, emoji: string, reactionEventId = ""): Promise<void> {
   const { roomId, eventId } = message;
   await hide(outbox, message, emoji);
   const waiting = await outbox.queue.waiting(roomId, "send_reaction");
@@ -45,7 +45,7 @@ async function takeBack(outbox: Outbox, message: LocalMessage, emoji: string, re
 
 /** `reactionEventId`: until the server has the reaction, the client id of what sends it. */
 async function show(
-  { db, messages, rooms }: Outbox,
+  { db, messages, rooms }: OutboxData,
   { roomId, eventId }: LocalMessage,
   emoji: string,
   reactionEventId: string,
@@ -56,14 +56,18 @@ async function show(
   await rooms.updateLastMessageReaction(roomId, eventId!, { ...by, timestamp: Date.now() });
 }
 
-async function hide({ db, messages, rooms }: Outbox, { roomId, eventId }: LocalMessage, emoji: string): Promise<void> {
+async function hide(
+  { db, messages, rooms }: OutboxData,
+  { roomId, eventId }: LocalMessage,
+  emoji: string,
+): Promise<void> {
   await messages.changeReactions(eventId!, (reactions) => removeReactionOf(reactions, emoji, db.address, true));
   await rooms.updateLastMessageReaction(roomId, eventId!, null);
 }
 
 /** The server has it as `reactionEventId`. When the user took it back meanwhile, the removal has to know. */
 export async function confirmReaction(
-  outbox: Outbox,
+  outbox: OutboxData,
   op: OperationOf<"send_reaction">,
   reactionEventId: string,
 ): Promise<void> {
@@ -78,19 +82,22 @@ export async function confirmReaction(
   });
 }
 
-export async function undoReaction(outbox: Outbox, op: OperationOf<"send_reaction">): Promise<void> {
+export async function undoReaction(outbox: OutboxData, op: OperationOf<"send_reaction">): Promise<void> {
   await outbox.db.changeMessages(async () => {
     const message = await messageShowing(outbox, op);
     if (message) await hide(outbox, message, op.payload.emoji);
   });
 }
 
-async function messageShowing(outbox: Outbox, { clientId, payload }: OperationOf<"send_reaction">) {
+async function messageShowing(outbox: OutboxData, { clientId, payload }: OperationOf<"send_reaction">) {
   const message = await outbox.messages.getByEventId(payload.eventId);
   return message?.reactions?.[payload.emoji]?.myEventId === clientId ? message : undefined;
 }
 
-export async function undoReactionRemoval(outbox: Outbox, { payload }: OperationOf<"remove_reaction">): Promise<void> {
+export async function undoReactionRemoval(
+  outbox: OutboxData,
+  { payload }: OperationOf<"remove_reaction">,
+): Promise<void> {
   await outbox.db.changeMessages(async () => {
     const message = await outbox.messages.getByEventId(payload.eventId);
     if (message) await show(outbox, message, payload.emoji, payload.reactionEventId);

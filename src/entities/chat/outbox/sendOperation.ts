@@ -6,12 +6,12 @@ import { getMediaCache, mediaCacheKey, mediaCategoryOf } from "#entities/chat/me
 import type { LocalMessage } from "#entities/chat/types";
 import { withTimeout } from "#shared/lib/timeout";
 import * as contents from "./eventContent";
-import type { Outbox } from "./operationQueue";
+import type { OutboxData } from "./operationQueue";
 import { confirmReaction } from "./reactions";
 import { checkReaders, chooseCrypto, type GetRoomCrypto } from "./roomCrypto";
 import type { UploadedAttachment } from "./uploadFile";
 
-export interface Sender extends Outbox {
+export interface Sender extends OutboxData {
   /** Of the account that wrote: another one may be active by the time that something is sent. */
   service: MatrixClientService;
   getRoomCrypto: GetRoomCrypto;

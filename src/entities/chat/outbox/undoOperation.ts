@@ -4,12 +4,12 @@ import type { PendingOp } from "#entities/chat/db/index";
 import { quoteOf } from "#entities/chat/messages/index";
 import type { TextKey } from "#shared/i18n/index";
 import { showInRoomList, undoEdit } from "./edits";
-import type { Outbox } from "./operationQueue";
+import type { OutboxData } from "./operationQueue";
 import { undoReaction, undoReactionRemoval } from "./reactions";
 import { undoPollEnd, undoVote } from "./votes";
 
 /** Undoes what the operation has shown; gives the words for the user, or nothing for one that sends a message. */
-export async function undoOperation(outbox: Outbox, op: PendingOp): Promise<TextKey | undefined> {
+export async function undoOperation(outbox: OutboxData, op: PendingOp): Promise<TextKey | undefined> {
   switch (op.type) {
     case "edit_message":
       await undoEdit(outbox, op);
@@ -34,7 +34,7 @@ export async function undoOperation(outbox: Outbox, op: PendingOp): Promise<Text
   }
 }
 
-async function undoDeletion(outbox: Outbox, eventId: string): Promise<void> {
+async function undoDeletion(outbox: OutboxData, eventId: string): Promise<void> {
   const { db, messages } = outbox;
   await db.changeMessages(async () => {
     const message = await messages.getById(eventId);

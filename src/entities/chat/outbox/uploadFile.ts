@@ -6,7 +6,7 @@ import { withTimeout } from "#shared/lib/timeout";
 import type { RoomCrypto } from "./roomCrypto";
 import { FileRefusedError } from "./sendFailures";
 
-export const UPLOAD_RETRY_DELAYS_MS = [500, 1500, 4000];
+const UPLOAD_RETRY_DELAYS_MS = [500, 1500, 4000];
 /** In bytes; no proxy refuses less. */
 const SMALLEST_LIMIT = 1_000_000;
 const ENCRYPT_TIMEOUT_MS = 30_000;
@@ -81,7 +81,7 @@ async function isRefusedUnheard(service: MatrixClientService, { size }: Blob): P
 }
 
 /** The server will not take this file from us, however often it is asked. */
-export function isNonRetryableUploadError(error: unknown): boolean {
+function isNonRetryableUploadError(error: unknown): boolean {
   const {
     name,
     httpStatus,

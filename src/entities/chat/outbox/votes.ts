@@ -1,7 +1,7 @@
 /** Own votes and the end of own polls: shown at once, and undone when the home server refuses them. */
 import { applyVoteToPollInfo, removeOwnVote, type OperationOf } from "#entities/chat/db/index";
 import type { PollInfo } from "#entities/chat/types";
-import type { Outbox } from "./operationQueue";
+import type { OutboxData } from "./operationQueue";
 
 type OwnVote = NonNullable<OperationOf<"vote_poll">["payload"]["previous"]>;
 
@@ -16,7 +16,7 @@ function withVote(poll: PollInfo, address: string, vote?: OwnVote): PollInfo {
 }
 
 /** One that still waits to be sent is replaced. */
-export async function submitVote({ db, messages, queue }: Outbox, id: string, optionId: string): Promise<void> {
+export async function submitVote({ db, messages, queue }: OutboxData, id: string, optionId: string): Promise<void> {
   await db.changeMessages(async () => {
     const { eventId, roomId, pollInfo } = (await messages.getById(id)) ?? {};
     if (!eventId || !roomId || !pollInfo || pollInfo.ended) return;
@@ -33,7 +33,7 @@ export async function submitVote({ db, messages, queue }: Outbox, id: string, op
   });
 }
 
-export async function undoVote({ db, messages, queue }: Outbox, op: OperationOf<"vote_poll">): Promise<void> {
+export async function undoVote({ db, messages, queue }: OutboxData, op: OperationOf<"vote_poll">): Promise<void> {
   const { pollEventId, optionId, previous } = op.payload;
   await db.changeMessages(async () => {
     const poll = (await messages.getByEventId(pollEventId))?.pollInfo;
@@ -46,7 +46,7 @@ export async function undoVote({ db, messages, queue }: Outbox, op: OperationOf<
 }
 
 /** Only who asked can end a poll. */
-export async function submitPollEnd({ db, messages, queue }: Outbox, id: string): Promise<void> {
+export async function submitPollEnd({ db, messages, queue }: OutboxData, id: string): Promise<void> {
   await db.changeMessages(async () => {
     const { eventId, roomId, pollInfo, senderId } = (await messages.getById(id)) ?? {};
     if (!eventId || !roomId || !pollInfo || pollInfo.ended || senderId !== db.address) return;
@@ -55,7 +55,7 @@ export async function submitPollEnd({ db, messages, queue }: Outbox, id: string)
   });
 }
 
-export async function undoPollEnd({ db, messages }: Outbox, { payload }: OperationOf<"end_poll">): Promise<void> {
+export async function undoPollEnd({ db, messages }: OutboxData, { payload }: OperationOf<"end_poll">): Promise<void> {
   await db.changeMessages(async () => {
     const poll = (await messages.getByEventId(payload.pollEventId))?.pollInfo;
     if (poll) await messages.updatePollInfo(payload.pollEventId, { ...poll, ended: undefined, endedBy: undefined });

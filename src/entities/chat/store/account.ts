@@ -29,7 +29,7 @@ export function setHelpers(state: ChatState, matrixKit: MatrixKit, hcrypto: Hcry
   hcrypto.onKeysLoaded = (roomId) => {
     const kit = state.chatDbKitRef.value;
     kit?.retryRoomDecryption(roomId);
-    kit?.syncEngine
+    kit?.outbox
       .retryRoom(roomId)
       .catch((error: unknown) => console.warn("[chat-store] outbox not tried again:", error));
     checkPeerKeys(state, roomId);

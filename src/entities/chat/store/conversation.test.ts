@@ -150,7 +150,7 @@ it("loads no more than is missing, however many bursts ask for it at once", asyn
 it("keeps own messages in view while a hole beside them waits to be filled", async () => {
   const { anna, roomId, say } = await group();
   const write = (content: string) =>
-    anna.kit.syncEngine.submit({ roomId, senderId: anna.address, content }, "send_message", { content });
+    anna.kit.outbox.submit({ roomId, senderId: anna.address, content }, "send_message", { content });
   const before = await say(3);
   await open(anna, roomId);
   await write("mine");
@@ -280,7 +280,7 @@ it("a conversation of two stays encrypted when the other side opens it to everyb
   await until(() => getJoinRule(anna.client.getRoom(roomId)) === "public");
   const content = "between us";
   await anna.run(() =>
-    anna.kit.syncEngine.submit({ roomId, senderId: anna.address, content }, "send_message", { content }),
+    anna.kit.outbox.submit({ roomId, senderId: anna.address, content }, "send_message", { content }),
   );
   await open(ben, roomId);
   await sees(ben, [content]);
@@ -532,7 +532,7 @@ it("keeps read what was read before an answer, though the server still counts it
   const counts: unknown[] = [];
   anna.run(() => watch(unread, (count) => counts.push(count), { flush: "sync" }));
   const answer = { roomId, senderId: anna.address, content: "answer" };
-  await anna.kit.syncEngine.submit(answer, "send_message", { content: answer.content });
+  await anna.kit.outbox.submit(answer, "send_message", { content: answer.content });
   await until(() => anna.client.getRoom(roomId)!.getReadReceiptForUserId(anna.client.getUserId()!));
   await until(() => anna.shown().at(-1)?.status === "sent");
   await ben.say(roomId, "two");
@@ -557,9 +557,9 @@ it("counts on the other device what came after an answer, though the server coun
 it("shows a text once that got out twice, and one line for a deleted one that was edited", async () => {
   const { anna, ben, roomId } = await pair();
   for (const device of [anna, ben]) await open(device, roomId);
-  const { syncEngine, eventWriter } = anna.kit;
+  const { outbox, eventWriter } = anna.kit;
   const write = (content: string) =>
-    syncEngine.submit({ roomId, senderId: anna.address, content }, "send_message", { content });
+    outbox.submit({ roomId, senderId: anna.address, content }, "send_message", { content });
   const atServer = async () => (await ben.client.fetchHistory(roomId)).events;
   const { clientId } = await write("Yes");
   await sees(ben, ["Yes"]);
@@ -573,10 +573,10 @@ it("shows a text once that got out twice, and one line for a deleted one that wa
   await sees(ben, ["Yes", "Yes"]);
 
   const { id } = anna.shown().at(-1)!;
-  await submitEdit(syncEngine, id, "No");
+  await submitEdit(outbox, id, "No");
   await sees(ben, ["Yes", "No"]);
   await eventWriter.delete(roomId, id);
-  await syncEngine.enqueue("delete_message", roomId, { eventId: id });
+  await outbox.enqueue("delete_message", roomId, { eventId: id });
   const tablet = await signIn({ address: ben.address, device: "-tablet" });
   await open(tablet, roomId);
   for (const device of [anna, ben, tablet]) await sees(device, ["Yes", ""]);

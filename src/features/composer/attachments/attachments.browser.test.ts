@@ -91,7 +91,7 @@ test("what can't be sent is named, and the rest stays", async () => {
   await expect.element(preview.getByRole("alert")).toHaveTextContent("large.txt. File too large (max 3 MB).");
   await expect.element(preview.getByText("1 / 2")).toBeVisible();
 
-  vi.spyOn(chat.getDbKit().syncEngine, "submit").mockRejectedValueOnce(new Error("QuotaExceededError"));
+  vi.spyOn(chat.getDbKit().outbox, "submit").mockRejectedValueOnce(new Error("QuotaExceededError"));
   await caption.fill("Two");
   await send.click();
   await expect.element(preview.getByRole("alert")).toHaveTextContent("The files are still here");
@@ -114,9 +114,9 @@ test("it waits in the room for which it was picked, and its end moves nothing in
   roomId.value = OTHER;
   await expect.element(preview).not.toBeInTheDocument();
   roomId.value = ROOM;
-  const { syncEngine } = chat.getDbKit();
-  const submit = syncEngine.submit.bind(syncEngine);
-  vi.spyOn(syncEngine, "submit").mockImplementationOnce((...operation) => {
+  const { outbox } = chat.getDbKit();
+  const submit = outbox.submit.bind(outbox);
+  vi.spyOn(outbox, "submit").mockImplementationOnce((...operation) => {
     roomId.value = OTHER;
     return submit(...operation);
   });

@@ -2,18 +2,16 @@ import { refDebounced } from "@vueuse/core";
 import { computed, reactive, ref, shallowRef, watch, type Ref } from "vue";
 import type { PreviewChoice } from "#entities/chat/actions/index";
 import { fetchPreview } from "#entities/chat/media/index";
-import { trimLink } from "#entities/chat/messages/index";
+import { firstLink } from "#entities/chat/messages/index";
 import { useChatStore } from "#entities/chat/store/index";
 import type { LinkPreview } from "#entities/chat/types";
 
 const PAUSE_MS = 500;
 
-const detectUrl = (text: string) => trimLink(/https?:\/\/[^\s<>]+/.exec(text)?.[0] ?? "");
-
 /** What will be shown of the first link in a text that is being written, unless the user does not want it. */
 export function useLinkPreview(text: Ref<string>) {
   const { service } = useChatStore();
-  const typedUrl = computed(() => detectUrl(text.value));
+  const typedUrl = computed(() => firstLink(text.value));
   const url = refDebounced(typedUrl, PAUSE_MS);
   const preview = shallowRef<LinkPreview | null>(null);
   const isLoading = ref(false);

@@ -15,7 +15,7 @@ afterAll(() => server.close());
 type Person = Awaited<ReturnType<typeof signIn>>;
 
 const write = (who: Person, roomId: string, content: string) =>
-  who.run(() => who.kit.syncEngine.submit({ roomId, senderId: who.address, content }, "send_message", { content }));
+  who.run(() => who.kit.outbox.submit({ roomId, senderId: who.address, content }, "send_message", { content }));
 const rowOf = (who: Person, roomId: string) => who.kit.rooms.getRoom(roomId);
 const isAsked = (who: Person, roomId: string) =>
   expect.poll(async () => (await rowOf(who, roomId))?.newReaders, { timeout: 5000 });
@@ -67,16 +67,16 @@ async function pair() {
 it("nothing written in a private group leaves in clear without a yes when an administrator opens it to all", async () => {
   const [anna, ben] = [await signIn(), await signIn()];
   const roomId = await group(anna, ben);
-  ben.kit.syncEngine.setOnline(false);
+  ben.kit.outbox.setOnline(false);
   await write(ben, roomId, "early");
   await anna.client.sendStateEvent(roomId, "m.room.join_rules", { join_rule: "public" });
   await until(() => getJoinRule(ben.client.getRoom(roomId)) === "public");
-  ben.kit.syncEngine.setOnline(true);
+  ben.kit.outbox.setOnline(true);
   await isAsked(ben, roomId).toBe("everybody");
   await answer(ben, roomId, false);
   expect((await ben.kit.messages.getMessages(roomId, 1))[0].status).toBe("failed");
-  ben.kit.syncEngine.setOnline(false);
-  ben.kit.syncEngine.setOnline(true);
+  ben.kit.outbox.setOnline(false);
+  ben.kit.outbox.setOnline(true);
 
   await write(ben, roomId, "late");
   await isAsked(ben, roomId).toBe("everybody");

@@ -12,16 +12,16 @@ export async function answerNewReaders(
   newReaders: string,
   mayRead: boolean,
 ): Promise<void> {
-  const { rooms, syncEngine } = getDbKit(state);
+  const { rooms, outbox } = getDbKit(state);
   if (newReaders === EVERYBODY) {
     await rooms.updateRoom(roomId, { newReaders: undefined, ...(mayRead && { isOpen: true }) });
-    if (!mayRead) return await syncEngine.declineRoom(roomId);
+    if (!mayRead) return await outbox.declineRoom(roomId);
   } else {
     const answers = Object.fromEntries(newReaders.split(",").map((id) => [id, mayRead]));
     const readers = { ...(await rooms.getRoom(roomId))?.readers, ...answers };
     await rooms.updateRoom(roomId, { newReaders: undefined, readers });
   }
-  await syncEngine.retryRoom(roomId);
+  await outbox.retryRoom(roomId);
 }
 
 /**
@@ -39,7 +39,7 @@ export async function noticeSize(state: ChatState, roomId: string): Promise<void
   await kit.db.changeMessages(async () => {
     const row = await kit.rooms.getRoom(roomId);
     if (!row || isOpen === !!row.isOpen) return;
-    if (isOpen && (await kit.syncEngine.queue.ofRoom(roomId).count())) return;
+    if (isOpen && (await kit.outbox.queue.ofRoom(roomId).count())) return;
     await kit.rooms.updateRoom(roomId, { isOpen: isOpen || undefined });
     if (isOpen) await kit.messages.addLine(roomId, { template: "system.tooLarge", senderAddr: kit.address });
   });

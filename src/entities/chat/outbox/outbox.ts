@@ -22,7 +22,7 @@ import { toastFailure } from "#shared/lib/bugReportDialog";
 import { leadIfOthersCannot, whenTabLeads } from "#shared/lib/tabLead";
 import { sleep } from "#shared/lib/timeout";
 import { useToast } from "#shared/lib/toast";
-import { OperationQueue, type Outbox } from "./operationQueue";
+import { OperationQueue, type OutboxData } from "./operationQueue";
 import { retryDelay } from "./retryDelay";
 import type { GetRoomCrypto } from "./roomCrypto";
 import { isRefusal, isTooLarge, NOT_CONNECTED_MS, pauseWithoutBlame } from "./sendFailures";
@@ -48,7 +48,7 @@ type PayloadFor<T extends OperationType> = T extends "send_file"
   ? Omit<OperationPayloads[T], "attachmentId">
   : OperationPayloads[T];
 
-export class SyncEngine implements Outbox {
+export class Outbox implements OutboxData {
   /** Makes a room ready to receive a message: somebody may have to be invited again. */
   beforeSending?: (roomId: string) => Promise<void>;
   readonly queue: OperationQueue;
@@ -188,11 +188,6 @@ export class SyncEngine implements Outbox {
     await this.retry(failed.filter(({ errorMessage }) => errorMessage !== DECLINED));
   }
 
-  async retryOperation(id: number): Promise<void> {
-    const op = await this.db.pendingOps.get(id);
-    if (op) await this.retry([op]);
-  }
-
   /** Sends a failed message again, with its file. False when nothing is left to send it with. */
   async retryMessage(clientId: string): Promise<boolean> {
     const ops = await this.queue.ofClient(clientId);
@@ -236,20 +231,6 @@ export class SyncEngine implements Outbox {
     this.uploads.abort(clientId);
     const ops = await this.queue.ofClient(clientId, "send_file");
     await this.db.pendingOps.bulkDelete(ops.map((op) => op.id!));
-  }
-
-  /** Forgets an operation, and the message that it would have sent. */
-  async cancelOperation(id: number): Promise<void> {
-    await this.db.changeMessages(async () => {
-      const op = await this.db.pendingOps.get(id);
-      if (!op) return;
-      const message = MESSAGE_OP_TYPES.includes(op.type) ? await this.messages.getByClientId(op.clientId) : undefined;
-      if (message && !message.eventId) {
-        await this.db.messages.delete(message.localId!);
-        await this.db.attachments.where("messageLocalId").equals(message.localId!).delete();
-      }
-      await this.db.pendingOps.delete(id);
-    });
   }
 
   // Working

@@ -9,7 +9,7 @@ const { fetchMedia, getMatrixClientService, resetMatrixClientService } = await i
 const { mediaCacheKey, openMediaCache } = await import("#entities/chat/media/index");
 const { sleep } = await import("#shared/lib/timeout");
 const { useToast } = await import("#shared/lib/toast");
-const { SyncEngine, submitEdit, submitPollEnd, submitVote, toggleReaction } = await import("./index");
+const { Outbox, submitEdit, submitPollEnd, submitVote, toggleReaction } = await import("./index");
 
 /** Stands for a room whose members have their keys, or lack them. */
 const crypto: RoomCrypto & { hasKeys: boolean } = {
@@ -25,16 +25,15 @@ const arrived: MatrixEvent[] = [];
 let roomId: string;
 let otherRoomId: string;
 
-type Engine = InstanceType<typeof SyncEngine>;
 let db: InstanceType<typeof ChatDatabase>;
 let messages: InstanceType<typeof MessageRepository>;
-let engine: Engine;
+let outbox: InstanceType<typeof Outbox>;
 let accounts = 0;
 
-const startEngine = () => (engine = new SyncEngine(db, messages, new RoomRepository(db), () => crypto));
+const startOutbox = () => (outbox = new Outbox(db, messages, new RoomRepository(db), () => crypto));
 
 const write = (content: string, room = roomId) =>
-  engine.submit({ roomId: room, senderId: "me", content }, "send_message", { content });
+  outbox.submit({ roomId: room, senderId: "me", content }, "send_message", { content });
 
 /** The event id of a text that the server has. */
 async function sent(content: string): Promise<string> {
@@ -72,10 +71,10 @@ beforeEach(() => {
   crypto.hasKeys = true;
   db = new ChatDatabase(`sender-${++accounts}`);
   messages = new MessageRepository(db);
-  startEngine();
+  startOutbox();
 });
 afterEach(() => {
-  engine.dispose();
+  outbox.dispose();
   server.controls.calm();
 });
 
@@ -97,14 +96,14 @@ describe("texts", () => {
   it("get out before their account is left, although the connection was only just coming", async () => {
     const isUpToDate = vi.spyOn(getMatrixClientService(), "isUpToDate").mockReturnValue(false);
     await write("early");
-    const finishing = engine.finishSending();
+    const finishing = outbox.finishSending();
     isUpToDate.mockRestore();
     await finishing;
     expect(await isIdle()).toBe(true);
   });
 
   it("go once, although only the server's history still knows the first try", async () => {
-    engine.setOnline(false);
+    outbox.setOnline(false);
     const { clientId } = await write("once");
     const service = getMatrixClientService();
     const eventId = await service.sendText(roomId, btoa("once"), clientId);
@@ -114,7 +113,7 @@ describe("texts", () => {
     await Promise.all(Array.from({ length: 100 }, () => service.sendText(roomId, "")));
     service.getRoom(roomId)!.resetLiveTimeline("gap");
     server.controls.forgetTransactions();
-    engine.setOnline(true);
+    outbox.setOnline(true);
     await until(isIdle);
     expect(await messages.getByClientId(clientId)).toMatchObject({ eventId, status: "synced" });
     await service.sendText(roomId, btoa("next"));
@@ -127,10 +126,10 @@ describe("texts", () => {
     const first = await write("first");
     await write("second");
     await until(async () => (await db.pendingOps.where("status").equals("syncing").count()) === 1);
-    engine.dispose();
+    outbox.dispose();
     const tomorrow = Date.now() + 86_400_000;
     await db.pendingOps.toCollection().modify({ lastAttemptAt: tomorrow, nextAttemptAt: tomorrow });
-    startEngine();
+    startOutbox();
     await until(isIdle);
     await until(() => textsIn().length >= 2);
     expect(textsIn()).toEqual(["first", "second"]);
@@ -143,7 +142,7 @@ describe("texts", () => {
     await until(async () => (await db.pendingOps.toCollection().first())?.retries);
     const tomorrow = Date.now() + 86_400_000;
     await db.pendingOps.toCollection().modify({ lastAttemptAt: tomorrow, nextAttemptAt: tomorrow + 2000 });
-    engine.processQueue(); // as the watchdog does
+    outbox.processQueue(); // as the watchdog does
     await until(() => textsIn().length === 1);
   });
 
@@ -164,11 +163,11 @@ describe("texts", () => {
   });
 
   it("wait while offline", async () => {
-    engine.setOnline(false);
+    outbox.setOnline(false);
     await write("later");
     await getMatrixClientService().sendText(roomId, btoa("meanwhile"));
     await until(() => textsIn().length === 1);
-    engine.setOnline(true);
+    outbox.setOnline(true);
     await until(() => textsIn().length === 2);
     expect(textsIn()).toEqual(["meanwhile", "later"]);
   });
@@ -180,7 +179,7 @@ describe("texts", () => {
     expect(await db.pendingOps.toCollection().first()).toMatchObject({ status: "pending", retries: 0 });
     expect(arrived).toEqual([]);
     crypto.hasKeys = true;
-    await engine.retryRoom(roomId);
+    await outbox.retryRoom(roomId);
     await until(() => textsIn().length === 1);
     expect(arrived[0].getContent().msgtype).toBe("m.encrypted");
   });
@@ -203,13 +202,13 @@ describe("texts", () => {
   });
 
   it("are not sent when they were deleted before, and taken back when they got out meanwhile", async () => {
-    engine.setOnline(false);
+    outbox.setOnline(false);
     const unsent = await write("never");
-    await submitEdit(engine, unsent.clientId, "not this either");
+    await submitEdit(outbox, unsent.clientId, "not this either");
     await messages.softDelete(unsent.clientId);
-    expect(await submitEdit(engine, unsent.clientId, "nor this")).toBe(false);
+    expect(await submitEdit(outbox, unsent.clientId, "nor this")).toBe(false);
     expect(await isIdle()).toBe(true);
-    engine.setOnline(true);
+    outbox.setOnline(true);
     server.controls.delay("/send/m.room.message", 200, 1);
     const sent = await write("too late");
     await until(async () => (await db.pendingOps.where("status").equals("syncing").count()) === 1);
@@ -220,12 +219,12 @@ describe("texts", () => {
 });
 
 it("names a message that was not sent yet by the event id it gets", async () => {
-  engine.setOnline(false);
+  outbox.setOnline(false);
   const question = await write("question");
   const payload = { content: "answer", replyToEventId: question.clientId };
-  await engine.submit({ roomId, senderId: "me", content: "answer" }, "send_message", payload);
-  await submitEdit(engine, question.clientId, "better question");
-  engine.setOnline(true);
+  await outbox.submit({ roomId, senderId: "me", content: "answer" }, "send_message", payload);
+  await submitEdit(outbox, question.clientId, "better question");
+  outbox.setOnline(true);
   await until(() => arrived.filter((event) => event.getType() === "m.room.message").length === 3);
   const [sent, answer, edit] = arrived.map((event) => event.getWireContent());
   const eventId = (await messages.getByClientId(question.clientId))?.eventId;
@@ -239,17 +238,17 @@ it("shows a message as the others see it when its edit or deletion is given up",
   await until(async () => (await messages.getByClientId(clientId))?.eventId);
   const eventId = (await messages.getByClientId(clientId))!.eventId!;
   server.controls.fail("/send/m.room.message", 403, "M_FORBIDDEN", 1);
-  engine.setOnline(false);
-  await submitEdit(engine, eventId, "after");
+  outbox.setOnline(false);
+  await submitEdit(outbox, eventId, "after");
   expect((await messages.getByEventId(eventId))?.content).toBe("after");
   await db.pendingOps.toCollection().modify({ maxRetries: 1 });
-  engine.setOnline(true);
+  outbox.setOnline(true);
   await until(isIdle);
   expect(await messages.getByEventId(eventId)).toMatchObject({ content: "before" });
 
   server.controls.fail("/redact/", 403, "M_FORBIDDEN", 1);
   await messages.softDelete(eventId);
-  await engine.enqueue("delete_message", roomId, { eventId }, undefined, 1);
+  await outbox.enqueue("delete_message", roomId, { eventId }, undefined, 1);
   await until(isIdle);
   expect(await messages.getByEventId(eventId)).toMatchObject({ content: "before", softDeleted: false });
 });
@@ -263,16 +262,16 @@ describe("reactions", () => {
 
   it("show at once, one for each message, and only the last choice is sent", async () => {
     const id = await sent("nice");
-    engine.setOnline(false);
-    await toggleReaction(engine, id, "👍");
+    outbox.setOnline(false);
+    await toggleReaction(outbox, id, "👍");
     expect(await reactionsOf(id)).toEqual(["👍"]);
-    await toggleReaction(engine, id, "❤️");
+    await toggleReaction(outbox, id, "❤️");
     expect(await reactionsOf(id)).toEqual(["❤️"]);
     expect(await db.pendingOps.count()).toBe(1);
-    engine.setOnline(true);
+    outbox.setOnline(true);
     await until(() => atServer().length);
     await until(isIdle);
-    await toggleReaction(engine, id, "😮");
+    await toggleReaction(outbox, id, "😮");
     await until(() => atServer().join() === "😮");
     expect(await reactionsOf(id)).toEqual(["😮"]);
   });
@@ -280,9 +279,9 @@ describe("reactions", () => {
   it("can be taken back while they are on their way", async () => {
     const id = await sent("nice");
     server.controls.delay("/send/m.reaction", 300, 1);
-    await toggleReaction(engine, id, "👍");
+    await toggleReaction(outbox, id, "👍");
     await until(async () => (await db.pendingOps.where("status").equals("syncing").count()) === 1);
-    await toggleReaction(engine, id, "👍");
+    await toggleReaction(outbox, id, "👍");
     expect(await reactionsOf(id)).toEqual([]);
     await until(isIdle);
     await until(() => arrived.some((event) => event.getType() === "m.room.redaction"));
@@ -292,18 +291,18 @@ describe("reactions", () => {
   it("are undone when the server refuses them, or their removal", async () => {
     const id = await sent("nice");
     server.controls.fail("/send/m.reaction", 403, "M_FORBIDDEN", 1);
-    await toggleReaction(engine, id, "👍");
+    await toggleReaction(outbox, id, "👍");
     await until(isIdle);
     expect(await reactionsOf(id)).toEqual([]);
     expect(useToast().message.value).toBe("Failed to submit reaction");
 
-    await toggleReaction(engine, id, "👍");
+    await toggleReaction(outbox, id, "👍");
     await until(isIdle);
     server.controls.fail("/redact/", 403, "M_FORBIDDEN", 1);
-    await toggleReaction(engine, id, "👍");
+    await toggleReaction(outbox, id, "👍");
     await until(isIdle);
     expect(await reactionsOf(id)).toEqual(["👍"]);
-    await toggleReaction(engine, id, "👍");
+    await toggleReaction(outbox, id, "👍");
     await until(() => arrived.some((event) => event.getType() === "m.room.redaction"));
   });
 });
@@ -312,19 +311,19 @@ it("shows votes and the end of a poll at once, and takes them back when they are
   const options = ["Yes", "No", "Later"];
   const pollInfo = { question: "Now?", options: options.map((text, i) => ({ id: `opt-${i}`, text })), votes: {} };
   const poll = { roomId, senderId: db.address, content: "Now?", type: "poll", pollInfo } as const;
-  const { clientId: id } = await engine.submit(poll, "send_poll", { question: "Now?", options });
+  const { clientId: id } = await outbox.submit(poll, "send_poll", { question: "Now?", options });
   await until(isIdle);
   const shown = async () => (await messages.getById(id))!.pollInfo!;
 
-  await submitVote(engine, id, "opt-0");
+  await submitVote(outbox, id, "opt-0");
   await until(isIdle);
-  engine.setOnline(false);
-  await submitVote(engine, id, "opt-1");
-  await submitVote(engine, id, "opt-2");
-  await submitPollEnd(engine, id);
+  outbox.setOnline(false);
+  await submitVote(outbox, id, "opt-1");
+  await submitVote(outbox, id, "opt-2");
+  await submitPollEnd(outbox, id);
   expect(await shown()).toMatchObject({ votes: { "opt-2": [db.address] }, myVote: "opt-2", ended: true });
   server.controls.fail("/send/org.matrix.msc3381.poll", 403, "M_FORBIDDEN", 2);
-  engine.setOnline(true);
+  outbox.setOnline(true);
   await until(isIdle);
   const { votes, myVote, ended } = await shown();
   expect({ votes, myVote, ended }).toEqual({ votes: { "opt-0": [db.address] }, myVote: "opt-0", ended: undefined });
@@ -336,9 +335,9 @@ it("a vote that was given while the clock ran ahead hides no later one from anot
   const pollInfo = { question: "Now?", options: ["Yes", "No"].map((text, i) => ({ id: `opt-${i}`, text })), votes: {} };
   const id = await sent("Now?");
   await messages.updatePollInfo(id, pollInfo);
-  engine.setOnline(false);
+  outbox.setOnline(false);
   const clock = vi.spyOn(Date, "now").mockReturnValue(Date.now() + 86_400_000);
-  await submitVote(engine, id, "opt-0");
+  await submitVote(outbox, id, "opt-0");
   clock.mockRestore();
   const shown = (await messages.getById(id))!.pollInfo!;
   const later = { voter: db.address, optionId: "opt-1", isMine: true, votedAt: Date.now() };
@@ -358,7 +357,7 @@ it("uploads a file once, although its event is refused at first, and keeps it in
     eventInfo: { w: 1 },
   } as const;
   const input = { roomId, senderId: "me", content: "a.png", type: "image", fileInfo, localBlobUrl: "blob:x" } as const;
-  const { clientId } = await engine.submit(input, "send_file", payload, file);
+  const { clientId } = await outbox.submit(input, "send_file", payload, file);
   await until(async () => (await db.attachments.toCollection().first())?.status === "uploaded");
   const { remoteUrl } = (await db.attachments.toCollection().first())!;
   await until(isIdle);
@@ -377,7 +376,7 @@ describe("files", () => {
     const file = new File(["x".repeat(bytes)], name, { type: "text/plain" });
     const fileInfo = { name, type: file.type, size: file.size, url: "blob:x" };
     const message = { roomId, senderId: "me", content: name, type: "file", fileInfo, localBlobUrl: "blob:x" } as const;
-    return engine.submit(
+    return outbox.submit(
       message,
       "send_file",
       { fileName: name, mimeType: file.type, msgtype: "m.file", batchId },
@@ -414,7 +413,7 @@ describe("files", () => {
     server.controls.delay("/upload", 500, 1);
     const { clientId } = await submitFile("a");
     const payload = { content: "answer", replyToEventId: clientId };
-    await engine.submit({ roomId, senderId: "me", content: "answer" }, "send_message", payload);
+    await outbox.submit({ roomId, senderId: "me", content: "answer" }, "send_message", payload);
     await write("meanwhile");
     await until(isIdle);
     await until(() => kinds().length === 3);
@@ -447,7 +446,7 @@ describe("files", () => {
     expect(await db.pendingOps.toArray()).toMatchObject([{ status: "failed", retries: 1 }]);
 
     settings.maxUploadSize = limit;
-    expect(await engine.retryMessage(clientId)).toBe(true);
+    expect(await outbox.retryMessage(clientId)).toBe(true);
     await until(() => kinds().length === 1);
   });
 
@@ -462,10 +461,10 @@ describe("files", () => {
 });
 
 it("sends nothing from the account that is active by then", async () => {
-  engine.dispose();
+  outbox.dispose();
   let findKeys = () => {};
   const keys = new Promise<RoomCrypto>((resolve) => (findKeys = () => resolve(crypto)));
-  engine = new SyncEngine(db, messages, new RoomRepository(db), () => keys);
+  outbox = new Outbox(db, messages, new RoomRepository(db), () => keys);
   const { clientId } = await write("mine alone");
   await until(async () => (await db.pendingOps.where("status").equals("syncing").count()) === 1);
 

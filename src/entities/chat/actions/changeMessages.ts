@@ -1,0 +1,40 @@
+import { submitEdit, toggleReaction } from "#entities/chat/outbox/index";
+import { useChatStore } from "#entities/chat/store/index";
+import type { DisplayMessage } from "#entities/chat/types";
+
+/** Also for a text that is still on its way. False: it was deleted meanwhile. */
+export async function editText({ id, content }: DisplayMessage, text: string): Promise<boolean> {
+  const changed = text.trim();
+  return !changed || changed === content || (await submitEdit(useChatStore().getDbKit().outbox, id, changed));
+}
+
+/** Gives the reaction, or takes it back when it is there. Each person has one for a message: another one replaces it. */
+export async function react({ id }: DisplayMessage, emoji: string): Promise<void> {
+  await toggleReaction(useChatStore().getDbKit().outbox, id, emoji);
+}
+
+/** Sends a failed message again, of whatever kind. False: nothing is left to send it with. */
+export async function retry({ _key, id }: DisplayMessage): Promise<boolean> {
+  return await useChatStore()
+    .getDbKit()
+    .outbox.retryMessage(_key ?? id);
+}
+
+/** What the server does not have yet is not sent any more. */
+export async function removeMessages(messages: readonly DisplayMessage[], forEveryone: boolean): Promise<void> {
+  const { db, eventWriter, messages: stored, outbox } = useChatStore().getDbKit();
+  await db.changeMessages(async () => {
+    for (const { roomId, id } of messages) {
+      const eventId = (await stored.getById(id))?.eventId;
+      await eventWriter.delete(roomId, id);
+      if (forEveryone && eventId) await outbox.enqueue("delete_message", roomId, { eventId });
+    }
+  });
+}
+
+/** Takes back a message that is on its way, together with its file. */
+export async function cancel(message: DisplayMessage): Promise<void> {
+  const { outbox } = useChatStore().getDbKit();
+  await removeMessages([message], true);
+  await outbox.cancelMediaUpload(message._key ?? message.id);
+}
