@@ -1,21 +1,15 @@
 import { CircleAlert, ShieldAlert, ShieldCheck, ShieldOff } from "@lucide/vue";
-import { computed, type FunctionalComponent } from "vue";
+import { computed } from "vue";
 import { useTorStore } from "#features/transport/index";
 import { useTranslator } from "#shared/i18n/index";
-
-interface TorState {
-  text: string;
-  tone?: "good" | "warn" | "bad";
-  /** Without one it is at work. */
-  icon?: FunctionalComponent;
-}
+import type { ShownState } from "../StatusSection.vue";
 
 /** How Tor is, in a few words. Only phones can look from outside at the address that others see. */
 export function useTorState() {
   const tor = useTorStore();
   const { t } = useTranslator();
 
-  return computed<TorState>(() => {
+  return computed<ShownState>(() => {
     switch (tor.hintState) {
       case "loading":
         if (tor.isVerifying) return { text: t("tor.verifying") };
