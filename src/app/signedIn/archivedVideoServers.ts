@@ -1,7 +1,7 @@
 import { toProxyUrls } from "#entities/platform/nodeFailover";
 import { settings } from "#shared/config/settings";
 import { archivedVideoServers } from "#shared/lib/imageUrl";
-import { whenTorLetsThrough } from "#shared/native/tor";
+import { whenTorLetsThrough } from "#shared/native/torChoice";
 
 /** Asks the platform which video servers have closed: pictures that lie there are shown from their archive. */
 export async function loadArchivedVideoServers(): Promise<void> {

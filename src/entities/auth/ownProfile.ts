@@ -1,5 +1,5 @@
 import { withTimeout } from "#shared/lib/timeout";
-import { whenTorLetsThrough } from "#shared/native/tor";
+import { whenTorLetsThrough } from "#shared/native/torChoice";
 import { KeyPairFactory, type AccountKeys } from "./keys";
 import { loadPlatform } from "#entities/platform/appInitializer";
 import { LegacyInstanceBridge } from "#entities/platform/instance";

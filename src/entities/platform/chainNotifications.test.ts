@@ -3,7 +3,7 @@ import WebSocket from "ws";
 import { accountFromKey, signRequest } from "../../../devnet/accounts.ts";
 import { startPlatform, type Platform } from "../../../devnet/platform/index.ts";
 import { Api } from "./node/index.ts";
-import { storeTorMode } from "#shared/native/tor";
+import { storeTorMode } from "#shared/native/torChoice";
 import { BlockchainSocketClient } from "./chainNotifications";
 
 vi.mock("#shared/native/platform", () => ({ isTorCapable: true }));

@@ -4,7 +4,7 @@
  * nothing may leave but through Tor there is no socket, and all news are asked for: sockets can't go through it.
  */
 import { watch } from "vue";
-import { torIsRequired } from "#shared/native/tor";
+import { torIsRequired } from "#shared/native/torChoice";
 import type { RequestSignature } from "./instance";
 import type { Api } from "./legacy";
 import { ReconnectingSocket } from "./reconnectingSocket";

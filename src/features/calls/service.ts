@@ -6,7 +6,7 @@ import { notifyNewMessage } from "#entities/chat/store/index";
 import { translate } from "#shared/i18n/index";
 import { sleep, withTimeout } from "#shared/lib/timeout";
 import { isNative } from "#shared/native/platform";
-import { torIsRequired } from "#shared/native/tor";
+import { torIsRequired } from "#shared/native/torChoice";
 import { agreesToRelay } from "./relayedCalls";
 import {
   endSilently,

@@ -3,7 +3,7 @@ import { onScopeDispose } from "vue";
 import { useDocumentVisibility, useIntervalFn } from "@vueuse/core";
 import { useChannelStore } from "#entities/platform/channels/index";
 import { onNetworkChange } from "#shared/lib/connectivity";
-import { whenTorLetsThrough } from "#shared/native/tor";
+import { whenTorLetsThrough } from "#shared/native/torChoice";
 
 const EVERY_MS = 5 * 60_000;
 

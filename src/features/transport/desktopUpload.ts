@@ -3,7 +3,7 @@
  * answered within 5 minutes, so the page hands them to the shell itself.
  */
 import type { NativeUpload } from "#entities/chat/matrix/index";
-import { torIsRequired } from "#shared/native/tor";
+import { torIsRequired } from "#shared/native/torChoice";
 import { NATIVE_TOR_UPLOAD_THRESHOLD_BYTES, parseMatrixUploadResponse } from "./fileTransfer";
 import { useTorStore } from "./tor/torStore";
 import { FetchReceiver } from "./worker/fetchReceiver";

@@ -1,5 +1,5 @@
 /** The page between the service worker and the desktop shell, which do not reach each other. */
-import { getFetchBridge } from "#shared/native/tor";
+import { getFetchBridge } from "#shared/native/fetchBridge";
 import { openChannel } from "./worker/broadcaster";
 import { EXTENDED_FETCH } from "./worker/messages";
 

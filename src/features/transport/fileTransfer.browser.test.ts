@@ -8,7 +8,7 @@ const { files, listeners, TorFile } = vi.hoisted(() => ({
   listeners: new Set<Listener>(),
   TorFile: { upload: vi.fn(), download: vi.fn(), addListener: vi.fn() },
 }));
-vi.mock("#shared/native/tor", async (original) => ({ ...(await original<object>()), TorFile }));
+vi.mock("#shared/native/torPlugins", async (original) => ({ ...(await original<object>()), TorFile }));
 vi.mock("@capacitor/filesystem", () => ({
   Directory: { Cache: "CACHE" },
   Filesystem: {

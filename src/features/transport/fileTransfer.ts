@@ -12,7 +12,7 @@ import type {
 } from "#entities/chat/matrix/index";
 import { base64Of } from "#shared/lib/base64Blob";
 import { isAndroid } from "#shared/native/platform";
-import { TorFile } from "#shared/native/tor";
+import { TorFile } from "#shared/native/torPlugins";
 import { torService } from "./tor/torService";
 
 /** Smaller files take the way of all requests. */

@@ -13,14 +13,9 @@ import { whenTabLeads } from "#shared/lib/tabLead";
 import { sleep, withTimeout } from "#shared/lib/timeout";
 import { useToast } from "#shared/lib/toast";
 import { isAndroid } from "#shared/native/platform";
-import {
-  getFetchBridge,
-  setTorReady,
-  shouldRouteThroughTor,
-  toNativeBridgeType,
-  torIsRequired,
-  torMode,
-} from "#shared/native/tor";
+import { getFetchBridge } from "#shared/native/fetchBridge";
+import { setTorReady, torIsRequired, torMode } from "#shared/native/torChoice";
+import { shouldRouteThroughTor, toNativeBridgeType } from "#shared/native/torRules";
 import { startFetchRelay } from "./fetchRelay";
 import { torService } from "./tor/torService";
 import { useTorStore } from "./tor/torStore";

@@ -1,5 +1,5 @@
 /** What the desktop shell lends the page. Each shell has what its version knows: whoever uses a member does without it, too. */
-import type { TorMode, TorStatus } from "./tor";
+import type { TorMode, TorStatus } from "./torChoice";
 
 /** Choices that the shell keeps itself. */
 export interface DesktopSettings {

@@ -11,7 +11,7 @@ import { useChatStore } from "#entities/chat/store/index";
 import { onNetworkChange } from "#shared/lib/connectivity";
 import { bootStatus } from "#shared/lib/bootStatus";
 import { withTimeout } from "#shared/lib/timeout";
-import { whenTorLetsThrough } from "#shared/native/tor";
+import { whenTorLetsThrough } from "#shared/native/torChoice";
 import { loadPlatform } from "#entities/platform/appInitializer";
 import { setChannelStorage, useChannelStore } from "#entities/platform/channels/index";
 import type { AccountKeys } from "../keys";

@@ -1,5 +1,5 @@
 import { MatrixError, MediaPrefix, Method } from "matrix-js-sdk";
-import { torIsOn } from "#shared/native/tor";
+import { torIsOn } from "#shared/native/torChoice";
 import { nativeUploadFor } from "./nativeUpload";
 import { RunningClient } from "./runningClient";
 import type { MediaUploadEndpoint, UploadProgress, UrlPreview } from "./types";

@@ -1,7 +1,7 @@
 import "#shared/lib/polyfills";
 import { createPinia, setActivePinia } from "pinia";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import type { TorMode } from "#shared/native/tor";
+import type { TorMode } from "#shared/native/torChoice";
 
 /** The daemon, as the phone shell lends it. */
 const daemon = vi.hoisted(() => ({

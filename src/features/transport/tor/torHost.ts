@@ -4,17 +4,15 @@ import { watch } from "vue";
 import { withTimeout } from "#shared/lib/timeout";
 import { getDesktopBridge, type DesktopTorStatus } from "#shared/native/desktop";
 import { isAndroid } from "#shared/native/platform";
+import type { TorMode, TorStatus } from "#shared/native/torChoice";
+import { Tor, type DaemonState } from "#shared/native/torPlugins";
 import {
   documentLanguage,
   fromNativeBridgeType,
   shouldAutoEnableSnowflake,
   toNativeBridgeType,
-  Tor,
-  type DaemonState,
   type TorBridgeType,
-  type TorMode,
-  type TorStatus,
-} from "#shared/native/tor";
+} from "#shared/native/torRules";
 import { torService } from "./torService";
 
 export interface TorChoice {

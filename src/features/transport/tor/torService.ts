@@ -4,7 +4,9 @@
  */
 import { computed, readonly, ref } from "vue";
 import { isAndroid, isIOS } from "#shared/native/platform";
-import { Tor, TOR_HTTP_PROXY_HOST, type DaemonState, type NativeBridgeType, type TorMode } from "#shared/native/tor";
+import type { TorMode } from "#shared/native/torChoice";
+import { Tor, type DaemonState, type NativeBridgeType } from "#shared/native/torPlugins";
+import { TOR_HTTP_PROXY_HOST } from "#shared/native/torRules";
 
 export interface DaemonChoice {
   mode: TorMode;

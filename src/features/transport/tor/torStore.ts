@@ -8,15 +8,8 @@ import { sleep } from "#shared/lib/timeout";
 import { useToast } from "#shared/lib/toast";
 import { getDesktopBridge } from "#shared/native/desktop";
 import { isAndroid, isTorCapable } from "#shared/native/platform";
-import {
-  documentLanguage,
-  resolveBridgeOnEnable,
-  storeTorMode,
-  torMode,
-  type TorBridgeType,
-  type TorMode,
-  type TorStatus,
-} from "#shared/native/tor";
+import { storeTorMode, torMode, type TorMode, type TorStatus } from "#shared/native/torChoice";
+import { documentLanguage, resolveBridgeOnEnable, type TorBridgeType } from "#shared/native/torRules";
 import { torHost, type TorChoice } from "./torHost";
 import { torService, type ExitCheck } from "./torService";
 import { useTraffic } from "./traffic";

@@ -1,6 +1,6 @@
 /** How much went through Tor and how much directly, as the service worker tells. */
 import { ref } from "vue";
-import { INITIAL_TRAFFIC_COUNTERS } from "#shared/native/tor";
+import { INITIAL_TRAFFIC_COUNTERS } from "#shared/native/torRules";
 import { Broadcaster } from "../worker/broadcaster";
 import { NETWORK_STATS, SERVICE_WORKER, type NetworkStatsMessage } from "../worker/messages";
 

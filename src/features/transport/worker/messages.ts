@@ -2,7 +2,7 @@
  * What page and service worker tell each other. An old worker may serve a new page for a while, and a new worker an old
  * page: these stay as they are across versions.
  */
-import type { TorMode } from "#shared/native/tor";
+import type { TorMode } from "#shared/native/torChoice";
 
 /** Names of the two channels. */
 export const SERVICE_WORKER = "ServiceWorker";

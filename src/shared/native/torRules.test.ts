@@ -1,5 +1,5 @@
 import { expect, test, vi } from "vitest";
-import { isWhitelistedHost, resolveBridgeOnEnable, shouldRouteThroughTor } from "./tor";
+import { isWhitelistedHost, resolveBridgeOnEnable, shouldRouteThroughTor } from "./torRules";
 
 test("hosts on the list are fetched directly, others as the shell decides", async () => {
   expect([isWhitelistedHost("www.youtube.com"), isWhitelistedHost("notyoutube.com")]).toEqual([true, false]);
