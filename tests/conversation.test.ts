@@ -145,7 +145,9 @@ test.each(servers)("two people find each other and talk over $server", async ({ 
     "And out again",
     "The pier",
   ];
-  for (const person of [lotte, emil]) await expect.poll(() => shownTo(person)).toEqual(talk);
+  await expect.poll(() => shownTo(emil)).toEqual(talk);
+  const ownTalk = talk.map((text) => text.replace(`${her} pinned`, "You pinned"));
+  await expect.poll(() => shownTo(lotte)).toEqual(ownTalk);
   const unread = conversation(emil).getByRole("img", { name: /^(Sending|Sent)$/ });
   await expect.poll(() => unread.count()).toBe(0);
 

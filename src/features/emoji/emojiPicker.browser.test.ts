@@ -24,7 +24,7 @@ test.each([
   [
     { isMobile: false, mode: "input", x: 1100, y: 300 },
     [1280, 800],
-    { left: "902px", top: expect.stringContaining("min(300px") },
+    { left: "902px", top: expect.stringContaining("min(312px") },
   ],
 ] as const)("opens beside its anchor and inside the window: %o", (anchor, [width, height], place) => {
   vi.stubGlobal("innerWidth", width);

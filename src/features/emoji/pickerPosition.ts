@@ -17,12 +17,11 @@ export function computePickerPosition({ isMobile, mode, x, y }: PickerAnchor): R
     return { left: "0", bottom: "var(--message-input-height, 0px)", width: "100%", height: "min(45dvh, 360px)" };
   const width = Math.min(370, innerWidth - 2 * EDGE);
   const height = isMobile ? Math.min(360, innerHeight / 2) : Math.min(420, innerHeight - 2 * EDGE);
-  const gap = isMobile ? GAP : 0;
   const [above, below] = [y - EDGE, innerHeight - y - EDGE];
   const lowest = innerHeight - height - EDGE;
   let top = above >= below ? EDGE : lowest;
-  if (above >= height + gap) top = y - gap - height;
-  else if (below >= height + gap) top = y + gap;
+  if (above >= height + GAP) top = y - GAP - height;
+  else if (below >= height + GAP) top = y + GAP;
   return {
     left: isMobile ? "0" : `${within(x, innerWidth - width - EDGE)}px`,
     top: `max(0px, min(${within(top, lowest)}px, 100% - ${height + EDGE}px))`,
