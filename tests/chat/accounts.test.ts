@@ -1,11 +1,11 @@
 /** What becomes of accounts: their profile on the chain, and their traces on the device. */
-import type { Page } from "playwright";
 import { beforeEach, expect, test } from "vitest";
 import { accountFromPhrase, newPhrase } from "../../devnet/accounts.ts";
 import { startDevnet, type Devnet } from "../../devnet/main.ts";
 import { hexEncodeName } from "../../src/shared/lib/hexName.ts";
 import { useChromium } from "../chromium";
 import { act, directRoom, messageOf, newPerson, openChat, signIn, soon, whenConnected } from "./person";
+import { storage } from "./storage";
 
 useChromium();
 
@@ -14,31 +14,6 @@ beforeEach(async () => {
   net = await startDevnet();
   return net.close;
 });
-
-/** Everything that the browser keeps for the site, as one text. */
-const storage = (page: Page) =>
-  page.evaluate(async () => {
-    const result = <T>(request: IDBRequest<T>) =>
-      new Promise<T>((resolve, reject) => {
-        request.onsuccess = () => resolve(request.result);
-        request.onerror = () => reject(request.error);
-      });
-    const plain = (_key: string, value: unknown) => {
-      if (value instanceof ArrayBuffer) return new TextDecoder().decode(value);
-      if (ArrayBuffer.isView(value)) return new TextDecoder().decode(value);
-      return value instanceof Map ? [...value] : value;
-    };
-    const found: unknown[] = [{ ...localStorage }, { ...sessionStorage }, document.cookie, await caches.keys()];
-    for (const { name } of await indexedDB.databases()) {
-      const database = await result(indexedDB.open(name!));
-      for (const store of database.objectStoreNames) {
-        const records = database.transaction(store).objectStore(store);
-        found.push([name, store, await result(records.getAllKeys()), await result(records.getAll())]);
-      }
-      database.close();
-    }
-    return JSON.stringify(found, plain);
-  });
 
 test("after a logout nothing of the account is left here, its token is worth nothing, and the next account goes on", async () => {
   const [anna, boris] = [await newPerson(net, "Anna"), await newPerson(net, "Boris")];

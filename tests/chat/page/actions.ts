@@ -1,5 +1,7 @@
 /** What the tests do in a conversation beside the product's own actions. */
 import * as actions from "#entities/chat/actions/index";
+import { localToMessages } from "#entities/chat/db/index";
+import { drafts } from "#entities/chat/drafts/index";
 import { fileOf } from "#entities/chat/files/index";
 import { fetchMedia, getMatrixClientService } from "#entities/chat/matrix/index";
 import { useChatStore } from "#entities/chat/store/index";
@@ -29,6 +31,18 @@ export async function createGroup(name: string, addresses: string[]) {
   });
   return roomId;
 }
+
+/** By everybody's devices. */
+export async function remove(roomId: string, text: string): Promise<void> {
+  const { messages } = useChatStore().getDbKit();
+  const rows = localToMessages(await messages.getMessages(roomId, 1000));
+  await actions.removeMessages(
+    rows.filter(({ content }) => content === text),
+    true,
+  );
+}
+
+export const keepDraft = (roomId: string, text: string) => drafts.set(roomId, text);
 
 export const join = (roomId: string) => useChatStore().acceptInvite(roomId);
 

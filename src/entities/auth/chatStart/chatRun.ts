@@ -7,6 +7,7 @@ import { closeChatDb, initChatDb, KnownKeys, type ChatDbKit } from "#entities/ch
 import { Hcrypto } from "#entities/chat/crypto/index";
 import { MatrixKit } from "#entities/chat/matrix/index";
 import { fetchPreview, openMediaCache } from "#entities/chat/media/index";
+import type { LocalMessage } from "#entities/chat/types";
 import { useChatStore } from "#entities/chat/store/index";
 import { onNetworkChange } from "#shared/lib/connectivity";
 import { bootStatus } from "#shared/lib/bootStatus";
@@ -116,12 +117,15 @@ export class ChatRun {
     chat.bindAccountKeys(address);
     const encryption = this.encryption.promise;
     const getRoomCrypto = (roomId: string) => encryption.then(() => chat.ensureRoomCrypto(roomId));
-    const forgetText = (roomId: string, eventId?: string) =>
+    const forget = (roomId: string, message?: LocalMessage) => {
+      const eventId = message?.eventId ?? undefined;
       encryption.then((hcrypto) => hcrypto.forgetTexts(roomId, eventId)).catch(logged("forgetting decrypted texts"));
-    const db = initChatDb(address, getRoomCrypto, forgetText, (url) => fetchPreview(chat.service, url));
+      files.forget(roomId, message).catch(logged("forgetting files"));
+    };
+    const db = initChatDb(address, getRoomCrypto, forget, (url) => fetchPreview(chat.service, url));
     db.outbox.beforeSending = (roomId) => chat.inviteAbsentPeer(roomId);
     chat.setChatDbKit(db);
-    openMediaCache(db);
+    const files = openMediaCache(db);
     setChannelStorage(db.channels);
     void useChannelStore().hydrateFromDatabase();
     chat.loadLocalAliases().catch(logged("loadLocalAliases"));

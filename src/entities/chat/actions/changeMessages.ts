@@ -26,8 +26,9 @@ export async function removeMessages(messages: readonly DisplayMessage[], forEve
   await db.changeMessages(async () => {
     for (const { roomId, id } of messages) {
       const eventId = (await stored.getById(id))?.eventId;
-      await eventWriter.delete(roomId, id);
-      if (forEveryone && eventId) await outbox.enqueue("delete_message", roomId, { eventId });
+      const isAsked = forEveryone && !!eventId;
+      await eventWriter.delete(roomId, id, isAsked);
+      if (isAsked) await outbox.enqueue("delete_message", roomId, { eventId });
     }
   });
 }

@@ -66,8 +66,8 @@ export class ChatDatabase extends Dexie {
   declare earlyChanges: EntityTable<EarlyChangesRow, "eventId">;
   declare callProviders: EntityTable<CallProvider, "id">;
 
-  /** Told whose text may no longer be kept anywhere: a deleted message, or without an event all of a room. */
-  onTextsForgotten?: (roomId: string, eventId?: string) => void;
+  /** Told whose text and file may no longer be kept anywhere: a deleted message, or without one all of a room. */
+  onForgotten?: (roomId: string, message?: LocalMessage) => void;
 
   /** Opened by the first access. */
   constructor(readonly address: string) {

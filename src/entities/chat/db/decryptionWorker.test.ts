@@ -87,7 +87,7 @@ it("leaves deleted messages deleted", async () => {
   bodies[message.eventId] = "secret";
   await worker.enqueue(message.eventId, ROOM, JSON.stringify(message.encryptedRaw));
   await tickNow();
-  expect(await stored(message.eventId)).toMatchObject({ softDeleted: true, content: "[encrypted]" });
+  expect(await stored(message.eventId)).toMatchObject({ softDeleted: true, content: "" });
   expect((await db.rooms.get(ROOM))?.lastMessagePreview).toBe("🚫 Message deleted");
 });
 

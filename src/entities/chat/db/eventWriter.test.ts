@@ -178,7 +178,7 @@ describe("what changes a message", () => {
     [
       "a deletion, then an old edit and history",
       [write, redact, edit("x", 9), write],
-      { softDeleted: true, content: "first" },
+      { softDeleted: true, content: "" },
       "🚫 Message deleted",
     ],
     [

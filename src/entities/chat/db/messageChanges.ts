@@ -170,11 +170,11 @@ export class MessageChanges extends RoomPreviews {
     });
   }
 
-  /** `id`: an event id, or the client id of an own message that is not sent yet. */
-  async delete(roomId: string, id: string): Promise<void> {
+  /** `id`: an event id, or the client id of an own message that is not sent yet. For `mayComeBack` see `softDelete`. */
+  async delete(roomId: string, id: string, mayComeBack = false): Promise<void> {
     await this.db.changeMessages(async () => {
       if (((await this.messages.getById(id))?.roomId ?? roomId) !== roomId) return;
-      const message = await this.messages.softDelete(id);
+      const message = await this.messages.softDelete(id, mayComeBack);
       if (!message && (await this.removeReaction(roomId, id))) return;
       await this.messages.markReplyDeleted(id, roomId);
       const room = await this.rooms.getRoom(roomId);

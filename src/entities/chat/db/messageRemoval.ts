@@ -43,6 +43,6 @@ export async function deleteMessagesOf(db: ChatDatabase, roomId: string, upTo?: 
     if (count < CHUNK) break;
   }
   await db.earlyChanges.where("roomId").equals(roomId).delete(); // edits among them, with their words
-  if (deleted) db.onTextsForgotten?.(roomId);
+  if (deleted) db.onForgotten?.(roomId);
   return deleted;
 }

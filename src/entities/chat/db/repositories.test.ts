@@ -55,7 +55,7 @@ it("stores each message once, also when a long page with it comes again at the s
 it("purges a cleared history with what was still to be done for it", async () => {
   await writer.writeMessages([1, 2, 3].map((timestamp) => incoming({ timestamp })));
   const forgotten: string[] = [];
-  db.onTextsForgotten = (roomId) => void forgotten.push(roomId);
+  db.onForgotten = (roomId) => void forgotten.push(roomId);
   expect(await messages.purgeBeforeTimestamp(ROOM, 2)).toBe(2);
   expect(await db.messages.count()).toBe(1);
   expect(forgotten).toEqual([ROOM]);

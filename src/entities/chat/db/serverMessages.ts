@@ -1,4 +1,5 @@
 /** Joining what the home server delivers with what is stored: every message once, however often and by which way it comes. */
+import { Dexie } from "dexie";
 import { ENCRYPTED_PLACEHOLDER, type FileInfo, type LocalMessage } from "#entities/chat/types";
 import { addDecryptionJobs } from "./decryptionJobs";
 import { isDeletedMessage } from "./displayMessage";
@@ -13,6 +14,20 @@ export type MergeOutcome = "duplicate" | "updated" | "inserted";
 export const FOREIGN_CLIENT_ID = "srv_";
 
 const isUnconfirmed = ({ status }: LocalMessage) => /^(pending|syncing|failed|cancelled)$/.test(status);
+
+const NOTHING_SAID = {
+  content: "",
+  encryptedBody: undefined,
+  localBlobUrl: undefined,
+  replyTo: undefined,
+  forwardedFrom: undefined,
+  fileInfo: undefined,
+  linkPreview: undefined,
+  pollInfo: undefined,
+  transferInfo: undefined,
+  callLinkInfo: undefined,
+  reactions: undefined,
+} satisfies Partial<LocalMessage>;
 
 const isPlaceholder = (row: LocalMessage) => row.content === ENCRYPTED_PLACEHOLDER;
 
@@ -122,15 +137,16 @@ export class ServerMessages extends OwnMessages {
 
   /**
    * Marks a message deleted, named by event id or, before the server has it, by client id; that one is not sent any more.
-   * Returns its row as it was.
+   * What it said goes too, unless it `mayComeBack`, since the server may refuse. Returns its row as it was.
    */
-  async softDelete(id: string): Promise<LocalMessage | undefined> {
+  async softDelete(id: string, mayComeBack = false): Promise<LocalMessage | undefined> {
     return this.db.changeMessages(async () => {
       const message = await this.getById(id);
       if (!message) return undefined;
-      await this.db.messages.update(message.localId!, { softDeleted: true, deletedAt: Date.now() });
+      const emptied = mayComeBack ? {} : { deleted: true, ...NOTHING_SAID };
+      await this.db.messages.update(message.localId!, { softDeleted: true, deletedAt: Date.now(), ...emptied });
       await dropWorkFor(this.db, [message]);
-      if (message.eventId) this.db.onTextsForgotten?.(message.roomId, message.eventId);
+      if (message.eventId) Dexie.ignoreTransaction(() => this.db.onForgotten?.(message.roomId, message));
       return message;
     });
   }

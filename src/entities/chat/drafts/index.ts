@@ -81,6 +81,12 @@ export const drafts = {
   set: (roomId: string, text: string): void => current.value?.set(roomId, text),
 };
 
+export function removeDraft(address: string, roomId: string): void {
+  const key = prefixOf(address) + roomId;
+  localStorage.removeItem(key);
+  current.value?.note(key, null);
+}
+
 export function removeDraftsOf(address: string): void {
   for (const key of keysOf(address)) localStorage.removeItem(key);
 }

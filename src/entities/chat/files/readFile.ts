@@ -1,6 +1,13 @@
 /** The bytes of a message's file: from this device, or from a home server. */
 import { downloadUrls } from "#entities/chat/matrix/index";
-import { getMediaCache, mediaCacheKey, mediaCacheKeys, mediaCategoryOf, safeType } from "#entities/chat/media/index";
+import {
+  getMediaCache,
+  mediaCacheKey,
+  mediaCategoryOf,
+  safeType,
+  smallPictureKey,
+  THUMBNAIL_SIDE,
+} from "#entities/chat/media/index";
 import type { ChatStore } from "#entities/chat/store/index";
 import type { DisplayMessage, FileInfo } from "#entities/chat/types";
 import { sleep } from "#shared/lib/timeout";
@@ -82,7 +89,7 @@ async function store({ roomId, type }: DisplayMessage, fileInfo: FileInfo, bytes
   try {
     const category = mediaCategoryOf(type, fileInfo.type);
     await cache?.put(key, bytes, { roomId, category, fileName: fileInfo.name });
-    for (const other of mediaCacheKeys(fileInfo)) if (other !== key) void cache?.delete(other); // no second, small one
+    void cache?.delete(smallPictureKey(fileInfo.url, THUMBNAIL_SIDE));
     return (await cache?.get(key)) ?? undefined;
   } catch (error) {
     console.warn("[files] media cache write failed:", error);

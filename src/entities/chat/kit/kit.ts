@@ -147,18 +147,18 @@ let current: ChatDbKit | undefined;
 
 /**
  * The kit of the account, built unless it exists; that of another account is closed.
- * `forgetText` is told whose decrypted text may not be kept any longer: a deleted message, or without an event all of a room.
+ * `forget` is told whose text and file may not be kept any longer: a deleted message, or without one all of a room.
  */
 export function initChatDb(
   address: string,
   getRoomCrypto: GetRoomCrypto,
-  forgetText?: (roomId: string, eventId?: string) => void,
+  forget?: ChatDatabase["onForgotten"],
   fetchPreview?: FetchPreview,
 ): ChatDbKit {
   if (current?.address === address) return current;
   void closeChatDb();
   current = new ChatDbKit(address, getRoomCrypto, fetchPreview);
-  current.db.onTextsForgotten = forgetText;
+  current.db.onForgotten = forget;
   return current;
 }
 

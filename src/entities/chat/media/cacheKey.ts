@@ -16,9 +16,3 @@ export const smallPictureKey = (url: string, side: number): string => `${url}#${
 
 /** Of the small picture that stands in a message until somebody wants the whole one. */
 export const THUMBNAIL_SIDE = 400;
-
-/** All that the media cache may hold of a message's file. */
-export const mediaCacheKeys = (file: Pick<FileInfo, "url" | "secrets">): string[] => [
-  mediaCacheKey(file),
-  smallPictureKey(file.url, THUMBNAIL_SIDE),
-];

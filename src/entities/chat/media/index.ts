@@ -7,7 +7,7 @@ import { MediaCache, type MediaCategory } from "./mediaCache";
 import { CacheDirMediaStore, IndexedDbMediaStore } from "./mediaStore";
 
 export { getMediaCacheLimitMb, MEDIA_CACHE_LIMIT_KEY, MEDIA_CACHE_MAX_MB, MEDIA_CACHE_MIN_MB } from "./cacheLimit";
-export { mediaCacheKey, mediaCacheKeys, smallPictureKey, THUMBNAIL_SIDE } from "./cacheKey";
+export { mediaCacheKey, smallPictureKey, THUMBNAIL_SIDE } from "./cacheKey";
 export { MediaCache, type MediaCategory } from "./mediaCache";
 export { fetchPreview } from "./linkPreview";
 export { safeType } from "./safeType";

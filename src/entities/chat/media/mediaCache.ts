@@ -1,5 +1,6 @@
 /** Keeps media on the device once they are downloaded and decrypted; drops the least recently used beyond a limit. */
 import type { ChatDatabase, MediaCacheEntry } from "#entities/chat/db/index";
+import type { LocalMessage } from "#entities/chat/types";
 import type { MediaStore } from "./mediaStore";
 import { safeType } from "./safeType";
 
@@ -92,6 +93,16 @@ export class MediaCache {
     await this.index.clear().catch(ignore);
     await this.store.clear().catch(ignore);
     this.disposed = keepDisposed;
+  }
+
+  /** What belongs to a deleted message, or without one to a cleared room. */
+  async forget(roomId: string, message?: Pick<LocalMessage, "fileInfo" | "linkPreview">): Promise<void> {
+    if (!message) return void (await this.deleteByRoom(roomId));
+    for (const url of [message.fileInfo?.url, message.linkPreview?.imageUrl]) {
+      if (!url) continue;
+      // small and encrypted forms have names that begin so
+      for (const mxc of await this.index.where("mxc").startsWith(url).primaryKeys()) await this.delete(mxc);
+    }
   }
 
   async deleteByRoom(roomId: string): Promise<number> {

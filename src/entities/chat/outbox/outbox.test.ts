@@ -247,7 +247,7 @@ it("shows a message as the others see it when its edit or deletion is given up",
   expect(await messages.getByEventId(eventId)).toMatchObject({ content: "before" });
 
   server.controls.fail("/redact/", 403, "M_FORBIDDEN", 1);
-  await messages.softDelete(eventId);
+  await messages.softDelete(eventId, true);
   await outbox.enqueue("delete_message", roomId, { eventId }, undefined, 1);
   await until(isIdle);
   expect(await messages.getByEventId(eventId)).toMatchObject({ content: "before", softDeleted: false });

@@ -38,7 +38,7 @@ async function undoDeletion(outbox: OutboxData, eventId: string): Promise<void> 
   const { db, messages } = outbox;
   await db.changeMessages(async () => {
     const message = await messages.getById(eventId);
-    if (!message?.softDeleted) return;
+    if (!message?.softDeleted || message.deleted) return;
     await db.messages.update(message.localId!, { softDeleted: false, deletedAt: undefined });
     await showInRoomList(outbox, message);
     const { roomId, timestamp } = message;

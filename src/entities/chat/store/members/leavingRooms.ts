@@ -1,7 +1,9 @@
 /** How a room leaves the list for good, and how it comes back. */
+import { removeDraft } from "#entities/chat/drafts/index";
 import type { DeleteReason, DisplayRoom } from "#entities/chat/types";
 import { translate } from "#shared/i18n/index";
 import { useToast } from "#shared/lib/toast";
+import { clearHere } from "../conversation/clearedHistory";
 import { noteAbsence } from "../conversation/findHoles";
 import { dropInvitations } from "./groupInvitations";
 import { dropRooms, putRooms, roomOf } from "../rooms/roomIndex";
@@ -23,6 +25,17 @@ export function tombstoneAndRedirect(state: ChatState, roomId: string, reason: D
 }
 
 /**
+ * The room is gone: so are its files and what was typed there. Its messages stay for a month, should it come back, but not
+ * those of a chat that the user has deleted.
+ */
+function forgetRoom(state: ChatState, roomId: string, isDeleted = false): void {
+  removeDraft(state.accountAddress.value, roomId);
+  state.chatDbKitRef.value?.db.onForgotten?.(roomId);
+  if (isDeleted)
+    clearHere(state, roomId).catch((error: unknown) => console.warn("[chat-store] deleted chat not emptied:", error));
+}
+
+/**
  * Takes a room out of the list at once and leaves it on the server. Should that fail, the user reads so and the room
  * is back.
  */
@@ -39,6 +52,7 @@ export async function leaveGroup(
   try {
     await beforeLeaving?.();
     await service.leaveRoom(roomId);
+    forgetRoom(state, roomId, reason === "removed");
     await noteAbsence(state, roomId).catch((error: unknown) => console.warn("[chat-store] absence not noted:", error));
     await service.forgetRoom(roomId).catch((error: unknown) => console.warn("[chat-store] not forgotten:", error));
     return true;
@@ -66,7 +80,9 @@ export const declineInvite = (state: ChatState, roomId: string): Promise<boolean
 export function handleKicked(state: ChatState, roomId: string, reason: DeleteReason = "kicked"): void {
   if (state.leavingRoomIds.has(roomId)) return;
   if (roomId === state.activeRoomId.value) useToast().toast(translate("chat.noLongerMember"));
-  if (roomOf(state, roomId) || state.storedRoomMap.value.has(roomId)) tombstoneAndRedirect(state, roomId, reason);
+  if (!roomOf(state, roomId) && !state.storedRoomMap.value.has(roomId)) return;
+  tombstoneAndRedirect(state, roomId, reason);
+  forgetRoom(state, roomId);
 }
 
 /** Brings a room back that was left or deleted, before it is opened again. */

@@ -1,0 +1,55 @@
+/** What is deleted is gone from the device too. */
+import { beforeEach, expect, test } from "vitest";
+import { startDevnet, type Devnet } from "../../devnet/main.ts";
+import { useChromium } from "../chromium";
+import { act, directRoom, messageOf, newPerson, soon, type Person } from "./person";
+import { storage } from "./storage";
+
+useChromium();
+
+let net: Devnet;
+beforeEach(async () => {
+  net = await startDevnet();
+  return net.close;
+});
+
+const left = async ({ page }: Person, traces: string[]) => {
+  const kept = await storage(page);
+  return traces.filter((trace) => kept.includes(trace));
+};
+
+/** Words, a file and a draft; both people have them on their devices. */
+async function write(anna: Person, boris: Person, roomId: string, bird: string): Promise<string[]> {
+  await act(anna, "sendText", roomId, `${bird} words`);
+  await act(anna, "sendFile", roomId, `${bird}.txt`, `${bird} feathers`);
+  await messageOf(boris, roomId, `${bird} words`);
+  await act(boris, "readFile", await messageOf(boris, roomId, `${bird}.txt`));
+  const traces = [`${bird} words`, `${bird}.txt`, `${bird} feathers`];
+  for (const person of [anna, boris]) await soon(async () => expect(await left(person, traces)).toEqual(traces));
+  return traces;
+}
+
+test("a deleted message leaves nothing on any device, and neither does a cleared or deleted chat", async () => {
+  const [anna, boris] = [await newPerson(net, "Anna"), await newPerson(net, "Boris")];
+  const roomId = await directRoom(anna, boris);
+  await directRoom(boris, anna);
+  const expectGone = async (traces: string[], ...people: Person[]) => {
+    for (const person of people)
+      await soon(async () => expect(await left(person, traces), `at ${person.name}'s`).toEqual([]));
+  };
+
+  const heron = await write(anna, boris, roomId, "Heron");
+  for (const text of heron.slice(0, 2)) await act(anna, "remove", roomId, text);
+  await expectGone(heron, anna, boris);
+
+  const stork = await write(anna, boris, roomId, "Stork");
+  await anna.page.evaluate((id) => engine.chat.clearHistory(id), roomId);
+  await expectGone(stork, anna);
+
+  const crane = await write(anna, boris, roomId, "Crane");
+  await act(anna, "keepDraft", roomId, "Crane egg");
+  await anna.page.evaluate((id) => engine.chat.removeRoom(id), roomId);
+  await expectGone([...crane, "Crane egg"], anna);
+  await boris.page.evaluate((id) => engine.chat.leaveGroup(id), roomId);
+  await expectGone([crane[2]], boris); // who leaves may come back, and finds the words
+});
