@@ -4,6 +4,7 @@ import { followShares } from "./sharedContent";
 
 const plugins = vi.hoisted(() => ({
   share: (_event: ShareReceivedEvent) => {},
+  files: ["share-1-sent.pdf", "share-2-waiting.pdf", "other"],
   writeFile: vi.fn(async ({ path }: { path: string }) => ({ uri: `cache/${path}` })),
 }));
 vi.mock("@capgo/capacitor-share-target", () => ({
@@ -13,22 +14,29 @@ vi.mock("@capgo/capacitor-share-target", () => ({
 }));
 vi.mock("@capacitor/filesystem", () => ({
   Directory: { Cache: "CACHE" },
-  Filesystem: { readFile: async () => ({ data: "AA==" }), writeFile: plugins.writeFile },
+  Filesystem: {
+    readFile: async () => ({ data: "AA==" }),
+    writeFile: plugins.writeFile,
+    readdir: async () => ({ files: plugins.files.map((name) => ({ name })) }),
+    deleteFile: async ({ path }: { path: string }) => plugins.files.splice(plugins.files.indexOf(path), 1),
+  },
 }));
 
 afterEach(() => vi.unstubAllGlobals());
 
 test("keeps the texts and the first file, under a safe name; without a copy the file's own address", async () => {
   const setItem = vi.fn();
-  vi.stubGlobal("localStorage", { setItem });
+  const getItem = (key: string) => (key.endsWith("share-data") ? `{"fileUri":"cache/share-2-waiting.pdf"}` : null);
+  vi.stubGlobal("localStorage", { setItem, getItem });
   vi.spyOn(console, "warn").mockReturnValue();
   vi.spyOn(Date, "now").mockReturnValue(7);
   const share = async (event: Partial<ShareReceivedEvent>) => {
     plugins.share({ title: "", texts: [], files: [], ...event });
     await expect.poll(() => setItem).toHaveBeenCalled();
-    return JSON.parse(setItem.mock.lastCall![1]);
+    return JSON.parse(setItem.mock.calls[0][1]);
   };
   await followShares();
+  await expect.poll(() => plugins.files).toEqual(["share-2-waiting.pdf", "other"]);
 
   const [report, other] = ["..report.pdf", "b.txt"].map((name) => ({
     uri: `content://${name}`,

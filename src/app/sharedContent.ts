@@ -2,6 +2,7 @@
 import { CapacitorShareTarget, type SharedFile, type ShareReceivedEvent } from "@capgo/capacitor-share-target";
 import { Directory, Filesystem } from "@capacitor/filesystem";
 import type { SharedContent } from "#entities/chat/store/index";
+import { removeSharedCopies, SHARED_COPY } from "#shared/native/sharedFile";
 import { storedRequests } from "./storedRequests";
 
 /** A name that is safe in any folder. */
@@ -15,7 +16,7 @@ const plainFileName = (name: string): string =>
 async function keepFile({ uri, name }: SharedFile): Promise<string> {
   try {
     const { data } = await Filesystem.readFile({ path: uri });
-    const path = `share-${Date.now()}-${plainFileName(name)}`;
+    const path = `${SHARED_COPY}${Date.now()}-${plainFileName(name)}`;
     return (await Filesystem.writeFile({ path, data, directory: Directory.Cache })).uri;
   } catch (error) {
     console.warn("[share-target] cache copy failed, falling back to original URI:", error);
@@ -32,5 +33,8 @@ async function keepShared({ texts, files }: ShareReceivedEvent): Promise<void> {
 }
 
 export async function followShares(): Promise<void> {
+  removeSharedCopies(storedRequests.share.peek()).catch((error) =>
+    console.warn("[share-target] old copies stay:", error),
+  );
   await CapacitorShareTarget.addListener("shareReceived", (event) => void keepShared(event));
 }

@@ -1,5 +1,6 @@
 /** What a link or a notice asked for before the chat was ready: it waits in local storage, over a sign-in if need be. */
 import { ref } from "vue";
+import { storeCommonRecord } from "#shared/lib/commonRecords";
 
 /** Changes whenever something new is asked for. */
 export const requestCount = ref(0);
@@ -9,9 +10,11 @@ const request = (key: string) => ({
   isWaiting: (): boolean => requestCount.value >= 0 && localStorage.getItem(key) !== null,
 
   set(value: string): void {
-    localStorage.setItem(key, value);
+    storeCommonRecord(key, value);
     requestCount.value++;
   },
+
+  peek: (): string => localStorage.getItem(key) ?? "",
 
   /** Hands it out once. */
   take(): string | null {

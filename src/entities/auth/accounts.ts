@@ -9,7 +9,6 @@ import { accountFromSecret, forgetEncryptionKeys, type AccountKeys } from "./key
 import { actAs, fetchUserInfo } from "./ownProfile";
 import { getAppInitializer, loadPlatform } from "#entities/platform/appInitializer";
 import { LegacyInstanceBridge } from "#entities/platform/instance";
-import { forgetPhraseOf } from "./registration/phrase";
 import { forgetRecords } from "./registration/place";
 import { endRegistration, isRegistering } from "./registration/state";
 import { useUserStore } from "#entities/platform/profiles/index";
@@ -136,7 +135,6 @@ export const logout = (state: AuthState, chat: ChatStarter): Promise<void> =>
     if (!address) return;
     leavers.add(address);
     await state.sessionManager.removeSession(address);
-    void forgetPhraseOf(address);
     forgetRecords();
     await chat.finishSending();
     await leave(state, chat, address);
@@ -174,6 +172,7 @@ export function removeAccount(state: AuthState, chat: ChatStarter, address: stri
     await state.sessionManager.removeSession(address);
     state.sessions.value = state.sessionManager.getSessions();
     if (state.registrationProfile.value?.address === address) endRegistration(state);
+    wipeSharedRecords();
     await wipeAccount(address);
   });
 }

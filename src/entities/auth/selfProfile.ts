@@ -51,10 +51,6 @@ export function writeSelfProfile(profile: SelfProfile): void {
   }
 }
 
-export function removeSelfProfile(address: string): void {
-  localStorage.removeItem(PREFIX + address);
-}
-
 /** The server's profile; what was edited or emptied here in the last seven days wins, and gaps are filled from the cache. */
 export function mergeSelfProfile<T extends ProfileTexts>(cached: SelfProfile | null, server: T, now = Date.now()): T {
   if (!cached) return server;

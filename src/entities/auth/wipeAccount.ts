@@ -1,30 +1,17 @@
-import { removeDraftsOf } from "#entities/chat/drafts/index";
 import { signOut } from "#entities/chat/matrix/index";
-import { storageKey } from "#shared/lib/storedValue";
+import { removeFilesOf } from "#entities/chat/media/index";
+import { removeCommonRecords } from "#shared/lib/commonRecords";
 import { withTimeout } from "#shared/lib/timeout";
 import { loadPlatform } from "#entities/platform/appInitializer";
-import { removeSelfProfile } from "./selfProfile";
+import { forgetPhraseOf } from "./registration/phrase";
 import { accountDatabases, leavers, whenTabsLeft } from "./sessions/index";
 
 /** A database that another tab holds open, or a server that does not answer, must not keep a logout from going on. */
 const STEP_LIMIT_MS = 5000;
 
-const SHARED_KEYS = [
-  "merelin-chat:offline-queue",
-  "merelin-chat-join-room",
-  "merelin-chat-referral",
-  "merelin-chat-push-room",
-  "merelin-chat-deleted-rooms",
-];
-const SHARED_PREFIX = "merelin-cache-ts:";
-const ACCOUNT_KEYS = [
-  "chat_pinned_rooms:",
-  "chat_muted_rooms:",
-  "chat_untold_mutes:",
-  "chat_known_mutes:",
-  "dsname_",
-  storageKey("bug-report-mine:"), // their titles are the person's own words
-];
+/** Of earlier versions. */
+const OLD_RECORDS = ["merelin-chat:offline-queue", "merelin-chat-deleted-rooms", "kavro-video-positions"];
+const OLD_PREFIX = "merelin-cache-ts:";
 
 function deleteDatabase(name: string): Promise<void> {
   return new Promise((resolve, reject) => {
@@ -34,10 +21,17 @@ function deleteDatabase(name: string): Promise<void> {
   });
 }
 
-/** What is kept once for the whole page, such as what a link or notice asked for. */
+/** What this device keeps without telling whose it is, such as what a link or notice asked for. */
 export function wipeSharedRecords(): void {
+  removeCommonRecords();
   for (const key of Object.keys(localStorage))
-    if (SHARED_KEYS.includes(key) || key.startsWith(SHARED_PREFIX)) localStorage.removeItem(key);
+    if (OLD_RECORDS.includes(key) || key.startsWith(OLD_PREFIX)) localStorage.removeItem(key);
+}
+
+/** All others have the account's address in their keys. */
+function wipeRecordsOf(address: string): void {
+  for (const storage of [localStorage, sessionStorage])
+    for (const key of Object.keys(storage)) if (key.includes(address) && !leavers.isMark(key)) storage.removeItem(key);
 }
 
 async function forgetOnPlatform(address: string): Promise<void> {
@@ -54,11 +48,11 @@ export async function wipeAccount(address: string): Promise<void> {
     ["databases", databases],
     ["server logout", signOut(address, () => whenTabsLeft(address))],
     ["platform", forgetOnPlatform(address)],
+    ["files", removeFilesOf(address)],
   ];
 
-  for (const prefix of ACCOUNT_KEYS) localStorage.removeItem(prefix + address);
-  removeDraftsOf(address);
-  removeSelfProfile(address);
+  wipeRecordsOf(address);
+  void forgetPhraseOf(address);
 
   await Promise.all(
     steps.map(([name, work]) =>

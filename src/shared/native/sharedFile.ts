@@ -12,3 +12,23 @@ export async function sharedUriToBlob(uri: string, mimeType: string): Promise<Bl
   if (!response.ok) throw new Error(`Share fetch failed: ${response.status}`);
   return response.blob();
 }
+
+/** How the copies are called that wait in the phone's cache until they are sent. */
+export const SHARED_COPY = "share-";
+
+/** The file was sent. */
+export async function removeSharedCopy(uri: string): Promise<void> {
+  if (!uri.split("/").at(-1)!.startsWith(SHARED_COPY)) return;
+  const { Filesystem } = await import("@capacitor/filesystem");
+  await Filesystem.deleteFile({ path: uri }).catch(() => {});
+}
+
+/** Also those that nobody has sent, but for what still `waits`. */
+export async function removeSharedCopies(waits = ""): Promise<void> {
+  const { Filesystem, Directory } = await import("@capacitor/filesystem");
+  const directory = Directory.Cache;
+  const { files } = await Filesystem.readdir({ path: "", directory });
+  for (const { name } of files)
+    if (name.startsWith(SHARED_COPY) && !waits.includes(name))
+      await Filesystem.deleteFile({ path: name, directory }).catch(() => {});
+}

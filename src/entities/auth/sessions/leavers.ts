@@ -12,6 +12,7 @@ export const leavers = {
     }
   },
   remove: (address: string): void => localStorage.removeItem(PREFIX + address),
+  isMark: (key: string): boolean => key.startsWith(PREFIX),
   list: (): string[] =>
     Object.keys(localStorage)
       .filter((key) => key.startsWith(PREFIX))

@@ -1,7 +1,7 @@
 import { fileOf } from "#entities/chat/files/index";
 import type { ChatDbKit } from "#entities/chat/kit/index";
 import type { DisplayMessage, Forwardable } from "#entities/chat/types";
-import { sharedUriToBlob } from "#shared/native/sharedFile";
+import { removeSharedCopy, sharedUriToBlob } from "#shared/native/sharedFile";
 import type { Origin } from "./describeFile";
 import { sendAudio, sendFile, sendImage, sendVideoCircle } from "./sendFile";
 
@@ -22,5 +22,7 @@ export async function forwardFile(
   const bytes = await sharedUriToBlob(address, type);
   const file = new File([bytes], name || "forwarded", { type: type || bytes.type });
   const send = source.type in senders ? senders[source.type as keyof typeof senders] : sendFile;
-  return await send(toRoomId, file, { ...source.fileInfo, ...origin }, kit);
+  const isSent = await send(toRoomId, file, { ...source.fileInfo, ...origin }, kit);
+  if (isSent && !isMessage(source)) await removeSharedCopy(address);
+  return isSent;
 }

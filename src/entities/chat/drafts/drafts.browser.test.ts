@@ -1,6 +1,6 @@
 import { beforeEach, expect, test, vi } from "vitest";
 import { computed } from "vue";
-import { AccountDrafts, adoptOldDrafts, currentDrafts, drafts, removeDraftsOf, useDraftsOf } from "./index";
+import { AccountDrafts, adoptOldDrafts, currentDrafts, drafts, removeDraft, useDraftsOf } from "./index";
 
 beforeEach(() => {
   localStorage.clear();
@@ -26,7 +26,7 @@ test("each account has drafts of its own, which outlast the page and not the acc
   expect(localStorage).toHaveLength(2);
   reload("PAnna");
   expect(shown.value).toBe("Anna's, typed last");
-  removeDraftsOf("PAnna");
+  removeDraft("PAnna", "!a");
   reload("PAnna");
   expect(shown.value).toBe("");
   reload("PBoris");

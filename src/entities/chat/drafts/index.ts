@@ -87,10 +87,6 @@ export function removeDraft(address: string, roomId: string): void {
   current.value?.note(key, null);
 }
 
-export function removeDraftsOf(address: string): void {
-  for (const key of keysOf(address)) localStorage.removeItem(key);
-}
-
 /** Drafts once belonged to the device. Those that are left go to the account in use. */
 export function adoptOldDrafts(address: string): void {
   const old = new Map(readOldRecord());

@@ -1,7 +1,8 @@
 /** The cache of downloaded media: one per signed-in account. */
-import type { ChatDatabase } from "#entities/chat/db/index";
+import { chatDatabaseName, type ChatDatabase } from "#entities/chat/db/index";
 import type { MessageType } from "#entities/chat/types";
 import { isNative } from "#shared/native/platform";
+import { removeSharedCopies } from "#shared/native/sharedFile";
 import { getMediaCacheLimitMb, storeMediaCacheLimitMb } from "./cacheLimit";
 import { MediaCache, type MediaCategory } from "./mediaCache";
 import { CacheDirMediaStore, IndexedDbMediaStore } from "./mediaStore";
@@ -34,6 +35,13 @@ export async function dropMediaCache(): Promise<void> {
   const dropped = cache;
   cache = null;
   await dropped?.clearAll(true);
+}
+
+/** Of an account that is removed. Phones keep files beside the database, and those that came from other applications or went there. */
+export async function removeFilesOf(address: string): Promise<void> {
+  if (!isNative) return;
+  await new CacheDirMediaStore(chatDatabaseName(address)).clear();
+  await removeSharedCopies();
 }
 
 export async function setMediaCacheLimitMb(mb: number): Promise<void> {

@@ -1,3 +1,5 @@
+import { storeCommonRecord } from "#shared/lib/commonRecords";
+
 /** Where each video was left, in the browser's storage. */
 export const VIDEO_POSITIONS_KEY = "kavro-video-positions";
 const MAX = 50;
@@ -29,7 +31,7 @@ export function saveVideoPosition(key: string, pos: number, duration: number): v
   const all = isUnderWay ? [...others, [key, { pos, at: Date.now() }] as const] : others;
   positions = Object.fromEntries(all.toSorted(([, a], [, b]) => b.at - a.at).slice(0, MAX));
   try {
-    localStorage.setItem(VIDEO_POSITIONS_KEY, JSON.stringify(positions));
+    storeCommonRecord(VIDEO_POSITIONS_KEY, JSON.stringify(positions));
   } catch {
     // the storage is full or closed: it is known until the page goes
   }

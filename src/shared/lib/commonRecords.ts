@@ -1,0 +1,19 @@
+/**
+ * Records in local storage whose keys don't name the account that they came from. Whoever stores one does it here: so all of
+ * them go when an account is removed, also those of code that is not loaded then.
+ */
+import { useStoredValue } from "./storedValue";
+
+const stored = () => useStoredValue<string[]>("common_records", []);
+
+export function storeCommonRecord(key: string, value: string): void {
+  localStorage.setItem(key, value);
+  const { value: keys, setLSValue } = stored();
+  if (!keys.includes(key)) setLSValue([...keys, key]);
+}
+
+export function removeCommonRecords(): void {
+  const { value: keys, setLSValue } = stored();
+  for (const key of keys) localStorage.removeItem(key);
+  setLSValue([]);
+}
