@@ -1,5 +1,6 @@
 /** What a room is called and looks like, wherever it is shown. */
 export { default as FoundRow } from "./FoundRow.vue";
+export { leadThroughFound } from "./foundKeys";
 export { default as InviteModal } from "./invite/InviteModal.vue";
 export { default as RenameContactDialog } from "./RenameContactDialog.vue";
 export { default as RoomAvatar } from "./RoomAvatar.vue";

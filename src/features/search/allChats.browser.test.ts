@@ -4,6 +4,8 @@ import { h, ref } from "vue";
 import { incoming } from "#entities/chat/db/testSetup";
 import type { ChatStore } from "#entities/chat/store/index";
 import { openConversation, roomOf } from "#features/messages/testConversation";
+import { leadThroughFound } from "#features/rooms/index";
+import SearchField from "#shared/ui/SearchField.vue";
 import { ContactSearch } from "./index";
 import QuickSearchModal from "./QuickSearchModal.vue";
 
@@ -32,6 +34,27 @@ test("a message of any conversation is found, and its conversation opens there",
   await expect.element(found).toHaveTextContent(/Boat club.*…Then the boathouse/);
   await found.click();
   expect([chat.activeRoomId, chat.wantedMessage]).toEqual([CLUB, { roomId: CLUB, id: "$fire" }]);
+});
+
+test("from the search field, Enter opens the first conversation found, and arrows lead to the others", async () => {
+  query.value = "";
+  const draw = () => [
+    h(SearchField, { label: "Search", modelValue: query.value, "onUpdate:modelValue": (text) => (query.value = text) }),
+    h(ContactSearch, { query: query.value }),
+  ];
+  await open(() => h("div", { onKeydown: leadThroughFound }, draw()));
+  await expect.poll(() => chat.sortedRooms.some(({ id }) => id === CLUB)).toBe(true);
+  await page.getByRole("searchbox").click();
+  await userEvent.keyboard("zz");
+  await expect.element(page.getByText("Searching...")).toBeVisible(); // nobody has been asked yet
+  await expect.element(page.getByText("No chats or users found")).not.toBeInTheDocument();
+  await userEvent.keyboard("{Backspace}{Backspace}club{Enter}");
+  expect(chat.activeRoomId).toBe(CLUB);
+  await userEvent.fill(page.getByRole("searchbox"), "room");
+  await userEvent.keyboard("{ArrowDown}{ArrowDown}{ArrowDown}{ArrowUp}");
+  await expect.element(page.getByRole("list", { name: "Chats" }).getByRole("button").nth(1)).toHaveFocus();
+  await userEvent.keyboard("{ArrowUp}{ArrowUp}");
+  await expect.element(page.getByRole("searchbox")).toHaveFocus();
 });
 
 test("arrows and Enter go to a conversation", async () => {

@@ -72,8 +72,13 @@ export function useContacts() {
     await cacheResults(query, found);
   }
 
-  function debouncedSearch(query: string): void {
+  /** Searches once the person stops typing. What is shown until then fits what they have typed. */
+  function debouncedSearch(text: string): void {
+    const query = text.trim();
     clearTimeout(debounce);
+    newestSearch++;
+    isSearching.value = !!query;
+    searchResults.value = query ? searchKnown(searchResults.value, query) : [];
     debounce = setTimeout(() => void searchUsers(query), DEBOUNCE_MS);
   }
 

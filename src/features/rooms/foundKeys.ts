@@ -1,0 +1,16 @@
+/**
+ * For whatever holds a search field and what it has found: arrows lead from the field through the rows, and Enter in the field
+ * takes the first.
+ */
+export function leadThroughFound(event: KeyboardEvent): void {
+  const field = (event.currentTarget as HTMLElement).querySelector<HTMLInputElement>("input[type=search]");
+  const rows = [...(event.currentTarget as HTMLElement).querySelectorAll<HTMLElement>("button.found:enabled")];
+  const place = rows.indexOf(event.target as HTMLElement);
+  const isInField = !!field && event.target === field;
+  if ((place < 0 && !isInField) || !rows.length || event.isComposing || event.keyCode === 229) return;
+  if (event.key === "ArrowDown") rows[place + 1]?.focus();
+  else if (event.key === "ArrowUp" && !isInField) (rows[place - 1] ?? field)?.focus();
+  else if (event.key === "Enter" && isInField && field.value.trim()) rows[0].click();
+  else return;
+  event.preventDefault();
+}
