@@ -192,12 +192,14 @@ test("who gives up leaves nothing behind, and may begin again at once", async ()
 
 test("two tabs register side by side, each with its own words after a reload; a picture that fails holds nobody up", async () => {
   const profile = await newProfile();
-  await profile.route("**/up", (route) => route.fulfill({ status: 400 }));
+  await profile.route("**/up", (route) => setTimeout(() => route.fulfill({ status: 400 }), 1000));
   const tabs = [await open(profile), await open(profile)];
   const phrases: string[][] = [];
   for (const [i, page] of tabs.entries()) {
     await fillIn(page, `Sam_${i}`);
     await page.locator("input[type=file]").setInputFiles("public/kavro-icon.png");
+    await press(page, "Continue");
+    await page.getByText("Failed to upload avatar").waitFor();
     await press(page, "Continue");
     await solveCaptcha(page);
     await page.getByText("Write down these 12 words").waitFor();
