@@ -29,6 +29,14 @@ test("an invitation asks before its sender learns who has come, and lifts no blo
   await dialog("Private room").getByRole("button", { name: "Cancel" }).click();
   await page.getByRole("textbox", { name: "Message" }).waitFor();
 
+  // who asks for a chat sees it, also when a page of the settings stands in its place
+  await page.getByRole("button", { name: /^Settings/ }).click();
+  await page.getByRole("button", { name: "Appearance" }).click();
+  await page.getByRole("heading", { name: "Appearance" }).waitFor();
+  await page.evaluate((address) => void (location.hash = `#/invite?ref=${address}`), felix.address);
+  await yes.click();
+  await page.getByRole("textbox", { name: "Message" }).waitFor();
+
   await page.getByRole("button", { name: "Information" }).click();
   await page.getByRole("button", { name: "More" }).click();
   await page.getByRole("menuitem", { name: "Block user" }).click();

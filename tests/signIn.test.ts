@@ -31,7 +31,7 @@ test("says what is wrong with a key, in the visitor's language", async () => {
   }
 });
 
-test("signs in by keyboard with any form of the key, and goes where the visitor was going", async () => {
+test("signs in by keyboard with any form of the key, goes where the visitor was going, and back out of the page", async () => {
   const { phrase, privateKey: hex } = await newAccount("Anna");
   const wif = ECPair.fromPrivateKey(Buffer.from(hex, "hex")).toWIF();
   // as a phone's keyboard writes it, and as it is copied from the registration or a list
@@ -43,6 +43,8 @@ test("signs in by keyboard with any form of the key, and goes where the visitor 
     await typeKey(page, secret);
     await page.waitForURL("**/#/chat?from=link");
     await account(page, "Anna Подключено").waitFor();
+    await page.goBack();
+    expect(page.url()).toBe("about:blank");
     await page.close();
   }
 });
