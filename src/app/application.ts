@@ -16,9 +16,7 @@ export async function createApplication(pinia: Pinia): Promise<App> {
   app.use(pinia).use(router);
   await Promise.all([
     router.isReady(),
-    isSignedIn()
-      ? loadSignedIn().then((chat) => chat.readStoredRooms())
-      : isPhoneBrowser && loadDownloadBanner().catch(() => {}), // nobody misses it
+    isSignedIn() ? loadSignedIn().then((chat) => chat.readStoredRooms()) : isPhoneBrowser && loadDownloadBanner(),
   ]);
   return app;
 }

@@ -1,2 +1,12 @@
-/** Phones only. The start waits for it: coming later, it would push the buttons away from under the finger. */
-export const loadDownloadBanner = () => import("./AppDownloadBanner.vue");
+import { shallowRef, type Component } from "vue";
+
+/** Phones only. The page is first drawn with it: coming later, it would push the buttons away from under the finger. */
+export const downloadBanner = shallowRef<Component>();
+
+export async function loadDownloadBanner(): Promise<void> {
+  try {
+    downloadBanner.value = (await import("./AppDownloadBanner.vue")).default;
+  } catch {
+    // nobody misses it
+  }
+}
