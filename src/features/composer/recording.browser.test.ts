@@ -132,10 +132,10 @@ test("a round video, by keyboard; it stays in its room, and ends there after a m
 });
 
 test("a press of a screen reader, which can't hold it, begins a recording that goes on", async () => {
-  const press = (type: string, detail: number) =>
-    microphone.element().dispatchEvent(new PointerEvent(type, { bubbles: true, isPrimary: true, width: 0, detail }));
+  const press = (type: string) =>
+    microphone.element().dispatchEvent(new PointerEvent(type, { bubbles: true, isPrimary: true }));
   for (const types of [["click"], ["pointerdown", "pointerup", "click"]]) {
-    for (const type of types) press(type, types.length > 1 ? 1 : 0);
+    types.forEach(press);
     await button("Cancel").click();
   }
 });

@@ -2,6 +2,8 @@ import { useTimeoutFn } from "@vueuse/core";
 import { ref } from "vue";
 
 const HOLD_MS = 250;
+/** A click that comes sooner after a finger or a mouse is theirs. */
+const CLICK_MS = 500;
 const LOCK_PX = 80;
 export const CANCEL_PX = 130;
 
@@ -9,6 +11,7 @@ interface Gesture {
   /** Let go at once. */
   tap(): void;
   hold(): void;
+  /** By a key or a screen reader. */
   press(): void;
   /** Slid up, or the system has taken the finger away: goes on without it. */
   lock(): void;
@@ -30,21 +33,19 @@ export function useHoldGesture({ tap, hold, press, lock, release, cancel }: Gest
   /** How far the finger has come towards the place where it discards, in pixels. */
   const slid = ref(0);
   let from: { x: number; y: number } | undefined;
-  let isAssisted = false;
+  let releasedAt = -CLICK_MS;
   const holding = useTimeoutFn(hold, HOLD_MS, { immediate: false });
 
   function pointerdown(event: PointerEvent): void {
     const { isPrimary, button, clientX: x, clientY: y, currentTarget, pointerId } = event;
-    isAssisted = isAssistive(event);
-    if (!isPrimary || button || isAssisted) return;
+    if (!isPrimary || button || isAssistive(event)) return;
     (currentTarget as HTMLElement).setPointerCapture(pointerId);
     from = { x, y };
     holding.start();
   }
 
-  /** Follows each press; keys and scripts cause nothing else. */
-  function click({ detail }: MouseEvent): void {
-    if (!detail || isAssisted) press();
+  function click({ timeStamp }: MouseEvent): void {
+    if (timeStamp - releasedAt > CLICK_MS) press();
   }
 
   function pointermove({ clientX, clientY, buttons }: PointerEvent): void {
@@ -67,8 +68,9 @@ export function useHoldGesture({ tap, hold, press, lock, release, cancel }: Gest
     lock();
   }
 
-  function pointerup(): void {
+  function pointerup({ timeStamp }: PointerEvent): void {
     if (!from) return;
+    releasedAt = timeStamp;
     const isCancelled = isCancelArmed.value;
     end();
     if (holding.isPending.value) {
