@@ -133,7 +133,7 @@ test("a round video, by keyboard; it stays in its room, and ends there after a m
 
 test("a press of a screen reader, which can't hold it, begins a recording that goes on", async () => {
   const press = (type: string) =>
-    microphone.element().dispatchEvent(new PointerEvent(type, { bubbles: true, isPrimary: true }));
+    microphone.element().dispatchEvent(new PointerEvent(type, { bubbles: true, isPrimary: true, detail: 1 }));
   for (const types of [["click"], ["pointerdown", "pointerup", "click"]]) {
     types.forEach(press);
     await button("Cancel").click();

@@ -44,8 +44,9 @@ export function useHoldGesture({ tap, hold, press, lock, release, cancel }: Gest
     holding.start();
   }
 
-  function click({ timeStamp }: MouseEvent): void {
-    if (timeStamp - releasedAt > CLICK_MS) press();
+  function click({ detail, timeStamp }: MouseEvent): void {
+    const isByKey = !detail;
+    if (isByKey || timeStamp - releasedAt > CLICK_MS) press();
   }
 
   function pointermove({ clientX, clientY, buttons }: PointerEvent): void {
