@@ -108,7 +108,7 @@ export function parseAppLink(text: string): AppLink | null {
   } catch {
     return null;
   }
-  const trim = (path: string) => path.replace(/^\/+|\/+$/g, "");
+  const trim = (path: string) => path.replace(/^\/+|(?<!\/)\/+$/g, "");
   if (url.protocol === SCHEME) {
     if (url.host === "share") return null;
     return { path: trim(`${url.host}${url.pathname}`), query: url.searchParams };

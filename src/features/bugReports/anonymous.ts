@@ -21,5 +21,14 @@ const REPLACEMENTS: [RegExp, string][] = [
   [/(?<![\w:])(?:(?:[\da-f]{1,4}:){7}[\da-f]{1,4}|(?=[\da-f:]*::)[\da-f:]{3,}(?:[\d.]*\d)?)(?![\w:])/gi, GONE],
 ];
 
+/** What a report has no room for anyway. A server's answer of any length would hold up the page. */
+const MAX_READ = 10_000;
+
+/** Without its last word, which may be the half of a name. */
+const cut = (text: string) => text.slice(0, Math.max(text.lastIndexOf(" ", MAX_READ), 0)) + GONE;
+
 export const anonymous = (text: string): string =>
-  REPLACEMENTS.reduce((rest, [found, replacement]) => rest.replace(found, replacement), text);
+  REPLACEMENTS.reduce(
+    (rest, [found, replacement]) => rest.replace(found, replacement),
+    text.length > MAX_READ ? cut(text) : text,
+  );

@@ -1,5 +1,7 @@
 const MAX_LENGTH = 200;
 const MAX_EXTENSION = 16;
+/** Nobody has named a file at such length: what cleans names would take seconds over what others may send in their place. */
+const MAX_READ = 2000;
 
 const CONTROLS = /[\u0000-\u001f\u007f]/g; // oxlint-disable-line no-control-regex -- they are what it takes out
 /** They can turn "exe" at the end of a name into the middle of it. */
@@ -8,7 +10,8 @@ const DIRECTION_MARKS = /[\u202a-\u202e\u2066-\u2069]/g;
 /** A file's name as others chose it, made safe to show and to save under. */
 export function sanitizeFileName(name: unknown): string {
   if (typeof name !== "string") return "file";
-  let clean = name
+  const read = name.length > MAX_READ ? name.slice(0, MAX_READ / 2) + name.slice(-MAX_READ / 2) : name;
+  let clean = read
     .replace(CONTROLS, "")
     .replace(DIRECTION_MARKS, "")
     .replace(/[/\\<>:"|?*]/g, "_");

@@ -10,7 +10,8 @@ const ALLOWED_TAGS = new Set(["B", "STRONG", "I", "EM", "U", "A", "BR", "CODE", 
 const DROPPED_TAGS = new Set(
   "SCRIPT STYLE IFRAME OBJECT EMBED FORM INPUT BUTTON TEXTAREA SELECT OPTION META LINK BASE NOSCRIPT".split(" "),
 );
-const TAG = /<(\/?)([a-z][^\s/<>]*)([^<>]*)>|<![^<>]*>|</gi;
+/** No character fits two parts of it, else a tag without an end would be tried at each of its letters. */
+const TAG = /<(\/?)([a-z][^\s/<>]*)((?:[\s/][^<>]*)?)>|<![^<>]*>|</gi;
 
 /**
  * Leaves the tags above, and attributes to links only. A browser's parser repeats every open tag that differs from the others
