@@ -185,8 +185,11 @@ test("a chosen member is mentioned by id, and all of it can be undone", async ()
 
 test("what is typed waits in its room, and never comes into another account's composer", async () => {
   await press("for the group");
+  await button("Emoji").click();
   roomId.value = OTHER;
+  await expect.element(page.getByRole("dialog")).not.toBeInTheDocument(); // its GIFs would go there
   await expect.element(field).toHaveValue("");
+  await field.click();
   await press("for others");
   roomId.value = GROUP;
   await expect.element(field).toHaveValue("for the group");

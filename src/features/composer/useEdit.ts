@@ -1,5 +1,5 @@
 import { onBeforeUnmount, watch } from "vue";
-import { isDeletedMessage, useLiveQuery } from "#entities/chat/db/index";
+import { useLiveQuery } from "#entities/chat/db/index";
 import { useChatStore } from "#entities/chat/store/index";
 import type { useMentions } from "./mentions/useMentions";
 import type { useDraft } from "./useDraft";
@@ -26,10 +26,7 @@ export function useEdit(draft: ReturnType<typeof useDraft>, mentions: ReturnType
   );
 
   const { data: isDeleted } = useLiveQuery(
-    async () => {
-      const message = await chat.chatDbKitRef?.messages.getById(chat.editingMessage?.id ?? "");
-      return !!message && isDeletedMessage(message);
-    },
+    async () => !!(await chat.chatDbKitRef?.messages.isDeleted(chat.editingMessage?.id ?? "")),
     () => chat.editingMessage,
     false,
   );

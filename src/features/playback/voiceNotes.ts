@@ -1,5 +1,6 @@
 /** Voice messages in the player: a tap starts or pauses one, and what follows unheard in the conversation plays after it. */
 import { onScopeDispose, watch } from "vue";
+import { useLiveQuery } from "#entities/chat/db/index";
 import { fileOf, mediaKeyOf } from "#entities/chat/files/index";
 import { useChatStore, type ChatStore } from "#entities/chat/store/index";
 import type { DisplayMessage } from "#entities/chat/types";
@@ -50,10 +51,11 @@ export function useVoiceNotes(): void {
   };
   setOnEnded((key) => void playNext(chat, key));
   watch(() => chat.activeRoomId, end);
-  const isDeleted = () => {
-    const key = player.currentMessageId;
-    return !!key && chat.timeline.messages.some((message) => message.deleted && mediaKeyOf(message) === key);
-  };
+  const { data: isDeleted } = useLiveQuery(
+    async () => !!(await chat.chatDbKitRef?.messages.isDeleted(player.currentMessageId ?? "")),
+    () => player.currentMessageId,
+    false,
+  );
   watch(isDeleted, (deleted) => deleted && end());
   onScopeDispose(() => {
     setOnEnded(undefined);

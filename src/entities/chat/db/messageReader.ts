@@ -125,6 +125,11 @@ export class MessageReader {
     return (await this.getByEventId(id)) ?? (await this.getByClientId(id));
   }
 
+  async isDeleted(id: string): Promise<boolean> {
+    const message = await this.getById(id);
+    return !!message && isDeletedMessage(message);
+  }
+
   /** Own messages that the server has not confirmed, failed ones included. */
   async getPendingMessages(roomId: string): Promise<LocalMessage[]> {
     return sortLocalMessagesTimelineAsc(await this.pendingIn(roomId).toArray());
