@@ -291,8 +291,10 @@ test("a poll needs a question and two answers; until it is stored, it waits in i
   await fill("Ask a question...", "How do we get there?");
   await userEvent.click(page.getByRole("dialog").element().parentElement!, { position: { x: 5, y: 5 } });
 
-  roomId.value = OTHER; // a notice from there was pressed
-  await expect.element(create).not.toBeInTheDocument();
+  for (const shown of [OTHER, ""]) {
+    roomId.value = shown; // a notice from there was pressed
+    await expect.element(create).not.toBeInTheDocument();
+  }
   roomId.value = GROUP;
   vi.spyOn(chat.getDbKit().messages, "createLocal").mockRejectedValueOnce(new Error("storage full"));
   await create.click();

@@ -2,7 +2,7 @@
  * What the signed-in account has typed in each room but not sent. Local storage keeps it: unlike a database it has written
  * before the page can crash. Where it is full, the text lasts as long as the page.
  */
-import { shallowReactive, shallowRef } from "vue";
+import { reactive, shallowReactive, shallowRef } from "vue";
 import type { DisplayMessage } from "#entities/chat/types";
 
 const PREFIX = "merelin-chat:draft:";
@@ -12,12 +12,19 @@ const OLD_RECORD = "merelin-chat:drafts";
 const prefixOf = (address: string) => `${PREFIX}${address}:`;
 const keysOf = (address: string) => Object.keys(localStorage).filter((key) => key.startsWith(prefixOf(address)));
 
+export interface PollDraft {
+  question: string;
+  options: { text: string }[];
+}
+
 export class AccountDrafts {
   private readonly texts = shallowReactive(new Map<string, string>());
   /** Texts on their way into the database. */
   private readonly leaving = new Map<string, string[]>();
   /** Edits that were left for another room, by room, for as long as the page lasts. */
   readonly edits = new Map<string, { message: DisplayMessage; text: string }>();
+  /** Polls that are being written, by room, for as long as the page lasts. */
+  readonly polls = reactive(new Map<string, PollDraft>());
 
   constructor(private readonly address: string) {
     for (const key of keysOf(address)) this.note(key, localStorage.getItem(key));
