@@ -17,3 +17,21 @@ test("pictures come from the network's own servers only: no other learns who was
   expect([...place.querySelectorAll("img")].map(({ src }) => src)).toEqual(pictures.slice(0, 3));
   app.unmount();
 });
+
+test("a picture that would fill the memory is never drawn", async () => {
+  const gif = (side: number) => {
+    const size = [side & 255, side >> 8];
+    const pixel = [0x2c, 0, 0, 0, 0, 1, 0, 1, 0, 0, 2, 2, 0x44, 1, 0, 0x3b];
+    const bytes = [...size, ...size, 0x80, 0, 0, 0, 0, 0, 255, 255, 255, ...pixel];
+    return `data:image/gif;base64,${btoa(`GIF89a${String.fromCharCode(...bytes)}`)}`;
+  };
+  const place = document.body.appendChild(document.createElement("div"));
+  const app = createApp(() => [200, 12_000].map((side) => h(Avatar, { src: gif(side), name: `${side}` })));
+  app.mount(place);
+  const pictures = () => [...place.querySelectorAll("img")];
+  expect(pictures().map((picture) => getComputedStyle(picture).visibility)).toEqual(["hidden", "hidden"]);
+  await expect.poll(() => pictures().map(({ src }) => src)).toEqual([gif(200)]);
+  expect(getComputedStyle(pictures()[0]).visibility).toBe("visible");
+  app.unmount();
+  place.remove();
+});
