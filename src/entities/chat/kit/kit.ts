@@ -27,7 +27,7 @@ const APP_READY_MS = 30_000;
 const RECOVERY_DELAY_MS = 1000;
 const ROOM_RETRY_MS = 500;
 
-/** Nothing for public rooms and for rooms that the client does not know. */
+/** Nothing for rooms that the client does not know. */
 export type GetRoomCrypto = (roomId: string) => Promise<HcryptoRoom | null | undefined>;
 
 export class ChatDbKit {

@@ -17,7 +17,7 @@ export interface RoomCrypto {
   encryptFile(file: Blob): Promise<{ file: Blob; secrets: FileSecrets }>;
 }
 
-/** Nothing for public rooms and for rooms that the client does not know. */
+/** Nothing for rooms that the client does not know. */
 export type GetRoomCrypto = (roomId: string) => Promise<RoomCrypto | null | undefined> | RoomCrypto | null | undefined;
 
 /** Members' keys are missing. Nothing is wrong with the message: it waits for them. */

@@ -1,12 +1,14 @@
 import type { HcryptoRoom } from "#entities/chat/crypto/index";
 import { readersOf } from "#entities/chat/outbox/index";
-import { isRoomPublic } from "./members/roomAccess";
 import type { ChatState } from "./state";
 
-/** The room's encryption object, which asks for the keys that it lacks; none for public rooms and rooms that the client does not know. */
+/**
+ * The room's encryption object, which asks for the keys that it lacks; none for rooms that the client does not know. Public ones
+ * have one too: they may hold texts from before.
+ */
 export async function ensureRoomCrypto(state: ChatState, roomId: string): Promise<HcryptoRoom | undefined> {
   const room = state.service.getRoom(roomId);
-  if (!state.hcrypto.value || !room || isRoomPublic(state, roomId)) return undefined;
+  if (!state.hcrypto.value || !room) return undefined;
   try {
     const crypto = state.hcrypto.value.rooms.get(roomId) ?? (await state.hcrypto.value.addRoom(room));
     const row = state.storedRoomMap.value.get(roomId);

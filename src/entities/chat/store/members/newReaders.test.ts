@@ -7,6 +7,8 @@ const { findOrCreateDirectRoom } = await import("#entities/chat/contacts/directR
 const { hexEncodeName } = await import("#shared/lib/hexName");
 const { answerNewReaders } = await import("./newReaders");
 const { createGroup } = await import("./newGroup");
+const { loadRoomMessages } = await import("../conversation/loadHistory");
+const { setActiveRoom } = await import("../conversation/openRoom");
 
 vi.spyOn(console, "warn").mockImplementation(() => {});
 afterEach(endAll);
@@ -83,6 +85,21 @@ it("nothing written in a private group leaves in clear without a yes when an adm
   expect((await read(anna, roomId)).read).toEqual([]);
   await answer(ben, roomId, true);
   await expect.poll(() => read(anna, roomId)).toEqual({ read: ["late"], clear: ["late"] });
+});
+
+it("what was written before a group was opened to all can still be read by who was away", async () => {
+  const [anna, ben] = [await signIn(), await signIn()];
+  const roomId = await group(anna, ben);
+  await ben.close();
+  await write(anna, roomId, "before");
+  await expect.poll(() => read(anna, roomId)).toEqual({ read: ["before"], clear: [] });
+  await anna.client.sendStateEvent(roomId, "m.room.join_rules", { join_rule: "public" });
+  const again = await signIn({ address: ben.address });
+  await again.run(() => {
+    setActiveRoom(again.state, roomId);
+    return loadRoomMessages(again.state, roomId);
+  });
+  await expect.poll(() => again.shown().at(-1)?.content, { timeout: 5000 }).toBe("before");
 });
 
 it("a server that claims 50 people in a group of two changes nothing", async () => {
