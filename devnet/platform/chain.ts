@@ -38,6 +38,8 @@ export interface UnspentOutput extends Output {
 }
 
 const FIRST_HEIGHT = 3_000_000;
+/** A greater lock is a time. */
+const FIRST_LOCK_TIME = 500_000_000;
 
 export class Chain {
   height = FIRST_HEIGHT;
@@ -116,6 +118,8 @@ export class Chain {
     const fee = sum(spent) - sum(outputsOf(transaction));
     if (fee < 1) throw new NodeError(rejection.invalid, `the fee is ${fee} units, the least is 1`);
 
+    if (!isDue(transaction, this.height)) throw new NodeError(rejection.invalid, "non-final");
+
     const author = spent[0].address;
     if (record) {
       checkPayload(transaction, record, this.social.authorOf(record.data.share ?? record.data.commentid));
@@ -181,11 +185,17 @@ export class Chain {
     for (const input of parsed.ins) this.#unspent.delete(spentBy(input));
     const payload = payloadOf(parsed) !== undefined;
     for (const output of outputsOf(parsed)) {
-      if (!output.address) continue;
+      if (!output.value) continue;
       this.#unspent.set(`${output.txid}:${output.vout}`, { ...output, payload });
     }
   }
 }
+
+/** A lock height doesn't count when all inputs are final. */
+const isDue = ({ locktime, ins }: Transaction, height: number) =>
+  locktime <= height ||
+  locktime >= FIRST_LOCK_TIME ||
+  ins.every(({ sequence }) => sequence === Transaction.DEFAULT_SEQUENCE);
 
 const sum = (outputs: { value: number }[]) => outputs.reduce((total, output) => total + output.value, 0);
 

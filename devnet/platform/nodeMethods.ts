@@ -1,9 +1,10 @@
 /** The methods that a node answers, each with its positional parameters. */
-import { script, Transaction } from "../../src/entities/platform/chain/index.ts";
+import { classify, script, Transaction } from "../../src/entities/platform/chain/index.ts";
 import type { Chain } from "./chain.ts";
 import { MalformedCall, NodeError, UNKNOWN_TRANSACTION } from "./errors.ts";
 import { missedNotices } from "./notices.ts";
 import { feedMethods } from "./feedMethods.ts";
+import { paymentMethods } from "./paymentMethods.ts";
 import { commentRecord, encoded, postRecord, profileRecord } from "./nodeRecords.ts";
 import { listOf, textOf } from "./parameters.ts";
 import { COIN, outputsOf, spentBy } from "./transactions.ts";
@@ -37,8 +38,8 @@ function rawTransaction(chain: Chain, txid: string, isVerbose: boolean) {
       value: output.value / COIN,
       scriptPubKey: {
         hex: output.script,
-        type: output.address ? "pubkeyhash" : "nulldata",
-        addresses: [output.address],
+        type: classify.output(Buffer.from(output.script, "hex")),
+        addresses: output.address || !output.value ? [output.address] : [],
       },
     })),
   };
@@ -46,6 +47,7 @@ function rawTransaction(chain: Chain, txid: string, isVerbose: boolean) {
 
 const methods: Record<string, Method> = {
   ...feedMethods,
+  ...paymentMethods,
   getnodeinfo: (chain) => ({ height: chain.height, time: chain.time, lastblock: { height: chain.height } }),
 
   getuseraddress: ({ social }, [name]) => {

@@ -3,14 +3,16 @@ import { sameBytes } from "./checks.ts";
 import { hash160, sha256 } from "./crypto.ts";
 import * as ecc from "./ecc.ts";
 import { isP2sh, isP2wpkh, isP2wsh } from "./outputForms.ts";
-import { compile, decompile, OPS, signature as scriptSignature, toStack } from "./script.ts";
-import type { Transaction, TransactionOutput } from "./transaction.ts";
+import { compile, decompile, number, OPS, signature as scriptSignature, toStack } from "./script.ts";
+import { Transaction, type TransactionOutput } from "./transaction.ts";
 
 type Stack = Uint8Array[];
 type HashOf = (script: Uint8Array, hashType: number) => Uint8Array;
 
 const isTrue = (item: Uint8Array | undefined) => Boolean(item?.some(Boolean));
 const count = (item: Uint8Array) => item[0] ?? 0;
+/** From here on a lock means a time, below it a height. */
+const FIRST_LOCK_TIME = 500_000_000;
 const bool = (value: boolean) => Uint8Array.from(value ? [1] : []);
 
 /** Whether the input may spend the output. */
@@ -19,28 +21,34 @@ export function verifyInput(tx: Transaction, vin: number, spent: TransactionOutp
   const legacyHash: HashOf = (script, hashType) => tx.hashForSignature(vin, script, hashType);
   const witnessHash: HashOf = (script, hashType) => tx.hashForWitnessV0(vin, script, spent.value, hashType);
 
+  const isUnlocked = (lock: number) =>
+    lock >= 0 &&
+    lock < FIRST_LOCK_TIME === tx.locktime < FIRST_LOCK_TIME &&
+    lock <= tx.locktime &&
+    tx.ins[vin].sequence !== Transaction.DEFAULT_SEQUENCE;
+
   const stack = toStack(scriptSig);
   let program = spent.script;
   if (isP2sh(program)) {
     const redeemScript = stack.at(-1);
-    if (!redeemScript || !run(program, [...stack], legacyHash)) return false;
+    if (!redeemScript || !run(program, [...stack], legacyHash, isUnlocked)) return false;
     stack.pop();
     program = redeemScript;
   }
   if (isP2wpkh(program)) {
     const keyHash = program.slice(2);
     const script = compile([OPS.OP_DUP, OPS.OP_HASH160, keyHash, OPS.OP_EQUALVERIFY, OPS.OP_CHECKSIG]);
-    return run(script, [...witness], witnessHash);
+    return run(script, [...witness], witnessHash, isUnlocked);
   }
   if (isP2wsh(program)) {
     const witnessScript = witness.at(-1);
     if (!witnessScript || !sameBytes(sha256(witnessScript), program.slice(2))) return false;
-    return run(witnessScript, witness.slice(0, -1), witnessHash);
+    return run(witnessScript, witness.slice(0, -1), witnessHash, isUnlocked);
   }
-  return run(program, stack, legacyHash);
+  return run(program, stack, legacyHash, isUnlocked);
 }
 
-function run(script: Uint8Array, stack: Stack, hashOf: HashOf): boolean {
+function run(script: Uint8Array, stack: Stack, hashOf: HashOf, isUnlocked: (lock: number) => boolean): boolean {
   const pop = () => {
     const item = stack.pop();
     if (!item) throw new Error("The stack is empty");
@@ -59,11 +67,15 @@ function run(script: Uint8Array, stack: Stack, hashOf: HashOf): boolean {
     else if (typeof chunk !== "number" || chunk <= OPS.OP_16) stack.push(...toStack([chunk]));
     else if (chunk === OPS.OP_IF) branches.push(isTrue(pop()));
     else if (chunk === OPS.OP_DUP) stack.push(stack.at(-1)!);
+    else if (chunk === OPS.OP_IFDUP) stack.push(...stack.slice(-1).filter(isTrue));
+    else if (chunk === OPS.OP_DROP) pop();
     else if (chunk === OPS.OP_HASH160) stack.push(hash160(pop()));
     else if (chunk === OPS.OP_SHA256) stack.push(sha256(pop()));
     else if (chunk === OPS.OP_EQUAL) stack.push(bool(sameBytes(pop(), pop())));
     else if (chunk === OPS.OP_EQUALVERIFY) {
       if (!sameBytes(pop(), pop())) return false;
+    } else if (chunk === OPS.OP_CHECKLOCKTIMEVERIFY) {
+      if (!isUnlocked(number.decode(stack.at(-1)!, 5))) return false; // the lock stays on the stack
     } else if (chunk === OPS.OP_CHECKSIG) {
       const key = pop();
       stack.push(bool(isSigned(pop(), key)));

@@ -1,6 +1,6 @@
 import { bytesToHex as hex } from "@noble/hashes/utils.js";
 import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
-import { ECPair, payments, script, Transaction, TransactionBuilder, type HtlcRecord } from "../index.ts";
+import { ECPair, payments, script, Transaction, TransactionBuilder, type HtlcRecord, type KeyPair } from "../index.ts";
 import { verifyInput } from "../verifyInput.ts";
 
 const pairs = [1, 2, 3].map((seed) => ECPair.fromPrivateKey(new Uint8Array(32).fill(seed)));
@@ -159,6 +159,28 @@ describe("HTLC outputs", () => {
     expect([htlc.length, hex(htlc.slice(61, 65)), classify.output(htlc)]).toEqual([93, "0320a107", "htlc"]);
     const late = payments.htlc({ htlc: { ...record, lock: 8388608 } }).output!;
     expect([late.length, classify.output(late)]).toEqual([94, "nonstandard"]);
+  });
+
+  test("the sender can take it back after the lock, but not before, and nobody else can", () => {
+    const payment = { sender: address, reciever: payments.p2pkh({ pubkey: other.publicKey }).address!, lock: 500000 };
+    const output = payments.htlc({ htlc: { ...payment, secret: "open" } }).output!;
+    expect(payments.htlc({ output }).htlc).toMatchObject(payment);
+    const isTaken = (keyPair: KeyPair, locktime: number, sequence: number | null, secret?: string) => {
+      const builder = new TransactionBuilder();
+      builder.setLockTime(locktime);
+      builder.addInput(SPENT, 0, sequence, output, secret ? { ...payment, secret } : undefined);
+      builder.addOutput(address, 1000);
+      builder.sign({ prevOutScriptType: "htlc", vin: 0, keyPair });
+      return verifyInput(builder.build(), 0, { script: output, value });
+    };
+    expect(isTaken(own, 500000, 0xfffffffe)).toBe(true);
+    expect(isTaken(own, 499999, 0xfffffffe), "too early").toBe(false);
+    expect(isTaken(own, 500000, null), "a final input, for which no lock time counts").toBe(false);
+    expect(isTaken(own, 1_700_000_000, 0xfffffffe), "a time in place of a height").toBe(false);
+    expect(isTaken(own, 500000, 0xfffffffe, "open"), "with the secret").toBe(false);
+    expect(isTaken(other, 0, null, "open")).toBe(true);
+    expect(isTaken(other, 0, null, "another")).toBe(false);
+    expect(isTaken(other, 500000, 0xfffffffe), "the receiver without the secret").toBe(false);
   });
 
   test("refuses a record without secret, and no data at all", () => {

@@ -1,11 +1,14 @@
 /**
  * An output with two ways to spend it: the receiver shows a secret whose hash the script holds, or the sender takes it
- * back after a lock. The top item of the spending stack chooses the way.
+ * back after a lock. The top item of the spending stack chooses the way. OP_IFDUP keeps it there for the receiver's way
+ * only: an empty one would stand before the sender's key.
  */
-import { hexToBytes, utf8ToBytes } from "@noble/hashes/utils.js";
-import { fromBase58Check } from "../address.ts";
+import { bytesToHex, hexToBytes, utf8ToBytes } from "@noble/hashes/utils.js";
+import { fromBase58Check, toBase58Check } from "../address.ts";
 import { sha256 } from "../crypto.ts";
 import { isPoint } from "../ecc.ts";
+import type { Network } from "../networks.ts";
+import { isHtlc } from "../outputForms.ts";
 import { compile, decompile, isCanonicalScriptSignature, number, OPS, type Chunk } from "../script.ts";
 import { checkFields, createPayment, type Payment, type PaymentFields, type PaymentOptions } from "./payment.ts";
 
@@ -35,7 +38,19 @@ function outputScript(record: HtlcRecord): Uint8Array {
   const lock = number.encode(record.lock);
   const lockWay = [lock, OPS.OP_CHECKLOCKTIMEVERIFY, OPS.OP_DROP, ...keyCheck(record.sender)];
   const end = [OPS.OP_ENDIF, OPS.OP_EQUALVERIFY, OPS.OP_CHECKSIG];
-  return compile([OPS.OP_DUP, OPS.OP_IF, ...secretWay, OPS.OP_ELSE, ...lockWay, ...end]);
+  return compile([OPS.OP_IFDUP, OPS.OP_IF, ...secretWay, OPS.OP_ELSE, ...lockWay, ...end]);
+}
+
+/** What an output script tells of itself: all but the secret. */
+function readOutput(script: Uint8Array, { pubKeyHash }: Network): HtlcRecord | undefined {
+  if (!isHtlc(script)) return undefined;
+  const addressAt = (offset: number) => toBase58Check(script.slice(offset, offset + 20), pubKeyHash);
+  return {
+    secrethash: bytesToHex(script.slice(4, 36)),
+    reciever: addressAt(40),
+    lock: number.decode(script.slice(62, 65)),
+    sender: addressAt(70),
+  };
 }
 
 export function htlc(given: PaymentFields, { validate = true }: PaymentOptions = {}): Payment {
@@ -52,6 +67,7 @@ export function htlc(given: PaymentFields, { validate = true }: PaymentOptions =
   };
   return createPayment("htlc", given, {
     output: ({ htlc }) => htlc && outputScript(htlc),
+    htlc: ({ network }) => given.output && readOutput(given.output, network),
     input: ({ signature, pubkey, htlc }) =>
       signature && pubkey ? compile([signature, pubkey, htlc?.secret ? utf8ToBytes(htlc.secret) : EMPTY]) : undefined,
     witness: ({ input }) => input && [],
