@@ -101,10 +101,10 @@ test("a key that belongs to a composition sends nothing", async () => {
 
 test("a reply quotes, and an edit changes its message and gives the draft back", async () => {
   chat.replyingTo = messageOf({});
-  await expect.element(page.getByText("Who takes the boats?")).toBeVisible();
+  await expect.element(page.getByText("Who takes the boats?", { exact: true })).toBeVisible();
   await press("I do{Enter}half a thought");
   await expect.poll(sent).toEqual(["I do"]);
-  await expect.element(page.getByText("Who takes the boats?")).not.toBeInTheDocument();
+  await expect.element(page.getByText("Who takes the boats?", { exact: true })).not.toBeInTheDocument();
   const [own] = await chat.getDbKit().messages.getMessages(GROUP, 1);
   expect(own.replyTo).toMatchObject({ id: "$1", senderId: ANNA });
 
