@@ -105,6 +105,9 @@ export const useThemeStore = defineStore("theme", () => {
   const animationsEnabled = choice<boolean>("animations", true, isBoolean, (on) =>
     document.documentElement.setAttribute("data-animations", `${on}`),
   );
+  const isCalm = useMediaQuery("(prefers-reduced-motion: reduce)");
+  /** For what moves by code: the tokens hold back the rest. */
+  const mayMove = computed(() => animationsEnabled.state.value && !isCalm.value);
   const showAvatarsInChat = choice<boolean>("show_avatars", true, isBoolean);
   const animatedReactions = choice<boolean>("animatedReactions", true, isBoolean);
   const chatWallpaper = choice<string>("chat_wallpaper", "", isText);
@@ -157,6 +160,7 @@ export const useThemeStore = defineStore("theme", () => {
     messageDensity: messageDensity.state,
     bubbleCorners: bubbleCorners.state,
     animationsEnabled: animationsEnabled.state,
+    mayMove,
     showAvatarsInChat: showAvatarsInChat.state,
     animatedReactions: animatedReactions.state,
     chatWallpaper: chatWallpaper.state,
