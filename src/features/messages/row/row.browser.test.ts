@@ -78,6 +78,10 @@ test("the list is one stop of the Tab key; arrows and the menu key do the rest",
   expect(document.activeElement).toBe(own.element());
   await userEvent.keyboard("{ArrowUp}");
   expect(document.activeElement).toBe(theirs.element());
+  await userEvent.keyboard("{End}");
+  expect(document.activeElement).toBe(own.element());
+  await userEvent.keyboard("{PageUp}");
+  expect(document.activeElement).toBe(theirs.element());
   await userEvent.keyboard("{Enter}");
   await expect.element(menuItem("Copy")).toBeVisible();
   await userEvent.keyboard("{Escape}");

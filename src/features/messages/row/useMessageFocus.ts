@@ -9,6 +9,9 @@ import type { DisplayMessage } from "#entities/chat/types";
 import { controlsChangedKey } from "#features/posts/index";
 import { isSystemLine } from "../bubble/index";
 
+/** Rows that a page key passes. */
+const PAGE = 10;
+
 const keyOf = ({ _key, id }: DisplayMessage) => _key ?? id;
 
 const useTabStop = createSharedComposable(() => {
@@ -39,9 +42,21 @@ export function useMessageFocus(row: Ref<HTMLElement | null>, message: () => Dis
   provide(controlsChangedKey, setInnerStops);
   watch(isStop, setInnerStops, { flush: "post" });
 
-  function moveFocus(step: 1 | -1): void {
+  /** False for keys that lead nowhere. */
+  function moveFocus(key: string): boolean {
     const rows = [...document.querySelectorAll<HTMLElement>("[data-message-id]")];
-    rows[rows.indexOf(row.value!) + step]?.focus();
+    const place = rows.indexOf(row.value!);
+    const steps: Record<string, number> = {
+      ArrowUp: -1,
+      ArrowDown: 1,
+      PageUp: -PAGE,
+      PageDown: PAGE,
+      Home: -place,
+      End: rows.length,
+    };
+    if (!(key in steps)) return false;
+    rows[Math.max(0, Math.min(place + steps[key], rows.length - 1))].focus();
+    return true;
   }
   return { isStop, moveFocus, noteFocus: () => (focused.value = keyOf(message())) };
 }
