@@ -16,6 +16,7 @@ export const app = {
   "titleBar.maximize": "Maximize",
   "titleBar.close": "Close",
 
+  "common.button": "button",
   "common.cancel": "Cancel",
   "common.close": "Close",
   "common.loading": "Loading...",

@@ -16,6 +16,7 @@ export const app = {
   "titleBar.maximize": "Развернуть",
   "titleBar.close": "Закрыть",
 
+  "common.button": "кнопка",
   "common.cancel": "Отмена",
   "common.close": "Закрыть",
   "common.loading": "Загрузка...",
