@@ -13,6 +13,5 @@ test.each([
   ["a member", true, {}, undefined],
 ])("%s (signed in: %s) on a page with %j", (_who, signedIn, meta, way) => {
   isSignedIn.mockReturnValue(signedIn);
-  const from = { meta: {} } as RouteLocationNormalized;
-  expect(guard({ meta, fullPath: "/page?a=1" } as RouteLocationNormalized, from)).toEqual(way);
+  expect(guard({ meta, fullPath: "/page?a=1" } as RouteLocationNormalized)).toEqual(way);
 });

@@ -99,26 +99,35 @@ const routes: RouteRecordRaw[] = [
 
 let wasSignedIn = false;
 
-export function guard(to: RouteLocationNormalized, from: RouteLocationNormalized) {
+export function guard(to: RouteLocationNormalized) {
   const signedIn = isSignedIn();
   wasSignedIn ||= signedIn;
   if (to.meta.requiresAuth && !signedIn) {
     // after a logout nobody has asked for the page: a closing dialog goes a step back in the browser's history
     return { name: AppPages.welcome, query: wasSignedIn ? {} : { redirect: to.fullPath } };
   }
-  // whoever is on the way back through the browser's history stays where they are, and finds no such page there again
-  if (to.meta.requiresGuest && signedIn)
-    return { ...(from.meta.requiresAuth ? { path: from.fullPath } : { name: AppPages.chat }), replace: true };
+  // whoever comes back through the browser's history finds no such page there again
+  if (to.meta.requiresGuest && signedIn) return { name: AppPages.chat, replace: true };
 }
 
 /** Takes the guest pages out of the browser's history once somebody has signed in: the way back leads out, not to them. */
 function forgetGuestPages(router: Router): void {
   let first = Infinity;
+  /** What takes their place. */
+  let shown: string | undefined;
+  router.beforeEach(({ meta }) => {
+    const path = shown;
+    shown = undefined;
+    return path && meta.requiresGuest ? { path, replace: true } : undefined;
+  });
   router.afterEach((to, _from, failure) => {
     if (failure) return;
     const { position } = history.state as { position: number };
     if (to.meta.requiresGuest) return void (first = Math.min(first, position));
-    if (to.meta.requiresAuth && position > first) router.go(first - position); // the guard puts this page in its place
+    if (to.meta.requiresAuth && position > first) {
+      shown = to.fullPath;
+      router.go(first - position);
+    }
     first = Infinity;
   });
 }
@@ -141,8 +150,8 @@ async function openAfterNewStart(path: string): Promise<void> {
 
 export function createAppRouter() {
   const router = createRouter({ history: createWebHashHistory(), routes });
-  router.beforeEach(guard);
   forgetGuestPages(router);
+  router.beforeEach(guard);
   router.beforeResolve(({ meta }) => (meta.isLight ? bootStatus.setStep("auth") : waitForScripts()));
   router.onError((_error, { fullPath }) => openAfterNewStart(fullPath));
   return router;
