@@ -30,8 +30,10 @@ interface PublishedKey {
 export class GroupKeys {
   /** By event id, since a key can be replaced. */
   readonly #opened = new Map<string, Promise<CommonKey>>();
-  /** Own keys, by hash, that the sync has not brought yet; `replaces` is the event that they take the place of. */
-  readonly #published = new Map<string, { key: CommonKey; replaces?: string }>();
+  /** Own ones by event id: with which revision of the members' keys they were last found to open. */
+  readonly #fitting = new Map<string, number>();
+  /** Own key events, by hash, that the sync has not brought yet; `replaces` is the event that they take the place of. */
+  readonly #published = new Map<string, { event: RawEvent; replaces?: string }>();
   readonly #publications = new Map<string, Promise<CommonKey>>();
   /** What the sender had published before, by the id of the event that stands there now. */
   readonly #earlier = new Map<string, Promise<RawEvent[]>>();
@@ -44,15 +46,7 @@ export class GroupKeys {
 
   /** Decrypts a text with the key that it names. */
   async decrypt(sender: string, hash: string, data: BufferSource): Promise<string> {
-    const published = sender === this.sealer.myId ? this.#unsyncedKey(hash) : undefined;
     let failure: unknown;
-    if (published) {
-      try {
-        return await decryptText(data, published);
-      } catch (error) {
-        failure = error;
-      }
-    }
     for await (const event of this.#keyEvents(sender, hash)) {
       try {
         return await decryptText(data, await this.#open(event));
@@ -73,8 +67,8 @@ export class GroupKeys {
   async *#keyEvents(sender: string, hash: string): AsyncGenerator<RawEvent> {
     const current = this.#stateEvent(sender, hash);
     if (!current) return;
-    const id = current.getId()!;
-    if (isFrom(sender, current.event)) yield current.event;
+    const id = current.event_id!;
+    if (isFrom(sender, current)) yield current;
     let earlier = this.#earlier.get(id);
     if (!earlier) {
       earlier = this.#fetchKeyEvents(sender, hash);
@@ -113,22 +107,15 @@ export class GroupKeys {
     const recipients = await this.sealer.recipients(room);
     const me = this.sealer.myId;
     const hash = groupHash(recipients.users, me);
-    const event = this.#stateEvent(me, hash)?.event;
-    const known =
-      this.#unsyncedKey(hash) ?? (event && isFrom(me, event) && (await this.#openFor(recipients, event))?.key);
-    if (known) return known;
+    const event = this.#stateEvent(me, hash);
+    const known = event && isFrom(me, event) && (await this.#openFor(recipients, event));
+    if (known) return known.key;
     let publication = this.#publications.get(hash);
     if (!publication) {
       publication = this.#publish(hash, recipients).finally(() => this.#publications.delete(hash));
       this.#publications.set(hash, publication);
     }
     return await publication;
-  }
-
-  #unsyncedKey(hash: string): CommonKey | undefined {
-    const published = this.#published.get(hash);
-    const event = this.#stateEvent(this.sealer.myId, hash);
-    return published && (!event || event.getId() === published.replaces) ? published.key : undefined;
   }
 
   /**
@@ -140,6 +127,9 @@ export class GroupKeys {
     try {
       const readers = new Set([this.sealer.myId, ...this.sealer.readersOf(content)]);
       if (readers.size !== users.length || !users.every(({ id }) => readers.has(id))) return undefined;
+      const { revision } = this.sealer.members;
+      if (this.#fitting.get(event.event_id!) !== revision) await this.sealer.openKey(event);
+      this.#fitting.set(event.event_id!, revision);
       return { content, key: await this.#open(event) };
     } catch {
       return undefined;
@@ -148,10 +138,11 @@ export class GroupKeys {
 
   async #publish(hash: string, recipients: Recipients): Promise<CommonKey> {
     const me = this.sealer.myId;
-    const replaces = this.#stateEvent(me, hash)?.getId();
+    const replaces = this.#syncedEvent(me, hash)?.event_id;
     const { content, key } = (await this.#formerKey(hash, recipients)) ?? (await this.#newKey(hash, recipients));
-    await this.session.service.sendStateEvent(this.roomId, EVENT_TYPE, content, stateKey(me, hash));
-    this.#published.set(hash, { key, replaces });
+    const { service } = this.session;
+    const { event_id } = await service.sendStateEvent(this.roomId, EVENT_TYPE, content, stateKey(me, hash));
+    this.#published.set(hash, { event: { event_id, sender: me, content }, replaces });
     return key;
   }
 
@@ -171,9 +162,16 @@ export class GroupKeys {
     return { content, key: { hash, block, key: await deriveFileKey(keyText) } };
   }
 
-  #stateEvent(sender: string, hash: string) {
+  /** What stands under the sender's name now. */
+  #stateEvent(sender: string, hash: string): RawEvent | undefined {
+    const synced = this.#syncedEvent(sender, hash);
+    const published = sender === this.sealer.myId ? this.#published.get(hash) : undefined;
+    return published && synced?.event_id === published.replaces ? published.event : synced;
+  }
+
+  #syncedEvent(sender: string, hash: string): RawEvent | undefined {
     const room = this.session.service.getRoom(this.roomId);
-    return room?.currentState.getStateEvents(EVENT_TYPE, stateKey(sender, hash)) ?? undefined;
+    return room?.currentState.getStateEvents(EVENT_TYPE, stateKey(sender, hash))?.event;
   }
 }
 

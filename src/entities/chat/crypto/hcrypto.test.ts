@@ -132,7 +132,7 @@ describe("group texts", () => {
   it("get a new key when a member has published other keys", async () => {
     const { shared, parties } = await meet(false, "aa", "bb", "cc");
     const [a, , c] = parties;
-    await say(a, "old", c);
+    for (const text of ["old", "older"]) await say(a, text, c);
     const b = await shared.join("bb", { keySeed: "other" });
     await Promise.all([a, b, c].map(({ room }) => room.prepare(true)));
     expect(await say(a, "new", b, c)).toEqual(["new", "new"]);
