@@ -1,5 +1,5 @@
 /** What the older client's users read when something fails, by the codes of the queue, the nodes and the client itself. */
-import { globalpreloader, sitemessage } from "../toolkit/index.ts";
+import { dialog, globalpreloader, sitemessage } from "../toolkit/index.ts";
 import type { Platform } from "./platform.ts";
 
 interface Failure {
@@ -69,8 +69,32 @@ const QUEUE_CODES = `noinputs_wallet noinputs noinputs_on_address noinputs_wait 
 
 const RELAYED = ["privatekey", "node", "offline", "41"];
 
+/** Tells somebody who can't pay for an action why. */
+function explainMoney(platform: Platform, mayAct?: boolean, more?: string): void {
+  const { app, errors, errorHandler, sdk } = platform;
+  const { balance, canSpend } = sdk.node.transactions.get;
+  const address = app.user.address.value!;
+  const show = (key: string) =>
+    dialog({ html: app.localization.e(key), btn1text: app.localization.e("daccept"), class: "one" });
+  balance(
+    (coins, _balance, error) => {
+      if (coins === null) return void errorHandler(error as Failure, mayAct, more);
+      if (coins > 0)
+        return canSpend([address], (may) => (may ? sitemessage(errors.network.message!()) : show("canSpendError")));
+      if (!app.user.validate) show("noMoneyError");
+    },
+    address,
+    true,
+  );
+}
+
 export function createErrors(platform: Platform): Record<string, Entry> {
   const e = (key: string, value?: unknown) => platform.app.localization.e(key, value);
+  /** What the user may publish in a day. */
+  const allowance = (kind: "post" | "score") => {
+    const state = platform.app.hsdk.userState.getmy();
+    return (state?.[`${kind}_spent`] ?? 0) + (state?.[`${kind}_unspent`] ?? 0);
+  };
   const plain = Object.entries({ ...TEXTS, ...Object.fromEntries(QUEUE_CODES.map((code) => [code, code])) });
   return {
     ...Object.fromEntries(
@@ -83,6 +107,9 @@ export function createErrors(platform: Platform): Record<string, Entry> {
     proxy: { message: () => `${e("e13231")} / 1`, relay: true },
     proxymain: { message: () => `${e("e13231")} / 2`, relay: true },
     "-26": { message: (_, failure) => e(failure?.error?.message || "Error code: -26"), relay: true },
+    money: { action: (_key, mayAct, more) => explainMoney(platform, mayAct, more), relay: true },
+    3: { message: () => e("scoreLimitLight", allowance("score")) },
+    2: { text: () => e("postLimitLight", allowance("post")) },
     1: { text: () => e("checkScoreErrorLight"), action: () => globalpreloader(true), relay: true },
     tosmallamount: { message: () => "Too small amount" },
   };

@@ -22,6 +22,8 @@ export interface Host extends PlatformApp {
     keysPairFromPrivate(text: string): KeyPair | null | undefined;
     /** Tells whether somebody is signed in. */
     isState(done: (isSignedIn: boolean) => void): void;
+    /** The chain knows the account. */
+    validate?: boolean;
     getstate?(): number;
     signature?(scope?: string): unknown;
   };

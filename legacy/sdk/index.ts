@@ -2,6 +2,8 @@
  * The older client's SDK: what the nodes know, by kind, kept for its pages, with what the signed-in user has on its way to the
  * chain. The messenger has a smaller one of its own.
  */
+import { toUnits } from "../../src/entities/platform/queue/coins.ts";
+import type { Transaction } from "../../src/entities/platform/records/index.ts";
 import { Profiles, type RawProfile } from "../../src/entities/platform/sdk/profiles.ts";
 import { Ratings } from "../../src/entities/platform/sdk/ratings.ts";
 import type { Host } from "../corvel/host.ts";
@@ -20,6 +22,12 @@ export interface UserState {
   post_spent?: number;
   score_unspent?: number;
   score_spent?: number;
+}
+
+/** Seconds, and units of 10^-8 coin. */
+export interface PaidAmount {
+  time: number;
+  amount: number;
 }
 
 function decoded(text: unknown): unknown {
@@ -200,7 +208,7 @@ export class hSDK {
     /** Fails for an unknown one with the node's code. */
     load: async (id: string, update = false, options?: object): Promise<Record<string, any>> => {
       const known = this.#transactions.get(id);
-      if (known && !update) return known;
+      if (known?.height && !update) return known; // until it is in a block it changes
       const found = await this.#host.api.rpc(nodeMethods.transaction, [id, 1], options && { rpc: options });
       this.#transactions.set(id, found);
       return found;
@@ -227,17 +235,17 @@ export class hSDK {
   #waiting = (type: string): any[] => this.#host.Actions.getAccounts()[this.#me()]?.getTempActions(type) ?? [];
 
   readonly getfromtotransactions = Object.assign(new Requests(), {
-    /** Payments on their way count too. Times in seconds, amounts in units. */
-    tempAdd: (list: { time: number; amount: number }[], from: string, to: string) => {
+    /** Payments on their way count too, with a note only those that carry it. Times in seconds, amounts in units. */
+    tempAdd: (list: PaidAmount[], from: string, to: string, note?: string): PaidAmount[] => {
       if (from !== this.#me()) return list;
-      const paid = this.#waiting("transaction").flatMap(({ reciever = [], time }) =>
-        (reciever as { address: string; amount: number }[])
-          .filter(({ address }) => address === to)
-          .map(({ amount }) => ({
-            time: Number(time) || Math.floor(Date.now() / 1000),
-            amount: Math.round(amount * 1e8),
-          })),
-      );
+      const waiting = this.#waiting("transaction") as (Transaction & { time: Date })[];
+      const paid = waiting
+        .filter(({ message }) => !note || message.v === note)
+        .flatMap(({ reciever, time }) =>
+          reciever.v
+            .filter(({ address }) => address === to)
+            .map(({ amount }) => ({ time: Math.floor(time.getTime() / 1000), amount: toUnits(amount) })),
+        );
       return [...paid, ...list];
     },
   });

@@ -20,18 +20,21 @@ interface Kind<T extends Shown> {
 const FRESH_MS = 30_000;
 
 export class Requests {
-  readonly #answers = new Map<string, { answer: Promise<any>; until: number }>();
+  readonly #answers = new Map<string, { answer: Promise<any>; until: number; isPending: boolean }>();
 
-  /** Equal ones share an answer while it is fresh; a failure is forgotten at once. */
-  request = <T>(load: () => Promise<T>, key: unknown): Promise<T> => {
+  /** Equal ones share an answer while it is fresh, or with `update` while it is on its way. A failure is forgotten at once. */
+  request = <T>(load: () => Promise<T>, key: unknown, { update }: { update?: boolean } = {}): Promise<T> => {
     const name = JSON.stringify(key);
     const known = this.#answers.get(name);
-    if (known && known.until > Date.now()) return known.answer;
+    if (known && known.until > Date.now() && (!update || known.isPending)) return known.answer;
     for (const [other, { until }] of this.#answers) if (until <= Date.now()) this.#answers.delete(other);
-    const answer = load();
-    this.#answers.set(name, { answer, until: Date.now() + FRESH_MS });
-    answer.catch(() => this.#answers.delete(name));
-    return answer;
+    const asked = { answer: load(), until: Date.now() + FRESH_MS, isPending: true };
+    this.#answers.set(name, asked);
+    asked.answer.then(
+      () => (asked.isPending = false),
+      () => this.#answers.delete(name),
+    );
+    return asked.answer;
   };
 
   forget = (): void => this.#answers.clear();

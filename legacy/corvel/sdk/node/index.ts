@@ -1,6 +1,7 @@
 import type { Platform } from "../../platform.ts";
 import { Posts } from "./posts.ts";
 import { NodeTime } from "./time.ts";
+import { Transactions } from "./transactions.ts";
 import { UserNodes } from "./userNodes.ts";
 
 /** What the nodes tell. */
@@ -8,12 +9,17 @@ export class Node {
   readonly get: NodeTime;
   readonly shares: Posts;
   readonly sys: UserNodes;
+  readonly transactions: Transactions;
 
   constructor(platform: Platform) {
     this.get = new NodeTime(platform);
     this.shares = new Posts(platform);
     this.sys = new UserNodes(platform);
+    this.transactions = new Transactions(platform);
   }
 
-  forget = (): void => this.shares.forget();
+  forget = (): void => {
+    this.shares.forget();
+    this.transactions.forget();
+  };
 }

@@ -1,8 +1,10 @@
 /** The chain's height and clock, as the platform object keeps them for everybody. */
+import { pretry } from "../../../../src/entities/platform/lib/waiting.ts";
 import { resultFirst, type Done } from "../../answer.ts";
 import type { Platform } from "../../platform.ts";
 
 const FRESH_MS = 10_000;
+const HEIGHT_PATIENCE_MS = 30_000;
 const KEY = "lastblock";
 
 export class NodeTime {
@@ -22,6 +24,13 @@ export class NodeTime {
     if (last && Date.now() - last.getTime() < FRESH_MS) return;
     this.#reading ??= this.#read().finally(() => (this.#reading = undefined));
     await this.#reading;
+  };
+
+  /** The chain's height, once a node has told it. */
+  height = async (): Promise<number> => {
+    await pretry(() => this.#platform.currentBlock, 20, HEIGHT_PATIENCE_MS);
+    if (!this.#platform.currentBlock) throw "currentBlock is empty";
+    return this.#platform.currentBlock;
   };
 
   async #read(): Promise<void> {

@@ -1,0 +1,197 @@
+/** Single transactions, what they pay to whom, and the payments between two people. */
+import { hexToBytes } from "@noble/hashes/utils.js";
+import { bitcoin } from "../../../../src/entities/platform/chain/index.ts";
+import type { Account } from "../../../../src/entities/platform/queue/index.ts";
+import type { FullTransaction } from "../../../../src/entities/platform/queue/lookup.ts";
+import { superXSS } from "../../../lib/index.ts";
+import { resultFirst, type Done } from "../../answer.ts";
+import type { PaidAmount } from "../../../sdk/index.ts";
+import type { Platform } from "../../platform.ts";
+import { PaidContent } from "./paidContent.ts";
+
+type Output = FullTransaction["vout"][number];
+
+/** As nodes describe it. */
+export interface NodeTransaction extends Omit<FullTransaction, "vin"> {
+  coinstake?: unknown;
+  vin: { txid?: string; vout?: number; coinbase?: unknown; address?: string; scriptSig?: { asm: string } }[];
+}
+
+/** What an output of a transaction pays to an address, in coins. */
+export interface UnspentOutput {
+  txid: string;
+  vout: number;
+  address: string;
+  amount: number;
+  confirmations?: number;
+  coinbase?: true;
+  scriptPubKey: string;
+  /** The transaction carries a record. */
+  halvtx?: true;
+}
+
+const YEAR_OF_BLOCKS = 12 * 43_200;
+
+const REWARDS = {
+  post: "OP_WINNER_POST",
+  comment: "OP_WINNER_COMMENT",
+  postref: "OP_WINNER_POST_REFERRAL",
+  commentref: "OP_WINNER_COMMENT_REFERRAL",
+} as const;
+type Reward = keyof typeof REWARDS;
+
+/** Empty where the script can't be read. */
+function elementsOf({ scriptPubKey }: Output) {
+  try {
+    return bitcoin.script.decompile(hexToBytes(scriptPubKey.hex)) ?? [];
+  } catch (error) {
+    console.warn("[corvel] script not read:", error);
+    return [];
+  }
+}
+
+const pays =
+  (address: string) =>
+  ({ scriptPubKey }: Output): boolean =>
+    Boolean(scriptPubKey.addresses?.includes(address));
+
+function unspentOutput(transaction: NodeTransaction, address: string, output?: Output): UnspentOutput {
+  const { txid, vin, vout, confirmations, coinstake } = transaction;
+  const first = vout[0]?.scriptPubKey;
+  const isReward = Boolean(vin[0]?.coinbase || first?.type === "nonstandard" || coinstake);
+  return {
+    txid,
+    vout: output?.n ?? 0,
+    address,
+    amount: output?.value ?? 0,
+    confirmations,
+    scriptPubKey: output?.scriptPubKey.hex ?? "",
+    ...(isReward && { coinbase: true }),
+    ...(first?.addresses?.[0] === "" && { halvtx: true }),
+  };
+}
+
+export class Transactions {
+  readonly #platform: Platform;
+  /** By address. */
+  unspent: Record<string, UnspentOutput[]> | null = null;
+  /** By id. A new block raises their confirmations. */
+  storage: Record<string, NodeTransaction> = {};
+  /** Told of every new block. */
+  readonly clbks: Record<string, () => void> = {};
+  readonly loading = {};
+  readonly htls: PaidContent;
+
+  constructor(platform: Platform) {
+    this.#platform = platform;
+    this.htls = new PaidContent(platform);
+  }
+
+  forget = (): void => {
+    this.unspent = null;
+    this.storage = {};
+  };
+
+  /** Those of the last year where no height is given, and those on their way; with a note, only what carries it. */
+  getfromtotransactions = async (
+    from: string,
+    to: string,
+    update?: boolean,
+    lowest?: number,
+    note?: string,
+  ): Promise<PaidAmount[]> => {
+    const { app, sdk } = this.#platform;
+    const height = await sdk.node.get.height();
+    const since = lowest ?? height - YEAR_OF_BLOCKS;
+    const ask = () => app.api.rpc("getfromtotransactions", [from, to, since, ...(note ? [note] : [])]);
+    const { request, tempAdd } = app.hsdk.getfromtotransactions;
+    const paid: unknown = await request(ask, [from, to, lowest, note], { update });
+    return tempAdd(Array.isArray(paid) ? paid : [], from, to, note);
+  };
+
+  /** What a reward is for: the first output ends with an element for each of the others. */
+  getCoibaseType = ({ vout }: NodeTransaction, address?: string): Reward | undefined => {
+    const position = address ? vout.findIndex(pays(address)) : -1;
+    if (position < 0 || vout.length < 2) return undefined;
+    const elements = elementsOf(vout[0]);
+    const element = elements[elements.length - vout.length + position];
+    return (Object.keys(REWARDS) as Reward[]).find((kind) => bitcoin.opcodes[REWARDS[kind]] === element);
+  };
+
+  /** The notes that the transaction carries, without any markup. */
+  getOpreturn = ({ vout }: NodeTransaction): string => {
+    const notes = vout.map((output) => {
+      const [first, note] = elementsOf(output);
+      return first === bitcoin.opcodes.OP_RETURN && typeof note === "object" ? new TextDecoder().decode(note) : "";
+    });
+    return superXSS(notes.join(""), { whiteList: {} });
+  };
+
+  /** Whose key has signed; empty where there is none. */
+  addressFromScryptSig = (asm?: string): string => {
+    const key = asm?.split(" ")[1];
+    try {
+      return key ? this.#platform.sdk.address.hvrasimple(hexToBytes(key)).address! : "";
+    } catch {
+      return "";
+    }
+  };
+
+  /** With an amount of 0 where nothing is paid to the address. */
+  toUT = (transaction: NodeTransaction, address: string, n?: number): UnspentOutput => {
+    const output = transaction.vout.filter(pays(address)).find((paid) => n === undefined || paid.n === Number(n));
+    return unspentOutput({ ...transaction, confirmations: transaction.confirmations ?? 0 }, address, output);
+  };
+
+  toUTs = (transaction: NodeTransaction, address: string): UnspentOutput[] =>
+    transaction.vout.filter(pays(address)).map((output) => unspentOutput(transaction, address, output));
+
+  readonly get = {
+    tx: (id: string, done?: Done<NodeTransaction>, options?: object, update = false): void =>
+      resultFirst(this.#load(id, update, options), done),
+
+    /** As each proxy has it. */
+    txwide: async (
+      id: string,
+      done?: (answers: Record<string, { data?: NodeTransaction; error?: unknown }>) => void,
+    ) => {
+      const changedata = (transaction: NodeTransaction) => this.#withConfirmations(transaction);
+      const answers = await this.#platform.app.api.rpcwide("getrawtransaction", [id, 1], { changedata });
+      done?.(answers);
+      return answers;
+    },
+
+    /** The coins of one address, and how many of them can't be spent yet. */
+    balance: (
+      done: (coins: number | null, balance?: ReturnType<Account["actualBalance"]> | null, error?: unknown) => void,
+      address: string,
+      refresh?: boolean,
+    ): void => resultFirst(this.#balance(address, refresh), (found, error) => done(found && found.total, found, error)),
+
+    /** Whether any of the addresses has coins that can be spent now. */
+    canSpend: (addresses: string[], done: (may: boolean) => void): void =>
+      done(Boolean(this.#platform.app.Actions.getCurrentAccount()?.getActualUnspents(true, addresses).length)),
+  };
+
+  async #load(id: string, update: boolean, options?: object): Promise<NodeTransaction> {
+    const transaction = (await this.#platform.app.hsdk.transaction.load(id, update, options)) as NodeTransaction;
+    this.storage[transaction.txid] = transaction;
+    return transaction;
+  }
+
+  #withConfirmations(transaction: NodeTransaction): NodeTransaction {
+    const { currentBlock } = this.#platform;
+    const { confirmations, height } = transaction;
+    if (confirmations) return transaction;
+    if (!currentBlock) return { ...transaction, confirmations: 0 };
+    const age = height ? Math.max(currentBlock - height, 0) : 0;
+    return { ...transaction, confirmations: age, height: height || currentBlock };
+  }
+
+  async #balance(address: string, refresh?: boolean) {
+    if (!address) throw "actions_noAddress"; // a guest's
+    const account = this.#platform.app.Actions.addAccount(address);
+    if (!(await account.updateUnspents(refresh ? 0 : undefined))) throw "network";
+    return account.actualBalance();
+  }
+}
