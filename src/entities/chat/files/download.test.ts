@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
-import { registerNativeDownload } from "#entities/chat/matrix/index";
+import { type NativeDownload, registerNativeDownload } from "#entities/chat/matrix/index";
 import { download } from "./download";
 
 beforeEach(() => void vi.useFakeTimers());
@@ -43,14 +43,27 @@ test.each([
   if (seconds === 20) expect(percents).toEqual([10, 20, 30, 40, 50, 60, 70, 80, 90, 99]);
 });
 
+function usePhone(way: NativeDownload["download"]): void {
+  let isWanted = true;
+  registerNativeDownload({ isWanted: () => isWanted, download: way });
+  onTestFinished(() => void (isWanted = false));
+}
+
+test.each([
+  ["Unexpected status 404", { kind: "missing", isFinal: true }],
+  ["Socket closed", { kind: "network", isFinal: false }],
+])("the phone's own download fails: %s", async (text, failure) => {
+  usePhone(() => Promise.reject(new Error(text)));
+  const options = { account: "Anna", size: 0, signal: new AbortController().signal, onPercent: vi.fn() };
+  await expect(download("https://server.example/file", options)).rejects.toMatchObject(failure);
+});
+
 test("who waits for the phone's own download is free again when it is cancelled, or when nothing comes any more", async () => {
   const hang = vi.fn(async (_request: unknown, onPercent: (percent: number) => void) => {
     setTimeout(() => onPercent(1), 100_000);
     return new Promise<Blob>(() => {});
   });
-  let isWanted = true;
-  registerNativeDownload({ isWanted: () => isWanted, download: hang });
-  onTestFinished(() => void (isWanted = false));
+  usePhone(hang);
   const user = new AbortController();
   const options = { account: "Anna", size: 0, onPercent: vi.fn() };
   const ends = [user.signal, new AbortController().signal].map((signal) =>

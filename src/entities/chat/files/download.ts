@@ -54,10 +54,16 @@ async function downloadByPhone(
   { account, onPercent }: DownloadOptions,
   onProgress: () => void,
 ): Promise<Blob> {
-  return await native.download(await mediaRequest(url, account), (percent) => {
+  const notePercent = (percent: number) => {
     onProgress();
     onPercent(Math.min(percent, 99));
-  });
+  };
+  try {
+    return await native.download(await mediaRequest(url, account), notePercent);
+  } catch (error) {
+    const [status] = /\b(?:403|404|410|415)\b/.exec(String(error)) ?? []; // it has no other place for it
+    throw status ? statusError(Number(status)) : error;
+  }
 }
 
 async function downloadHere(
