@@ -12,7 +12,7 @@ export async function ensureRoomCrypto(state: ChatState, roomId: string): Promis
   try {
     const crypto = state.hcrypto.value.rooms.get(roomId) ?? (await state.hcrypto.value.addRoom(room));
     const row = state.storedRoomMap.value.get(roomId);
-    if (row) crypto.readers = readersOf(row);
+    if (row?.peer) crypto.readers = readersOf(row);
     return crypto;
   } catch (error) {
     console.warn("[chat-store] ensureRoomCrypto failed for", roomId, error);
