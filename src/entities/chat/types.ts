@@ -58,6 +58,11 @@ export interface TransferInfo {
   from: string;
   to: string;
   message?: string;
+  /**
+   * What this device has found out, for anybody can write the rest: "seen" when a node has the transaction and it pays that,
+   * "mined" when it stands in a block, "missing" when there is no such payment. Until it is known: nothing.
+   */
+  proof?: "seen" | "mined" | "missing";
 }
 
 export interface PollInfo {

@@ -1,4 +1,4 @@
 /** Coins for other people. */
 export { default as DonateModal } from "./DonateModal.vue";
-export { usePayee, type Payee } from "./usePayee";
+export { usePayee } from "./usePayee";
 export { useWallet } from "./useWallet";

@@ -2,6 +2,8 @@ import { createPinia } from "pinia";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { page, userEvent } from "vitest/browser";
 import { createApp, h, ref, type App } from "vue";
+import { useChatStore } from "#entities/chat/store/index";
+import { useUserStore } from "#entities/platform/profiles/index";
 import { useWalletStore, type FeeMode, type TransferOffer } from "#entities/platform/wallet/index";
 import { DonateModal } from "./index";
 
@@ -27,7 +29,6 @@ beforeEach(() => {
     h(DonateModal, {
       show: isShown.value,
       receiverAddress: receiver.value,
-      receiverName: "Anna",
       onClose: () => (isShown.value = false),
     }),
   );
@@ -72,6 +73,14 @@ test("the fee of another amount is forgotten, also when it comes late", async ()
   answer();
   await expect.element(button("Calculate fees")).toBeEnabled();
   await expect.element(button("Send")).toBeDisabled();
+});
+
+test("who is paid has the name of the chain, whatever others call that address", async () => {
+  app.runWithContext(useChatStore).localAliases = new Map([ANNA, BORIS].map((address) => [address, "Cara"]));
+  for (const address of [ANNA, BORIS]) useUserStore().setUser(address, { address, name: address.slice(1, 5) } as never);
+  await expect.element(page.getByRole("dialog")).toHaveTextContent(`Anna${ANNA}`);
+  wallet.openTransfer = { id: "1", to: BORIS, amount: 200_000_000 };
+  await expect.element(page.getByRole("status")).toHaveTextContent("to Bori.");
 });
 
 test("while a transfer is open there is no other", async () => {

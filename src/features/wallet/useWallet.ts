@@ -2,21 +2,35 @@ import { onScopeDispose, watch } from "vue";
 import { onChainActivity } from "#entities/auth/index";
 import { sendTransferMessage } from "#entities/chat/actions/index";
 import { useChatStore } from "#entities/chat/store/index";
-import { formatUnits, useWalletStore, type SentTransfer } from "#entities/platform/wallet/index";
+import type { LocalMessage } from "#entities/chat/types";
+import { findTransaction, formatUnits, useWalletStore, type SentTransfer } from "#entities/platform/wallet/index";
 import { useTranslator } from "#shared/i18n/index";
 import { useToast } from "#shared/lib/toast";
+import { followTransfers } from "./followTransfers";
 
 /**
- * What accompanies the account's coins on every page. It keeps the balance fresh, and tells of coins that went out, also when that was found out only after a lost answer or a reload: the receiver by a
- * message where there is a conversation, and the sender by a notice where that conversation isn't open.
+ * What accompanies the account's coins on every page. It keeps the balance fresh, and tells of coins that went out, also when
+ * that was found out only after a lost answer or a reload: the receiver by a message where there is a conversation, and the
+ * sender by a notice where that conversation isn't open. It also looks whether the coins that messages tell of were paid.
  */
 export function useWallet(): void {
   const wallet = useWalletStore();
   const chat = useChatStore();
   const { t } = useTranslator();
-  const { toast } = useToast();
+  const { toast, lastingToast } = useToast();
   onScopeDispose(onChainActivity(wallet.refreshSoon));
   const begun = new Set<string>();
+
+  /** In a conversation of two, the other one can pay only this account. */
+  const payeeOf = ({ roomId, senderId }: LocalMessage) => {
+    const isFromPeer = chat.storedRoomMap.get(roomId)?.isGroup === false && senderId !== chat.accountAddress;
+    return isFromPeer ? chat.accountAddress : undefined;
+  };
+  watch(
+    () => chat.chatDbKitRef,
+    (kit, _, onCleanup) => kit && onCleanup(followTransfers(kit, findTransaction, payeeOf)),
+    { immediate: true },
+  );
 
   async function tell({ id, txId, to, amount, card, settle }: SentTransfer): Promise<void> {
     begun.add(id);
@@ -38,6 +52,11 @@ export function useWallet(): void {
   );
   watch(
     () => wallet.unsentTransfer,
-    (transfer) => transfer && toast(t("wallet.notSent", { amount: formatUnits(transfer.amount) }), "error", 8000),
+    (transfer, _, onCleanup) => {
+      if (!transfer) return;
+      const words = t("wallet.notSent", { amount: formatUnits(transfer.amount) });
+      onCleanup(lastingToast(words, "error", { label: t("wallet.close"), run: transfer.settle }));
+    },
+    { immediate: true },
   );
 }

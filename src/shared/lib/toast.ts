@@ -13,20 +13,41 @@ const type = ref<ToastType>("info");
 const action = shallowRef<ToastAction>();
 const show = ref(false);
 let timer: ReturnType<typeof setTimeout> | undefined;
+/** Shows the notice that stays. */
+let showLasting: (() => void) | undefined;
+const BETWEEN_MS = 500;
 
-/** Shows a notice for `ms`; it replaces the one before. */
-function toast(text: string, kind: ToastType = "info", ms = 3000, offer?: ToastAction): void {
+function draw(text: string, kind: ToastType, offer?: ToastAction): void {
   clearTimeout(timer);
   message.value = text;
   type.value = kind;
   action.value = offer;
   show.value = true;
+}
+
+/** Shows a notice for `ms`; it replaces the one before. */
+function toast(text: string, kind: ToastType = "info", ms = 3000, offer?: ToastAction): void {
+  draw(text, kind, offer);
   timer = setTimeout(close, ms);
 }
 
 function close(): void {
   clearTimeout(timer);
   show.value = false;
+  if (showLasting) timer = setTimeout(showLasting, BETWEEN_MS);
 }
 
-export const useToast = () => ({ message, type, action, show, toast, close });
+/** Shows a notice until its button is pressed, or the returned function called. Others cover it for their time only. */
+function lastingToast(text: string, kind: ToastType, button: ToastAction): () => void {
+  const showThis = () => draw(text, kind, { label: button.label, run: () => (end(), button.run()) });
+  const end = () => {
+    if (showLasting !== showThis) return;
+    showLasting = undefined;
+    if (message.value === text) close();
+  };
+  showLasting = showThis;
+  showThis();
+  return end;
+}
+
+export const useToast = () => ({ message, type, action, show, toast, lastingToast, close });

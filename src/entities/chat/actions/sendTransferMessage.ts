@@ -16,7 +16,7 @@ export async function sendTransferMessage({ id, roomId, note, ...sent }: NewTran
   const { address, messages, outbox } = useChatStore().getDbKit();
   async function sendOnce(): Promise<void> {
     if (await messages.getByClientId(id)) return;
-    const transferInfo: TransferInfo = { ...sent, from: address, ...(note && { message: note }) };
+    const transferInfo: TransferInfo = { ...sent, from: address, ...(note && { message: note }), proof: "seen" };
     const content = transferText(transferInfo);
     const message = { clientId: id, roomId, senderId: address, type: "transfer", content, transferInfo } as const;
     await outbox.submit(message, "send_transfer", transferInfo);

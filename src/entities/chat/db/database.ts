@@ -44,9 +44,12 @@ const schemas: Record<number, Record<string, string>> = {
   16: { mediaCacheIndex: "mxc, accessedAt, roomId, category" },
   17: { callProviders: "++id" },
   18: { earlyChanges: "eventId, roomId, updatedAt" },
+  19: {
+    messages: "++localId, eventId, clientId, [roomId+timestamp], [roomId+status], senderId, transferInfo.txId",
+  },
 };
 
-const SCHEMA_VERSION = 18;
+const SCHEMA_VERSION = 19;
 
 export const chatDatabaseName = (address: string) => `merelin-chat-${address}`;
 

@@ -11,7 +11,15 @@ export type { FetchPreview } from "./linkPreviews";
 export type { RawEvent } from "./messageChanges";
 export { readNewestFirst, searchMessages, SHORTEST_QUERY } from "./messageSearch";
 export { MessageRepository } from "./messageRepository";
-export { readMessageText, readTransfer, transferText } from "./messageText";
+export {
+  asTyped,
+  MISSING_TRANSFER,
+  OPEN_TRANSFER,
+  readMessageText,
+  readTransfer,
+  transferPreview,
+  transferText,
+} from "./messageText";
 export { WITHOUT_TRACE, type NewLocalMessage } from "./ownMessages";
 export { operationsIn, operationsOf, type OperationOf } from "./pendingOperations";
 export { perfMark, perfMeasure } from "./perf";

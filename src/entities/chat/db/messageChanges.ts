@@ -4,9 +4,15 @@
  * about messages elsewhere.
  */
 import { addressFromMatrixId } from "#entities/chat/messages/index";
-import { ENCRYPTED_PLACEHOLDER, type LocalMessage, type PollInfo } from "#entities/chat/types";
+import { ENCRYPTED_PLACEHOLDER, type LocalMessage, type PollInfo, type TransferInfo } from "#entities/chat/types";
+import { isEqual } from "#shared/lib/isEqual";
 import { addDecryptionJobs } from "./decryptionJobs";
-import { awaitsDecryption, isDeletedMessage, localMessageTimelineId } from "./displayMessage";
+import {
+  awaitsDecryption,
+  isDeletedMessage,
+  localMessageTimelineId,
+  sortLocalMessagesTimelineAsc,
+} from "./displayMessage";
 import { EarlyChanges, type EarlyChange } from "./earlyChanges";
 import { withoutEditMark } from "./editBody";
 import { readMessageText } from "./messageText";
@@ -112,6 +118,25 @@ export class MessageChanges extends RoomPreviews {
       await this.messages.fillPlaceholder(message, details);
       if (isWaiting) await this.refreshPreview({ ...message, ...details, decryptionStatus: "ok" });
       return true;
+    });
+  }
+
+  /**
+   * Stores what was found out of a transaction that messages tell of. It counts for the first of them that `judge` finds true,
+   * also where that was deleted since: the same coins can't be shown twice.
+   */
+  async writeTransferProof(txId: string, judge: (message: LocalMessage) => Partial<TransferInfo>): Promise<void> {
+    await this.db.changeMessages(async () => {
+      const rows = await this.db.messages.where("transferInfo.txId").equals(txId).toArray();
+      let isTaken = false;
+      for (const row of sortLocalMessagesTimelineAsc(rows)) {
+        const found: Partial<TransferInfo> = isTaken ? { proof: "missing" } : judge(row);
+        const transferInfo = { ...row.transferInfo!, ...found };
+        isTaken ||= transferInfo.proof === "seen" || transferInfo.proof === "mined";
+        if (isEqual(transferInfo, row.transferInfo)) continue;
+        await this.db.messages.update(row.localId!, { transferInfo });
+        await this.refreshPreview({ ...row, transferInfo });
+      }
     });
   }
 

@@ -100,6 +100,12 @@ export class MessageReader {
     return { messages: [...sortLocalMessagesTimelineAsc(older), ...newer], anchorIndex: older.length };
   }
 
+  /** Messages that tell of a transfer, the newest first. */
+  async getTransfers(): Promise<LocalMessage[]> {
+    const rows = await this.db.messages.where("transferInfo.txId").above("").toArray();
+    return sortLocalMessagesTimelineAsc(rows).toReversed();
+  }
+
   async countInRoom(roomId: string): Promise<number> {
     return this.inRoom(roomId).count();
   }

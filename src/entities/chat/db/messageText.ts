@@ -6,13 +6,13 @@ const TRANSFER_START = '{"_transfer":true';
 
 export type TextDetails = Pick<LocalMessage, "type" | "content" | "transferInfo" | "callLinkInfo">;
 
-/** Anybody can claim a transfer: it counts only when the sender is the one who paid, and it names a transaction. */
+/** What anybody can claim. Whether it is true is found out later: see `proof`. */
 export function readTransfer(fields: Record<string, unknown>, senderAddress: string): TransferInfo | undefined {
   const { txId, amount, from, to, message } = fields;
   if (typeof txId !== "string" || !/^[0-9a-f]{64}$/i.test(txId) || from !== senderAddress) return undefined;
   if (typeof to !== "string" || !Number.isFinite(Number(amount))) return undefined;
   const note = typeof message === "string" && message ? { message } : {};
-  return { txId, amount: Number(amount), from: senderAddress, to, ...note };
+  return { txId: txId.toLowerCase(), amount: Number(amount), from: senderAddress, to, ...note };
 }
 
 function parseTransfer(body: string, senderAddress: string): TransferInfo | undefined {
@@ -22,6 +22,19 @@ function parseTransfer(body: string, senderAddress: string): TransferInfo | unde
   } catch {
     return undefined;
   }
+}
+
+/** A typed text as it is sent: a blank keeps any from being taken for a transfer. */
+export const asTyped = (text: string): string => (text.startsWith(TRANSFER_START) ? text.replace(":", ": ") : text);
+
+/** Stand in the room list for a transfer that is being looked for, and for one that was not found. */
+export const OPEN_TRANSFER = "[transfer]";
+export const MISSING_TRANSFER = "[missing transfer]";
+
+/** The room list's text: it names the amount only where that was paid. */
+export function transferPreview({ amount, proof }: Partial<TransferInfo> = {}): string {
+  if (proof === "missing") return MISSING_TRANSFER;
+  return proof ? `${amount} NUVOT` : OPEN_TRANSFER;
 }
 
 export const transferText = (transfer: TransferInfo): string => transfer.message || `Sent ${transfer.amount} NUVOT`;

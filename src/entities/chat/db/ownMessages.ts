@@ -6,10 +6,12 @@ import type {
   MessageDetails,
   MessageType,
   SystemMeta,
+  TransferInfo,
 } from "#entities/chat/types";
 import type { ChatDatabase } from "./database";
 import { emptiedQuote, isDeletedMessage, localMessageTimelineId } from "./displayMessage";
 import { MessageReader } from "./messageReader";
+import { transferPreview } from "./messageText";
 
 export interface NewLocalMessage extends Pick<
   MessageDetails,
@@ -109,7 +111,7 @@ export class OwnMessages extends MessageReader {
     if (quotedId) message.replyTo = { ...message.replyTo!, id: quotedId }; // sent since the answer was begun
     await this.emptyQuotesOfDeleted([message]);
     message.localId = await this.db.messages.add(message);
-    const preview = this.getPreviewText(message.type, message.content, message.transferInfo?.amount, message.fileInfo);
+    const preview = this.getPreviewText(message.type, message.content, message.transferInfo, message.fileInfo);
     await this.db.rooms.update(message.roomId, {
       lastMessagePreview: preview.slice(0, 200),
       lastMessageTimestamp: message.timestamp,
@@ -135,12 +137,12 @@ export class OwnMessages extends MessageReader {
   }
 
   /** The room list's text for a new own message. */
-  getPreviewText(type: MessageType, content: string, amount?: number, fileInfo?: FileInfo): string {
+  getPreviewText(type: MessageType, content: string, transfer?: TransferInfo, fileInfo?: FileInfo): string {
     if (type === "image") return "[photo]";
     if (type === "video") return "[video]";
     if (type === "audio") return "[voice message]";
     if (type === "file") return fileInfo?.name || "[file]";
-    if (type === "transfer") return `${amount ?? 0} NUVOT`;
+    if (type === "transfer") return transferPreview(transfer);
     return content;
   }
 

@@ -1,9 +1,10 @@
 /** Keeps each room's last message in the room list what the stored messages say. */
-import type { FileInfo, LocalMessage, LocalRoom, MessageType } from "#entities/chat/types";
+import type { FileInfo, LocalMessage, LocalRoom, MessageType, TransferInfo } from "#entities/chat/types";
 import { translate, type TextKey } from "#shared/i18n/index";
 import type { ChatDatabase } from "./database";
 import { awaitsDecryption, isDeletedMessage } from "./displayMessage";
 import type { MessageRepository } from "./messageRepository";
+import { transferPreview } from "./messageText";
 import { changesForLast, DELETED_PREVIEW, isFromPush, type LastMessage, type RoomRepository } from "./roomRepository";
 import { newRoom } from "./roomSync";
 
@@ -25,16 +26,16 @@ export class RoomPreviews {
     protected readonly rooms: RoomRepository,
   ) {}
 
-  getPreviewText(type: MessageType, content: string, amount?: number, fileInfo?: FileInfo): string {
+  getPreviewText(type: MessageType, content: string, transfer?: TransferInfo, fileInfo?: FileInfo): string {
     if (type === "file") return fileInfo?.name || translate("message.file");
-    if (type === "transfer") return `${amount ?? 0} NUVOT`;
+    if (type === "transfer") return transferPreview(transfer);
     return typeWords[type] ? translate(typeWords[type]) : content;
   }
 
   private lastFrom(message: LocalMessage): LastMessage {
     const { type, content, transferInfo, fileInfo, timestamp, senderId, eventId, clientId } = message;
     const isDeleted = isDeletedMessage(message);
-    const text = this.getPreviewText(type, content, transferInfo?.amount, fileInfo);
+    const text = this.getPreviewText(type, content, transferInfo, fileInfo);
     return {
       preview: isDeleted ? DELETED_PREVIEW : text.trim() ? text : "[message]",
       timestamp,

@@ -9,6 +9,7 @@ import {
 } from "#entities/chat/types";
 import type { ChatDatabase } from "./database";
 import type { EarlyChange, EarlyChangesRow } from "./earlyChanges";
+import { transferPreview } from "./messageText";
 import type { DecryptionJob, PendingOp, SyncStateEntry } from "./rows";
 import { removeReactionOf } from "./votesAndReactions";
 
@@ -171,6 +172,13 @@ async function dropUnsentReactions(transaction: Transaction): Promise<void> {
 const unsentIn = (reactions: Reactions) =>
   Object.keys(reactions).filter((emoji) => reactions[emoji].myEventId === "__optimistic__");
 
+/** The room list named amounts that nobody had looked for. */
+async function doubtTransfers(transaction: Transaction): Promise<void> {
+  await roomsOf(transaction)
+    .filter((room) => room.lastMessageType === "transfer")
+    .modify({ lastMessagePreview: transferPreview() });
+}
+
 export const upgrades: Record<number, (transaction: Transaction) => Promise<void>> = {
   3: removeDuplicates,
   4: fillReadWatermarks,
@@ -183,4 +191,5 @@ export const upgrades: Record<number, (transaction: Transaction) => Promise<void
     await moveEarlyChanges(transaction);
     await dropUnsentReactions(transaction);
   },
+  19: doubtTransfers,
 };

@@ -40,6 +40,6 @@ export async function showInRoomList({ db, messages }: OutboxData, message: Loca
   const { type, content, transferInfo, fileInfo } = message;
   const room = await db.rooms.get(message.roomId);
   if (room?.lastMessageEventId !== localMessageTimelineId(message)) return;
-  const preview = messages.getPreviewText(type, content, transferInfo?.amount, fileInfo);
+  const preview = messages.getPreviewText(type, content, transferInfo, fileInfo);
   await db.rooms.update(room.id, { lastMessagePreview: preview.slice(0, 200), lastMessageType: type });
 }

@@ -3,7 +3,7 @@ import type { MatrixEvent } from "matrix-js-sdk";
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it, vi } from "vitest";
 import type { RoomCrypto } from "./roomCrypto";
 
-const { applyVoteToPollInfo, ChatDatabase, MessageRepository, RoomRepository } =
+const { applyVoteToPollInfo, ChatDatabase, MessageRepository, readMessageText, RoomRepository } =
   await import("#entities/chat/db/index");
 const { fetchMedia, getMatrixClientService, resetMatrixClientService } = await import("#entities/chat/matrix/index");
 const { mediaCacheKey, openMediaCache } = await import("#entities/chat/media/index");
@@ -91,6 +91,14 @@ describe("texts", () => {
     expect(textsIn(otherRoomId)).toEqual(["elsewhere"]);
     const stored = await messages.getByClientId(other.clientId);
     expect(stored).toMatchObject({ status: "synced", eventId: expect.stringMatching(/^\$/) });
+  });
+
+  it("are never taken for a transfer, whatever somebody types", async () => {
+    const typed = JSON.stringify({ _transfer: true, txId: "ab".repeat(32), amount: 100, from: "me", to: "PBen" });
+    await submitEdit(outbox, await sent("hello"), typed);
+    await write(typed);
+    await until(() => textsIn().length === 3);
+    expect(textsIn().map((text) => readMessageText(text, "me").type)).toEqual(["text", "text", "text"]);
   });
 
   it("get out before their account is left, although the connection was only just coming", async () => {

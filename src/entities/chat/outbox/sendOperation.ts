@@ -1,6 +1,12 @@
 /** Does the work of one operation at the home server, and stores what came of it. */
 import { MatrixError } from "matrix-js-sdk";
-import { WITHOUT_TRACE, type MessageRepository, type OperationOf, type PendingOp } from "#entities/chat/db/index";
+import {
+  asTyped,
+  WITHOUT_TRACE,
+  type MessageRepository,
+  type OperationOf,
+  type PendingOp,
+} from "#entities/chat/db/index";
 import type { MatrixClientService } from "#entities/chat/matrix/index";
 import { getMediaCache, mediaCacheKey, mediaCategoryOf } from "#entities/chat/media/index";
 import type { LocalMessage } from "#entities/chat/types";
@@ -98,7 +104,8 @@ async function knownEventId(sender: Sender, id: string): Promise<string> {
 }
 
 async function sendText(sender: Sender, { roomId, clientId, payload }: OperationOf<"send_message">): Promise<void> {
-  const { content: text, replyToEventId, forwardedFrom, noPreview } = payload;
+  const { replyToEventId, forwardedFrom, noPreview } = payload;
+  const text = asTyped(payload.content);
   const crypto = await chooseCrypto(sender, roomId, "syncSendMessage");
   const repliedTo = replyToEventId && (await findEventId(sender, replyToEventId));
   const content = {
@@ -125,8 +132,9 @@ async function sendTransfer(
 async function sendEdit(sender: Sender, { roomId, clientId, payload }: OperationOf<"edit_message">): Promise<void> {
   const eventId = await knownEventId(sender, payload.eventId);
   const crypto = await chooseCrypto(sender, roomId, "syncEditMessage");
-  const encrypted = crypto && (await crypto.encryptEvent(payload.newContent));
-  const content = contents.editContent(eventId, payload.newContent, encrypted);
+  const text = asTyped(payload.newContent);
+  const encrypted = crypto && (await crypto.encryptEvent(text));
+  const content = contents.editContent(eventId, text, encrypted);
   await sender.service.sendEncryptedText(roomId, content, clientId);
 }
 

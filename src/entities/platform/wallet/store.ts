@@ -24,8 +24,8 @@ export const useWalletStore = defineStore("wallet", () => {
   const error = ref<string | null>(null);
   /** Until it is known whether this one went out, there must be no other. */
   const openTransfer = shallowRef<transfers.Transfer | null>(null);
-  /** Turned out later not to have gone out. */
-  const unsentTransfer = shallowRef<transfers.Transfer | null>(null);
+  /** Turned out later not to have gone out; until its sender knows that. */
+  const unsentTransfer = shallowRef<transfers.LostTransfer | null>(null);
   /** A call tells the caller how it ends. */
   let isSending = false;
   /** Went out, while the receivers don't know of them yet. */
@@ -36,16 +36,26 @@ export const useWalletStore = defineStore("wallet", () => {
   const canPay = (to: string) =>
     isAvailable.value && CHAIN_ADDRESS_PATTERN.test(to) && to !== address.value && to[0] === address.value![0];
 
+  function showUnsent(transfer: transfers.Transfer, settle = () => {}): void {
+    if (transfer.id === unsentTransfer.value?.id) return;
+    const close = () => {
+      unsentTransfer.value = null; // first, since there may be another
+      settle();
+    };
+    unsentTransfer.value = { ...transfer, settle: close };
+  }
+
   function readQueue(): void {
     const account = queue.value?.getAccounts()[address.value ?? ""];
     if (!account) return;
     if (account.unspents.updated) balance.value = account.actualBalance().total;
     const before = openTransfer.value;
     openTransfer.value = transfers.openTransfer(queue.value!, account.address);
-    if (before && !openTransfer.value && !isSending && account.getActionById(before.id)?.rejected)
-      unsentTransfer.value = before;
-    const lost = transfers.takeLostTransfer(queue.value!, account.address);
-    if (lost) unsentTransfer.value = lost;
+    if (before && !openTransfer.value && !isSending && account.getActionById(before.id)?.rejected) showUnsent(before);
+    const lost = transfers.lostTransfer(queue.value!, account.address);
+    if (lost) showUnsent(lost, lost.settle);
+    const isStillUnsent = account.getActionById(unsentTransfer.value?.id ?? "")?.rejected;
+    if (!isStillUnsent) unsentTransfer.value = null;
     untoldTransfers.value = transfers.untoldTransfers(queue.value!, account.address);
   }
 

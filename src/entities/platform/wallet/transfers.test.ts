@@ -16,14 +16,7 @@ import {
 } from "../queue/testPages.ts";
 import { Transaction } from "../records/index.ts";
 import type { Actions } from "../legacy";
-import {
-  takeLostTransfer,
-  openTransfer,
-  reckonTransfer,
-  sendTransfer,
-  untoldTransfers,
-  type FeeMode,
-} from "./transfers";
+import { lostTransfer, openTransfer, reckonTransfer, sendTransfer, untoldTransfers, type FeeMode } from "./transfers";
 
 Object.assign(globalThis, { bitcoin, Transaction });
 
@@ -180,7 +173,9 @@ describe("paid once", () => {
     await minutes(60);
     expect([payments(), openTransfer(second, from)]).toEqual([expected, null]);
     expect(untoldTransfers(second, from)).toHaveLength(expected);
-    const told = [takeLostTransfer(second, from), takeLostTransfer(second, from)];
+    const lost = lostTransfer(second, from);
+    lost?.settle();
+    const told = [lost, lostTransfer(second, from)];
     expect(told).toEqual([expected ? null : expect.objectContaining({ to, amount: COIN }), null]);
   });
 
@@ -350,7 +345,7 @@ test("a loss that no node could tell of at first is reported all the same", asyn
   await minutes(15);
   disturb.getrawtransaction = Array(10).fill(disconnected);
   await minutes(30);
-  expect(takeLostTransfer(queue, from)).toMatchObject({ to, amount: COIN });
+  expect(lostTransfer(queue, from)).toMatchObject({ to, amount: COIN });
 });
 
 test("coins that the network loses on the way are back, and stay", async () => {
@@ -360,7 +355,7 @@ test("coins that the network loses on the way are back, and stay", async () => {
   const [{ txId }] = untoldTransfers(queue, from);
   chain.drop(txId);
   await minutes(30);
-  expect(takeLostTransfer(queue, from)).toMatchObject({ to, amount: COIN });
+  expect(lostTransfer(queue, from)).toMatchObject({ to, amount: COIN });
   await queue.addAccount(from).loadUnspents();
   expect([balance(queue), payments()]).toEqual([5 * COIN, 0]);
 });

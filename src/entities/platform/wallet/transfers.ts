@@ -21,6 +21,11 @@ export interface Transfer {
   amount: number;
 }
 
+export interface LostTransfer extends Transfer {
+  /** The sender knows of it. */
+  settle(): void;
+}
+
 export interface SentTransfer extends Transfer {
   txId: string;
   card: TransferCard;
@@ -88,13 +93,15 @@ export function openTransfer(queue: Actions, address: string): Transfer | null {
 /** How the queue gives up a transfer after its sender was told that it went out, or that nobody knows. */
 const LOST: unknown[] = ["actions_rejectedByUser", "actions_rejectedFromNodes_ignore"];
 
-/** One that never got out, or that the nodes no longer know. Gives it once. */
-export function takeLostTransfer(queue: Actions, address: string): Transfer | null {
+/** One that never got out, or that the nodes no longer know, until its sender knows that. */
+export function lostTransfer(queue: Actions, address: string): LostTransfer | null {
   const lost = transfersOf(queue, address, ({ rejected }) => LOST.includes(rejected)).at(-1);
   if (!lost) return null;
-  lost.reject("actions_rejected");
-  lost.save();
-  return describe(lost);
+  const settle = () => {
+    lost.reject("actions_rejected");
+    lost.announce();
+  };
+  return { ...describe(lost), settle };
 }
 
 /** Those that went out while their receivers don't know it yet. */

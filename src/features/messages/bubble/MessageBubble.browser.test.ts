@@ -62,7 +62,9 @@ const button = (name: string | RegExp) => page.getByRole("button", { name });
 
 const file = { name: "rules.pdf", type: "application/pdf", size: 1536, url: "" };
 const call = { callType: "voice", missed: true } as const;
-const transferInfo = { txId: "ab", amount: 0.0000015, from: "Boris", to: "Alice", message: "Sent 0.0000015 NUVOT" };
+const claimed = { txId: "ab", amount: 0.0000015, from: "Boris", to: "Alice", message: "Sent 0.0000015 NUVOT" };
+const transferInfo = { ...claimed, proof: "mined" } as const;
+const paidByAlice = { type: "transfer", senderId: "Alice", transferInfo } as const;
 
 test.each<[string, Partial<DisplayMessage>, RegExp]>([
   ["a deleted one, whatever it was", { deleted: true, type: "image", fileInfo: file }, /^This message was deleted$/],
@@ -75,7 +77,18 @@ test.each<[string, Partial<DisplayMessage>, RegExp]>([
   [
     "a transfer, to the last digit and without the default words",
     { type: "transfer", transferInfo },
-    /0\.0000015 NUVOT.*Boris → AliceView/,
+    /0\.0000015 NUVOT.*Boris → AliceSentView/,
+  ],
+  ["a transfer that nobody has found yet", { type: "transfer", transferInfo: claimed }, /AliceBeing checked…\d/],
+  [
+    "a transfer that does not exist",
+    { type: "transfer", transferInfo: { ...claimed, proof: "missing" } },
+    /This payment was not found/,
+  ],
+  [
+    "coins that went out while their message did not",
+    { ...paidByAlice, status: "failed" },
+    /Coins sent, message not delivered yet/,
   ],
   ["a long call", { type: "system", callInfo: { ...call, missed: false, duration: 3725 } }, /1:02:05/],
   ["a missed call", { type: "system", callInfo: call }, /Incoming call.*Missed/],

@@ -59,6 +59,8 @@ export const conversation = {
   "message.file": "File",
   "message.poll": "Poll",
   "message.transfer": "Transfer",
+  "message.transferOpen": "Transfer is being checked",
+  "message.transferMissing": "Transfer not found",
   "message.deleted": "This message was deleted",
   "message.encryptedNotice": "Encrypted message",
   "message.retryDecrypt": "Try to decrypt",

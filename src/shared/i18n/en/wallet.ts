@@ -30,4 +30,9 @@ export const wallet = {
   "wallet.notAnAmount": "Enter the amount like this: 1250.75",
   "wallet.arrivedLate": "An earlier transfer has gone out after all. This one was not sent.",
   "wallet.stillOpen": "Another transfer is being sent. This one was not sent.",
+  "wallet.isSent": "Sent",
+  "wallet.isChecked": "Being checked…",
+  "wallet.notFound": "This payment was not found",
+  "wallet.notDelivered": "Coins sent, message not delivered yet",
+  "wallet.deliver": "Deliver the message",
 };

@@ -62,6 +62,8 @@ export const conversation = {
   "message.file": "Файл",
   "message.poll": "Опрос",
   "message.transfer": "Перевод",
+  "message.transferOpen": "Перевод проверяется",
+  "message.transferMissing": "Перевод не найден",
   "message.deleted": "Сообщение удалено",
   "message.encryptedNotice": "Зашифрованное сообщение",
   "message.retryDecrypt": "Расшифровать",

@@ -30,4 +30,9 @@ export const wallet = {
   "wallet.notAnAmount": "Введите сумму так: 1250,75",
   "wallet.arrivedLate": "Прошлый перевод всё-таки ушёл. Этот не отправлен.",
   "wallet.stillOpen": "Отправляется другой перевод. Этот не отправлен.",
+  "wallet.isSent": "Отправлено",
+  "wallet.isChecked": "Проверяется…",
+  "wallet.notFound": "Такой платёж не найден",
+  "wallet.notDelivered": "Монеты отправлены, сообщение ещё не доставлено",
+  "wallet.deliver": "Доставить сообщение",
 };

@@ -1,6 +1,7 @@
 /** Makes encrypted last messages readable in the room list, a few rooms at a time. */
 import type { Room } from "matrix-js-sdk";
 import { isCryptoWorkerAvailable } from "#entities/chat/crypto/index";
+import { transferPreview } from "#entities/chat/db/index";
 import { ENCRYPTED_PLACEHOLDER } from "#entities/chat/types";
 import { yieldToEventLoop } from "#shared/lib/eventLoop";
 import { withLatestEdit } from "../events/changedMessages";
@@ -36,8 +37,7 @@ async function decryptPreview(state: ChatState, room: Room): Promise<void> {
   const current = shown();
   // it may have been edited or deleted meanwhile
   if (message.deleted || current?.id !== eventId || current.content !== ENCRYPTED_PLACEHOLDER) return;
-  // as the rows of stored messages have it: a transfer is told by its amount, not by its note
-  const text = transferInfo ? `${transferInfo.amount} NUVOT` : content;
+  const text = transferInfo ? transferPreview(transferInfo) : content; // as the rows of stored messages have it
   state.decryptedPreviews.set(roomId, { eventId, text });
   changeRoom(state, roomId, { lastMessage: { ...current, content: text, type } });
   const kit = state.chatDbKitRef.value;

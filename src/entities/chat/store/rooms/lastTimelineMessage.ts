@@ -1,6 +1,6 @@
 /** What the end of a client room's timeline says about its last message, for rooms that the database does not know yet. */
 import type { Room } from "matrix-js-sdk";
-import { readMessageText } from "#entities/chat/db/index";
+import { readMessageText, transferPreview } from "#entities/chat/db/index";
 import { addressFromMatrixId, isVideoNote, messageTypeFromMime } from "#entities/chat/messages/index";
 import { ENCRYPTED_PLACEHOLDER, type DisplayMessage, type MessageType } from "#entities/chat/types";
 import { isErased, latestEditOf, liveTimelineEvents, rawEventOf, type RawEvent } from "../clientRoom";
@@ -41,8 +41,10 @@ function previewOf(
       return isVideoNote(content.info)
         ? { content: "[video message]", type: "videoCircle" }
         : { content: "[video]", type: "video" };
-    default:
-      return readMessageText(typeof content.body === "string" ? content.body : "", senderId);
+    default: {
+      const { type, content: text, transferInfo } = readMessageText(String(content.body ?? ""), senderId);
+      return { type, content: transferInfo ? transferPreview(transferInfo) : text };
+    }
   }
 }
 

@@ -37,6 +37,7 @@ it("names people by their chain profile, not by what they call themselves in roo
   state.localAliases.value = new Map();
 });
 
+const transfer = { txId: "", amount: 5, from: "", to: "" };
 const systemMeta = { template: "{sender} joined", senderAddr: ben };
 
 it.each<[Partial<DisplayMessage>, string]>([
@@ -46,7 +47,9 @@ it.each<[Partial<DisplayMessage>, string]>([
   [{ type: "image", content: "[photo]" }, "📷 message.photo"],
   [{ type: "image", content: "my cat" }, "📷 my cat"],
   [{ type: "file", content: "" }, "📎 message.file"],
-  [{ type: "transfer", transferInfo: { txId: "", amount: 5, from: "", to: "" } }, "💸 5 NUVOT"],
+  [{ type: "transfer", transferInfo: { ...transfer, proof: "mined" } }, "💸 5 NUVOT"],
+  [{ type: "transfer", transferInfo: transfer, content: "Sent 5 NUVOT" }, "💸 message.transferOpen"],
+  [{ type: "transfer", content: "[missing transfer]" }, "💸 message.transferMissing"],
   [{ type: "transfer", content: "5 NUVOT" }, "💸 5 NUVOT"],
   [{ type: "system", content: "x", systemMeta }, "Ben joined"],
   [{ type: "system", content: `!abc:server went away` }, "system.unknownEvent"],

@@ -7,7 +7,7 @@ import {
   renderMentions,
   replacePostLinks,
 } from "#entities/chat/messages/index";
-import { DELETED_PREVIEW } from "#entities/chat/db/index";
+import { DELETED_PREVIEW, MISSING_TRANSFER, OPEN_TRANSFER, transferPreview } from "#entities/chat/db/index";
 import type { DisplayMessage, DisplayRoom, MessageType } from "#entities/chat/types";
 import type { TextKey, TextParameters } from "#shared/i18n/index";
 import { withDecimalSign } from "#shared/lib/format";
@@ -28,6 +28,13 @@ const MEDIA: Partial<Record<MessageType, { icon: string; placeholder: string; ke
 /** A message, or what is to become one. */
 export type Previewed = Pick<DisplayMessage, "senderId" | "content" | "type"> & Partial<DisplayMessage>;
 
+function transferWords(preview: string, t: Translate): string {
+  if (preview === OPEN_TRANSFER) return t("message.transferOpen");
+  return preview === MISSING_TRANSFER
+    ? t("message.transferMissing")
+    : withDecimalSign(preview) || t("message.transfer");
+}
+
 function contentPreview(message: Previewed, t: Translate): string {
   const content = message.content === "[message]" ? "" : message.content;
   const media = MEDIA[message.type];
@@ -37,7 +44,7 @@ function contentPreview(message: Previewed, t: Translate): string {
     case "poll":
       return `📊 ${pollInfo?.question || content || t("message.poll")}`;
     case "transfer":
-      return `💸 ${transferInfo ? `${withDecimalSign(transferInfo.amount)} NUVOT` : content || t("message.transfer")}`;
+      return `💸 ${transferWords(transferInfo ? transferPreview(transferInfo) : content, t)}`;
     case "callLink":
       return callLinkInfo ? `📞 ${callLinkInfo.label}` : content || "📞";
     default:

@@ -1,0 +1,116 @@
+/** What a message says of coins is believed only where the chain says so too. */
+import "fake-indexeddb/auto";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { incoming, ME, openTestDatabase, PEER, ROOM } from "#entities/chat/db/testSetup";
+import type { TransferInfo } from "#entities/chat/types";
+import type { PaidTransaction } from "#entities/platform/wallet/index";
+import { followTransfers } from "./followTransfers";
+
+vi.mock("#shared/lib/connectivity", () => ({ onNetworkChange: () => () => {} }));
+
+const HOUR = 3_600_000;
+const COIN = 1e8;
+const TX = "ab".repeat(32);
+
+let database: ReturnType<typeof openTestDatabase>;
+let stop = () => {};
+/** What the nodes know. */
+let chain: Record<string, PaidTransaction>;
+const find = vi.fn(async (txId: string) => chain[txId] ?? null);
+
+const payment = (coins: number, to = ME, from = PEER): PaidTransaction => ({
+  isMined: true,
+  payers: [from],
+  paidTo: (address) => (address === to ? coins * COIN : 0),
+});
+
+beforeEach(() => {
+  [database, chain] = [openTestDatabase(), {}];
+  find.mockClear();
+});
+afterEach(() => {
+  stop();
+  vi.useRealTimers();
+  database.db.close();
+});
+
+function follow(): void {
+  const kit = { db: database.db, messages: database.messages, eventWriter: database.writer };
+  stop = followTransfers(kit, find, ({ senderId }) => (senderId === ME ? undefined : ME));
+}
+
+async function claim(details: Partial<TransferInfo> = {}, ageMs = HOUR): Promise<string> {
+  const transferInfo = { txId: TX, amount: 5, from: PEER, to: ME, ...details };
+  const message = incoming({ type: "transfer", content: "Sent 5 NUVOT", transferInfo, timestamp: Date.now() - ageMs });
+  await database.writer.writeMessage(message);
+  return message.eventId;
+}
+const shown = async (eventId: string) => (await database.messages.getByEventId(eventId))!.transferInfo!;
+
+test.each<[string, Partial<TransferInfo>, PaidTransaction | undefined, Partial<TransferInfo>]>([
+  ["a payment", {}, payment(5), { proof: "mined" }],
+  ["one that waits for its block", {}, { ...payment(5), isMined: false }, { proof: "seen" }],
+  ["one whose receiver has paid the fee", {}, payment(4.998), { proof: "mined", amount: 4.998 }],
+  ["nothing", {}, undefined, { proof: "missing" }],
+  ["less than it says", {}, payment(1), { proof: "missing" }],
+  ["coins for somebody else", { to: "PCara" }, payment(5, "PCara"), { proof: "missing" }],
+  ["the payment of somebody else", {}, payment(5, ME, "PCara"), { proof: "missing" }],
+  ["the sender's own change", { to: PEER }, payment(5, PEER), { proof: "missing" }],
+  ["a negative amount", { amount: -5 }, payment(5), { proof: "missing" }],
+])("a message that tells of %s", async (_case, claimed, found, expected) => {
+  if (found) chain[TX] = found;
+  const id = await claim(claimed);
+  follow();
+  await expect.poll(() => shown(id)).toMatchObject(expected);
+  const { lastMessagePreview } = (await database.rooms.getRoom(ROOM))!;
+  const { proof, amount = 5 } = expected;
+  expect(lastMessagePreview).toBe(proof === "missing" ? "[missing transfer]" : `${amount} NUVOT`);
+});
+
+test("without a network, and while a new one spreads, it is said to be looked for", async () => {
+  const id = await claim({}, 0);
+  find.mockRejectedValueOnce(new TypeError("Failed to fetch"));
+  follow();
+  await expect.poll(() => find.mock.calls.length).toBe(1);
+  expect((await shown(id)).proof).toBeUndefined();
+  expect((await database.rooms.getRoom(ROOM))!.lastMessagePreview).toBe("[transfer]");
+});
+
+test("a transaction counts for the first message that tells of it, wherever the others stand", async () => {
+  chain[TX] = payment(5);
+  const second = await claim({}, HOUR);
+  follow();
+  await expect.poll(async () => (await shown(second)).proof).toBe("mined");
+  const first = await claim({}, 2 * HOUR); // comes later, with the history
+  const third = await claim({}, 0);
+  await expect
+    .poll(async () => Promise.all([first, second, third].map(async (id) => (await shown(id)).proof)))
+    .toEqual(["mined", "missing", "missing"]);
+});
+
+test("a payment that the network loses is no longer said to be sent", async () => {
+  vi.useFakeTimers({ toFake: ["Date", "setTimeout", "clearTimeout"], shouldAdvanceTime: true });
+  chain[TX] = { ...payment(5), isMined: false };
+  const id = await claim();
+  follow();
+  await expect.poll(async () => (await shown(id)).proof).toBe("seen");
+  chain = {};
+  vi.advanceTimersByTime(10_000);
+  await expect.poll(async () => (await shown(id)).proof).toBe("missing");
+});
+
+test("many are asked for one after another, each once", async () => {
+  let [asked, atOnce] = [0, 0];
+  find.mockImplementation(async () => {
+    atOnce = Math.max(atOnce, ++asked);
+    await new Promise((resolve) => setTimeout(resolve));
+    asked--;
+    return payment(5);
+  });
+  const txIds = Array.from({ length: 40 }, (_, i) => i.toString(16).padStart(64, "0"));
+  for (const txId of txIds) await claim({ txId });
+  follow();
+  await expect.poll(() => find.mock.calls.length).toBe(txIds.length);
+  await new Promise((resolve) => setTimeout(resolve, 50));
+  expect([find.mock.calls.length, atOnce]).toEqual([txIds.length, 1]);
+});

@@ -1,0 +1,132 @@
+/**
+ * Finds out whether the coins that messages tell of were paid: anybody can write such a message, and the network can lose a
+ * payment. One transaction is asked for after another, the newest message's first, and again until it stands in a block.
+ */
+import { liveQuery } from "dexie";
+import { isDeletedMessage } from "#entities/chat/db/index";
+import type { ChatDbKit } from "#entities/chat/kit/index";
+import { serverNow } from "#entities/chat/matrix/index";
+import type { LocalMessage, TransferInfo } from "#entities/chat/types";
+import { UNITS_PER_COIN, type PaidTransaction } from "#entities/platform/wallet/index";
+import { onNetworkChange } from "#shared/lib/connectivity";
+import { whenTabLeads } from "#shared/lib/tabLead";
+import { Timers } from "#shared/lib/timers";
+
+type Kit = Pick<ChatDbKit, "db" | "messages" | "eventWriter">;
+
+const FIRST_PAUSE_MS = 5000;
+const BLOCK_PAUSE_MS = 60_000;
+const LONGEST_PAUSE_MS = 3_600_000;
+/** A transaction takes its time to reach all nodes. */
+const SPREADS_WITHIN_MS = 2 * 60_000;
+/** Somebody could write any number of false ones. */
+const FOLLOWED_AT_ONCE = 100;
+/** Older clients name the amount before the fee that the receiver has paid. */
+const HIGHEST_FEE = 0.0999 * UNITS_PER_COIN;
+
+/** `payee`: the only one who can have been paid, where there is but one. */
+export function judgeTransfer(
+  { transferInfo, timestamp }: Pick<LocalMessage, "transferInfo" | "timestamp">,
+  found: PaidTransaction | null,
+  payee?: string,
+): Partial<TransferInfo> {
+  const { from, to, amount } = transferInfo!;
+  if (!found) return serverNow() - timestamp > SPREADS_WITHIN_MS ? { proof: "missing" } : {};
+  const paid = found.paidTo(to);
+  const claimed = Math.round(amount * UNITS_PER_COIN);
+  const isPayer = !found.payers.length || found.payers.includes(from);
+  const isPaid = to !== from && paid > 0 && claimed > 0 && claimed <= paid + HIGHEST_FEE;
+  if (!isPayer || !isPaid || (payee && to !== payee)) return { proof: "missing" };
+  return { proof: found.isMined ? "mined" : "seen", amount: Math.min(claimed, paid) / UNITS_PER_COIN };
+}
+
+interface OpenTransfer {
+  txId: string;
+  /** Changes when another message tells of it. */
+  key: string;
+}
+
+/** Transactions of which something is left to find out. */
+function openIn(rows: readonly LocalMessage[]): OpenTransfer[] {
+  const byTxId = new Map<string, LocalMessage[]>();
+  for (const row of rows) {
+    const { txId } = row.transferInfo!;
+    if (!byTxId.get(txId)?.push(row)) byTxId.set(txId, [row]);
+  }
+  const isOpen = (messages: readonly LocalMessage[]) => {
+    const proofs = messages.map(({ transferInfo }) => transferInfo!.proof);
+    return !messages.every(isDeletedMessage) && (proofs.includes(undefined) || !proofs.includes("mined"));
+  };
+  return [...byTxId]
+    .filter(([, messages]) => isOpen(messages))
+    .map(([txId, { length }]) => ({ txId, key: `${txId}:${length}` }))
+    .slice(0, FOLLOWED_AT_ONCE);
+}
+
+/** Ends with the returned function. `payeeOf`: as for `judgeTransfer`. */
+export function followTransfers(
+  { db, messages, eventWriter }: Kit,
+  find: (txId: string) => Promise<PaidTransaction | null>,
+  payeeOf: (message: LocalMessage) => string | undefined,
+): () => void {
+  const timers = new Timers();
+  let open: OpenTransfer[] = [];
+  let isWorking = false;
+  let isEnded = false;
+  /** When each is asked for again, and how long the pause was. */
+  const pauses = new Map<string, { until: number; ms: number }>();
+  const dueAt = ({ key }: OpenTransfer) => pauses.get(key)?.until ?? 0;
+
+  async function prove({ txId, key }: OpenTransfer): Promise<void> {
+    let longest = LONGEST_PAUSE_MS;
+    try {
+      const found = await find(txId);
+      if (isEnded) return;
+      if (found) longest = found.isMined ? Infinity : BLOCK_PAUSE_MS;
+      await eventWriter.writeTransferProof(txId, (row) => judgeTransfer(row, found, payeeOf(row)));
+    } catch (error) {
+      if (!isEnded) console.warn("[wallet] transfer not checked:", error);
+    }
+    const ms = longest === Infinity ? longest : Math.min((pauses.get(key)?.ms ?? FIRST_PAUSE_MS / 2) * 2, longest);
+    pauses.set(key, { until: Date.now() + ms, ms });
+  }
+
+  async function work(): Promise<void> {
+    if (isWorking) return;
+    isWorking = true;
+    let next: OpenTransfer | undefined;
+    while (!isEnded && (next = open.find((transfer) => dueAt(transfer) <= Date.now()))) await prove(next);
+    isWorking = false;
+    const soonest = Math.min(...open.map(dueAt));
+    if (soonest < Infinity) timers.start("next", soonest - Date.now(), () => void work());
+  }
+
+  function start(): void {
+    const rows = liveQuery(() => messages.getTransfers()).subscribe({
+      next(transfers) {
+        open = openIn(transfers);
+        void work();
+      },
+      error: (error) => isEnded || console.warn("[wallet] transfers not followed:", error),
+    });
+    stop = () => {
+      rows.unsubscribe();
+      timers.clearAll();
+      open = [];
+    };
+  }
+  let stop = () => {};
+  const stepBack = whenTabLeads(`transfers in ${db.name}`, start, { stop: () => stop() });
+  const ignoreNetwork = onNetworkChange(({ connected }) => {
+    if (!connected) return;
+    pauses.clear();
+    void work();
+  });
+  return () => {
+    isEnded = true;
+    stepBack();
+    ignoreNetwork();
+    stop();
+    timers.end();
+  };
+}
