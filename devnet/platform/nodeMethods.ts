@@ -58,6 +58,9 @@ const methods: Record<string, Method> = {
     const profile = social.profiles.get(textOf(address, "address"));
     return profile ? { address: profile.address, user_reg_date: profile.regdate } : [];
   },
+  getaccountsetting: ({ social }, [address]) => social.settings.get(textOf(address, "address")) ?? {},
+  getpostscores: ({ social }, [postId]) =>
+    social.ratings(textOf(postId, "post")).map(({ address, value }) => ({ posttxid: postId, address, value })),
   getuserprofile: (chain, [addresses]) =>
     listOf(addresses, "addresses").flatMap((address) => {
       const profile = chain.social.profiles.get(address);

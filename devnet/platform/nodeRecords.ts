@@ -7,13 +7,20 @@ export const encoded = (text: unknown) =>
   encodeURIComponent(typeof text === "string" ? text : JSON.stringify(text ?? ""));
 const sumOf = (ratings: { value: number }[]) => ratings.reduce((sum, { value }) => sum + value, 0);
 
-export const profileRecord = ({ social }: Chain, { address, id, regdate, data }: Profile) => ({
-  ...data,
-  address,
-  id,
-  regdate,
-  reputation: social.reputationOf(address),
-});
+export function profileRecord({ social }: Chain, { address, id, regdate, data }: Profile) {
+  const [subscribes, subscribers, blocking] = [
+    social.followedBy(address),
+    social.followersOf(address),
+    social.blockedBy(address),
+  ];
+  const people = { subscribes: subscribes.map((adddress) => ({ adddress, private: "0" })), subscribers, blocking };
+  const counts = {
+    subscribes_count: subscribes.length,
+    subscribers_count: subscribers.length,
+    blockings_count: blocking.length,
+  };
+  return { ...data, address, id, regdate, reputation: social.reputationOf(address), ...people, ...counts };
+}
 
 export function postRecord({ social }: Chain, { id, address, time, height, kind, data }: Entry, reader?: string) {
   const ratings = social.ratings(id);

@@ -42,11 +42,17 @@ export class SocialNetwork {
   /** What people have paid to show a post to others, by its id. */
   readonly #boosts = new Map<string, number>();
   readonly #follows = new Map<string, Set<string>>();
+  readonly #blocks = new Map<string, Set<string>>();
+  /** What accounts have set for their readers, as their newest record says. */
+  readonly settings = new Map<string, object>();
   #registered = 0;
 
   ratings = (id: string): Rating[] => this.#ratings.get(id) ?? [];
   boostOf = (id: string): number => this.#boosts.get(id) ?? 0;
   followedBy = (address: string): string[] => [...(this.#follows.get(address) ?? [])];
+  followersOf = (address: string): string[] =>
+    [...this.#follows].filter(([, followed]) => followed.has(address)).map(([follower]) => follower);
+  blockedBy = (address: string): string[] => [...(this.#blocks.get(address) ?? [])];
   commentsOf = (postId: string): Entry[] =>
     [...this.comments.values()].filter((comment) => comment.data.postid === postId);
   byName = (name: string): Profile | undefined =>
@@ -98,6 +104,9 @@ export class SocialNetwork {
     else if (kind === "contentBoost") this.#boosts.set(data.content, this.boostOf(data.content) + 1);
     else if (FOLLOWS.includes(kind)) this.#follows.set(author, new Set(this.followedBy(author)).add(data.address));
     else if (kind === "unsubscribe") this.#follows.get(author)?.delete(data.address);
+    else if (kind === "blocking") this.#blocks.set(author, new Set(this.blockedBy(author)).add(data.address));
+    else if (kind === "unblocking") this.#blocks.get(author)?.delete(data.address);
+    else if (kind === "accSet") this.settings.set(author, data);
   }
 
   #saveProfile(address: string, time: number, data: Profile["data"]): void {

@@ -1,0 +1,5 @@
+import type { Platform } from "../../platform.ts";
+
+export class Collections {
+  constructor(_platform: Platform) {}
+}

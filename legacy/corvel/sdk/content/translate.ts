@@ -1,0 +1,5 @@
+import type { Platform } from "../../platform.ts";
+
+export class Translate {
+  constructor(_platform: Platform) {}
+}

@@ -1,0 +1,5 @@
+import type { Platform } from "../../platform.ts";
+
+export class Captcha {
+  constructor(_platform: Platform) {}
+}

@@ -1,0 +1,5 @@
+import type { Platform } from "../../platform.ts";
+
+export class MissedInformation {
+  constructor(_platform: Platform) {}
+}
