@@ -313,8 +313,13 @@ test("who accepts, and the server refuses to tell it, is in no call and not hear
   expect((await captures(ben)).running).toBe(0);
 });
 
-test("a refused camera leaves the voices", async () => {
-  await connect();
+test("a refused camera leaves the voices, and is told of", async () => {
+  await anna.page.evaluate(() => void (globalThis.busyDevice = '"width"')); // in the wish for any camera
+  await call(anna, "video");
+  await expect.poll(() => notice(anna)).toBe("The camera can't be used");
+  await reaches(ben, "incoming");
+  await press(ben, "answerCall");
+  await Promise.all([anna, ben].map((person) => reaches(person, "connected")));
   await ben.page.evaluate(() => void (globalThis.refusesDevices = true));
   await press(ben, "toggleCamera");
   await expect.poll(() => notice(ben)).toBe("The camera can't be used");
