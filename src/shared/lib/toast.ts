@@ -34,7 +34,7 @@ function toast(text: string, kind: ToastType = "info", ms = 3000, offer?: ToastA
 function close(): void {
   clearTimeout(timer);
   show.value = false;
-  if (showLasting) timer = setTimeout(showLasting, BETWEEN_MS);
+  if (showLasting) timer = setTimeout(() => showLasting?.(), BETWEEN_MS);
 }
 
 /** Shows a notice until its button is pressed, or the returned function called. Others cover it for their time only. */

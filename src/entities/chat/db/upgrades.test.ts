@@ -2,6 +2,7 @@ import "fake-indexeddb/auto";
 import { Dexie } from "dexie";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { ChatDatabase, chatDatabaseName } from "./database";
+import { MessageRepository } from "./messageRepository";
 
 const schemas = {
   2: {
@@ -105,6 +106,16 @@ it("drops own reactions that nobody will send, and keeps what waits for its mess
   expect(message.reactions).toEqual({ "❤️": { count: 1, users: ["PPeer"], eventIds: {} } });
   expect(await db.syncState.count()).toBe(0);
   expect(await db.earlyChanges.toArray()).toMatchObject([{ eventId: "$later", changes: [{ pollEnd: {} }] }]);
+});
+
+it("goes on showing old transfers, and has the room list doubt them until they are looked for", async () => {
+  const transferInfo = { txId: "ab".repeat(32), amount: 5, from: "PPeer", to: "PMe" };
+  const db = await upgrade(18, {
+    rooms: [{ id: "!r", lastMessageType: "transfer", lastMessagePreview: "5 NUVOT" }],
+    messages: [{ roomId: "!r", eventId: "$t", timestamp: 1, type: "transfer", transferInfo }],
+  });
+  expect(await new MessageRepository(db).getTransfers()).toMatchObject([{ eventId: "$t", transferInfo }]);
+  expect(await db.rooms.get("!r")).toMatchObject({ lastMessagePreview: "[transfer]" });
 });
 
 it("stays deleted when another tab has deleted it, whatever is still written", async () => {

@@ -7,6 +7,7 @@ export * from "./placeholder";
 export * from "./quotes";
 export { searchText } from "./searchText";
 export { segmentMessageText } from "./segments";
+export { shownStatus } from "./shownStatus";
 export * from "./systemText";
 export * from "./text";
 

@@ -48,6 +48,8 @@ export interface UnspentState {
 const RECORD_CONFIRMATIONS = 11;
 const REWARD_CONFIRMATIONS = 100;
 const DOUBTED_ANSWERS = 50;
+/** Few payments need more; who has very many small outputs must not flood a node. */
+const PROVED_AT_ONCE = 50;
 
 export function checkUnspentReadyBlockChain(output: UnspentOutput): boolean {
   const { confirmations, coinbase, coinstake, halvtx } = output;
@@ -195,7 +197,11 @@ export abstract class Unspents {
 
   /** Whether the outputs are as their transactions made them. If not, they are put right here: choose again. */
   async areTrue(outputs: UnspentOutput[]): Promise<boolean> {
-    const made = await Promise.all(outputs.map((output) => this.parent.provenOutputs.correct(output)));
+    const made: (UnspentOutput | undefined)[] = [];
+    for (let start = 0; start < outputs.length; start += PROVED_AT_ONCE) {
+      const group = outputs.slice(start, start + PROVED_AT_ONCE);
+      made.push(...(await Promise.all(group.map((output) => this.parent.provenOutputs.correct(output)))));
+    }
     const wrong = new Map(outputs.flatMap((output, i) => (output === made[i] ? [] : [[keyOf(output), made[i]]])));
     this.unspents.value = this.unspents.value.flatMap((output) => {
       const key = keyOf(output);
