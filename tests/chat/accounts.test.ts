@@ -97,8 +97,8 @@ test("a conversation that is being started when the account changes stays out of
   await starting;
   await whenConnected(page);
   const claras = await page.evaluate(async () => {
-    const { activeRoomId, getDbKit, rooms, sortedRooms } = engine.chat;
-    return { open: activeRoomId, listed: [...rooms, ...sortedRooms], stored: await getDbKit().db.rooms.toArray() };
+    const { activeRoomId, getDbKit, sortedRooms } = engine.chat;
+    return { open: activeRoomId, listed: [...sortedRooms], stored: await getDbKit().db.rooms.toArray() };
   });
   expect(claras).toEqual({ open: null, listed: [], stored: [] });
 });
@@ -163,7 +163,7 @@ test("five accounts live side by side: the one chosen last is active, and the ot
   await switchTo([first, anna.address, second, first, third]);
   await whenConnected(page);
   const shown = () =>
-    page.evaluate(() => [engine.auth.address, engine.service().getUserId(), engine.chat.rooms.length]);
+    page.evaluate(() => [engine.auth.address, engine.service().getUserId(), engine.chat.storedRoomMap.size]);
   expect(await shown()).toEqual([third, expect.stringContaining(hexEncodeName(third).toLowerCase()), 0]);
 
   const unread = (address: string) => page.evaluate((one) => engine.auth.getBackgroundUnreadCount(one), address);

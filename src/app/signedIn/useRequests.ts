@@ -47,8 +47,7 @@ export function useRequests() {
   }
 
   function openJoined(roomId: string): void {
-    const isMember = chat.storedRoomMap.get(roomId)?.membership === "join"; // the client may have started from before
-    if (isMember || chat.rooms.some(({ id }) => id === roomId)) open(roomId);
+    if (chat.getRoom(roomId)) open(roomId);
     else pendingJoinRoomId.value = roomId;
   }
 

@@ -140,6 +140,7 @@ export interface LocalRoom {
   isGroup: boolean;
   /** Hex names of the joined members. */
   members: string[];
+  invitedMembers?: string[];
   membership: Membership;
   unreadCount: number;
   updatedAt: number;

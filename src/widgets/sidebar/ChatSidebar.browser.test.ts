@@ -28,7 +28,8 @@ function addRoom(name: string, time: number, given: Partial<DisplayRoom> = {}): 
     membership: "join",
     unreadCount: 0,
     updatedAt: time,
-    lastMessage: { id: "$1", roomId: id, senderId: "", content: "Hi", timestamp: time, status: "sent", type: "text" },
+    lastMessagePreview: "Hi",
+    lastMessageTimestamp: time,
     ...given,
   });
 }

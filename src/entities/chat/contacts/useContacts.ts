@@ -85,7 +85,7 @@ export function useContacts() {
   async function listDirectRoom(roomId: string, address: string): Promise<void> {
     await chat.clearDeletedRoom(roomId);
     const peer = hexEncodeName(address).toLowerCase();
-    if (!chat.rooms.some(({ id }) => id === roomId))
+    if (!chat.getRoom(roomId))
       await chat.addRoom({
         id: roomId,
         name: users.getUser(address)?.name ?? address,

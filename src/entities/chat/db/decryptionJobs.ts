@@ -29,3 +29,11 @@ export async function addDecryptionJobs(db: ChatDatabase, messages: readonly Und
   await db.decryptionQueue.bulkAdd(added);
   return added.length;
 }
+
+/** Leaves them alone until their room is tried again. */
+export async function sealDecryptionJobs(db: ChatDatabase, messages: readonly { eventId: string }[]): Promise<void> {
+  if (!messages.length) return;
+  const eventIds = messages.map(({ eventId }) => eventId);
+  const keys = await db.decryptionQueue.where("eventId").anyOf(eventIds).primaryKeys();
+  await db.decryptionQueue.bulkUpdate(keys.map((key) => ({ key, changes: { status: "sealed" } })));
+}

@@ -1,12 +1,6 @@
 import { expect, it, vi } from "vitest";
 import type { DisplayMessage, LocalMessage } from "#entities/chat/types";
-import {
-  isGroupedWithPrevious,
-  localToMessage,
-  localToMessages,
-  oneRecordPerCall,
-  resolveLastMessagePreview,
-} from "./displayMessage";
+import { isGroupedWithPrevious, localToMessage, localToMessages, oneRecordPerCall } from "./displayMessage";
 
 const row = (changes: Partial<LocalMessage> = {}): LocalMessage => ({
   eventId: "$1",
@@ -67,10 +61,4 @@ it("joins bubbles of one sender within a minute", () => {
   expect(isGroupedWithPrevious(first, { ...second, timestamp: 61_000 })).toBe(false);
   expect(isGroupedWithPrevious(first, { ...second, senderId: "PPeer" })).toBe(false);
   expect(isGroupedWithPrevious(undefined, second)).toBe(false);
-});
-
-it("takes a room's preview from what is known best", () => {
-  expect(resolveLastMessagePreview("** Unable to decrypt **", "clear")).toBe("clear");
-  expect(resolveLastMessagePreview("[encrypted]")).toBe("[encrypted]");
-  expect(resolveLastMessagePreview("text", "clear")).toBe("text");
 });

@@ -1,6 +1,5 @@
 /** How stored messages become what the views show, and in which order. */
 import {
-  ENCRYPTED_PLACEHOLDER,
   type DisplayMessage,
   type LocalMessage,
   type LocalStatus,
@@ -136,12 +135,3 @@ export const localToMessages = (
       };
     }
   });
-
-const isUndecryptable = (text: string) =>
-  text === ENCRYPTED_PLACEHOLDER || text === "m.bad.encrypted" || text.startsWith("** Unable to decrypt");
-
-/** A room's preview, with the decrypted text in place of a marker that says it cannot be read. */
-export function resolveLastMessagePreview(preview?: string | null, decryptedPreview?: string): string | undefined {
-  if (!preview) return undefined;
-  return isUndecryptable(preview) && decryptedPreview ? decryptedPreview : preview;
-}

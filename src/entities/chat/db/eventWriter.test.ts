@@ -313,4 +313,9 @@ it("writes the rest of a batch when one message cannot be stored", async () => {
   await writer.writeMessageBuffered(incoming({ content: "two" }));
   await writer.disposeBuffer();
   expect(await texts()).toEqual(["one", "two"]);
+
+  await writer.writeMessages([incoming({ content: "three" }), incoming({ pollInfo: unstorable })]);
+  expect(await texts()).toEqual(["one", "two", "three"]);
+  vi.spyOn(db.messages, "bulkAdd").mockRejectedValue(new DOMException("", "QuotaExceededError"));
+  await expect(writer.writeMessages([incoming()])).rejects.toThrow(); // it is to be loaded again
 });

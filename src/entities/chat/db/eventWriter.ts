@@ -4,6 +4,7 @@
  */
 import { ENCRYPTED_PLACEHOLDER, type LocalMessage, type MessageDetails, type MessageType } from "#entities/chat/types";
 import type { ChatDatabase } from "./database";
+import { sealDecryptionJobs } from "./decryptionJobs";
 import { storeLinkPreview, type FetchPreview } from "./linkPreviews";
 import { MessageChanges } from "./messageChanges";
 import type { MessageRepository } from "./messageRepository";
@@ -29,6 +30,8 @@ export interface IncomingMessage extends Omit<MessageDetails, "edited" | "upload
   noPreview?: boolean;
   /** The raw event, while the content is the placeholder for an undecrypted text. */
   encryptedRaw?: object;
+  /** It is not decrypted before its room is in sight. */
+  isSealed?: boolean;
 }
 
 interface IncomingRedaction {
@@ -37,6 +40,10 @@ interface IncomingRedaction {
   /** No line tells of it. */
   withoutTrace?: boolean;
 }
+
+/** Its content is no data for a database, or nested too deep, and will not be any other time. */
+const isUnstorable = (error: unknown) =>
+  ["DataCloneError", "DataError", "RangeError"].includes((error as Error | undefined)?.name ?? "");
 
 const roomsOf = (messages: readonly IncomingMessage[]) => new Set(messages.map(({ roomId }) => roomId));
 
@@ -96,36 +103,51 @@ export class EventWriter extends MessageChanges {
     return outcome;
   }
 
-  /** A page of history. */
+  /**
+   * A page of history, or what was missed. A message that can never be stored does not cost the others; throws when the
+   * database is at fault.
+   */
   async writeMessages(messages: readonly IncomingMessage[]): Promise<void> {
-    if (messages.length) await this.store(messages);
+    if (!messages.length) return;
+    try {
+      await this.store(messages);
+    } catch (error) {
+      const { unstored } = await this.storeOneByOne(messages, error);
+      if (!unstored.every((failed) => isUnstorable(failed.error))) throw error;
+    }
   }
 
   private async flushBatch(messages: readonly IncomingMessage[]): Promise<void> {
     perfMark("flush-batch:start");
-    const outcomes = await this.store(messages).catch((error: unknown) => this.storeOneByOne(messages, error));
+    let outcomes: MergeOutcome[];
+    try {
+      outcomes = await this.store(messages);
+    } catch (error) {
+      if (!this.db.isOpen()) this.tellUnstored(messages);
+      const tried = await this.storeOneByOne(messages, error);
+      this.tellUnstored(tried.unstored.map(({ message }) => message));
+      outcomes = tried.outcomes;
+    }
     perfMark("flush-batch:end");
     perfMeasure("flush-batch", "flush-batch:start", "flush-batch:end");
     this.addLinkPreviews(messages.filter((_, i) => outcomes[i] === "inserted"));
   }
 
   /** One message that cannot be stored does not cost the others. */
-  private async storeOneByOne(messages: readonly IncomingMessage[], batchError: unknown): Promise<MergeOutcome[]> {
-    if (!this.db.isOpen()) {
-      this.tellUnstored(messages);
-      throw batchError;
-    }
+  private async storeOneByOne(messages: readonly IncomingMessage[], batchError: unknown) {
+    if (!this.db.isOpen()) throw batchError;
     const outcomes: MergeOutcome[] = [];
+    const unstored: { message: IncomingMessage; error: unknown }[] = [];
     for (const message of messages) {
       try {
         outcomes.push(...(await this.store([message])));
       } catch (error) {
-        console.error("[EventWriter] flushBatch: failed to write message, skipping:", message.eventId, error);
-        this.tellUnstored([message]);
+        console.error("[EventWriter] failed to write message, skipping:", message.eventId, error);
+        unstored.push({ message, error });
         outcomes.push("duplicate");
       }
     }
-    return outcomes;
+    return { outcomes, unstored };
   }
 
   private tellUnstored(items: readonly { roomId?: string }[]): void {
@@ -139,6 +161,10 @@ export class EventWriter extends MessageChanges {
     await this.db.changeMessages(async () => {
       const results = await this.messages.bulkInsert(wanted.map((message) => this.toLocalMessage(message)));
       wanted.forEach((message, i) => outcomes.set(message, results[i]));
+      await sealDecryptionJobs(
+        this.db,
+        wanted.filter(({ isSealed, encryptedRaw }, i) => isSealed && encryptedRaw && results[i] === "inserted"),
+      );
       const news = wanted.filter((_, i) => results[i] !== "duplicate");
       await this.showNewest([...roomsOf(wanted)], roomsOf(news));
     });
@@ -158,7 +184,7 @@ export class EventWriter extends MessageChanges {
   }
 
   toLocalMessage(message: IncomingMessage): LocalMessage {
-    const { clientId, noPreview: _, encryptedRaw, ...details } = message;
+    const { clientId, noPreview: _, encryptedRaw, isSealed: __, ...details } = message;
     const isUndecrypted = message.content === ENCRYPTED_PLACEHOLDER && !!encryptedRaw;
     return {
       ...details,

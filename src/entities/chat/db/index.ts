@@ -25,7 +25,7 @@ export { operationsIn, operationsOf, type OperationOf } from "./pendingOperation
 export { perfMark, perfMeasure } from "./perf";
 export { roomIdOf, type RoomChange } from "./roomChanges";
 export * from "./roomRepository";
-export type { RoomSyncInput } from "./roomSync";
+export { mergeRoom, newRoom, type RoomSyncInput } from "./roomSync";
 export type * from "./rows";
 export * from "./smallRepositories";
 export { addReaction, applyVoteToPollInfo, isSafeKey, removeOwnVote, removeReactionOf } from "./votesAndReactions";

@@ -16,8 +16,11 @@ const typeWords: Partial<Record<MessageType, TextKey>> = {
   videoCircle: "message.videoMessage",
 };
 
-/** A room may be met first in a message; the room list fills in the rest later. */
-const placeholderFor = (id: string) => newRoom({ id, name: id, avatar: "", topic: "", syncedAt: 0 });
+/**
+ * A room may be met first in a message; the client tells the rest later. Until then it counts as a group: what can be done with a
+ * conversation of two, such as ending it, may not happen to one.
+ */
+const placeholderFor = (id: string) => newRoom({ id, name: id, isGroup: true, avatar: "", topic: "", syncedAt: 0 });
 
 export class RoomPreviews {
   constructor(

@@ -6,18 +6,20 @@ export interface RoomSyncInput extends Partial<LocalRoom> {
   id: string;
 }
 
-const takenOver = [
+const shown = [
   "name",
   "avatar",
   "isGroup",
   "members",
+  "invitedMembers",
   "membership",
   "topic",
-  "syncedAt",
   "historyVisibility",
 ] as const satisfies (keyof LocalRoom)[];
 
-const shown = ["name", "avatar", "membership", "topic", "historyVisibility"] as const satisfies (keyof LocalRoom)[];
+const isSame = (a: unknown, b: unknown) =>
+  (a ?? null) === (b ?? null) ||
+  (Array.isArray(a) && Array.isArray(b) && a.length === b.length && a.every((one, i) => one === b[i]));
 
 /** Once known, no later state of the room changes them. */
 const lasting = ["wasEncrypted", "peer"] as const satisfies (keyof LocalRoom)[];
@@ -51,13 +53,14 @@ export function mergeRoom(stored: LocalRoom, input: RoomSyncInput): LocalRoom | 
   // A time that is there belongs to the message that is shown: of an own one the server may tell another.
   const isFirstTime = !stored.lastMessageTimestamp && (input.lastMessageTimestamp ?? 0) > (stored.clearedAtTs ?? 0);
   const isNewer = isFirstTime || (input.updatedAt ?? 0) > (stored.updatedAt ?? 0);
-  const looksDifferent = shown.some((field) => field in input && (input[field] ?? null) !== (stored[field] ?? null));
+  const looksDifferent = shown.some((field) => field in input && !isSame(input[field], stored[field]));
   const isFirstKnown = lasting.some((field) => input[field] && !stored[field]);
   if (!isNewer && !looksDifferent && !isFirstKnown && !stored.isDeleted) return undefined;
 
   // the client lists the room: a tombstone no longer holds
   const merged: LocalRoom = { ...stored, isDeleted: false, deletedAt: null, deleteReason: null };
-  for (const field of takenOver) if (field in input) Object.assign(merged, { [field]: input[field] });
+  for (const field of [...shown, "syncedAt"] as const)
+    if (field in input) Object.assign(merged, { [field]: input[field] });
   for (const field of lasting) if (!stored[field]) Object.assign(merged, { [field]: input[field] });
   merged.updatedAt = Math.max(stored.updatedAt ?? 0, input.updatedAt ?? 0);
   if (isFirstTime) merged.lastMessageTimestamp = input.lastMessageTimestamp;

@@ -93,8 +93,8 @@ export interface DecryptionJob {
   roomId: string;
   /** JSON text of the raw event. */
   encryptedBody: string;
-  /** "queued": first attempt to come; "waiting": failed before; "dead": given up. */
-  status: "queued" | "waiting" | "processing" | "dead";
+  /** "sealed": its room is not in sight yet; "queued": first attempt to come; "waiting": failed before; "dead": given up. */
+  status: "sealed" | "queued" | "waiting" | "processing" | "dead";
   attempts: number;
   nextAttemptAt: number;
   createdAt: number;

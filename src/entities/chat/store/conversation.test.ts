@@ -266,7 +266,7 @@ it("an invitation stays accepted, and the conversation begins with its first wor
 
   expect(await ben.run(() => acceptInvite(ben.state, roomId))).toBe(true);
   await ben.run(() => refreshRoomsNow(ben.state));
-  expect(ben.state.roomIndex.value.get(roomId)?.membership).toBe("join");
+  expect(ben.state.storedRoomMap.value.get(roomId)?.membership).toBe("join");
   await open(ben, roomId);
   await ben.run(() => ben.timeline.loadOlder()); // as the empty list does
   server.controls.calm();
@@ -580,7 +580,7 @@ it("shows a text once that got out twice, and one line for a deleted one that wa
   const tablet = await signIn({ address: ben.address, device: "-tablet" });
   await open(tablet, roomId);
   for (const device of [anna, ben, tablet]) await sees(device, ["Yes", ""]);
-  expect(tablet.state.sortedRooms.value[0].lastMessage?.id).toBe(tablet.shown().at(-1)!.id);
+  await expect.poll(() => tablet.state.sortedRooms.value[0].lastMessage?.id).toBe(tablet.shown().at(-1)!.id);
 
   await endAll();
   const again = await signIn({ address: ben.address });
@@ -594,6 +594,8 @@ it("leaves unread what came after the event that was read, however late that is 
   const unread = () => anna.state.sortedRooms.value.find(({ id }) => id === roomId)?.unreadCount;
   await ben.say(roomId, "one");
   await until(() => unread() === 1);
+  const row = async () => (await anna.kit.rooms.getRoom(roomId))!;
+  await until(async () => (await row()).lastMessageTimestamp);
   const room = anna.client.getRoom(roomId)!;
   const older = room
     .getLiveTimeline()
@@ -601,8 +603,9 @@ it("leaves unread what came after the event that was read, however late that is 
     .find((event) => event.isState())!;
   const content = { [older.getId()!]: { "m.read": { [anna.userId]: { ts: Date.now() } } } };
   const receipt = new MatrixEvent({ type: "m.receipt", content });
-  await anna.run(() => handleReceiptEvent(anna.state, receipt, room));
-  const { lastReadInboundTs, lastMessageTimestamp } = (await anna.kit.rooms.getRoom(roomId))!;
+  anna.run(() => handleReceiptEvent(anna.state, receipt, room));
+  await new Promise((resolve) => setTimeout(resolve, 300)); // receipts are collected for a moment
+  const { lastReadInboundTs, lastMessageTimestamp } = await row();
   expect(lastReadInboundTs).toBeLessThan(lastMessageTimestamp!);
 });
 

@@ -25,7 +25,6 @@ import * as invitations from "./members/groupInvitations";
 import { createGroup } from "./members/newGroup";
 import * as account from "./account";
 import { watchAppResume } from "./appResume";
-import { addRoom } from "./rooms/addRoom";
 import * as cleared from "./conversation/clearedHistory";
 import * as aliases from "./people/contactAliases";
 import * as names from "./people/displayNames";
@@ -54,7 +53,7 @@ import { removeRoom } from "./members/removingRooms";
 import { noticeRoomRules, roomRights } from "./members/roomRights";
 import * as prefetch from "./rooms/roomPrefetch";
 import { ensureRoomCrypto, retryMessageDecryption } from "./roomCrypto";
-import { shownRoom } from "./rooms/roomIndex";
+import { shownRoom } from "./rooms/roomMirror";
 import { formatPreview, type Previewed } from "./rooms/roomPreview";
 import * as roomSettings from "./rooms/roomSettings";
 import { watchSortedRooms } from "./rooms/sortedRooms";
@@ -62,6 +61,7 @@ import { createChatState, type ChatState } from "./state";
 import { createTimeline } from "./conversation/timeline";
 import { watchStoredRooms } from "./rooms/mirrorStoredRooms";
 import { getTypingUsers, setTypingUsers } from "./people/typing";
+import { addRoom } from "./rooms/writeRooms";
 import { countPushedMessage, countUnread } from "./rooms/unreadCounts";
 
 export { notifyNewMessage, setNotificationClickHandler } from "./events/notifyNewMessage";
@@ -111,14 +111,15 @@ export const useChatStore = defineStore("chat", () => {
     initialSyncStatus: state.initialSyncStatus,
     roomsInitialized: state.roomsInitialized,
     namesReady: state.namesReady,
+    awaitsLastMessages: state.awaitsLastMessages,
     isRoomListAuthoritativeEmpty,
     isRoomListLoading,
     isRoomListLoadingSlow: computed(() => isRoomListLoading.value && state.initialSyncStatus.value === "degraded"),
     whenRoomsShown: op(readiness.whenRoomsShown),
 
     // the room list
-    rooms: computed(() => [...state.roomIndex.value.values()]),
     sortedRooms: state.sortedRooms,
+    getRoom: op(shownRoom),
     storedRoomMap: state.storedRoomMap,
     storedRoomsReady: state.storedRoomsReady,
     totalUnread: computed(() => countUnread(state)),
@@ -137,7 +138,6 @@ export const useChatStore = defineStore("chat", () => {
 
     // rooms loaded ahead
     roomFetchStates: state.roomFetchStates,
-    loadingRooms: state.loadingRooms,
     ensureRoomsLoaded: op(prefetch.ensureRoomsLoaded),
     preloadVisibleRooms: op(prefetch.preloadVisibleRooms),
     retryRoomFetch: op(prefetch.retryRoomFetch),

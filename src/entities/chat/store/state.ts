@@ -9,6 +9,7 @@ import type { MatrixClient, Room } from "matrix-js-sdk";
 import { ref, shallowReactive, shallowRef } from "vue";
 import type { UserStore } from "#entities/platform/profiles/index";
 import type { Hcrypto } from "#entities/chat/crypto/index";
+import type { RoomSyncInput } from "#entities/chat/db/index";
 import type { ChatDbKit } from "#entities/chat/kit/index";
 import type { MatrixClientService, MatrixKit } from "#entities/chat/matrix/index";
 import type { DisplayMessage, DisplayRoom, LocalRoom } from "#entities/chat/types";
@@ -56,34 +57,24 @@ const readinessState = () => ({
   /** Names of room members have been collected at least once. */
   namesReady: ref(false),
   emptyListConfirmed: ref(false),
+  /** The rooms of a first list may lack their last messages for a moment. */
+  awaitsLastMessages: ref(false),
 });
 
 const roomListState = () => ({
-  /** Rooms as the Matrix client has them (before sign-in: as the database had them). See `roomIndex.ts`. */
-  roomIndex: shallowRef(new Map<string, DisplayRoom>()),
   /** The ordered list that the views show. */
   sortedRooms: shallowRef<DisplayRoom[]>([]),
-  /** Mirror of the joined and invited rows of the rooms table. */
+  /** Mirror of the joined and invited rows of the rooms table. See `roomMirror.ts`. */
   storedRoomMap: shallowRef(new Map<string, LocalRoom>()),
   storedRoomsReady: ref(false),
   ignoredUserIds: shallowRef<ReadonlySet<string>>(new Set()),
-  /** Room id to the decrypted text of its last message. */
-  decryptedPreviews: new Map<string, DecryptedPreview>(),
   roomFetchStates: shallowRef(new Map<string, RoomFetchState>()),
-  /** Rooms that have a last message but no preview of it yet. */
-  loadingRooms: shallowRef(new Set<string>()),
   /** Room id to the addresses of who is typing. */
   typing: shallowRef(new Map<string, string[]>()),
   peerKeysStatus: shallowRef(new Map<string, PeerKeysStatus>()),
   /** Room id to how often its rules or members have changed. See `roomRights.ts`. */
   roomRules: shallowReactive(new Map<string, number>()),
 });
-
-/** Belongs to one event, so that a newer message never shows an older one's words. */
-export interface DecryptedPreview {
-  eventId: string;
-  text: string;
-}
 
 /** By room id. */
 const groupState = () => ({
@@ -96,11 +87,15 @@ const groupState = () => ({
 
 const roomRefreshState = () => ({
   changedRoomIds: new Set<string>(),
+  /** What the client has told of rooms and is not stored yet, by id. */
+  unstoredRooms: new Map<string, RoomSyncInput>(),
   /** Rooms being left: gone for the user, while the client still has them. */
   leavingRoomIds: new Set<string>(),
   lastRecordedSyncState: ref<string | null>(null),
   lastFullRefreshAt: ref(0),
   fullRefreshRunning: ref(false),
+  /** Resolves when what was missed before the last full refresh is stored. */
+  missedTaken: shallowRef(Promise.resolve()),
   /** Rooms whose stored row changed since the list was last put in order. */
   unsortedRoomIds: new Set<string>(),
   /** Member lists whose names are collected already. */
@@ -108,8 +103,6 @@ const roomRefreshState = () => ({
   profilesLoadedRoomIds: new Set<string>(),
   /** Room id to the invitation of a person who had left. */
   peerInvitations: new Map<string, Promise<void>>(),
-  previewDecryptAttempts: new Map<string, { count: number; lastAttempt: number }>(),
-  previewRotation: ref(0),
   /** Rooms waiting for their messages to be prefetched, and how many are being fetched. */
   fetchQueue: shallowRef<{ roomId: string; priority: "high" | "low" }[]>([]),
   fetchGeneration: ref(0),

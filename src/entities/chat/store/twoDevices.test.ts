@@ -5,7 +5,7 @@ import { afterAll, afterEach, expect, it, vi } from "vitest";
 const { getDisplayName } = await import("./people/displayNames");
 const { setContactAlias } = await import("./people/contactAliases");
 const { clearHistory } = await import("./conversation/clearedHistory");
-const { roomOf } = await import("./rooms/roomIndex");
+const { shownRoom } = await import("./rooms/roomMirror");
 const { loadRoomMessages } = await import("./conversation/loadHistory");
 const { setActiveRoom } = await import("./conversation/openRoom");
 const { pollContent } = await import("#entities/chat/outbox/eventContent");
@@ -48,7 +48,7 @@ it("clears a history everywhere up to the newest message, whatever the device's 
   const { room_id: roomId } = await laptop.client.createRoom({ name: "Garden", invite: [ben.userId] });
   await ben.client.joinRoom(roomId);
   const old = await ben.client.sendText(roomId, "old");
-  const lastWords = (device: typeof phone) => roomOf(device.state, roomId)?.lastMessage?.content;
+  const lastWords = (device: typeof phone) => shownRoom(device.state, roomId)?.lastMessage?.content;
   await until(() => lastWords(laptop) === "old" && lastWords(phone) === "old");
 
   vi.spyOn(Date, "now").mockReturnValue(Date.now() + 3_600_000);
@@ -60,7 +60,7 @@ it("clears a history everywhere up to the newest message, whatever the device's 
   expect(await phone.run(() => phone.timeline.showAround(old))).toBe("unknown");
   expect([phone.shown(), lastWords(phone)]).toEqual([[], undefined]);
   const tablet = await signIn({ address: laptop.address, device: "-tablet" });
-  await until(() => roomOf(tablet.state, roomId));
+  await until(() => shownRoom(tablet.state, roomId));
   expect(lastWords(tablet)).toBeUndefined();
   await until(async () => (await tablet.kit.rooms.getRoom(roomId))?.clearedAtTs);
   await ben.client.sendText(roomId, "new");
@@ -87,7 +87,7 @@ it("tells the other device later what was muted, unmuted, cleared and named with
   const { room_id: garden } = await laptop.client.createRoom({ name: "Garden" });
   const { room_id: kitchen } = await laptop.client.createRoom({ name: "Kitchen" });
   const event = await laptop.client.sendText(garden, "old");
-  await until(() => roomOf(laptop.state, garden)?.lastMessage?.content === "old");
+  await until(() => shownRoom(laptop.state, garden)?.lastMessage?.content === "old");
   await laptop.run(() => setRoomMute(laptop.state, kitchen, true));
   await laptop.run(() => refreshRoomsNow(laptop.state));
 

@@ -41,11 +41,10 @@ export function useLastLine(room: () => DisplayRoom) {
   const { formatPreview } = useMessagePreview();
   const { t } = useTranslator();
 
-  /** Empty for a message that can't be read yet, or of which only the id has come. */
+  /** Empty for a message that can't be read yet, or is on its way. */
   const preview = computed(() => {
-    const { id, lastMessage } = room();
-    const isOnItsWay = !lastMessage && !!chat.storedRoomMap.get(id)?.lastMessageEventId;
-    return isOnItsWay ? "" : formatPreview(lastMessage, room());
+    const { lastMessage } = room();
+    return !lastMessage && chat.awaitsLastMessages ? "" : formatPreview(lastMessage, room());
   });
   const isHopeless = useLongWait(room().id, () => !preview.value);
 

@@ -4,7 +4,7 @@
  */
 import type { MatrixEvent, Room } from "matrix-js-sdk";
 import { liveTimelineEvents } from "../clientRoom";
-import { changeRoom, roomOf } from "../rooms/roomIndex";
+import { roomOf } from "../rooms/roomMirror";
 import type { ChatState } from "../state";
 
 export const CLEAR_TYPE = "m.merelin.clear_history";
@@ -20,7 +20,7 @@ async function newestKnownTime(state: ChatState, roomId: string): Promise<number
   return Math.max(
     room ? (liveTimelineEvents(room).at(-1)?.getTs() ?? 0) : 0,
     stored?.timestamp ?? 0,
-    roomOf(state, roomId)?.lastMessage?.timestamp ?? 0,
+    roomOf(state, roomId)?.lastMessageTimestamp ?? 0,
   );
 }
 
@@ -54,17 +54,10 @@ async function applyClearedAt(state: ChatState, roomId: string, clearedAt: numbe
   const kit = state.chatDbKitRef.value;
   if (!kit || clearedAt <= clearedAtOf(state, roomId)) return;
   kit.eventWriter.setClearedAtTs(roomId, clearedAt);
-  forgetInMemory(state, roomId, clearedAt);
   const newerMessage = await kit.messages.getMessages(roomId, 1, undefined, clearedAt);
   if (newerMessage.length) await kit.rooms.updateRoom(roomId, { clearedAtTs: clearedAt });
   else await kit.rooms.clearHistory(roomId, clearedAt);
   await kit.messages.purgeBeforeTimestamp(roomId, clearedAt);
-}
-
-function forgetInMemory(state: ChatState, roomId: string, clearedAt: number): void {
-  state.decryptedPreviews.delete(roomId);
-  if ((roomOf(state, roomId)?.lastMessage?.timestamp ?? Infinity) <= clearedAt)
-    changeRoom(state, roomId, { lastMessage: undefined });
 }
 
 /** Another device cleared the room. Also called with what the client knows when a room is opened. Never fails. */

@@ -6,7 +6,7 @@ import { CLEAR_TYPE, handleRoomAccountData } from "./clearedHistory";
 import { tombstoneAndRedirect } from "../members/leavingRooms";
 import { loadProfilesForRoomIds } from "../people/memberNames";
 import { exitSelectionMode } from "./messageSelection";
-import { roomOf } from "../rooms/roomIndex";
+import { roomOf } from "../rooms/roomMirror";
 import type { ChatState } from "../state";
 
 /** Loads no messages by itself: the view says when. */
@@ -55,7 +55,7 @@ function prepareRoom(state: ChatState, roomId: string): void {
   const cleared = room?.getAccountData(CLEAR_TYPE);
   if (cleared) void handleRoomAccountData(state, cleared, room!);
   if (closeWhenLeft(state, roomId)) return;
-  const unread = state.storedRoomMap.value.get(roomId)?.unreadCount ?? roomOf(state, roomId)?.unreadCount ?? 0;
+  const unread = roomOf(state, roomId)?.unreadCount ?? 0;
   state.preOpenUnread.value = { roomId, count: unread };
   void cancelRoomNotification(roomId);
 }

@@ -13,7 +13,7 @@ import { yieldToEventLoop } from "#shared/lib/eventLoop";
 import { isErased, type RawEvent } from "../clientRoom";
 import { findInvitation } from "./callInvitation";
 import { parseFileInfo } from "./fileInfo";
-import { callMessageFrom } from "../rooms/lastTimelineMessage";
+import { callMessageFrom } from "./callRecord";
 import { ensureRoomCrypto } from "../roomCrypto";
 import type { ChatState } from "../state";
 import { buildSystemMessage } from "./systemMessage";

@@ -14,7 +14,8 @@ import { loadUnstored } from "../conversation/loadHistory";
 import { loadPinnedMessages, updatePinned } from "../conversation/pinnedMessages";
 import { redact, redactedIdOf } from "./redactions";
 import { resolveQuotes } from "./replyQuotes";
-import { changeRoom, roomOf } from "../rooms/roomIndex";
+import { roomOf } from "../rooms/roomMirror";
+import { changeRoom } from "../rooms/writeRooms";
 import type { ChatState } from "../state";
 import { countSoon } from "../rooms/unreadCounts";
 

@@ -94,7 +94,7 @@ it("two administrators made at once both stay so; a group ends only when nobody 
   const { users } = await anna.client.client!.getStateEvent(roomId, "m.room.power_levels", "");
   expect(users).toEqual({ [anna.userId]: 100, [ben.userId]: 50, [eva.userId]: 50 });
 
-  await until(() => ben.state.roomIndex.value.has(roomId));
+  await until(() => ben.state.storedRoomMap.value.has(roomId));
   expect(await ben.run(() => removeRoom(ben.state, roomId))).toBe(false);
   server.controls.fail("/kick", 403, "M_FORBIDDEN", 2);
   expect(await anna.run(() => removeRoom(anna.state, roomId))).toBe(false);
@@ -109,7 +109,7 @@ it("a blocked person stays away until a chat with them is opened", async () => {
   const open = (one: Person, other: Person) => one.run(() => findOrCreateDirectRoom(one.client, other.address));
   const roomId = (await open(anna, ben))!;
   await joinAll([ben], roomId);
-  await until(() => anna.state.roomIndex.value.has(roomId));
+  await until(() => anna.state.storedRoomMap.value.has(roomId));
   expect(await anna.run(() => blockPerson(anna.state, ben.address, roomId))).toBe(true);
   await until(() => anna.client.isMatrixUserIgnored(ben.userId));
   const { room_id: trap } = await ben.client.createRoom({ invite: [anna.userId] });

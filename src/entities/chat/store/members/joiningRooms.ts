@@ -6,7 +6,7 @@ import { useToast } from "#shared/lib/toast";
 import { setActiveRoom, wishForRoom } from "../conversation/openRoom";
 import { markRoomChanged, refreshRooms, refreshRoomsNow } from "../rooms/refreshRooms";
 import { isBannedFromRoom } from "./roomAccess";
-import { changeRoom } from "../rooms/roomIndex";
+import { changeRoom } from "../rooms/writeRooms";
 import type { ChatState } from "../state";
 
 type JoinFailure = "invalid_id" | "banned" | "forbidden" | "not_found" | "unknown";

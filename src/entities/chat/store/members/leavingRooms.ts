@@ -1,17 +1,17 @@
 /** How a room leaves the list for good, and how it comes back. */
 import { removeDraft } from "#entities/chat/drafts/index";
-import type { DeleteReason, DisplayRoom } from "#entities/chat/types";
+import type { DeleteReason, LocalRoom } from "#entities/chat/types";
 import { translate } from "#shared/i18n/index";
 import { useToast } from "#shared/lib/toast";
 import { clearHere } from "../conversation/clearedHistory";
 import { noteAbsence } from "../conversation/findHoles";
 import { dropInvitations } from "./groupInvitations";
-import { dropRooms, putRooms, roomOf } from "../rooms/roomIndex";
+import { hideRow, roomOf, showRows } from "../rooms/roomMirror";
 import type { ChatState } from "../state";
 
 /** Takes a room out of memory; its row in the database is not touched. */
 export function removeRoomLocally(state: ChatState, roomId: string): void {
-  dropRooms(state, [roomId]);
+  hideRow(state, roomId);
   if (state.activeRoomId.value === roomId) state.activeRoomId.value = null;
 }
 
@@ -66,12 +66,12 @@ export async function leaveGroup(
   }
 }
 
-async function putBack(state: ChatState, room: DisplayRoom): Promise<void> {
+async function putBack(state: ChatState, room: LocalRoom): Promise<void> {
   await clearDeletedRoom(state, room.id);
   await state.chatDbKitRef.value?.rooms
     .updateRoom(room.id, { membership: room.membership })
     .catch((error: unknown) => console.warn("[chat-store] room not put back:", error));
-  putRooms(state, [room]);
+  showRows(state, [room]);
 }
 
 export const declineInvite = (state: ChatState, roomId: string): Promise<boolean> => leaveGroup(state, roomId);
@@ -80,7 +80,7 @@ export const declineInvite = (state: ChatState, roomId: string): Promise<boolean
 export function handleKicked(state: ChatState, roomId: string, reason: DeleteReason = "kicked"): void {
   if (state.leavingRoomIds.has(roomId)) return;
   if (roomId === state.activeRoomId.value) useToast().toast(translate("chat.noLongerMember"));
-  if (!roomOf(state, roomId) && !state.storedRoomMap.value.has(roomId)) return;
+  if (!roomOf(state, roomId)) return;
   tombstoneAndRedirect(state, roomId, reason);
   forgetRoom(state, roomId);
 }

@@ -2,7 +2,7 @@ import { serverNow } from "#entities/chat/matrix/index";
 import { resizeAvatarImage } from "#shared/lib/avatarImage";
 import { matrixIdLocalPart } from "#shared/lib/chatIdentifiers";
 import { wishForRoom } from "../conversation/openRoom";
-import { addRoom } from "../rooms/addRoom";
+import { addRoom } from "../rooms/writeRooms";
 import { refreshRooms } from "../rooms/refreshRooms";
 import type { ChatState } from "../state";
 import { invitePeople, stillToInvite } from "./groupInvitations";

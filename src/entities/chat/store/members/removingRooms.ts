@@ -8,7 +8,7 @@ import { leaveGroup } from "./leavingRooms";
 import { isRoomPublic } from "./roomAccess";
 import { removeMember } from "./roomMembers";
 import { roomRights } from "./roomRights";
-import { roomOf } from "../rooms/roomIndex";
+import { roomOf } from "../rooms/roomMirror";
 import type { ChatState } from "../state";
 
 export interface GroupRemoval {
@@ -94,6 +94,8 @@ const removeConversation = (state: ChatState, roomId: string): Promise<boolean> 
  * Deletes a chat for everybody. False when that was refused or cancelled: of a group, who was not removed is still in it, and
  * so is the account. `groupRemovals` tells how far it is.
  */
-export function removeRoom(state: ChatState, roomId: string): Promise<boolean> {
-  return roomOf(state, roomId)?.isGroup ? removeGroup(state, roomId) : removeConversation(state, roomId);
+export async function removeRoom(state: ChatState, roomId: string): Promise<boolean> {
+  const room = roomOf(state, roomId);
+  if (!room) return false; // it may be a group, which others would be left in without administrator
+  return room.isGroup ? removeGroup(state, roomId) : removeConversation(state, roomId);
 }

@@ -1,7 +1,7 @@
 /** Who can come into a room, and how many are in it. */
 import { getJoinRule } from "#entities/chat/matrix/index";
 import { readHistoryVisibility, stateContent } from "../clientRoom";
-import { roomOf } from "../rooms/roomIndex";
+import { roomOf } from "../rooms/roomMirror";
 import type { ChatState } from "../state";
 
 /** A conversation of two never is, whatever its rules say. Views that ask follow every change, as with `roomRights`. */
@@ -14,7 +14,7 @@ export function isRoomPublic({ roomRules, service, matrixKit, storedRoomMap }: C
 
 export function isRoomShareableByLink(state: ChatState, roomId: string): boolean {
   const room = state.service.getRoom(roomId);
-  const visibility = room ? readHistoryVisibility(room) : state.storedRoomMap.value.get(roomId)?.historyVisibility;
+  const visibility = room ? readHistoryVisibility(room) : roomOf(state, roomId)?.historyVisibility;
   return visibility === "world_readable" || isRoomPublic(state, roomId);
 }
 

@@ -4,7 +4,8 @@ import { addressFromMatrixId } from "#entities/chat/messages/index";
 import { accountHexId, matrixId } from "#shared/lib/chatIdentifiers";
 import { hexEncodeName } from "#shared/lib/hexName";
 import { isPlainName } from "../clientRoom";
-import { changeRoom, roomOf } from "../rooms/roomIndex";
+import { roomOf } from "../rooms/roomMirror";
+import { changeRoom } from "../rooms/writeRooms";
 import type { ChatState } from "../state";
 
 export const userIdOf = (address: string): string => matrixId(hexEncodeName(address).toLowerCase());

@@ -5,7 +5,7 @@ import { addressFromMatrixId } from "#entities/chat/messages/index";
 import { hexDecodeName } from "#shared/lib/hexName";
 import { isPlainName, membersOf } from "../clientRoom";
 import { isRoomShareableByLink } from "../members/roomAccess";
-import { roomOf } from "../rooms/roomIndex";
+import { roomOf } from "../rooms/roomMirror";
 import type { ChatState } from "../state";
 
 /** Rooms whose members are known already cost nothing. */
@@ -23,7 +23,7 @@ export function collectMemberNames(state: ChatState, rooms: Room[]): void {
     }
   }
   if (changed.length) triggerRef(state.memberDisplayNames);
-  if (state.roomIndex.value.size) state.namesReady.value = true;
+  if (state.storedRoomMap.value.size) state.namesReady.value = true;
 }
 
 function peopleOf(state: ChatState, roomId: string): string[] {
@@ -39,7 +39,7 @@ export function loadProfilesForRoomIds(state: ChatState, roomIds: string[]): voi
     if (state.profilesLoadedRoomIds.has(roomId)) continue;
     const record = roomOf(state, roomId);
     const isOpenToAll = record?.isGroup && isRoomShareableByLink(state, roomId);
-    const people = isOpenToAll ? [record.lastMessage?.senderId ?? ""].filter(isPlainName) : peopleOf(state, roomId);
+    const people = isOpenToAll ? [record.lastMessageSenderId ?? ""].filter(isPlainName) : peopleOf(state, roomId);
     const unknown = people.filter((address) => !state.profiles.getUser(address));
     for (const address of unknown) missing.add(address);
     if (people.length && !unknown.length && !isOpenToAll) state.profilesLoadedRoomIds.add(roomId);

@@ -1,14 +1,12 @@
-/** Mirrors the joined and invited rows of the rooms table in memory, from the moment an account's database is there. */
+/** Keeps the mirror of the rooms table in step with the database, from the moment an account's database is there. */
 import { triggerRef, watch } from "vue";
-import { roomIdOf, type RoomChange } from "#entities/chat/db/index";
+import { mergeRoom, roomIdOf, type RoomChange } from "#entities/chat/db/index";
 import type { ChatDbKit } from "#entities/chat/kit/index";
 import type { LocalRoom } from "#entities/chat/types";
-import { stopPreviewWait } from "./previewWait";
 import { keepBuiltRoom } from "./roomFromLocal";
 import { queueChangedRows, rebuildSortedRooms } from "./sortedRooms";
 import type { ChatState } from "../state";
 import { countDiffering } from "./unreadCounts";
-import { writeMissedPreviews } from "./writeRooms";
 
 const SHOWN_FIELDS = [
   "unreadCount",
@@ -31,10 +29,21 @@ const SHOWN_FIELDS = [
   "isOpen",
 ] as const satisfies (keyof LocalRoom)[];
 
+const isAlike = (a: string[] = [], b: string[] = []) =>
+  a.length === b.length && a.every((member, i) => member === b[i]);
+
 const isShownAlike = (a: LocalRoom, b: LocalRoom) =>
-  a.members.length === b.members.length && SHOWN_FIELDS.every((field) => a[field] === b[field]);
+  SHOWN_FIELDS.every((field) => a[field] === b[field]) &&
+  isAlike(a.members, b.members) &&
+  isAlike(a.invitedMembers, b.invitedMembers);
 
 const isListed = (row: LocalRoom) => !row.isDeleted && (row.membership === "join" || row.membership === "invite");
+
+/** What the client has told of the room may still be on its way into the database. */
+function withUnstored({ unstoredRooms }: ChatState, row: LocalRoom): LocalRoom {
+  const unstored = unstoredRooms.get(row.id);
+  return (unstored && mergeRoom(row, unstored)) ?? row;
+}
 
 function applyChanges(state: ChatState, changes: RoomChange[]): void {
   const rows = state.storedRoomMap.value;
@@ -45,10 +54,10 @@ function applyChanges(state: ChatState, changes: RoomChange[]): void {
       if (rows.delete(roomId)) changed.push(roomId);
       continue;
     }
-    const row = { ...change.room, updatedAt: change.room.updatedAt || change.room.lastMessageTimestamp || 1 };
+    const updatedAt = change.room.updatedAt || change.room.lastMessageTimestamp || 1;
+    const row = withUnstored(state, { ...change.room, updatedAt });
     const previous = rows.get(row.id);
     rows.set(row.id, row);
-    if (row.lastMessagePreview) stopPreviewWait(state, row.id);
     if (previous && isShownAlike(previous, row)) keepBuiltRoom(previous, row);
     else changed.push(row.id);
   }
@@ -60,15 +69,13 @@ function applyChanges(state: ChatState, changes: RoomChange[]): void {
 async function loadRows(state: ChatState, kit: ChatDbKit, newerIds: ReadonlySet<string>): Promise<void> {
   const rows = await kit.rooms.getAllRooms();
   for (const row of rows) {
-    if (!newerIds.has(row.id)) state.storedRoomMap.value.set(row.id, row);
+    if (!newerIds.has(row.id)) state.storedRoomMap.value.set(row.id, withUnstored(state, row));
     if (row.clearedAtTs) kit.eventWriter.setClearedAtTs(row.id, row.clearedAtTs);
   }
   triggerRef(state.storedRoomMap);
   await rebuildSortedRooms(state);
   state.storedRoomsReady.value = true;
-  // the client may have been quicker to tell of its rooms
-  await writeMissedPreviews(state, [...state.roomIndex.value.values()]);
-  countDiffering(state);
+  countDiffering(state); // the client may have been quicker to tell of its rooms
 }
 
 export function watchStoredRooms(state: ChatState): void {

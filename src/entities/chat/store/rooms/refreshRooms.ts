@@ -3,38 +3,34 @@
  * again. All rooms are read at the first sync, after a reconnect and every 15 minutes.
  */
 import type { Room } from "matrix-js-sdk";
-import { classifyOpenedRoomHealth } from "#entities/chat/db/index";
+import { classifyOpenedRoomHealth, type RoomSyncInput } from "#entities/chat/db/index";
 import type { MatrixKit } from "#entities/chat/matrix/index";
-import type { DisplayRoom } from "#entities/chat/types";
 import { yieldToEventLoop } from "#shared/lib/eventLoop";
 import { isListed, stateContent } from "../clientRoom";
 import { syncClearedFromMatrix } from "../conversation/clearedHistory";
-import { decryptRoomPreviews, retryEncryptedPreviews } from "./encryptedPreviews";
 import { resumeInvitations } from "../members/groupInvitations";
 import { handleKicked } from "../members/leavingRooms";
 import { syncAliasesFromMatrix } from "../people/contactAliases";
 import { collectMemberNames, loadProfilesForRoomIds } from "../people/memberNames";
 import { syncMutedRoomsFromMatrix } from "./pinnedAndMutedRooms";
-import { waitForPreviews } from "./previewWait";
 import { completeOpenRoom } from "../conversation/loadHistory";
 import { noteClientStart } from "../conversation/findHoles";
 import { flushDeferredReceipts, tellEarlierReads } from "../reading/readMarkers";
 import { markRoomsReady } from "../readiness";
 import { roomFromSdk } from "./roomFromSdk";
 import { preloadVisibleRooms } from "./roomPrefetch";
-import { dropRooms, putRooms, replaceRooms, roomOf } from "./roomIndex";
-import { showChangedRowsNow } from "./sortedRooms";
+import { takeMissedMessages } from "./missedMessages";
+import { roomOf } from "./roomMirror";
+import { rebuildSortedRooms } from "./sortedRooms";
 import { runStaleRoomCleanup } from "./staleRooms";
 import type { ChatState } from "../state";
-import { fixRoomTimestamps, writeChangedRooms, writeMissedPreviews } from "./writeRooms";
+import { writeChangedRooms } from "./writeRooms";
 import { countDiffering } from "./unreadCounts";
 
 const DEBOUNCE_MS = 150;
 const FULL_REFRESH_EVERY_MS = 15 * 60_000;
 const ROOMS_PER_TURN = 50;
 const FIRST_ROOMS = 15;
-/** A room just made here may not have reached the client yet. */
-const NEW_ROOM_MS = 30_000;
 
 export const markRoomChanged = (state: ChatState, roomId: string): void => void state.changedRoomIds.add(roomId);
 
@@ -87,37 +83,46 @@ function takeIgnoredUsers(state: ChatState): void {
 
 async function refreshAllRooms(state: ChatState, matrixKit: MatrixKit): Promise<void> {
   state.lastFullRefreshAt.value = Date.now();
-  state.fullRefreshRunning.value = true; // the sorted list stands still until the end
-  state.previewDecryptAttempts.clear();
+  state.fullRefreshRunning.value = true;
   void syncMutedRoomsFromMatrix(state);
   void syncAliasesFromMatrix(state);
   try {
     const rooms = listedRooms(state, state.service.getRooms());
     await syncClearedFromMatrix(state, rooms);
     const records = await recordsOf(state, matrixKit, rooms);
-    const listed = new Set(records.map(({ id }) => id));
-    const kept = [...state.roomIndex.value.values()].filter(
-      ({ id, updatedAt }) =>
-        !listed.has(id) && (id === state.activeRoomId.value || updatedAt > Date.now() - NEW_ROOM_MS),
-    );
-    replaceRooms(state, [...records, ...kept]);
-    collectMemberNames(state, rooms);
-    if (markRoomsReady(state)) scheduleFirstReadyWork(state);
-    completeOpenRoom(state);
-    tellEarlierReads(state, rooms);
-    await writeMissedPreviews(state, records);
-    await writeChangedRooms(state, records);
+    state.awaitsLastMessages.value = state.initialSyncStatus.value !== "ready";
+    const storing = writeChangedRooms(state, records);
+    await rebuildSortedRooms(state); // the list does not wait for the database
+    showRefreshed(state, rooms);
+    takeMissedSoon(state, rooms);
+    await storing;
     countDiffering(state, rooms);
-    void decryptRoomPreviews(state, rooms);
   } finally {
     state.fullRefreshRunning.value = false;
-    showChangedRowsNow(state);
     loadProfilesForRoomIds(
       state,
       state.sortedRooms.value.slice(0, FIRST_ROOMS).map(({ id }) => id),
     );
     if (state.changedRoomIds.size) refreshRooms(state);
   }
+}
+
+/** What follows once the list shows these rooms. */
+function showRefreshed(state: ChatState, rooms: Room[]): void {
+  collectMemberNames(state, rooms);
+  if (markRoomsReady(state)) scheduleFirstReadyWork(state);
+  completeOpenRoom(state);
+  tellEarlierReads(state, rooms);
+}
+
+/** One time after the other: the next one finds what the last one has stored. */
+function takeMissedSoon(state: ChatState, rooms: Room[]): void {
+  state.missedTaken.value = state.missedTaken.value
+    .then(() => takeMissedMessages(state, rooms))
+    .catch((error: unknown) => {
+      if (!state.ending.signal.aborted) console.warn("[chat-store] missed messages not stored:", error);
+    })
+    .finally(() => (state.awaitsLastMessages.value = false));
 }
 
 /** The rooms to show. Those that the account left, perhaps on another device, go out of the list for good. */
@@ -132,8 +137,8 @@ function listedRooms(state: ChatState, rooms: Room[]): Room[] {
 }
 
 /** One room that cannot be read leaves the others untouched. */
-async function recordsOf(state: ChatState, matrixKit: MatrixKit, rooms: Room[]): Promise<DisplayRoom[]> {
-  const records: DisplayRoom[] = [];
+async function recordsOf(state: ChatState, matrixKit: MatrixKit, rooms: Room[]): Promise<RoomSyncInput[]> {
+  const records: RoomSyncInput[] = [];
   for (const [index, room] of rooms.entries()) {
     if (index && index % ROOMS_PER_TURN === 0) await yieldToEventLoop();
     try {
@@ -146,25 +151,15 @@ async function recordsOf(state: ChatState, matrixKit: MatrixKit, rooms: Room[]):
 }
 
 async function refreshChangedRooms(state: ChatState, matrixKit: MatrixKit, roomIds: string[]): Promise<void> {
-  const { service } = state;
-  const known = roomIds.map((roomId) => service.getRoom(roomId)).filter((room) => room !== null);
+  const known = roomIds.map((roomId) => state.service.getRoom(roomId)).filter((room) => room !== null);
   const rooms = listedRooms(state, known);
-  dropRooms(
-    state,
-    roomIds.filter((roomId) => !service.getRoom(roomId)),
-  );
-  const records = await recordsOf(state, matrixKit, rooms);
-  putRooms(state, records);
-  if (markRoomsReady(state)) scheduleFirstReadyWork(state);
-  completeOpenRoom(state);
-  tellEarlierReads(state, rooms);
-  collectMemberNames(state, rooms);
+  const storing = writeChangedRooms(state, await recordsOf(state, matrixKit, rooms));
+  showRefreshed(state, rooms);
   loadProfilesForRoomIds(
     state,
     roomIds.filter((roomId) => roomOf(state, roomId)),
   );
-  void decryptRoomPreviews(state, rooms);
-  await writeChangedRooms(state, records);
+  await storing;
   countDiffering(state, rooms);
 }
 
@@ -176,10 +171,6 @@ function scheduleFirstReadyWork(state: ChatState): void {
     .catch((error: unknown) => console.warn("[chat-store] polls are not counted as unread:", error));
   timers.start("invitations", 0, () => void resumeInvitations(state));
   timers.start("preload visible rooms", 500, () => preloadVisibleRooms(state));
-  timers.start("wait for previews", 1500, () => waitForPreviews(state));
-  timers.start("room timestamps", 4000, () => void fixRoomTimestamps(state));
-  for (const delay of [10_000, 30_000, 90_000])
-    timers.start(`encrypted previews ${delay}`, delay, () => retryEncryptedPreviews(state));
   timers.start("stale rooms", 30_000, () => {
     void runStaleRoomCleanup(state);
     timers.repeat("stale rooms", 30 * 60_000, () => void runStaleRoomCleanup(state));

@@ -1,12 +1,10 @@
 /** Builds what the room list shows of a stored room. */
-import { DELETED_PREVIEW, deriveOutboundStatus, resolveLastMessagePreview } from "#entities/chat/db/index";
+import { DELETED_PREVIEW, deriveOutboundStatus } from "#entities/chat/db/index";
 import type { DisplayMessage, DisplayRoom, LocalRoom } from "#entities/chat/types";
-import type { ChatState, DecryptedPreview } from "../state";
 
-/** The last message of a stored room, none while the room has no preview. A decrypted text belongs to one message only. */
-export function roomToLastMessage(room: LocalRoom, decrypted?: DecryptedPreview): DisplayMessage | undefined {
-  const decryptedText = decrypted?.eventId === room.lastMessageEventId ? decrypted?.text : undefined;
-  const content = resolveLastMessagePreview(room.lastMessagePreview, decryptedText);
+/** None while the room has no preview. */
+function roomToLastMessage(room: LocalRoom): DisplayMessage | undefined {
+  const content = room.lastMessagePreview;
   if (!content) return undefined;
   const timestamp = room.lastMessageTimestamp ?? 0;
   return {
@@ -24,27 +22,28 @@ export function roomToLastMessage(room: LocalRoom, decrypted?: DecryptedPreview)
   };
 }
 
-const built = new WeakMap<LocalRoom, { room: DisplayRoom; decrypted?: DecryptedPreview }>();
+const built = new WeakMap<LocalRoom, DisplayRoom>();
 
-/** The list entry of a row; the same object until the row or its decrypted text changes, so that views skip it. */
-export function roomFromLocal(state: ChatState, row: LocalRoom): DisplayRoom {
-  const decrypted = state.decryptedPreviews.get(row.id);
+/** The list entry of a row; the same object until the row changes, so that views skip it. */
+export function roomFromLocal(row: LocalRoom): DisplayRoom {
   const known = built.get(row);
-  if (known && known.decrypted === decrypted) return known.room;
+  if (known) return known;
+  const { id, name, avatar, isGroup, members, invitedMembers, unreadCount, topic, updatedAt } = row;
   const room: DisplayRoom = {
-    id: row.id,
-    name: row.name,
-    avatar: row.avatar,
-    isGroup: row.isGroup,
-    members: row.members,
+    id,
+    name,
+    avatar,
+    isGroup,
+    members,
+    invitedMembers,
     membership: row.membership === "invite" ? "invite" : "join",
-    unreadCount: row.unreadCount,
-    topic: row.topic,
-    updatedAt: row.updatedAt,
-    lastMessage: roomToLastMessage(row, decrypted),
+    unreadCount,
+    topic,
+    updatedAt,
+    lastMessage: roomToLastMessage(row),
     lastMessageReaction: row.lastMessageReaction ?? undefined,
   };
-  built.set(row, { room, decrypted });
+  built.set(row, room);
   return room;
 }
 

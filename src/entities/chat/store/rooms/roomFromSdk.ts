@@ -1,16 +1,26 @@
 /** Builds the record of a room from what the Matrix client knows. */
-import type { Room, RoomMember } from "matrix-js-sdk";
+import type { MatrixEvent, Room, RoomMember } from "matrix-js-sdk";
+import { isTooLarge } from "#entities/chat/crypto/index";
+import type { RoomSyncInput } from "#entities/chat/db/index";
 import type { MatrixKit } from "#entities/chat/matrix/index";
-import { isFromPush } from "#entities/chat/db/index";
 import { addressFromMatrixId, isUsableDisplayName, isUsableRoomName } from "#entities/chat/messages/index";
-import { ENCRYPTED_PLACEHOLDER, type DisplayMessage, type DisplayRoom } from "#entities/chat/types";
+import type { LocalRoom } from "#entities/chat/types";
+import { accountHexId } from "#shared/lib/chatIdentifiers";
+import {
+  isErased,
+  liveTimelineEvents,
+  membersOf,
+  rawEventOf,
+  readHistoryVisibility,
+  stateContent,
+  type RoomMembers,
+} from "../clientRoom";
 import { clearedAtOf } from "../conversation/clearedHistory";
-import { membersOf, stateContent, type RoomMembers } from "../clientRoom";
-import { readTimelineEnd } from "./lastTimelineMessage";
+import { editTargetOf } from "../events/eventMessage";
+import { isRoomPublic } from "../members/roomAccess";
 import { getDisplayName } from "../people/displayNames";
-import { roomToLastMessage } from "./roomFromLocal";
-import { roomOf } from "./roomIndex";
 import type { ChatState } from "../state";
+import { roomOf } from "./roomMirror";
 import { firstUnreadCount } from "./unreadCounts";
 
 /** Marks an avatar that is the profile picture of the address behind it. */
@@ -18,32 +28,56 @@ export const PROFILE_AVATAR = "__halvora__:";
 
 const SHOWN_NAMES = 3;
 
-export function roomFromSdk(state: ChatState, matrixKit: MatrixKit, room: Room): DisplayRoom {
+/** What the client says of a room itself; its messages take their own way. */
+export function roomFromSdk(state: ChatState, matrixKit: MatrixKit, room: Room): RoomSyncInput {
   const members = membersOf(room);
   // Anybody can name a room like a conversation of two. Where a third person has been, it must say whose words are whose.
   const isGroup = !matrixKit.isTetatetChat(room) || members.all.length > 2;
   const ownUserId = state.service.getUserId() ?? "";
   const peer = members.all.find((member) => member.userId !== ownUserId);
   const peerAddress = peer && addressFromMatrixId(peer.userId);
-  const previous = roomOf(state, room.roomId);
-  const { activityTime, lastMessage: newestMessage } = readTimelineEnd(state, room);
-  const lastMessage = chooseLastMessage(state, room.roomId, newestMessage);
+  const row = roomOf(state, room.roomId);
   const membership = room.getMyMembership() === "invite" ? "invite" : "join";
   const topic: unknown = stateContent(room, "m.room.topic")?.topic;
 
   return {
     id: room.roomId,
-    name: isGroup ? groupName(state, room, members, ownUserId) : directName(state, peer, previous?.name, room.name),
+    name: isGroup ? groupName(state, room, members, ownUserId) : directName(state, peer, row?.name, room.name),
     avatar: isGroup ? groupAvatar(state, room) : peerAddress && PROFILE_AVATAR + peerAddress,
     isGroup,
     members: members.joined,
     invitedMembers: members.invited,
     membership,
-    unreadCount: state.storedRoomMap.value.get(room.roomId)?.unreadCount ?? firstUnreadCount(state, room),
-    topic: typeof topic === "string" ? topic : undefined,
-    updatedAt: Math.max(activityTime ?? membershipTime(room, ownUserId, membership), lastMessage?.timestamp ?? 0),
-    lastMessage,
+    topic: typeof topic === "string" ? topic : "",
+    historyVisibility: readHistoryVisibility(room),
+    ...secrecyOf(state, room, isGroup),
+    updatedAt: activityTime(room) ?? membershipTime(room, ownUserId, membership),
+    syncedAt: Date.now(),
+    ...(!row && {
+      unreadCount: firstUnreadCount(state, room),
+      clearedAtTs: clearedAtOf(state, room.roomId) || undefined,
+    }),
   };
+}
+
+/** For whom the account's texts are, as long as the room is what it was. Nothing for one that is not known well yet. */
+function secrecyOf(state: ChatState, room: Room, isGroup: boolean): Pick<LocalRoom, "wasEncrypted" | "peer"> {
+  if (room.getMyMembership() !== "join" || !stateContent(room, "m.room.join_rules")) return {};
+  const own = accountHexId(state.service.getUserId() ?? "");
+  const { joined, invited } = membersOf(room);
+  const [peer] = isGroup ? [] : [...joined, ...invited].filter((member) => member !== own);
+  const isEncrypted = !isRoomPublic(state, room.roomId) && !isTooLarge(room);
+  return { ...(isEncrypted && { wasEncrypted: true }), ...(peer && { peer }) };
+}
+
+/** When something was last said or done, for the place of a room whose messages are not stored yet. */
+function activityTime(room: Room): number | undefined {
+  const isActivity = (event: MatrixEvent) => {
+    const raw = rawEventOf(event);
+    const isRepeated = raw.type === "m.room.member" && event.getPrevContent().membership === raw.content?.membership;
+    return !isRepeated && !isErased(raw) && raw.type !== "m.reaction" && !editTargetOf(raw);
+  };
+  return liveTimelineEvents(room).findLast(isActivity)?.getTs();
 }
 
 /** A group without a name of its own is called after its members. */
@@ -74,20 +108,4 @@ function membershipTime(room: Room, ownUserId: string, membership: "join" | "inv
   const time = (type: string, key: string) => room.currentState.getStateEvents(type, key)?.getTs();
   if (membership === "join") return time("m.room.member", ownUserId) || 0;
   return time("m.room.member", ownUserId) || time("m.room.create", "") || 1;
-}
-
-/**
- * The newest of what the room's row and the client's timeline hold. Of one and the same message the row has the readable
- * form, unless the client knows of its deletion.
- */
-function chooseLastMessage(state: ChatState, roomId: string, received?: DisplayMessage): DisplayMessage | undefined {
-  const row = state.storedRoomMap.value.get(roomId);
-  const clearedAt = clearedAtOf(state, roomId);
-  const [stored, newest] = [
-    row && !(received && isFromPush(row)) && roomToLastMessage(row, state.decryptedPreviews.get(roomId)),
-    received,
-  ].map((message) => (message && message.timestamp > clearedAt ? message : undefined));
-  if (!stored || !newest) return stored ?? newest;
-  if (stored.id !== newest.id) return newest.timestamp >= stored.timestamp ? newest : stored;
-  return newest.deleted || stored.content === ENCRYPTED_PLACEHOLDER ? { ...newest, status: stored.status } : stored;
 }

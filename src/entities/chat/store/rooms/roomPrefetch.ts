@@ -1,7 +1,7 @@
 /** Loads the messages of the rooms that the user is likely to open next. */
 import { triggerRef } from "vue";
 import { fetchRecentMessages } from "../conversation/loadHistory";
-import { roomOf } from "./roomIndex";
+import { roomOf } from "./roomMirror";
 import type { ChatState, RoomFetchState } from "../state";
 
 const MAX_FETCHES = 5;
@@ -74,6 +74,8 @@ async function fetchRoom(state: ChatState, roomId: string): Promise<void> {
   const generation = state.fetchGeneration.value;
   const isCurrent = () => generation === state.fetchGeneration.value;
   try {
+    if (roomOf(state, roomId)?.lastMessageDecryptionStatus === "pending")
+      state.chatDbKitRef.value?.retryRoomDecryption(roomId);
     await fetchRecentMessages(state, roomId);
     if (isCurrent()) setFetchState(state, roomId, { status: "success" });
   } catch (error) {

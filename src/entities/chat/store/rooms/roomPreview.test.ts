@@ -1,8 +1,7 @@
 import { expect, it } from "vitest";
 import { getMatrixClientService } from "#entities/chat/matrix/index";
-import type { DisplayMessage, DisplayRoom, LocalRoom } from "#entities/chat/types";
+import type { DisplayMessage, DisplayRoom } from "#entities/chat/types";
 import { getDisplayName } from "../people/displayNames";
-import { roomToLastMessage } from "./roomFromLocal";
 import { formatPreview } from "./roomPreview";
 import { createChatState } from "../state";
 
@@ -68,10 +67,4 @@ it("says who spoke in a group", () => {
       (key) => key,
     );
   expect([ben, eva, "PMe"].map(preview)).toEqual(["Ben: hi", "common.unknownUser: hi", "contactList.you: hi"]);
-});
-
-it("shows a decrypted text only for the message that it belongs to", () => {
-  const row = { lastMessagePreview: "[encrypted]", lastMessageEventId: "$2" } as LocalRoom;
-  expect(roomToLastMessage(row, { eventId: "$2", text: "mine" })?.content).toBe("mine");
-  expect(roomToLastMessage(row, { eventId: "$1", text: "older" })?.content).toBe("[encrypted]");
 });

@@ -2,7 +2,7 @@
 import { resizeAvatarImage } from "#shared/lib/avatarImage";
 import { readHistoryVisibility } from "../clientRoom";
 import { administrate } from "../members/roomMembers";
-import { changeRoom } from "./roomIndex";
+import { changeRoom } from "./writeRooms";
 import type { ChatState } from "../state";
 
 export const setRoomAvatar = (state: ChatState, roomId: string, image: Blob): Promise<boolean> =>

@@ -6,7 +6,7 @@ const { pollContent } = await import("#entities/chat/outbox/eventContent");
 const { formatPreview } = await import("./roomPreview");
 const { findOrCreateDirectRoom } = await import("#entities/chat/contacts/directRoom");
 const { declineInvite, leaveGroup } = await import("../members/leavingRooms");
-const { shownRoom } = await import("./roomIndex");
+const { shownRoom } = await import("./roomMirror");
 const { togglePinRoom } = await import("./pinnedAndMutedRooms");
 const { acceptInvite } = await import("../members/joiningRooms");
 const { markRoomAsRead } = await import("../reading/readMarkers");
@@ -108,7 +108,7 @@ it("shows the text written last while earlier ones are on their way, and that it
   const write = (content: string) => anna.kit.messages.createLocal({ roomId, senderId: anna.address, content });
   const send = async ({ clientId, content }: Awaited<ReturnType<typeof write>>) => {
     const eventId = await anna.say(roomId, content, clientId);
-    await until(() => anna.state.decryptedPreviews.get(roomId)?.eventId === eventId);
+    await until(() => anna.client.getRoom(roomId)?.findEventById(eventId));
     await anna.kit.messages.confirmSent(clientId, eventId);
     return eventId;
   };

@@ -1,7 +1,4 @@
-/**
- * The order of the room list: pinned rooms first, then the latest activity. Once the database knows rooms, the list is
- * made of its rows and kept in order by small patches; before that it follows the Matrix client's rooms.
- */
+/** The order of the room list: pinned rooms first, then the latest activity. Small patches keep it. */
 import { watch } from "vue";
 import { accountHexId, matrixId } from "#shared/lib/chatIdentifiers";
 import { yieldToEventLoop } from "#shared/lib/eventLoop";
@@ -14,8 +11,6 @@ const LONGEST_WAIT_MS = 1500;
 const REBUILD_ABOVE = 100;
 const ROWS_PER_TURN = 5000;
 
-const isStoredMode = (state: ChatState) => !!state.chatDbKitRef.value && state.storedRoomMap.value.size > 0;
-
 /** World-readable rooms are streams, not conversations; nor is one with a person whom the account ignores shown. */
 export function isHiddenRoom(state: ChatState, row: LocalRoom): boolean {
   if (row.historyVisibility === "world_readable") return true;
@@ -27,7 +22,7 @@ export function isHiddenRoom(state: ChatState, row: LocalRoom): boolean {
 
 function activityOf(state: ChatState, room: DisplayRoom): number {
   const row = state.storedRoomMap.value.get(room.id);
-  return row ? row.lastMessageTimestamp || row.updatedAt || 0 : room.lastMessage?.timestamp || room.updatedAt || 0;
+  return row?.lastMessageTimestamp || row?.updatedAt || room.updatedAt || 0;
 }
 
 function inOrder(state: ChatState, rooms: DisplayRoom[]): DisplayRoom[] {
@@ -38,25 +33,15 @@ function inOrder(state: ChatState, rooms: DisplayRoom[]): DisplayRoom[] {
     .map(({ room }) => room);
 }
 
-/** Puts the client's rooms in order, for as long as the database has none. */
-function sortClientRooms(state: ChatState): void {
-  const isShown = ({ id }: DisplayRoom) => {
-    const row = state.storedRoomMap.value.get(id);
-    return !row || !isHiddenRoom(state, row);
-  };
-  state.sortedRooms.value = inOrder(state, [...state.roomIndex.value.values()].filter(isShown));
-}
-
 export async function rebuildSortedRooms(state: ChatState): Promise<void> {
   state.timers.clear("rebuild rooms");
-  if (!isStoredMode(state)) return sortClientRooms(state);
   state.unsortedRoomIds.clear(); // what changes from here on is patched in afterwards
   const rows = [...state.storedRoomMap.value.values()];
   const rooms: DisplayRoom[] = [];
   for (let start = 0; start < rows.length; start += ROWS_PER_TURN) {
     if (start) await yieldToEventLoop();
     for (const row of rows.slice(start, start + ROWS_PER_TURN))
-      if (!isHiddenRoom(state, row)) rooms.push(roomFromLocal(state, row));
+      if (!isHiddenRoom(state, row)) rooms.push(roomFromLocal(row));
   }
   state.sortedRooms.value = inOrder(state, rooms);
 }
@@ -88,7 +73,7 @@ export function patchSortedRooms(state: ChatState, roomIds: Iterable<string>): v
   const changed = new Map<string, DisplayRoom | undefined>();
   for (const roomId of roomIds) {
     const row = state.storedRoomMap.value.get(roomId);
-    const room = row && !isHiddenRoom(state, row) ? roomFromLocal(state, row) : undefined;
+    const room = row && !isHiddenRoom(state, row) ? roomFromLocal(row) : undefined;
     if (room !== shown.find(({ id }) => id === roomId)) changed.set(roomId, room);
   }
   if (!changed.size) return;
@@ -101,7 +86,6 @@ export function patchSortedRooms(state: ChatState, roomIds: Iterable<string>): v
 export function showChangedRows(state: ChatState): void {
   state.timers.clear("rows quiet");
   state.timers.clear("rows waited");
-  if (state.fullRefreshRunning.value) return; // its end shows them
   if (state.unsortedRoomIds.size > REBUILD_ABOVE) return scheduleSortedRebuild(state);
   const roomIds = [...state.unsortedRoomIds];
   state.unsortedRoomIds.clear();
@@ -122,15 +106,5 @@ export function showChangedRowsNow(state: ChatState, roomIds: string[] = []): vo
   state.timers.start("rows quiet", 16, () => showChangedRows(state));
 }
 
-export function watchSortedRooms(state: ChatState): void {
-  watch([state.pinnedRoomIds, state.ignoredUserIds], () => {
-    if (isStoredMode(state)) scheduleSortedRebuild(state);
-  });
-  watch(
-    [state.roomIndex, state.pinnedRoomIds, state.ignoredUserIds],
-    () => {
-      if (!isStoredMode(state)) sortClientRooms(state);
-    },
-    { flush: "sync" },
-  );
-}
+export const watchSortedRooms = (state: ChatState) =>
+  watch([state.pinnedRoomIds, state.ignoredUserIds], () => scheduleSortedRebuild(state));

@@ -8,8 +8,7 @@ import { clearedAtOf } from "../conversation/clearedHistory";
 import { isErased, liveTimelineEvents, rawEventOf, type RawEvent } from "../clientRoom";
 import { editTargetOf, POLL_START } from "../events/eventMessage";
 import type { ChatState } from "../state";
-import { callMessageFrom } from "./lastTimelineMessage";
-import { changeRoom } from "./roomIndex";
+import { callMessageFrom } from "../events/callRecord";
 import { isHiddenRoom } from "./sortedRooms";
 
 /** A message in the open conversation is mostly read before this is over. */
@@ -176,7 +175,6 @@ async function count(state: ChatState, roomId: string, readUntil = 0): Promise<n
     else if (unread !== row.unreadCount) await kit.rooms.setUnreadCount(roomId, unread);
     return unread;
   });
-  if (unreadCount !== undefined) changeRoom(state, roomId, { unreadCount });
   return unreadCount;
 }
 
@@ -242,7 +240,6 @@ export function countDiffering(state: ChatState, rooms: Room[] = state.service.g
 }
 
 export function countUnread(state: ChatState): number {
-  const rows = [...state.storedRoomMap.value.values()];
-  const counted = rows.length ? rows.filter((row) => !isHiddenRoom(state, row)) : [...state.roomIndex.value.values()];
+  const counted = [...state.storedRoomMap.value.values()].filter((row) => !isHiddenRoom(state, row));
   return counted.reduce((sum, { unreadCount }) => sum + unreadCount, 0);
 }

@@ -1,0 +1,32 @@
+import { addressFromMatrixId } from "#entities/chat/messages/index";
+import type { DisplayMessage } from "#entities/chat/types";
+import type { RawEvent } from "../clientRoom";
+
+/** The record of an ended call, as if its caller had sent it. Nothing where both called at once and the other call went on. */
+export function callMessageFrom(event: RawEvent, roomId: string, invitation?: RawEvent): DisplayMessage | undefined {
+  const timestamp = event.origin_server_ts ?? 0;
+  const { call_id, reason, offer_type, version, duration } = event.content ?? {};
+  if (reason === "replaced") return undefined;
+  const senderId = addressFromMatrixId(invitation?.sender ?? event.sender ?? "");
+  const longest = invitation ? timestamp - (invitation.origin_server_ts ?? 0) : Infinity;
+  const isVideo = offer_type === "video" || version === 1;
+  const missed = reason === "invite_timeout" || (!reason && !duration); // given up before anybody answered
+  const answered = isVideo ? "system.videoCall" : "system.voiceCall";
+  const unanswered = isVideo ? "system.missedVideoCall" : "system.missedVoiceCall";
+  return {
+    id: event.event_id ?? "",
+    roomId,
+    senderId,
+    content: "",
+    timestamp,
+    status: "sent",
+    type: "system",
+    callInfo: {
+      ...(typeof call_id === "string" && { callId: call_id }),
+      callType: isVideo ? "video" : "voice",
+      missed,
+      duration: typeof duration === "number" ? Math.round(Math.min(duration, longest) / 1000) : 0,
+    },
+    systemMeta: { template: missed ? unanswered : answered, senderAddr: senderId },
+  };
+}

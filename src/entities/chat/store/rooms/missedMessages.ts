@@ -1,0 +1,91 @@
+/**
+ * What the client has beyond the last messages of the rooms, after a start or a break in the connection: it came before
+ * anybody listened. Of each room the newest message is stored; the others follow when the room comes into sight.
+ */
+import type { Room } from "matrix-js-sdk";
+import { shallowRef } from "vue";
+import { DELETED_PREVIEW, isFromPush, type IncomingMessage } from "#entities/chat/db/index";
+import { yieldToEventLoop } from "#shared/lib/eventLoop";
+import { liveTimelineEvents, rawEventOf } from "../clientRoom";
+import { clearedAtOf } from "../conversation/clearedHistory";
+import { isInvitationTo } from "../events/callInvitation";
+import { applyChange } from "../events/changedMessages";
+import { editTargetOf, isRedacted, readMessage, toIncoming } from "../events/eventMessage";
+import { redact, redactedIdOf } from "../events/redactions";
+import type { ChatState } from "../state";
+import { roomOf } from "./roomMirror";
+
+const ROOMS_AT_ONCE = 100;
+/** As many as a screen shows. For more, the platform would be asked for the keys of everybody at once. */
+const DECRYPTED_ROOMS = 20;
+
+const lastActivity = (room: Room) => liveTimelineEvents(room).at(-1)?.getTs() ?? 0;
+
+async function newestMissed(state: ChatState, room: Room): Promise<IncomingMessage | undefined> {
+  const { roomId } = room;
+  const row = roomOf(state, roomId);
+  const known = row && !isFromPush(row) ? (row.lastMessageTimestamp ?? 0) : 0;
+  const since = Math.max(known, clearedAtOf(state, roomId));
+  const events = liveTimelineEvents(room).map(rawEventOf);
+  for (const event of events.toReversed()) {
+    if ((event.origin_server_ts ?? 0) <= since) return undefined;
+    if (!event.event_id || event.event_id.startsWith("~")) continue;
+    // only the server knows who has rung: it is asked when the room is opened
+    if (event.type === "m.call.hangup" && !events.some(isInvitationTo(event))) continue;
+    const message = await readMessage(state, event, roomId).catch((error: unknown) =>
+      console.warn("[chat-store] event could not be read:", event.event_id, error),
+    );
+    if (message) return { ...toIncoming(message, event), isSealed: true };
+  }
+  return undefined;
+}
+
+/** The last message may have been edited or deleted since it was stored. */
+async function takeChangesOfLast(state: ChatState, room: Room, isDecrypted: boolean): Promise<void> {
+  const { roomId } = room;
+  const { lastMessageEventId: lastId, lastMessagePreview: preview } = roomOf(state, roomId) ?? {};
+  if (!lastId || preview === DELETED_PREVIEW) return;
+  for (const event of liveTimelineEvents(room).map(rawEventOf)) {
+    const redaction = event.event_id === lastId && isRedacted(event) ? event.unsigned?.redacted_because : event;
+    if (redaction?.type === "m.room.redaction" && (redaction !== event || redactedIdOf(event) === lastId))
+      return await redact(state, roomId, lastId, redaction);
+    if (isDecrypted && editTargetOf(event) === lastId) await applyChange(state, event, roomId);
+  }
+}
+
+/** Nobody waits for it: the keys may take long. */
+async function completeLast(
+  state: ChatState,
+  room: Room,
+  isDecrypted: boolean,
+  missed?: IncomingMessage,
+): Promise<void> {
+  const kit = state.chatDbKitRef.value;
+  try {
+    const isWaiting = isDecrypted && missed?.encryptedRaw;
+    if (isWaiting && !(await kit?.decryptionWorker.decryptMessageNow(missed.eventId)))
+      kit?.retryRoomDecryption(room.roomId);
+    await takeChangesOfLast(state, room, isDecrypted);
+  } catch (error) {
+    if (!state.ending.signal.aborted) console.warn("[chat-store] last message not complete:", room.roomId, error);
+  }
+}
+
+/** Resolves when the rooms have their last messages, decrypted or not. */
+export async function takeMissedMessages(state: ChatState, rooms: readonly Room[]): Promise<void> {
+  const kit = state.chatDbKitRef.value;
+  if (!kit) return;
+  const latestFirst = rooms.toSorted((a, b) => lastActivity(b) - lastActivity(a));
+  const areKeysKnown = ({ roomId }: Room) => !!state.hcrypto.value?.rooms.has(roomId);
+  const withoutKeys = { ...state, hcrypto: shallowRef(null) };
+  for (let start = 0; start < latestFirst.length; start += ROOMS_AT_ONCE) {
+    if (start) await yieldToEventLoop();
+    const some = latestFirst.slice(start, start + ROOMS_AT_ONCE);
+    const missed = await Promise.all(some.map((room) => newestMissed(withoutKeys, room)));
+    await kit.eventWriter.writeMessages(missed.filter((message) => message !== undefined));
+    for (const [i, room] of some.entries()) {
+      const isDecrypted = start + i < DECRYPTED_ROOMS || areKeysKnown(room);
+      void completeLast(state, room, isDecrypted, missed[i]);
+    }
+  }
+}

@@ -1,0 +1,33 @@
+/**
+ * The account's rooms as the screens know them: the joined and invited rows of the table `rooms`, mirrored in memory. A row is
+ * never changed in place, so that views notice. To change one, see `writeRooms.ts`.
+ */
+import { triggerRef } from "vue";
+import type { DisplayRoom, LocalRoom } from "#entities/chat/types";
+import type { ChatState } from "../state";
+import { roomFromLocal } from "./roomFromLocal";
+import { showChangedRowsNow } from "./sortedRooms";
+
+export const roomOf = (state: ChatState, roomId: string): LocalRoom | undefined =>
+  state.storedRoomMap.value.get(roomId);
+
+export function shownRoom(state: ChatState, roomId: string): DisplayRoom | undefined {
+  const row = roomOf(state, roomId);
+  return row && roomFromLocal(row);
+}
+
+export function showRows(state: ChatState, rows: readonly LocalRoom[]): void {
+  if (!rows.length) return;
+  for (const row of rows) state.storedRoomMap.value.set(row.id, row);
+  triggerRef(state.storedRoomMap);
+  showChangedRowsNow(
+    state,
+    rows.map(({ id }) => id),
+  );
+}
+
+export function hideRow(state: ChatState, roomId: string): void {
+  if (!state.storedRoomMap.value.delete(roomId)) return;
+  triggerRef(state.storedRoomMap);
+  showChangedRowsNow(state, [roomId]);
+}
