@@ -8,6 +8,7 @@ import type { Host } from "./host.ts";
 import { mp } from "./money.ts";
 import { createSdk, type Sdk } from "./sdk/index.ts";
 import { settingsCatalogue } from "./settingsCatalogue.ts";
+import { SiteRules } from "./siteRules.ts";
 import { start } from "./start.ts";
 
 /** One node of the platform, as the page lists it. */
@@ -17,7 +18,7 @@ export interface NodeRecord {
   port?: number | string;
 }
 
-export class Platform {
+export class Platform extends SiteRules {
   readonly app: Host;
   readonly nodes: NodeRecord[] | null;
   readonly sdk: Sdk;
@@ -48,6 +49,7 @@ export class Platform {
   #started = new AbortController();
 
   constructor(app: Host, nodes: NodeRecord[] | null = null) {
+    super();
     this.app = app;
     this.nodes = nodes;
     this.sdk = createSdk(this);

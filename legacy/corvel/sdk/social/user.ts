@@ -1,5 +1,4 @@
-import type { Platform } from "../../platform.ts";
+/** The signed-in account: what it is, what it may do, and what it has set. */
+import { Reputation } from "./user/reputation.ts";
 
-export class OwnAccount {
-  constructor(_platform: Platform) {}
-}
+export class OwnAccount extends Reputation {}

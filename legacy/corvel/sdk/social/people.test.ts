@@ -1,0 +1,83 @@
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import type { UserState } from "../../../sdk/index.ts";
+import { alice, boris, openHost } from "../../testHost.ts";
+
+let host: Awaited<ReturnType<typeof openHost>>;
+const sdk = () => host.app.platform.sdk;
+beforeEach(async () => void (host = await openHost()));
+afterEach(() => host.end());
+
+const answerOf = (call: (done: (...answer: any[]) => void) => unknown) =>
+  new Promise<any[]>((done) => void call((...answer) => done(answer)));
+
+/** As a node tells it. */
+async function stands(state: object): Promise<void> {
+  host.controls.answer("getuserstate", [{ address: boris.address, ...state }]);
+  await host.app.hsdk.userState.load(boris.address, true);
+}
+
+test("profiles come by address, and a failure is told once", async () => {
+  host.controls.createAccount({ secret: boris.privateKey, name: "boris" });
+  const [people] = await answerOf((done) => sdk().users.get([boris.address, alice.address], done));
+  expect(Object.entries(people)).toEqual([[boris.address, expect.objectContaining({ name: "boris" })]]);
+  expect((await answerOf((done) => sdk().users.getone(boris.address, done)))[0].name).toBe("boris");
+  expect((await answerOf((done) => sdk().users.getone("constructor", done)))[0]).toBeNull();
+  vi.spyOn(console, "warn").mockImplementation(() => {});
+  host.controls.fail("getuserprofile", { error: -32000 });
+  const answer = await answerOf((done) => sdk().users.getone(alice.address, done, true, true));
+  expect(answer).toEqual([null, expect.objectContaining({ code: -32000 })]);
+});
+
+test.each<[string, Partial<UserState> & Record<string, unknown>, boolean]>([
+  ["the threshold", { reputation: -12 }, true],
+  ["just above the threshold", { reputation: -11.9 }, false],
+  ["grave complaints", { flags: { 2: 7 }, postcnt: 7, likers_count: 10 }, true],
+  ["light ones", { flags: { 1: 7 }, postcnt: 7, likers_count: 10 }, false],
+  ["too many for a post", { flags: { 1: 6 }, likers_count: 100 }, true],
+  ["of a popular author", { flags: { 1: 6 }, likers_count: 101, blockers_count: 99 }, false],
+  ["first complaints", { firstFlags: { 1: 21 }, likers_count: 20, regdate: 1 }, true],
+])("whom people dislike is blocked: %s", async (_case, state, isBlocked) => {
+  await stands(state);
+  for (const account of [null, alice]) {
+    host.signIn(account);
+    expect(sdk().user.reputationBlocked(boris.address)).toBe(isBlocked);
+    expect(sdk().user.reputationBlockedNotMe(boris.address)).toBe(isBlocked); // for a guest, too
+  }
+  host.signIn(boris);
+  expect([sdk().user.reputationBlockedNotMe(), sdk().user.reputationBlockedMe()]).toEqual([false, isBlocked]);
+});
+
+test("links of newcomers to other sites are hidden each time, from guests and members alike, not from the author", async () => {
+  await stands({ reputation: 19 });
+  const { hiddenComment } = sdk().user;
+  const spam = { address: boris.address, message: "see https://shop.test/coins" };
+  const own = { ...spam, message: "see merelin://post?s=1" };
+  const seen = [null, alice, boris].map((account) => {
+    host.signIn(account);
+    return [spam, spam, spam, own].map(hiddenComment);
+  });
+  const hidden = [...Array(3).fill("hiddenCommentLabelLink"), false];
+  expect(seen).toEqual([hidden, hidden, [false, false, false, false]]);
+  expect(hiddenComment({ ...own, blck_cnt_cmt: 1 })).toBe("hiddenCommentLabel");
+  host.signIn(null);
+  await stands({ reputation: -0.5 });
+  expect(hiddenComment({ ...own, scoreDown: 5 })).toBe("hiddenCommentLabel");
+});
+
+test("names with forbidden words are masked; the platform's own may be had by its accounts only", () => {
+  const { platform } = host.app;
+  platform.bwdictionary.push("darn");
+  const { maskNotAllowedName, isNotAllowedName } = sdk().user;
+  expect(["D4a-rn", "darnж", "fine", "", undefined].map(maskNotAllowedName)).toEqual([
+    "D4*-*n",
+    "d***ж",
+    "fine",
+    "",
+    "",
+  ]);
+  const pretender = { name: "Halvora_Team", address: boris.address };
+  expect([isNotAllowedName(pretender), isNotAllowedName({ data: pretender })]).toEqual([true, true]);
+  platform.whiteList.push(boris.address);
+  expect(isNotAllowedName(pretender)).toBe(false);
+  platform.whiteList.length = 0;
+});
