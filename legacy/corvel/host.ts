@@ -29,6 +29,9 @@ export interface Host extends PlatformApp {
   };
   localization: { key: string; e(key: string, values?: unknown): string };
   meta?: { fullname?: string };
+  Logger?: { error(entry: object): void; info?(entry: object): void };
+  /** Without goods and coins, as some shops of applications ask. */
+  nuvotdisable?: boolean;
   /** The page's own requests to the platform's site. */
   ajax?: {
     run(request: { data: object; success(answer: any): void; fail(failure?: any): void }): void;

@@ -64,6 +64,8 @@ export class Platform extends SiteRules {
 
   __applications = () => applications(this);
   __getSettingsMeta = () => settingsCatalogue(this.app.localization.e);
+  /** Whole seconds on the chain's clock. */
+  currentTime = (date = new Date()): number => Math.floor(date.getTime() / 1000) + (this.timeDifference ?? 0);
 
   prepare = (done?: Done): void => {
     this.#started.abort();

@@ -10,6 +10,7 @@ const KEY = "lastblock";
 export class NodeTime {
   readonly #platform: Platform;
   #reading?: Promise<void>;
+  #waiting?: Promise<void>;
 
   constructor(platform: Platform) {
     this.#platform = platform;
@@ -26,9 +27,12 @@ export class NodeTime {
     await this.#reading;
   };
 
-  /** The chain's height, once a node has told it. */
+  /** The chain's height, once a node has told it. However many ask, one looks. */
   height = async (): Promise<number> => {
-    await pretry(() => this.#platform.currentBlock, 20, HEIGHT_PATIENCE_MS);
+    this.#waiting ??= pretry(() => this.#platform.currentBlock, 20, HEIGHT_PATIENCE_MS).finally(
+      () => (this.#waiting = undefined),
+    );
+    await this.#waiting;
     if (!this.#platform.currentBlock) throw "currentBlock is empty";
     return this.#platform.currentBlock;
   };
