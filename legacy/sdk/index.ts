@@ -7,7 +7,7 @@ import type { Transaction } from "../../src/entities/platform/records/index.ts";
 import { Profiles, type RawProfile } from "../../src/entities/platform/sdk/profiles.ts";
 import { Ratings } from "../../src/entities/platform/sdk/ratings.ts";
 import type { Host } from "../corvel/host.ts";
-import { hCollection, hComment, hShare, hUserInfo } from "../display/index.ts";
+import { hCollection, hComment, hSettings, hShare, hUserInfo } from "../display/index.ts";
 import { nodeMethods } from "./nodeMethods.ts";
 import { Records, Requests } from "./records.ts";
 
@@ -68,7 +68,7 @@ export class hSDK {
   readonly #ratings: Ratings;
   readonly #people = new Map<string, { raw: RawProfile; shown: hUserInfo }>();
   readonly #states = new Map<string, UserState>();
-  readonly #settings = new Map<string, Record<string, unknown>>();
+  readonly #settings = new Map<string, hSettings>();
   readonly #names = new Map<string, string>();
   readonly #transactions = new Map<string, Record<string, any>>();
   readonly #postRatings = new Map<string, object[]>();
@@ -185,10 +185,13 @@ export class hSDK {
     load: async (address: string, reload = false): Promise<void> => {
       if (!reload && this.#settings.has(address)) return;
       const answer: unknown = await this.#rpc(nodeMethods.accountSettings, [address]);
-      const [found] = [answer].flat() as Record<string, unknown>[];
-      this.#settings.set(address, found ?? {});
+      const [found] = [answer].flat();
+      const shown = new hSettings();
+      shown._import(found);
+      shown.address = address;
+      this.#settings.set(address, shown);
     },
-    get: (address: string): Record<string, unknown> | undefined => this.#settings.get(address),
+    get: (address: string): hSettings | undefined => this.#settings.get(address),
   };
 
   readonly nameAddress = {

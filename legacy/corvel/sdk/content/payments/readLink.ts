@@ -1,0 +1,205 @@
+/** Links by which other sites ask the user for a payment, a sign-in or a post. Whoever made one may be hostile. */
+import { bitcoin } from "../../../../../src/entities/platform/chain/index.ts";
+import { clearStringXss, hexDecode } from "../../../../lib/index.ts";
+
+interface LinkItem {
+  name: string;
+  image: string;
+  value: number;
+  count?: number;
+}
+
+/** Amounts are in coins. */
+export interface ExternalLink {
+  action: string;
+  hash: string;
+  address?: string;
+  description?: string;
+  value?: number;
+  paymentHash?: string;
+  s_url?: string;
+  c_url?: string;
+  c_url_type?: string;
+  host?: string;
+  shipmentValue?: number;
+  saltValue?: number;
+  discount?: number;
+  tax?: number;
+  email?: true;
+  phone?: true;
+  anonimus?: true;
+  payload?: unknown;
+  expired?: number;
+  date?: unknown;
+  tags?: string[];
+  url?: string;
+  store?: { name: string; site?: string };
+  items?: LinkItem[];
+}
+
+const ACTIONS: Record<string, string> = { p: "pay", a: "auth" };
+/** Short names in links; those that a link may also write out come first, and give way. */
+const NAMES: [name: string, field: string][] = [
+  ["address", "address"],
+  ["description", "description"],
+  ["value", "value"],
+  ["paymentHash", "paymentHash"],
+  ["a", "action"],
+  ["ad", "address"],
+  ["s", "s_url"],
+  ["sv", "shipmentValue"],
+  ["c", "c_url"],
+  ["ct", "c_url_type"],
+  ["e", "email"],
+  ["p", "phone"],
+  ["an", "anonimus"],
+  ["pl", "payload"],
+  ["ex", "expired"],
+  ["d", "date"],
+  ["h", "paymentHash"],
+  ["de", "description"],
+  ["v", "value"],
+  ["sav", "saltValue"],
+  ["di", "discount"],
+  ["ta", "tax"],
+  ["tg", "tags"],
+  ["u", "url"],
+  ["st", "store"],
+  ["i", "items"],
+];
+const FLAGS = ["email", "phone", "anonimus"];
+
+function fieldValue(field: string, value: any): unknown {
+  if (field === "action") return Object.hasOwn(ACTIONS, value) ? ACTIONS[value] : value;
+  if (FLAGS.includes(field)) return true;
+  if (field === "store") return { name: value.n, site: value.s };
+  if (field === "items" && Array.isArray(value))
+    return value.map((item) => ({ image: item?.i, name: item?.n, value: item?.v, count: item?.c }));
+  return value;
+}
+
+export function expandLink(link: any = {}): Omit<ExternalLink, "hash"> {
+  const fields = NAMES.flatMap(([name, field]) =>
+    Object.hasOwn(link, name) && link[name] ? [[field, fieldValue(field, link[name])]] : [],
+  );
+  return { action: "pay", ...Object.fromEntries(fields) };
+}
+
+/** A text that is JSON already needs no decoding: "10% off" would fail. */
+function parse(text: string): unknown {
+  if (text.startsWith("_")) return JSON.parse(hexDecode(text.slice(1)));
+  let failure: unknown;
+  for (const decode of [String, decodeURI, decodeURIComponent])
+    try {
+      return JSON.parse(decode(text));
+    } catch (error) {
+      failure = error;
+    }
+  throw failure;
+}
+
+/** Markup can hide in the escapes of JSON, so each text is cleaned by itself, behind the parser. */
+function clean<T>(value: T): T {
+  if (typeof value === "string") return clearStringXss(value) as T;
+  if (Array.isArray(value)) return value.map(clean) as T;
+  if (typeof value !== "object" || value === null) return value;
+  return Object.fromEntries(Object.entries(value).map(([name, inner]) => [clearStringXss(name), clean(inner)])) as T;
+}
+
+const isScript = (address: unknown) =>
+  /^\s*(?:javascript|data|vbscript):/i.test(String(address).replace(/[\0-\x20]/g, ""));
+
+function withoutScripts(link: ExternalLink): void {
+  if (isScript(link.url)) delete link.url;
+  if (link.store && isScript(link.store.site)) delete link.store.site;
+  for (const item of Array.isArray(link.items) ? link.items : []) if (isScript(item.image)) item.image = "";
+}
+
+/** The sites that are called back. */
+function checkSite(link: ExternalLink, field: "c_url" | "s_url"): URL | undefined {
+  if (!link[field]) return undefined;
+  const url = URL.parse(String(link[field]));
+  if (!url || !/^https?:$/.test(url.protocol)) throw `wrong:${field}:notvalid`;
+  return url;
+}
+
+const UNITS = 100_000_000;
+const toUnits = (coins: number) => Math.round(coins * UNITS);
+
+function numberIn(value: unknown, name: string): number {
+  const number = typeof value === "string" && !value.trim() ? NaN : Number(value);
+  if (!Number.isFinite(number)) throw `wrong:${name}:nan`;
+  return number;
+}
+
+function positive(link: ExternalLink, field: "discount" | "tax" | "shipmentValue"): number {
+  if (!link[field]) return 0;
+  const amount = numberIn(link[field], field);
+  if (amount < 0) throw `wrong:${field}:lessthan:0`;
+  link[field] = amount;
+  return toUnits(amount);
+}
+
+/** Makes payments tell apart: the last of its eight digits must not be 0. */
+function salt(link: ExternalLink): number {
+  if (!link.saltValue) return 0;
+  const amount = numberIn(link.saltValue, "saltValue");
+  if (amount >= 1) throw "wrong:saltValue:morethan:1";
+  if (amount <= -1) throw "wrong:saltValue:lessthan:-1";
+  if (!/^-?0\.\d{8}$/.test(String(amount))) throw "wrong:saltValue:8digitsRule";
+  link.saltValue = amount;
+  return toUnits(amount);
+}
+
+/** In units. */
+function itemsTotal(items: LinkItem[]): number {
+  return items.reduce((total, item, i) => {
+    if (!item.name) throw `missing:items:${i}:name`;
+    if (!item.value) throw `missing:items:${i}:value`;
+    item.value = numberIn(item.value, `items:${i}:value`);
+    if (item.value < 0) throw `wrong:items:${i}:value:lessthanzero`;
+    if (item.count) item.count = numberIn(item.count, `items:${i}:count`);
+    item.image ||= "";
+    return total + (item.count || 1) * toUnits(item.value);
+  }, 0);
+}
+
+function checkPayment(link: ExternalLink): void {
+  if (!link.address) throw "missing:address";
+  if (link.anonimus) for (const field of ["email", "phone", "s_url"] as const) delete link[field];
+  try {
+    bitcoin.address.fromBase58Check(link.address);
+  } catch {
+    throw "wrong:address:notvalid";
+  }
+  link.c_url_type ||= "fetch";
+  checkSite(link, "c_url");
+  checkSite(link, "s_url");
+  const items = Array.isArray(link.items) ? link.items : undefined;
+  if (!items?.length && !link.value) throw "missing:valueOritems";
+  const cost = items ? itemsTotal(items) : toUnits(numberIn(link.value, "value"));
+  const total = cost + salt(link) - positive(link, "discount") + positive(link, "tax");
+  positive(link, "shipmentValue");
+  if (link.store && !link.store.name) throw "missing:store.name";
+  if (link.expired) {
+    if (!link.date) throw "missing:date";
+    link.expired = numberIn(link.expired, "expired");
+  }
+  if (total <= 0) throw "missing:value";
+  link.value = total / UNITS;
+}
+
+/** Throws a code for a link that must not be followed. */
+export function readLink(hash: string): ExternalLink {
+  const parsed = clean(parse(hash));
+  const link: ExternalLink = { ...expandLink(parsed), hash };
+  withoutScripts(link);
+  if (link.action === "pay") checkPayment(link);
+  if (link.action === "auth") {
+    link.c_url_type ||= "fetch";
+    if (!link.c_url) throw "missing:c_url";
+    link.host = checkSite(link, "c_url")!.hostname;
+  }
+  if (link.action === "share" && link.tags && !Array.isArray(link.tags)) throw "tags:array";
+  return link;
+}

@@ -1,0 +1,69 @@
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { alice, boris, openHost } from "../../testHost.ts";
+
+let host: Awaited<ReturnType<typeof openHost>>;
+const now = () => Math.floor(Date.now() / 1000);
+const DAY = 86_400;
+
+beforeEach(async () => {
+  vi.spyOn(console, "warn").mockImplementation(() => {});
+  host = await openHost();
+  host.signIn(alice);
+  await host.app.platform.sdk.node.get.timepr();
+});
+afterEach(() => host.end());
+
+const priced = (price: number) =>
+  host.controls.answer("getaccountsetting", { d: JSON.stringify({ paidsubscription: price }) });
+const paid = (...payments: [coins: number, daysAgo: number][]) =>
+  host.controls.answer(
+    "getfromtotransactions",
+    payments.map(([coins, days]) => ({ amount: Math.round(coins * 1e8), time: now() - days * DAY })),
+  );
+const check = () => host.app.platform.sdk.paidsubscription.checkvisibilityStrong(boris.address, true) as Promise<any>;
+const daysUntil = (until: Date) => Math.round((until.getTime() / 1000 - now()) / DAY);
+
+test.each<[price: number, payments: [number, number][], days: number]>([
+  [10, [[10, 0]], 31],
+  [10, [[20, 10]], 21],
+  [
+    0.07,
+    [
+      [0.03, 1],
+      [0.04, 2],
+    ],
+    29,
+  ],
+  [0.29, [[0.29 * 5.5, 0]], 183],
+])("a price of %d coins that is paid exactly opens the posts: %o", async (price, payments, days) => {
+  priced(price);
+  paid(...payments);
+  const entry = await check();
+  expect([entry.result, daysUntil(entry.until)]).toEqual(["paid_success", days]);
+});
+
+test("who has not paid reads nothing; a failure is kept until somebody asks anew", async () => {
+  priced(10);
+  paid([9.99999999, 1]);
+  expect(await check()).toMatchObject({ result: "paid", until: 0, balance: { "1m": -0.00000001 } });
+  const { paidsubscription } = host.app.platform.sdk;
+  host.controls.fail("getfromtotransactions", { error: -32000 });
+  const fail = await paidsubscription.checkvisibilityStrong(boris.address, true);
+  expect(fail).toHaveProperty("error");
+  expect(await paidsubscription.checkvisibilityStrong(boris.address)).toBe(fail);
+});
+
+test("a check that began before a change of account stays with who began it", async () => {
+  priced(10);
+  paid([10, 1]);
+  const told = vi.fn();
+  const { paidsubscription } = host.app.platform.sdk;
+  paidsubscription._clbks.updatepaiddata.view = told;
+  const checking = check();
+  host.signIn(boris);
+  await checking;
+  expect(paidsubscription.checkvisibilityCache(boris.address)).toBeUndefined();
+  expect(told).not.toHaveBeenCalled();
+  host.signIn(alice);
+  expect(paidsubscription.checkvisibilityCache(boris.address)).toMatchObject({ result: "paid_success" });
+});
