@@ -22,6 +22,8 @@ export function relayActions(platform: Platform, listeners: Record<string, Liste
     const { type } = action.object;
     if (!RELAYED.has(type) || address !== platform.app.user.address.value) return;
     const relayed = { type, alias: action.get(), status };
+    if (type === "share" && (status === "sent" || status === "completed"))
+      platform.sdk.videos.unposted.remove(String(relayed.alias.url));
     rifticker.add(() => Object.values(listeners).forEach((listener) => listener?.(relayed)));
   });
 }

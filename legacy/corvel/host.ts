@@ -32,6 +32,12 @@ export interface Host extends PlatformApp {
   Logger?: { error(entry: object): void; info?(entry: object): void };
   /** Without goods and coins, as some shops of applications ask. */
   nuvotdisable?: boolean;
+  /** Laid out for a small screen. */
+  mobileview?: boolean;
+  /** Knows the video servers. */
+  peertubeHandler?: {
+    getDirectVideoInfo(video: { id?: string | null }, server: { host?: string | null }): Promise<any>;
+  };
   /** The page's own requests to the platform's site. */
   ajax?: {
     run(request: { data: object; success(answer: any): void; fail(failure?: any): void }): void;

@@ -37,6 +37,8 @@ export class Platform extends SiteRules {
   readonly errorHandler: ErrorHandlers["errorHandler"];
   readonly errorHandlerSimple: ErrorHandlers["errorHandlerSimple"];
   readonly errors: ErrorHandlers["errors"];
+  /** Gives one form to the links that lead to the same video. */
+  parseUrl?(link: string): { url?: string | null };
   /** The notification socket. */
   ws?: { reconnect(): void };
   /** What the queue asks the user. Nothing here can ask yet. */

@@ -4,9 +4,9 @@ import { desktopIpc, IpcRequests } from "../../src/entities/platform/node/deskto
 export class IpcBridge {
   readonly #requests = new IpcRequests("ipc-bridge");
 
-  /** Gives nothing outside of that shell. */
-  request(action: string, data: object = {}): Promise<any> | undefined {
-    return desktopIpc && this.#requests.send({ action, data });
+  /** Gives nothing outside of that shell. What may take its time has no limit but `Infinity`. */
+  request(action: string, data: object = {}, limitMs?: number): Promise<any> | undefined {
+    return desktopIpc && this.#requests.send({ action, data }, undefined, limitMs);
   }
 
   listen(): this {

@@ -41,6 +41,8 @@ export class hShare extends Post implements Published {
   _time?: unknown;
   /** Set by the older client on posts from its own storage. */
   ___temp: unknown = false;
+  /** When it was saved on this device. */
+  downloadedDate?: Date;
   /** How many there are, or the comments themselves. */
   comments: number | { txid: string }[] = 0;
   lastComment: string | null = null;

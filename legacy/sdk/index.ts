@@ -126,10 +126,10 @@ export class hSDK {
       this.#profiles.load([addresses].flat(), light, reload),
     /** The same object for as long as the profile is the same. */
     get: (address?: string | null): hUserInfo | undefined => {
-      const raw = address ? this.#profiles.getRawProfile(address) : undefined;
-      if (!raw || !address) return undefined;
+      if (!address) return undefined;
+      const raw = this.#profiles.getRawProfile(address);
       const known = this.#people.get(address);
-      if (known?.raw === raw) return known.shown;
+      if (!raw || known?.raw === raw) return known?.shown;
       const shown = new hUserInfo();
       shown._import(raw);
       shown.address = address;

@@ -1,5 +1,22 @@
+import type { hShare } from "../../../display/index.ts";
 import type { Platform } from "../../platform.ts";
 
+/** A feed with what is known of its videos. */
 export class Feed {
-  constructor(_platform: Platform) {}
+  readonly #platform: Platform;
+
+  constructor(platform: Platform) {
+    this.#platform = platform;
+  }
+
+  /** Never fails: what can't be loaded is an empty feed. */
+  get = async ({ author, count = 30, depth = 10_000 }: { author?: string; count?: number; depth?: number } = {}) => {
+    const { app, sdk } = this.#platform;
+    const { getprofilefeed, hierarchical } = sdk.node.shares;
+    const query = { count, depth, lang: app.localization.key, ...(author && { author }) };
+    const shares = await new Promise<hShare[]>((done) =>
+      (author ? getprofilefeed : hierarchical)(query, done, "clear"),
+    );
+    return { shares, videocache: sdk.videos.storage };
+  };
 }

@@ -1,5 +1,177 @@
+/** The videos that posts link to: what is known of them, how far they were watched, and which are not posted yet. */
+import type { hShare } from "../../../display/index.ts";
+import { parseVideo } from "../../../lib/index.ts";
+import { elementsOf, type Elements } from "../../../toolkit/selection.ts";
 import type { Platform } from "../../platform.ts";
+import { PREFIX, WatchHistory } from "./videos/history.ts";
+import { fromServer, serverRecords, videoServices } from "./videos/services.ts";
+import type { ServerRecord, Service, VideoEntry } from "./videos/services.ts";
+
+/** A page of the older client, once it is there. */
+interface Page {
+  el: Elements;
+}
+type OnPage = (page: Page) => void;
+
+interface WithPosts {
+  update?: boolean;
+  proxyupdate?: boolean;
+  count?: number;
+  depth?: number;
+}
+
+const VOLUME = "hv_videovolume_2";
+const UNPOSTED = "unpostedVideos";
+const newTable = () => Object.create(null) as Record<string, VideoEntry>;
 
 export class Videos {
-  constructor(_platform: Platform) {}
+  readonly #platform: Platform;
+  readonly #history: WatchHistory;
+  /** By link, and by the video's id. */
+  storage = newTable();
+  readonly types: Record<string, Service>;
+  readonly historykey = PREFIX;
+  volume = 1;
+
+  constructor(platform: Platform) {
+    this.#platform = platform;
+    this.#history = new WatchHistory(platform);
+    this.types = videoServices(platform);
+  }
+
+  forget = (): void => void (this.storage = newTable());
+
+  init = (done?: () => void): void => {
+    this.load();
+    done?.();
+  };
+
+  /** Never fails: of some videos nothing is known then. */
+  info = async (links: string[], update = false, updatesProxy = false): Promise<void> => {
+    const isOpen = (link: string) => update || !this.storage[link] || this.storage[link].waitTranscoding;
+    const entries = [...new Set(links)].filter(isOpen).map((link): VideoEntry => ({ link, meta: parseVideo(link) }));
+    const types = new Set(entries.flatMap(({ meta }) => meta.type ?? []));
+    const loading = [...types].map(async (type) => {
+      const group = entries.filter(({ meta }) => meta.type === type);
+      try {
+        this.#keep((await this.types[type]?.(group, updatesProxy)) ?? []);
+      } catch (error) {
+        console.warn("[corvel] nothing is known of videos:", type, error);
+      }
+    });
+    await Promise.all(loading);
+  };
+
+  #keep(entries: VideoEntry[]): void {
+    for (const entry of entries) {
+      this.storage[entry.link] = entry;
+      if (entry.meta.id) this.storage[entry.meta.id] = entry;
+    }
+  }
+
+  infoshares = (posts: hShare[]): Promise<void> => this.info(posts.flatMap(({ url }) => url || []));
+
+  catchPeertubeLinks = fromServer;
+
+  getVideoResponse = (records: Record<string, ServerRecord>): void =>
+    this.#keep(
+      fromServer(
+        records,
+        Object.keys(records).map((link) => ({ link, meta: parseVideo(link) })),
+      ),
+    );
+
+  clearstorage = (link?: string): void => {
+    if (!link) return;
+    delete this.storage[link];
+    const { type, id } = parseVideo(link);
+    if (type === "peertube" && id) delete serverRecords()[id];
+  };
+
+  /** One video may be reached by several links. */
+  #plain = (link: string): string => this.#platform.parseUrl?.(link).url || link;
+
+  infoWithShares = async (links: string[], { update, proxyupdate, count, depth = 10_000 }: WithPosts = {}) => {
+    const wanted = new Set(links.map(this.#plain));
+    await this.info([...wanted], update, proxyupdate);
+    const query = { type: "video", video: true, count: count ?? Math.max(wanted.size, 200), depth };
+    const posts = await new Promise<hShare[]>((done, fail) =>
+      this.#platform.sdk.node.shares.hierarchical(
+        query,
+        (found, error) => (error ? fail(error as Error) : done(found)),
+        "clear",
+      ),
+    );
+    const known = [...wanted].filter((link) => this.storage[link]);
+    return {
+      shares: posts.filter(({ url }) => wanted.has(this.#plain(url))),
+      videocache: Object.fromEntries(known.map((link) => [link, this.storage[link]])),
+    };
+  };
+
+  /** Gives the player's placeholder the shape of the video, so that the page doesn't jump. */
+  paddingplaceholder = (
+    link: string | null | undefined,
+    openPage: (done?: OnPage) => void,
+    done?: OnPage,
+    placeholderOf?: (page: Page) => Elements,
+  ): void => {
+    if (!link) return openPage(done);
+    const shape = (page: Page): void => {
+      const { aspectRatio } = this.storage[link]?.data ?? {};
+      const [element] = elementsOf(placeholderOf ? placeholderOf(page) : page.el);
+      const placeholder = placeholderOf ? element : element?.querySelector<HTMLElement>(".jsPlayerLoading-matte");
+      if (aspectRatio && placeholder)
+        placeholder.style.paddingTop = placeholder.style.paddingBottom = `${100 / (2 * aspectRatio)}%`;
+      done?.(page);
+    };
+    void this.info([link]).then(() => openPage(shape));
+  };
+
+  historyget = (txid: string) => this.#history.get(txid);
+  historyset = (...[txid, watched]: Parameters<WatchHistory["set"]>): void => this.#history.set(txid, watched);
+  historygetall = () => this.#history.all();
+
+  /** Videos that lie on their server and wait for their post, by account. */
+  readonly unposted = {
+    remove: (link: string): void => {
+      const lists = this.#unposted();
+      const { address } = this.#platform.app.user;
+      if (!address.value || !Array.isArray(lists[address.value])) return;
+      lists[address.value] = lists[address.value].filter((other) => other !== link);
+      try {
+        localStorage.setItem(UNPOSTED, JSON.stringify(lists));
+      } catch (error) {
+        console.warn("[corvel] unposted videos not kept:", error);
+      }
+    },
+  };
+
+  #unposted(): Record<string, string[]> {
+    try {
+      return JSON.parse(localStorage.getItem(UNPOSTED) ?? "null") ?? {};
+    } catch (payload) {
+      this.#platform.app.Logger?.error({ err: "DAMAGED_LOCAL_STORAGE", code: 801, payload });
+      return {};
+    }
+  }
+
+  load = (): void => {
+    let stored: string | null = null;
+    try {
+      stored = localStorage.getItem(VOLUME);
+    } catch {
+      // a forbidden storage has no volume
+    }
+    const isSilent = this.#platform.app.mobileview && !("cordova" in globalThis);
+    this.volume = Number(stored ?? (isSilent ? 0 : 1));
+  };
+
+  save = (): void => {
+    try {
+      localStorage.setItem(VOLUME, String(this.volume || 1));
+    } catch (error) {
+      console.warn("[corvel] volume not kept:", error);
+    }
+  };
 }

@@ -142,9 +142,13 @@ export class Feeds {
   }
 
   /** Whether the post's link leads to a video of which the page knows enough to play it. */
-  hasVideo = ({ url }: hShare): boolean => VIDEOS.includes(parseVideo(url).type ?? "");
+  hasVideo = ({ url }: hShare): boolean =>
+    VIDEOS.includes(parseVideo(url).type ?? "") && Boolean(this.platform.sdk.videos.storage[url]?.data);
 
-  loadvideoinfoifneed = (_posts: hShare[], _isNeeded: boolean, done: () => void): void => done();
+  loadvideoinfoifneed = (posts: hShare[], isNeeded: boolean, done: () => void): void => {
+    if (!isNeeded) return done();
+    void this.platform.sdk.videos.infoshares(posts).then(done);
+  };
 
   historical = (query?: FeedQuery, done?: FeedDone, cache?: Cache): void =>
     this.hierarchical(query, done, cache, { method: "gethistoricalstrip" });

@@ -48,6 +48,27 @@ export class Posts extends Feeds {
   getbyidsp = ({ txids = [], begin }: FeedQuery, done?: PageDone, reload?: boolean): void =>
     this.getbyids(txids, begin, 10, done, reload);
 
+  /** Those that are saved on this device, the last saved first. */
+  getsavedbyids = (query: FeedQuery, done?: PageDone): void => {
+    const { txids = [] } = query;
+    if (!txids.length) return done?.([], null, query);
+    const { app, sdk } = this.platform;
+    const posts = txids.flatMap((txid) => {
+      const saved = sdk.localshares.getShare(txid)?.share;
+      if (!saved?.share || !saved.user?.adr) return [];
+      app.hsdk.share.insertFromResponseSmall({ ...saved.share, ___temp: true });
+      const post = app.hsdk.share.get(txid);
+      if (post && saved.timestamp) post.downloadedDate = new Date(saved.timestamp);
+      return post ?? [];
+    });
+    const timeOf = ({ downloadedDate }: hShare) => downloadedDate?.getTime() ?? 0;
+    done?.(
+      posts.toSorted((a, b) => timeOf(b) - timeOf(a)),
+      null,
+      { count: txids.length },
+    );
+  };
+
   add = (post: hShare): void => {
     this.storage[post.txid] = [post];
     for (const listener of Object.values(this.clbks.added)) listener?.(post);

@@ -34,8 +34,8 @@ export class IpcRequests {
   listen = (): void => desktopIpc?.on(this.#channel, this.#receive);
   stop = (): void => desktopIpc?.off(this.#channel, this.#receive);
 
-  /** Fails with the reply's error, and when none comes in the time that a request to a proxy has. */
-  send(message: object, method?: string): Promise<any> {
+  /** Fails with the reply's error, and when none comes in time: unless told otherwise, in that of a request to a proxy. */
+  send(message: object, method?: string, limitMs = timeLimit(undefined, method)): Promise<any> {
     const id = makeid();
     return new Promise((resolve, reject) => {
       if (!desktopIpc) throw new Error("not in the desktop shell");
@@ -45,7 +45,8 @@ export class IpcRequests {
         if (error) reject(error);
         else resolve(data);
       };
-      const timer = setTimeout(end, timeLimit(undefined, method), { error: { code: TIMED_OUT } });
+      const isPatient = limitMs === Infinity;
+      const timer = isPatient ? undefined : setTimeout(end, limitMs, { error: { code: TIMED_OUT } });
       this.#waiting.set(id, end);
       desktopIpc.send(this.#channel, { id, ...message });
     });

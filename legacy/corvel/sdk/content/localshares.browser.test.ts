@@ -1,0 +1,170 @@
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { hShare } from "../../../display/index.ts";
+import { hSDK } from "../../../sdk/index.ts";
+import type { Host } from "../../host.ts";
+import type { Platform } from "../../platform.ts";
+import { LocalShares } from "./localshares.ts";
+import type { SaveOptions } from "./localshares/types.ts";
+
+/** The browser's own files take the place of the phone's. */
+const page = window as any;
+const files = () =>
+  new Promise<DirectoryEntry>((done, fail) => page.webkitRequestFileSystem(0, 1e8, (fs: any) => done(fs.root), fail));
+
+/** Half of a video, before its server falls silent or the network is lost. */
+let end: "complete" | "lost" | "silent";
+
+/** The phone's plugin for downloads. */
+class FileTransfer {
+  onprogress?: (event: object) => void;
+  download(source: string, target: string, done: (file: object) => void, fail: (error: unknown) => void): void {
+    if (source.includes("/no-picture")) return fail({ code: 1 });
+    const isVideo = source.includes(".mp4");
+    const content = isVideo && end !== "complete" ? "vid" : `video of ${source.split("/").pop()}`;
+    page.webkitResolveLocalFileSystemURL(target, (file: any) =>
+      file.createWriter((writer: any) => {
+        writer.onwriteend = () => {
+          this.onprogress?.({ loaded: content.length, total: 16 });
+          if (!isVideo || end === "complete") done(file);
+          else if (end === "lost") fail({ code: 3 });
+        };
+        writer.write(new Blob([content]));
+      }),
+    );
+  }
+}
+
+const LINK = "peertube://videos.example/v1";
+const server = {
+  uuid: "v1",
+  from: "videos.example",
+  thumbnailPath: "/a/share.json",
+  streamingPlaylists: [
+    {
+      files: [360, 720].map((id) => ({
+        resolution: { id },
+        fileDownloadUrl: `https://videos.example/${id}.mp4`,
+      })),
+    },
+  ],
+};
+const address = "PAuthor";
+
+let hsdk: hSDK;
+let videos: Record<string, object>;
+
+/** As after a start of the application. */
+async function opened(): Promise<LocalShares> {
+  const shares = new LocalShares({ app: { hsdk }, sdk: { videos: { storage: videos } } } as unknown as Platform);
+  await shares.init();
+  return shares;
+}
+
+function post(txid: string, more: object = {}): hShare {
+  const made = new hShare();
+  made._import({ txid, address, u: LINK, c: "Birds", t: ["x"], ...more });
+  return made;
+}
+
+const contentOf = async (shares: LocalShares, id: string): Promise<string> => {
+  const { video } = shares.getVideo(id) as { video: FileEntry };
+  return new Promise<string>((done, fail) => video.file((file) => void file.text().then(done), fail));
+};
+
+beforeEach(async () => {
+  end = "complete";
+  const root = await files();
+  await new Promise<void>((done) =>
+    root.getDirectory(
+      "posts",
+      {},
+      (folder) => folder.removeRecursively(done),
+      () => done(),
+    ),
+  );
+  const entry = Object.getPrototypeOf(Object.getPrototypeOf(root));
+  entry.toInternalURL = entry.toURL;
+  vi.stubGlobal("cordova", { file: { dataDirectory: root.toURL() } });
+  vi.stubGlobal("resolveLocalFileSystemURL", page.webkitResolveLocalFileSystemURL.bind(page));
+  vi.stubGlobal("FileTransfer", FileTransfer);
+  vi.spyOn(console, "warn").mockImplementation(() => {});
+  hsdk = new hSDK({ app: { user: { address: { value: null } } } as Host });
+  hsdk.userInfo.insertFromResponseSmall([{ address, id: 1, n: "Boris" }]);
+  videos = { [LINK]: { data: { original: server } } };
+});
+afterEach(() => {
+  vi.unstubAllGlobals();
+  delete page.peertubeglobalcache;
+});
+
+test("a post is there with its video after the next start, and gone once it is deleted", async () => {
+  const shares = await opened();
+  const progress = vi.fn();
+  const saving = shares.saveShare(post("p1"), { resolutionId: 720, progress });
+  await expect(shares.saveShare(post("p1"))).rejects.toBe("saving");
+  await saving;
+  await expect(shares.saveShare(post("p1"))).rejects.toBe("Saved");
+  expect(progress).toHaveBeenCalledWith("video", 100);
+
+  hsdk = new hSDK({ app: { user: { address: { value: null } } } as Host });
+  delete page.peertubeglobalcache;
+  const later = await opened();
+  expect(later.getShare("p1")).toMatchObject({ id: "p1", share: { share: { c: "Birds" }, user: { n: "Boris" } } });
+  expect(hsdk.userInfo.get(address)?.name).toBe("Boris");
+  expect([await contentOf(later, "v1"), later.getTotalSize()]).toEqual(["video of 720.mp4", 16]);
+  expect(page.peertubeglobalcache.v1.previewPath).toMatch(/^filesystem:.*preview.jpg$/);
+  await later.deleteAll();
+  expect((await opened()).getShareIds()).toEqual([]);
+});
+
+test.for(["lost", "silent"] as const)(
+  "a download that was broken off (%s) leaves nothing, and can be tried again",
+  async (how) => {
+    end = how;
+    const shares = await opened();
+    const options: SaveOptions = { resolutionId: 360, progress: vi.fn() };
+    const saving = shares.saveShare(post("p1", { m: "a long text ".repeat(50) }), options);
+    if (how === "lost") await expect(saving).rejects.toEqual({ code: 3 });
+    else await vi.waitFor(() => expect(options.progress).toHaveBeenCalled());
+    expect(shares.status("p1")).toBe(how === "lost" ? "cansave" : "saving");
+
+    const later = await opened();
+    expect(later.status("p1")).toBe("cansave");
+    end = "complete";
+    await later.saveShare(post("p1"), { resolutionId: 720 });
+    expect(await contentOf(await opened(), "v1")).toBe("video of 720.mp4");
+  },
+);
+
+test("no server can write into another post, and a post without its video isn't saved", async () => {
+  const shares = await opened();
+  await shares.saveShare(post("victim"), { resolutionId: 720 });
+  const cases: [object | undefined, number, unknown][] = [
+    [{ ...server, uuid: "../../victim" }, 720, new Error("not a name for a file")],
+    [server, 1080, "fileDownloadUrl"],
+    [undefined, 720, "originalinfo"],
+  ];
+  for (const [original, resolutionId, reason] of cases) {
+    videos = { [LINK]: { data: { original } } };
+    const now = await opened();
+    await expect(now.saveShare(post("p1"), { resolutionId })).rejects.toEqual(reason);
+    expect((await opened()).getShareIds()).toEqual(["victim"]);
+  }
+  expect(await contentOf(await opened(), "v1")).toBe("video of 720.mp4");
+
+  videos = { [LINK]: { data: { original: { ...server, thumbnailPath: "/no-picture" } } } };
+  const last = await opened();
+  await last.saveShare(post("p2"), { doNotSaveMedia: true });
+  await last.saveShare(post("p1"), { resolutionId: 360 });
+  const { videos: saved } = (await opened()).getShare("p1")!;
+  expect(saved!.v1.infos!.thumbnail).toBe("https://videos.example/no-picture");
+  expect((await opened()).getShare("p2")!.videos).toEqual({});
+});
+
+test("pictures are kept as they are; one that can't be loaded keeps its address", async () => {
+  vi.stubGlobal("fetch", async (url: string) => new Response("x", { status: url.includes("gone") ? 404 : 200 }));
+  const images = [`${location.origin}/a.png`, `${location.origin}/gone.png`];
+  await (await opened()).saveShare(post("p1", { u: "", i: images }));
+  const { i } = (await opened()).getShare("p1")!.share.share;
+  expect(i).toEqual([expect.stringMatching(/^data:.*;base64,eA==$/), images[1]]);
+});

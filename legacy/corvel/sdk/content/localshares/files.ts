@@ -1,0 +1,79 @@
+/// <reference types="cordova-plugin-file" />
+/// <reference types="cordova-plugin-file-transfer" />
+/** The phone shell's plugins for files and downloads, with promises. */
+import { isios } from "../../../../lib/index.ts";
+
+const page = globalThis as {
+  cordova?: { file?: { externalDataDirectory?: string | null; dataDirectory: string } };
+  WkWebView?: { convertFilePath(path: string): string };
+};
+
+export async function rootFolder(): Promise<DirectoryEntry> {
+  const places = page.cordova?.file;
+  if (!places) throw "storage";
+  const path = places.externalDataDirectory || places.dataDirectory;
+  return new Promise((done, fail) =>
+    window.resolveLocalFileSystemURL(path, (root) => done(root as DirectoryEntry), fail),
+  );
+}
+
+export const folderIn = (parent: DirectoryEntry, name: string, create = false): Promise<DirectoryEntry> =>
+  new Promise((done, fail) => parent.getDirectory(name, { create }, done, fail));
+
+const fileIn = (folder: DirectoryEntry, name: string, create = false): Promise<FileEntry> =>
+  new Promise((done, fail) => folder.getFile(name, { create }, done, fail));
+
+export async function entriesOf(folder: DirectoryEntry): Promise<Entry[]> {
+  const reader = folder.createReader();
+  const all: Entry[] = [];
+  for (;;) {
+    const some = await new Promise<Entry[]>((done, fail) => reader.readEntries(done, fail));
+    if (!some.length) return all;
+    all.push(...some);
+  }
+}
+
+export const contentOf = (file: FileEntry): Promise<File> => new Promise((done, fail) => file.file(done, fail));
+
+export async function readJson(folder: DirectoryEntry, name: string): Promise<any> {
+  const content = await contentOf(await fileIn(folder, name));
+  const text = await new Promise<string>((done, fail) => {
+    const reader = new FileReader();
+    reader.onload = () => done(String(reader.result));
+    reader.onerror = () => fail(reader.error);
+    reader.readAsText(content);
+  });
+  return JSON.parse(text);
+}
+
+export async function writeJson(folder: DirectoryEntry, name: string, value: object): Promise<void> {
+  const file = await fileIn(folder, name, true);
+  const writer = await new Promise<FileWriter>((done, fail) => file.createWriter(done, fail));
+  const step = (act: () => void) =>
+    new Promise<void>((done, fail) => {
+      writer.onwriteend = () => done();
+      writer.onerror = () => fail(writer.error);
+      act();
+    });
+  await step(() => writer.truncate(0)); // the end of a longer old text would stay
+  await step(() => writer.write(new Blob([JSON.stringify(value)])));
+}
+
+export async function download(
+  address: string,
+  folder: DirectoryEntry,
+  name: string,
+  onProgress?: (event: ProgressEvent) => void,
+): Promise<FileEntry> {
+  const file = await fileIn(folder, name, true);
+  const transfer = new FileTransfer();
+  if (onProgress) transfer.onprogress = onProgress;
+  return new Promise((done, fail) => transfer.download(address, file.toURL(), done, fail));
+}
+
+export const removeFolder = (folder: DirectoryEntry): Promise<void> =>
+  new Promise((done, fail) => folder.removeRecursively(done, fail));
+
+/** The web view of an iPhone shows files under addresses of its own. */
+export const shownAt = (address: string): string =>
+  isios() && page.WkWebView ? page.WkWebView.convertFilePath(address) : address;

@@ -1,0 +1,124 @@
+/** Saved posts as files of the phone shell: posts/POST/share.json, and videos/VIDEO/ with the video, its picture and info.json. */
+import type { LocalShares } from "../localshares.ts";
+import { addressOn } from "../videos/services.ts";
+import {
+  contentOf,
+  download,
+  entriesOf,
+  folderIn,
+  readJson,
+  removeFolder,
+  rootFolder,
+  shownAt,
+  writeJson,
+} from "./files.ts";
+import type { Place, SavedShare, SavedVideo } from "./types.ts";
+
+const PREVIEW = "preview.jpg";
+/** Written once the video is complete. */
+const INFO = "info.json";
+const BROKEN_OFF = new Error("a video was not loaded to its end");
+
+/** Foreign servers choose the ids: none may lead to another folder. */
+function named(id: unknown): string {
+  if (!/^[\w-]+$/.test(String(id))) throw new Error("not a name for a file");
+  return String(id);
+}
+
+const postsFolder = async () => folderIn(await rootFolder(), "posts", true);
+const isFolder = (entry: Entry): entry is DirectoryEntry => entry.isDirectory;
+const isFile = (entry: Entry): entry is FileEntry => entry.isFile;
+
+async function readVideo(folder: DirectoryEntry): Promise<SavedVideo> {
+  const files = (await entriesOf(folder)).filter(isFile);
+  if (!files.some(({ name }) => name === INFO)) throw BROKEN_OFF;
+  const infos = await readJson(folder, INFO).catch((error: unknown) => console.warn("[corvel] damaged:", error));
+  const saved: SavedVideo = { id: folder.name, ...(infos && { infos }) };
+  for (const file of files) {
+    const { type, size } = await contentOf(file);
+    if (file.name === INFO || (type && type !== "video/mp4")) continue;
+    return { ...saved, size, video: Object.assign(file, { internalURL: shownAt(file.toInternalURL()) }) };
+  }
+  return saved;
+}
+
+async function readShare(folder: DirectoryEntry): Promise<SavedShare> {
+  const share = await readJson(folder, "share.json");
+  const videos = (await entriesOf(await folderIn(folder, "videos", true))).filter(isFolder);
+  const read = await Promise.all(videos.map(readVideo));
+  return { id: folder.name, share, videos: Object.fromEntries(read.map((video) => [video.id, video])) };
+}
+
+async function dataUrl(address: string): Promise<string> {
+  try {
+    const answer = await fetch(address);
+    if (!answer.ok) return address;
+    const content = await answer.blob();
+    return await new Promise<string>((done, fail) => {
+      const reader = new FileReader();
+      reader.onload = () => done(String(reader.result));
+      reader.onerror = () => fail(reader.error);
+      reader.readAsDataURL(content);
+    });
+  } catch {
+    return address;
+  }
+}
+
+export function phonePlace(shares: LocalShares): Place {
+  return {
+    async write(stored) {
+      const folder = await folderIn(await postsFolder(), named(stored.id), true);
+      await writeJson(folder, "share.json", stored);
+      return folder;
+    },
+
+    async writeVideo(folder: DirectoryEntry, _id, information, { progress, resolutionId }) {
+      const { original } = information ?? {};
+      if (!original) throw "originalinfo";
+      const file = original.streamingPlaylists?.[0]?.files.find(({ resolution }) => resolution.id === resolutionId);
+      if (!file) throw "fileDownloadUrl";
+      await folderIn(folder, "videos").then(removeFolder, () => {}); // of a try that was broken off
+      const videos = await folderIn(folder, "videos", true);
+      const target = await folderIn(videos, named(original.uuid), true);
+      const infos = { thumbnail: addressOn(original, original.thumbnailPath), videoDetails: { ...original } };
+      try {
+        const picture = shownAt((await download(infos.thumbnail!, target, PREVIEW)).toURL());
+        infos.thumbnail = infos.videoDetails.previewPath = picture;
+      } catch (error) {
+        console.warn("[corvel] download thumbnail error", error);
+      }
+      await download(
+        file.fileDownloadUrl,
+        target,
+        `${named(resolutionId)}.mp4`,
+        ({ loaded, total }) => total && progress?.("video", (100 * loaded) / total),
+      );
+      await writeJson(target, INFO, infos);
+      return true;
+    },
+
+    writePictures: (_folder, addresses) => Promise.all(addresses.map(dataUrl)),
+
+    get: async (id) => readShare(await folderIn(await postsFolder(), named(id))),
+
+    async getall() {
+      const folders = (await entriesOf(await postsFolder())).filter(isFolder);
+      const read = folders.map(async (folder) => {
+        try {
+          return await readShare(folder);
+        } catch (error) {
+          console.warn("[corvel] a saved post can't be read:", error);
+          if (error === BROKEN_OFF && !shares.saving[folder.name]) await removeFolder(folder).catch(() => {});
+          return [];
+        }
+      });
+      return (await Promise.all(read)).flat();
+    },
+
+    async delete(id) {
+      await removeFolder(await folderIn(await postsFolder(), named(id)));
+      shares.clearfromstorage(id);
+    },
+  };
+}
