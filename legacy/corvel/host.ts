@@ -38,6 +38,11 @@ export interface Host extends PlatformApp {
   peertubeHandler?: {
     getDirectVideoInfo(video: { id?: string | null }, server: { host?: string | null }): Promise<any>;
   };
+  /** Authors may earn with their posts, and pay to have them shown. */
+  monetization?: boolean;
+  boost?: boolean;
+  /** The site's pages, by their names. */
+  map?: Record<string, { uri?: string; href?: string }>;
   /** The page's own requests to the platform's site. */
   ajax?: {
     run(request: { data: object; success(answer: any): void; fail(failure?: any): void }): void;

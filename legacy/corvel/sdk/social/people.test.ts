@@ -81,3 +81,45 @@ test("names with forbidden words are masked; the platform's own may be had by it
   expect(isNotAllowedName(pretender)).toBe(false);
   platform.whiteList.length = 0;
 });
+
+test("people are found by their names, in whatever letters, and are not mixed up with what every object has", async () => {
+  host.controls.createAccount({ secret: boris.privateKey, name: "Boris" });
+  const find = async (name: string | null) => (await answerOf((done) => sdk().users.addressByName(name, done)))[0];
+  const asked = () => host.controls.calls.filter(({ call }) => call === "getuseraddress").length;
+  expect(await Promise.all([alice.address, null, ""].map(find))).toEqual([alice.address, null, null]);
+  sdk().users.nameaddressstorage.anna = "Panna";
+  expect([await find("Anna"), asked()]).toEqual(["Panna", 0]);
+  expect([await find("bORIS"), await find("constructor"), asked()]).toEqual([boris.address, null, 2]);
+
+  host.app.map = { index: { href: "start" } };
+  const owner = (name: string) => new Promise((done) => sdk().users.nameExist(name, done));
+  const names = ["index", "start", "boris", "free", "toString"];
+  const owners = ["hvrasystem", "hvrasystem", boris.address, undefined, undefined];
+  expect(await Promise.all(names.map(owner))).toEqual(owners);
+  host.controls.fail("getuseraddress", { error: -32000 });
+  expect(await owner("free")).toBe(false);
+});
+
+test("what is made of all mentions takes the place of the first one", () => {
+  const { replacePattern } = sdk().users;
+  const show = (mentions: string[], extra?: string) => `<${mentions.join("|")}${extra}>`;
+  expect(replacePattern("hi @ann and @bob_1, mail@x", show, "!")).toBe("hi< @ann| @bob_1!> and , mail@x");
+  expect(replacePattern("@ann", () => "$&")).toBe("$&");
+  expect(replacePattern("nobody", show)).toBe("nobody");
+});
+
+test("verified authors earn with their posts unless they have said no", async () => {
+  const { app, controls } = host;
+  const { checkMonetization } = sdk().users;
+  controls.createAccount({ secret: boris.privateKey, name: "boris" });
+  Object.assign(app, { monetization: true, boost: true });
+  await sdk().users.get(boris.address);
+  const may = async (monetization: unknown) => {
+    controls.answer("getaccountsetting", { d: JSON.stringify({ monetization }) });
+    app.hsdk.clear.all("accSet");
+    return checkMonetization(boris.address);
+  };
+  expect(await checkMonetization(boris.address)).toBe(false);
+  app.platform.real[boris.address] = true;
+  expect([await may(true), await may(""), await may(false)]).toEqual([true, true, false]);
+});

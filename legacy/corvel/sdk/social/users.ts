@@ -1,12 +1,18 @@
 /** Other people: their profiles, names and covers. */
 import type { hUserInfo } from "../../../display/index.ts";
-import type { Done } from "../../answer.ts";
+import { superXSS } from "../../../lib/index.ts";
+import { resultFirst, type Done } from "../../answer.ts";
 import type { Platform } from "../../platform.ts";
+import { findAddress, findOwner, replacePattern } from "./users/names.ts";
 
 type People = Record<string, hUserInfo>;
 
 export class Users {
   readonly #platform: Platform;
+  storage = {};
+  loading = {};
+  /** Of people whom the user has dealt with, by their names in small letters. Those may be anything. */
+  readonly nameaddressstorage: Record<string, string> = Object.create(null);
 
   constructor(platform: Platform) {
     this.#platform = platform;
@@ -36,4 +42,38 @@ export class Users {
 
   getone = (address: string, done?: Done<hUserInfo>, isLight?: boolean, isReload?: boolean): Promise<void> =>
     this.get([address], (people, error) => done?.(people?.[address] ?? null, error), isLight, isReload);
+
+  /** Of an address the address itself. */
+  addressByName = (name: string | null | undefined, done: Done<string | null>): void =>
+    resultFirst(findAddress(this.#platform, name), done);
+
+  /** Gives who has it, nothing while it's free, and false where no node tells. */
+  nameExist = (name: string, done: (owner?: string | false) => void, isReload?: boolean): void =>
+    void findOwner(this.#platform, name, isReload)
+      .catch(() => false as const)
+      .then(done);
+
+  replacePattern = replacePattern;
+
+  getCover = async (address: string): Promise<string> => {
+    const { accSet } = this.#platform.app.hsdk;
+    await accSet.load(address);
+    return superXSS(accSet.get(address)?.cover ?? "");
+  };
+
+  /** Whether the account may earn with its posts. */
+  checkMonetizationOpportunity = (address?: string | null): boolean => {
+    const { app, real } = this.#platform;
+    const profile = app.hsdk.userInfo.get(address);
+    if (!address || !profile || !app.monetization || !app.boost || app.nuvotdisable) return false;
+    return Boolean(real[address] || profile.dev);
+  };
+
+  /** Whether it does: unless its owner has said no. */
+  checkMonetization = async (address?: string | null): Promise<boolean> => {
+    if (!address || !this.checkMonetizationOpportunity(address)) return false;
+    const { accSet } = this.#platform.app.hsdk;
+    await accSet.load(address);
+    return [true, ""].includes(accSet.get(address)?.monetization ?? false);
+  };
 }

@@ -4,7 +4,7 @@ import { Action, type ActionExport, type ActionSettings, type ActionStatus } fro
 import { errorCodesAndActions, type Code } from "./failures.ts";
 import type { Interaction } from "./page.ts";
 import { handleRejection, requestUnspents } from "./rejections.ts";
-import { isAhead, isWithin, MINUTE, readTime, SECOND, type Time } from "./times.ts";
+import { inFuture, isAhead, isWithin, MINUTE, readTime, SECOND, type Time } from "./times.ts";
 import { Unspents, type UnspentState } from "./unspents.ts";
 
 interface UserWaitRecord {
@@ -21,6 +21,7 @@ export interface AccountExport {
 }
 
 const PAUSE_AFTER_PASS_MS = 1000;
+const COINS_ARRIVE_WITHIN = 280 * SECOND;
 const ASK_STATUS_EVERY = MINUTE;
 const ASK_STATUS_LIMIT = 5 * SECOND;
 /** Rejections that are still worth something after a reload, beside the node's own codes. */
@@ -165,6 +166,12 @@ export class Account extends Unspents {
 
   requestUnspents(parameters: { reason: string }, options?: { proxy: string }) {
     return requestUnspents(this, parameters, options);
+  }
+
+  /** A proxy has promised free coins: until they are there, or late, nobody asks for more. */
+  willChangeUnspentsCallback(id: unknown, { proxy }: { proxy: string }): void {
+    this.unspents.willChange = { transaction: null, id, until: inFuture(COINS_ARRIVE_WITHIN), proxy };
+    this.trigger();
   }
 
   startWaiting(record: UserWaitRecord): void {

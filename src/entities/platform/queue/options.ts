@@ -105,6 +105,8 @@ const objects: Record<string, KindRules> = {
       return !isSameEdit;
     },
   },
+  /** Each repeats all settings: one that waits would bring old ones back. */
+  accSet: { collision: () => false },
   upvoteShare: {
     collision: (added, queued) => recordOf<UpvoteShare>(added).share.v !== recordOf<UpvoteShare>(queued).share.v,
   },

@@ -3,10 +3,9 @@ import type { Account } from "./account.ts";
 import type { Action } from "./action.ts";
 import { codeOf, errorCodesAndActions, type Code } from "./failures.ts";
 import { lookUpWide } from "./lookup.ts";
-import { inFuture, isWithin, MINUTE, SECOND } from "./times.ts";
+import { isWithin, MINUTE } from "./times.ts";
 
 const GIVE_UP_AFTER = 20 * MINUTE;
-const COINS_ARRIVE_WITHIN = 280 * SECOND;
 const NEEDS_SUPPORT: Code[] = ["noproxywithwallet", "error", "iplimit", "uniq"];
 
 /** Ends well when the rejection is dealt with; else fails with what remains of it. */
@@ -85,9 +84,7 @@ export async function requestUnspents(
   try {
     const request = { address: account.address, captcha: captcha.id, key: parameters.reason };
     const answer = await api.fetchauth("free/balance", request, proxy);
-    const until = inFuture(COINS_ARRIVE_WITHIN);
-    account.unspents.willChange = { transaction: null, id: answer, until, proxy: proxy.proxy };
-    account.trigger();
+    account.willChangeUnspentsCallback(answer, proxy);
     return { action: answer, proxy: proxy.proxy };
   } catch (failure) {
     console.error("[action] no free coins:", failure);
