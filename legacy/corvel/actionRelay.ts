@@ -17,6 +17,15 @@ const RELAYED = new Set(
    accDel transaction`.split(/\s+/),
 );
 
+/** The platform learns from the user's ratings what to recommend. */
+function learn({ app, sdk }: Platform, { alias, status }: RelayedAction): void {
+  const post = app.hsdk.share.get(alias.share.v);
+  if (status !== "relay" || !post) return;
+  const value = Number(alias.value.v);
+  sdk.memtags.add(post.tags, `l_${post.txid}`, (value - 3) / 2);
+  if (value > 4) sdk.recommendations.successRecommendation(post);
+}
+
 export function relayActions(platform: Platform, listeners: Record<string, Listener | null | undefined>): void {
   platform.app.Actions.on("actionFiltered", ({ action, address, status }) => {
     const { type } = action.object;
@@ -24,6 +33,7 @@ export function relayActions(platform: Platform, listeners: Record<string, Liste
     const relayed = { type, alias: action.get(), status };
     if (type === "share" && (status === "sent" || status === "completed"))
       platform.sdk.videos.unposted.remove(String(relayed.alias.url));
+    if (type === "upvoteShare") learn(platform, relayed);
     rifticker.add(() => Object.values(listeners).forEach((listener) => listener?.(relayed)));
   });
 }

@@ -91,6 +91,8 @@ export class hSDK {
       idOf: ({ txid }) => txid,
       clean: decodePost,
       ask: (ids) => this.#rpc(nodeMethods.posts, [ids]),
+      cached: (posts) =>
+        this.comment.insertFromResponse(posts.flatMap(({ lastComment }) => (lastComment?.id ? lastComment : []))),
     },
     this.#app,
   );

@@ -14,6 +14,8 @@ interface Kind<T extends Shown> {
   clean?(form: any): object;
   /** Asks a node for those ids. */
   ask?(ids: string[]): Promise<unknown>;
+  /** Told what has been cached: it may hold records of another kind. */
+  cached?(forms: readonly any[]): void;
 }
 
 /** An answer counts as fresh for so long. */
@@ -83,17 +85,20 @@ export class Records<T extends Shown> {
       const id = this.#kind.idOf(form);
       if (id) this.#records.set(id, records[i]);
     });
+    this.#kind.cached?.(forms);
   };
 
   /** What views have exported, whose texts are plain already. */
   insertFromResponseSmall = (forms: object | readonly object[]): void => {
-    for (const form of [forms].flat()) {
+    const list = [forms].flat();
+    for (const form of list) {
       const id = this.#kind.idOf(form);
       if (!id) continue;
       const record = this.#kind.make();
       record._import(form);
       this.#records.set(id, record);
     }
+    this.#kind.cached?.(list);
   };
 
   /** The list, and what the signed-in user has on its way to the chain. */

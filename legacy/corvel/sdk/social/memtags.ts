@@ -1,5 +1,93 @@
+/** Tags of the posts that the user has rated: the more and the later they were liked, the likelier they are drawn. */
+import { randomizerarray } from "../../../lib/random.ts";
+import { slowMade } from "../../../lib/index.ts";
+import { OwnRecord } from "../../ownRecord.ts";
 import type { Platform } from "../../platform.ts";
 
+interface RememberedTag {
+  /** Sum of the weights. */
+  c: number;
+  /** When it was last liked, in seconds. */
+  date?: number;
+}
+
+const SAVING_DELAY_MS = 3000;
+
+const page = globalThis as { testhalvora?: boolean };
+
 export class TagMemory {
-  constructor(_platform: Platform) {}
+  readonly #platform: Platform;
+  readonly #stored: OwnRecord<{ tags: Record<string, RememberedTag> }>;
+  /** What has been counted since the page was loaded. */
+  added: Record<string, true> = Object.create(null);
+  #saving?: ReturnType<typeof setTimeout>;
+
+  constructor(platform: Platform) {
+    this.#platform = platform;
+    this.#stored = new OwnRecord(platform, this.lskey, () => ({ tags: {} }));
+  }
+
+  lskey = (): string => (page.testhalvora ? "memtags_tn" : "memtags");
+
+  get storage(): { tags: Record<string, RememberedTag> } {
+    return this.#stored.value;
+  }
+
+  load = (done?: () => void): void => {
+    if (this.#saving) this.save();
+    this.#stored.forget();
+    done?.();
+  };
+  save = (): void => {
+    clearTimeout(this.#saving);
+    this.#saving = undefined;
+    this.#stored.save();
+  };
+  forget = (): void => {
+    if (this.#saving) this.save();
+    this.#stored.forget();
+    this.added = Object.create(null);
+  };
+
+  saveandrunfast = (): void => {
+    this.save();
+    this.#platform.sdk.recommendations.scheduler();
+  };
+  saveandrun = (): void => void (this.#saving = slowMade(this.saveandrunfast, this.#saving, SAVING_DELAY_MS));
+
+  /** An id counts once. */
+  add = (tags: string[], id?: string | null, value?: number): void => {
+    if (id && this.added[id]) return;
+    const amount = value || 1;
+    const remembered = this.storage.tags;
+    for (const tag of tags.filter((name) => !(name in {}))) {
+      const known = (remembered[tag] ??= { c: 0 });
+      known.c += amount;
+      if (amount > 0) known.date = this.#platform.currentTime();
+    }
+    if (id) this.added[id] = true;
+    this.saveandrun();
+  };
+
+  /** Rare tags and those liked of late count more. */
+  gettags = (): { tag: string; probability: number }[] => {
+    const { tags } = this.#platform.sdk;
+    const most = tags.maxs();
+    if (!most.max) return [];
+    const liked = Object.entries(this.storage.tags).filter(([, { c }]) => c >= 0);
+    const dates = Object.values(this.storage.tags).flatMap(({ date }) => date ?? []);
+    const first = Math.min(...dates);
+    const span = Math.max(...dates) - first || 1;
+    const sum = liked.reduce((total, [, { c }]) => total + c, 0) || 1;
+    return liked.map(([tag, { c, date = first }]) => {
+      const { count, loc = "" } = tags.gettag(tag);
+      const top = most[loc] || most.max;
+      return { tag, probability: c / sum + Math.sqrt((top - count) / top) * (0.5 + (date - first) / span) };
+    });
+  };
+
+  getprobtags = (count = 3): string[] => {
+    const { filterCats, filterEx } = this.#platform.sdk.tags;
+    return randomizerarray(filterEx(filterCats(this.gettags())), count, "probability").map(({ tag }) => tag);
+  };
 }

@@ -1,5 +1,200 @@
+/** Finds posts that the user has not been offered yet, by the tags and people that he likes. */
+import type { hShare } from "../../../display/index.ts";
+import { slowMade } from "../../../lib/index.ts";
+import { randomizer } from "../../../lib/random.ts";
+import { resultFirst, type Done } from "../../answer.ts";
+import { OwnRecord } from "../../ownRecord.ts";
 import type { Platform } from "../../platform.ts";
+import { pointOf, ranked, welcome } from "./recommendations/ranking.ts";
+import { ask, hashOf, infoOf, newTask, type Task, type TaskType } from "./recommendations/tasks.ts";
+
+interface WaitingPost {
+  date: number;
+  /** As exported, with its last comment. */
+  share: Omit<ReturnType<hShare["export"]>, "lastComment"> & { lastComment?: object | string };
+  info: Reason;
+}
+
+interface Reason {
+  key: TaskType;
+  info: object;
+}
+
+interface Stored {
+  /** Tasks that are done, newest first. */
+  status: Task[];
+  /** Posts that have been handed out, newest first. */
+  shares: { txid: string; date: number }[];
+  /** How many posts of a kind of task the user has liked. */
+  keys: Partial<Record<TaskType, number>>;
+  unseen: WaitingPost[];
+}
+
+const REMEMBERED = 300;
+const ENOUGH = 6;
+const PAUSE_MS = 1000;
+const UNSEEN_SECONDS = 3600;
+
+const page = globalThis as { testhalvora?: boolean };
 
 export class Recommendations {
-  constructor(_platform: Platform) {}
+  readonly #platform: Platform;
+  readonly #stored: OwnRecord<Stored>;
+  /** Another one after each sign-out. */
+  #session = {};
+  readonly #timers: { plan?: ReturnType<typeof setTimeout>; make?: ReturnType<typeof setTimeout> } = {};
+  enabled = true;
+  planned: Task[] = [];
+  /** Posts that wait to be shown, the best first. */
+  shares: hShare[] = [];
+  /** Why a post is recommended, by its id. */
+  sharesinfo: Record<string, Reason> = Object.create(null);
+
+  constructor(platform: Platform) {
+    this.#platform = platform;
+    this.#stored = new OwnRecord(platform, this.lskey, () => ({ status: [], shares: [], keys: {}, unseen: [] }));
+  }
+
+  lskey = (): string => (page.testhalvora ? "recommendations_tn" : "recommendations");
+
+  get storage(): Stored {
+    return this.#stored.value;
+  }
+
+  init = (done?: Done): void =>
+    resultFirst(
+      this.load().then(() => {
+        this.scheduler();
+        this.#platform.sdk.syncStorage.on("change", this.lskey(), () => void this.load());
+      }),
+      done,
+    );
+  destroy = (): void => this.#platform.sdk.syncStorage.off("change", this.lskey());
+
+  forget = (): void => {
+    this.destroy();
+    this.#session = {};
+    for (const timer of Object.values(this.#timers)) clearTimeout(timer);
+    this.#stored.forget();
+    this.planned = [];
+    this.shares = [];
+    this.sharesinfo = Object.create(null);
+  };
+
+  load = async (): Promise<void> => {
+    const { share } = this.#platform.app.hsdk;
+    this.#stored.forget();
+    const since = this.#platform.currentTime() - UNSEEN_SECONDS;
+    const unseen = this.storage.unseen.filter(({ share: { txid }, date }) => !share.get(txid) && date > since);
+    this.sharesinfo = Object.assign(
+      Object.create(null),
+      Object.fromEntries(unseen.map(({ share: { txid }, info }) => [txid, info])),
+    );
+    share.insertFromResponseSmall(unseen.map((waiting) => waiting.share));
+    this.shares = share.gets(unseen.map(({ share: { txid } }) => txid)).filter((post) => !!post);
+  };
+
+  save = (): void => {
+    const { comment } = this.#platform.app.hsdk;
+    const date = this.#platform.currentTime();
+    this.storage.unseen = this.shares.flatMap((post) => {
+      const last = comment.get(post.lastComment);
+      if (post.lastComment && !last) return [];
+      return {
+        date,
+        share: { ...post.export(), ...(last && { lastComment: last.export() }) },
+        info: this.sharesinfo[post.txid],
+      };
+    });
+    this.#stored.save();
+  };
+
+  // ---- finding ----
+
+  scheduler = (): void => void (this.#timers.plan = slowMade(this.schedulermake, this.#timers.plan, PAUSE_MS));
+  schedulermake = (): void => {
+    if (!this.enabled) return;
+    this.clearplanned();
+    this.#platform.app.user.isState((isSignedIn) => {
+      if (!isSignedIn) return;
+      const candidates = [{ run: this.schedulers.tags, weight: 50 + (this.storage.keys.tags || 1) }];
+      randomizer(candidates, "weight")?.run();
+      this.maketasksdebounced();
+    });
+  };
+
+  readonly schedulers = {
+    tags: (): void => {
+      const tags = this.#platform.sdk.memtags.getprobtags(3);
+      if (tags.length) this.plans({ tags, hash: hashOf(tags) }, "tags");
+    },
+    users: (): void => {
+      const person = randomizer(this.#platform.sdk.activity.getinterestingUsers());
+      if (person) this.plans({ address: person.address }, "users");
+    },
+  };
+
+  plans = (data: Partial<Task>, type: TaskType): void => {
+    const task = newTask(this.#platform, type, data);
+    const subject = { users: "address", tags: "hash" } as const;
+    if (!Object.hasOwn(subject, type)) return;
+    if (!this.planned.some((other) => other.type === type && other[subject[type]] === task[subject[type]]))
+      this.planned.push(task);
+  };
+  clearplanned = (): void => void (this.planned = this.planned.filter(({ status }) => status !== "completed"));
+
+  maketasksdebounced = (): void => void (this.#timers.make = slowMade(this.maketasks, this.#timers.make, PAUSE_MS));
+  maketasks = (): void => {
+    const isBusy = this.planned.some(({ status }) => status === "processing");
+    if (this.planned.length && this.shares.length < ENOUGH && !isBusy) void this.maketask(this.planned[0]);
+  };
+
+  maketask = async (task: Task): Promise<void> => {
+    if (task.status !== "created") return;
+    task.status = "processing";
+    const session = this.#session;
+    const posts = await ask(this.#platform, task);
+    if (session !== this.#session) return; // whoever wanted them has left
+    task.status = "completed";
+    const known = new Set([...this.storage.shares, ...this.shares].map(({ txid }) => txid));
+    for (const post of posts.filter(({ txid }) => !known.has(txid))) {
+      this.sharesinfo[post.txid] = { key: task.type, info: infoOf(task) };
+      this.shares.push(post);
+    }
+    task.shares = posts.map(({ txid }) => txid);
+    this.prepareshares();
+    this.add(task);
+  };
+
+  add = (task: Task): void => {
+    this.storage.status = [task, ...this.storage.status].slice(0, REMEMBERED);
+    this.save();
+  };
+  getcompleted = (type: TaskType): Task[] =>
+    this.storage.status.filter((task) => task.type === type && task.status === "completed");
+
+  // ---- handing out ----
+
+  point = (post: hShare): number => pointOf(this.#platform, post);
+  prepareshares = (): void => void (this.shares = ranked(this.#platform, welcome(this.#platform, this.shares)));
+
+  getshares = (count = 1): hShare[] => {
+    this.shares = welcome(this.#platform, this.shares); // somebody may have been blocked since
+    const taken = this.shares.splice(0, count || 1);
+    if (!taken.length) return taken;
+    const date = this.#platform.currentTime();
+    const handedOut = taken.map(({ txid }) => ({ txid, date })).toReversed();
+    this.storage.shares = [...handedOut, ...this.storage.shares].slice(0, REMEMBERED);
+    this.save();
+    return taken;
+  };
+
+  /** The user likes a post that was recommended. */
+  successRecommendation = ({ txid }: { txid: string }): void => {
+    const reason = this.sharesinfo[txid];
+    if (!reason) return;
+    const { keys } = this.storage;
+    keys[reason.key] = (keys[reason.key] ?? 0) + 1;
+    this.save();
+  };
 }

@@ -1,5 +1,132 @@
+/** Popular tags, language by language. */
+import { clearTagString } from "../../../lib/index.ts";
+import { resultFirst, type Done } from "../../answer.ts";
 import type { Platform } from "../../platform.ts";
+import { commonTags } from "./commonTags.ts";
+
+export interface CloudTag {
+  tag: string;
+  /** How many posts have it. */
+  count: number;
+  /** Language in whose cloud it was found. */
+  loc?: string;
+}
+
+const CLOUD = 100;
+const FAST_SEARCH = 350;
+const FOUND = 7;
+/** Tags are counted over so many blocks, from a height that changes rarely. */
+const PERIOD = 23_700;
+const STEP = 1000;
+
+const listOf = (answer: unknown): CloudTag[] => (Array.isArray(answer) ? answer : []);
+const textOf = (value?: number | string | null): string => (value ? String(value) : "");
+const largest = (counts: number[]): number => Math.max(0, ...counts);
 
 export class Tags {
-  constructor(_platform: Platform) {}
+  readonly #platform: Platform;
+  readonly storage: { cloud?: Record<string, CloudTag[]> | null; all: Record<string, string[]> } = {
+    all: { default: commonTags },
+  };
+  readonly additional = [{ tag: "nuvot_commerce", new: true, class: "bright", info: "nuvot_commerce_info" }];
+  /** Too broad to tell what somebody likes. */
+  readonly ex = ["news", "images", "videos", "politics", "funny", "art", "photo"];
+
+  constructor(platform: Platform) {
+    this.#platform = platform;
+  }
+
+  #language = () => this.#platform.app.localization.key;
+
+  get = (
+    address: string | null | undefined,
+    count: number | string | null | undefined,
+    block: number | string | null | undefined,
+    language?: string | null,
+    done?: Done<CloudTag[]>,
+  ): void => resultFirst(this.#ask([address || "", textOf(count), textOf(block), language || this.#language()]), done);
+
+  /** An answer counts for every height. */
+  #ask([address, count, block, language]: string[], update?: boolean): Promise<CloudTag[]> {
+    const { api, hsdk } = this.#platform.app;
+    const load = () => api.rpcwt("gettags", [address, count, block, language]);
+    return hsdk.tag.request(load, [address, count, "", language], { update });
+  }
+
+  async #popular(count: number, language: string, update?: boolean): Promise<CloudTag[]> {
+    const height = await this.#platform.sdk.node.get.height();
+    const block = height - (height % STEP) - PERIOD;
+    return listOf(await this.#ask(["", String(count), String(block), language], update));
+  }
+
+  cloud = (done?: (cloud: CloudTag[] | undefined, error?: unknown) => void, update?: boolean): void => {
+    const language = this.#language();
+    const clouds = (this.storage.cloud ??= {});
+    if (clouds[language] && !update) return done?.(clouds[language]);
+    resultFirst(this.#popular(CLOUD, language, update), (cloud, error) => {
+      const present = (this.storage.cloud ??= {});
+      if (cloud) present[language] = cloud;
+      else console.warn("[corvel] tags not loaded:", error);
+      done?.(present[language], error);
+      this.#platform.sdk.recommendations.scheduler();
+    });
+  };
+  cloudUpdate = (done?: Parameters<Tags["cloud"]>[0]): void => this.cloud(done, true);
+
+  getfastsearch = (done?: () => void): void => {
+    const language = this.#language();
+    resultFirst(this.#popular(FAST_SEARCH, language), (cloud) => {
+      const tags = (cloud ?? []).map(({ tag }) => tag);
+      const promoted = this.additional.map(({ tag }) => tag).filter((tag) => !tags.includes(tag));
+      this.storage.all[language] = [...promoted, ...tags];
+      done?.();
+    });
+  };
+
+  search = (text: string, done: (tags: string[]) => void): void => {
+    const typed = clearTagString(text);
+    const fitting = Object.values(this.storage.all)
+      .flat()
+      .filter((tag) => tag.includes(typed));
+    done([...new Set(fitting)].slice(-FOUND));
+  };
+
+  #clouds = () => Object.entries(this.storage.cloud ?? {});
+
+  /** One that no cloud holds is rarer than all that they do. */
+  gettag = (tag: string): CloudTag => {
+    let rarest = 2;
+    for (const [loc, cloud] of this.#clouds())
+      for (const known of cloud) {
+        if (known.tag === tag) return Object.assign(known, { loc });
+        rarest = Math.min(rarest, known.count);
+      }
+    return { tag, count: rarest / 2, loc: this.#language() };
+  };
+
+  getcloudall = (): Record<string, CloudTag> => {
+    const all: Record<string, CloudTag> = Object.create(null);
+    for (const [, cloud] of this.#clouds()) for (const known of cloud) all[known.tag] = known;
+    return all;
+  };
+
+  #counts = (language = this.#language()) => (this.storage.cloud?.[language] ?? []).map(({ count }) => Number(count));
+  total = (language?: string): number => this.#counts(language).reduce((sum, count) => sum + count, 0);
+  max = (language?: string): number => largest(this.#counts(language));
+  totals = (): Record<string, number> => this.#byLanguage(this.total);
+  maxs = (): Record<string, number> => this.#byLanguage(this.max);
+
+  /** With the largest of all as `max`. */
+  #byLanguage(measure: (language: string) => number): Record<string, number> {
+    const measured = this.#clouds().map(([language]) => [language, measure(language)] as const);
+    return { ...Object.fromEntries(measured), max: largest(measured.map(([, value]) => value)) };
+  }
+
+  /** Without those of categories. */
+  filterCats = <T extends { tag: string }>(list: T[]): T[] => {
+    const taken = this.#platform.sdk.categories.getalltagsmap();
+    return list.filter(({ tag }) => !taken[tag]);
+  };
+  filterEx = <T extends { tag: string }>(list: T[]): T[] => list.filter(({ tag }) => !this.ex.includes(tag));
+  findadditional = (tag: string) => this.additional.find((promoted) => promoted.tag === tag);
 }

@@ -1,0 +1,51 @@
+/** What is asked of the nodes to find posts that the user may like. */
+import { bytesToHex } from "@noble/hashes/utils.js";
+import { bitcoin } from "../../../../../src/entities/platform/chain/index.ts";
+import type { hShare } from "../../../../display/index.ts";
+import { makeid } from "../../../../lib/index.ts";
+import type { Platform } from "../../../platform.ts";
+
+export type TaskType = "users" | "tags";
+
+export interface Task {
+  id: string;
+  type: TaskType;
+  /** In seconds on the chain's clock. */
+  created: number;
+  status: "created" | "processing" | "completed";
+  /** The author whose related posts are wanted. */
+  address?: string;
+  tags?: string[];
+  /** The same for the same tags in any order. */
+  hash?: string;
+  /** Ids of the posts that came. */
+  shares?: string[];
+}
+
+const COUNT = 15;
+const [AUTHOR_DEPTH, TAGS_DEPTH] = [10_000, 7000];
+
+export const newTask = (platform: Platform, type: TaskType, data: Partial<Task>): Task => ({
+  created: platform.currentTime(),
+  id: makeid(),
+  status: "created",
+  type,
+  ...data,
+});
+
+export const hashOf = (tags: string[]): string => bytesToHex(bitcoin.crypto.hash256(JSON.stringify(tags.toSorted())));
+
+/** Why a post is recommended. */
+export const infoOf = ({ id, type, address, tags }: Task): object =>
+  type === "users" ? { address, lang: "all", task: id } : { lang: "all", tags, task: id };
+
+/** None where the nodes fail. */
+export function ask({ sdk }: Platform, { type, address, tags }: Task): Promise<hShare[]> {
+  const { getrecomendedcontents, gettopfeed } = sdk.node.shares;
+  const common = { count: COUNT, lang: "all" };
+  return new Promise((answer) => {
+    if (type === "tags") return gettopfeed({ ...common, depth: TAGS_DEPTH, tagsfilter: tags }, answer, "clear");
+    const withoutOwn = (posts: hShare[]) => answer(posts.filter((post) => post.address !== address));
+    getrecomendedcontents({ ...common, depth: AUTHOR_DEPTH, contentAddress: address }, withoutOwn, "clear");
+  });
+}
