@@ -87,10 +87,16 @@ export function forwardClientEvents(
   client.on(HttpApiEvent.SessionLoggedOut, onLoggedOut);
 }
 
+/** Texts and numbers only: anything nested that deep, the library could not store, and would give up the state of all rooms. */
+const plainFields = (from: object) =>
+  Object.fromEntries(Object.entries(from).filter(([, value]) => ["string", "number"].includes(typeof value)));
+
 /** The body of a file message is a description in JSON. */
 function addFileDescription(content: Record<string, unknown>): void {
   try {
-    content.pbody = JSON.parse(String(content.body));
+    const description = JSON.parse(String(content.body)) as { secrets?: object };
+    const { secrets } = description;
+    content.pbody = { ...plainFields(description), ...(secrets && { secrets: plainFields(secrets) }) };
   } catch {
     // Other clients write a plain name.
   }

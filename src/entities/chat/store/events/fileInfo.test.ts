@@ -25,3 +25,10 @@ it.each<[string, Record<string, unknown>, object | undefined]>([
   if (info) expect(read).toMatchObject(info);
   else expect(read).toBeUndefined();
 });
+
+it("keeps nothing nested that somebody puts in the place of keys or of a waveform: it could not be stored", () => {
+  const deep = JSON.parse("[".repeat(20_000) + "]".repeat(20_000)) as unknown;
+  const file = parseFileInfo({ pbody: { ...described, secrets: { block: 1, keys: deep } } }, "m.file");
+  const note = parseFileInfo({ url, info: { waveform: [deep, 1] } }, "m.audio");
+  expect([file?.secrets, note?.waveform]).toEqual([undefined, [1]]);
+});

@@ -3,6 +3,9 @@ import { ensureFileExtension, isVideoNote } from "#entities/chat/messages/index"
 import type { FileInfo, FileSecrets } from "#entities/chat/types";
 import { sanitizeFileName } from "#shared/lib/fileName";
 
+/** More than any recorder gives. */
+const MOST_BARS = 1000;
+
 type Fields = Record<string, unknown>;
 
 const fields = (value: unknown): Fields | undefined =>
@@ -24,8 +27,9 @@ function jsonBody(body: unknown): Fields | undefined {
 function secretsOf(source: Fields | undefined): { secrets?: FileSecrets } {
   const secrets = fields(source?.secrets);
   if (!secrets) return {};
-  const { block, keys, v, version } = secrets as unknown as FileSecrets & { version?: number };
-  return { secrets: { block, keys, v: v ?? version ?? 1 } };
+  const { block, keys, v, version } = secrets;
+  if (typeof keys !== "string") return {};
+  return { secrets: { block: amount(block) ?? 0, keys, v: amount(v) ?? amount(version) ?? 1 } };
 }
 
 const dimensionsOf = (info: Fields | undefined) => ({ w: amount(info?.w), h: amount(info?.h) });
@@ -37,7 +41,7 @@ function durationOf(info: Fields): { duration?: number } {
 
 /** Values from 0 to 1; older clients write 0 to 1024, so the largest value of the list decides. */
 function waveformOf(info: Fields): { waveform?: number[] } {
-  const values = Array.isArray(info.waveform) ? info.waveform.map(Number).filter(Number.isFinite) : [];
+  const values = Array.isArray(info.waveform) ? info.waveform.slice(0, MOST_BARS).filter(Number.isFinite) : [];
   if (!values.length) return {};
   const scale = values.some((value) => value > 1) ? 1024 : 1;
   return { waveform: values.map((value) => value / scale) };
