@@ -11,8 +11,12 @@ const PINNED = "m.room.pinned_events";
 const idsIn = (content?: Record<string, unknown> | null): string[] =>
   Array.isArray(content?.pinned) ? content.pinned.filter((id) => typeof id === "string") : [];
 
-/** Shows these messages in the order given: from the database, and from the server where a message was never loaded. */
-async function showPinned(state: ChatState, roomId: string, ids: string[]): Promise<void> {
+/** Each may have to be asked for. */
+const MOST_SHOWN = 50;
+
+/** Shows the newest of these messages in the order given: from the database, and from the server where a message was never loaded. */
+async function showPinned(state: ChatState, roomId: string, pinned: string[]): Promise<void> {
+  const ids = pinned.slice(-MOST_SHOWN);
   const rows = (await state.chatDbKitRef.value?.messages.getByEventIds(ids)) ?? [];
   const stored = new Map(localToMessages(rows, undefined, state.accountAddress.value).map((row) => [row.id, row]));
   const messages = await Promise.all(ids.map((id) => stored.get(id) ?? fetchMessage(state, roomId, id)));
