@@ -39,7 +39,8 @@ function membershipChange(state: ChatState, event: RawEvent, roomId: string): Ch
     ban: "system.banned",
     invite: "system.invited",
   };
-  if (!Object.hasOwn(templates, membership)) return undefined;
+  const isUnbanned = membership === "leave" && previousContent(event)?.membership === "ban"; // who was out stays out
+  if (isUnbanned || !Object.hasOwn(templates, membership)) return undefined;
   return { template: templates[membership], ...(!isOwn && { targetAddr }) };
 }
 
@@ -78,8 +79,12 @@ function changeOf(state: ChatState, event: RawEvent, roomId: string): Change | u
       return isSetUp(state, event, roomId) ? undefined : { template: "system.changedPhoto" };
     case "m.room.topic":
       return { template: text(content.topic) ? "system.setDescription" : "system.clearedDescription" };
-    case "m.room.pinned_events":
-      return { template: "system.pinnedMessage" };
+    case "m.room.pinned_events": {
+      const [pinned, before] = [content, previousContent(event)].map((one) =>
+        Array.isArray(one?.pinned) ? one.pinned : [],
+      );
+      return pinned.every((id) => before.includes(id)) ? undefined : { template: "system.pinnedMessage" };
+    }
     default:
       return undefined;
   }
