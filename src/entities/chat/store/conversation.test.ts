@@ -589,6 +589,20 @@ it("shows a text once that got out twice, and one line for a deleted one that wa
   expect(fetchHistory).not.toHaveBeenCalled(); // nothing seems to be missing
 });
 
+it("takes an edit and a deletion again that could not be stored as they came", async () => {
+  const { anna, ben, roomId } = await pair();
+  await open(anna, roomId);
+  const [edited, deleted] = [await ben.client.sendText(roomId, "one"), await ben.client.sendText(roomId, "two")];
+  await sees(anna, ["one", "two"]);
+  const { eventWriter } = anna.kit;
+  vi.spyOn(eventWriter, "writeEdit").mockRejectedValueOnce(new Error("no room"));
+  vi.spyOn(eventWriter, "writeRedaction").mockRejectedValueOnce(new Error("no room"));
+  const change = { "m.relates_to": { rel_type: "m.replace", event_id: edited }, "m.new_content": { body: "three" } };
+  await ben.client.client!.sendMessage(roomId, { msgtype: "m.text", body: "* three", ...change } as never);
+  await ben.client.redactEvent(roomId, deleted);
+  await sees(anna, ["three", ""]);
+});
+
 it("leaves unread what came after the event that was read, however late that is told", async () => {
   const { anna, ben, roomId } = await pair();
   const unread = () => anna.state.sortedRooms.value.find(({ id }) => id === roomId)?.unreadCount;

@@ -14,7 +14,7 @@ import { handleReceiptEvent } from "../reading/peerReceipts";
 import { setSyncState } from "../readiness";
 import { markRoomChanged, refreshRooms } from "../rooms/refreshRooms";
 import type { ChatState } from "../state";
-import { handleRedactionEvent, handleTimelineEvent } from "./liveEvents";
+import { announceInvitation, handleRedactionEvent, handleTimelineEvent } from "./liveEvents";
 
 const PEER_KEY_CHECK_DELAY_MS = 500;
 const SIZE_CHECK_DELAY_MS = 200;
@@ -48,10 +48,13 @@ export function listenToClient(state: ChatState, others?: Others): void {
       state.timers.start(`peer keys ${roomId}`, PEER_KEY_CHECK_DELAY_MS, () => void checkPeerKeys(state, roomId));
       refreshRooms(state);
     },
-    onMyMembership({ roomId }, membership, previous) {
+    onMyMembership(room, membership, previous) {
+      const { roomId } = room;
       markRoomChanged(state, roomId);
       if (previous === "join" && ["leave", "ban"].includes(membership) && state.roomsInitialized.value)
         handleKicked(state, roomId, membership === "ban" ? "banned" : "kicked");
+      if (membership === "invite" && previous !== "invite" && state.roomsInitialized.value)
+        void announceInvitation(state, room);
       refreshRooms(state);
     },
     onReceipt: (event, room) => handleReceiptEvent(state, event, room),

@@ -1,8 +1,9 @@
 /** Live events of the rooms: from the Matrix client into the database, and to the user's notice. */
 import type { MatrixEvent, Room } from "matrix-js-sdk";
 import type { DisplayMessage } from "#entities/chat/types";
-import { ENCRYPTED_PLACEHOLDER } from "#entities/chat/types";
+import { addressFromMatrixId } from "#entities/chat/messages/index";
 import { translate } from "#shared/i18n/index";
+import { yieldToEventLoop } from "#shared/lib/eventLoop";
 import { isNative } from "#shared/native/platform";
 import { applyChange, changesAnotherMessage } from "./changedMessages";
 import { rawEventOf, type RawEvent } from "../clientRoom";
@@ -14,10 +15,14 @@ import { loadUnstored } from "../conversation/loadHistory";
 import { loadPinnedMessages, updatePinned } from "../conversation/pinnedMessages";
 import { redact, redactedIdOf } from "./redactions";
 import { resolveQuotes } from "./replyQuotes";
+import { formatPreview } from "../rooms/roomPreview";
 import { roomOf } from "../rooms/roomMirror";
 import { changeRoom } from "../rooms/writeRooms";
 import type { ChatState } from "../state";
 import { countSoon } from "../rooms/unreadCounts";
+
+const AGAIN_MS = 3000;
+const MOST_TRIES = 20;
 
 /** Never throws. Events of a room may finish in another order than they came: the views go by their times. */
 export async function handleTimelineEvent(state: ChatState, event: MatrixEvent, roomId: string): Promise<void> {
@@ -37,14 +42,30 @@ export async function handleTimelineEvent(state: ChatState, event: MatrixEvent, 
 async function takeEvent(state: ChatState, event: MatrixEvent, roomId: string): Promise<void> {
   const raw = rawEventOf(event);
   if (!raw.event_id || raw.event_id.startsWith("~")) return; // not at the server yet
-  try {
-    noteRoomState(state, raw, roomId);
+  noteRoomState(state, raw, roomId);
+  await untilTaken(state, raw, roomId, async () => {
     if (!changesAnotherMessage(raw)) return await receiveMessage(state, raw, roomId);
     await applyChange(state, raw, roomId);
     await updatePinned(state, roomId, editTargetOf(raw));
+  });
+}
+
+/** The device may be short of storage for a moment, and an edit or a deletion comes but once. */
+async function untilTaken(
+  state: ChatState,
+  event: RawEvent,
+  roomId: string,
+  take: () => Promise<void>,
+  tries = MOST_TRIES,
+): Promise<void> {
+  try {
+    await take();
   } catch (error) {
-    console.error("[chat-store] handleTimelineEvent error:", error);
-    loadUnstored(state, roomId);
+    if (state.ending.signal.aborted) return;
+    console.warn("[chat-store] event not taken:", event.event_id, error);
+    const again = () => void untilTaken(state, event, roomId, take, tries - 1);
+    if (tries > 1) state.timers.start(`event ${event.event_id}`, AGAIN_MS, again);
+    else loadUnstored(state, roomId);
   }
 }
 
@@ -56,12 +77,7 @@ export async function handleRedactionEvent(
   const redaction = rawEventOf(event);
   const redactedId = redactedIdOf(redaction);
   if (!redactedId) return;
-  try {
-    await redact(state, roomId, redactedId, redaction);
-  } catch (error) {
-    console.warn("[chat-store] handleRedactionEvent error:", error);
-    loadUnstored(state, roomId);
-  }
+  await untilTaken(state, redaction, roomId, () => redact(state, roomId, redactedId, redaction));
 }
 
 function noteRoomState(state: ChatState, { type, content }: RawEvent, roomId: string): void {
@@ -82,7 +98,7 @@ async function receiveMessage(state: ChatState, raw: RawEvent, roomId: string): 
 
   await kit?.eventWriter.writeMessageBuffered(toIncoming(message, raw));
   if (isOfOthers) countSoon(state, roomId);
-  if (isNews) await announce(state, message);
+  if (isNews) await announceMessage(state, message);
 }
 
 /** The user looks at the page, or at least has the room open on a visible one. */
@@ -91,12 +107,24 @@ function isSeen({ activeRoomId }: ChatState, roomId: string): boolean {
   return document?.visibilityState === "visible" && (roomId === activeRoomId.value || document.hasFocus());
 }
 
-async function announce(state: ChatState, { roomId, senderId, content }: DisplayMessage): Promise<void> {
+async function announce(state: ChatState, roomId: string, title: string, body: string): Promise<void> {
   if (isNative || state.mutedRoomIds.value.has(roomId) || (await isAnyTabInFront(state))) return;
-  notifyNewMessage({
-    roomId,
-    title: roomOf(state, roomId)?.name || getDisplayName(state, senderId),
-    body: content && content !== ENCRYPTED_PLACEHOLDER ? content : translate("notifications.newMessage"),
-    fallbackTitle: translate("titleBar.appName"),
-  });
+  notifyNewMessage({ roomId, title, body, fallbackTitle: translate("titleBar.appName") });
+}
+
+const announceMessage = (state: ChatState, message: DisplayMessage): Promise<void> =>
+  announce(
+    state,
+    message.roomId,
+    roomOf(state, message.roomId)?.name || getDisplayName(state, message.senderId),
+    formatPreview(state, message, { isGroup: false }, translate) || translate("notifications.newMessage"),
+  );
+
+export async function announceInvitation(state: ChatState, room: Room): Promise<void> {
+  await yieldToEventLoop(); // the client tells of it before it knows who has invited
+  const invitation = room.getMember(state.service.getUserId() ?? "")?.events.member;
+  const inviter = invitation?.getSender();
+  if (!inviter || state.service.isMatrixUserIgnored(inviter)) return;
+  const name = getDisplayName(state, addressFromMatrixId(inviter));
+  await announce(state, room.roomId, name, translate("contactList.inviteToChat"));
 }

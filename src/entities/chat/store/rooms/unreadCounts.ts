@@ -239,7 +239,8 @@ export function countDiffering(state: ChatState, rooms: Room[] = state.service.g
   }
 }
 
+/** An invitation counts as a message. */
 export function countUnread(state: ChatState): number {
   const counted = [...state.storedRoomMap.value.values()].filter((row) => !isHiddenRoom(state, row));
-  return counted.reduce((sum, { unreadCount }) => sum + unreadCount, 0);
+  return counted.reduce((sum, { unreadCount, membership }) => sum + (membership === "invite" ? 1 : unreadCount), 0);
 }
