@@ -47,6 +47,19 @@ it("stores late texts as they would have been stored at once", async () => {
   expect(await jobs()).toEqual([]);
 });
 
+it("leaves what is sealed alone until its room is tried", async () => {
+  const [sealed, other] = [{ ...undecrypted(), isSealed: true }, undecrypted()];
+  await writer.writeMessages([sealed, other]);
+  bodies = { [sealed.eventId]: "one", [other.eventId]: "two" };
+  await worker.recoverLatestStuckMessages();
+  await tickNow();
+  const texts = async () => (await messages.getMessages(ROOM)).map(({ content }) => content);
+  expect(await texts()).toEqual(["[encrypted]", "two"]);
+  await worker.retryForRoom(ROOM);
+  await tickNow();
+  expect(await texts()).toEqual(["one", "two"]);
+});
+
 it("keeps an edit's text over the late first one, and a readable text until its edit can be read", async () => {
   const message = undecrypted();
   await writer.writeMessage(message);

@@ -7,7 +7,7 @@ export { resolveEditBody, withoutEditMark } from "./editBody";
 export { EventWriter, type IncomingMessage } from "./eventWriter";
 export { HistoryHoles, type HistoryHole } from "./historyHoles";
 export { useLiveQuery } from "./liveQuery";
-export type { FetchPreview } from "./linkPreviews";
+export { previewAfterEdit, type FetchPreview } from "./linkPreviews";
 export type { RawEvent } from "./messageChanges";
 export { readNewestFirst, searchMessages, SHORTEST_QUERY } from "./messageSearch";
 export { MessageRepository } from "./messageRepository";
@@ -23,6 +23,7 @@ export {
 export { WITHOUT_TRACE, type NewLocalMessage } from "./ownMessages";
 export { operationsIn, operationsOf, type OperationOf } from "./pendingOperations";
 export { perfMark, perfMeasure } from "./perf";
+export { previewText, WITHOUT_WORDS } from "./previewText";
 export { roomIdOf, type RoomChange } from "./roomChanges";
 export * from "./roomRepository";
 export { mergeRoom, newRoom, type RoomSyncInput } from "./roomSync";

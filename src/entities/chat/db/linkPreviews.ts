@@ -4,6 +4,10 @@ import type { ChatDatabase } from "./database";
 
 export type FetchPreview = (url: string) => Promise<LinkPreview | null | undefined>;
 
+/** An edit may have taken the link out. */
+export const previewAfterEdit = (linkPreview: LinkPreview | undefined, text: string): LinkPreview | undefined =>
+  linkPreview && firstLink(text) === linkPreview.url ? linkPreview : undefined;
+
 /** Stores the preview of a text's first link. It is an extra: a failure is not repeated. */
 export async function storeLinkPreview(
   db: ChatDatabase,

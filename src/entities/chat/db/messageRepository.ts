@@ -4,6 +4,7 @@
  */
 import type { FileInfo, LocalMessage, PollInfo, Reactions, ReplyQuote } from "#entities/chat/types";
 import { emptiedQuote, isDeletedMessage } from "./displayMessage";
+import { previewAfterEdit } from "./linkPreviews";
 import { deleteMessagesOf } from "./messageRemoval";
 import { ServerMessages } from "./serverMessages";
 
@@ -34,6 +35,7 @@ export class MessageRepository extends ServerMessages {
       if (isDeletedMessage(row) || (editTs && row.lastEditTs && editTs < row.lastEditTs)) return false;
       if (editTs && editTs === row.lastEditTs && newContent === row.content) return false;
       row.content = newContent;
+      row.linkPreview = previewAfterEdit(row.linkPreview, newContent);
       row.edited = true;
       row.version++;
       row.decryptionStatus = "ok";

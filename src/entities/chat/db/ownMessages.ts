@@ -6,12 +6,11 @@ import type {
   MessageDetails,
   MessageType,
   SystemMeta,
-  TransferInfo,
 } from "#entities/chat/types";
 import type { ChatDatabase } from "./database";
 import { emptiedQuote, isDeletedMessage, localMessageTimelineId } from "./displayMessage";
 import { MessageReader } from "./messageReader";
-import { transferPreview } from "./messageText";
+import { previewText } from "./previewText";
 
 export interface NewLocalMessage extends Pick<
   MessageDetails,
@@ -111,9 +110,8 @@ export class OwnMessages extends MessageReader {
     if (quotedId) message.replyTo = { ...message.replyTo!, id: quotedId }; // sent since the answer was begun
     await this.emptyQuotesOfDeleted([message]);
     message.localId = await this.db.messages.add(message);
-    const preview = this.getPreviewText(message.type, message.content, message.transferInfo, message.fileInfo);
     await this.db.rooms.update(message.roomId, {
-      lastMessagePreview: preview.slice(0, 200),
+      lastMessagePreview: previewText(message).slice(0, 200),
       lastMessageTimestamp: message.timestamp,
       updatedAt: message.timestamp,
       lastMessageSenderId: message.senderId,
@@ -134,16 +132,6 @@ export class OwnMessages extends MessageReader {
     const deleted = new Set(quoted.filter(isDeletedMessage).map(({ eventId }) => eventId));
     for (const message of replies)
       if (deleted.has(message.replyTo!.id)) message.replyTo = emptiedQuote(message.replyTo!);
-  }
-
-  /** The room list's text for a new own message. */
-  getPreviewText(type: MessageType, content: string, transfer?: TransferInfo, fileInfo?: FileInfo): string {
-    if (type === "image") return "[photo]";
-    if (type === "video") return "[video]";
-    if (type === "audio") return "[voice message]";
-    if (type === "file") return fileInfo?.name || "[file]";
-    if (type === "transfer") return transferPreview(transfer);
-    return content;
   }
 
   async updateStatus(message: { eventId?: string; clientId?: string }, status: LocalStatus): Promise<void> {

@@ -1,20 +1,11 @@
 /** Keeps each room's last message in the room list what the stored messages say. */
-import type { FileInfo, LocalMessage, LocalRoom, MessageType, TransferInfo } from "#entities/chat/types";
-import { translate, type TextKey } from "#shared/i18n/index";
+import type { LocalMessage, LocalRoom } from "#entities/chat/types";
 import type { ChatDatabase } from "./database";
 import { awaitsDecryption, isDeletedMessage } from "./displayMessage";
 import type { MessageRepository } from "./messageRepository";
-import { transferPreview } from "./messageText";
+import { previewText } from "./previewText";
 import { changesForLast, DELETED_PREVIEW, isFromPush, type LastMessage, type RoomRepository } from "./roomRepository";
 import { newRoom } from "./roomSync";
-
-/** The words for messages whose content is no text to show. */
-const typeWords: Partial<Record<MessageType, TextKey>> = {
-  image: "message.photo",
-  video: "message.video",
-  audio: "message.voiceMessage",
-  videoCircle: "message.videoMessage",
-};
 
 /**
  * A room may be met first in a message; the client tells the rest later. Until then it counts as a group: what can be done with a
@@ -29,18 +20,11 @@ export class RoomPreviews {
     protected readonly rooms: RoomRepository,
   ) {}
 
-  getPreviewText(type: MessageType, content: string, transfer?: TransferInfo, fileInfo?: FileInfo): string {
-    if (type === "file") return fileInfo?.name || translate("message.file");
-    if (type === "transfer") return transferPreview(transfer);
-    return typeWords[type] ? translate(typeWords[type]) : content;
-  }
-
   private lastFrom(message: LocalMessage): LastMessage {
-    const { type, content, transferInfo, fileInfo, timestamp, senderId, eventId, clientId } = message;
+    const { type, timestamp, senderId, eventId, clientId } = message;
     const isDeleted = isDeletedMessage(message);
-    const text = this.getPreviewText(type, content, transferInfo, fileInfo);
     return {
-      preview: isDeleted ? DELETED_PREVIEW : text.trim() ? text : "[message]",
+      preview: isDeleted ? DELETED_PREVIEW : previewText(message),
       timestamp,
       senderId,
       type,

@@ -3,11 +3,16 @@ import { renderMentions, replacePostLinks } from "./text";
 
 const LENGTH = 100;
 
-export type Quoted = Pick<DisplayMessage, "id" | "senderId" | "content" | "type" | "deleted">;
+export type Quoted = Pick<DisplayMessage, "id" | "senderId" | "content" | "type" | "deleted" | "fileInfo">;
+
+/** Of a picture or a recording the caption: nobody has chosen the name of its file. */
+export const wordsOf = ({ content, type, fileInfo }: Pick<DisplayMessage, "content" | "type" | "fileInfo">): string =>
+  fileInfo && type !== "file" ? (fileInfo.caption ?? "") : content;
 
 /** What a reply keeps of the message that it answers: as much as is shown of it. */
-export function quoteOf({ id, senderId, content, type, deleted }: Quoted): ReplyQuote {
+export function quoteOf(message: Quoted): ReplyQuote {
+  const { id, senderId, type, deleted } = message;
   if (deleted) return { id, senderId: "", content: "", type, deleted };
-  const letters = [...replacePostLinks(renderMentions(content))];
+  const letters = [...replacePostLinks(renderMentions(wordsOf(message)))];
   return { id, senderId, type, content: letters.slice(0, LENGTH).join("") };
 }

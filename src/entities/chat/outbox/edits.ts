@@ -1,5 +1,11 @@
 /** Own edits: shown at once, and undone when the home server never gets them. */
-import { isDeletedMessage, localMessageTimelineId, type OperationOf } from "#entities/chat/db/index";
+import {
+  isDeletedMessage,
+  localMessageTimelineId,
+  previewAfterEdit,
+  previewText,
+  type OperationOf,
+} from "#entities/chat/db/index";
 import type { LocalMessage } from "#entities/chat/types";
 import type { OutboxData } from "./operationQueue";
 
@@ -10,7 +16,8 @@ export async function submitEdit(outbox: OutboxData, id: string, newContent: str
     const message = await messages.getById(id);
     if (!message || isDeletedMessage(message)) return false;
     const { content, edited, version, roomId } = message;
-    await change(outbox, message, { content: newContent, edited: true, version: version + 1 });
+    const linkPreview = previewAfterEdit(message.linkPreview, newContent);
+    await change(outbox, message, { content: newContent, edited: true, version: version + 1, linkPreview });
     const payload = { eventId: id, newContent, previous: { content, edited } };
     await queue.add(roomId, { type: "edit_message", payload });
     return true;
@@ -36,10 +43,9 @@ async function change(outbox: OutboxData, message: LocalMessage, changes: Partia
 }
 
 /** When the message is its room's last. */
-export async function showInRoomList({ db, messages }: OutboxData, message: LocalMessage): Promise<void> {
-  const { type, content, transferInfo, fileInfo } = message;
+export async function showInRoomList({ db }: OutboxData, message: LocalMessage): Promise<void> {
   const room = await db.rooms.get(message.roomId);
   if (room?.lastMessageEventId !== localMessageTimelineId(message)) return;
-  const preview = messages.getPreviewText(type, content, transferInfo, fileInfo);
-  await db.rooms.update(room.id, { lastMessagePreview: preview.slice(0, 200), lastMessageType: type });
+  const lastMessagePreview = previewText(message).slice(0, 200);
+  await db.rooms.update(room.id, { lastMessagePreview, lastMessageType: message.type });
 }

@@ -1,6 +1,6 @@
 import { expect, it } from "vitest";
 import { getMatrixClientService } from "#entities/chat/matrix/index";
-import type { DisplayMessage, DisplayRoom } from "#entities/chat/types";
+import type { DisplayMessage, DisplayRoom, FileInfo } from "#entities/chat/types";
 import { getDisplayName } from "../people/displayNames";
 import { formatPreview } from "./roomPreview";
 import { createChatState } from "../state";
@@ -45,6 +45,7 @@ it.each<[Partial<DisplayMessage>, string]>([
   [{ deleted: true, content: "" }, "🚫 message.deleted"],
   [{ type: "image", content: "[photo]" }, "📷 message.photo"],
   [{ type: "image", content: "my cat" }, "📷 my cat"],
+  [{ type: "audio", content: "Audio.webm", fileInfo: { name: "Audio.webm" } as FileInfo }, "🎤 message.voiceMessage"],
   [{ type: "file", content: "" }, "📎 message.file"],
   [{ type: "transfer", transferInfo: { ...transfer, proof: "mined" } }, "💸 5 NUVOT"],
   [{ type: "transfer", transferInfo: transfer, content: "Sent 5 NUVOT" }, "💸 message.transferOpen"],

@@ -6,8 +6,15 @@ import {
   looksLikeHashName,
   renderMentions,
   replacePostLinks,
+  wordsOf,
 } from "#entities/chat/messages/index";
-import { DELETED_PREVIEW, MISSING_TRANSFER, OPEN_TRANSFER, transferPreview } from "#entities/chat/db/index";
+import {
+  DELETED_PREVIEW,
+  MISSING_TRANSFER,
+  OPEN_TRANSFER,
+  transferPreview,
+  WITHOUT_WORDS,
+} from "#entities/chat/db/index";
 import type { DisplayMessage, DisplayRoom, MessageType } from "#entities/chat/types";
 import type { TextKey, TextParameters } from "#shared/i18n/index";
 import { withDecimalSign } from "#shared/lib/format";
@@ -16,13 +23,12 @@ import type { ChatState } from "../state";
 
 export type Translate = (key: TextKey, parameters?: TextParameters) => string;
 
-/** What the event writer stores in place of a caption, and what is shown for it. */
-const MEDIA: Partial<Record<MessageType, { icon: string; placeholder: string; key: TextKey }>> = {
-  image: { icon: "📷", placeholder: "[photo]", key: "message.photo" },
-  video: { icon: "🎬", placeholder: "[video]", key: "message.video" },
-  audio: { icon: "🎤", placeholder: "[voice message]", key: "message.voiceMessage" },
-  videoCircle: { icon: "🎬", placeholder: "[video message]", key: "message.videoMessage" },
-  file: { icon: "📎", placeholder: "[file]", key: "message.file" },
+const MEDIA: Partial<Record<MessageType, { icon: string; key: TextKey }>> = {
+  image: { icon: "📷", key: "message.photo" },
+  video: { icon: "🎬", key: "message.video" },
+  audio: { icon: "🎤", key: "message.voiceMessage" },
+  videoCircle: { icon: "🎬", key: "message.videoMessage" },
+  file: { icon: "📎", key: "message.file" },
 };
 
 /** A message, or what is to become one. */
@@ -36,9 +42,10 @@ function transferWords(preview: string, t: Translate): string {
 }
 
 function contentPreview(message: Previewed, t: Translate): string {
-  const content = message.content === "[message]" ? "" : message.content;
+  const words = wordsOf(message);
+  const content = words === "[message]" || words === WITHOUT_WORDS[message.type] ? "" : words;
   const media = MEDIA[message.type];
-  if (media) return `${media.icon} ${content && content !== media.placeholder ? content : t(media.key)}`;
+  if (media) return `${media.icon} ${content || t(media.key)}`;
   const { pollInfo, transferInfo, callLinkInfo } = message;
   switch (message.type) {
     case "poll":

@@ -143,6 +143,8 @@ it("forgets a room that was left, declined or closed to the account, and keeps o
   const offline = await signIn({ address: anna.address, offline: true });
   await until(() => offline.state.storedRoomsReady.value);
   expect(offline.listed()).toEqual(["kept"]);
+  expect(await offline.run(() => leaveGroup(offline.state, kept))).toBe(false);
+  await until(() => offline.listed().join() === "kept");
 });
 
 it("what a push has told of counts once, before the sync brings it and after", async () => {
