@@ -15,6 +15,15 @@ export function readersOf({ peer, readers = {} }: LocalRoom): string[] | undefin
   return peer ? [peer, ...Object.keys(readers).filter((id) => readers[id])] : undefined;
 }
 
+/** Whether somebody else opened it to all while the account was in it: so a device knows that came only later. */
+export function wasOpenedToAll(room: Room, userId: string): boolean {
+  const rules = room.currentState.getStateEvents("m.room.join_rules", "");
+  const entry = room.currentState.getStateEvents("m.room.member", userId);
+  if (!rules || !entry || rules.getContent().join_rule !== "public" || rules.getSender() === userId) return false;
+  const { join_rule: before = "public" } = rules.getPrevContent();
+  return before !== "public" && rules.getTs() > entry.getTs();
+}
+
 /** Those about whom the user has not been asked yet, as `LocalRoom.newReaders` has them. */
 export function findNewReaders(service: MatrixClientService, room: Room, row: LocalRoom): string | undefined {
   if (row.peer) {
@@ -25,6 +34,7 @@ export function findNewReaders(service: MatrixClientService, room: Room, row: Lo
       .map((event) => accountHexId(event.getStateKey()!));
     return present.filter((id) => !known.includes(id)).join() || undefined;
   }
-  if (!row.wasEncrypted || row.isOpen || new MatrixKit(service).isTetatetChat(room)) return undefined;
+  const wasEncrypted = row.wasEncrypted || wasOpenedToAll(room, service.getUserId() ?? "");
+  if (!wasEncrypted || row.isOpen || new MatrixKit(service).isTetatetChat(room)) return undefined;
   return getJoinRule(room) === "public" || isTooLarge(room) ? EVERYBODY : undefined;
 }

@@ -102,6 +102,19 @@ it("what was written before a group was opened to all can still be read by who w
   await expect.poll(() => again.shown().at(-1)?.content, { timeout: 5000 }).toBe("before");
 });
 
+it("a device that sees a group only after it was opened to all asks as well, but nobody who came for an open one", async () => {
+  const [anna, ben, eve] = [await signIn(), await signIn(), await signIn()];
+  const roomId = await group(anna, ben);
+  await anna.client.sendStateEvent(roomId, "m.room.join_rules", { join_rule: "public" });
+  const again = await signIn({ address: ben.address, device: "new" });
+  await write(again, roomId, "for us");
+  await isAsked(again, roomId).toBe("everybody");
+  await eve.client.joinRoom(roomId);
+  await until(() => rowOf(eve, roomId));
+  await write(eve, roomId, "for all");
+  await expect.poll(() => read(anna, roomId)).toEqual({ read: ["for all"], clear: ["for all"] });
+});
+
 it("a server that claims 50 people in a group of two changes nothing", async () => {
   const [anna, ben] = [await signIn(), await signIn()];
   const roomId = await group(anna, ben);

@@ -4,6 +4,7 @@ import { isTooLarge } from "#entities/chat/crypto/index";
 import type { RoomSyncInput } from "#entities/chat/db/index";
 import type { MatrixKit } from "#entities/chat/matrix/index";
 import { addressFromMatrixId, isUsableDisplayName, isUsableRoomName } from "#entities/chat/messages/index";
+import { wasOpenedToAll } from "#entities/chat/outbox/index";
 import type { LocalRoom } from "#entities/chat/types";
 import { accountHexId } from "#shared/lib/chatIdentifiers";
 import {
@@ -63,11 +64,12 @@ export function roomFromSdk(state: ChatState, matrixKit: MatrixKit, room: Room):
 /** For whom the account's texts are, as long as the room is what it was. Nothing for one that is not known well yet. */
 function secrecyOf(state: ChatState, room: Room, isGroup: boolean): Pick<LocalRoom, "wasEncrypted" | "peer"> {
   if (room.getMyMembership() !== "join" || !stateContent(room, "m.room.join_rules")) return {};
-  const own = accountHexId(state.service.getUserId() ?? "");
+  const ownUserId = state.service.getUserId() ?? "";
+  const own = accountHexId(ownUserId);
   const { joined, invited } = membersOf(room);
   const [peer] = isGroup ? [] : [...joined, ...invited].filter((member) => member !== own);
   const isEncrypted = !isRoomPublic(state, room.roomId) && !isTooLarge(room);
-  return { ...(isEncrypted && { wasEncrypted: true }), ...(peer && { peer }) };
+  return { ...((isEncrypted || wasOpenedToAll(room, ownUserId)) && { wasEncrypted: true }), ...(peer && { peer }) };
 }
 
 /** When something was last said or done, for the place of a room whose messages are not stored yet. */
