@@ -1,42 +1,174 @@
 /** A page of the older client: it loads the built scripts, and makes the platform object with a host of its own. */
+import type { Page } from "playwright";
 import { expect, test } from "vitest";
-import type { hSDK } from "../legacy/sdk/index.ts";
+import { accountFromKey } from "../devnet/accounts.ts";
+import type { ChatCore } from "../legacy/corvel/chat/core.ts";
+import type { Host } from "../legacy/corvel/host.ts";
 import type { Platform } from "../legacy/corvel/platform.ts";
+import type { hSDK } from "../legacy/sdk/index.ts";
+import type { bitcoin } from "../src/entities/platform/chain/index.ts";
 import type { Api } from "../src/entities/platform/node/index.ts";
 import type { Actions } from "../src/entities/platform/queue/index.ts";
 import { openPage, useChromium } from "./chromium";
+import { control } from "./people";
 
 useChromium();
 
 interface OlderClient {
-  app: any; // what belongs to the page of the older client
+  app: Host;
+  bitcoin: typeof bitcoin;
   Platform: typeof Platform;
   Api: typeof Api;
   Actions: typeof Actions;
   hSDK: typeof hSDK;
 }
+declare global {
+  var older: OlderClient & {
+    /** Changes the account, and starts again. */
+    signIn(privateKey: string | null): Promise<void>;
+    /** What the chat component was told. */
+    told: [name: string, ...values: unknown[]][];
+  };
+}
 
-test("the object is complete without the libraries that such a page may have, and starts", async () => {
-  const page = await openPage();
+/** Plays the chat component: it links itself, and writes down what it is told. */
+function chatComponent(): void {
+  const { app } = globalThis as unknown as OlderClient;
+  const record = (name: string) => {
+    return async (...values: unknown[]) => void older.told.push([name, ...values]);
+  };
+  const names = ["update", "hideOptimization", "hideInParent", "externalLink", "destroyExternalLink", "connect"];
+  customElements.define(
+    "matrix-element",
+    class extends HTMLElement {
+      connectedCallback(): void {
+        const core = Object.fromEntries(names.map((name) => [name, record(name)]));
+        app.platform.matrixchat.link(core as unknown as ChatCore);
+      }
+    },
+  );
+}
+
+async function openOlderClient(path = ""): Promise<Page> {
+  const page = await openPage(path);
   await page.waitForFunction(() => "ResoursesDB" in globalThis && "hSDK" in globalThis && "Api" in globalThis);
   for (const name of ["functions", "corvel"]) await page.addScriptTag({ url: `./legacy/${name}.js` });
-  const modules = await page.evaluate(async () => {
-    const { app: messenger, Platform, Api, Actions, hSDK } = globalThis as unknown as OlderClient;
-    const user = {
-      address: { value: null },
-      keys: null,
-      isState: (done: (isSignedIn: boolean) => void) => done(false),
+  await page.evaluate(async () => {
+    globalThis.older = globalThis as unknown as typeof older;
+    const { app: messenger, bitcoin, Platform, Api, Actions, hSDK } = older;
+    const user = (privateKey?: string | null) => {
+      const bytes = Uint8Array.from(privateKey?.match(/../g) ?? [], (digits) => parseInt(digits, 16));
+      const keyPair = privateKey ? bitcoin.ECPair.fromPrivateKey(bytes) : null;
+      return {
+        address: { value: keyPair && bitcoin.payments.p2pkh({ pubkey: keyPair.publicKey }).address! },
+        key: { value: keyPair && keyPair.publicKey },
+        private: { value: keyPair && bytes },
+        keys: keyPair && (() => keyPair),
+        isState: (done: (isSignedIn: boolean) => void) => done(Boolean(keyPair)),
+      };
     };
-    const host: any = { options: messenger.options, user, localization: { key: "en", e: (key: string) => key } };
-    (globalThis as unknown as OlderClient).app = host;
+    const nav = { api: { load() {} }, addParameters() {}, removeParameters() {} };
+    const localization = { key: "en", e: (key: string) => `text of ${key}` };
+    const host = { options: messenger.options, user: user(), nav, localization } as unknown as Host;
+    older.app = host;
+    older.told = [];
     host.api = new Api(host);
     host.Actions = new Actions(host, host.api);
     host.hsdk = new hSDK({ api: host.api, app: host });
     host.platform = new Platform(host);
-    await new Promise<void>((done, fail) =>
-      host.platform.prepare((_result: unknown, error?: unknown) => (error ? fail(error) : done())),
-    );
-    return Object.keys(host.platform.sdk);
+    const ended = (start: Platform["prepare"]) =>
+      new Promise<void>((done, fail) => start((_result, error) => (error ? fail(error) : done())));
+    older.signIn = (privateKey) => {
+      Object.assign(host.user, user(privateKey));
+      return ended(host.platform.restart);
+    };
+    await ended(host.platform.prepare);
   });
-  expect(modules).toContain("addresses");
+  return page;
+}
+
+test("the object is complete without the libraries that such a page may have, and says once that the chat is missing", async () => {
+  const page = await openOlderClient();
+  const warnings: string[] = [];
+  page.on("console", (message) => void (message.type() === "warning" && warnings.push(message.text())));
+  const { privateKey } = accountFromKey("a1".repeat(32));
+  for (const key of [privateKey, null, privateKey]) await page.evaluate((next) => older.signIn(next), key);
+  expect(await page.evaluate(() => Object.keys(older.app.platform.sdk))).toContain("addresses");
+  expect(warnings).toEqual([expect.stringContaining("chat")]);
+});
+
+test("after a change of account nothing of the former one is left, and each event counts once", async () => {
+  const page = await openOlderClient("?connect=somebody");
+  await page.route("**/chat/matrix-element.min.js*", (route) =>
+    route.fulfill({ contentType: "text/javascript", body: `(${chatComponent})()` }),
+  );
+  await page.evaluate(() => {
+    const place = document.createElement("div");
+    place.id = "matrix";
+    document.body.append(place);
+    const ws = { reconnect() {}, getMissed: async () => void older.told.push(["getMissed"]) };
+    const messages = { "new block": { clbks: {} } };
+    older.app.platform.ws = { ...ws, messages };
+  });
+  const shown = page.locator("#matrix matrix-element");
+  const [alice, boris] = ["a1", "b2"].map((byte) => accountFromKey(byte.repeat(32)));
+
+  await page.evaluate((key) => older.signIn(key), alice.privateKey);
+  await expect.poll(() => shown.getAttribute("privatekey")).toBe(alice.privateKey);
+  await expect.poll(() => page.evaluate(() => older.told.filter(([name]) => name === "connect"))).toHaveLength(1);
+  const wallet = await page.evaluate(() => older.app.platform.sdk.addresses.storage.addresses);
+  expect(wallet).toHaveLength(10);
+
+  await page.evaluate(() => older.signIn(null));
+  const left = await page.evaluate(() => {
+    const seen = new Set<unknown>([older.app]);
+    const texts: string[] = [document.documentElement.outerHTML];
+    const collect = (value: unknown): void => {
+      if (typeof value === "string") texts.push(value);
+      if (typeof value !== "object" || !value || value instanceof Node || seen.has(value)) return;
+      seen.add(value);
+      Object.values(value).forEach(collect);
+    };
+    const { sdk, matrixchat, cryptography } = older.app.platform;
+    [sdk, matrixchat, cryptography].forEach(collect);
+    return texts.join("\n");
+  });
+  for (const trace of [alice.privateKey, alice.address, ...wallet]) expect(left).not.toContain(trace);
+  expect(await shown.count()).toBe(0);
+
+  await page.evaluate((key) => older.signIn(key), boris.privateKey);
+  await expect.poll(() => shown.getAttribute("address")).toBe(boris.address);
+  const told = await page.evaluate(() => {
+    older.told.length = 0;
+    for (const event of ["blur", "focus"]) dispatchEvent(new Event(event));
+    const { clbks } = older.app.platform.ws!.messages!["new block"]!;
+    for (const listener of Object.values(clbks)) listener?.();
+    return older.told.map(([name]) => name);
+  });
+  expect(told).toEqual(["getMissed", "update"]);
+});
+
+test("each code has its text, and the preview of a hostile page runs and loads nothing", async () => {
+  const page = await openOlderClient();
+  const requests: string[] = [];
+  page.on("request", (request) => requests.push(request.url()));
+  const og = {
+    title: "<img src='https://evil.example/a' onerror='isHarmed = true'>Birds",
+    description: "<a href='https://evil.example/b'>you</a><iframe src='https://evil.example/c'></iframe>",
+  };
+  await control("answer", "urlPreview", { og });
+  const { texts, html } = await page.evaluate(async () => {
+    const { errors, errorHandlerSimple, sdk } = older.app.platform;
+    const preview = await sdk.remote.getnew("https://evil.example/page");
+    const place = document.createElement("div");
+    place.innerHTML = [preview!.title, preview!.description].join(" ");
+    document.body.append(place);
+    await new Promise((done) => setTimeout(done, 500));
+    const codes = Object.keys(errors).filter((code) => code !== "money"); // that one explains itself in a dialog
+    return { texts: codes.map((code) => errorHandlerSimple(code)), html: place.innerHTML };
+  });
+  expect(html).toContain("Birds");
+  expect(html).not.toContain("<");
+  expect(requests.filter((url) => url.includes("evil"))).toEqual([]);
+  expect(texts.filter((text) => !text)).toEqual([]);
 });

@@ -3,9 +3,51 @@ import type { KeyPair } from "../../src/entities/platform/chain/index.ts";
 import type { Api, PlatformApp } from "../../src/entities/platform/node/index.ts";
 import type { Actions } from "../../src/entities/platform/queue/index.ts";
 import type { hSDK } from "../sdk/index.ts";
+import type { Elements } from "../toolkit/selection.ts";
 import type { Platform } from "./platform.ts";
+import type { VideoServers } from "./start/videoServer.ts";
+
+/** A page or component that the application shall open. */
+export interface PageRequest {
+  open: true;
+  href?: string;
+  id?: string;
+  inWnd?: boolean;
+  history?: boolean;
+  handler?: boolean;
+  eid?: string;
+  essenseData?: object;
+  clbk?(): void;
+}
+
+/** Shows a video, here or beside the page. */
+interface Player {
+  playing?: boolean;
+  el?: HTMLElement;
+  pause?(): void;
+}
+
+/** What phones offer. */
+interface PhoneServices {
+  statusbar?: { show(): void; hide(): void };
+  pip?: { enabled?: boolean; supported(): Promise<boolean>; enable(element?: HTMLElement): unknown };
+  /** Keeps the device awake, or no longer. */
+  unsleep?(isAwake: boolean): void;
+  backgroundMode?(isOn: boolean, kind?: string): void;
+  audiotoggle?(): void;
+  /** The gesture that loads the page anew. */
+  reload?: { destroyparallax(): void; initdestroyparallaxAuto(): void };
+}
 
 export interface Host extends PlatformApp {
+  options: PlatformApp["options"] & {
+    /** Names this installation. */
+    device?: string;
+    /** Host of the application's site. */
+    url?: string;
+    peertubeServer?: string;
+    peertubeCreds?: { client_id?: string; client_secret?: string };
+  };
   api: Api;
   /** The queue: made before the platform object, it outlives sign-outs. */
   Actions: Actions;
@@ -24,25 +66,56 @@ export interface Host extends PlatformApp {
     isState(done: (isSignedIn: boolean) => void): void;
     /** The chain knows the account. */
     validate?: boolean;
+    features?: { telegram?: 0 | 1 };
     getstate?(): number;
     signature?(scope?: string): unknown;
   };
   localization: { key: string; e(key: string, values?: unknown): string };
   meta?: { fullname?: string };
-  Logger?: { error(entry: object): void; info?(entry: object): void };
   /** Without goods and coins, as some shops of applications ask. */
   nuvotdisable?: boolean;
+  nav: {
+    api: { load(request: PageRequest): void };
+    /** Of the page's address. `isReplaced`: the step back leads to where it led before. */
+    addParameters(parameters: Record<string, string>, isReplaced?: boolean): void;
+    removeParameters(names: string[], isReplaced?: boolean): void;
+    get?: { href(): string };
+    /** Drops what the next page was to get. */
+    forget?(): void;
+    clbks?: { history?: { navigation?(): void } };
+  };
+  /** The application has shown its first page. */
+  appready?: boolean;
   /** Laid out for a small screen. */
   mobileview?: boolean;
-  /** Knows the video servers. */
-  peertubeHandler?: {
-    getDirectVideoInfo(video: { id?: string | null }, server: { host?: string | null }): Promise<any>;
-  };
   /** Authors may earn with their posts, and pay to have them shown. */
   monetization?: boolean;
   boost?: boolean;
   /** The site's pages, by their names. */
   map?: Record<string, { uri?: string; href?: string }>;
+  television?: boolean;
+  /** The application is there for its curators only. */
+  curation?(): boolean;
+  /** What went wrong since it was last cleared. */
+  errors?: { state: object; clear(): void };
+  Logger?: { error(entry: object): void; info?(entry: object): void };
+  reload?(options: { clbk(): void }): void;
+  initApplications?(): void;
+  /** Who has brought the user here. */
+  setref?(address: string): void;
+  /** A date as "5 minutes ago". */
+  reltime?(date: Date): string;
+  /** Windows of the application lie in `windows`. */
+  el?: { windows?: Elements };
+  actions?: { offScroll(element?: HTMLElement): void; onScroll(): void; optimize(): void; restore(): void };
+  /** Told whether the chat covers the page. */
+  chatposition?(isShown: boolean): void;
+  modules?: { menu?: { module?: { restart?(): void } } };
+  mobile?: PhoneServices;
+  playingvideo?: Player | null;
+  /** Of a video that goes on beside the page. */
+  pipwindow?: Player | null;
+  peertubeHandler?: VideoServers;
   /** The page's own requests to the platform's site. */
   ajax?: {
     run(request: { data: object; success(answer: any): void; fail(failure?: any): void }): void;

@@ -1,9 +1,15 @@
-import { afterEach, beforeEach, expect, test } from "vitest";
-import { alice, openHost } from "./testHost.ts";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { alice, boris, openHost } from "./testHost.ts";
 
 let host: Awaited<ReturnType<typeof openHost>>;
-beforeEach(async () => void (host = await openHost()));
-afterEach(() => host.end());
+beforeEach(async () => {
+  vi.spyOn(console, "warn").mockImplementation(() => {});
+  host = await openHost();
+});
+afterEach(async () => {
+  await host.end();
+  vi.restoreAllMocks();
+});
 
 const prepared = () => {
   const answers: unknown[][] = [];
@@ -14,11 +20,80 @@ const prepared = () => {
     }),
   );
 };
+const once = [[undefined]];
 
 test("a start answers once, for a guest and for somebody signed in, whose account the queue then has", async () => {
-  expect(await prepared()).toEqual([[undefined]]);
-  expect(host.app.Actions.getAccounts()).toEqual({});
+  const { app, controls } = host;
+  controls.shiftClock(30);
+  expect(await prepared()).toEqual(once);
+  expect(app.Actions.getAccounts()).toEqual({});
+  const { currentBlock, currentTime } = app.platform;
+  expect(currentBlock).toBe(controls.mine(0));
+  expect(currentTime()).toBeCloseTo(Date.now() / 1000 + 30, -1);
   host.signIn(alice);
-  expect(await prepared()).toEqual([[undefined]]);
-  expect(Object.keys(host.app.Actions.getAccounts())).toEqual([alice.address]);
+  expect(await prepared()).toEqual(once);
+  expect(Object.keys(app.Actions.getAccounts())).toEqual([alice.address]);
+});
+
+test.each([1, 2])("it also answers once while proxies are down: %i of two", async (count) => {
+  const { app, controls, signIn } = host;
+  signIn(alice);
+  for (let proxy = 0; proxy < count; proxy++) await controls.stopProxy(proxy);
+  app.api.destroy();
+  await app.api.initIf(); // a page that has never reached them
+  expect(await prepared()).toEqual(once);
+  expect(app.platform.currentBlock > 0).toBe(count < 2);
+});
+
+test("a module that never answers is left behind", async () => {
+  const { setTimeout: wait } = globalThis;
+  const soon = (run: () => void, ms?: number, ...rest: []) => wait(run, ms === 15_000 ? 200 : ms, ...rest);
+  vi.spyOn(globalThis, "setTimeout").mockImplementation(soon as typeof setTimeout);
+  host.signIn(alice);
+  host.app.platform.sdk.addresses.init = () => {};
+  expect(await prepared()).toEqual(once);
+  expect(console.warn).toHaveBeenCalledWith("[corvel]", "addresses", expect.any(Error));
+});
+
+test("a start that is overtaken by another account answers too, and leaves nothing", async () => {
+  const { platform, Actions } = host.app;
+  host.signIn(alice);
+  const former = prepared();
+  host.signIn(boris);
+  const restarted = new Promise<void>((done) => platform.restart(() => done()));
+  expect(await former).toEqual(once);
+  await restarted;
+  expect(Object.keys(Actions.getAccounts())).toEqual([boris.address]);
+  const { addresses } = platform.sdk.addresses.storage;
+  expect(addresses).toHaveLength(10);
+  host.signIn(null);
+  platform.clear();
+  expect(platform.sdk.addresses.storage.addresses).toEqual([]);
+});
+
+test("times are those of the chain, and shown in local time", () => {
+  const { platform } = host.app;
+  platform.timeDifference = 60;
+  expect(platform.currentTime(new Date(5900))).toBe(65);
+  const local = new Date(Date.UTC(2024, 0, 2, 11, 59)).toTimeString().slice(0, 5);
+  expect(platform.convertUTCSS("20240102120000")).toBe(`2024 JAN 02, ${local}`);
+});
+
+test("test accounts see more", () => {
+  const { app } = host;
+  const { platform } = app;
+  platform.testaddresses.push(alice.address);
+  platform.testchataddresses.push(boris.address);
+  const seen = [alice, boris, null].map((account) => {
+    host.signIn(account);
+    platform.checkfeatures();
+    return [platform.istest(), platform.enablePeertube, app.user.features!.telegram];
+  });
+  platform.testaddresses.pop();
+  platform.testchataddresses.pop();
+  expect(seen).toEqual([
+    [true, true, 0],
+    [undefined, false, 1],
+    [undefined, false, 0],
+  ]);
 });

@@ -1,28 +1,79 @@
 /** The hub of the older client: a page makes one after its node client, queue and client SDK, and starts it with `prepare`. */
+import { makeid } from "../../src/entities/platform/lib/random.ts";
+import { desktopIpc } from "../../src/entities/platform/node/desktop/ipc.ts";
+import type { IpcBridge } from "../desktop/index.ts";
+import type { HTLS } from "../htls.ts";
+import { convertDate, dateToStr, dateToStrUTCSS, utcStrToDate } from "../lib/dates.ts";
 import { relayActions } from "./actionRelay.ts";
 import { resultFirst, type Done } from "./answer.ts";
 import { applications } from "./applications.ts";
+import { MatrixChat } from "./chat/index.ts";
 import { Cryptography } from "./cryptography/index.ts";
+import { getCallsOptions, type ActiveCall } from "./environment/calls.ts";
+import type { FocusListener } from "./environment/focus.ts";
+import { followLinks } from "./environment/links.ts";
+import { receiveShares } from "./environment/sharing.ts";
+import type { TitleManager } from "./environment/title.ts";
 import { ErrorHandlers } from "./errors.ts";
 import type { Host } from "./host.ts";
 import { mp } from "./money.ts";
+import { nodeChoice, type NodeRecord } from "./nodeChoice.ts";
 import { createSdk, type Sdk } from "./sdk/index.ts";
 import { settingsCatalogue } from "./settingsCatalogue.ts";
 import { SiteRules } from "./siteRules.ts";
-import { start } from "./start.ts";
+import { autoUpdater } from "./start/desktopUpdates.ts";
+import { start } from "./start/index.ts";
+import { loadAll } from "./start/loadAll.ts";
+import { directdialog } from "./start/localNode.ts";
+import { acceptterms } from "./start/terms.ts";
+import { startUser } from "./start/user.ts";
+import { preparePeertubeServer } from "./start/videoServer.ts";
 
-/** One node of the platform, as the page lists it. */
-export interface NodeRecord {
-  id?: string;
-  host?: string;
-  port?: number | string;
+const UPDATE_EVERY_MS = 600_000;
+
+/** What other scripts may have brought. */
+const page = globalThis as {
+  nModule?: new (options: object) => unknown;
+  IpcBridge?: typeof IpcBridge;
+  HTLS?: typeof HTLS;
+};
+
+/** The notification socket. */
+interface NotificationSocket {
+  reconnect(): void;
+  destroy?(): void;
+  /** Asks for what came while nobody listened. */
+  getMissed?(): Promise<unknown>;
+  /** By kind, with listeners by name. */
+  messages?: Record<string, { clbks: Record<string, (() => void) | undefined> } | undefined>;
+  /** Markup of notices; here that of their head. */
+  tempates?: {
+    user(author: object, html: string, isLinked: boolean, caption: string, more: string, time: Date): string;
+  };
 }
 
 export class Platform extends SiteRules {
   readonly app: Host;
   readonly nodes: NodeRecord[] | null;
   readonly sdk: Sdk;
+  readonly actions: Host["Actions"];
+  readonly hsdk: Host["hsdk"];
   readonly cryptography: Cryptography;
+  readonly matrixchat: MatrixChat;
+  readonly state = nodeChoice(this);
+  nodeid?: NodeRecord;
+  readonly mp = mp;
+  readonly errorHandler: ErrorHandlers["errorHandler"];
+  readonly errorHandlerSimple: ErrorHandlers["errorHandlerSimple"];
+  readonly errors: ErrorHandlers["errors"];
+  /** Outside listeners of finished actions, by name. */
+  readonly actionListeners: Parameters<typeof relayActions>[1] = {};
+  applications?: ReturnType<typeof applications>;
+  readonly ipcbridge = page.IpcBridge && new page.IpcBridge().listen();
+  readonly htls = page.HTLS && new page.HTLS();
+  /** Renders the page's templates. */
+  readonly sm?: unknown;
+
   /** The chain's height; 0 until a node has told it. */
   currentBlock = 0;
   /** Seconds that the chain is ahead of this device. */
@@ -31,55 +82,186 @@ export class Platform extends SiteRules {
   timeDifferenceTimeZone?: number;
   /** When a node or a new block last told them. */
   lasttimecheck: Date | null = null;
-  /** Outside listeners of finished actions, by name. */
-  readonly actionListeners: Parameters<typeof relayActions>[1] = {};
-  readonly mp = mp;
-  readonly errorHandler: ErrorHandlers["errorHandler"];
-  readonly errorHandlerSimple: ErrorHandlers["errorHandlerSimple"];
-  readonly errors: ErrorHandlers["errors"];
+  lastblocktime: Date | null = null;
+
   /** Gives one form to the links that lead to the same video. */
   parseUrl?(link: string): { url?: string | null };
-  /** The notification socket. */
-  ws?: { reconnect(): void };
+  ws?: NotificationSocket;
+  /** The device's token for pushes. */
+  fcmtoken?: string;
+  online?: boolean;
+  /** The user looks at the page. */
+  focus = true;
+  focusListener?: FocusListener;
+  titleManager?: TitleManager;
+  activecall: ActiveCall | null = null;
+  uicamerapreview: unknown = null;
+  uimobilesearch: unknown = null;
   /** What the queue asks the user. Nothing here can ask yet. */
-  readonly ui = {
+  readonly ui: Record<"captcha" | "support" | "edituserinfo", () => Promise<never>> & {
+    /** Does what the page's address asks for. True when it asked for something. */
+    externalFromCurrentUrl?(): true | undefined;
+  } = {
     captcha: unavailable("captcha"),
     support: unavailable("support"),
     edituserinfo: unavailable("edituserinfo"),
   };
-  /** Ends listeners, timers and sockets of the last start. */
+
+  preparing = false;
+  preparingUser = false;
+  /** Names the update that was last begun, as long as no other may begin. */
+  updating: string | false = false;
+  loadingWithErrors = false;
+  /** The user may upload videos. */
+  enablePeertube = false;
+  #isReloading = false;
+  /** End listeners, timers and sockets of the last start, and of its part for the user. */
   #started = new AbortController();
+  #userStarted = new AbortController();
 
   constructor(app: Host, nodes: NodeRecord[] | null = null) {
     super();
     this.app = app;
     this.nodes = nodes;
-    this.sdk = createSdk(this);
+    this.actions = app.Actions;
+    this.hsdk = app.hsdk;
+    const { ajax, user } = app;
+    this.sm =
+      page.nModule &&
+      new page.nModule({ ajax, app, user, map: { id: "platformmodule" }, componentsPath: "components/" });
+    this.#holdUpdates();
+    relayActions(this, this.actionListeners);
     ({
       errors: this.errors,
       errorHandler: this.errorHandler,
       errorHandlerSimple: this.errorHandlerSimple,
     } = new ErrorHandlers(this));
-    relayActions(this, this.actionListeners);
+    this.sdk = createSdk(this);
     this.cryptography = new Cryptography(this);
+    this.matrixchat = new MatrixChat(this);
+    followLinks(this);
+    autoUpdater(this);
+    receiveShares(this);
   }
 
   __applications = () => applications(this);
   __getSettingsMeta = () => settingsCatalogue(this.app.localization.e);
-  /** Whole seconds on the chain's clock. */
+  getCallsOptions = () => getCallsOptions(this);
+
+  /** Whether the signed-in user tests the site. */
+  istest = (): true | undefined => this.testaddresses.includes(this.app.user.address.value!) || undefined;
+
+  // ---- the chain's clock ----
+
+  /** In seconds. */
   currentTime = (date = new Date()): number => Math.floor(date.getTime() / 1000) + (this.timeDifference ?? 0);
+  currentTimeSS = (): string => dateToStrUTCSS(new Date(Date.now() + (this.timeDifference ?? 0) * 1000));
+  #localDate = (utc: string): Date => new Date(utcStrToDate(utc).getTime() - (this.timeDifference ?? 0) * 1000);
+  convertUTCSS = (utc: string): string => convertDate(dateToStr(this.#localDate(utc)));
+  convertUTCSSrel = (utc: string): string => this.app.reltime?.(this.#localDate(utc)) ?? this.convertUTCSS(utc);
+
+  // ---- start ----
 
   prepare = (done?: Done): void => {
     this.#started.abort();
+    this.#userStarted.abort();
     this.#started = new AbortController();
     resultFirst(start(this, this.#started.signal), done);
   };
 
+  prepareUser = (done?: Done): void => {
+    this.#userStarted.abort();
+    this.#userStarted = new AbortController();
+    resultFirst(startUser(this, this.#userStarted.signal), done);
+  };
+
+  directdialog = (proxy: Parameters<typeof directdialog>[1]): Promise<void> => directdialog(this.app, proxy);
+  preparePeertubeServer = (): Promise<void> => preparePeertubeServer(this.app);
+  acceptterms = (done?: () => void): void => acceptterms(this.app, done);
+
+  /** What only those get who test it. */
+  checkfeatures = (): void => {
+    const { user } = this.app;
+    const isChatTester = this.testchataddresses.includes(user.address.value!);
+    user.features = { ...user.features, telegram: isChatTester ? 1 : 0 };
+    this.enablePeertube = Boolean(this.istest());
+    document.documentElement.classList.toggle("testaddress", this.enablePeertube);
+  };
+
+  hasErrors = (): boolean => Object.keys(this.app.errors?.state ?? {}).length > 0;
+
+  /** Again from the beginning, for whoever is signed in now. */
+  restart = (done?: Done): void => {
+    this.app.errors?.clear();
+    this.clear();
+    this.app.user.isState(() => this.prepare(done));
+  };
+
+  /** With all that the page shows. */
+  appstate = (done?: () => void): void => {
+    if (this.#isReloading) return;
+    this.#isReloading = true;
+    this.loadingWithErrors = false;
+    const end = () => {
+      this.#isReloading = false;
+      this.loadingWithErrors = this.hasErrors();
+      done?.();
+    };
+    this.restart(() => (this.app.reload ? this.app.reload({ clbk: end }) : end()));
+  };
+
+  /** First mends a start that went wrong. */
+  appstateclbk = (done?: () => void): void => {
+    if (!this.loadingWithErrors) return done?.();
+    this.appstate(() => done && setTimeout(done, 200));
+  };
+
+  /** Brings up to date what the user sees of himself and of the chain, at most every ten minutes. */
+  update = (done?: () => void): void => {
+    if (this.updating || this.preparing || this.preparingUser) return;
+    this.#holdUpdates();
+    const { node, ustate } = this.sdk;
+    void loadAll({ "own state": ustate.meUpdate, time: node.get.time }).then(done);
+  };
+
+  #holdUpdates(): void {
+    const id = (this.updating = makeid());
+    setTimeout(() => this.updating === id && (this.updating = false), UPDATE_EVERY_MS);
+  }
+
+  // ---- end ----
+
   /** Nothing of the account that was signed in stays. */
-  clear = (): void => {
+  clear = (isFast?: boolean): void => {
     this.#started.abort();
+    this.#userStarted.abort();
+    this.preparing = this.preparingUser = false;
+    this.app.nav.forget?.();
+    this.matrixchat.destroy();
     this.cryptography.forget();
-    for (const module of Object.values(this.sdk)) if ("forget" in module) module.forget();
+    if (isFast) this.clearStorageFast();
+    else this.clearStorage();
+    this.app.peertubeHandler?.clear?.();
+    desktopIpc?.send("update-badge");
+    desktopIpc?.send("update-badge-tray");
+    this.ws?.destroy?.();
+    this.checkfeatures();
+  };
+
+  clearStorage = (): void => this.#forget([]);
+  /** Keeps the people that the page knows. */
+  clearStorageFast = (): void => this.#forget(["users", "usersl"]);
+
+  #forget(kept: string[]): void {
+    for (const [name, module] of Object.entries(this.sdk))
+      if ("forget" in module && !kept.includes(name)) module.forget();
+  }
+
+  /** After a long absence: what has changed meanwhile is loaded anew. */
+  clearStorageLight = (): void => {
+    const { shares, transactions } = this.sdk.node;
+    transactions.storage = {};
+    shares.storage = shares.storage.trx ? { trx: shares.storage.trx } : {};
   };
 }
 

@@ -29,10 +29,13 @@ export async function openHost() {
   const page = new EventTarget();
   for (const name of ["addEventListener", "removeEventListener", "dispatchEvent"] as const)
     vi.stubGlobal(name, page[name].bind(page));
+  vi.stubGlobal("location", { search: "" });
+  vi.stubGlobal("document", { documentElement: { classList: { toggle: () => {} } } });
   const app = {
     options: { listofproxies: proxies },
     localization: { key: "en", e: (key: string) => key },
-  } as Host;
+    nav: { api: { load: vi.fn() }, addParameters: vi.fn(), removeParameters: vi.fn() },
+  } as Partial<Host> as Host;
   vi.stubGlobal("app", app); // records of the chain ask it for the signed-in address
   addDisplays();
 

@@ -6,7 +6,7 @@ import { timeLimit } from "../proxyRequest.ts";
 type Listener = (event: unknown, message: any) => void; // each channel has messages of its own
 
 interface DesktopIpc {
-  send(channel: string, message: object): void;
+  send(channel: string, message?: unknown): void;
   on(channel: string, listener: Listener): void;
   off(channel: string, listener: Listener): void;
 }

@@ -1,0 +1,48 @@
+/** What the chat component offers once it has linked itself. It is no part of this project. */
+import type { MatrixChat } from "./index.ts";
+import type { ChatScreen } from "./screen.ts";
+
+export interface ChatCore extends Partial<Pick<ChatScreen, "apptochat" | "backtoapp" | "activeChange">> {
+  update(state: { block: { height: number } }): void;
+  /** Draws less while nobody sees it. */
+  hideOptimization(isHidden: boolean): void;
+  hideInParent(isHidden: boolean): void;
+  readonly hiddenInParent?: boolean;
+  externalLink(chat: MatrixChat): void;
+  destroyExternalLink(): void;
+  /** Three ways to a place in the chat. */
+  gotoRoute(link: string): void;
+  gopage(link: string): void;
+  goto(roomId: string): void;
+  connect(address: string): Promise<unknown>;
+  joinRoom(room: string): Promise<unknown>;
+  share(sharing: object): Promise<unknown>;
+  cancelshare?(): void;
+  /** Whether the gesture back may leave the chat. */
+  canback?(): boolean;
+  readonly isactive?: boolean | (() => boolean);
+  getNotificationsCount(): number;
+  updateUser(): void;
+  mtrx: {
+    shareInChat(roomId: string, sharing: { urls: string[] }): Promise<unknown>;
+    deactivateAccount(): Promise<unknown>;
+    transaction(roomId: string, id: string): unknown;
+    fastsync(): unknown;
+  };
+}
+
+/** Something that has happened in the chat. */
+export interface ChatEvent {
+  ctype?: string;
+  /** Picture and name of the sender or the room. */
+  icon?: string;
+  title?: string;
+  roomId: string;
+  event?: {
+    event?: {
+      type?: string;
+      content?: { msgtype?: string; message?: string };
+      decrypted?: { body?: string };
+    };
+  };
+}

@@ -1,0 +1,64 @@
+/** The chat component's script, and the element that it brings. */
+import { desktopIpc } from "../../../src/entities/platform/node/desktop/ipc.ts";
+import { loadScript } from "../../../src/shared/lib/loadScript.ts";
+import { isTablet } from "../../lib/device.ts";
+import { isios, MD5, numfromreleasestring } from "../../lib/index.ts";
+import { toHex } from "../cryptography/encodings.ts";
+import type { Host } from "../host.ts";
+import type { Platform } from "../platform.ts";
+
+/** What a page of the older client tells of itself. */
+const page = globalThis as {
+  cordova?: unknown;
+  halvorapublicpath?: string;
+  packageversion?: string;
+  versionsuffix?: string;
+  scriptextension?: string;
+};
+
+/** The desktop shell has loaded it already. */
+export async function loadComponent(): Promise<void> {
+  if (desktopIpc) return;
+  const { packageversion, versionsuffix = "0", scriptextension = ".js" } = page;
+  const version = packageversion ? `${numfromreleasestring(packageversion)}_${versionsuffix}` : "10";
+  await loadScript(`chat/matrix-element.min${scriptextension}?v=${version}`);
+}
+
+function stylePrefix(): string {
+  if (desktopIpc) return "./";
+  if (page.cordova) return isios() ? "" : "/";
+  return page.halvorapublicpath ?? "";
+}
+
+const flag = (value: unknown): string => (value ? "true" : "");
+
+export const viewAttributes = ({ mobileview }: Host) => ({ halvora: flag(!mobileview), mobile: flag(mobileview) });
+export const pipAttributes = ({ mobile }: Host) => ({ pip: flag(mobile?.pip?.enabled) });
+
+/** The component signs in with the key that it reads here. */
+const attributes = ({ app, fcmtoken = "", istest }: Platform): Record<string, string> => ({
+  address: app.user.address.value!,
+  privatekey: toHex(app.user.private.value!),
+  ...viewAttributes(app),
+  recording: "true",
+  iscallsenabled: "true",
+  localization: app.localization.key,
+  fcmtoken,
+  viewtype: isTablet() ? "split" : "single",
+  nuvotdisabled: flag(app.nuvotdisable),
+  massmailingenabled: String(Boolean(istest())),
+  device: MD5(`${app.options.device ?? ""}${app.user.address.value}`),
+  cssrules: JSON.stringify([`${stylePrefix()}css/fontawesome/css/all.min.css`]),
+});
+
+export function setAttributes(element: Element, values: Record<string, string>): void {
+  for (const [name, value] of Object.entries(values)) element.setAttribute(name, value);
+}
+
+export function createElement(platform: Platform): HTMLElement {
+  const wrapper = Object.assign(document.createElement("div"), { className: "wrapper matrixchatwrapper" });
+  const element = document.createElement("matrix-element");
+  setAttributes(element, attributes(platform));
+  wrapper.append(element);
+  return wrapper;
+}

@@ -1,0 +1,270 @@
+/**
+ * The older client's chat: an element that a script of its own brings. It gets the signed-in user's key, links itself to this
+ * object, and is gone with the account.
+ */
+import { hexEncode, parameters, rifticker } from "../../lib/index.ts";
+import { SwipeParallaxNew } from "../../toolkit/index.ts";
+import { resultFirst, type Done } from "../answer.ts";
+import type { Platform } from "../platform.ts";
+import type { ChatCore, ChatEvent } from "./core.ts";
+import { createElement, loadComponent, pipAttributes, setAttributes, viewAttributes } from "./element.ts";
+import { ChatNotices } from "./notices.ts";
+import { ChatScreen } from "./screen.ts";
+
+type Listeners<T> = Record<string, ((value: T) => void) | null | undefined>;
+
+const page = globalThis as { _OpenApi?: boolean; matrixchat?: { destroy?(): void } };
+const warn = (error: unknown) => console.warn("[corvel] chat:", error);
+
+const noListeners = () => ({
+  ALL_NOTIFICATIONS_COUNT: {} as Listeners<number>,
+  NOTIFICATION: {} as Listeners<ChatEvent>,
+  SHOWING: {} as Listeners<boolean>,
+});
+
+export class MatrixChat {
+  readonly #platform: Platform;
+  readonly #screen: ChatScreen;
+  readonly notify: ChatNotices;
+  /** Around the component. */
+  el: HTMLElement | null = null;
+  inited = false;
+  initing = false;
+  imported = false;
+  chatparallax: SwipeParallaxNew | null = null;
+  clbks = noListeners();
+  /** There while the component is linked. */
+  core?: ChatCore;
+  /** Whom to write to, or where to take part, as soon as that is possible: it stays for whoever signs in next. */
+  connectWith: string | null;
+  joinRoom: string | null;
+  #component?: Promise<void>;
+  /** Ends with the account: what is still on its way then must not show up for the next one. */
+  #mounting?: object;
+  #opening?: { target: string; done: Promise<unknown> };
+  #waiting: ((core: ChatCore) => void)[] = [];
+
+  constructor(platform: Platform) {
+    this.#platform = platform;
+    this.#screen = new ChatScreen(platform, this);
+    this.notify = new ChatNotices(platform);
+    const { connect, publicroom } = Object(parameters()) as Record<string, string | undefined>;
+    this.connectWith = connect || null;
+    this.joinRoom = (!connect && publicroom) || null;
+  }
+
+  import = (done?: Done): void => {
+    if (this.imported) return done?.(null);
+    this.imported = true;
+    this.#component = loadComponent();
+    this.#component.catch(warn);
+    resultFirst(this.#component, done ?? (() => {}));
+  };
+
+  importifneed = (done?: Done): void => {
+    if (this.inited || this.initing || page._OpenApi) return done?.(null);
+    this.#platform.app.user.isState((isSignedIn) => (isSignedIn ? this.import(done) : done?.(null)));
+  };
+
+  init = (): void => {
+    const { app } = this.#platform;
+    if (this.inited || this.initing || page._OpenApi || app.television) return;
+    this.initing = true;
+    const mounting = (this.#mounting = {});
+    const isMeant = () => this.#mounting === mounting;
+    app.user.isState((isSignedIn) => {
+      if (!isMeant()) return;
+      this.initing = false;
+      if (!isSignedIn || this.#platform.sdk.user.reputationBlockedMe()) return;
+      this.import();
+      const mount = () => {
+        if (!isMeant()) return;
+        this.inited = true;
+        const element = createElement(this.#platform);
+        rifticker.add(() => isMeant() && this.#show(element));
+      };
+      this.#component!.then(mount).catch(() => {}); // it was told when it was loaded
+    });
+  };
+
+  initcl = (done?: Done): void => {
+    this.init();
+    done?.(null);
+  };
+
+  #show(element: HTMLElement): void {
+    const place = document.querySelector("#matrix");
+    if (!place) return warn("the page has no place for it");
+    this.el = element;
+    place.replaceChildren(element); // the component may link itself at once
+    this.initevents();
+    this.#connectNow();
+  }
+
+  destroy = (): void => {
+    const { connectWith, joinRoom } = this;
+    this.#mounting = undefined;
+    if (this.el?.classList.contains("active")) this.#screen.backtoapp(); // else the page below stays locked
+    this.chatparallax?.destroy();
+    this.chatparallax = null;
+    page.matrixchat?.destroy?.();
+    this.#drop();
+    this.el?.parentElement?.replaceChildren();
+    this.el = null;
+    this.inited = this.initing = false;
+    this.clbks = noListeners();
+    Object.assign(this, { connectWith, joinRoom });
+  };
+
+  initevents = (): void => {
+    const { el } = this;
+    if (!el) return;
+    this.clbks.NOTIFICATION.global = (event) => void this.notify.event(event);
+    if (!this.#platform.app.mobileview) {
+      this.chatparallax?.destroy();
+      this.chatparallax = null;
+    } else
+      this.chatparallax ??= new SwipeParallaxNew({
+        el,
+        allowPageScroll: "vertical",
+        directions: {
+          left: {
+            cancellable: true,
+            restrict: true,
+            trueshold: 30,
+            constraints: (event) => this.#mayLeave() && !event.composedPath().some(hasOwnSwipes),
+            clbk: () => this.#mayLeave() && this.core?.backtoapp?.(),
+          },
+        },
+      }).init();
+  };
+
+  #mayLeave = (): boolean => Boolean(this.core && (!this.core.canback || this.core.canback()));
+
+  #set(values: Record<string, string>): void {
+    const element = this.el?.querySelector("matrix-element");
+    if (element) setAttributes(element, values);
+  }
+  changeFcm = (): void => this.#set({ fcmtoken: this.#platform.fcmtoken ?? "" });
+  changeMobile = (): void => this.#set(viewAttributes(this.#platform.app));
+  changePip = (): void => this.#set(pipAttributes(this.#platform.app));
+  changeLocalization = (): void => this.#set({ localization: this.#platform.app.localization.key });
+
+  /** The component calls this. */
+  link = (core: ChatCore): void => {
+    const { app, ws } = this.#platform;
+    const { apptochat, backtoapp, activeChange } = this.#screen;
+    const isHidden = Boolean(app.mobileview);
+    Object.assign(core, { apptochat, backtoapp, activeChange });
+    this.core = core;
+    this.tellHeight();
+    core.hideOptimization(isHidden);
+    core.hideInParent(isHidden);
+    core.externalLink(this);
+    for (const [message, name] of [
+      ["new block", "matrixchat"],
+      ["newblocks", "newsharesLenta"],
+    ]) {
+      const kind = ws?.messages?.[message];
+      if (kind) kind.clbks[name] = this.tellHeight;
+    }
+    this.#tellNavigation();
+    for (const answer of this.#waiting.splice(0)) answer(core);
+    this.#connectNow();
+  };
+
+  unlink = (): void => {
+    this.#drop();
+    this.connectWith = this.joinRoom = null;
+    this.#platform.app.chatposition?.(false);
+    this.#tellNavigation();
+  };
+
+  #drop(): void {
+    const { core } = this;
+    this.core = undefined;
+    this.#opening = undefined;
+    delete this.#platform.ws?.messages?.["new block"]?.clbks.matrixchat;
+    core?.destroyExternalLink();
+  }
+
+  tellHeight = (): void => this.core?.update({ block: { height: this.#platform.currentBlock } });
+
+  #tellNavigation(): void {
+    const { modules, nav } = this.#platform.app;
+    modules?.menu?.module?.restart?.();
+    nav.clbks?.history?.navigation?.();
+  }
+
+  /** Opens what a link has asked for: the conversation first, the room at the next call. */
+  connect = (): Promise<unknown> | undefined => {
+    const { core, connectWith, joinRoom } = this;
+    const target = connectWith ?? joinRoom;
+    if (!core || !target) return undefined;
+    core.apptochat!();
+    if (this.#opening?.target === target) return this.#opening.done;
+    const opened = connectWith ? core.connect(target) : core.joinRoom(target);
+    const done = opened.finally(() => {
+      if (this.#opening?.target === target) this.#opening = undefined;
+      if (this.connectWith === target) this.connectWith = null;
+      else if (this.joinRoom === target) this.joinRoom = null;
+    });
+    this.#opening = { target, done };
+    return done;
+  };
+  #connectNow = (): void => void this.connect()?.catch(warn);
+
+  startchat = (address: string): void => {
+    const link = `contact?id=${hexEncode(address)}`;
+    if (this.#platform.app.mobileview) this.core?.apptochat!(link);
+    else this.core?.gopage(link);
+  };
+
+  #linked(): ChatCore {
+    if (!this.core) throw "matrixchat.core";
+    return this.core;
+  }
+
+  async #sharing(share: (core: ChatCore) => Promise<unknown>): Promise<unknown> {
+    const core = this.#linked();
+    core.apptochat!();
+    try {
+      return await share(core);
+    } catch (error) {
+      core.backtoapp!();
+      throw error;
+    }
+  }
+  readonly shareInChat = {
+    url: (roomId: string, url: string) => this.#sharing(({ mtrx }) => mtrx.shareInChat(roomId, { urls: [url] })),
+  };
+  readonly share = {
+    object: (sharing: object) => this.#sharing((core) => core.share(sharing)),
+    url: (url: string) => this.#sharing((core) => core.share({ urls: [url] })),
+  };
+
+  deactivateAccount = async (): Promise<unknown> => this.#linked().mtrx.deactivateAccount();
+  transaction = (id: string, roomId?: string): unknown => roomId && this.core?.mtrx.transaction(roomId, id);
+  update = (): void => this.core?.updateUser();
+  getNotificationsCount = (): number => this.core?.getNotificationsCount() ?? 0;
+
+  /** Answers true when the chat was there to be left. */
+  backtoapp = (): true | undefined => {
+    if (!this.core || this.core.hiddenInParent) return undefined;
+    this.core.backtoapp!();
+    return true;
+  };
+
+  showed = (): boolean => {
+    const { core } = this;
+    if (!core) return false;
+    if (this.#platform.app.mobileview) return !core.hiddenInParent;
+    return Boolean(typeof core.isactive === "function" ? core.isactive() : core.isactive);
+  };
+
+  wait = (): Promise<ChatCore> => new Promise((answer) => (this.core ? answer(this.core) : this.#waiting.push(answer)));
+}
+
+/** Carousels and the like. */
+const hasOwnSwipes = (target: EventTarget): boolean =>
+  target instanceof Element && Boolean(target.getAttribute("class")?.includes("noswipepnt"));

@@ -1,0 +1,53 @@
+/** What happens in the chat, as short notices, which the desktop shell shows while its window is in the background. */
+import { desktopIpc } from "../../../src/entities/platform/node/desktop/ipc.ts";
+import { drawRoundedImage } from "../../lib/pictures.ts";
+import { elementFrom, Markup, markup } from "../../toolkit/markup.ts";
+import type { Platform } from "../platform.ts";
+import type { ChatEvent } from "./core.ts";
+
+const CAPTIONS = new Map([
+  ["encrypted", "e13345"],
+  ["message", "e133452"],
+  ["invite", "e133451"],
+]);
+const FILES = new Map([
+  ["m.image", "image"],
+  ["m.file", "file"],
+]);
+const PICTURE = { side: 200, radius: 100 };
+
+export class ChatNotices {
+  readonly #platform: Platform;
+
+  constructor(platform: Platform) {
+    this.#platform = platform;
+  }
+
+  tpl = (event: ChatEvent): string | undefined => this.#markup(event)?.toString();
+
+  #markup({ ctype = "", icon, title, event }: ChatEvent): Markup | undefined {
+    const { app, ws } = this.#platform;
+    const caption = CAPTIONS.get(ctype);
+    const { type, content, decrypted } = event?.event ?? {};
+    if (!ws?.tempates || !caption || type !== "m.room.message") return undefined;
+    const { e } = app.localization;
+    const author = { address: "", name: title, image: icon };
+    const header = ws.tempates.user(author, "", true, e(caption), "", new Date());
+    const file = FILES.get(content?.msgtype ?? "");
+    const text = file ? e(file) : (decrypted?.body ?? content?.message);
+    return markup`<div class="fastMessage"><div class="fmCnt">${new Markup(header)}<div class="tips">${text}</div></div><div class="close"><i class="fa fa-times"></i></div></div>`;
+  }
+
+  event = async (event: ChatEvent): Promise<void> => {
+    if (!desktopIpc || this.#platform.focus) return;
+    const notice = this.#markup(event);
+    if (!notice) return;
+    const element = elementFrom(notice);
+    const textOf = (selector: string) => element.querySelector(selector)?.textContent.trim() ?? "";
+    const picture = element.querySelector("[image]")?.getAttribute("image");
+    const { side, radius } = PICTURE;
+    const image = await drawRoundedImage(picture, radius, side, side);
+    const [title, body] = [textOf(".caption"), textOf(".tips")];
+    desktopIpc.send("electron-notification-small", { title, body, image, roomid: event.roomId });
+  };
+}

@@ -1,0 +1,46 @@
+/** Links that open the application from outside, and those that its desktop shell sends. */
+import { pretry } from "../../../src/entities/platform/lib/waiting.ts";
+import { desktopIpc } from "../../../src/entities/platform/node/desktop/ipc.ts";
+import { settings } from "../../../src/shared/config/settings.ts";
+import { sleep } from "../../../src/shared/lib/timeout.ts";
+import { parameters } from "../../lib/index.ts";
+import type { Platform } from "../platform.ts";
+
+const CONNECT_AFTER_MS = 500;
+
+const page = globalThis as {
+  universalLinks?: { subscribe(event: string, listener: (event: { url: string }) => void): void };
+};
+
+const sitesOf = (host: string): string[] => [`https://test.${host}/`, `https://${host}/`];
+const STARTS = ["halvora://", ...sitesOf(settings.platformSite), "merelin://", ...sitesOf(settings.socialSite)];
+
+async function open(platform: Platform, link: string): Promise<void> {
+  const { app, matrixchat, ui } = platform;
+  await pretry(() => app.appready);
+  const isSignedIn = await new Promise<boolean>((answer) => app.user.isState(answer));
+  const href = STARTS.reduce((rest, start) => rest.replace(start, ""), link);
+  const isWelcome = isSignedIn && href.includes("welcome?");
+  if (href && !ui.externalFromCurrentUrl?.() && !isWelcome) app.nav.api.load({ open: true, href, history: true });
+
+  const { connect, publicroom, ps, ref } = Object(parameters(link, true)) as Record<string, string | undefined>;
+  matrixchat.connectWith = connect || null;
+  matrixchat.joinRoom = publicroom || null;
+  if (!ps && !publicroom && !connect && !app.curation?.()) matrixchat.backtoapp();
+  if (ref) app.setref?.(ref);
+  await sleep(CONNECT_AFTER_MS);
+  await matrixchat.wait();
+  await matrixchat.connect();
+}
+
+/** For the life of the page. */
+export function followLinks(platform: Platform): void {
+  const follow = (link: string) =>
+    void open(platform, link).catch((error: unknown) => console.warn("[corvel] link:", error));
+  desktopIpc?.on("nav-message", (_event, { type, msg }) => type === "action" && follow(msg));
+  desktopIpc?.on(
+    "open-chat",
+    (_event, { roomid }) => void platform.matrixchat.wait().then((core) => core.gopage(`/chat?id=${roomid}`)),
+  );
+  page.universalLinks?.subscribe("nav-message", ({ url }) => follow(url));
+}

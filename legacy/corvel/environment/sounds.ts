@@ -1,0 +1,12 @@
+/** Sounds of notices, played by a library that the page may have. Phones have sounds of their own. */
+interface SoundLibrary {
+  sound(options: { sounds: { name: string }[]; volume: number; path: string; preload: boolean }): void;
+}
+
+const page = globalThis as { cordova?: unknown; ion?: SoundLibrary };
+
+export function initSounds(): void {
+  if (page.cordova) return;
+  const sounds = [{ name: "water_droplet" }, { name: "glass" }];
+  page.ion?.sound({ sounds, volume: 0.5, path: "js/vendor/sounds/", preload: true });
+}

@@ -1,0 +1,32 @@
+/** The node that the user has chosen among those that the page lists. */
+import type { Platform } from "./platform.ts";
+
+export interface NodeRecord {
+  id?: string;
+  host?: string;
+  port?: number | string;
+}
+
+const KEY = "nodeid2";
+
+function stored(): NodeRecord | null {
+  try {
+    return JSON.parse(localStorage.getItem(KEY) ?? "null");
+  } catch {
+    return null;
+  }
+}
+
+export const nodeChoice = (platform: Platform) => ({
+  load(): void {
+    if (platform.nodes?.length) platform.nodeid = stored() ?? platform.nodes[0];
+  },
+  save(): void {
+    try {
+      if (platform.nodeid) localStorage.setItem(KEY, JSON.stringify(platform.nodeid));
+      else localStorage.removeItem(KEY);
+    } catch {
+      // the next page takes the first one
+    }
+  },
+});

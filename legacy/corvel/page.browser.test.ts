@@ -1,0 +1,159 @@
+/** What the platform object does with the page, the desktop shell and the phone. */
+import { beforeEach, expect, test, vi } from "vitest";
+import { menuDialog, sitemessage } from "../toolkit/index.ts";
+import type { ChatCore, ChatEvent } from "./chat/core.ts";
+import type { Host } from "./host.ts";
+
+vi.mock("../toolkit/index.ts", async (original) => ({
+  ...(await original<object>()),
+  menuDialog: vi.fn(),
+  sitemessage: vi.fn(),
+}));
+
+type Listener = (...values: any[]) => void;
+const ipc = new Map<string, Listener>();
+const send = vi.fn();
+const intents: Listener[] = [];
+const loadShared = vi.fn((_item: object, done: Listener) => done("AAAA"));
+const openwith = { init() {}, exit: vi.fn(), addHandler: (add: Listener) => intents.push(add), load: loadShared };
+let followLink: Listener;
+Object.assign(globalThis, {
+  desktopIpc: { send, on: (channel: string, listener: Listener) => ipc.set(channel, listener), off() {} },
+  universalLinks: { subscribe: (_event: string, listener: Listener) => (followLink = listener) },
+});
+const { Platform } = await import("./platform.ts");
+const { FocusListener } = await import("./environment/focus.ts");
+const { TitleManager } = await import("./environment/title.ts");
+
+let host: Host;
+let core: ChatCore;
+const account = { updateUnspents: vi.fn(async () => {}) };
+
+beforeEach(() => {
+  vi.clearAllMocks();
+  document.body.innerHTML = "";
+  host = {
+    options: { url: "site.example" },
+    user: { address: { value: "PAlice" }, isState: (done: Listener) => done(true) },
+    localization: { key: "en", e: (key: string) => key },
+    nav: { api: { load: vi.fn() }, addParameters: vi.fn(), removeParameters: vi.fn() },
+    Actions: { on() {}, getCurrentAccount: () => account },
+    setref: vi.fn(),
+    appready: true,
+  } as unknown as Host;
+  host.platform = new Platform(host);
+  host.platform.ws = {
+    reconnect() {},
+    tempates: { user: ({ name }: any) => `<div class="caption">${name}</div>` },
+  };
+  const names = `update hideOptimization hideInParent externalLink destroyExternalLink gotoRoute gopage connect joinRoom share`;
+  core = Object.fromEntries(names.split(" ").map((name) => [name, vi.fn(async () => name)])) as unknown as ChatCore;
+});
+
+test("what the page was opened for waits for the chat: the conversation first, then the room", async () => {
+  const { matrixchat } = host.platform;
+  await expect(matrixchat.share.url("https://a.example")).rejects.toBe("matrixchat.core");
+  Object.assign(matrixchat, { connectWith: "PBoris", joinRoom: "#birds" });
+  matrixchat.link(core);
+  expect(await matrixchat.connect()).toBe("connect"); // the one that has begun already
+  expect(core.connect).toHaveBeenCalledExactlyOnceWith("PBoris");
+  expect(await matrixchat.connect()).toBe("joinRoom");
+  expect(matrixchat.connect()).toBeUndefined();
+});
+
+test.each([
+  ["index?s=post1", { href: "post?s=post1" }],
+  ["index?v=1&s=post1", { href: "index?v=1&s=post1" }],
+  ["merelin://index?i=post1", { href: "post?i=post1" }],
+  ["https://site.example/boris", { href: "boris" }],
+  ["merelin://index?ext=abc", undefined],
+])("the chat opens %s in the application", (link, opened) => {
+  host.platform.matrixchat.link(core);
+  expect(core.backtoapp!(link)).toBe(opened ? undefined : false);
+  if (opened) expect(host.nav.api.load).toHaveBeenCalledWith(expect.objectContaining(opened));
+  else expect(host.nav.addParameters).toHaveBeenCalledExactlyOnceWith({ ext: "abc" }, true);
+});
+
+test("what happens in the chat is told by the desktop shell while nobody looks, as plain text", async () => {
+  const { matrixchat } = host.platform;
+  const notice = (type: string, content: object, body?: string): ChatEvent => {
+    const event = { type, content, decrypted: { body } };
+    return { ctype: "message", title: "Boris", roomId: "!room", event: { event } };
+  };
+  const message = notice("m.room.message", { msgtype: "m.text" }, "<img src=x onerror=alert(1)>");
+  expect(matrixchat.notify.tpl(message)).toContain("&lt;img");
+  expect(matrixchat.notify.tpl(notice("m.room.message", { msgtype: "m.image" }))).toContain("image");
+  await matrixchat.notify.event(message);
+  expect(send).not.toHaveBeenCalled();
+  host.platform.focus = false;
+  await matrixchat.notify.event(notice("m.room.topic", {}));
+  await matrixchat.notify.event(message);
+  const told = { title: "Boris", body: "<img src=x onerror=alert(1)>", image: "", roomid: "!room" };
+  expect(send).toHaveBeenCalledExactlyOnceWith("electron-notification-small", told);
+});
+
+test("whoever was away for more than two minutes gets what has changed", () => {
+  const { platform } = host;
+  const listener = new FocusListener(platform);
+  listener.init();
+  platform.sdk.node.transactions.storage = { kept: {} as never };
+  vi.useFakeTimers({ toFake: ["Date"] });
+  for (const [seconds, left] of [
+    [120, 1],
+    [121, 0],
+  ]) {
+    for (const event of ["win-minimize", "pause-message"]) ipc.get(event)!();
+    expect(platform.focus).toBe(false);
+    vi.setSystemTime(Date.now() + seconds * 1000);
+    for (const event of ["win-restore", "resume-message"]) ipc.get(event)!();
+    expect(platform.focus).toBe(true);
+    expect(Object.keys(platform.sdk.node.transactions.storage)).toHaveLength(left);
+  }
+  vi.useRealTimers();
+  expect(account.updateUnspents).toHaveBeenCalledOnce();
+  listener.destroy();
+});
+
+test.each([
+  ["merelin://boris?ref=PCarol", "boris?ref=PCarol", null],
+  ["halvora://welcome?connect=PBoris", undefined, "PBoris"],
+  ["merelin://", undefined, null],
+])("the link %s leads into the application", async (url, href, connectWith) => {
+  followLink({ url });
+  await vi.waitFor(() => expect(host.platform.matrixchat.connectWith).toBe(connectWith));
+  await new Promise((done) => setTimeout(done));
+  const { load } = host.nav.api;
+  if (href) expect(load).toHaveBeenCalledExactlyOnceWith({ open: true, href, history: true });
+  else expect(load).not.toHaveBeenCalled();
+  if (url.includes("ref=")) expect(host.setref).toHaveBeenCalledExactlyOnceWith("PCarol");
+});
+
+test("the title changes to and fro, and is then as before", () => {
+  document.title = "Page";
+  vi.useFakeTimers();
+  const title = new TitleManager(host);
+  title.add("<b>Boris</b> writes");
+  title.add("Carol &amp; Boris write");
+  const titles = [1, 2, 3].map(() => (vi.advanceTimersByTime(700), document.title));
+  title.clear();
+  vi.useRealTimers();
+  expect([...titles, document.title]).toEqual(["Carol & Boris write", "Page", "Carol & Boris write", "Page"]);
+});
+
+test("what another application shares goes into the chat or a post", async () => {
+  vi.stubGlobal("cordova", { openwith });
+  const { matrixchat } = new Platform(host);
+  vi.unstubAllGlobals();
+  matrixchat.link(core);
+  const receive = intents.at(-1)!;
+  const items = [{ text: "Look", type: "text/plain" }, { type: "application/pdf" }, { type: "public.image" }, null];
+  receive({ action: "SEND", items });
+  await vi.waitFor(() => expect(menuDialog).toHaveBeenCalledOnce());
+  const [{ items: choices }] = vi.mocked(menuDialog).mock.calls[0] as [{ items: { action: Listener }[] }];
+  choices[0].action(() => {});
+  const data = { files: ["data:application/pdf;base64,AAAA"], images: ["data:image/jpeg;base64,AAAA"] };
+  await vi.waitFor(() => expect(core.share).toHaveBeenCalledExactlyOnceWith({ messages: ["Look"], ...data }));
+
+  receive({ action: "SEND", items: [{ type: "video/mp4" }] });
+  await vi.waitFor(() => expect(sitemessage).toHaveBeenCalledExactlyOnceWith("e13293 /ul101"));
+});

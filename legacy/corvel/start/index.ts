@@ -1,0 +1,72 @@
+/** How the platform object starts: first the nodes, then what belongs to the signed-in user. */
+import { isInOlderShell } from "../../../src/entities/platform/lib/device.ts";
+import { Timers } from "../../../src/shared/lib/timers.ts";
+import { resultFirst } from "../answer.ts";
+import { FocusListener } from "../environment/focus.ts";
+import { initSounds } from "../environment/sounds.ts";
+import { TitleManager } from "../environment/title.ts";
+import type { Platform } from "../platform.ts";
+import type { Payments } from "../sdk/content/payments.ts";
+import { loadAll } from "./loadAll.ts";
+import { offerNodeUpdates } from "./localNode.ts";
+
+const PROXY_PATIENCE_MS = 6000;
+const SOUNDS_MS = 35_000;
+const TIME_MS = 60_000;
+
+/** Of the page: a library for payments, and what the site changes in it. */
+const page = globalThis as {
+  __MerelinLib?: new (configuration?: object) => { payments: Payments["make"] };
+  project_config?: object;
+};
+
+/** `signal` ends what this start leaves running. */
+export async function start(platform: Platform, signal: AbortSignal): Promise<void> {
+  const { app, matrixchat, sdk } = platform;
+  const timers = new Timers();
+  signal.addEventListener("abort", () => timers.end(), { once: true });
+  if (!isInOlderShell()) sdk.syncStorage.init();
+  platform.preparing = true;
+  platform.applications = platform.__applications();
+  sdk.system16.init();
+  timers.start("sounds", SOUNDS_MS, initSounds);
+  if (page.__MerelinLib) sdk.payments.make = new page.__MerelinLib(page.project_config).payments;
+
+  await app.api.wait.ready("use", PROXY_PATIENCE_MS);
+  const working = await app.api.changeProxyIfNeed();
+  if (signal.aborted) return;
+  const local = app.api.get.direct();
+  if (!working && local) await platform.directdialog(local);
+  if (signal.aborted) return;
+  if (local) offerNodeUpdates(app, local);
+  const told = loadAll({
+    "closed video servers": (done) => resultFirst(app.api.getPeertubeserversList(), done),
+    time: sdk.node.get.time,
+  });
+  // a notification socket can be silent for long
+  timers.repeat("time", TIME_MS, () => sdk.node.get.time(matrixchat.tellHeight));
+
+  platform.state.load();
+  startEnvironment(platform, signal);
+  platform.preparing = false;
+  platform.preparePeertubeServer().catch(() => {}); // few pages can upload videos
+  await new Promise<void>((done, fail) => platform.prepareUser((_result, error) => (error ? fail(error) : done())));
+  await told;
+  if (!signal.aborted) platform.ui.externalFromCurrentUrl?.();
+}
+
+function startEnvironment(platform: Platform, signal: AbortSignal): void {
+  const listener = new FocusListener(platform);
+  const title = new TitleManager(platform.app);
+  platform.focusListener = listener;
+  platform.titleManager = title;
+  listener.init();
+  signal.addEventListener(
+    "abort",
+    () => {
+      listener.destroy();
+      title.clear();
+    },
+    { once: true },
+  );
+}

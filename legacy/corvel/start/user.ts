@@ -1,0 +1,64 @@
+/** Loads what belongs to the signed-in user, and brings his account to the queue and to the chat. */
+import { Timers } from "../../../src/shared/lib/timers.ts";
+import { ricfbl } from "../../lib/index.ts";
+import type { Platform } from "../platform.ts";
+import { loadAll } from "./loadAll.ts";
+
+const POPUPS_MS = 1000;
+const TERMS_MS = 5000;
+
+const page = globalThis as { initShadowPopups?(): void };
+const warn = (error: unknown) => console.warn("[corvel]", error);
+
+/** `signal` ends what this start leaves running. */
+export async function startUser(platform: Platform, signal: AbortSignal): Promise<void> {
+  const { app, matrixchat } = platform;
+  const timers = new Timers();
+  signal.addEventListener("abort", () => timers.end(), { once: true });
+  platform.preparingUser = true;
+  matrixchat.destroy();
+  platform.checkfeatures();
+  app.hsdk.clearStorageAndObjects();
+  app.hsdk.clearIdCacheAll();
+
+  const isSignedIn = await new Promise<boolean>((answer) => app.user.isState(answer));
+  if (signal.aborted) return;
+  timers.start("popups", POPUPS_MS, () => app.television || page.initShadowPopups?.());
+  if (isSignedIn) await openAccount(platform, signal);
+  if (signal.aborted) return;
+  platform.preparingUser = false;
+  platform.loadingWithErrors = platform.hasErrors();
+  const actionSubType = isSignedIn ? "AUTHORIZED_SESSION" : "UNAUTHORIZED_SESSION";
+  app.Logger?.info?.({ actionId: "SESSION_STARTED", actionSubType });
+  app.initApplications?.();
+  if (!isSignedIn) return;
+  timers.start("terms", TERMS_MS, platform.acceptterms);
+  ricfbl(() => signal.aborted || restAfterStart(platform, signal));
+}
+
+async function openAccount({ app, sdk, matrixchat }: Platform, signal: AbortSignal): Promise<void> {
+  await app.Actions.prepare();
+  if (signal.aborted) return;
+  await loadAll({
+    addresses: sdk.addresses.init,
+    "own state": sdk.ustate.me,
+    chat: (done) => matrixchat.importifneed(() => done()), // it tells itself what is missing
+    categories: sdk.categories.load,
+    "feed settings": sdk.node.shares.parameters.load,
+    payments: sdk.payments.prepare,
+  });
+  if (signal.aborted) return;
+  const account = app.Actions.addAccount(app.user.address.value!);
+  if (app.hsdk.userState.getmy()) account.setStatus(true);
+  account.updateUnspents().catch(warn);
+}
+
+/** What nobody waits for. */
+function restAfterStart({ app, sdk, matrixchat, cryptography }: Platform, signal: AbortSignal): void {
+  matrixchat.init();
+  app.peertubeHandler?.init?.();
+  cryptography.prepare();
+  sdk.pool.init();
+  if (app.curation?.() && app.user.validate && app.nav.get?.href() === "userpage?pc=1")
+    void matrixchat.wait().then((core) => signal.aborted || core.apptochat!());
+}
