@@ -17,7 +17,8 @@ export interface PageRequest {
   handler?: boolean;
   eid?: string;
   essenseData?: object;
-  clbk?(): void;
+  /** Gets what has been opened. */
+  clbk?(element?: Elements): void;
 }
 
 /** Shows a video, here or beside the page. */
@@ -79,7 +80,7 @@ export interface Host extends PlatformApp {
     /** Of the page's address. `isReplaced`: the step back leads to where it led before. */
     addParameters(parameters: Record<string, string>, isReplaced?: boolean): void;
     removeParameters(names: string[], isReplaced?: boolean): void;
-    get?: { href(): string };
+    get?: { href(): string; pathnameSearch?(): string };
     /** Drops what the next page was to get. */
     forget?(): void;
     clbks?: { history?: { navigation?(): void } };

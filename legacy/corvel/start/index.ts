@@ -13,6 +13,7 @@ import { offerNodeUpdates } from "./localNode.ts";
 const PROXY_PATIENCE_MS = 6000;
 const SOUNDS_MS = 35_000;
 const TIME_MS = 60_000;
+const TAGS_MS = 1000;
 
 /** Of the page: a library for payments, and what the site changes in it. */
 const page = globalThis as {
@@ -27,8 +28,10 @@ export async function start(platform: Platform, signal: AbortSignal): Promise<vo
   signal.addEventListener("abort", () => timers.end(), { once: true });
   if (!isInOlderShell()) sdk.syncStorage.init();
   platform.preparing = true;
+  sdk.registrations.load();
   platform.applications = platform.__applications();
   sdk.system16.init();
+  sdk.broadcaster.init();
   timers.start("sounds", SOUNDS_MS, initSounds);
   if (page.__MerelinLib) sdk.payments.make = new page.__MerelinLib(page.project_config).payments;
 
@@ -45,6 +48,7 @@ export async function start(platform: Platform, signal: AbortSignal): Promise<vo
   });
   // a notification socket can be silent for long
   timers.repeat("time", TIME_MS, () => sdk.node.get.time(matrixchat.tellHeight));
+  timers.start("tags", TAGS_MS, () => sdk.tags.cloud());
 
   platform.state.load();
   startEnvironment(platform, signal);

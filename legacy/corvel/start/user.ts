@@ -44,6 +44,9 @@ async function openAccount({ app, sdk, matrixchat }: Platform, signal: AbortSign
     "own state": sdk.ustate.me,
     chat: (done) => matrixchat.importifneed(() => done()), // it tells itself what is missing
     categories: sdk.categories.load,
+    activity: sdk.activity.load,
+    "liked tags": sdk.memtags.load,
+    recommendations: sdk.recommendations.init,
     "feed settings": sdk.node.shares.parameters.load,
     payments: sdk.payments.prepare,
   });

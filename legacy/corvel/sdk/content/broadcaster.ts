@@ -1,5 +1,25 @@
-import type { Platform } from "../../platform.ts";
+/** What the service worker tells of the requests that it has served. */
+import type { Broadcaster } from "../../../../src/features/transport/worker/broadcaster.ts";
+import type { NetworkStatsMessage } from "../../../../src/features/transport/worker/messages.ts";
+
+const MESSAGE = "network-stats";
+const MOST = 600;
+const DROPPED = 100;
+
+const page = globalThis as { swBroadcaster?: Broadcaster };
 
 export class NetworkStatistics {
-  constructor(_platform: Platform) {}
+  /** Oldest first. */
+  readonly history: NetworkStatsMessage[] = [];
+  readonly clbks: Record<string, ((message: NetworkStatsMessage) => void) | null | undefined> = {};
+
+  init = (done?: () => void): void => {
+    page.swBroadcaster?.removeAllNamed(MESSAGE);
+    page.swBroadcaster?.on<NetworkStatsMessage>(MESSAGE, (message) => {
+      if (this.history.length > MOST) this.history.splice(0, DROPPED);
+      this.history.push(message);
+      for (const listener of Object.values(this.clbks)) listener?.(message);
+    });
+    done?.();
+  };
 }

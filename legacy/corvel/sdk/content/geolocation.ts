@@ -1,5 +1,9 @@
-import type { Platform } from "../../platform.ts";
+interface Answers {
+  onSuccess(position: GeolocationPosition): void;
+  onError?(error: GeolocationPositionError): void;
+}
 
 export class Places {
-  constructor(_platform: Platform) {}
+  /** Where the device is now. */
+  get = ({ onSuccess, onError }: Answers): void => navigator.geolocation.getCurrentPosition(onSuccess, onError);
 }

@@ -1,5 +1,47 @@
+/** Small applications that run inside of the older client. */
+import { pretry } from "../../../lib/index.ts";
 import type { Platform } from "../../platform.ts";
 
+interface Question {
+  id?: string;
+  tags?: string[];
+  search?: string;
+  topHeight?: number;
+  pageStart?: number;
+  pageSize?: number;
+  orderBy?: string;
+  orderDesc?: boolean;
+}
+
+const READY_MS = 500;
+
 export class MiniApps {
-  constructor(_platform: Platform) {}
+  readonly #platform: Platform;
+
+  constructor(platform: Platform) {
+    this.#platform = platform;
+  }
+
+  getall = async (question: Question = {}, rpc?: object): Promise<any[]> => {
+    const { app } = this.#platform;
+    await pretry(() => app.appready, READY_MS);
+    const parameters = {
+      tags: [],
+      search: "",
+      topHeight: this.#platform.currentBlock,
+      pageStart: 0,
+      pageSize: 20,
+      orderBy: "height",
+      orderDesc: true,
+      ...question,
+    };
+    const method = "getapps";
+    const answer = await app.hsdk.miniapp.request(() => app.api.rpc(method, parameters, { rpc }), {
+      method,
+      parameters,
+    });
+    return Array.isArray(answer) ? answer : [];
+  };
+
+  getbyid = async (id: string): Promise<any> => (await this.getall({ id }))[0];
 }

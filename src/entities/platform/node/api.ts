@@ -73,7 +73,8 @@ export class Api {
     this.#isInitialised = false;
   }
 
-  async rpc(method: string, parameters?: unknown[], options: NodeCallOptions = {}, attempt = 0): Promise<any> {
+  /** The parameters are a list for most methods, and a table for a few. */
+  async rpc(method: string, parameters?: object, options: NodeCallOptions = {}, attempt = 0): Promise<any> {
     if (!method) throw "method";
     await this.initIf();
     try {

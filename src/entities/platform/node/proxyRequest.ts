@@ -52,7 +52,7 @@ export class ProxyRequest {
     this.#proxy = proxy;
   }
 
-  async rpc(base: string, method: string, parameters?: unknown[] | null, options?: RpcOptions): Promise<any> {
+  async rpc(base: string, method: string, parameters?: object | null, options?: RpcOptions): Promise<any> {
     if (!method) throw "method";
     const list = parameters ?? [];
     const body: Body = { parameters: list, method, cachehash: MD5(JSON.stringify(list)), options, ...this.#state() };

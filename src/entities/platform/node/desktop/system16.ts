@@ -47,7 +47,7 @@ export class System16 {
 
   readonly api = { get: { settings: (): Promise<any> => this.request("get.settings") } };
 
-  rpc = (method: string, parameters?: unknown[], options: object = {}): Promise<any> =>
+  rpc = (method: string, parameters?: object, options: object = {}): Promise<any> =>
     this.#send({ path: "/rpc/*", data: { method, parameters, options } }, method);
 
   fetch = (path: string, data: object = {}): Promise<any> => this.#send({ path: `/${path}`, data });
