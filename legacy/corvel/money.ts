@@ -32,7 +32,7 @@ export const mp = {
 
   /** The first decimals large, the others small. */
   coinwithsmall(value: unknown, { precision = 2, dprecision = 6, suffix = "NUVOT", ...format }: Format = {}): string {
-    const [whole, decimals] = (Number(value) || 0).toFixed(dprecision).split(".");
+    const [whole, decimals = ""] = (Number(value) || 0).toFixed(dprecision).split(".");
     const large = maskValue({
       ...format,
       value: `${whole}.${decimals.slice(0, precision)}`,

@@ -52,6 +52,7 @@ export async function start(platform: Platform, signal: AbortSignal): Promise<vo
 
   platform.state.load();
   startEnvironment(platform, signal);
+  sdk.videos.init();
   platform.preparing = false;
   platform.preparePeertubeServer().catch(() => {}); // few pages can upload videos
   await new Promise<void>((done, fail) => platform.prepareUser((_result, error) => (error ? fail(error) : done())));

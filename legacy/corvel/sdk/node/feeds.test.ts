@@ -48,6 +48,17 @@ test("a feed comes page by page to its end, without a gap or a repetition", asyn
   expect(txids(await page({ count: -10, txid: ids[0] }))).toContain(newer);
 });
 
+test("a feed that is begun anew while its next page is on its way stays whole", async () => {
+  const query = { count: 10 };
+  await page(query);
+  host.controls.delay("gethierarchicalstrip", 300);
+  const late = page(query);
+  expect(txids(await page(query, "hierarchical", "clear"))).toEqual(ids.slice(0, 10));
+  expect(txids(await late)).toEqual(ids.slice(10, 20));
+  expect(txids(await page(query))).toEqual(ids.slice(10, 20));
+  expect(txids(await page(query, "hierarchical", "cache"))).toEqual(ids.slice(0, 20));
+});
+
 test("a feed of videos goes on behind pages without any", async () => {
   const query = { count: 3, video: true };
   const found: string[] = [];

@@ -35,7 +35,8 @@ export class Feeds {
   readonly parameters: FeedSettings;
   /** Where the next page begins: the last post that a node gave, also when it was not kept. */
   readonly #ends = new Map<string, { first: string; last: string }>();
-  readonly #asking = new Map<string, Promise<{ posts: hShare[]; height?: number }>>();
+  /** By the list that the answer belongs to, and by question. */
+  readonly #asking = new WeakMap<hShare[], Map<string, Promise<{ posts: hShare[]; height?: number }>>>();
 
   constructor(platform: Platform) {
     this.platform = platform;
@@ -102,9 +103,12 @@ export class Feeds {
 
   /** Equal questions that are asked at once share the answer. */
   #page(key: string, method: string, query: FeedQuery, txid: string, rpc?: object) {
+    const list = this.storage[key];
+    const asking = this.#asking.get(list) ?? new Map<string, Promise<{ posts: hShare[]; height?: number }>>();
+    this.#asking.set(list, asking);
     const parameters = feedParameters(method, query, txid);
-    const name = JSON.stringify([key, parameters]);
-    let page = this.#asking.get(name);
+    const name = JSON.stringify(parameters);
+    let page = asking.get(name);
     if (!page) {
       page = this.#call(method, parameters, { ...rpc, ex: true })
         .then(async ({ contents, height }) => {
@@ -114,25 +118,24 @@ export class Feeds {
             ? this.platform.app.hsdk.share.tempAdd(contents, ({ actor }) => actor === author)
             : contents;
           await new Promise<void>((ready) => this.loadvideoinfoifneed(posts, !query.skipvideo, ready));
-          return { posts: this.#remember(key, posts, query), height };
+          return { posts: this.#remember(key, list, posts, query), height };
         })
-        .finally(() => this.#asking.delete(name));
-      this.#asking.set(name, page);
+        .finally(() => asking.delete(name));
+      asking.set(name, page);
     }
     return page;
   }
 
-  /** Gives what of the page is new and wanted. */
-  #remember(key: string, page: hShare[], query: FeedQuery): hShare[] {
+  /** Gives what of the page is new and wanted. A list that was begun anew meanwhile, or forgotten, is left alone. */
+  #remember(key: string, list: hShare[], page: hShare[], query: FeedQuery): hShare[] {
     const isForward = Number(query.count) > 0;
     const mined = page.filter(({ txid, temp, relay }) => txid && !temp && !relay);
     const known = this.#ends.get(key);
-    if (mined.length)
+    if (mined.length && this.storage[key] === list)
       this.#ends.set(key, {
         first: isForward ? (known?.first ?? mined[0].txid) : mined.at(-1)!.txid,
         last: isForward ? mined.at(-1)!.txid : (known?.last ?? mined[0].txid),
       });
-    const list = (this.storage[key] ??= []);
     const seen = new Set(list.map(({ txid }) => txid));
     const fresh = page.filter(({ txid }) => !txid || !seen.has(txid));
     const kept = query.video ? fresh.filter(this.hasVideo) : fresh;
@@ -200,7 +203,7 @@ export class Feeds {
       cache,
     );
 
-  isAuthorWelcome = (_post: hShare): boolean => true;
+  isAuthorWelcome = ({ address }: hShare): boolean => !this.platform.sdk.user.reputationBlocked(address);
 
   #period = ({ period }: FeedQuery) => period || this.parameters.stor.period || "60";
 

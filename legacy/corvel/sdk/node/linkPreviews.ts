@@ -7,12 +7,14 @@ export type Preview = Record<string, any>;
 const PATH = "urlPreview";
 const ADDRESS = /(?:^|[:_])(?:url|image|video|audio|src)$/;
 
+const withoutMarkup = (value: unknown) => (typeof value === "string" ? superXSS(value, { whiteList: {} }) : value);
+
 /** Without any markup. A foreign page may name no other scheme for what is loaded or opened. */
 function clean(fields: object): Preview {
   const texts = Object.entries(fields).flatMap(([name, value]): [string, unknown][] => {
     if (name === "application" || typeof value === "object") return []; // only the platform tells of applications
     if (ADDRESS.test(name) && !/^https?:\/\//i.test(String(value))) return [];
-    return [[name, typeof value === "string" ? superXSS(value, { whiteList: {} }) : value]];
+    return [[name, withoutMarkup(value)]];
   });
   return Object.fromEntries(texts);
 }
@@ -60,7 +62,10 @@ export class LinkPreviews {
     const { api, apps } = this.#platform.app;
     const application = apps?.isApplicationLink(link);
     const found = application && (await apps!.get.applicationAny(application));
-    if (found) return { ...found.meta, application: found.application, url: application.url };
+    if (found) {
+      const meta = Object.entries(found.meta).map(([name, value]) => [name, withoutMarkup(value)]); // strangers write it
+      return { ...Object.fromEntries(meta), application: found.application, url: application.url };
+    }
     const { og, video } = await api.fetch(path, { url: link });
     if (!og) throw new Error(`nothing is known of ${link}`);
     return video ? { ...clean(og), video: clean(video) } : clean(og);

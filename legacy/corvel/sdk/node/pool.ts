@@ -159,6 +159,10 @@ export class KeyPool {
     return pack ? [pack, id] : undefined;
   };
 
+  /** The members' profiles. */
+  info = ({ addresses }: Pick<StoredPack, "addresses">, done: Parameters<Platform["sdk"]["users"]["get"]>[1]): void =>
+    void this.#platform.sdk.users.get(addresses, done, true);
+
   currentMap = (): void => {
     if (!this.current) return;
     const members = Object.entries(this.current.packs).flatMap(([id, { addresses }]) =>
