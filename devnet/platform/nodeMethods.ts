@@ -140,9 +140,10 @@ const methods: Record<string, Method> = {
       const post = chain.social.posts.get(id);
       return post ? postRecord(chain, post) : [];
     }),
+  /** The ids are of comments, or of posts for all comments on them. */
   getcomments: (chain, [postId, parentId, reader, ids]) =>
     (ids ? listOf(ids, "ids") : [textOf(postId, "post")])
-      .flatMap((id) => chain.social.commentsOf(id))
+      .flatMap((id) => chain.social.comments.get(id) ?? chain.social.commentsOf(id))
       .filter((comment) => !parentId || comment.data.parentid === parentId)
       .map((comment) => commentRecord(chain, comment, reader)),
   getownscores: ({ social }, [address, postIds, commentIds]) => {

@@ -34,6 +34,13 @@ export function relayActions(platform: Platform, listeners: Record<string, Liste
     if (type === "share" && (status === "sent" || status === "completed"))
       platform.sdk.videos.unposted.remove(String(relayed.alias.url));
     if (type === "upvoteShare") learn(platform, relayed);
+    if (status === "completed") forgetOlderAnswers(platform, relayed);
     rifticker.add(() => Object.values(listeners).forEach((listener) => listener?.(relayed)));
   });
+}
+
+/** Else what was on its way would be missing for a while, once it has arrived. */
+function forgetOlderAnswers({ app }: Platform, { type, alias }: RelayedAction): void {
+  if (type === "comment") app.hsdk.comment.forgetAnswers();
+  if (type === "upvoteShare") app.hsdk.clear.all("postScores", alias.share.v);
 }

@@ -117,6 +117,13 @@ export interface Host extends PlatformApp {
   /** Of a video that goes on beside the page. */
   pipwindow?: Player | null;
   peertubeHandler?: VideoServers;
+  /** Takes a data URL and gives the picture's address. */
+  imageUploader?: { upload(picture: { base64: string }): Promise<string> };
+  /** Texts that are kept for an account. */
+  settings?: {
+    set(address: string, name: string, text: string): void;
+    get(address: string, name: string): string | null;
+  };
   /** The page's own requests to the platform's site. */
   ajax?: {
     run(request: { data: object; success(answer: any): void; fail(failure?: any): void }): void;

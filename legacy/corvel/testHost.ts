@@ -5,6 +5,8 @@ import { startPlatform } from "../../devnet/platform/index.ts";
 import { bitcoin } from "../../src/entities/platform/chain/index.ts";
 import { Api } from "../../src/entities/platform/node/index.ts";
 import { Actions } from "../../src/entities/platform/queue/index.ts";
+import { settings } from "../../src/shared/config/settings.ts";
+import { uploadImage } from "../../src/shared/lib/imageUpload.ts";
 import { addDisplays } from "../display/index.ts";
 import { hSDK } from "../sdk/index.ts";
 import type { Host } from "./host.ts";
@@ -14,7 +16,8 @@ export const alice = accountFromKey("a1".repeat(32));
 export const boris = accountFromKey("b2".repeat(32));
 
 export async function openHost() {
-  const { controls, proxies, close } = await startPlatform();
+  const { controls, proxies, imageHost, close } = await startPlatform();
+  settings.imageHost = imageHost;
   const stored = new Map<string, string>();
   vi.stubGlobal("localStorage", {
     getItem: (key: string) => stored.get(key) ?? null,
@@ -35,6 +38,7 @@ export async function openHost() {
     options: { listofproxies: proxies },
     localization: { key: "en", e: (key: string) => key },
     nav: { api: { load: vi.fn() }, addParameters: vi.fn(), removeParameters: vi.fn() },
+    imageUploader: { upload: ({ base64 }) => uploadImage(base64) },
   } as Partial<Host> as Host;
   vi.stubGlobal("app", app); // records of the chain ask it for the signed-in address
   addDisplays();

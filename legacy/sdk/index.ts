@@ -230,11 +230,31 @@ export class hSDK {
       return ratings;
     },
     get: (postId: string): object[] | undefined => this.#postRatings.get(postId),
+    /** With the user's own on its way. */
+    tempAdd: (ratings: readonly object[], postId: string): object[] => {
+      const waiting = this.#waiting("upvoteShare").filter(({ share }) => share.v === postId);
+      const isOther = ({ address }: { address?: string }) => !waiting.length || address !== this.#me();
+      const own = waiting.map(({ value, actor: address, temp, relay }) => ({
+        posttxid: postId,
+        address,
+        value: value.v,
+        temp,
+        relay,
+      }));
+      return [...own, ...ratings.filter(isOther)];
+    },
   };
 
   readonly myScore = {
-    load: (postIds: string[], commentIds?: string[]): Promise<Record<string, { value: number }>> =>
-      this.#ratings.own(postIds, commentIds),
+    /** Also notes them on the posts and comments. */
+    load: async (postIds: string[], commentIds?: string[]): Promise<Record<string, { value: number }>> => {
+      const own = await this.#ratings.own(postIds, commentIds);
+      for (const [id, { value }] of Object.entries(own)) {
+        const rated = this.share.get(id) ?? this.comment.get(id);
+        if (rated) rated.myVal = Number(value);
+      }
+      return own;
+    },
   };
 
   #waiting = (type: string): any[] => this.#host.Actions.getAccounts()[this.#me()]?.getTempActions(type) ?? [];

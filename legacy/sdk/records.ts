@@ -111,7 +111,9 @@ export class Records<T extends Shown> {
 
   forget = (): void => {
     this.#records.clear();
-    this.#requests.forget();
+    this.forgetAnswers();
   };
+  /** The records stay, but their lists are asked for again. */
+  forgetAnswers = (): void => this.#requests.forget();
   drop = (id: string): void => void this.#records.delete(id);
 }

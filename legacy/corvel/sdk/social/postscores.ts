@@ -1,5 +1,20 @@
 import type { Platform } from "../../platform.ts";
 
+/** Who has rated a post, and how. */
 export class PostScores {
-  constructor(_platform: Platform) {}
+  readonly #platform: Platform;
+  storage = {};
+
+  constructor(platform: Platform) {
+    this.#platform = platform;
+  }
+
+  /** After a failure the error comes first. */
+  get = (txid: string, done: (ratings: any, error?: null) => void): void => {
+    const { postScores } = this.#platform.app.hsdk;
+    void postScores.load(txid).then(
+      (ratings) => done(postScores.tempAdd(ratings, txid)),
+      (error: unknown) => done(error, null),
+    );
+  };
 }

@@ -1,0 +1,121 @@
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { Comment } from "../../../../src/entities/platform/records/index.ts";
+import type { hComment } from "../../../display/index.ts";
+import { alice, boris, openHost } from "../../testHost.ts";
+
+let host: Awaited<ReturnType<typeof openHost>>;
+let postId: string;
+let commentId: string;
+const sdk = () => host.app.platform.sdk;
+const answerOf = (call: (done: (...answer: any[]) => void) => unknown) =>
+  new Promise<any[]>((done) => void call((...answer) => done(answer)));
+
+beforeEach(async () => {
+  host = await openHost();
+  host.controls.autoMine(false);
+  for (const { privateKey } of [alice, boris]) host.controls.createAccount({ secret: privateKey, name: privateKey[0] });
+  postId = host.controls.publish(boris.address, "share", { c: "Birds", t: ["x"], l: "en" });
+  host.controls.mine();
+  const content = { postid: postId, parentid: "", answerid: "", msg: JSON.stringify({ message: "First" }) };
+  commentId = host.controls.publish(boris.address, "comment", content);
+  host.controls.mine();
+  host.signIn(alice);
+  await host.app.Actions.prepare();
+  host.app.Actions.addAccount(alice.address);
+});
+afterEach(() => host.end());
+
+const shown = async (): Promise<hComment[]> =>
+  (await answerOf((done) => sdk().comments.getclear(postId, null, done)))[0];
+const texts = async () => (await shown()).map(({ message }) => message);
+const comment = (text: string) => {
+  const made = new Comment(postId);
+  made.message.set(text);
+  return made;
+};
+
+/** A block, and the queue has seen it. */
+async function mine(): Promise<void> {
+  host.controls.mine();
+  await host.app.Actions.getAccounts()[alice.address].loadUnspents();
+}
+
+test("a comment is in the list at once, and stays there once the chain has it", async () => {
+  expect(await texts()).toEqual(["First"]);
+  const [error, record] = await answerOf((done) => sdk().comments.send(comment("Second"), done));
+  expect([error, record.message]).toEqual([null, "Second"]);
+  const [own, first] = await shown();
+  expect([own, first]).toMatchObject([{ message: "Second", temp: true }, { message: "First" }]);
+  await mine();
+  const all = await shown();
+  expect(all.map(({ message }) => message).toSorted()).toEqual(["First", "Second"]);
+  expect(all.filter((one) => "temp" in one)).toEqual([]);
+
+  const edit = Object.assign(comment("Third"), { id: own.id });
+  await answerOf((done) => sdk().comments.send(edit, done));
+  expect((await texts()).toSorted()).toEqual(["First", "Third"]);
+  await mine();
+  const removal = all.find(({ id }) => id === own.id)!.delete();
+  expect((await answerOf((done) => sdk().comments.delete(removal, done)))[0]).toBeNull();
+  expect((await shown()).find(({ id }) => id === own.id)!.deleted).toBe(true);
+});
+
+test("what can't be sent is told with its code, and nothing is queued", async () => {
+  const withPicture = comment("Look");
+  withPicture.images.set(["data:image/png;base64,AAAA"]);
+  expect(await answerOf((done) => sdk().comments.send(withPicture, done))).toEqual(["imageerror"]);
+  expect(await texts()).toEqual(["First"]);
+  host.controls.fail("sendrawtransactionwithmessage", { error: 41 }, Infinity);
+  const refused = await answerOf((done) => sdk().comments.send(comment("Second"), done));
+  expect(refused).toEqual([41]);
+
+  vi.spyOn(console, "error").mockImplementation(() => {});
+  host.controls.fail("getcomments", { error: -32000 }, Infinity);
+  const failure = expect.objectContaining({ code: -32000 });
+  host.app.hsdk.comment.forget();
+  expect(await answerOf((done) => sdk().comments.getclear(postId, "", done))).toEqual([null, failure]);
+  expect(await answerOf((done) => sdk().comments.getbyid(commentId, done))).toEqual([failure]);
+});
+
+test("comments come by id with their authors, and the latest without the deleted ones", async () => {
+  const [[first]] = await answerOf((done) => sdk().comments.getbyid(commentId, done, true));
+  expect([first.message, sdk().comments.address(commentId)]).toEqual(["First", boris.address]);
+  expect(host.app.hsdk.userInfo.get(boris.address)?.name).toBe("b");
+  host.controls.answer("getlastcomments", [
+    { id: "a", msg: "{}" },
+    { id: "b", msg: "{}", deleted: true },
+  ]);
+  const [last] = await answerOf(sdk().comments.last);
+  expect(last.map(({ id }: hComment) => id)).toEqual(["a"]);
+  expect(host.controls.calls.at(-1)!.body.parameters).toEqual(["20", "", "en"]);
+});
+
+test("a rating counts at once, and once only when the chain has it", async () => {
+  const ratings = async () => (await answerOf((done) => sdk().postscores.get(postId, done)))[0];
+  expect(await ratings()).toEqual([]);
+  await host.app.hsdk.share.load(postId);
+  await host.app.Actions.addActionAndSendIfCan(host.app.hsdk.share.get(postId)!.upvote(5)!);
+  expect(await ratings()).toMatchObject([{ address: alice.address, value: 5, temp: true }]);
+  await mine();
+  expect(await ratings()).toEqual([{ posttxid: postId, address: alice.address, value: 5 }]);
+  await answerOf((done) => sdk().likes.get([postId], done));
+  expect(host.app.hsdk.share.get(postId)!.myVal).toBe(5);
+  host.signIn(null);
+  expect(await answerOf((done) => sdk().likes.get([postId], done))).toEqual([]);
+});
+
+test("blocked comments are there after a new start, for their account only", () => {
+  const kept = new Map<string, string>();
+  host.app.settings = {
+    set: (address, name, text) => void kept.set(address + name, text),
+    get: (address, name) => kept.get(address + name) ?? null,
+  };
+  sdk().comments.blocked.a = true;
+  sdk().comments.saveblocked();
+  const loaded = [boris, alice].map((account) => {
+    host.signIn(account);
+    sdk().comments.loadblocked();
+    return sdk().comments.blocked;
+  });
+  expect(loaded).toEqual([{}, { a: true }]);
+});
