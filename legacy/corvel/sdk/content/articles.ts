@@ -1,5 +1,120 @@
+/** The signed-in user's drafts of articles, and the way from a draft to a post and back. */
+import { Share } from "../../../../src/entities/platform/records/index.ts";
+import { edjsHTMLCnt } from "../../../article/index.ts";
+import type { Article } from "../../../article/types.ts";
+import { makeid } from "../../../lib/index.ts";
+import { sitemessage } from "../../../toolkit/index.ts";
 import type { Platform } from "../../platform.ts";
+import { readStored, writeStored } from "../../stored.ts";
+import { getImages, getVideos, lightVideo } from "./articles/html.ts";
+import { isOfBlocks, type ArticleDraft, type OldContent } from "./articles/types.ts";
+import { uploads } from "./articles/uploads.ts";
 
 export class Articles {
-  constructor(_platform: Platform) {}
+  readonly #platform: Platform;
+  /** The editor changes this list in place, then it calls `save`. */
+  storage: ArticleDraft[] = [];
+  #isKept = true;
+
+  constructor(platform: Platform) {
+    this.#platform = platform;
+  }
+
+  forget = (): void => void (this.storage = []);
+
+  #me = (): string | null => this.#platform.app.user.address.value;
+
+  init = (done?: () => void): void => {
+    this.storage = this.load();
+    done?.();
+  };
+
+  load = (): ArticleDraft[] => (this.#me() ? readStored<ArticleDraft[]>(`${this.#me()}articles`, []) : []);
+
+  save = (): void => {
+    if (!this.#me()) return;
+    try {
+      writeStored(`${this.#me()}articles`, this.storage);
+      this.#isKept = true;
+    } catch (error) {
+      console.error("[corvel] drafts not kept:", error);
+      if (this.#isKept)
+        sitemessage("Your draft can't be stored on this device. Publish it, or make its pictures smaller");
+      this.#isKept = false;
+    }
+  };
+
+  getlist = (): ArticleDraft[] => this.storage.filter(isOfBlocks);
+  findlastdraft = (): ArticleDraft | undefined => this.getlist().find(({ txid }) => !txid);
+  getbyid = (id: string): ArticleDraft | undefined => this.storage.find((draft) => draft.id === id);
+  deletebyid = (id: string): void => {
+    this.storage.splice(0, this.storage.length, ...this.storage.filter((draft) => draft.id !== id));
+    this.save();
+  };
+
+  itisdraft = ({ editing, caption, content }: ArticleDraft): boolean =>
+    !editing && Boolean(caption.value) && Boolean((content as Article | undefined)?.blocks?.length);
+
+  empty = (id?: string | null, version = 1): ArticleDraft => ({
+    id: id || makeid(),
+    caption: { value: "" },
+    images: [],
+    tags: [],
+    u: "",
+    version,
+    cover: "",
+    visibility: 0,
+    language: this.#platform.app.localization.key,
+  });
+
+  /** A copy, whose blocks hold nothing that their types don't know. */
+  #copy = (article: Article): Article => edjsHTMLCnt(null)().apply(structuredClone(article));
+
+  fromshare = (post: Share): ArticleDraft => ({
+    ...this.empty(null, 2),
+    visibility: String(post.settings.f || 0),
+    caption: { value: post.caption.v },
+    tags: [...post.tags.v],
+    language: post.language.v,
+    time: (post as { time?: unknown }).time,
+    cover: post.images.v[0],
+    editing: post.aliasid,
+    shash: post.shash(),
+    content: this.#copy(post.message.v as Article),
+  });
+
+  copy = ({ id, u, caption, images, content }: ArticleDraft): ArticleDraft => ({
+    ...this.empty(id),
+    u,
+    caption: { value: caption.value },
+    images: [...images],
+    content: structuredClone(content),
+  });
+
+  /** The record that publishes the draft. */
+  share = (draft: ArticleDraft): Share => {
+    const { blocks, version } = this.#copy(draft.content as Article);
+    const post = new Share(draft.language || this.#platform.app.localization.key);
+    post.tags.set([...draft.tags]);
+    post.caption.set(draft.caption.value);
+    post.message.set({ blocks, version });
+    Object.assign(post.settings, { v: "a", version: draft.version, f: String(draft.visibility || 0) });
+    post.images.set([draft.cover || ""]);
+    if (draft.editing) post.aliasid = draft.editing;
+    return Object.assign(post, { address: this.#me() });
+  };
+
+  getImages = getImages;
+  getVideos = getVideos;
+  lightVideo = lightVideo;
+  echo = ({ content }: ArticleDraft): string =>
+    Object.values((content ?? {}) as OldContent)
+      .map(({ value }) => value)
+      .join("");
+
+  readonly uploadresource = uploads(() => this.#platform.app);
+  uploadresources = async (draft: ArticleDraft): Promise<void> => {
+    await this.uploadresource.art(draft);
+    await this.uploadresource.content(draft.content as Article);
+  };
 }

@@ -1,5 +1,65 @@
+/** Posts and comments in other languages, as the platform's translation proxy gives them. */
+import type { hComment, hShare } from "../../../display/index.ts";
 import type { Platform } from "../../platform.ts";
 
+/** By id, then by language. */
+type Translations<T> = Record<string, Record<string, T>>;
+
+const newTable = () => Object.create(null);
+const empty = () => ({
+  share: newTable() as Translations<hShare>,
+  comment: newTable() as Translations<hComment>,
+});
+
 export class Translate {
-  constructor(_platform: Platform) {}
+  readonly #platform: Platform;
+  storage = empty();
+  /** The language that the user has chosen, by id. */
+  readonly state: Record<"share" | "comment", Record<string, string>> = { share: newTable(), comment: newTable() };
+
+  constructor(platform: Platform) {
+    this.#platform = platform;
+  }
+
+  forget = (): void => void (this.storage = empty());
+
+  async #request(kind: "share" | "comment", id: string, language: string): Promise<any> {
+    const known = this.storage[kind][id]?.[language];
+    if (known) return known;
+    const { api, hsdk } = this.#platform.app;
+    const [answer] = [await api.translate[kind](id, language)].flat();
+    if (!answer || !Object.keys(answer).length) throw "translate.clean";
+    const [translation] = hsdk[kind].cleanData([answer]);
+    (this.storage[kind][id] ??= newTable())[language] = translation as any; // each kind has its own table
+    return translation;
+  }
+
+  readonly share = {
+    /** From which language to which; nothing when it is the user's own, or not known. */
+    needtranslate: (txid: string): string[] => {
+      const { share, userInfo } = this.#platform.app.hsdk;
+      const languages = [share.get(txid)?.language, userInfo.getmy()?.language];
+      const [from, to] = languages;
+      return from && to && from !== to ? [from, to] : [];
+    },
+    /** In which the post is to be shown: a chosen one counts once its translation is there. */
+    lang: (txid: string): string | undefined => {
+      const chosen = this.state.share[txid];
+      return this.storage.share[txid]?.[chosen] ? chosen : this.#platform.app.hsdk.share.get(txid)?.language;
+    },
+    get: (txid: string): hShare | undefined => this.storage.share[txid]?.[this.share.lang(txid) ?? ""],
+    set: (txid: string, language: string): void => void (this.state.share[txid] = language),
+    /** Nothing when the post is written in that language. */
+    request: async (txid: string, language: string): Promise<hShare | undefined> =>
+      this.#platform.app.hsdk.share.get(txid)?.language === language
+        ? undefined
+        : this.#request("share", txid, language),
+  };
+
+  readonly comment = {
+    needtranslate: (_id: string): void => {},
+    lang: (_id: string): void => {},
+    set: (id: string, language: string): void => void (this.state.comment[id] = language),
+    request: (id: string, language: string): Promise<hComment> => this.#request("comment", id, language),
+  };
 }

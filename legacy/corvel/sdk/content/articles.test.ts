@@ -1,0 +1,102 @@
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { drawPicture } from "../../../../devnet/platform/picture.ts";
+import { sitemessage } from "../../../toolkit/index.ts";
+import { alice, boris, openHost } from "../../testHost.ts";
+import { Articles } from "./articles.ts";
+
+vi.mock("../../../toolkit/index.ts", async (original) => ({ ...(await original<object>()), sitemessage: vi.fn() }));
+
+let host: Awaited<ReturnType<typeof openHost>>;
+const articles = () => host.app.platform.sdk.articles;
+beforeEach(async () => {
+  host = await openHost();
+  host.controls.autoMine(false);
+  host.signIn(alice);
+  vi.spyOn(console, "error").mockImplementation(() => {});
+});
+afterEach(() => host.end());
+
+const picture = `data:image/png;base64,${drawPicture(2, 2, [0, 0, 0], [9, 9, 9])}`;
+const paragraph = (text: string) => ({ type: "paragraph", id: text, data: { text } });
+function draft(id: string, blocks: object[] = [paragraph(id)]) {
+  const made = { ...articles().empty(id, 2), content: { version: "2", blocks } as any };
+  made.caption.value = `About ${id}`;
+  return made;
+}
+
+test("drafts outlive a reload, a second tab and a change of account", () => {
+  articles().init();
+  articles().storage.push(draft("a"), articles().empty("old"));
+  articles().save();
+  const tab = new Articles(host.app.platform);
+  tab.init();
+  tab.storage.push(draft("b"));
+  tab.save();
+  articles().storage[0].caption.value = "Changed";
+  articles().save();
+
+  articles().forget();
+  host.signIn(boris);
+  articles().storage.push(draft("c")); // before the account's drafts were loaded
+  articles().save();
+  articles().forget();
+  articles().init();
+  expect(articles().storage.map(({ id }) => id)).toEqual(["c"]);
+
+  host.signIn(alice);
+  articles().init();
+  expect(articles().storage.map(({ caption }) => caption.value)).toEqual(["Changed", "", "About b"]);
+  articles().getbyid("a")!.txid = "published";
+  expect([articles().getlist().length, articles().findlastdraft()?.id]).toEqual([2, "b"]);
+  articles().deletebyid("a");
+  tab.save();
+  articles().init();
+  expect(articles().storage.map(({ id }) => id)).toEqual(["old", "b"]);
+});
+
+test("a draft that has no room is told of, once", () => {
+  articles().storage.push(draft("a"));
+  vi.spyOn(localStorage, "setItem").mockImplementation(() => {
+    throw new Error("full");
+  });
+  for (let n = 0; n < 3; n++) articles().save();
+  expect(sitemessage).toHaveBeenCalledOnce();
+});
+
+test("an article is published with its pictures, edited and published again; a failed upload can be repeated", async () => {
+  host.controls.createAccount({ secret: alice.privateKey, name: "alice" });
+  await host.app.Actions.prepare();
+  host.app.Actions.addAccount(alice.address);
+  const image = { type: "image", id: "1", data: { file: { url: picture } } };
+  const carousel = { type: "carousel", id: "2", data: [{ url: picture, caption: "x" }, { url: picture }] };
+  const made = Object.assign(draft("a", [paragraph("50 % <b>off</b>"), image, carousel]), {
+    tags: ["birds"],
+    visibility: "2",
+  });
+  host.controls.fail("up", { status: 400 });
+  await expect(articles().uploadresources(made)).rejects.toThrow();
+  await articles().uploadresources(made);
+  const addresses = [image.data.file, ...carousel.data].map(({ url }) => url);
+  expect(addresses.filter((url) => !url.startsWith("http"))).toEqual([]);
+
+  const publish = async (what: typeof made) => {
+    const action = await host.app.Actions.addActionAndSendIfCan(articles().share(what));
+    host.controls.mine();
+    await action.account.loadUnspents();
+    await host.app.hsdk.share.load(action.transaction!, true);
+    return action.transaction!;
+  };
+  const txid = await publish(made);
+  const post = host.app.hsdk.share.get(txid)!;
+  expect(post).toMatchObject({ caption: "About a", images: [], settings: { v: "a", version: 2, f: "2" } });
+  expect(post.message).toEqual(made.content);
+
+  const edited = articles().fromshare(post.alias());
+  expect(edited).toMatchObject({ editing: txid, visibility: "2", tags: ["birds"], content: made.content });
+  expect([articles().itisdraft(made), articles().itisdraft(edited)]).toEqual([true, false]);
+  edited.caption.value = "Better";
+  const uploads = host.controls.calls.filter(({ call }) => call === "up").length;
+  await articles().uploadresources(edited);
+  expect(host.controls.calls.filter(({ call }) => call === "up")).toHaveLength(uploads);
+  expect(articles().share(edited).export()).toMatchObject({ c: "Better", txidEdit: txid });
+});

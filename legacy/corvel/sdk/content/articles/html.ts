@@ -1,0 +1,33 @@
+/** Articles of the first editor, which are HTML. It is read in a document of its own, where nothing runs or loads. */
+import type { OldContent } from "./types.ts";
+
+const LONGEST_ADDRESS = 1000;
+
+const parse = (html: string): Document => new DOMParser().parseFromString(html, "text/html");
+
+export const getImages = (html: string): string[] =>
+  [...parse(html).querySelectorAll(".medium-insert-images img")]
+    .map((image) => image.getAttribute("src") ?? "")
+    .filter((address) => address && address.length < LONGEST_ADDRESS);
+
+export const getVideos = (html: string): { type: string; id: string }[] =>
+  [...parse(html).querySelectorAll(".js-player[data-plyr-provider][data-plyr-embed-id]")].map((player) => ({
+    type: player.getAttribute("data-plyr-provider")!,
+    id: player.getAttribute("data-plyr-embed-id")!,
+  }));
+
+/** In place of each player, what the page makes a new one from. */
+export function lightVideo(content: OldContent): OldContent {
+  for (const element of Object.values(content)) {
+    const page = parse(element.value);
+    for (const video of page.querySelectorAll(".plyrvideo")) {
+      const player = page.createElement("div");
+      player.className = "js-player";
+      player.setAttribute("data-plyr-provider", video.getAttribute("provider") ?? "");
+      player.setAttribute("data-plyr-embed-id", video.getAttribute("eid") ?? "");
+      video.replaceChildren(player);
+    }
+    element.value = page.body.innerHTML;
+  }
+  return content;
+}

@@ -1,0 +1,46 @@
+/** Brings a draft's pictures to the image host. What is there already stays, so that a second try goes on from the first. */
+import type { Article, Block } from "../../../../article/types.ts";
+import { resize } from "../../../../lib/pictures.ts";
+import type { Host } from "../../../host.ts";
+import type { ArticleDraft } from "./types.ts";
+
+const WIDTH = 1920;
+const HEIGHT = 1080;
+const QUALITY = 0.9;
+
+interface Picture {
+  url?: string;
+}
+
+const isInline = (address?: string): address is string => Boolean(address?.startsWith("data:"));
+
+export function uploads(host: () => Host) {
+  async function upload(base64: string): Promise<string> {
+    const { imageUploader } = host();
+    if (!imageUploader) throw new Error("no image uploader");
+    return imageUploader.upload({ base64 });
+  }
+  async function store(picture?: Picture): Promise<void> {
+    if (picture && isInline(picture.url)) picture.url = await upload(picture.url);
+  }
+
+  const image = ({ data }: Block): Promise<void> => store(data.file);
+  const carousel = async ({ data }: Block): Promise<void> => void (await Promise.all((data as Picture[]).map(store)));
+  const byType = new Map([
+    ["image", image],
+    ["carousel", carousel],
+  ]);
+  return {
+    image,
+    carousel,
+    content: async ({ blocks }: Article): Promise<void> =>
+      void (await Promise.all(blocks.map((block) => byType.get(block.type)?.(block)))),
+    art: async (draft: ArticleDraft): Promise<void> => {
+      const { cover } = draft;
+      if (!isInline(cover)) return;
+      const scaled = await new Promise<string | null>((done) => resize(cover, WIDTH, HEIGHT, done, "jpeg", QUALITY));
+      if (!scaled) throw new Error("the cover is no picture");
+      draft.cover = await upload(scaled);
+    },
+  };
+}
