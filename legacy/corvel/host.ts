@@ -117,6 +117,9 @@ export interface Host extends PlatformApp {
   /** Of a video that goes on beside the page. */
   pipwindow?: Player | null;
   peertubeHandler?: VideoServers;
+  /** The desktop shell's player, which also shares what is saved. */
+  P2Pvideo?: new (app: Host) => object;
+  p2pvideo?: object;
   /** Takes a data URL and gives the picture's address. */
   imageUploader?: { upload(picture: { base64: string }): Promise<string> };
   /** Texts that are kept for an account. */

@@ -83,6 +83,7 @@ test("what happens in the chat is told by the desktop shell while nobody looks, 
   const message = notice("m.room.message", { msgtype: "m.text" }, "<img src=x onerror=alert(1)>");
   expect(matrixchat.notify.tpl(message)).toContain("&lt;img");
   expect(matrixchat.notify.tpl(notice("m.room.message", { msgtype: "m.image" }))).toContain("image");
+  send.mockClear(); // the page has asked for its saved posts
   await matrixchat.notify.event(message);
   expect(send).not.toHaveBeenCalled();
   host.platform.focus = false;

@@ -142,6 +142,9 @@ export class Platform extends SiteRules {
     followLinks(this);
     autoUpdater(this);
     receiveShares(this);
+    this.sdk.localshares.initclbk(() => {
+      if (desktopIpc && app.P2Pvideo) app.p2pvideo = new app.P2Pvideo(app);
+    });
   }
 
   __applications = () => applications(this);

@@ -43,11 +43,13 @@ async function openAccount({ app, sdk, matrixchat }: Platform, signal: AbortSign
     addresses: sdk.addresses.init,
     "own state": sdk.ustate.me,
     chat: (done) => matrixchat.importifneed(() => done()), // it tells itself what is missing
+    articles: sdk.articles.init,
     categories: sdk.categories.load,
     activity: sdk.activity.load,
     "liked tags": sdk.memtags.load,
     recommendations: sdk.recommendations.init,
     "feed settings": sdk.node.shares.parameters.load,
+    "blocked comments": sdk.comments.loadblocked,
     payments: sdk.payments.prepare,
   });
   if (signal.aborted) return;

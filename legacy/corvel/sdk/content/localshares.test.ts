@@ -44,7 +44,9 @@ test("a browser keeps posts without their videos, and a full storage is told of"
   host.app.platform.sdk.localshares = new LocalShares(host.app.platform);
   await host.app.platform.sdk.localshares.init();
   expect(host.app.platform.sdk.localshares.getShareIds().toSorted()).toEqual([ids[0], ids[1]].toSorted());
+  host.app.hsdk.clearStorageAndObjects();
   expect((await saved([ids[0], ids[2], ids[1]])).map(({ caption }) => caption)).toEqual(["Birds 1", "Birds 0"]);
+  expect(host.app.hsdk.userInfo.get(boris.address)?.name).toBe("boris");
 });
 
 test("the desktop shell loads videos for as long as it takes, and goes on with one that was paused", async () => {

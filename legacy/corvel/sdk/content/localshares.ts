@@ -46,9 +46,14 @@ export class LocalShares {
       for (const { infos } of Object.values(record.videos ?? {}))
         if (infos?.videoDetails?.uuid) serverRecords()[infos.videoDetails.uuid] = infos.videoDetails;
     }
+    this.tellAuthors(saved);
+  }
+
+  /** The client SDK forgets people with each account, and there may be no network to load them. */
+  tellAuthors = (saved: SavedShare[]): void => {
     const authors = saved.flatMap(({ share }) => (share.user?.adr ? { ...share.user, address: share.user.adr } : []));
     this.#platform.app.hsdk.userInfo.insertFromResponseSmall(authors as any[]); // exports are read like answers
-  }
+  };
 
   saveShare = async (post?: hShare | null, options: SaveOptions = {}): Promise<void> => {
     if (!post) throw "share";

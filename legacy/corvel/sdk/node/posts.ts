@@ -54,8 +54,10 @@ export class Posts extends Feeds {
     if (!txids.length) return done?.([], null, query);
     const { app, sdk } = this.platform;
     const posts = txids.flatMap((txid) => {
-      const saved = sdk.localshares.getShare(txid)?.share;
+      const record = sdk.localshares.getShare(txid);
+      const saved = record?.share;
       if (!saved?.share || !saved.user?.adr) return [];
+      sdk.localshares.tellAuthors([record!]);
       app.hsdk.share.insertFromResponseSmall({ ...saved.share, ___temp: true });
       const post = app.hsdk.share.get(txid);
       if (post && saved.timestamp) post.downloadedDate = new Date(saved.timestamp);
