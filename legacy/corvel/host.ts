@@ -30,7 +30,8 @@ interface Player {
 
 /** What phones offer. */
 interface PhoneServices {
-  statusbar?: { show(): void; hide(): void };
+  statusbar?: { show(): void; hide(): void; background?(): void };
+  keyboard?: { style(): void };
   pip?: { enabled?: boolean; supported(): Promise<boolean>; enable(element?: HTMLElement): unknown };
   /** Keeps the device awake, or no longer. */
   unsleep?(isAwake: boolean): void;
@@ -94,6 +95,8 @@ export interface Host extends PlatformApp {
   boost?: boolean;
   /** The site's pages, by their names. */
   map?: Record<string, { uri?: string; href?: string }>;
+  /** The user may let videos come straight from other users. */
+  canuseip?(): boolean;
   television?: boolean;
   /** The application is there for its curators only. */
   curation?(): boolean;
@@ -111,7 +114,7 @@ export interface Host extends PlatformApp {
   actions?: { offScroll(element?: HTMLElement): void; onScroll(): void; optimize(): void; restore(): void };
   /** Told whether the chat covers the page. */
   chatposition?(isShown: boolean): void;
-  modules?: { menu?: { module?: { restart?(): void } } };
+  modules?: Partial<Record<"menu" | "bnavigation", { module?: { restart?(): void } }>>;
   mobile?: PhoneServices;
   playingvideo?: Player | null;
   /** Of a video that goes on beside the page. */
@@ -140,6 +143,8 @@ export interface Host extends PlatformApp {
   };
   /** Mini-applications. */
   apps?: {
+    /** Tells them what has changed. */
+    emit?(event: string, data: object): void;
     isApplicationLink(link: string): { url: string } | undefined;
     get: { applicationAny(info: object): Promise<{ meta: object; application: object } | undefined> };
   };

@@ -87,6 +87,7 @@ export class Platform extends SiteRules {
   /** Gives one form to the links that lead to the same video. */
   parseUrl?(link: string): { url?: string | null };
   ws?: NotificationSocket;
+  firebase?: { settings(): Promise<void> };
   /** The device's token for pushes. */
   fcmtoken?: string;
   online?: boolean;
@@ -259,6 +260,12 @@ export class Platform extends SiteRules {
     for (const [name, module] of Object.entries(this.sdk))
       if ("forget" in module && !kept.includes(name)) module.forget();
   }
+
+  /** What the page counts and suggests. */
+  clearlocal = (): void => {
+    this.sdk.tags.storage.cloud = null;
+    this.sdk.newmaterials.clear();
+  };
 
   /** After a long absence: what has changed meanwhile is loaded anew. */
   clearStorageLight = (): void => {

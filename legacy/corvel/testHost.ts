@@ -33,7 +33,9 @@ export async function openHost() {
   for (const name of ["addEventListener", "removeEventListener", "dispatchEvent"] as const)
     vi.stubGlobal(name, page[name].bind(page));
   vi.stubGlobal("location", { search: "" });
-  vi.stubGlobal("document", { documentElement: { classList: { toggle: () => {} } } });
+  const documentElement = { classList: { toggle() {} }, setAttribute() {} };
+  vi.stubGlobal("document", { documentElement, querySelector: () => null, querySelectorAll: () => [] });
+  vi.stubGlobal("getComputedStyle", () => ({}));
   const app = {
     options: { listofproxies: proxies },
     localization: { key: "en", e: (key: string) => key },

@@ -36,15 +36,17 @@ export const viewAttributes = ({ mobileview }: Host) => ({ halvora: flag(!mobile
 export const pipAttributes = ({ mobile }: Host) => ({ pip: flag(mobile?.pip?.enabled) });
 
 /** The component signs in with the key that it reads here. */
-const attributes = ({ app, fcmtoken = "", istest }: Platform): Record<string, string> => ({
+const attributes = ({ app, fcmtoken = "", istest, sdk }: Platform): Record<string, string> => ({
   address: app.user.address.value!,
   privatekey: toHex(app.user.private.value!),
   ...viewAttributes(app),
   recording: "true",
   iscallsenabled: "true",
+  ctheme: sdk.theme.current ?? sdk.theme.default,
   localization: app.localization.key,
   fcmtoken,
   viewtype: isTablet() ? "split" : "single",
+  isSoundAvailable: flag(sdk.usersettings.meta.sound.value),
   nuvotdisabled: flag(app.nuvotdisable),
   massmailingenabled: String(Boolean(istest())),
   device: MD5(`${app.options.device ?? ""}${app.user.address.value}`),

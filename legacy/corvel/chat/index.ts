@@ -146,6 +146,7 @@ export class MatrixChat {
     if (element) setAttributes(element, values);
   }
   changeFcm = (): void => this.#set({ fcmtoken: this.#platform.fcmtoken ?? "" });
+  changeTheme = (): void => this.#set({ ctheme: this.#platform.sdk.theme.current ?? "" });
   changeMobile = (): void => this.#set(viewAttributes(this.#platform.app));
   changePip = (): void => this.#set(pipAttributes(this.#platform.app));
   changeLocalization = (): void => this.#set({ localization: this.#platform.app.localization.key });

@@ -30,6 +30,9 @@ export async function start(platform: Platform, signal: AbortSignal): Promise<vo
   platform.preparing = true;
   sdk.registrations.load();
   platform.applications = platform.__applications();
+  sdk.lentaMethod.load();
+  sdk.uiScale.load();
+  sdk.uiScale.listenScalingEvents();
   sdk.system16.init();
   sdk.broadcaster.init();
   timers.start("sounds", SOUNDS_MS, initSounds);
@@ -53,12 +56,15 @@ export async function start(platform: Platform, signal: AbortSignal): Promise<vo
   platform.state.load();
   sdk.videos.init();
   startEnvironment(platform, signal);
+  sdk.captcha.load();
   sdk.videos.init();
   platform.preparing = false;
   platform.preparePeertubeServer().catch(() => {}); // few pages can upload videos
   await new Promise<void>((done, fail) => platform.prepareUser((_result, error) => (error ? fail(error) : done())));
   await told;
-  if (!signal.aborted) platform.ui.externalFromCurrentUrl?.();
+  if (signal.aborted) return;
+  platform.ui.externalFromCurrentUrl?.();
+  sdk.theme.load();
 }
 
 function startEnvironment(platform: Platform, signal: AbortSignal): void {

@@ -42,6 +42,7 @@ async function openAccount({ app, sdk, matrixchat }: Platform, signal: AbortSign
   await loadAll({
     addresses: sdk.addresses.init,
     "own state": sdk.ustate.me,
+    settings: sdk.usersettings.init,
     chat: (done) => matrixchat.importifneed(() => done()), // it tells itself what is missing
     articles: sdk.articles.init,
     categories: sdk.categories.load,
@@ -49,7 +50,9 @@ async function openAccount({ app, sdk, matrixchat }: Platform, signal: AbortSign
     "liked tags": sdk.memtags.load,
     recommendations: sdk.recommendations.init,
     "feed settings": sdk.node.shares.parameters.load,
+    "what was read": sdk.sharesObserver.init,
     "blocked comments": sdk.comments.loadblocked,
+    notices: sdk.notifications.initcl,
     payments: sdk.payments.prepare,
   });
   if (signal.aborted) return;

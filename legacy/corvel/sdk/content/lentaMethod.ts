@@ -1,5 +1,45 @@
+/** By which of the nodes' methods the user wants the main feed. */
+import type { Done } from "../../answer.ts";
 import type { Platform } from "../../platform.ts";
 
+const KEY = "lentaMethod";
+
 export class FeedMethod {
-  constructor(_platform: Platform) {}
+  readonly #platform: Platform;
+  readonly all: Record<string, string> = { hierarchical: "hierarchical", historical: "historical" };
+  readonly default = "hierarchical";
+  current?: string;
+
+  constructor(platform: Platform) {
+    this.#platform = platform;
+  }
+
+  get = (): string | undefined =>
+    this.current && Object.hasOwn(this.all, this.current) ? this.all[this.current] : undefined;
+
+  set = (method = this.current || this.default): void => {
+    if (!Object.hasOwn(this.all, method)) return;
+    this.current = method;
+    for (const listener of Object.values(this.#platform.sdk.categories.clbks.selected)) listener?.();
+    this.save();
+  };
+
+  load = (done?: Done): void => {
+    this.current = this.default;
+    try {
+      this.current = localStorage.getItem(KEY) || this.default;
+    } catch {
+      // the usual one
+    }
+    this.set();
+    done?.(null);
+  };
+
+  save = (): void => {
+    try {
+      localStorage.setItem(KEY, this.current ?? "");
+    } catch {
+      // it counts until the page is left
+    }
+  };
 }

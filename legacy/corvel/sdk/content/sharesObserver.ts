@@ -1,5 +1,89 @@
+/** Knows how far the user has read each feed, and whether something new stands in it. */
+import { syncStorage } from "../../../../src/entities/platform/syncStorage.ts";
+import type { Done } from "../../answer.ts";
 import type { Platform } from "../../platform.ts";
+import { readStored, writeStored } from "../../stored.ts";
+
+/** Marks are only compared, so they may be anything that has an order. */
+type Mark = string | number;
+
+interface Seen {
+  /** The newest and the oldest mark of what was read. */
+  first?: Mark;
+  last?: Mark;
+  /** Posts that were announced since. */
+  new?: number;
+  time?: number;
+  /** The chain's height then. */
+  block?: number;
+}
+
+/** After so many blocks a feed counts as new, whatever was announced. */
+const NEW_AFTER_BLOCKS = 30;
+
+const page = globalThis as { testhalvora?: unknown };
 
 export class SharesObserver {
-  constructor(_platform: Platform) {}
+  readonly #platform: Platform;
+  /** By address and feed. */
+  storage: { viewed: Record<string, Record<string, Seen>> } = { viewed: {} };
+
+  constructor(platform: Platform) {
+    this.#platform = platform;
+  }
+
+  key = (): string => `observer_${page.testhalvora ? "test" : "production"}`;
+
+  init = (done?: Done): void => {
+    if (!this.#platform.app.user.address.value) return done?.(null);
+    this.load(done);
+    syncStorage.on("change", this.key(), () => this.load());
+  };
+
+  destroy = (): void => {
+    this.storage = { viewed: {} };
+    syncStorage.off("change", this.key());
+  };
+  forget = (): void => this.destroy();
+
+  load = (done?: Done): void => {
+    this.storage.viewed = readStored(this.key(), {});
+    done?.(null);
+  };
+
+  save = (): void => {
+    try {
+      writeStored(this.key(), this.storage.viewed);
+    } catch (error) {
+      console.warn("[corvel] observer:", error);
+    }
+  };
+
+  #feeds = (): Record<string, Seen> => (this.storage.viewed[this.#platform.app.user.address.value ?? ""] ??= {});
+  #height = (): number => this.#platform.currentBlock || this.#platform.app.api.getCurrentBlock();
+
+  view = (feed: string, first: Mark, last: Mark): void => {
+    if (feed === "saved") return;
+    const seen = (this.#feeds()[feed] ??= {});
+    if (!seen.first || seen.first <= first) Object.assign(seen, { first, new: 0 });
+    if (!seen.last || seen.last > last) seen.last = last;
+    Object.assign(seen, { time: Date.now(), block: this.#height() });
+    this.save();
+  };
+
+  hasnew = (feed: string): boolean => {
+    const seen = this.#feeds()[feed];
+    if (!seen) return true;
+    const height = this.#height();
+    const { block = 0, new: count = 0 } = seen;
+    return height > 0 && (height >= block + NEW_AFTER_BLOCKS || (height > block && count > 0));
+  };
+  hasnewkeys = (feeds: string[]): boolean => feeds.every(this.hasnew);
+
+  newmaterials = (counts: Record<string, number>): void => {
+    const feeds = this.#feeds();
+    for (const [feed, count] of Object.entries(counts))
+      if (feeds[feed]) feeds[feed].new = (feeds[feed].new ?? 0) + count;
+    this.save();
+  };
 }

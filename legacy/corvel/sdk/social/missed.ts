@@ -1,5 +1,30 @@
+/** What the account has missed since a block. */
 import type { Platform } from "../../platform.ts";
+import type { BlockSummary } from "./newmaterials.ts";
+import type { Notice } from "./notifications.ts";
+
+const MOST = 30;
 
 export class MissedInformation {
-  constructor(_platform: Platform) {}
+  readonly #platform: Platform;
+
+  constructor(platform: Platform) {
+    this.#platform = platform;
+  }
+
+  /** The newest notices first. */
+  get = async (since: number): Promise<{ block: BlockSummary; notifications?: Notice[] }> => {
+    const { app, currentBlock, sdk } = this.#platform;
+    const address = sdk.address.hvra()?.address;
+    if (!address) throw "address";
+    if (!currentBlock) throw "currentblock";
+    if (!since) throw "block";
+    const nothing = { block: { block: currentBlock, contentsLang: {}, contentsSubscribes: {}, msg: "newblocks" } };
+    if (since === currentBlock) return nothing;
+    const answer: unknown = await app.api.rpc("getmissedinfo", [address, since, MOST]);
+    if (!Array.isArray(answer) || !answer.length) return nothing;
+    const [block, ...notifications] = answer as [BlockSummary, ...Notice[]];
+    notifications.sort((a, b) => (b.nblock ?? 0) - (a.nblock ?? 0));
+    return { block: { ...block, msg: "newblocks" }, notifications };
+  };
 }

@@ -1,5 +1,61 @@
+/** How much is new, by kind, for the badges of the page. */
 import type { Platform } from "../../platform.ts";
 
+type Counts = Record<string, number>;
+
+/** What a node tells of new blocks. */
+export interface BlockSummary {
+  msg?: string;
+  block?: number;
+  height?: number;
+  /** Of the channels that the user follows. */
+  sharesSubscr?: number;
+  /** By language. */
+  sharesLang?: Counts;
+  /** By kind and language. */
+  contentsLang?: Record<string, Counts | undefined>;
+  contentsSubscribes?: object;
+  /** Posts to judge. */
+  jury?: number;
+}
+
+type Listener = (counts: Counts) => void;
+
 export class NewMaterials {
-  constructor(_platform: Platform) {}
+  readonly #platform: Platform;
+  storage: Counts = {};
+  readonly clbks: { update: Record<string, Listener | null | undefined> } = { update: {} };
+
+  constructor(platform: Platform) {
+    this.#platform = platform;
+  }
+
+  forget = (): void => void (this.storage = {});
+
+  #tell(): void {
+    for (const listener of Object.values(this.clbks.update)) listener?.(this.storage);
+  }
+
+  update = (summary: BlockSummary): void => {
+    const { app, sdk } = this.#platform;
+    const { key } = app.localization;
+    const { sharesSubscr = 0, sharesLang, contentsLang } = summary;
+    const [share, video, article] = ["share", "video", "article"].map((kind) => contentsLang?.[kind]?.[key] || 0);
+    const common = sharesLang?.[key] || share + video;
+    const counts = { sub: sharesSubscr || 0, video, article, common, index_sub: sharesSubscr || 0, index: common };
+    for (const [kind, count] of Object.entries(counts)) this.storage[kind] = (this.storage[kind] ?? 0) + count;
+    if ("jury" in summary) this.storage.jury = summary.jury || 0;
+    this.#tell();
+    sdk.sharesObserver.newmaterials(counts);
+  };
+
+  clear = (): void => {
+    this.storage = {};
+    this.#tell();
+  };
+
+  see = (kind: string): void => {
+    this.storage[kind] = 0;
+    this.#tell();
+  };
 }

@@ -1,5 +1,207 @@
+/** The notices that the user was shown. The newest ones outlive the page. */
+import { desktopIpc } from "../../../../src/entities/platform/node/desktop/ipc.ts";
+import { kits } from "../../../../src/entities/platform/records/index.ts";
+import { resultFirst, type Done } from "../../answer.ts";
 import type { Platform } from "../../platform.ts";
 
+/** As it came, and what its kind has loaded for it: people, posts and comments. */
+export interface Notice {
+  txid?: string;
+  msg?: string;
+  /** Of a payment: who has sent it, and what arrived. */
+  address?: string;
+  tx?: { coinbase?: unknown } | null;
+  nblock?: number;
+  time?: number | string;
+  nTime?: number | string;
+  /** Seconds; absent while the user has not seen it. */
+  seen?: number;
+  [field: string]: any;
+}
+
+interface Stored {
+  block?: number;
+  notifications?: object[];
+}
+
+const SUFFIX = "notificationsv15";
+const KEPT = 150;
+/** Of a post. Others write them, and the storage is small. */
+const POST_LENGTH = 1000;
+const NO_RELATIONS = {
+  blocking: [],
+  subscribers: [],
+  subscribes: [],
+  recomendedSubscribes: [],
+  blocking_loaded: false,
+  subscribers_loaded: false,
+  subscribes_loaded: false,
+};
+
+const page = globalThis as { _OpenApi?: boolean };
+
+function exportValue(value: any): unknown {
+  if (typeof value.export !== "function") return value;
+  const form = value.export();
+  if (value.type === "userInfo") Object.assign(form, NO_RELATIONS);
+  // the body of an article is no text, and no list shows it
+  if (value.type === "share") form.m = typeof form.m === "string" ? form.m.slice(0, POST_LENGTH) : "";
+  return { exported: form, type: value.type };
+}
+
+const exportNotice = (notice: Notice): object =>
+  Object.fromEntries(
+    Object.entries(notice)
+      .filter(([, value]) => value)
+      .map(([name, value]) => [name, exportValue(value)]),
+  );
+
+function importValue(value: any): unknown {
+  if (!value?.exported) return value;
+  const { exported, type } = value;
+  const shown = new kits.alias[type === "accSet" ? "settings" : type]();
+  shown._import(type === "userInfo" ? { ...exported, ...NO_RELATIONS } : exported);
+  return shown;
+}
+
+/** Nothing where it can't be read any more. */
+function importNotice(stored: object): Notice[] {
+  try {
+    return [Object.fromEntries(Object.entries(stored).map(([name, value]) => [name, importValue(value)]))];
+  } catch (error) {
+    console.warn("[corvel] notice not restored:", error);
+    return [];
+  }
+}
+
+const timeOf = ({ time, nTime }: Notice): number => Number(time ?? nTime) || 0;
+
+/** Each transaction once, the newest ones. */
+function worthKeeping(notices: Notice[]): Notice[] {
+  const known = new Set<string>();
+  return notices
+    .filter(({ txid }) => !txid || (!known.has(txid) && known.add(txid)))
+    .toSorted((a, b) => timeOf(b) - timeOf(a))
+    .slice(0, KEPT);
+}
+
+const noListeners = () => ({
+  added: {} as Record<string, ((notices: Notice[], isNew: true) => void) | null | undefined>,
+  seen: {} as Record<string, (() => void) | null | undefined>,
+});
+
 export class Notifications {
-  constructor(_platform: Platform) {}
+  readonly #platform: Platform;
+  /** `block`: up to which they are known. Without a list until `init`. */
+  storage: { block?: number; notifications?: Notice[] } = {};
+  inited = false;
+  clbks = noListeners();
+  /** The list as it was last written: most blocks change only the height beside it. */
+  #written?: string;
+  #isCleared = false;
+
+  constructor(platform: Platform) {
+    this.#platform = platform;
+  }
+
+  forget = (): void => {
+    this.storage = {};
+    this.clbks = noListeners();
+    this.inited = false;
+    this.#written = undefined;
+  };
+
+  #key(): string | undefined {
+    const address = this.#platform.sdk.address.hvra()?.address;
+    return address && `${address}${SUFFIX}`;
+  }
+
+  init = async (): Promise<void> => {
+    if (page._OpenApi) throw "openapi";
+    this.inited = true;
+    this.load();
+    this.storage.block ||= this.#platform.currentBlock;
+    this.storage.notifications ??= [];
+  };
+  initcl = (done?: Done): void => resultFirst(this.init(), done);
+
+  load = (): void => {
+    const key = this.#key();
+    let stored: Stored | null = null;
+    try {
+      stored = key ? JSON.parse(localStorage.getItem(key) ?? "null") : null;
+    } catch (error) {
+      console.warn("[corvel] notices not read:", error);
+    }
+    this.import(stored ?? {});
+  };
+
+  import = ({ block, notifications }: Stored): void => {
+    const restored = Array.isArray(notifications) ? notifications.flatMap(importNotice) : [];
+    if (restored.length) this.storage.notifications = restored;
+    if (block) this.storage.block = block;
+    this.#written = undefined;
+  };
+
+  export = (): Stored => ({
+    block: this.storage.block,
+    notifications: (this.storage.notifications ?? []).map(exportNotice),
+  });
+
+  save = (): void => {
+    this.#written = undefined;
+    this.#write();
+  };
+
+  #write(): void {
+    if (!this.#isCleared) this.clearlocalstorage();
+    const key = this.#key();
+    if (!key || !this.#platform.currentBlock || !this.inited) return;
+    this.#written ??= JSON.stringify(worthKeeping(this.storage.notifications ?? []).map(exportNotice));
+    try {
+      localStorage.setItem(key, `{"block":${Number(this.storage.block) || 0},"notifications":${this.#written}}`);
+    } catch (error) {
+      console.warn("[corvel] notices not kept:", error);
+    }
+  }
+
+  /** Removes lists of earlier formats, of any account. */
+  clearlocalstorage = (): void => {
+    this.#isCleared = true;
+    try {
+      const keys = Array.from({ length: localStorage.length }, (_, i) => localStorage.key(i) ?? "");
+      for (const key of keys) if (key.includes("notificationsv") && !key.includes(SUFFIX)) localStorage.removeItem(key);
+    } catch {
+      // then there are none
+    }
+  };
+
+  addFromWs = (notice: Notice): void => {
+    notice.nblock ||= this.#platform.currentBlock;
+    const isOwn = notice.address === this.#platform.sdk.address.hvra()?.address;
+    // change that comes back is no news, a reward is
+    if (notice.msg === "transaction" && isOwn && !notice.tx?.coinbase) return;
+    if (!this.storage.notifications) return;
+    this.storage.notifications.unshift(notice);
+    for (const listener of Object.values(this.clbks.added)) listener?.([notice], true);
+    this.save();
+  };
+
+  find = (txid: string): Notice | undefined => this.storage.notifications?.find((notice) => notice.txid === txid);
+
+  #see(notices: (Notice | undefined)[]): void {
+    for (const notice of notices) if (notice) notice.seen = this.#platform.currentTime();
+    this.save();
+    for (const listener of Object.values(this.clbks.seen)) listener?.();
+  }
+  seen = (txids: string[]): void => this.#see(txids.map(this.find));
+  seenall = (): void => {
+    desktopIpc?.send("electron-notification-close", "all");
+    this.#see((this.storage.notifications ?? []).filter(({ seen }) => !seen));
+  };
+
+  wsBlock = (height: number): void => {
+    if (height > (this.storage.block ?? 0)) this.storage.block = height;
+    this.#write();
+  };
 }

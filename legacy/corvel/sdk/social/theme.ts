@@ -1,5 +1,89 @@
+/** The colours of the page. */
+import { syncStorage } from "../../../../src/entities/platform/syncStorage.ts";
+import type { Done } from "../../answer.ts";
 import type { Platform } from "../../platform.ts";
 
+const KEY = "usertheme";
+/** Where browsers and phones read the colour that is to surround the page. */
+const COLOR_TAGS = ["theme-color", "msapplication-navbutton-color", "apple-mobile-web-app-status-bar-style"];
+
+export interface ThemeRecord {
+  name: string;
+  class: string;
+  color: string;
+  media: string;
+  /** The attribute "theme" of the page's root. */
+  rootid: string;
+}
+
+const light = "(prefers-color-scheme: light)";
+const dark = "(prefers-color-scheme: dark)";
+
 export class Theme {
-  constructor(_platform: Platform) {}
+  readonly #platform: Platform;
+  readonly default = "white";
+  current?: string;
+  /** Of the page's root. */
+  currentStyles: Partial<CSSStyleDeclaration> = {};
+
+  constructor(platform: Platform) {
+    this.#platform = platform;
+  }
+
+  get all(): Record<string, ThemeRecord> {
+    const { e } = this.#platform.app.localization;
+    return {
+      white: { name: e("e13266"), class: "stwhite", color: "#ffffff", media: light, rootid: "" },
+      black: { name: e("e13267"), class: "stblack", color: "#1e2235", media: dark, rootid: "black" },
+      gray: { name: e("gray"), class: "stgray", color: "#1e1d1a", media: dark, rootid: "gray" },
+    };
+  }
+
+  load = (done?: Done): void => {
+    this.current = this.default;
+    this.#read();
+    done?.(null);
+    syncStorage.on("change", KEY, this.#read);
+  };
+
+  #read = (): void => {
+    try {
+      this.current = localStorage.getItem(KEY) || this.current;
+    } catch {
+      // as it is
+    }
+    this.set();
+  };
+
+  save = (): void => {
+    try {
+      localStorage.setItem(KEY, this.current ?? "");
+    } catch {
+      // it counts until the page is left
+    }
+  };
+
+  set = (name = this.current || this.default): void => {
+    const { app } = this.#platform;
+    if (Object.hasOwn(this.all, name)) this.#apply(name);
+    app.mobile?.statusbar?.background?.();
+  };
+
+  #apply(name: string): void {
+    const { app, matrixchat } = this.#platform;
+    const theme = this.all[name];
+    this.current = name;
+    matrixchat.changeTheme();
+    app.mobile?.keyboard?.style();
+    this.save();
+    app.modules?.menu?.module?.restart?.();
+    document.documentElement.setAttribute("theme", theme.rootid);
+    this.setstyles();
+    for (const tag of COLOR_TAGS) document.querySelector(`meta[name="${tag}"]`)?.setAttribute("content", theme.color);
+    app.apps?.emit?.("theme", theme);
+  }
+
+  setstyles = (): void => void (this.currentStyles = getComputedStyle(document.documentElement));
+  getstyle = (property: string): string =>
+    (this.currentStyles as Partial<CSSStyleDeclaration>).getPropertyValue?.(property) ?? "";
 }

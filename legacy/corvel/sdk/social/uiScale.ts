@@ -1,5 +1,81 @@
+/** How large the older client's desktop shell shows the page. */
+import { desktopIpc } from "../../../../src/entities/platform/node/desktop/ipc.ts";
+import type { Done } from "../../answer.ts";
 import type { Platform } from "../../platform.ts";
 
+const KEY = "uiscale";
+/** In per cent, with the key of the name. */
+const SCALES = {
+  small: [75, "uiSmallSetting"],
+  normal: [100, "uiNormalSetting"],
+  large: [125, "uiLargeSetting"],
+  extraLarge: [150, "uiXLargeSetting"],
+} as const;
+
+/** By the keyboard's old numbers, which shells still send: minus and plus, also those of the number pad. */
+const STEPS: Record<number, 1 | -1> = { 189: -1, 109: -1, 187: 1, 107: 1 };
+
 export class UiScale {
-  constructor(_platform: Platform) {}
+  readonly #platform: Platform;
+  readonly default = "normal";
+  current?: string;
+  #isLocked = false;
+
+  constructor(platform: Platform) {
+    this.#platform = platform;
+  }
+
+  get all(): Record<string, { name: string; scale: number }> {
+    const { e } = this.#platform.app.localization;
+    const named = Object.entries(SCALES).map(([id, [scale, name]]) => [id, { name: e(name), scale }]);
+    return Object.fromEntries(named);
+  }
+
+  load = (done?: Done): void => {
+    this.current = this.default;
+    try {
+      this.current = localStorage.getItem(KEY) || this.default;
+    } catch {
+      // the usual one
+    }
+    this.set();
+    done?.(null);
+  };
+
+  save = (): void => {
+    try {
+      localStorage.setItem(KEY, this.current ?? "");
+    } catch {
+      // it counts until the page is left
+    }
+  };
+
+  set = (name = this.current || this.default): void => {
+    if (!desktopIpc || !Object.hasOwn(SCALES, name)) return;
+    desktopIpc.send("electron-zoom-factor", SCALES[name as keyof typeof SCALES][0] / 100);
+    this.current = name;
+    this.save();
+  };
+
+  /** However often the page starts anew, each key press counts once. */
+  listenScalingEvents = (): void => {
+    addEventListener("keydown", this.#onKey);
+    addEventListener("wheel", this.#onWheel);
+  };
+
+  #step(by: 1 | -1): void {
+    const names = Object.keys(SCALES);
+    this.set(names[names.indexOf(this.current ?? "") + by]);
+  }
+
+  #onKey = ({ ctrlKey, metaKey, keyCode }: KeyboardEvent): void => {
+    if ((ctrlKey || metaKey) && STEPS[keyCode]) this.#step(STEPS[keyCode]);
+  };
+
+  #onWheel = ({ ctrlKey, metaKey, deltaY }: WheelEvent): void => {
+    const isScaling = ctrlKey || metaKey;
+    if (isScaling !== this.#isLocked) document.documentElement.classList.toggle("scroll-lock", isScaling);
+    this.#isLocked = isScaling;
+    if (isScaling) this.#step(deltaY < 0 ? 1 : -1);
+  };
 }

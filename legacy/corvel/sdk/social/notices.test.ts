@@ -1,0 +1,175 @@
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { hSettings } from "../../../display/index.ts";
+import { alice, boris, openHost } from "../../testHost.ts";
+
+let host: Awaited<ReturnType<typeof openHost>>;
+beforeEach(async () => {
+  vi.spyOn(console, "warn").mockImplementation(() => {});
+  host = await openHost();
+  host.controls.autoMine(false);
+  host.signIn(alice);
+});
+afterEach(async () => {
+  await host.end();
+  vi.restoreAllMocks();
+});
+
+const sdk = () => host.app.platform.sdk;
+const told = <T>(start: (done: (...answer: any[]) => void) => void) =>
+  new Promise<T>((done, fail) => start((result, error) => (error ? fail(error) : done(result))));
+const knowTime = () => host.app.platform.sdk.node.get.timepr();
+
+/** As the next page of the same account finds it. */
+async function reload() {
+  sdk().notifications.forget();
+  await told(sdk().notifications.initcl);
+  return sdk().notifications;
+}
+
+test("notices are there after a reload, with their people and the beginnings of their posts", async () => {
+  const { controls, app, stored } = host;
+  controls.createAccount({ secret: boris.privateKey, name: "Boris" });
+  const post = controls.publish(boris.address, "share", { c: "Birds", m: "b".repeat(90_000), t: ["x"], l: "en" });
+  controls.mine();
+  await knowTime();
+  stored.set(`${alice.address}notificationsv14`, "old");
+  await Promise.all([app.hsdk.userInfo.load(boris.address), app.hsdk.share.load(post)]);
+  const notifications = await reload();
+  const people = { user: app.hsdk.userInfo.get(boris.address), share: app.hsdk.share.get(post) };
+  notifications.addFromWs({ txid: "a", msg: "event", time: 5, ...people });
+  notifications.addFromWs({ txid: "b", msg: "event", time: 7, settings: new hSettings() });
+  notifications.addFromWs({ txid: "own", msg: "transaction", address: alice.address, tx: {} });
+  for (let n = 0; n < 160; n++) notifications.addFromWs({ txid: `old ${n}`, msg: "event", time: 1 });
+  notifications.addFromWs({ txid: "c", msg: "event", time: 9, share: { exported: {}, type: "of the future" } });
+  notifications.seen(["a", "unknown"]);
+
+  const after = await reload();
+  expect(after.storage.notifications).toHaveLength(149); // without the one that nobody can read
+  expect(after.storage.notifications!.slice(0, 3).map(({ txid }) => txid)).toEqual(["b", "a", "old 159"]);
+  const notice = after.find("a")!;
+  expect([notice.user.name, notice.share.caption, notice.share.message.length]).toEqual(["Boris", "Birds", 1000]);
+  expect([notice.seen! > 0, after.find("b")!.seen, after.find("own")]).toEqual([true, undefined, undefined]);
+  expect([...stored.keys()].filter((key) => key.includes("notificationsv"))).toHaveLength(1);
+
+  const exporting = vi.spyOn(notice.share, "export");
+  const height = app.platform.currentBlock;
+  for (const next of [1, 2, -5]) after.wsBlock(height + next);
+  expect(exporting).toHaveBeenCalledTimes(1);
+  expect((await reload()).storage.block).toBe(height + 2);
+  host.signIn(boris);
+  expect((await reload()).storage.notifications).toEqual([]);
+});
+
+test("what was missed comes from a node, the newest first; without anything new no node is asked", async () => {
+  const { controls, app } = host;
+  const { missed } = sdk();
+  await expect(missed.get(1)).rejects.toBe("currentblock");
+  const height = controls.mine();
+  const payments = [controls.giveCoins(alice.address, 1), controls.mine() && controls.giveCoins(alice.address, 2)];
+  controls.mine();
+  await knowTime();
+  const { block, notifications } = await missed.get(height);
+  expect(block).toMatchObject({ msg: "newblocks", block: app.platform.currentBlock });
+  expect(notifications!.map(({ txid }) => txid)).toEqual(payments.toReversed());
+  expect(await missed.get(app.platform.currentBlock)).toEqual({
+    block: { msg: "newblocks", block: app.platform.currentBlock, contentsLang: {}, contentsSubscribes: {} },
+  });
+  expect(controls.calls.filter(({ call }) => call === "getmissedinfo")).toHaveLength(1);
+  host.signIn(null);
+  await expect(missed.get(height)).rejects.toBe("address");
+});
+
+test("counters rise with what blocks bring, and feeds know whether there is something to read", () => {
+  const { newmaterials, sharesObserver } = sdk();
+  const { platform } = host.app;
+  platform.currentBlock = 100;
+  told(sharesObserver.init);
+  sharesObserver.view("index", 10, 5);
+  sharesObserver.view("saved", 10, 5);
+  expect(["index", "video", "saved"].map(sharesObserver.hasnew)).toEqual([false, true, true]);
+  const contentsLang = { share: { en: 2, ru: 50 }, video: { en: 3 } };
+  newmaterials.update({ sharesSubscr: 1, sharesLang: { en: 0 }, contentsLang });
+  newmaterials.update({ jury: 0 });
+  expect(newmaterials.storage).toEqual({ sub: 1, index_sub: 1, video: 3, article: 0, common: 5, index: 5, jury: 0 });
+  expect(sharesObserver.hasnew("index")).toBe(false);
+  platform.currentBlock = 101;
+  expect(sharesObserver.hasnew("index")).toBe(true);
+
+  const other = { [alice.address]: { sub: { first: 3, last: 1, block: 101 } }, [boris.address]: { index: {} } };
+  const key = sharesObserver.key();
+  host.stored.set(key, JSON.stringify({ ...JSON.parse(host.stored.get(key)!), ...other })); // another tab
+  sharesObserver.view("index", 12, 9);
+  sharesObserver.forget();
+  told(sharesObserver.init);
+  expect(Object.keys(sharesObserver.storage.viewed)).toEqual([alice.address, boris.address]);
+  expect(sharesObserver.storage.viewed[alice.address]).toMatchObject({ sub: { first: 3 } });
+  expect(["index", "sub"].map(sharesObserver.hasnew)).toEqual([false, false]);
+  platform.currentBlock = 131;
+  expect(sharesObserver.hasnewkeys(["index", "sub"])).toBe(true);
+});
+
+test("a guest who changes one setting keeps the others, also where nothing can be stored", async () => {
+  const { usersettings } = sdk();
+  await told(usersettings.init);
+  usersettings.compose().o.upvotes.set("0");
+  host.signIn(null);
+  usersettings.forget();
+  const page = usersettings.compose();
+  page.o.sound.set(false);
+  await told(usersettings.init);
+  const { upvotes, sound, comments, commentsOrder } = usersettings.meta;
+  expect([upvotes, sound, comments].map(({ value }) => value)).toEqual([false, false, true]);
+  expect(commentsOrder.possibleValues).toEqual(["interesting", "timeup", "time"]);
+
+  vi.spyOn(localStorage, "setItem").mockImplementation(() => {
+    throw new Error("full");
+  });
+  page.o.comments.set(0);
+  page.o.preview.set(1);
+  expect([usersettings.meta.comments.value, usersettings.meta.preview.value]).toEqual([false, true]);
+});
+
+test("a wrong answer solves no captcha; a solved one is kept until the proxy gives another", async () => {
+  const { captcha } = sdk();
+  const { controls, stored } = host;
+  controls.fixCaptcha("BIRD");
+  await host.app.api.wait.ready(); // a proxy names its session first
+  await told(captcha.get);
+  const answer = (text: string) =>
+    new Promise<unknown>((done) => captcha.make(text, null, (error, solved) => done(error ?? solved!.done)));
+  expect(await answer("FISH")).toBe("captcha");
+  expect([captcha.done, stored.has("capcha")]).toEqual([null, false]);
+  const { id } = await told<{ id: string }>((done) => captcha.get(done, true));
+  expect(await answer("bird")).toBe(true);
+  captcha.done = null;
+  await told((done) => captcha.load(() => done()));
+  expect(captcha.done).toBe(id);
+  expect(await told((done) => captcha.get(done, true))).toMatchObject({ id, done: true });
+
+  controls.answer("captchaHex", { id: "hex", result: "1", angles: [5] });
+  controls.answer("makecaptcha", { id: "hex" });
+  expect(await told(captcha.getHex)).toMatchObject({ id: "hex", done: true });
+  expect(controls.calls.at(-1)!.body).toMatchObject({ captcha: "hex", text: "1", angles: [5] });
+});
+
+test("people are found whom the page has never seen, by words of every script, and nothing is asked twice", async () => {
+  const { controls } = host;
+  const { search } = sdk();
+  controls.createAccount({ secret: boris.privateKey, name: "鳥Ёж" });
+  const find = (text: string, type: string, isCacheWanted = false) =>
+    new Promise<any>((done) => search.get(text, type, 0, 10, 5, done, undefined, isCacheWanted));
+  const { data } = await find("鳥ё!", "users");
+  expect(data).toMatchObject([{ name: "鳥Ёж", address: boris.address }]);
+  const asked = controls.calls.length;
+  expect(await find("鳥ё", "users", true)).toEqual({ data });
+  expect(await find("?!", "users")).toEqual({});
+  expect(controls.calls).toHaveLength(asked);
+
+  controls.answer("search", { posts: { data: ["post"] } });
+  expect(await find("__proto__", "videos")).toEqual({ data: ["post"] });
+  expect(await find("__proto__", "videos", true)).toEqual({ data: ["post"] });
+  expect({}).not.toHaveProperty("halvora");
+  vi.spyOn(console, "error").mockImplementation(() => {});
+  controls.fail("search", { error: -1 });
+  expect(await find("fish", "posts")).toEqual({});
+});

@@ -1,0 +1,53 @@
+import { beforeEach, expect, test, vi } from "vitest";
+import type { Platform } from "../../platform.ts";
+
+const send = vi.fn();
+Object.assign(globalThis, { desktopIpc: { send } });
+const { syncStorage } = await import("../../../../src/entities/platform/syncStorage.ts");
+const { Theme } = await import("./theme.ts");
+const { UiScale } = await import("./uiScale.ts");
+
+const emit = vi.fn();
+const app = { localization: { e: (key: string) => key }, apps: { emit } };
+const platform = { app, matrixchat: { changeTheme() {} } } as unknown as Platform;
+const root = document.documentElement;
+beforeEach(() => localStorage.clear());
+
+test("a theme colours the page and what surrounds it, and follows other tabs", () => {
+  document.head.insertAdjacentHTML(
+    "beforeend",
+    `<meta name="theme-color" content=""><style>:root[theme="black"] { --text: 5px }</style>`,
+  );
+  const theme = new Theme(platform);
+  expect(theme.getstyle("--text")).toBe("");
+  theme.load();
+  expect([theme.current, root.getAttribute("theme")]).toEqual(["white", ""]);
+  theme.set("black");
+  theme.set("constructor");
+  expect(document.querySelector<HTMLMetaElement>("meta[name=theme-color]")!.content).toBe("#1e2235");
+  expect([localStorage.usertheme, theme.getstyle("--text")]).toEqual(["black", "5px"]);
+  expect(emit).toHaveBeenLastCalledWith("theme", theme.all.black);
+
+  syncStorage.init();
+  localStorage.usertheme = "gray";
+  dispatchEvent(new StorageEvent("storage", { key: "usertheme", oldValue: "black", newValue: "gray" }));
+  expect([theme.current, root.getAttribute("theme")]).toEqual(["gray", "gray"]);
+});
+
+test("the desktop shell's page grows and shrinks by key and wheel, one step at a time after any number of starts", () => {
+  const scale = new UiScale(platform);
+  for (let start = 0; start < 2; start++) {
+    scale.load();
+    scale.listenScalingEvents();
+  }
+  const press = (keyCode: number, ctrlKey = true) => dispatchEvent(new KeyboardEvent("keydown", { keyCode, ctrlKey }));
+  const after = [() => press(187), () => press(187, false), () => press(107), () => press(187), () => press(189)];
+  const seen = after.map((act) => act() && scale.current);
+  expect(seen).toEqual(["large", "large", "extraLarge", "extraLarge", "large"]);
+  expect(send).toHaveBeenLastCalledWith("electron-zoom-factor", 1.25);
+
+  dispatchEvent(new WheelEvent("wheel", { deltaY: -1, ctrlKey: true }));
+  expect([scale.current, root.classList.contains("scroll-lock")]).toEqual(["extraLarge", true]);
+  dispatchEvent(new WheelEvent("wheel", { deltaY: -1 }));
+  expect([localStorage.uiscale, root.classList.contains("scroll-lock")]).toEqual(["extraLarge", false]);
+});
