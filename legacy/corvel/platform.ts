@@ -189,7 +189,7 @@ export class Platform extends SiteRules {
     const isChatTester = this.testchataddresses.includes(user.address.value!);
     user.features = { ...user.features, telegram: isChatTester ? 1 : 0 };
     this.enablePeertube = Boolean(this.istest());
-    document.documentElement.classList.toggle("testaddress", this.enablePeertube);
+    globalThis.document?.documentElement.classList.toggle("testaddress", this.enablePeertube);
   };
 
   hasErrors = (): boolean => Object.keys(this.app.errors?.state ?? {}).length > 0;
@@ -240,7 +240,7 @@ export class Platform extends SiteRules {
     this.#started.abort();
     this.#userStarted.abort();
     this.preparing = this.preparingUser = false;
-    this.app.nav.forget?.();
+    this.app.nav?.forget?.();
     this.matrixchat.destroy();
     this.cryptography.forget();
     if (isFast) this.clearStorageFast();
