@@ -81,7 +81,11 @@ function explainMoney(platform: Platform, mayAct?: boolean, more?: string): void
       if (coins === null) return void errorHandler(error as Failure, mayAct, more);
       if (coins > 0)
         return canSpend([address], (may) => (may ? sitemessage(errors.network.message!()) : show("canSpendError")));
-      if (!app.user.validate) show("noMoneyError");
+      if (app.user.validate) return;
+      sdk.ustate.me((state) => {
+        if (!Object.keys(state).length) return void sitemessage(errors.network.message!());
+        sdk.users.checkFreeMoney(address, (may) => (may ? errors[1].action!("1") : show("noMoneyError")));
+      });
     },
     address,
     true,

@@ -14,6 +14,8 @@ export interface PageRequest {
   id?: string;
   inWnd?: boolean;
   history?: boolean;
+  /** In place of the step that shows now. */
+  replaceState?: boolean;
   handler?: boolean;
   eid?: string;
   essenseData?: object;
@@ -106,6 +108,7 @@ export interface Host extends PlatformApp {
   reload?(options: { clbk(): void }): void;
   initApplications?(): void;
   /** Who has brought the user here. */
+  ref?: string;
   setref?(address: string): void;
   /** A date as "5 minutes ago". */
   reltime?(date: Date): string;

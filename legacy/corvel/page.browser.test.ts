@@ -85,12 +85,12 @@ test("what happens in the chat is told by the desktop shell while nobody looks, 
   expect(matrixchat.notify.tpl(notice("m.room.message", { msgtype: "m.image" }))).toContain("image");
   send.mockClear(); // the page has asked for its saved posts
   await matrixchat.notify.event(message);
+  expect(send).not.toHaveBeenCalled();
   host.platform.focus = false;
   await matrixchat.notify.event(notice("m.room.topic", {}));
   await matrixchat.notify.event(message);
-  const told = send.mock.calls.filter(([channel]) => channel === "electron-notification-small");
-  const body = "<img src=x onerror=alert(1)>";
-  expect(told).toEqual([[expect.anything(), { title: "Boris", body, image: "", roomid: "!room" }]]);
+  const told = { title: "Boris", body: "<img src=x onerror=alert(1)>", image: "", roomid: "!room" };
+  expect(send).toHaveBeenCalledExactlyOnceWith("electron-notification-small", told);
 });
 
 test("whoever was away for more than two minutes gets what has changed", () => {

@@ -102,6 +102,8 @@ export class Platform extends SiteRules {
   readonly ui: Record<"captcha" | "support" | "edituserinfo", () => Promise<never>> & {
     /** Does what the page's address asks for. True when it asked for something. */
     externalFromCurrentUrl?(): true | undefined;
+    /** Follows the account and wants to hear of its posts. */
+    notificationsTurnOn?(address: string): unknown;
   } = {
     captcha: unavailable("captcha"),
     support: unavailable("support"),
@@ -189,7 +191,7 @@ export class Platform extends SiteRules {
     const isChatTester = this.testchataddresses.includes(user.address.value!);
     user.features = { ...user.features, telegram: isChatTester ? 1 : 0 };
     this.enablePeertube = Boolean(this.istest());
-    globalThis.document?.documentElement.classList.toggle("testaddress", this.enablePeertube);
+    document.documentElement.classList.toggle("testaddress", this.enablePeertube);
   };
 
   hasErrors = (): boolean => Object.keys(this.app.errors?.state ?? {}).length > 0;
@@ -224,8 +226,9 @@ export class Platform extends SiteRules {
   update = (done?: () => void): void => {
     if (this.updating || this.preparing || this.preparingUser) return;
     this.#holdUpdates();
-    const { node, ustate } = this.sdk;
-    void loadAll({ "own state": ustate.meUpdate, time: node.get.time }).then(done);
+    const { node, user, ustate } = this.sdk;
+    const loaders = { "own state": ustate.meUpdate, "own profile": user.meUpdate, time: node.get.time };
+    void loadAll(loaders).then(done);
   };
 
   #holdUpdates(): void {
@@ -240,7 +243,7 @@ export class Platform extends SiteRules {
     this.#started.abort();
     this.#userStarted.abort();
     this.preparing = this.preparingUser = false;
-    this.app.nav?.forget?.();
+    this.app.nav.forget?.();
     this.matrixchat.destroy();
     this.cryptography.forget();
     if (isFast) this.clearStorageFast();

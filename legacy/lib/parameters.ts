@@ -19,7 +19,7 @@ export function parameters(address?: string, split = false): Record<string, stri
 }
 
 function pageQuery(): string {
-  return pageMode._SEO ? queryOf(pageMode._SEOuri ?? "") : (globalThis.location?.search.slice(1) ?? "");
+  return pageMode._SEO ? queryOf(pageMode._SEOuri ?? "") : location.search.slice(1);
 }
 
 function decoded(value: string): string {

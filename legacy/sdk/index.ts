@@ -185,16 +185,22 @@ export class hSDK {
 
   readonly accSet = {
     load: async (address: string, reload = false): Promise<void> => {
-      if (!reload && this.#settings.has(address)) return;
+      if (!reload && (this.#settings.has(address) || this.#newSettings(address))) return;
       const answer: unknown = await this.#rpc(nodeMethods.accountSettings, [address]);
       const [found] = [answer].flat();
       const shown = new hSettings();
       shown._import(found);
       shown.address = address;
-      this.#settings.set(address, shown);
+      if (!this.#newSettings(address)) this.#settings.set(address, shown);
     },
-    get: (address: string): hSettings | undefined => this.#settings.get(address),
+    get: (address: string): hSettings | undefined => this.#newSettings(address) ?? this.#settings.get(address),
   };
+
+  /** Those that the signed-in user has on the way to the chain. */
+  #newSettings(address: string): hSettings | undefined {
+    const waiting = address === this.#me() ? this.#waiting("accSet") : [];
+    return waiting.findLast(({ rejected, __action }) => !rejected || __action.rejectWait);
+  }
 
   readonly nameAddress = {
     /** Nothing when the name is free. */

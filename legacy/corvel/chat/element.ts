@@ -48,7 +48,7 @@ const attributes = ({ app, fcmtoken = "", istest, sdk }: Platform): Record<strin
   viewtype: isTablet() ? "split" : "single",
   isSoundAvailable: flag(sdk.usersettings.meta.sound.value),
   nuvotdisabled: flag(app.nuvotdisable),
-  massmailingenabled: String(Boolean(istest())),
+  massmailingenabled: String(Boolean(istest() || sdk.user.type(app.user.address.value!))),
   device: MD5(`${app.options.device ?? ""}${app.user.address.value}`),
   cssrules: JSON.stringify([`${stylePrefix()}css/fontawesome/css/all.min.css`]),
 });

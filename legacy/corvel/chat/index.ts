@@ -41,8 +41,6 @@ export class MatrixChat {
   #component?: Promise<void>;
   /** Ends with the account: what is still on its way then must not show up for the next one. */
   #mounting?: object;
-  /** A component that was still at its beginning may link itself when its account is gone. */
-  #isOver = false;
   #opening?: { target: string; done: Promise<unknown> };
   #waiting: ((core: ChatCore) => void)[] = [];
 
@@ -77,7 +75,8 @@ export class MatrixChat {
     app.user.isState((isSignedIn) => {
       if (!isMeant()) return;
       this.initing = false;
-      if (!isSignedIn || this.#platform.sdk.user.reputationBlockedMe()) return;
+      const { reputationBlockedMe, myaccauntdeleted } = this.#platform.sdk.user;
+      if (!isSignedIn || reputationBlockedMe() || myaccauntdeleted()) return;
       this.import();
       const mount = () => {
         if (!isMeant()) return;
@@ -98,7 +97,6 @@ export class MatrixChat {
     const place = document.querySelector("#matrix");
     if (!place) return warn("the page has no place for it");
     this.el = element;
-    this.#isOver = false;
     place.replaceChildren(element); // the component may link itself at once
     this.initevents();
     this.#connectNow();
@@ -112,7 +110,6 @@ export class MatrixChat {
     this.chatparallax = null;
     page.matrixchat?.destroy?.();
     this.#drop();
-    this.#isOver ||= Boolean(this.el);
     this.el?.parentElement?.replaceChildren();
     this.el = null;
     this.inited = this.initing = false;
@@ -157,7 +154,6 @@ export class MatrixChat {
 
   /** The component calls this. */
   link = (core: ChatCore): void => {
-    if (this.#isOver) return;
     const { app, ws } = this.#platform;
     const { apptochat, backtoapp, activeChange } = this.#screen;
     const isHidden = Boolean(app.mobileview);
@@ -199,7 +195,7 @@ export class MatrixChat {
   #tellNavigation(): void {
     const { modules, nav } = this.#platform.app;
     modules?.menu?.module?.restart?.();
-    nav?.clbks?.history?.navigation?.();
+    nav.clbks?.history?.navigation?.();
   }
 
   /** Opens what a link has asked for: the conversation first, the room at the next call. */

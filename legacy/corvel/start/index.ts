@@ -54,6 +54,7 @@ export async function start(platform: Platform, signal: AbortSignal): Promise<vo
   timers.start("tags", TAGS_MS, () => sdk.tags.cloud());
 
   platform.state.load();
+  sdk.videos.init();
   startEnvironment(platform, signal);
   sdk.captcha.load();
   sdk.videos.init();

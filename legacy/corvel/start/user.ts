@@ -42,6 +42,7 @@ async function openAccount({ app, sdk, matrixchat }: Platform, signal: AbortSign
   await loadAll({
     addresses: sdk.addresses.init,
     "own state": sdk.ustate.me,
+    "own profile": sdk.user.get,
     settings: sdk.usersettings.init,
     chat: (done) => matrixchat.importifneed(() => done()), // it tells itself what is missing
     articles: sdk.articles.init,
@@ -67,6 +68,7 @@ function restAfterStart({ app, sdk, matrixchat, cryptography }: Platform, signal
   app.peertubeHandler?.init?.();
   cryptography.prepare();
   sdk.pool.init();
+  sdk.user.subscribeRef();
   if (app.curation?.() && app.user.validate && app.nav.get?.href() === "userpage?pc=1")
     void matrixchat.wait().then((core) => signal.aborted || core.apptochat!());
 }

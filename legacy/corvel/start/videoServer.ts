@@ -4,6 +4,8 @@ import type { Host } from "../host.ts";
 export interface VideoServers {
   init?(): unknown;
   clear?(): unknown;
+  allServers?(): Promise<string[][]>;
+  removeAccount?(account: { id: string }, server: { host: string }): Promise<unknown>;
   getDirectVideoInfo(video: { id?: string | null }, server: { host?: string | null }): Promise<any>;
   api: {
     proxy: { roys(query: { type: "upload" }): Promise<Record<string, string> | undefined> };

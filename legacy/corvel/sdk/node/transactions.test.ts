@@ -195,6 +195,9 @@ test("who can't pay is told why", async () => {
   await host.app.Actions.addAction(alice.address, payment).processingWithIteractions(true);
   await told(dialog, "canSpendError");
   host.signIn({ ...alice, address: FAR });
+  await told(sitemessage, "e13230"); // no node knows the account
+  host.controls.answer("getuserstate", [{ address: FAR }]);
+  host.controls.answer("getaddressregistration", [{ address: FAR, date: 1 }]);
   await told(dialog, "noMoneyError");
   expect(errorHandler("2")).toBe("postLimitLight");
 });

@@ -1,4 +1,177 @@
 /** The signed-in account: what it is, what it may do, and what it has set. */
+import type { ChainRecord } from "../../../../src/entities/platform/records/index.ts";
+import type { hUserInfo } from "../../../display/index.ts";
+import { formatInternalLink, linkScheme } from "../../../lib/links.ts";
+import { dialog, successCheck } from "../../../toolkit/index.ts";
+import { errorFirst, type Done, type ErrorFirst } from "../../answer.ts";
+import { deleteAccount, type Progress } from "./user/deletion.ts";
+import { offerReferral } from "./user/referral.ts";
 import { Reputation } from "./user/reputation.ts";
+import { publishSettings, type AccountSettings } from "./user/settings.ts";
 
-export class OwnAccount extends Reputation {}
+type Shown = Record<string, unknown>;
+/** Keys of the texts of the question. */
+interface Question {
+  text?: string;
+  success?: string;
+  cancel?: string;
+}
+
+/** With more relations than this the profile comes without their lists. */
+const MOST_RELATIONS = 2000;
+const UNITS = 100_000_000;
+/** Since when there are statistics. */
+const FIRST_HEIGHT = 1_420_300;
+const FIRST_TEST_HEIGHT = 302_900;
+
+const page = globalThis as { _OpenApi?: boolean; testhalvora?: boolean };
+
+export class OwnAccount extends Reputation {
+  storage = {};
+  #lastSetting: Promise<unknown> = Promise.resolve();
+
+  forget = (): void => void (this.storage = {});
+
+  #address = (): string => this.platform.app.user.address.value ?? "";
+
+  // ---- the profile ----
+
+  me = (): hUserInfo | undefined => this.platform.app.hsdk.userInfo.getmy();
+
+  get = async (done?: Done<hUserInfo>, isUpdate?: boolean): Promise<void> => {
+    await this.platform.sdk.users.getone(this.#address(), undefined, true, isUpdate);
+    const profile = this.platform.app.hsdk.userInfo.getmyoriginal();
+    if (!profile) return done?.(null);
+    const { subscribers_count, subscribes_count, blockings_count } = profile;
+    if (subscribers_count + subscribes_count + blockings_count < MOST_RELATIONS) return this.getfullfb(done, isUpdate);
+    await profile.loadRelations(["subscribes", "blocking"], (address, relation) =>
+      this.loadRelation(address, relation, isUpdate),
+    );
+    if (!profile.subscribes_loaded || !profile.blocking_loaded) return this.getfullfb(done, isUpdate);
+    done?.(profile);
+  };
+  meUpdate = (done?: Done<hUserInfo>): Promise<void> => this.get(done, true);
+
+  getfullfb = async (done?: Done<hUserInfo>, isUpdate?: boolean): Promise<void> => {
+    await this.platform.sdk.users.getone(this.#address(), undefined, false, isUpdate);
+    done?.(this.me() ?? null);
+  };
+
+  loadRelation = async (address: string, relation: string, isReload?: boolean): Promise<any[]> => {
+    const { subscribes, subscribers, blocking } = this.platform.app.hsdk;
+    const lists = new Map(Object.entries({ subscribes, subscribers, blocking }));
+    return (await lists.get(relation)?.load(address, isReload)) ?? [];
+  };
+
+  type = (address: string): "dev" | "real" | "moderator" | "shark" | "" => {
+    const { app, real } = this.platform;
+    const profile = app.hsdk.userInfo.get(address);
+    if (profile?.dev) return "dev";
+    if (profile && real[address]) return "real";
+    const badges = app.hsdk.userState.get(address)?.badges ?? [];
+    return (["moderator", "shark"] as const).find((badge) => badges.includes(badge)) ?? "";
+  };
+  isjury = (address = this.#address()): boolean => this.type(address) === "moderator";
+
+  checkMonetizationOpportunity = (address?: string | null): boolean =>
+    this.platform.sdk.users.checkMonetizationOpportunity(address);
+
+  // ---- what needs an account ----
+
+  /** Guests register first, and are asked before when there is a question. */
+  stateAction = (action: () => void, question?: Question): void => {
+    const { app } = this.platform;
+    const { e } = app.localization;
+    const success = () => this.myaccauntdeleted() || action();
+    const register = () =>
+      app.nav.api.load({ open: true, id: "registration", inWnd: true, essenseData: { successHref: "_this", success } });
+    app.user.isState((isSignedIn) => {
+      if (isSignedIn) return action();
+      if (page._OpenApi) return this.#openSite();
+      if (!question) return register();
+      dialog({
+        class: "zindex accepting accepting2",
+        html: e(question.text ?? "stateactionDefault"),
+        btn1text: e(question.success ?? "rcontinue"),
+        btn2text: e(question.cancel ?? "dcancel"),
+        success: register,
+      });
+    });
+  };
+
+  /** From within a foreign page nobody registers. */
+  #openSite(): void {
+    const { ref } = this.platform.app;
+    const query = new URLSearchParams({ openapi: "true", ...(ref && { ref }) });
+    open(formatInternalLink(`${linkScheme()}://post?${query}`), "_blank", "noopener");
+  }
+
+  reputationBlockedRedirect = (address: string): true | undefined => {
+    if (!this.reputationBlocked(address)) return undefined;
+    const isOwn = address === this.#address();
+    const { api } = this.platform.app.nav;
+    api.load({ open: true, href: isOwn ? "userpage" : "page404", history: isOwn, replaceState: true });
+    return true;
+  };
+
+  // ---- records ----
+
+  accSet = (record: ChainRecord, done?: ErrorFirst<Shown>): void => {
+    const published = this.platform.app.Actions.addActionAndSendIfCan(record).then((action) => {
+      successCheck();
+      return action.get();
+    });
+    errorFirst(published, done);
+  };
+
+  accSetMy = (settings: AccountSettings, done?: ErrorFirst<Shown>): void => {
+    const address = this.#address();
+    const publish = async () => {
+      if (!address) throw "actions_address";
+      return (await publishSettings(this.platform, address, settings)).get();
+    };
+    const published = this.#lastSetting.then(publish);
+    this.#lastSetting = published.catch(() => {});
+    errorFirst(published, done);
+  };
+
+  subscribeRef = (done?: () => void): void => {
+    const address = this.#address();
+    if (address) offerReferral(this.platform, address).catch((error) => console.warn("[corvel] referral:", error));
+    done?.();
+  };
+
+  // ---- numbers ----
+
+  /** In coins. */
+  getaccountearning = async (address: string): Promise<Record<string, number>> => {
+    const { api, hsdk } = this.platform.app;
+    const ask = () => api.rpc("getaccountearning", [address, 0, 1_627_534]);
+    const [earned = {}] = [await hsdk.monetization.request(ask, address)].flat();
+    const amounts = Object.entries(earned).filter(([name]) => name !== "address");
+    return Object.fromEntries(amounts.map(([name, units]) => [name, Number(units) / UNITS]));
+  };
+
+  statistic = async (address: string, depth: number): Promise<object | undefined> => {
+    const answer: unknown = await this.platform.app.api.rpc("getuserstatistic", [[address], 0, depth]).catch(() => []);
+    return ([answer].flat() as { address?: string }[]).find((entry) => entry.address === address);
+  };
+
+  mystatisticnov = async (): Promise<object | undefined> => {
+    const height = await this.platform.sdk.node.get.height().catch(() => 0);
+    const first = page.testhalvora ? FIRST_TEST_HEIGHT : FIRST_HEIGHT;
+    return height ? this.statistic(this.#address(), height - first) : undefined;
+  };
+
+  // ---- its end ----
+
+  deletedaccount = (address: string): "deleted" | undefined =>
+    this.platform.app.hsdk.userInfo.get(address)?.deleted ? "deleted" : undefined;
+  myaccauntdeleted = (): "deleted" | null | undefined => {
+    const address = this.#address();
+    return address ? this.deletedaccount(address) : null;
+  };
+
+  /** Told of each stage, and at the end without one. */
+  deleteaccount = (progress: Progress = () => {}): Promise<void> => deleteAccount(this.platform, progress);
+}

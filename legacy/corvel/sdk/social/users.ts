@@ -1,8 +1,10 @@
 /** Other people: their profiles, names and covers. */
 import type { hUserInfo } from "../../../display/index.ts";
 import { superXSS } from "../../../lib/index.ts";
-import { resultFirst, type Done } from "../../answer.ts";
+import { resultFirst, type Done, type ErrorFirst } from "../../answer.ts";
 import type { Platform } from "../../platform.ts";
+import type { AccountSettings } from "./user/settings.ts";
+import { mayHaveFreeCoins, requestFreeCoins, type ProxyOptions } from "./users/freeCoins.ts";
 import { findAddress, findOwner, replacePattern } from "./users/names.ts";
 
 type People = Record<string, hUserInfo>;
@@ -75,5 +77,53 @@ export class Users {
     const { accSet } = this.#platform.app.hsdk;
     await accSet.load(address);
     return [true, ""].includes(accSet.get(address)?.monetization ?? false);
+  };
+
+  #publish(settings: AccountSettings, done?: ErrorFirst<object>): void {
+    this.#platform.sdk.user.accSetMy(settings, (error, record) => {
+      if (error) this.#platform.errorHandler(error as Parameters<Platform["errorHandler"]>[0], true);
+      done?.(error, record);
+    });
+  }
+  setCover = (url?: string, done?: ErrorFirst<object>): void => this.#publish({ cover: url || "" }, done);
+  setMonetization = (isOn?: boolean, done?: ErrorFirst<object>): void =>
+    this.#publish({ monetization: Boolean(isOn) }, done);
+
+  // ---- a newcomer's coins ----
+
+  checkFreeMoney = (address: string, done?: Done<boolean>): void =>
+    resultFirst(mayHaveFreeCoins(this.#platform, address), done);
+  requestFreeMoney = (done: Done<true | null>, options?: ProxyOptions): void =>
+    resultFirst(requestFreeCoins(this.#platform, options), done);
+  /** Callers expect it. */
+  requestUnspents = (): void => {};
+
+  // ---- whom the user may like ----
+
+  /** Like whom the user has liked most of late. */
+  getRecommendedAccounts = (done: Done<object[]>): void => {
+    const { app, sdk } = this.#platform;
+    const seed = sdk.activity.getbestaddress();
+    if (!seed) return this.getTopAccounts({}, {}, done);
+    const parameters = [seed, "", [], app.localization.key, 15];
+    const options = { rpc: { ex: true } };
+    resultFirst(app.api.rpc("getrecommendedaccountbyaddress", parameters, options), (accounts: unknown) => {
+      if (!Array.isArray(accounts) || !accounts.length) return this.getTopAccounts({}, {}, done);
+      sdk.activity.allowRequestAfterFive = false;
+      done(accounts);
+    });
+  };
+
+  /** No node has such a list. */
+  getTopAccounts = (_query: object, _options: object, done?: Done<object[]>): void => done?.([]);
+
+  /** The higher, the closer somebody is to the user. */
+  commonuserpoint = (address: string, own?: hUserInfo | null): number => {
+    const { app, sdk } = this.#platform;
+    const isFollowed = own?.relation(address, "subscribes");
+    const isFollower = own?.relation(address, "subscribers");
+    const isKnown = app.hsdk.userInfo.get(address);
+    const points = 1 + (isFollowed ? 100 : 0) + (isFollower ? 20 : 0) + (isKnown ? 40 : 0);
+    return (points * sdk.activity.has("users", address).point) / 10;
   };
 }

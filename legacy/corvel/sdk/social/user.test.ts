@@ -1,0 +1,190 @@
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { dialog } from "../../../toolkit/index.ts";
+import { alice, boris, openHost } from "../../testHost.ts";
+
+vi.mock("../../../toolkit/index.ts", async (original) => ({
+  ...(await original<object>()),
+  dialog: vi.fn(() => ({})),
+}));
+
+const SEND = "sendrawtransactionwithmessage";
+let host: Awaited<ReturnType<typeof openHost>>;
+const user = () => host.app.platform.sdk.user;
+const settingsOnChain = async () =>
+  JSON.parse((await host.app.api.rpc("getaccountsetting", [alice.address])).d ?? "{}");
+const change = (settings: object) =>
+  new Promise<unknown>((done) => user().accSetMy(settings, (error, record) => done(error ?? record)));
+
+beforeEach(async () => {
+  vi.spyOn(console, "warn").mockImplementation(() => {});
+  vi.mocked(dialog).mockClear();
+  host = await openHost();
+  host.controls.autoMine(false);
+  host.controls.createAccount({ secret: alice.privateKey, name: "alice", coins: 5 });
+  host.signIn(alice);
+  await host.app.Actions.prepare();
+  host.app.Actions.addAccount(alice.address);
+});
+afterEach(async () => {
+  await host.end();
+  vi.restoreAllMocks();
+});
+
+test.each([
+  ["at once", undefined],
+  ["although the node says that the first shall come later", { error: 28 }],
+])("settings changed one after the other are both on the chain in the end, %s", async (_case, failure) => {
+  host.controls.publish(alice.address, "accSet", { d: JSON.stringify({ pin: "post", monetization: true }) });
+  host.controls.mine();
+  if (failure) host.controls.fail(SEND, failure);
+  const cover = "https://images.example/1";
+  await Promise.all([change({ paidsubscription: 10 }), change({ cover, pin: undefined })]);
+  const { accSet } = host.app.hsdk;
+  await accSet.load(alice.address);
+  expect(accSet.get(alice.address)).toMatchObject({ paidsubscription: 10, cover, temp: true });
+  host.controls.mine();
+  expect(await settingsOnChain()).toEqual({ pin: "post", monetization: true, paidsubscription: 10, cover });
+  await change({ pin: "" });
+  host.controls.mine();
+  expect(await settingsOnChain()).toMatchObject({ pin: "", paidsubscription: 10 });
+});
+
+test("a cover lies on the image host before it is set; one that can't be uploaded changes nothing", async () => {
+  const base64 = `data:image/png;base64,${Buffer.from("\x89PNG\r\n\x1a\n", "latin1").toString("base64")}`;
+  host.controls.fail("up", { status: 400 });
+  expect(await change({ cover: base64 })).toBe("imageerror");
+  expect(host.app.Actions.getCurrentAccount()!.getActions("accSet")).toEqual([]);
+  expect(await change({ cover: base64 })).toMatchObject({ cover: expect.stringMatching(/^http.*\/i\//) });
+  host.signIn(null);
+  expect(await change({ cover: "" })).toBe("actions_address");
+});
+
+/** What is deleted, in its order. */
+function watchDeletion() {
+  const { app } = host;
+  const log: unknown[] = [];
+  const note = (what: string) => async (id?: any) => void log.push(id?.id ? [what, id.id] : what);
+  app.platform.matrixchat.deactivateAccount = note("chat");
+  app.peertubeHandler = { allServers: async () => [["a"], ["b"]], removeAccount: note("videos") } as any;
+  const deleted = user().deleteaccount((stage) => log.push(stage));
+  return { log, deleted };
+}
+
+test("an account is deleted on the chain first, then where its videos and chat are", async () => {
+  const { log, deleted } = watchDeletion();
+  await deleted;
+  const videos = ["videos", alice.address];
+  expect(log).toEqual(["prepare", "removeMC", "removePeertube", videos, videos, "removeMatrix", "chat", undefined]);
+  host.controls.mine();
+  expect(await host.app.api.rpc("getuserprofile", [[alice.address]])).toEqual([]);
+});
+
+test.each<[string, unknown, () => unknown]>([
+  ["a node says later", 28, () => host.controls.fail(SEND, { error: 28 })],
+  ["a node refuses", 61, () => host.controls.fail(SEND, { error: 61 })],
+  ["no node answers", "balance", () => host.controls.fail("txunspent", {}, Infinity)],
+  [
+    "all coins are still locked",
+    "actions_noinputs_wait",
+    async () => {
+      const { controls, signIn, app } = host;
+      controls.publish(boris.address, "userInfo", { n: "boris", b: "[]" });
+      controls.giveCoins(boris.address, 1);
+      controls.mine();
+      signIn(boris);
+      await change({ pin: "post" });
+      controls.mine();
+      await app.Actions.getCurrentAccount()!.loadUnspents();
+    },
+  ],
+])("an account that the chain keeps keeps everything else: %s", async (_case, reason, prepare) => {
+  await prepare();
+  const { log, deleted } = watchDeletion();
+  await expect(deleted).rejects.toBe(reason);
+  expect(log.filter((entry) => entry !== "removeMC")).toEqual(["prepare", undefined]);
+  const waiting = host.app.Actions.getCurrentAccount()!.getActions("accDel", ({ isPending }) => isPending);
+  expect(waiting).toEqual([]);
+});
+
+test("whoever brought the user is offered once, and can't bring markup along", async () => {
+  const name = '<img src=x onerror="steal()">';
+  const key = `${alice.address}subscribeRef`;
+  host.controls.publish(boris.address, "userInfo", { n: name, i: 'javascript:"steal()', b: "[]" });
+  host.controls.mine();
+  host.stored.set(key, boris.address);
+  const follow = (host.app.platform.ui.notificationsTurnOn = vi.fn());
+  const told = vi.fn();
+  user().subscribeRef(told);
+  expect(told).toHaveBeenCalledOnce();
+  await vi.waitFor(() => expect(dialog).toHaveBeenCalled());
+  const { html, success } = vi.mocked(dialog).mock.calls[0][0] as { html: string; success(): void };
+  expect(html).toContain("&lt;img src=x");
+  expect(html).not.toMatch(/<img|javascript/);
+  success();
+  expect(follow).toHaveBeenCalledWith(boris.address);
+  expect(host.stored.has(key)).toBe(false);
+});
+
+test("guests register before they act; a deleted account doesn't act any more", async () => {
+  const load = vi.fn();
+  host.app.nav = { ...host.app.nav, api: { load } };
+  const act = vi.fn();
+  user().stateAction(act);
+  expect(act).toHaveBeenCalledOnce();
+  host.signIn(null);
+  user().stateAction(act, { text: "why" });
+  const asked = vi.mocked(dialog).mock.calls[0][0] as Record<string, any>;
+  expect(asked).toMatchObject({ html: "why", btn1text: "rcontinue", btn2text: "dcancel" });
+  asked.success();
+  const [{ id, essenseData }] = load.mock.calls[0];
+  expect(id).toBe("registration");
+  host.signIn(alice);
+  essenseData.success();
+  expect(act).toHaveBeenCalledTimes(2);
+  host.controls.answer("getuserprofile", [{ address: alice.address, n: "alice", deleted: true }]);
+  await host.app.hsdk.userInfo.load(alice.address, true, true);
+  essenseData.success();
+  expect(act).toHaveBeenCalledTimes(2);
+});
+
+test.each([1999, 2000])("somebody with %i relations is known with whom he follows and blocks", async (count) => {
+  host.controls.publish(alice.address, "blocking", { address: boris.address });
+  host.controls.mine();
+  const [profile] = await host.app.api.rpc("getuserprofile", [[alice.address]]);
+  host.controls.answer("getuserprofile", [{ ...profile, subscribers_count: count - 1 }], Infinity);
+  const own = await new Promise<any>((done) => void user().get(done, true));
+  expect(own.relation(boris.address, "blocking")).toBeTruthy();
+  host.signIn(null);
+  expect(await new Promise((done) => void user().get(done))).toBeNull();
+});
+
+test("chat keys are needed by whoever has a profile without them, once", async () => {
+  const { keys } = host.app.platform.sdk;
+  const outcome = (work: Promise<unknown>) =>
+    work.then(
+      () => "yes",
+      (code: unknown) => code,
+    );
+  const outcomes = () => Promise.all([outcome(keys.need()), outcome(keys.haskeys())]);
+  expect(await outcomes()).toEqual(["me", "me"]);
+  await host.app.hsdk.userInfo.load(alice.address);
+  expect(await outcomes()).toEqual(["exist", "yes"]);
+  host.controls.answer("getuserprofile", [{ address: alice.address, n: "alice" }]);
+  await host.app.hsdk.userInfo.load(alice.address, true, true);
+  expect(await outcomes()).toEqual(["yes", "empty"]);
+  host.signIn(null);
+  expect(await outcomes()).toEqual(["state", "state"]);
+});
+
+test("numbers come in coins, and for the account that was asked about", async () => {
+  host.controls.answer("getaccountearning", [{ address: alice.address, amount_posts: 150_000_000 }]);
+  expect(await user().getaccountearning(alice.address)).toEqual({ amount_posts: 1.5 });
+  const own = { address: alice.address, rating: 5 };
+  host.controls.answer("getuserstatistic", [{ address: boris.address }, own]);
+  const asked = user().mystatisticnov();
+  host.app.platform.currentBlock = 1_500_000;
+  expect(await asked).toEqual(own);
+  expect(host.controls.calls.at(-1)!.body.parameters).toEqual([[alice.address], 0, 79_700]);
+  host.controls.fail("getuserstatistic");
+  expect(await user().statistic(alice.address, 1)).toBeUndefined();
+});

@@ -1,0 +1,59 @@
+/** Takes an account off the chain, and then from the servers that keep something of it. */
+import { DeleteAccount } from "../../../../../src/entities/platform/records/smallRecords.ts";
+import type { Platform } from "../../../platform.ts";
+
+type Stage = "prepare" | "removeMC" | "removePeertube" | "removeMatrix";
+export type Progress = (stage?: Stage) => void;
+
+const SETTLE_MS = 1000;
+
+const warn = (error: unknown) => console.warn("[corvel] account deletion:", error);
+
+async function checkBalance({ app, sdk }: Platform): Promise<void> {
+  const state = await new Promise<object>((done) => sdk.ustate.me(done, true));
+  const account = app.Actions.getCurrentAccount();
+  if (!Object.keys(state).length || !account) throw "notprepared";
+  if (!(await account.updateUnspents().catch(warn)) || !account.actualBalance().actual) throw "balance";
+}
+
+/** Fails unless a node has taken the record: one that waits would be forgotten at the sign-out. */
+async function removeFromChain({ app }: Platform, address: string): Promise<void> {
+  const { Actions } = app;
+  const action = await Actions.addActionAndSendIfCan(new DeleteAccount(), null, address, { rejectIfError: true });
+  if (action.transaction) return;
+  const reason = action.rejected ?? "cantsendnow";
+  await Actions.cancelAction(address, action.id);
+  throw reason;
+}
+
+async function removeVideos({ app }: Platform, id: string): Promise<void> {
+  const { peertubeHandler: servers } = app;
+  const hosts = ((await servers?.allServers?.()) ?? []).flat();
+  await Promise.allSettled(hosts.map((host) => servers!.removeAccount!({ id }, { host })));
+}
+
+/** The chain comes first: what is deleted elsewhere can't be had back when it refuses. */
+export async function deleteAccount(platform: Platform, progress: Progress): Promise<void> {
+  const { app, matrixchat, sdk } = platform;
+  const address = app.user.address.value;
+  try {
+    progress("prepare");
+    if (!address) throw "notprepared";
+    await checkBalance(platform);
+    progress("removeMC");
+    await removeFromChain(platform, address);
+    platform.deletedtest[address] = true;
+    progress("removePeertube");
+    await removeVideos(platform, address).catch(warn);
+    progress("removeMatrix");
+    await matrixchat.deactivateAccount().catch(warn);
+    matrixchat.destroy();
+
+    for (const kind of ["userInfo", "userState"]) app.hsdk.clear.all(kind, address);
+    await new Promise((done) => sdk.ustate.me(done, true));
+    await new Promise((done) => sdk.user.get(done, true));
+    await new Promise((done) => setTimeout(done, SETTLE_MS));
+  } finally {
+    progress();
+  }
+}

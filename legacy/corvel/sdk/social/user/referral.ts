@@ -1,0 +1,41 @@
+/** Offers a newcomer, once, to follow whoever has brought him. */
+import { AVATAR_COLORS, avatarColorIndex, initialsOf } from "../../../../../src/shared/lib/avatarName.ts";
+import { checkIfAllowedImage } from "../../../../lib/links.ts";
+import { dialog } from "../../../../toolkit/index.ts";
+import { markup } from "../../../../toolkit/markup.ts";
+import type { Platform } from "../../../platform.ts";
+
+/** Strangers choose their names and pictures. */
+function question(text: string, name: string, picture: string) {
+  const color = AVATAR_COLORS[avatarColorIndex(name)];
+  const shown =
+    /^https?:/i.test(picture) && checkIfAllowedImage(picture)
+      ? markup`<img src="${picture}" alt="">`
+      : markup`<span class="letter" style="background:${color}">${initialsOf(name)}</span>`;
+  return markup`<div class="question">${text} ${name}?</div><div class="user">${shown} <b>${name}</b></div>`;
+}
+
+export async function offerReferral(platform: Platform, me: string): Promise<void> {
+  const { app, sdk, ui } = platform;
+  const key = `${me}subscribeRef`;
+  const referrer = localStorage.getItem(key);
+  if (!referrer) return;
+  localStorage.removeItem("ref");
+  await sdk.users.get(referrer, undefined, true);
+  const profile = app.hsdk.userInfo.get(referrer);
+  const account = app.Actions.getCurrentAccount();
+  if (!profile || !account) return;
+  await account.updateUnspents();
+  const isOpen = app.user.address.value === me && localStorage.getItem(key) === referrer;
+  if (!isOpen || !account.getActualUnspents(true).length) return;
+
+  localStorage.removeItem(key);
+  const { e } = app.localization;
+  dialog({
+    html: String(question(e("e13290"), profile.name || referrer, profile.image)),
+    btn1text: e("dyes"),
+    btn2text: e("dno"),
+    class: "refadd",
+    success: () => ui.notificationsTurnOn?.(referrer),
+  });
+}

@@ -1,0 +1,34 @@
+/** What the account sets for its readers: a record on the chain that always holds all of it. */
+import type { Action } from "../../../../../src/entities/platform/queue/index.ts";
+import { inTurnWithTabs } from "../../../../../src/entities/platform/queue/exclusively.ts";
+import { Settings } from "../../../../../src/entities/platform/records/index.ts";
+import type { Platform } from "../../../platform.ts";
+
+export type AccountSettings = Partial<Record<"paidsubscription" | "pin" | "monetization" | "cover", unknown>>;
+
+/** The newest ones that there are, also when no block has them yet. */
+async function newest({ app }: Platform, address: string): Promise<AccountSettings | undefined> {
+  const { Actions, hsdk } = app;
+  Actions.readOtherTabs();
+  const isOnItsWay = ({ isPending, rejectWait }: Action) => isPending || Boolean(rejectWait);
+  const waiting = Actions.addAccount(address).getActions("accSet", isOnItsWay).at(-1);
+  if (waiting) return JSON.parse(waiting.object.serialize!());
+  await hsdk.accSet.load(address, true);
+  return hsdk.accSet.get(address);
+}
+
+/** Changes what is given and keeps the rest. Each change goes on from the one before, also from another tab's. */
+export const publishSettings = (platform: Platform, address: string, given: AccountSettings): Promise<Action> =>
+  inTurnWithTabs(`account settings of ${address}`, async () => {
+    const { app } = platform;
+    const { paidsubscription, pin, monetization, cover } = (await newest(platform, address)) ?? {};
+    const record = new Settings();
+    const changed = Object.fromEntries(Object.entries(given).filter(([, value]) => value !== undefined));
+    record.import({ d: { paidsubscription, pin, monetization, cover, ...changed } });
+    await record.uploadImage(app, (error) => {
+      if (error) throw "imageerror";
+    });
+    const sending = app.Actions.addActionAndSendIfCan(record, null, address);
+    app.hsdk.clear.all("accSet", address); // until a node tells them, those on their way count
+    return sending;
+  });

@@ -1,0 +1,78 @@
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { dialog, sitemessage } from "../../../toolkit/index.ts";
+import { alice, boris, openHost } from "../../testHost.ts";
+
+vi.mock("../../../toolkit/index.ts", async (original) => ({
+  ...(await original<object>()),
+  dialog: vi.fn(() => ({})),
+  sitemessage: vi.fn(),
+}));
+
+let host: Awaited<ReturnType<typeof openHost>>;
+const sdk = () => host.app.platform.sdk;
+const callsOf = (method: string) => host.controls.calls.filter(({ call }) => call === method);
+const answerOf = (call: (done: (...answer: any[]) => void) => unknown) =>
+  new Promise<any[]>((done) => void call((...answer) => done(answer)));
+
+beforeEach(async () => {
+  vi.spyOn(console, "warn").mockImplementation(() => {});
+  host = await openHost();
+  host.signIn(alice);
+});
+afterEach(async () => {
+  await host.end();
+  vi.restoreAllMocks();
+});
+
+test("free coins are for newcomers, who wait for them; a failure is told and can be tried again", async () => {
+  const { app, controls } = host;
+  const ask = () => answerOf((done) => sdk().users.requestFreeMoney(done));
+  expect(await ask()).toEqual([null]);
+  const account = app.Actions.addAccount(alice.address);
+  sdk().captcha.done = "solved";
+  controls.fail("free/registration", { error: "captcha" });
+  expect(await ask()).toEqual([null, expect.anything()]);
+  expect(account.unspents.willChange).toBeNull();
+  controls.answer("free/registration", { id: 7 });
+  expect(await ask()).toEqual([true]);
+  expect(callsOf("free/registration").at(-1)!.body).toMatchObject({ address: alice.address, captcha: "solved" });
+  expect(account.unspents.willChange).toMatchObject({ id: 7, proxy: expect.any(String) });
+
+  controls.createAccount({ secret: alice.privateKey, name: "alice" });
+  expect(await ask()).toEqual([null]);
+  expect(callsOf("free/registration")).toHaveLength(2);
+});
+
+test("people are recommended who are like the one whom the user likes best", async () => {
+  const { activity, users } = sdk();
+  const recommended = () => answerOf(users.getRecommendedAccounts);
+  expect(await recommended()).toEqual([[]]);
+  expect(callsOf("getrecommendedaccountbyaddress")).toEqual([]);
+  const person = { name: "boris", address: boris.address, image: "i", subscribers_count: 1, subscribes_count: 1 };
+  activity.add("like", "user", { id: boris.address, index: "boris", value: 5, ...person });
+  host.controls.answer("getrecommendedaccountbyaddress", [{ address: "P1" }]);
+  expect(await recommended()).toEqual([[{ address: "P1" }]]);
+  expect(callsOf("getrecommendedaccountbyaddress")[0].body.parameters).toEqual([boris.address, "", [], "en", 15]);
+  host.controls.fail("getrecommendedaccountbyaddress", { error: -32000 });
+  expect(await recommended()).toEqual([[]]);
+});
+
+test("whom the user follows is closer than others", async () => {
+  const { controls } = host;
+  for (const { privateKey } of [alice, boris]) controls.createAccount({ secret: privateKey, name: privateKey[0] });
+  controls.publish(alice.address, "subscribe", { address: boris.address });
+  controls.publish(boris.address, "subscribe", { address: alice.address });
+  controls.mine();
+  const { commonuserpoint, get } = sdk().users;
+  await get([alice.address, boris.address]);
+  expect(commonuserpoint(boris.address, host.app.hsdk.userInfo.getmy())).toBeCloseTo(16.1);
+  expect(commonuserpoint("constructor")).toBeCloseTo(0.1);
+});
+
+test("a cover that can't be published is explained, and its caller told once", async () => {
+  host.controls.fail("getaccountsetting", { error: -32000 });
+  const [error] = await answerOf((done) => sdk().users.setCover("https://images.example/1", done));
+  expect(error).toMatchObject({ code: -32000 });
+  expect(sitemessage).toHaveBeenCalledOnce();
+  expect(dialog).not.toHaveBeenCalled();
+});

@@ -1,0 +1,23 @@
+/** A newcomer's first coins: a proxy gives them once, for a solved captcha. */
+import type { Platform } from "../../../platform.ts";
+
+export type ProxyOptions = Parameters<Platform["app"]["api"]["fetchauth"]>[2] & { proxy: string };
+
+/** Whoever has a name or a registration has had them. Where no node tells, the proxy decides. */
+export async function mayHaveFreeCoins({ app, sdk }: Platform, address: string): Promise<boolean> {
+  await sdk.users.get(address);
+  if (app.hsdk.userInfo.get(address)?.name) return false;
+  return new Promise((answer) => sdk.address.registration(address, (isRegistered) => answer(!isRegistered)));
+}
+
+/** Gives nothing where they can't be asked for. */
+export async function requestFreeCoins(platform: Platform, options?: ProxyOptions): Promise<true | null> {
+  const { app, sdk } = platform;
+  const account = app.Actions.getCurrentAccount();
+  if (!account || !(await mayHaveFreeCoins(platform, account.address))) return null;
+  const request = { address: account.address, captcha: sdk.captcha.done };
+  const proxy = options ?? { proxy: (await app.api.get.proxywithwalletls()).id };
+  const { id } = await app.api.fetchauth("free/registration", request, proxy);
+  account.willChangeUnspentsCallback(id, proxy);
+  return true;
+}
