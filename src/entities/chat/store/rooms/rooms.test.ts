@@ -7,6 +7,7 @@ const { formatPreview } = await import("./roomPreview");
 const { findOrCreateDirectRoom } = await import("#entities/chat/contacts/directRoom");
 const { declineInvite, leaveGroup } = await import("../members/leavingRooms");
 const { shownRoom } = await import("./roomMirror");
+const { ensureRoomsLoaded } = await import("./roomPrefetch");
 const { togglePinRoom } = await import("./pinnedAndMutedRooms");
 const { acceptInvite } = await import("../members/joiningRooms");
 const { markRoomAsRead } = await import("../reading/readMarkers");
@@ -97,6 +98,23 @@ it("makes encrypted last messages readable, and keeps them so", async () => {
   await endAll();
   const offline = await signIn({ address: anna.address, offline: true });
   await until(() => preview(offline) === "a secret");
+});
+
+it("a new device asks for the keys of the latest rooms only, and of another one when it is looked at", async () => {
+  const [anna, ben] = [await signIn(), await signIn()];
+  const rooms: string[] = [];
+  for (let n = 0; n < 23; n++) {
+    rooms.push((await ben.client.createRoom({ name: `Room ${n}`, invite: [anna.userId] })).room_id);
+    await until(() => ben.client.getRoom(rooms[n]));
+    await ben.say(rooms[n], `Text ${n}`);
+  }
+  const phone = await signIn({ address: ben.address, device: "-phone" });
+  const said = (roomId: string) => phone.state.storedRoomMap.value.get(roomId)?.lastMessagePreview;
+  await until(() => rooms.every((roomId, n) => said(roomId) === (n < 3 ? "[encrypted]" : `Text ${n}`)));
+  expect(phone.state.hcrypto.value!.rooms.size).toBe(20);
+  phone.run(() => ensureRoomsLoaded(phone.state, [rooms[0]]));
+  await until(() => said(rooms[0]) === "Text 0");
+  expect(phone.state.hcrypto.value!.rooms.size).toBe(21);
 });
 
 it("shows the text written last while earlier ones are on their way, and that it was read", async () => {
