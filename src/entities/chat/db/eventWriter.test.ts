@@ -247,11 +247,11 @@ it("counts each voter once, for the poll's own options, and lets only its sender
     { id: "b", text: "B" },
   ];
   const poll = incoming({ eventId: "$poll", type: "poll", pollInfo: { question: "?", options, votes: {} } });
-  await writer.writePollVote("$poll", ME, "a", true);
-  await writer.writePollVote("$poll", ME, "b", true);
+  await writer.writeVote({ pollEventId: "$poll", voter: ME, optionId: "a", isMine: true });
+  await writer.writeVote({ pollEventId: "$poll", voter: ME, optionId: "b", isMine: true });
   await writer.writePollEnd("$poll", ME);
   await writer.writeMessage(poll);
-  await writer.writePollVote("$poll", "PThird", "__proto__", false);
+  await writer.writeVote({ pollEventId: "$poll", voter: "PThird", optionId: "__proto__", isMine: false });
   expect((await stored("$poll")).pollInfo).toEqual({ question: "?", options, votes: { b: [ME] }, myVote: "b" });
   await writer.writePollEnd("$poll", PEER);
   expect((await stored("$poll")).pollInfo).toMatchObject({ ended: true, endedBy: PEER });

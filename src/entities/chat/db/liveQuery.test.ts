@@ -36,7 +36,7 @@ it("shows what each run has read, although data change before it ends", async ()
   const { data } = effectScope().run(() =>
     useLiveQuery(
       async () => {
-        const count = await messages.countInRoom(ROOM);
+        const { length: count } = await messages.getMessages(ROOM);
         await new Promise<void>((resolve) => ends.push(resolve));
         return count;
       },

@@ -164,10 +164,6 @@ export class MessageChanges extends RoomPreviews {
     });
   }
 
-  async writePollVote(pollEventId: string, voter: string, optionId: string, isMine: boolean): Promise<void> {
-    await this.writeVote({ pollEventId, voter, optionId, isMine });
-  }
-
   async writeVote(vote: IncomingVote): Promise<void> {
     const { roomId, pollEventId } = vote;
     await this.changePoll(roomId, pollEventId, { vote }, (poll) => applyVoteToPollInfo(poll, vote));

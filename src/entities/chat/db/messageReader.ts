@@ -68,50 +68,10 @@ export class MessageReader {
     return !!(await early.first());
   }
 
-  /** A message with up to `count` messages before and after it; null when it is not to be seen in this room. */
-  async getMessageContext(
-    roomId: string,
-    eventId: string,
-    count = 25,
-    clearedAtTs?: number,
-  ): Promise<{ messages: LocalMessage[]; targetIndex: number } | null> {
-    const target = await this.getByEventId(eventId);
-    if (!target || target.roomId !== roomId || (clearedAtTs && target.timestamp <= clearedAtTs)) return null;
-    const [older, newer] = await Promise.all([
-      this.newest(roomId, { after: clearedAtTs, before: target.timestamp }, count),
-      this.oldest(roomId, { after: target.timestamp }, count),
-    ]);
-    const messages = sortLocalMessagesTimelineAsc([...older, target, ...newer]);
-    return { messages, targetIndex: messages.indexOf(target) };
-  }
-
-  /** Messages up to a time and after it; `anchorIndex` is the place of the first later one. */
-  async getMessagesAroundTimestamp(
-    roomId: string,
-    ts: number,
-    before = 15,
-    after = 35,
-    clearedAtTs?: number,
-  ): Promise<{ messages: LocalMessage[]; anchorIndex: number }> {
-    const [older, newer] = await Promise.all([
-      this.newest(roomId, { after: clearedAtTs, upTo: ts }, before),
-      this.getMessagesAfter(roomId, ts, after, clearedAtTs),
-    ]);
-    return { messages: [...sortLocalMessagesTimelineAsc(older), ...newer], anchorIndex: older.length };
-  }
-
   /** Messages that tell of a transfer, the newest first. */
   async getTransfers(): Promise<LocalMessage[]> {
     const rows = await this.db.messages.where("transferInfo.txId").above("").toArray();
     return sortLocalMessagesTimelineAsc(rows).toReversed();
-  }
-
-  async countInRoom(roomId: string): Promise<number> {
-    return this.inRoom(roomId).count();
-  }
-
-  async getRoomIdForEvent(eventId: string): Promise<string | undefined> {
-    return (await this.getByEventId(eventId))?.roomId;
   }
 
   async getByEventId(eventId: string): Promise<LocalMessage | undefined> {
@@ -153,12 +113,6 @@ export class MessageReader {
       .first();
   }
 
-  /** The newest message at or before a time, deleted ones included. */
-  async getLastMessageAtOrBefore(roomId: string, ts: number, clearedAtTs?: number): Promise<LocalMessage | undefined> {
-    if (clearedAtTs && ts <= clearedAtTs) return undefined;
-    return this.inRoom(roomId, { after: clearedAtTs, upTo: ts }).last();
-  }
-
   /** Who joined or left, and the like, is no message to read; a missed call is. */
   async countInboundAfter(
     roomId: string,
@@ -185,15 +139,6 @@ export class MessageReader {
     const last = await this.inRoom(roomId, { after, upTo })
       .reverse()
       .filter((row) => row.senderId === myAddress && row.type !== "system" && !!row.eventId)
-      .first();
-    return last?.timestamp ?? 0;
-  }
-
-  /** 0 when nobody else has written. */
-  async getLastInboundTimestamp(roomId: string, myAddress: string, clearedAtTs?: number): Promise<number> {
-    const last = await this.inRoom(roomId, { after: clearedAtTs })
-      .reverse()
-      .filter((row) => row.senderId !== myAddress)
       .first();
     return last?.timestamp ?? 0;
   }

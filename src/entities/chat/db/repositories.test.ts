@@ -22,12 +22,6 @@ describe("windows of a timeline", () => {
     expect(ids(await messages.getMessages(ROOM, 50, 4, 1))).toBe("$1 $2 $3");
     expect(ids(await messages.getMessages(ROOM, 50, 4, 4))).toBe("");
     expect(ids(await messages.getMessagesAfter(ROOM, 1, 2, 2))).toBe("$2 $3");
-    const around = await messages.getMessagesAroundTimestamp(ROOM, 3, 2, 1);
-    expect([ids(around.messages), around.anchorIndex]).toEqual(["$2 $3 $4", 2]);
-    const context = await messages.getMessageContext(ROOM, "$4", 1);
-    expect([ids(context!.messages), context!.targetIndex]).toEqual(["$3 $4 $5", 1]);
-    expect(await messages.getMessageContext("!other:test", "$4")).toBeNull();
-    expect(await messages.getMessageContext(ROOM, "$4", 1, 4)).toBeNull();
   });
 
   it("tell what is unread, and up to where", async () => {
@@ -37,10 +31,6 @@ describe("windows of a timeline", () => {
     );
     expect(await messages.countInboundAfter(ROOM, 2, ME)).toBe(3);
     expect(await messages.countInboundAfter(ROOM, 2, PEER)).toBe(0);
-    const count = messages.countInboundAfter.bind(messages);
-    expect(await rooms.recalculateAllUnreadCounts(ME, count)).toBe(1);
-    expect((await room()).unreadCount).toBe(5);
-    expect((await messages.getLastMessageAtOrBefore(ROOM, 9))?.eventId).toBe("$5");
     expect((await messages.getLastNonDeleted(ROOM))?.timestamp).toBe(4);
   });
 });

@@ -57,9 +57,6 @@ const noLastMessage = {
 export const isFromPush = ({ lastMessageEventId, lastMessageLocalStatus }: LocalRoom): boolean =>
   !!lastMessageEventId && !lastMessageLocalStatus;
 
-/** `MessageRepository.countInboundAfter`. */
-type UnreadCounter = (roomId: string, watermarkTs: number, myAddress: string, clearedAtTs?: number) => Promise<number>;
-
 /** What the room's row says with this message as its last; nothing when it does not become that. */
 export function changesForLast(room: LocalRoom, message: LastMessage, force = false): Partial<LocalRoom> | undefined {
   const { timestamp, eventId } = message;
@@ -97,22 +94,10 @@ export class RoomRepository {
     );
   }
 
-  async getJoinedRooms(): Promise<LocalRoom[]> {
-    return (await this.getAllRooms()).filter(({ membership }) => membership === "join");
-  }
-
-  async getInvitedRooms(): Promise<LocalRoom[]> {
-    return (await this.getAllRooms()).filter(({ membership }) => membership === "invite");
-  }
-
   /** Gives rows without a time of activity one, in the copies only. */
   healUpdatedAt(rooms: LocalRoom[]): LocalRoom[] {
     for (const room of rooms) room.updatedAt ||= room.lastMessageTimestamp || 1;
     return rooms;
-  }
-
-  sortKey(room: LocalRoom): number {
-    return room.lastMessageTimestamp || room.updatedAt || 0;
   }
 
   async getRoom(roomId: string): Promise<LocalRoom | undefined> {
@@ -121,10 +106,6 @@ export class RoomRepository {
 
   async upsertRoom(room: LocalRoom): Promise<void> {
     await this.db.rooms.put(room);
-  }
-
-  async bulkUpsertRooms(rooms: readonly LocalRoom[]): Promise<void> {
-    await this.db.rooms.bulkPut(rooms);
   }
 
   async updateRoom(roomId: string, changes: Partial<LocalRoom>): Promise<void> {
@@ -187,31 +168,6 @@ export class RoomRepository {
     await this.updateRoom(roomId, { unreadCount });
   }
 
-  async recalculateUnreadCount(roomId: string, myAddress: string, counter: UnreadCounter): Promise<boolean> {
-    const room = await this.getRoom(roomId);
-    if (!room) return false;
-    const unreadCount = await counter(roomId, room.lastReadInboundTs || 0, myAddress, room.clearedAtTs);
-    if (unreadCount !== room.unreadCount) await this.setUnreadCount(roomId, unreadCount);
-    return unreadCount !== room.unreadCount;
-  }
-
-  /** Returns how many counts were wrong. */
-  async recalculateAllUnreadCounts(myAddress: string, counter: UnreadCounter): Promise<number> {
-    let changed = 0;
-    for (const { id } of await this.getAllRooms()) {
-      if (await this.recalculateUnreadCount(id, myAddress, counter)) changed++;
-    }
-    return changed;
-  }
-
-  async setPaginationToken(roomId: string, paginationToken: string | null, hasMoreHistory: boolean): Promise<void> {
-    await this.updateRoom(roomId, { paginationToken, hasMoreHistory });
-  }
-
-  async markSynced(roomId: string): Promise<void> {
-    await this.updateRoom(roomId, { syncedAt: Date.now() });
-  }
-
   /** The others have read own messages up to these times, by room id. */
   async advanceOutboundWatermarks(times: ReadonlyMap<string, number>): Promise<void> {
     await this.db.transaction("rw", this.db.rooms, async () => {
@@ -255,10 +211,6 @@ export class RoomRepository {
 
   async reviveRoom(roomId: string): Promise<void> {
     await this.updateRoom(roomId, { isDeleted: false, deletedAt: null, deleteReason: null });
-  }
-
-  async isTombstoned(roomId: string): Promise<boolean> {
-    return (await this.getRoom(roomId))?.isDeleted === true;
   }
 
   /** Deletes long-tombstoned rooms with their messages. Returns how many rooms. */

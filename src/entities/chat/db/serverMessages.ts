@@ -46,10 +46,6 @@ function preferServerFileInfo(own?: FileInfo, fromServer?: FileInfo): { fileInfo
 }
 
 export class ServerMessages extends OwnMessages {
-  async upsertFromServer(message: LocalMessage, clearedAtTs?: number): Promise<MergeOutcome> {
-    return (await this.bulkInsert([message], clearedAtTs))[0];
-  }
-
   /** Merges a list in one transaction and gives the outcome for each. Nothing up to the cleared time is stored. */
   async bulkInsert(messages: readonly LocalMessage[], clearedAtTs = 0): Promise<MergeOutcome[]> {
     return this.db.changeMessages(async () => {

@@ -96,31 +96,12 @@ export class UserRepository {
     return this.db.users.get(address);
   }
 
-  async getUsers(addresses: readonly string[]): Promise<LocalUser[]> {
-    return (await this.db.users.bulkGet([...addresses])).filter((user) => !!user);
-  }
-
   async upsertUser(user: LocalUser): Promise<void> {
     await this.db.users.put(user);
   }
 
-  async bulkUpsertUsers(users: readonly LocalUser[]): Promise<void> {
-    await this.db.users.bulkPut(users);
-  }
-
   async getDisplayName(address: string): Promise<string> {
     return (await this.getUser(address))?.name || `${address.slice(0, 8)}...`;
-  }
-
-  async getStaleUsers(maxAgeMs: number): Promise<LocalUser[]> {
-    return this.db.users
-      .where("updatedAt")
-      .below(Date.now() - maxAgeMs)
-      .toArray();
-  }
-
-  async deleteUser(address: string): Promise<void> {
-    await this.db.users.delete(address);
   }
 
   /** Without an alias the contact keeps its row, and with it the time of the removal. */
@@ -129,10 +110,6 @@ export class UserRepository {
       const { localAlias: _, ...stored } = (await this.getUser(address)) ?? { name: "", updatedAt: 0, syncedAt: 0 };
       await this.db.users.put({ ...stored, address, ...(alias && { localAlias: alias }), aliasUpdatedAt: updatedAt });
     });
-  }
-
-  async getAlias(address: string): Promise<string | null> {
-    return (await this.getUser(address))?.localAlias ?? null;
   }
 
   async getAliasUpdatedAt(address: string): Promise<number> {

@@ -128,9 +128,7 @@ export const useChatStore = defineStore("chat", () => {
     mutedRoomIds: state.mutedRoomIds,
     countPushedMessage: op(countPushedMessage),
     togglePinRoom: op(marked.togglePinRoom),
-    setRoomMute: op(marked.setRoomMute),
     toggleMuteRoom: op(marked.toggleMuteRoom),
-    syncMutedRoomsFromMatrix: op(marked.syncMutedRoomsFromMatrix),
     addRoom: op(addRoom),
     refreshRooms: op(refresh.refreshRooms),
     refreshRoomsNow: op(refresh.refreshRoomsNow),
@@ -139,7 +137,6 @@ export const useChatStore = defineStore("chat", () => {
     // rooms loaded ahead
     roomFetchStates: state.roomFetchStates,
     ensureRoomsLoaded: op(prefetch.ensureRoomsLoaded),
-    preloadVisibleRooms: op(prefetch.preloadVisibleRooms),
     retryRoomFetch: op(prefetch.retryRoomFetch),
 
     // people
@@ -175,7 +172,6 @@ export const useChatStore = defineStore("chat", () => {
     // groups that are being made or ended
     createGroup: op(createGroup),
     groupInvitations: state.groupInvitations,
-    invitePeople: op(invitations.invitePeople),
     inviteRefusedAgain: op(invitations.inviteRefusedAgain),
     forgetRefused: op(invitations.forgetRefused),
     stillToInvite: op(invitations.stillToInvite),
