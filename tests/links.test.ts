@@ -1,7 +1,8 @@
 /** What links from outside open, for somebody who is signed in. */
-import { expect, test } from "vitest";
+import type { Page } from "playwright";
+import { expect, inject, test } from "vitest";
 import { notice, openPage, useChromium } from "./chromium";
-import { newAccount } from "./people";
+import { meet, newAccount, signIn } from "./people";
 
 useChromium();
 
@@ -49,4 +50,25 @@ test("an invitation asks before its sender learns who has come, and lifts no blo
   expect(telling).toEqual([]);
   expect(page.url()).toMatch(/#\/chat$/);
   expect(await page.evaluate(() => localStorage.getItem("merelin-chat-referral"))).toBeNull();
+});
+
+test("nobody learns who has come by a page that leads the browser into an open chat", async () => {
+  const [nora, otto] = await Promise.all(["Nora", "Otto"].map(newAccount));
+  // what a test calls would count as somebody's touch
+  const prepare = (page: Page) =>
+    page.addInitScript(() => Object.defineProperty(navigator, "userActivation", { value: { hasBeenActive: false } }));
+  const [hers, his] = [await signIn(nora, { prepare }), await signIn(otto)];
+  await meet([hers, "Nora"], [his, "Otto"]);
+  await hers.goto("about:blank");
+  await his.getByRole("textbox", { name: "Message" }).fill("Is it you?");
+  await his.keyboard.press("Enter");
+  const message = his.getByRole("main").getByRole("listitem").filter({ hasText: "Is it you?" });
+  await message.getByRole("img", { name: "Sent" }).waitFor({ timeout: 20_000 });
+
+  await hers.goto(inject("page"));
+  await hers.getByRole("log").getByText("Is it you?").waitFor();
+  await hers.waitForTimeout(5000); // it would be told after three seconds at the latest
+  expect(await message.getByRole("img", { name: "Sent" }).count()).toBe(1);
+  await hers.mouse.wheel(0, 1);
+  await message.getByRole("img", { name: "Read" }).waitFor();
 });

@@ -45,7 +45,8 @@ export async function signIn(net: Devnet, secret: string): Promise<{ profile: Br
 export async function openChat(profile: BrowserContext): Promise<Page> {
   const page = await profile.newPage();
   await page.goto(inject("chatPage"));
-  await page.waitForFunction(() => globalThis.engine);
+  await page.waitForFunction(() => globalThis.engine?.chat);
+  await page.mouse.wheel(0, 1); // nobody reads on a page that is not used
   return page;
 }
 

@@ -87,7 +87,7 @@ export const useChatStore = defineStore("chat", () => {
   watchAppResume(state);
   marked.watchPinnedAndMutedRooms(state);
   watchTabInFront(state);
-  reading.watchPageVisibility(state);
+  reading.watchPageUse(state);
 
   const isRoomListAuthoritativeEmpty = computed(() => readiness.isListEmptyForSure(state));
   const timeline = createTimeline(state);

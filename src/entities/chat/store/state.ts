@@ -169,6 +169,8 @@ const readMarkerState = () => ({
   receiptTimes: new Map<string, number>(),
   lastReceiptSentAt: new Map<string, number>(),
   lastReceiptFlushAt: ref(0),
+  /** Somebody has done something on this page since it was loaded. */
+  isPageUsed: ref(false),
 });
 
 /** `service` is the account's own way to the home server. */

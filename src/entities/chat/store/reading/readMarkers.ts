@@ -1,6 +1,6 @@
 /**
  * Telling what the user has read: the database at once, the home server at most every 3 seconds for each room, and not
- * while the page is hidden. What the server does not know yet is told again after the next room refresh.
+ * while the page is hidden or unused. What the server does not know yet is told again after the next room refresh.
  */
 import { onScopeDispose } from "vue";
 import type { MatrixEvent, Room } from "matrix-js-sdk";
@@ -16,6 +16,7 @@ const SEND_PAUSE_MS = 3000;
 const FLUSH_PAUSE_MS = 5000;
 const TELL_AGAIN_MS = 5000;
 const STALE_MS = 30_000;
+const SIGNS_OF_USE = ["pointerdown", "keydown", "wheel", "touchstart"];
 
 /** The user has seen the room's messages up to a time. */
 export function advanceInboundWatermark(state: ChatState, roomId: string, timestamp: number): void {
@@ -74,7 +75,7 @@ export function tellEarlierReads(state: ChatState, rooms: Room[]): void {
 
 async function sendPending(state: ChatState, roomId: string): Promise<void> {
   const pending = state.pendingReceipts.get(roomId);
-  if (!pending || !mayTellServer()) return;
+  if (!pending || !mayTellServer(state)) return;
   const event = await findEventAtOrBefore(state, roomId, pending.timestamp);
   if (!event) return;
   if (event.timestamp <= (state.confirmedReceiptTs.get(roomId) ?? 0)) return void state.pendingReceipts.delete(roomId);
@@ -87,7 +88,9 @@ async function sendPending(state: ChatState, roomId: string): Promise<void> {
   if ((state.pendingReceipts.get(roomId)?.timestamp ?? 0) <= pending.timestamp) state.pendingReceipts.delete(roomId);
 }
 
-const mayTellServer = () => isNative || typeof document === "undefined" || document.visibilityState === "visible";
+/** Any page can lead the browser here, and into an open chat: nobody shall learn by that who has come. */
+const mayTellServer = ({ isPageUsed }: ChatState) =>
+  isNative || typeof document === "undefined" || (document.visibilityState === "visible" && isPageUsed.value);
 
 /**
  * The newest event that the server knows up to a time; never a newer one, which may be unread. Some are in the database only,
@@ -114,7 +117,7 @@ function clientEvents(state: ChatState, roomId: string): MatrixEvent[] {
 
 /** Tells the server what it could not be told before. */
 export function flushDeferredReceipts(state: ChatState): void {
-  if (!state.pendingReceipts.size || !mayTellServer()) return;
+  if (!state.pendingReceipts.size || !mayTellServer(state)) return;
   if (Date.now() - state.lastReceiptFlushAt.value < FLUSH_PAUSE_MS) return;
   state.lastReceiptFlushAt.value = Date.now();
   for (const [roomId, { since }] of state.pendingReceipts) {
@@ -125,14 +128,24 @@ export function flushDeferredReceipts(state: ChatState): void {
   }
 }
 
-export function watchPageVisibility(state: ChatState): void {
+/** Tells what has waited for the user to come back, or to do something here at all. */
+export function watchPageUse(state: ChatState): void {
   if (typeof document === "undefined") return;
   const flush = () => {
     state.lastReceiptFlushAt.value = 0;
     flushDeferredReceipts(state);
   };
-  document.addEventListener("visibilitychange", flush);
-  onScopeDispose(() => document.removeEventListener("visibilitychange", flush));
+  const noteUse = () => {
+    if (state.isPageUsed.value) return;
+    state.isPageUsed.value = true;
+    flush();
+  };
+  state.isPageUsed.value = navigator.userActivation?.hasBeenActive ?? true;
+  const listening = new AbortController();
+  const { signal } = listening;
+  document.addEventListener("visibilitychange", flush, { signal });
+  for (const sign of SIGNS_OF_USE) document.addEventListener(sign, noteUse, { signal, passive: true, capture: true });
+  onScopeDispose(() => listening.abort());
 }
 
 /** From the room list, without opening the room. */
