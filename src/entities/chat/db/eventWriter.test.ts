@@ -257,6 +257,13 @@ it("counts each voter once, for the poll's own options, and lets only its sender
   expect((await stored("$poll")).pollInfo).toMatchObject({ ended: true, endedBy: PEER });
 });
 
+it("lets only a message's own sender take it back without a trace", async () => {
+  await writer.writeMessages([incoming({ eventId: "$his" }), incoming({ eventId: "$mine", senderId: ME })]);
+  for (const redactedEventId of ["$his", "$mine"])
+    await writer.writeRedaction({ redactedEventId, roomId: ROOM, withoutTraceBy: PEER });
+  expect(await messages.getMessages(ROOM)).toMatchObject([{ eventId: "$mine", content: "", deleted: true }]);
+});
+
 it("lets nothing that is said in one room change the messages of another", async () => {
   const options = [{ id: "a", text: "A" }];
   const poll = incoming({ eventId: "$poll", type: "poll", pollInfo: { question: "?", options, votes: {} } });

@@ -37,8 +37,8 @@ export interface IncomingMessage extends Omit<MessageDetails, "edited" | "upload
 interface IncomingRedaction {
   redactedEventId: string;
   roomId: string;
-  /** No line tells of it. */
-  withoutTrace?: boolean;
+  /** Who wants that no line tells of it: possible for one's own messages only. */
+  withoutTraceBy?: string;
 }
 
 /** Its content is no data for a database, or nested too deep, and will not be any other time. */
@@ -223,17 +223,17 @@ export class EventWriter extends MessageChanges {
     }
   }
 
-  async writeRedaction({ redactedEventId, roomId, withoutTrace }: IncomingRedaction): Promise<void> {
+  async writeRedaction({ redactedEventId, roomId, withoutTraceBy }: IncomingRedaction): Promise<void> {
     this.redacted.put(redactedEventId, roomId); // at once: what it deletes may still wait in a buffer
     await this.writeBuffer?.flushNow();
-    if (withoutTrace) await this.erase(roomId, redactedEventId);
+    if (withoutTraceBy) await this.erase(roomId, redactedEventId, withoutTraceBy);
     await this.delete(roomId, redactedEventId);
   }
 
-  private async erase(roomId: string, eventId: string): Promise<void> {
+  private async erase(roomId: string, eventId: string, senderId: string): Promise<void> {
     await this.db.changeMessages(async () => {
       const message = await this.messages.getByEventId(eventId);
-      if (message?.roomId !== roomId) return;
+      if (message?.roomId !== roomId || message.senderId !== senderId) return;
       await this.messages.softDelete(eventId); // and what waits for it
       await this.db.messages.delete(message.localId!);
       const [last] = await this.messages.getMessages(roomId, 1);

@@ -1,5 +1,6 @@
 /** Messages and reactions that were taken back. */
 import { WITHOUT_TRACE } from "#entities/chat/db/index";
+import { addressFromMatrixId } from "#entities/chat/messages/index";
 import type { RawEvent } from "../clientRoom";
 import { updatePinned } from "../conversation/pinnedMessages";
 import type { ChatState } from "../state";
@@ -12,7 +13,11 @@ export async function redact(
   redactedEventId: string,
   redaction: RawEvent,
 ): Promise<void> {
-  const withoutTrace = redaction.content?.reason === WITHOUT_TRACE;
-  await state.chatDbKitRef.value?.eventWriter.writeRedaction({ redactedEventId, roomId, withoutTrace });
+  const isWithoutTrace = redaction.content?.reason === WITHOUT_TRACE;
+  await state.chatDbKitRef.value?.eventWriter.writeRedaction({
+    redactedEventId,
+    roomId,
+    ...(isWithoutTrace && { withoutTraceBy: addressFromMatrixId(redaction.sender ?? "") }),
+  });
   await updatePinned(state, roomId, redactedEventId);
 }
