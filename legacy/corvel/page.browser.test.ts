@@ -1,16 +1,18 @@
 /** What the platform object does with the page, the desktop shell and the phone. */
 import { beforeEach, expect, test, vi } from "vitest";
-import { menuDialog, sitemessage } from "../toolkit/index.ts";
+import { dialog, menuDialog, sitemessage } from "../toolkit/index.ts";
 import type { ChatCore, ChatEvent } from "./chat/core.ts";
 import type { Host } from "./host.ts";
 
 vi.mock("../toolkit/index.ts", async (original) => ({
   ...(await original<object>()),
+  dialog: vi.fn(() => ({ destroy: closeDialog })),
   menuDialog: vi.fn(),
   sitemessage: vi.fn(),
 }));
 
 type Listener = (...values: any[]) => void;
+const closeDialog = vi.hoisted(() => vi.fn());
 const ipc = new Map<string, Listener>();
 const send = vi.fn();
 const intents: Listener[] = [];
@@ -157,4 +159,39 @@ test("what another application shares goes into the chat or a post", async () =>
 
   receive({ action: "SEND", items: [{ type: "video/mp4" }] });
   await vi.waitFor(() => expect(sitemessage).toHaveBeenCalledExactlyOnceWith("e13293 /ul101"));
+});
+
+test("a new version of the shell is offered once, and again a day later", () => {
+  vi.useFakeTimers();
+  const offer = (message: object) => ipc.get("updater-message")!({}, { type: "info", ...message });
+  offer({ msg: "update-available" }); // the shell loads it itself
+  expect(dialog).not.toHaveBeenCalled();
+  offer({ msg: "update-downloaded" });
+  offer({ msg: "update-downloaded" });
+  const [[{ fail }]] = vi.mocked(dialog).mock.calls as [[{ fail: Listener }]];
+  fail();
+  expect(dialog).toHaveBeenCalledOnce();
+  vi.advanceTimersByTime(24 * 3_600_000);
+  const [, [{ success }]] = vi.mocked(dialog).mock.calls as unknown as [unknown, [{ success: Listener }]];
+  success();
+  vi.useRealTimers();
+  expect(send).toHaveBeenCalledWith("quitAndInstall");
+});
+
+test("the question for the proxy beside the page goes away when another one can be reached", async () => {
+  const proxy = { id: "localhost:1:2" } as Parameters<typeof host.platform.directdialog>[0];
+  let isReachable = false;
+  const current = vi.fn(async () => {});
+  host.api = { ready: { useexternal: () => isReachable }, set: { current } } as unknown as Host["api"];
+  const asked = host.platform.directdialog(proxy);
+  isReachable = true;
+  await asked;
+  expect(closeDialog).toHaveBeenCalledOnce();
+
+  isReachable = false;
+  const answered = host.platform.directdialog(proxy);
+  const [, [{ success }]] = vi.mocked(dialog).mock.calls as unknown as [unknown, [{ success: Listener }]];
+  success();
+  await answered;
+  expect(current).toHaveBeenCalledExactlyOnceWith(proxy.id);
 });

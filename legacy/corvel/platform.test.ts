@@ -97,3 +97,20 @@ test("test accounts see more", () => {
     [undefined, false, 0],
   ]);
 });
+
+test("a start that went wrong is mended once, and the page is loaded anew after it", async () => {
+  const { app } = host;
+  const { platform } = app;
+  const errors = { state: { network: true }, clear: () => void (errors.state = {} as never) };
+  Object.assign(app, { errors, reload: vi.fn(({ clbk }: { clbk(): void }) => clbk()) });
+  host.signIn(alice);
+  await prepared();
+  expect(platform.loadingWithErrors).toBe(true);
+  const mended = vi.fn();
+  await new Promise<void>((done) => {
+    platform.appstateclbk(done);
+    platform.appstate(mended); // one is under way
+  });
+  expect([platform.loadingWithErrors, mended.mock.calls]).toEqual([false, []]);
+  expect(app.reload).toHaveBeenCalledOnce();
+});
