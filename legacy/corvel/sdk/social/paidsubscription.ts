@@ -1,5 +1,7 @@
 /** Whether the signed-in user has paid what an author asks of readers, and until when that lasts. */
+import type { ErrorFirst } from "../../answer.ts";
 import type { Platform } from "../../platform.ts";
+import { changeSettings } from "./user/settings.ts";
 
 interface PaidAmount {
   /** Unix seconds. */
@@ -136,5 +138,14 @@ export class PaidSubscriptions {
     await accSet.load(author);
     const price = Number(accSet.get(author)?.paidsubscription);
     return Number.isFinite(price) && price > 0 ? price : 0;
+  };
+
+  /** The user's own price. */
+  setcondition = (price?: number | string | null, done?: ErrorFirst<object>): void => {
+    const paidsubscription = Number(price) || 0;
+    changeSettings(this.#platform, { paidsubscription }, (error, record) => {
+      if (!error) for (const listener of Object.values(this._clbks.setcondition)) listener?.(paidsubscription);
+      done?.(error, record);
+    });
   };
 }

@@ -44,6 +44,8 @@ test.each([
   expect(accSet.get(alice.address)).toMatchObject({ paidsubscription: 10, cover, temp: true });
   host.controls.mine();
   expect(await settingsOnChain()).toEqual({ pin: "post", monetization: true, paidsubscription: 10, cover });
+  const old = host.app.Actions.getCurrentAccount()!.getActions("accSet", ({ rejectWait }) => Boolean(rejectWait));
+  expect(old).toEqual([]); // it would come after the newer one
   await change({ pin: "" });
   host.controls.mine();
   expect(await settingsOnChain()).toMatchObject({ pin: "", paidsubscription: 10 });

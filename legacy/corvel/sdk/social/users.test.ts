@@ -1,10 +1,9 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { dialog, sitemessage } from "../../../toolkit/index.ts";
+import { sitemessage } from "../../../toolkit/index.ts";
 import { alice, boris, openHost } from "../../testHost.ts";
 
 vi.mock("../../../toolkit/index.ts", async (original) => ({
   ...(await original<object>()),
-  dialog: vi.fn(() => ({})),
   sitemessage: vi.fn(),
 }));
 
@@ -74,5 +73,54 @@ test("a cover that can't be published is explained, and its caller told once", a
   const [error] = await answerOf((done) => sdk().users.setCover("https://images.example/1", done));
   expect(error).toMatchObject({ code: -32000 });
   expect(sitemessage).toHaveBeenCalledOnce();
-  expect(dialog).not.toHaveBeenCalled();
+});
+
+const everything = () => {
+  const { user, users, ustate, paidsubscription } = sdk();
+  const calls: Record<string, (done: (...answer: any[]) => void) => unknown> = {
+    state: ustate.me,
+    "new state": ustate.meUpdate,
+    lacking: (done) => ustate.canincrease({ template: "video" }, done),
+    profile: user.get,
+    "new profile": user.meUpdate,
+    referral: user.subscribeRef,
+    settings: (done) => user.accSetMy({ pin: "" }, done),
+    price: (done) => paidsubscription.setcondition(1, done),
+    cover: (done) => users.setCover("", done),
+    somebody: (done) => users.getone(boris.address, done, true, true),
+    owner: (done) => users.nameExist("boris", done),
+    address: (done) => users.addressByName("boris", done),
+    "may have coins": (done) => users.checkFreeMoney(boris.address, done),
+    coins: users.requestFreeMoney,
+    recommended: users.getRecommendedAccounts,
+    deletion: (done) => user.deleteaccount().then(done, done),
+  };
+  return Object.entries(calls);
+};
+
+test.each<[string, () => void]>([
+  ["a guest", () => host.signIn(null)],
+  ["somebody whom the chain doesn't know", () => {}],
+  ["somebody without a node", () => [0, 1].forEach(host.controls.stopNode)],
+  [
+    "somebody whose browser keeps nothing",
+    () => {
+      const refuse = () => {
+        throw new DOMException("forbidden", "SecurityError");
+      };
+      vi.stubGlobal("localStorage", { getItem: refuse, setItem: refuse, removeItem: refuse });
+    },
+  ],
+])("%s gets one answer to each question", async (_who, prepare) => {
+  prepare();
+  const answers: Record<string, number> = {};
+  for (const [name, call] of everything())
+    await new Promise<void>((done) => {
+      void call(() => {
+        answers[name] = (answers[name] ?? 0) + 1;
+        done();
+      });
+    });
+  await new Promise((done) => setTimeout(done, 100));
+  expect(answers).toEqual(Object.fromEntries(everything().map(([name]) => [name, 1])));
 });

@@ -3,7 +3,7 @@ import type { hUserInfo } from "../../../display/index.ts";
 import { superXSS } from "../../../lib/index.ts";
 import { resultFirst, type Done, type ErrorFirst } from "../../answer.ts";
 import type { Platform } from "../../platform.ts";
-import type { AccountSettings } from "./user/settings.ts";
+import { changeSettings } from "./user/settings.ts";
 import { mayHaveFreeCoins, requestFreeCoins, type ProxyOptions } from "./users/freeCoins.ts";
 import { findAddress, findOwner, replacePattern } from "./users/names.ts";
 
@@ -79,15 +79,10 @@ export class Users {
     return [true, ""].includes(accSet.get(address)?.monetization ?? false);
   };
 
-  #publish(settings: AccountSettings, done?: ErrorFirst<object>): void {
-    this.#platform.sdk.user.accSetMy(settings, (error, record) => {
-      if (error) this.#platform.errorHandler(error as Parameters<Platform["errorHandler"]>[0], true);
-      done?.(error, record);
-    });
-  }
-  setCover = (url?: string, done?: ErrorFirst<object>): void => this.#publish({ cover: url || "" }, done);
+  setCover = (url?: string, done?: ErrorFirst<object>): void =>
+    changeSettings(this.#platform, { cover: url || "" }, done);
   setMonetization = (isOn?: boolean, done?: ErrorFirst<object>): void =>
-    this.#publish({ monetization: Boolean(isOn) }, done);
+    changeSettings(this.#platform, { monetization: Boolean(isOn) }, done);
 
   // ---- a newcomer's coins ----
 

@@ -49,7 +49,7 @@ export async function deleteAccount(platform: Platform, progress: Progress): Pro
     await matrixchat.deactivateAccount().catch(warn);
     matrixchat.destroy();
 
-    for (const kind of ["userInfo", "userState"]) app.hsdk.clear.all(kind, address);
+    app.hsdk.clear.all("userState", address);
     await new Promise((done) => sdk.ustate.me(done, true));
     await new Promise((done) => sdk.user.get(done, true));
     await new Promise((done) => setTimeout(done, SETTLE_MS));

@@ -2,6 +2,7 @@
 import type { Action } from "../../../../../src/entities/platform/queue/index.ts";
 import { inTurnWithTabs } from "../../../../../src/entities/platform/queue/exclusively.ts";
 import { Settings } from "../../../../../src/entities/platform/records/index.ts";
+import type { ErrorFirst } from "../../../answer.ts";
 import type { Platform } from "../../../platform.ts";
 
 export type AccountSettings = Partial<Record<"paidsubscription" | "pin" | "monetization" | "cover", unknown>>;
@@ -31,4 +32,11 @@ export const publishSettings = (platform: Platform, address: string, given: Acco
     const sending = app.Actions.addActionAndSendIfCan(record, null, address);
     app.hsdk.clear.all("accSet", address); // until a node tells them, those on their way count
     return sending;
+  });
+
+/** The same for pages: they tell the user why it failed. */
+export const changeSettings = (platform: Platform, given: AccountSettings, done?: ErrorFirst<object>): void =>
+  platform.sdk.user.accSetMy(given, (error, record) => {
+    if (error) platform.errorHandler(error as Parameters<Platform["errorHandler"]>[0], true);
+    done?.(error, record);
   });
