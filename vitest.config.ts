@@ -26,6 +26,7 @@ export default defineConfig({
       },
       {
         ...base,
+        optimizeDeps: { include: ["jquery"] }, // found later, it reloads the page in the middle of a test
         test: {
           ...inBrowser,
           name: "browser",

@@ -32,7 +32,8 @@ interface Player {
 
 /** What phones offer. */
 interface PhoneServices {
-  statusbar?: { show(): void; hide(): void; background?(): void };
+  /** `status` names its style; there is an operation for each. */
+  statusbar?: { show(): void; hide(): void; background?(): void; gallerybackground?(): void; status?: string };
   keyboard?: { style(): void };
   pip?: { enabled?: boolean; supported(): Promise<boolean>; enable(element?: HTMLElement): unknown };
   /** Keeps the device awake, or no longer. */

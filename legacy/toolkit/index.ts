@@ -1,13 +1,8 @@
 /** The older client's widgets. */
 
+export { dialog } from "./dialog.ts";
+export { menuDialog, tooltipMobileDialog } from "./menus.ts";
+export { sitemessage, successCheck } from "./messages.ts";
+export { globalpreloader } from "./overlay.ts";
 export { Parameter, type ParameterOptions } from "./parameter.ts";
 export { SwipeParallaxNew } from "./swipe.ts";
-
-type Ignored = (...values: unknown[]) => void;
-
-/** One that is not shown has no `destroy`. */
-export const dialog: (...values: unknown[]) => { destroy?(): void } = () => ({});
-export const menuDialog: Ignored = () => {};
-export const sitemessage: Ignored = () => {};
-export const successCheck: Ignored = () => {};
-export const globalpreloader: Ignored = () => {};

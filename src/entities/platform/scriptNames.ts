@@ -8,4 +8,4 @@ const NAMES = ["functionsfirst", "btc17", "system16", "sdk", "actions", "kit", "
 const pathOf = (name: string) => `./legacy/${name}.js`;
 export const LEGACY_SCRIPTS = NAMES.map(pathOf);
 /** For pages of the older client only. They come in this order once the chat rests, and nobody waits for them. */
-export const LAST_LEGACY_SCRIPTS = ["functions", "corvel"].map(pathOf);
+export const LAST_LEGACY_SCRIPTS = ["functions", "media", "widgets", "buildChat", "corvel"].map(pathOf);

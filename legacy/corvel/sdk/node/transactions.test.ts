@@ -183,7 +183,7 @@ test("reads rewards, notes, signers and outputs from a transaction", async () =>
 
 test("who can't pay is told why", async () => {
   const { errorHandler } = host.app.platform;
-  const told = async (show: (...values: unknown[]) => unknown, text: string) => {
+  const told = async (show: (...values: any[]) => unknown, text: string) => {
     errorHandler("money", true);
     await vi.waitFor(() => expect(show).toHaveBeenCalledOnce());
     expect(JSON.stringify(vi.mocked(show).mock.calls)).toContain(text);

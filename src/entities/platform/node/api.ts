@@ -29,6 +29,8 @@ export interface PathOptions {
 type ReadyTest = "use" | "useexternal";
 
 const PROXY_CHANGES = 2;
+/** Pages of the older client can show that something is under way. */
+const page = globalThis as { globalpreloader?(isShown: boolean): void };
 
 export class Api {
   readonly #app: PlatformApp;
@@ -192,6 +194,7 @@ export class Api {
     },
     /** As above, but keeps to the proxy of the last time. */
     proxywithwalletls: async (): Promise<Proxy16> => {
+      page.globalpreloader?.(true);
       const found = await this.get.proxywithwallet();
       const proxy = this.get.byid(readChoice("regproxy")) ?? found;
       writeChoice("regproxy", proxy.id);

@@ -1,0 +1,146 @@
+import { beforeEach, expect, test, vi } from "vitest";
+import { page, userEvent } from "vitest/browser";
+import { dialog, globalpreloader, menuDialog, sitemessage, successCheck, tooltipMobileDialog } from "./index.ts";
+
+const statusbar = { status: "dark", gallerybackground: vi.fn(), dark: vi.fn() };
+const actions = { offScroll: vi.fn(), onScroll: vi.fn() };
+const app = { localization: { e: (key: string) => `text of ${key}` }, actions, mobile: { statusbar } } as any;
+const opener = Object.assign(document.createElement("button"), { textContent: "Open" });
+
+beforeEach(() => {
+  vi.clearAllMocks();
+  Object.assign(globalThis, { app });
+  localStorage.clear();
+  document.body.replaceChildren(opener);
+  opener.focus();
+});
+const isEmpty = () => expect([...document.body.children]).toEqual([opener]);
+const press = (name: string) => page.getByRole("button", { name, exact: true }).click();
+
+test("a question takes the keyboard and gives it back, with what was there before it", async () => {
+  const success = vi.fn();
+  dialog({ html: "<b>Really?</b>", btn1text: "Yes <img>", success, removescroll: true, app });
+  expect(document.querySelector(".body b")!.textContent).toBe("Really?");
+  expect(document.querySelector(".dialog img")).toBeNull();
+  expect(actions.offScroll).toHaveBeenCalledOnce();
+  await userEvent.keyboard("{Enter}");
+  expect(success).toHaveBeenCalledOnce();
+  expect(document.activeElement).toBe(opener);
+  expect(actions.onScroll).toHaveBeenCalledOnce();
+  isEmpty();
+
+  const onDestroy = vi.fn();
+  dialog({ html: "Again?", success, onDestroy });
+  await userEvent.keyboard("{Escape}");
+  expect(success).toHaveBeenCalledOnce();
+  expect(onDestroy).toHaveBeenCalledOnce();
+  isEmpty();
+});
+
+test("a callback can leave the question open, and reads the switch", async () => {
+  const answers = vi.fn((question) => question.nomoreask === false);
+  dialog({ html: "Sure?", btn1text: "Yes", nomoreask: "Don't ask", wrap: true, success: answers });
+  await press("Yes");
+  expect(document.querySelector(".dialog")).not.toBeNull();
+  await press("Don't ask");
+  await press("Yes");
+  expect(answers).toHaveBeenCalledTimes(2);
+  isEmpty();
+});
+
+test("only a click that begins outside closes it, and not the one that opened it", async () => {
+  const { destroy } = dialog({ html: "Read me" });
+  const layer = document.querySelector(".secondwrapper")!;
+  const pressed = (from: Element, to: Element) => {
+    for (const [type, target] of [["mousedown", from] as const, ["mouseup", to] as const])
+      target.dispatchEvent(new MouseEvent(type, { bubbles: true }));
+    return !document.querySelector(".dialog");
+  };
+  expect(pressed(layer, layer)).toBe(false);
+  await new Promise((done) => setTimeout(done, 520));
+  expect(pressed(document.querySelector(".body")!, layer)).toBe(false);
+  expect(pressed(layer, layer)).toBe(true);
+  destroy!();
+});
+
+test("a refused question is not asked again", async () => {
+  localStorage.setItem("qu_rx", "damaged");
+  dialog({ id: "a", btn2text: "Never" });
+  await press("Never");
+  dialog({ id: "b" });
+  await press("text of close");
+  expect(JSON.parse(localStorage.getItem("qu_rx")!)).toEqual({ a: true, b: true });
+
+  const success = vi.fn();
+  expect(dialog({ id: "a", alltrue: true, success }).destroy).toBeUndefined();
+  expect(success).toHaveBeenCalledOnce();
+  isEmpty();
+  dialog({ id: "constructor", btn1text: "OK" });
+  await press("OK");
+  expect(localStorage.getItem("qu_rx")).not.toContain("constructor");
+});
+
+test("a menu waits for the work of its entry", async () => {
+  let close: () => void;
+  const items = [{ text: "<b>Save</b>", action: (done: () => void) => void (close = done) }, { text: "Nothing" }];
+  menuDialog({ items });
+  await userEvent.keyboard("{Enter}");
+  expect(document.querySelector(".menudialog")).not.toBeNull();
+  close!();
+  isEmpty();
+  menuDialog({ items });
+  await press("Nothing");
+  isEmpty();
+});
+
+test("a sheet changes the phone's status bar while it is there", async () => {
+  tooltipMobileDialog({ html: "More", app });
+  expect(statusbar.gallerybackground).toHaveBeenCalledOnce();
+  expect(statusbar.dark).not.toHaveBeenCalled();
+  document.querySelector<HTMLElement>(".closeButton button")!.click();
+  expect(statusbar.dark).toHaveBeenCalledOnce();
+  isEmpty();
+});
+
+test("messages are plain text and go once", async () => {
+  const whenGone = vi.fn();
+  const work = vi.fn();
+  const remove = sitemessage(`<img src=x onerror="alert(1)">a &lt;b&gt; c`, whenGone, "inf", {
+    action: { text: "<i>Show</i>", do: work },
+  });
+  expect(document.querySelector(".sitemessage .text")!.innerHTML).toBe("a &lt;b&gt; c");
+  await press("<i>Show</i>");
+  expect(work).toHaveBeenCalledOnce();
+  remove();
+  expect(whenGone).toHaveBeenCalledOnce();
+  await expect.poll(() => document.querySelector(".sitemessage")).toBeNull();
+
+  sitemessage("Soon gone", null, 10);
+  successCheck();
+  await expect.poll(() => document.querySelector(".successCheck.active .animate")).not.toBeNull();
+  await expect.poll(() => document.body.children.length).toBe(1);
+});
+
+test("the overlay goes by itself 7 seconds after the last call, unless it shall stay", async () => {
+  const overlay = Object.assign(document.createElement("div"), { id: "globalpreloader" });
+  document.body.append(overlay);
+  vi.useFakeTimers();
+  const call = async (...values: Parameters<typeof globalpreloader>) => {
+    globalpreloader(...values);
+    await vi.advanceTimersByTimeAsync(20);
+  };
+  await call(true, true);
+  expect(overlay.className).toBe("dark show");
+  await vi.advanceTimersByTimeAsync(5000);
+  await call(true);
+  await vi.advanceTimersByTimeAsync(6900);
+  expect(overlay.className).toBe("show");
+  await vi.advanceTimersByTimeAsync(200);
+  expect(overlay.className).toBe("");
+  await call(true, false, true);
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(overlay.className).toBe("show");
+  await call(false);
+  expect(overlay.className).toBe("");
+  vi.useRealTimers();
+});
