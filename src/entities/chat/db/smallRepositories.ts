@@ -100,10 +100,6 @@ export class UserRepository {
     await this.db.users.put(user);
   }
 
-  async getDisplayName(address: string): Promise<string> {
-    return (await this.getUser(address))?.name || `${address.slice(0, 8)}...`;
-  }
-
   /** Without an alias the contact keeps its row, and with it the time of the removal. */
   async setAlias(address: string, alias: string | null, updatedAt = Date.now()): Promise<void> {
     await this.db.transaction("rw", this.db.users, async () => {

@@ -183,7 +183,7 @@ export async function closeChatDb(): Promise<void> {
   await release();
 }
 
-/** The account signs out: nothing of it stays. */
+/** For tests, after which nothing may stay. An account that signs out is wiped in `auth/wipeAccount.ts`. */
 export async function deleteChatDb(): Promise<void> {
   await (await release())?.delete();
 }
