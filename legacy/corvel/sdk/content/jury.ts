@@ -1,5 +1,54 @@
+/** Who judges reported posts, and what about. */
+import { ModVote } from "../../../../src/entities/platform/records/index.ts";
+import { sitemessage, successCheck } from "../../../toolkit/index.ts";
 import type { Platform } from "../../platform.ts";
 
+const MOST_CASES = 1000;
+
+const listOf = (answer: unknown): any[] => (Array.isArray(answer) ? answer : []);
+
 export class Jury {
-  constructor(_platform: Platform) {}
+  readonly #platform: Platform;
+
+  constructor(platform: Platform) {
+    this.#platform = platform;
+  }
+
+  getalljury = async (): Promise<any[]> => listOf(await this.#platform.app.api.rpc("getalljury", []));
+  getjurymoderators = async (jury: string): Promise<any[]> =>
+    listOf(await this.#platform.app.api.rpc("getjurymoderators", [jury]));
+  getjuryassigned = (address: string): Promise<any[]> =>
+    this.#platform.app.hsdk.jury.getjuryassigned(address).then(listOf, () => []);
+
+  /** How many cases wait for the signed-in user. */
+  getcountforme = (done: (count: number) => void): void => {
+    const { app, sdk } = this.#platform;
+    app.user.isState((isSignedIn) => {
+      if (!isSignedIn || !sdk.user.isjury()) return done(0);
+      sdk.node.shares.jury({ page: 0, count: MOST_CASES }, (cases) => done(cases.length));
+    });
+  };
+  updatejurycount = (): void => this.getcountforme((jury) => this.#platform.sdk.newmaterials.update({ jury }));
+
+  /** `null` counts as 0. */
+  sendverdict = async (given?: { id: string } | null, verdict?: number | string | null) => {
+    const { app, errorHandler } = this.#platform;
+    if (!given || verdict === undefined) {
+      errorHandler("network");
+      throw "network";
+    }
+    const vote = new ModVote();
+    vote.s2.set(given.id);
+    vote.i1.set(verdict || 0);
+    try {
+      const action = await app.Actions.addActionAndSendIfCan(vote);
+      successCheck();
+      sitemessage(app.localization.e("juryvote_success"));
+      app.hsdk.jury.clear();
+      return action;
+    } catch (error) {
+      errorHandler(error as string, true);
+      throw error;
+    }
+  };
 }
