@@ -79,6 +79,7 @@ export interface Host extends PlatformApp {
   meta?: { fullname?: string };
   /** Without goods and coins, as some shops of applications ask. */
   nuvotdisable?: boolean;
+  paidsubscriptiondisable?: boolean;
   nav: {
     api: { load(request: PageRequest): void };
     /** Of the page's address. `isReplaced`: the step back leads to where it led before. */

@@ -103,7 +103,7 @@ export function receiveShares(platform: Platform): void {
     void read(receiver, intent.items).then((content) => {
       if (intent.exit) receiver.exit();
       if (!Object.keys(content).length) return fail("ul101");
-      app.user.isState((isSignedIn) => isSignedIn && offer(content));
+      platform.sdk.user.stateAction(() => offer(content), {});
     });
   });
 }

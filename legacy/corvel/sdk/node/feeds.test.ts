@@ -116,3 +116,20 @@ test("the chain's height and clock are read once in a while, and a silent node c
   expect(Math.abs(platform.timeDifference! - 30)).toBeLessThanOrEqual(1);
   expect(callsOf("getnodeinfo")).toHaveLength(1);
 });
+
+test("a post is hidden from those whom its author has not meant", async () => {
+  const { app, controls, signIn } = host;
+  const codes = () =>
+    (["reg", "sub", "paid"] as const).map((visibility) =>
+      shares().checkvisibility({ address: boris.address, visibility: () => visibility }),
+    );
+  expect(codes()).toEqual([false, "sub", "paid"]);
+  controls.publish(alice.address, "subscribe", { address: boris.address });
+  controls.mine();
+  await app.hsdk.userInfo.load(alice.address, false, true);
+  expect(codes()).toEqual([false, false, "paid_check"]);
+  signIn(null);
+  expect(codes()).toEqual(["reg", "sub", "paid"]);
+  signIn(boris);
+  expect(codes()).toEqual([false, false, false]);
+});

@@ -71,6 +71,25 @@ export class Posts extends Feeds {
     );
   };
 
+  /** Why the signed-in user may not see it; false when he may. */
+  checkvisibility = (post: Partial<hShare>): string | false => {
+    const { app, sdk } = this.platform;
+    const me = app.user.address.value;
+    const visibility = post.visibility?.();
+    if (!visibility || (me && (post.address === me || sdk.user.type(me) === "moderator"))) return false;
+    if (visibility === "reg") return !me && "reg";
+    const isFollowed = Boolean(me && post.address && app.hsdk.userInfo.getmy()?.relation(post.address, "subscribes"));
+    if (visibility === "sub" && isFollowed) return false;
+    if (visibility !== "paid") return visibility;
+    if (isFollowed) {
+      const check = sdk.paidsubscription.checkvisibilityCache(post.address!);
+      if (!check) return "paid_check";
+      if ("error" in check) return "paid_error";
+      if (check.result === "paid_success") return false;
+    }
+    return app.paidsubscriptiondisable ? "paid_paidsubscriptiondisable" : "paid";
+  };
+
   add = (post: hShare): void => {
     this.storage[post.txid] = [post];
     for (const listener of Object.values(this.clbks.added)) listener?.(post);
