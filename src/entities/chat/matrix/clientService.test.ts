@@ -179,6 +179,31 @@ it("passes each new event on once, with the sender's transaction id", async () =
   expect(texts()).toHaveLength(2);
 });
 
+it("keeps no words that were taken back, also when it had stored them before", async () => {
+  const credentials = newCredentials();
+  const stored = async () => {
+    const database = await new Dexie(`matrix-js-sdk:v7:${credentials.username}`).open();
+    const text = JSON.stringify(await database.table("sync").toArray());
+    database.close();
+    return ["one", "two", "three"].filter((word) => text.includes(`"body":"${word}"`));
+  };
+  const first = await connected(credentials);
+  const { room_id: roomId } = await first.createRoom({ name: "notes" });
+  const one = await first.sendText(roomId, "one");
+  const two = await first.sendText(roomId, "two");
+  await first.sendText(roomId, "three");
+  await until(() => first.getRoom(roomId)?.getLiveTimeline().getEvents().length);
+  first.destroy();
+  const second = await connected(credentials);
+  await expect.poll(stored).toEqual(["one", "two", "three"]);
+  await second.redactEvent(roomId, one);
+  await expect.poll(stored).toEqual(["two", "three"]);
+  second.destroy();
+  const third = await connected(credentials);
+  await third.redactEvent(roomId, two);
+  await expect.poll(stored).toEqual(["three"]);
+});
+
 it("stays in a room that it has joined, although the server tells of the invitation later", async () => {
   const [anna, ben] = [await connected(), await connected()];
   const ownId = ben.getUserId()!;

@@ -9,6 +9,7 @@ import { forgetFailedCaptures } from "./runningCalls";
 
 export { IndexedDBStore } from "matrix-js-sdk";
 export { forwardClientEvents } from "./clientEvents";
+export { forgetTakenBack } from "./forgetTakenBack";
 export { handOverCalls } from "./runningCalls";
 export { startSync } from "./startSync";
 
