@@ -291,9 +291,9 @@ export class hSDK {
   readonly jury = {
     getjuryassigned: async (address: string): Promise<any[]> => this.#rpc(nodeMethods.juryCases, [address]),
     /** Without those on which a verdict is on its way. */
-    tempRemove: <T extends { txid?: string; juryid?: string }>(items: readonly T[]): T[] => {
-      const judged = this.#waiting("modVote").map(({ s2 }) => s2);
-      return items.filter(({ txid, juryid }) => !judged.includes(juryid ?? txid));
+    tempRemove: <T extends { id?: string }>(cases: readonly T[]): T[] => {
+      const judged = this.#waiting("modVote").map(({ s2 }) => s2.v);
+      return cases.filter(({ id }) => !judged.includes(id));
     },
     clear: (): void => {},
   };

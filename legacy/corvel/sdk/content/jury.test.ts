@@ -1,6 +1,12 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { alice, openHost } from "../../testHost.ts";
 
+vi.mock("../../../toolkit/index.ts", async (original) => ({
+  ...(await original<object>()),
+  sitemessage: vi.fn(),
+  successCheck: vi.fn(),
+}));
+
 let host: Awaited<ReturnType<typeof openHost>>;
 beforeEach(async () => {
   host = await openHost();
@@ -17,7 +23,7 @@ const count = () => new Promise<number>((done) => jury().getcountforme(done));
 test("a jury member's verdict reaches the chain, and the case counts no more", async () => {
   await host.app.Actions.prepare();
   await host.app.Actions.addAccount(alice.address).updateUnspents();
-  host.controls.answer("getjuryassigned", [{ juryid: "case" }, { juryid: "other" }], Infinity);
+  host.controls.answer("getjuryassigned", [{ id: "case" }, { id: "other" }], Infinity);
   expect(await count()).toBe(0); // nobody has made her one yet
   host.controls.answer("getuserstate", { badges: ["moderator"] });
   await host.app.hsdk.userState.load(alice.address, true);

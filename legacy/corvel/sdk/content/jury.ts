@@ -40,15 +40,13 @@ export class Jury {
     const vote = new ModVote();
     vote.s2.set(given.id);
     vote.i1.set(verdict || 0);
-    try {
-      const action = await app.Actions.addActionAndSendIfCan(vote);
-      successCheck();
-      sitemessage(app.localization.e("juryvote_success"));
-      app.hsdk.jury.clear();
-      return action;
-    } catch (error) {
+    const action = await app.Actions.addActionAndSendIfCan(vote).catch((error: unknown) => {
       errorHandler(error as string, true);
       throw error;
-    }
+    });
+    successCheck();
+    sitemessage(app.localization.e("juryvote_success"));
+    app.hsdk.jury.clear();
+    return action;
   };
 }
