@@ -11,6 +11,7 @@ import * as random from "./lib/random.ts";
 import * as similarity from "./lib/similarity.ts";
 import * as values from "./lib/values.ts";
 import * as toolkit from "./toolkit/index.ts";
+import { startPage } from "./toolkit/page.ts";
 
 /** The older client makes its renderers with `new`. */
 function edjsHTML(parsers: null, app?: LinkJudge) {
@@ -30,6 +31,9 @@ Object.assign(globalThis, {
   decodeEntities,
   edjsHTML,
   edjsHTMLCnt,
+  globalpreloaderid: null,
   hideString,
   truncateString,
 });
+
+startPage();

@@ -116,7 +116,7 @@ export interface Host extends PlatformApp {
   reltime?(date: Date): string;
   /** Windows of the application lie in `windows`. */
   el?: { windows?: Elements };
-  actions?: { offScroll(element?: HTMLElement): void; onScroll(): void; optimize(): void; restore(): void };
+  actions?: { offScroll(element?: Elements): void; onScroll(): void; optimize(): void; restore(): void };
   /** Told whether the chat covers the page. */
   chatposition?(isShown: boolean): void;
   modules?: Partial<Record<"menu" | "bnavigation", { module?: { restart?(): void } }>>;

@@ -13,8 +13,14 @@ const SYSTEMS: [mark: string, system: System][] = [
 
 export const os = (): System | null => SYSTEMS.findLast(([mark]) => navigator.appVersion.includes(mark))?.[1] ?? null;
 
-let hasTouchLayout: boolean | undefined;
+/** The browser's name as it writes it itself. */
+export const GetBrowser = (): string =>
+  /(opera|chrome|safari|firefox|msie)\/?\s*[.\d]+/i.exec(navigator.userAgent)?.[1] ?? navigator.appName;
 
 /** The site marks its root element once, before it shows anything. */
-export const isTablet = (): boolean =>
-  (hasTouchLayout ??= ["mobile", "tablet"].some((name) => document.documentElement.classList.contains(name)));
+const marks: Record<string, boolean> = {};
+const isMarked = (name: string) => (marks[name] ??= document.documentElement.classList.contains(name));
+export const isMobile = (): boolean => isMarked("mobile");
+export const isTablet = (): boolean => isMobile() || isMarked("tablet");
+
+export const clickAction = (): string => "click";

@@ -1,8 +1,20 @@
 /** The older client's widgets. */
 
+export { Circles, randVal } from "./circles.ts";
+export { copycleartext, copyText } from "./clipboard.ts";
 export { dialog } from "./dialog.ts";
+export { after, append, before, ecaretPosition, html, prepend, replaceWith } from "./insertion.ts";
+export { LoadingBar } from "./loadingBar.ts";
 export { menuDialog, tooltipMobileDialog } from "./menus.ts";
 export { sitemessage, successCheck } from "./messages.ts";
 export { globalpreloader } from "./overlay.ts";
 export { Parameter, type ParameterOptions } from "./parameter.ts";
+export { mobsearch, search } from "./search.ts";
+export { decodeSeoLinks, encodeSeoLinks } from "./seoLinks.ts";
 export { SwipeParallaxNew } from "./swipe.ts";
+export { swipedetect } from "./swipeDetection.ts";
+export { tooltip } from "./tooltip.ts";
+export { wnd } from "./window.ts";
+
+/** For stars that somebody gives: nothing is left to do. */
+export function fastars(): void {}

@@ -1,7 +1,8 @@
 /** On pages that load the document-scripting library, callers hand in and get its selections. */
 import jQuery from "jquery";
 import { afterAll, beforeEach, expect, test, vi } from "vitest";
-import { dialog, menuDialog, successCheck } from "./index.ts";
+import { dialog, menuDialog, search, successCheck, tooltip, wnd } from "./index.ts";
+import { startPage } from "./page.ts";
 
 Object.assign(globalThis, { jQuery });
 afterAll(() => void Reflect.deleteProperty(globalThis, "jQuery"));
@@ -25,4 +26,31 @@ test("places for what is shown", async () => {
   const place = jQuery("<div>").appendTo("body");
   successCheck({ el: place });
   await expect.poll(() => place.children().length).toBe(1);
+});
+
+test("windows, tooltips and searches", async () => {
+  const [clbk, shown, fastsearch] = [vi.fn(), vi.fn(), vi.fn()];
+  const place = jQuery("<div>").appendTo("body");
+  const app: any = { localization: { e: (key: string) => key } };
+  wnd({ app, content: "<p>Text</p>", el: place, clbk });
+  await expect.poll(() => clbk.mock.calls.length).toBe(1);
+  const [window, element] = clbk.mock.lastCall!;
+  expect(window.find("p").text()).toBe(element.find("p").text());
+
+  tooltip({ el: element, content: "Told", event: "show", clbk: shown });
+  element.trigger("show");
+  await expect.poll(() => shown.mock.lastCall?.[0].el.text()).toBe("Told");
+
+  search(place, { time: 0, events: { fastsearch } });
+  place.find("input").val("ab").trigger("keyup");
+  expect(fastsearch.mock.lastCall![0]).toBe("ab");
+});
+
+test("a dragged file that leaves", () => {
+  startPage();
+  expect(jQuery).toHaveProperty("browser.webkit", true);
+  const left = vi.fn();
+  const zone = jQuery("<div>").appendTo("body").on("dragout", left);
+  for (const target of [zone[0], document.body]) target.dispatchEvent(new DragEvent("dragover", { bubbles: true }));
+  expect(left).toHaveBeenCalledOnce();
 });

@@ -1,0 +1,117 @@
+/** Turns links to the platform's site into live parts of a page: a component of the application, or a frame without it. */
+import { settings } from "../../src/shared/config/settings.ts";
+import type { Host } from "../corvel/host.ts";
+import { hexDecode, hexEncode, makeid } from "../lib/index.ts";
+import { markup } from "./markup.ts";
+
+interface Additional {
+  commentPs?: { commentid: string | null; parentid: string | null };
+  node?: string | null;
+  [other: string]: unknown;
+}
+type Opener = (id: string | null, element: Element, done: null, settings: object, additional: Additional) => void;
+/** Told true before the frame changes its size, and nothing afterwards. */
+type Resized = (isBefore?: true) => void;
+
+interface FrameResizer {
+  (
+    options: { checkOrigin: string[]; onBeforeResize(size: number): number; onResized(): void },
+    frame: HTMLElement,
+  ): unknown;
+}
+
+const page = globalThis as {
+  HALVORAINSTANCE?: Host & { platform?: { hapi?: Record<string, Opener> } };
+  halvoradomain?: string;
+  project_config?: { referrer?: string };
+  iFrameResize?: FrameResizer;
+};
+const site = () => page.halvoradomain || settings.platformSite;
+
+const embedSettings = () =>
+  hexEncode(JSON.stringify({ black: false, comments: "no", ref: page.project_config?.referrer ?? "" }));
+
+function readSettings(hex: string): object {
+  try {
+    return JSON.parse(hexDecode(hex || "7B7D"));
+  } catch {
+    return { id: makeid() };
+  }
+}
+
+export class HVWIDGETS {
+  /** What a link leads to. Its host doesn't matter. */
+  url = (link: string) => {
+    const { pathname, searchParams } = new URL(link);
+    const value = (name: string) => searchParams.get(name) || null;
+    const post = value("s") ?? value("v");
+    const channel = pathname.replace("/", "");
+    const additional: Additional = {
+      commentPs: { commentid: searchParams.get("commentid"), parentid: searchParams.get("parentid") },
+      node: value("node"),
+    };
+    let [action, id] = [value("commentid") ? "comment" : "lenta", post];
+    if (action === "lenta" && !post) [action, id] = ["channel", channel === "author" ? value("address") : channel];
+    const others = { transaction: "stx", publicroom: "publicroom", connect: "connect" };
+    const other = Object.entries(others).find(([, name]) => value(name));
+    if (other) [action, id] = [other[0], value(other[1])];
+    return { action, id, p: embedSettings(), additional };
+  };
+
+  makefromurl = (element: HTMLElement, link: string, resized?: Resized, more?: Additional): boolean | undefined => {
+    const seed = Math.floor(Math.random() * 100_000);
+    const place = document.createElement("div");
+    place.id = `halvora_${seed}`;
+    element.replaceChildren(place);
+    const { action, id, p, additional } = this.url(link);
+    return this.make(seed, action, id, p, true, element, resized, { ...additional, ...more });
+  };
+
+  /** Gives nothing for a frame. `isFast`: a component is meant, where there is the application. */
+  make = (
+    seed: number,
+    action: string,
+    id: string | null,
+    p: string,
+    isFast?: boolean,
+    container?: HTMLElement,
+    resized?: Resized,
+    additional: Additional = {},
+  ): boolean | undefined => {
+    const host = page.HALVORAINSTANCE;
+    if (!host || !isFast) return this.#frame(seed, action, id, p, resized);
+    const openers = host.platform?.hapi ?? {};
+    const element = container?.querySelector(`#halvora_${seed}`);
+    if (!element || !Object.hasOwn(openers, action)) return false;
+    element.classList.add("openapihvra");
+    openers[action](id, element, null, { ...readSettings(p), openapi: true, ...additional }, additional);
+    return action !== "transaction" && !host.curation?.();
+  };
+
+  renders = {
+    iframe: (seed: number, action: string, id: string | null, p: string): string => {
+      const [what, which, how] = [action, id ?? "", p].map(encodeURIComponent);
+      const address = `https://${site()}/openapi.html?action=${what}&id=${which}&embeddingSettigns=${how}`;
+      return String(
+        markup`<iframe id="halvora_iframe_${seed}" src="${address}" width="100%" scrolling="no" style="border: 0; margin: 0" loading="lazy" allow="autoplay; fullscreen" allowfullscreen></iframe>`,
+      );
+    },
+  };
+
+  #frame(seed: number, action: string, id: string | null, p: string, resized?: Resized): undefined {
+    const element = document.getElementById(`halvora_${seed}`);
+    if (!element) return;
+    element.innerHTML = this.renders.iframe(seed, action, id, p);
+    page.iFrameResize?.(
+      {
+        checkOrigin: [`https://${site()}`],
+        onBeforeResize: (size) => {
+          resized?.(true);
+          return size;
+        },
+        onResized: () => resized?.(),
+      },
+      element.querySelector("iframe")!,
+    );
+  }
+}

@@ -1,0 +1,75 @@
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { userEvent } from "vitest/browser";
+import { mobsearch, search } from "./index.ts";
+
+type Done = (html?: string, bind?: (...values: any[]) => void) => void;
+const events = { search: vi.fn(), fastsearch: vi.fn(), clear: vi.fn(), blank: vi.fn(), active: vi.fn() };
+const place = document.createElement("div");
+let box: ReturnType<typeof search>;
+const field = () => place.querySelector("input")!;
+const results = () => place.querySelector(".fastSearchShow .searchFastResultWrapper")?.textContent;
+const answer = (call: number, ...values: Parameters<Done>) =>
+  (events.fastsearch.mock.calls[call][1] as Done)(...values);
+
+beforeEach(() => {
+  vi.resetAllMocks();
+  document.body.replaceChildren(place);
+  box = search(place, { events, time: 30, placeholder: `"><img>` });
+  box.focus();
+});
+afterEach(() => box.destroy());
+
+test("typing searches once the keys rest, and only the newest answer is shown", async () => {
+  expect(field().placeholder).toBe(`"><img>`);
+  await userEvent.keyboard("ab");
+  await expect.poll(() => events.fastsearch.mock.lastCall?.[0]).toBe("ab");
+  const old = events.fastsearch.mock.calls.length - 1;
+  await userEvent.keyboard("c");
+  await expect.poll(() => events.fastsearch.mock.lastCall?.[0]).toBe("abc");
+  answer(old, "old");
+  expect(results()).toBeUndefined();
+  const bind = vi.fn();
+  answer(old + 1, "<p>new</p>", bind);
+  expect(results()).toBe("new");
+  expect(bind).toHaveBeenCalledOnce();
+  field().click();
+  expect(results()).toBe("new");
+  document.body.click();
+  expect(results()).toBeUndefined();
+});
+
+test("a whole search drops what was looked up while typing", async () => {
+  await userEvent.keyboard("ab");
+  await expect.poll(() => events.fastsearch.mock.lastCall?.[0]).toBe("ab");
+  const asked = events.fastsearch.mock.calls.length;
+  await userEvent.keyboard("c{Enter}");
+  expect(events.search.mock.lastCall![0]).toBe("abc");
+  expect(place.querySelector(".searchActive")).not.toBeNull();
+  answer(asked - 1, "late");
+  events.search.mock.lastCall![1]();
+  expect(place.querySelector(".searchActive")).toBeNull();
+  await new Promise((done) => setTimeout(done, 60));
+  expect(events.fastsearch).toHaveBeenCalledTimes(asked);
+  expect(results()).toBeUndefined();
+});
+
+test("it says how the text went away", async () => {
+  place.querySelector<HTMLElement>(".searchIconLabel")!.click();
+  expect(events.blank).toHaveBeenCalledOnce();
+  box.setvalue("text");
+  place.querySelector<HTMLElement>("[event=clear]")!.click();
+  expect(events.clear).toHaveBeenLastCalledWith("text");
+  expect(box.getvalue()).toBe("");
+  box.focus();
+  await userEvent.keyboard("a{Backspace}");
+  await expect.poll(() => events.clear.mock.lastCall).toEqual([true]);
+});
+
+test("phones have a button that opens a search of its own", async () => {
+  const mobilesearch = vi.fn();
+  const options = { mobileSearch: true, app: { platform: { ui: { mobilesearch } } } as any, placeholder: "Find" };
+  expect(mobsearch(place, options)).toBeNull();
+  await expect.poll(() => place.textContent).toBe("Find");
+  place.querySelector("button")!.click();
+  expect(mobilesearch).toHaveBeenCalledExactlyOnceWith(options);
+});

@@ -1,0 +1,266 @@
+/** A box for searches: results may be shown while somebody types, and all of them after Enter. */
+import type { Host } from "../corvel/host.ts";
+import { makeid, rifticker, slowMade } from "../lib/index.ts";
+import { icon as glyph } from "./dialog.ts";
+import { elementFrom, markup, Markup } from "./markup.ts";
+import { elementsOf, forCaller, listen, type Elements } from "./selection.ts";
+
+type Bind = (results: Elements, controls: ResultControls) => void;
+type Draw = (html?: string | null, bind?: Bind) => void;
+
+interface ResultControls {
+  openResults(): void;
+  closeResults(): void;
+  closeclickResults(event: Event): void;
+  clear(): void;
+}
+
+interface BoxEvents {
+  active(isActive: boolean): void;
+  clear(): void;
+  search(): void;
+  showlast(): void;
+  fastsearch(): void;
+}
+
+export interface SearchOptions {
+  events?: {
+    search?(value: string, done: () => void, box: BoxEvents, results: ResultControls): void;
+    fastsearch?(value: string, done: Draw, event?: Event): void;
+    /** Gets the text that has been cleared, or true when it was deleted by typing. */
+    clear?(value: string | true): void;
+    /** The icon was pressed while nothing was typed. */
+    blank?(): void;
+    blur?(value: string): void;
+    active?(isActive: boolean): void;
+  };
+  /** Between the last key and the search; 0: none. */
+  time?: number;
+  /** What was searched for before. */
+  last?: { get(): unknown[]; tpl(list: unknown[], done: Draw): void };
+  placeholder?: string;
+  /** Markup. */
+  icon?: string;
+  id?: string;
+  class?: string;
+  right?: boolean;
+  collectresults?: boolean;
+  /** The owner takes the results away himself. */
+  closeByHtmlRemove?: boolean;
+  clbk?(box: Elements): void;
+  mobileSearch?: unknown;
+  app?: Host;
+}
+
+const TYPING_MS = 450;
+
+class SearchBox {
+  active = false;
+  readonly #options: SearchOptions;
+  readonly #events: NonNullable<SearchOptions["events"]>;
+  #box?: HTMLElement;
+  #isSearching = false;
+  #isFastSearching = false;
+  /** Of the search while typing whose answer is wanted. */
+  #wanted = "";
+  #typing?: ReturnType<typeof setTimeout>;
+
+  constructor(element: Elements, options: SearchOptions) {
+    this.#options = options;
+    this.#events = options.events ?? {};
+    this.#box = elementFrom(new Markup(this.template()));
+    elementsOf(element)[0].replaceChildren(this.#box);
+    this.#bind();
+    options.clbk?.(forCaller(this.#box));
+  }
+
+  placeholder = (text: string): void => this.#field?.setAttribute("placeholder", text);
+  getvalue = (): string => (this.#field as HTMLInputElement)?.value ?? this.#field?.textContent ?? "";
+  setvalue = (value = ""): void => {
+    this.#write(value);
+    this.#mark("searchFilled", Boolean(value));
+  };
+  blur = (): void => this.#field?.blur();
+  focus = (): void => this.#field?.focus();
+
+  setactive = (isActive: boolean): void => {
+    this.active = isActive;
+    this.#events.active?.(isActive);
+  };
+
+  clear = (): void => {
+    if (!this.#box) return;
+    const value = this.getvalue();
+    this.#controls.clear();
+    this.#controls.closeResults();
+    this.#events.clear?.(value);
+  };
+
+  hide = (): void => {
+    this.#mark("searchActive", false);
+    this.#mark("searchFilled", false);
+    this.#controls.closeResults();
+  };
+
+  showlast = (): void => {
+    const list = this.#options.last?.get();
+    if (list?.length) this.#options.last!.tpl(list, this.#showResults);
+  };
+
+  destroy = (): void => {
+    clearTimeout(this.#typing);
+    document.documentElement.removeEventListener("click", this.#controls.closeclickResults);
+    this.#box = undefined;
+  };
+
+  template = (): string => {
+    const { id, placeholder = "Search", icon, class: names, right, collectresults } = this.#options;
+    const name = id ?? this.#options.placeholder ?? "";
+    const picture = icon ? new Markup(icon) : [glyph("fas fa-search"), glyph("fas fa-circle-notch fa-spin")];
+    const field = collectresults
+      ? markup`<div contenteditable="true" class="sminput" id="text" elementsid="sminputsearch_${name}" placeholder="${placeholder}"></div>`
+      : markup`<input class="sminput" id="text" elementsid="sminputsearch_${name}" maxlength="400" type="text" autocomplete="off" autocorrect="off" autocapitalize="off" spellcheck="false" placeholder="${placeholder}">`;
+    const parts = [
+      markup`<button type="button" class="searchIconLabel tvfocusedopacity" elementsid="template_searchIconLabel_${name}" aria-label="Search">${picture}</button>`,
+      markup`<div class="searchInputWrapper">${field}</div>`,
+      markup`<div class="searchPanel"><div class="searchPanelWrapper"><button type="button" class="searchPanelItem tvfocusedopacity" event="clear" aria-label="Clear">${glyph("far fa-times-circle")}</button></div></div>`,
+    ];
+    return String(
+      markup`<div class="search ${names} ${right && "right"}"><div class="searchInput"><div class="searchInputIcon">${right ? parts.toReversed() : parts}</div></div><div class="searchFastResultWrapper customscroll"></div></div>`,
+    );
+  };
+
+  readonly #controls: ResultControls = {
+    openResults: () => {
+      if (!this.#box || this.#box.classList.contains("fastSearchShow")) return;
+      this.#mark("fastSearchShow", true);
+      if (!this.#options.closeByHtmlRemove)
+        document.documentElement.addEventListener("click", this.#controls.closeclickResults);
+    },
+    closeResults: () => {
+      document.documentElement.removeEventListener("click", this.#controls.closeclickResults);
+      this.#mark("fastSearchShow", false);
+    },
+    closeclickResults: ({ target }) => {
+      if (!this.#box?.contains(target as Node)) this.#controls.closeResults();
+    },
+    clear: () => {
+      this.setvalue();
+      this.#mark("searchActive", false);
+    },
+  };
+
+  get #field(): HTMLElement | null | undefined {
+    return this.#box?.querySelector<HTMLElement>(".sminput");
+  }
+  #write(value: string): void {
+    const field = this.#field;
+    if (field instanceof HTMLInputElement) field.value = value;
+    else if (field) field.textContent = value;
+  }
+  #mark(state: string, isOn: boolean): void {
+    this.#box?.classList.toggle(state, isOn);
+  }
+
+  readonly #showResults: Draw = (html, bind) => {
+    const results = this.#box?.querySelector(".searchFastResultWrapper");
+    if (!results || !html) return;
+    results.innerHTML = html;
+    this.#controls.openResults();
+    bind?.(forCaller(results), this.#controls);
+  };
+
+  readonly #search = (): void => {
+    clearTimeout(this.#typing);
+    const end = () => {
+      this.#wanted = "";
+      this.#isSearching = false;
+      this.#controls.closeResults();
+    };
+    end();
+    const value = this.getvalue();
+    const { search } = this.#events;
+    if (!value || !search) return;
+    this.#isSearching = true;
+    this.#mark("searchActive", true);
+    const { setactive: active, clear, showlast } = this;
+    const box = { active, clear, showlast, search: this.#search, fastsearch: () => this.#searchFast() };
+    const done = () => {
+      end();
+      this.#mark("searchActive", false);
+    };
+    search(value, done, box, this.#controls);
+  };
+
+  #searchFast(event?: Event): void {
+    if (!this.#box) return;
+    const value = this.getvalue();
+    const { fastsearch, clear } = this.#events;
+    if (value && fastsearch && !this.#isSearching) {
+      const id = (this.#wanted = makeid());
+      this.#isFastSearching = true;
+      this.#mark("searchActive", true);
+      const show: Draw = (html, bind) => {
+        if (this.#wanted !== id || this.#isSearching || !this.getvalue()) return;
+        this.#isFastSearching = false;
+        this.#mark("searchActive", false);
+        this.#showResults(html, bind);
+      };
+      fastsearch(value, show, event);
+    }
+    this.#mark("searchFilled", Boolean(value));
+    if (value) return;
+    this.#controls.closeResults();
+    if (this.#isFastSearching) this.#mark("searchActive", false);
+    this.showlast();
+    clear?.(true);
+  }
+
+  #bind(): void {
+    const field = this.#field!;
+    const { blank, blur } = this.#events;
+    if (field instanceof HTMLInputElement) {
+      listen(field, "keyup", (event) => {
+        if ((event as KeyboardEvent).key === "Enter" || (event as KeyboardEvent).keyCode === 13) {
+          event.stopPropagation();
+          event.preventDefault();
+          return this.#search();
+        }
+        const { time = TYPING_MS } = this.#options;
+        if (time) this.#typing = slowMade(() => this.#searchFast(event), this.#typing, time);
+        else this.#searchFast(event);
+      });
+      listen(field, "focus", () => {
+        this.setactive(true);
+        if (this.getvalue()) this.#searchFast();
+        else this.showlast();
+      });
+      listen(field, "blur", () => blur?.(this.getvalue()));
+    }
+    this.#box!.querySelector(".searchIconLabel")!.addEventListener("click", () => {
+      if (blank && !this.getvalue()) blank();
+      else this.#search();
+    });
+    this.#box!.querySelector(".searchPanelItem")!.addEventListener("click", this.clear);
+  }
+}
+
+/** Older pages make it with `new`. */
+export function search(element: Elements, options: SearchOptions = {}): SearchBox {
+  return new SearchBox(element, options);
+}
+
+/** On phones a button, which opens a search of its own. */
+export function mobsearch(element: Elements, options: SearchOptions = {}): SearchBox | null {
+  const { mobileSearch, app, icon, placeholder } = options;
+  if (!mobileSearch || !app) return search(element, options);
+  const button = elementFrom(
+    markup`<button type="button" class="mobsearch tvfocusedopacity">${icon ? new Markup(icon) : placeholder}</button>`,
+  );
+  button.addEventListener("click", () => {
+    const ui = app.platform.ui as object as { mobilesearch?(options: SearchOptions): void };
+    ui.mobilesearch?.(options);
+  });
+  rifticker.add(() => elementsOf(element)[0].replaceChildren(button));
+  return null;
+}

@@ -1,0 +1,30 @@
+import { elementsOf, type Elements } from "./selection.ts";
+
+type Direction = "left" | "right" | "up" | "down" | "none";
+
+const LEAST_WAY = 150;
+const MOST_ASIDE = 100;
+const MOST_MS = 300;
+
+function directionOf(x: number, y: number, time: number): Direction {
+  const isSwipe = (along: number, aside: number) => Math.abs(along) >= LEAST_WAY && Math.abs(aside) <= MOST_ASIDE;
+  if (time > MOST_MS) return "none";
+  if (isSwipe(x, y)) return x < 0 ? "left" : "right";
+  return isSwipe(y, x) ? (y < 0 ? "up" : "down") : "none";
+}
+
+/** Tells of every touch, also when it was no swipe. */
+export function swipedetect(
+  selection: Elements,
+  done?: (direction: Direction, x: number, y: number, time: number) => void,
+): void {
+  const [element] = elementsOf(selection);
+  let start = { x: 0, y: 0, time: 0 };
+  const now = ({ changedTouches: [{ pageX: x, pageY: y }] }: TouchEvent) => ({ x, y, time: Date.now() });
+  element.addEventListener("touchstart", (event) => (start = now(event)), { passive: true });
+  element.addEventListener("touchend", (event) => {
+    const end = now(event);
+    const [x, y, time] = [end.x - start.x, end.y - start.y, end.time - start.time];
+    done?.(directionOf(x, y, time), x, y, time);
+  });
+}

@@ -1,0 +1,52 @@
+import { beforeEach, expect, test, vi } from "vitest";
+import { page, userEvent } from "vitest/browser";
+import { tooltip } from "./index.ts";
+
+const button = (name: string) => {
+  const element = Object.assign(document.createElement("button"), { textContent: name });
+  document.body.append(element);
+  return element;
+};
+const shown = () => [...document.querySelectorAll(".lighttooltip")].map(({ textContent }) => textContent);
+
+beforeEach(() => {
+  document.body.replaceChildren();
+  document.body.style.paddingTop = "200px";
+});
+
+test("a click opens one at a time, inside the page", async () => {
+  const destroy = vi.fn();
+  const first = tooltip({ el: button("One"), content: "<b>First</b>", destroy });
+  const again = tooltip({ el: document.querySelector("button")!, content: "Twice" });
+  tooltip({ el: button("Two"), content: () => "Second", options: { position: "top", autoClose: true } });
+  expect(first.el()).toBeUndefined();
+  await page.getByText("One").click();
+  await expect.poll(shown).toEqual(["First"]);
+  const [place, origin] = [".lighttooltip", "button"].map((part) =>
+    document.querySelector(part)!.getBoundingClientRect(),
+  );
+  expect(place.top).toBeGreaterThanOrEqual(origin.bottom);
+  expect(place.left).toBeGreaterThanOrEqual(0);
+  await page.getByText("Two").click();
+  await expect.poll(shown).toEqual(["Second"]);
+  expect(destroy).toHaveBeenCalledOnce();
+  document.body.click();
+  expect(shown()).toEqual([]);
+  await page.getByText("One").click();
+  await expect.poll(shown).toEqual(["First"]);
+  again.close();
+  expect(shown()).toEqual(["First"]);
+  await userEvent.keyboard("{Escape}");
+  expect(shown()).toEqual([]);
+});
+
+test("one that the mouse has opened stays while the mouse is there", async () => {
+  tooltip({ el: button("Rest here"), content: "Told", event: "mouseenter" });
+  await page.getByText("Rest here").hover();
+  await expect.poll(shown).toEqual(["Told"]);
+  await page.getByText("Told").hover();
+  await new Promise((done) => setTimeout(done, 500));
+  expect(shown()).toEqual(["Told"]);
+  await userEvent.unhover(page.getByText("Told"));
+  await expect.poll(shown).toEqual([]);
+});

@@ -1,0 +1,290 @@
+/** The older client's windows. Their moves are animated by classes that the page's styles know. */
+import type { Host } from "../corvel/host.ts";
+import { isMobile, isTablet } from "../lib/device.ts";
+import { isios, makeid, nextElCircle, rifticker, superXSS } from "../lib/index.ts";
+import { icon } from "./dialog.ts";
+import { elementFrom, markup, Markup } from "./markup.ts";
+import { elementsOf, forCaller, type Elements } from "./selection.ts";
+import { SwipeParallaxNew } from "./swipe.ts";
+
+type Handler = (element: Elements, window: ModalWindow) => void;
+type Action = "close" | "hide" | "show" | "expand";
+
+interface ButtonRecord {
+  /** A text's key, or the text itself. `html` comes first. */
+  text?: string;
+  html?: string;
+  class?: string;
+  fn?: Handler;
+  action?: Action;
+  el?: Elements;
+}
+
+export interface WindowOptions {
+  app: Host;
+  /** Nothing is shown without it. */
+  content?: string;
+  el?: Elements;
+  /** The page behind it can be scrolled. */
+  nooverflow?: boolean;
+  /** A small one at the edge of the page. */
+  pip?: boolean;
+  type?: string;
+  leftbg?: string;
+  header?: string;
+  buttons?: Record<string, ButtonRecord>;
+  noButtons?: boolean;
+  noCloseButton?: boolean;
+  allowHide?: boolean;
+  class?: string;
+  showbetter?: boolean;
+  fastClbk?: boolean;
+  parallaxselector?: string;
+  reversePrlx?: boolean;
+  noCloseBack?: boolean;
+  /** Keep their places when the content is drawn anew. */
+  scrollers?: string;
+  preloader?: boolean;
+  clbk?(window: ModalWindow, element: Elements): void;
+  postRender?(element: Elements, window: ModalWindow, done: () => void): void;
+  success?(element: Elements, window: ModalWindow, isRedrawn: true): void;
+  closecross?: Handler;
+  close?: Handler;
+  onclose?(): void;
+  expand?(): void;
+}
+
+const BEGIN_MS = 20;
+const MOVE_MS = 220;
+const READY_MS = 30;
+const CONTENT_MS = 100;
+const EXPAND_MS = 200;
+const SWIPE = { trueshold: 20, distance: 100 };
+
+const PLACE = "pipposition";
+const PLACES = ["default", "bottom"];
+
+const page = globalThis as { preloader?(isShown: boolean): void };
+const wait = (run: () => void, time: number) => void setTimeout(run, time);
+const control = (names: string, picture: string) =>
+  markup`<button type="button" class="${names}">${icon(`fas fa-${picture}`)}</button>`;
+
+class ModalWindow {
+  el?: Elements;
+  readonly independent: boolean;
+  /** Set by the page, like the next. */
+  essenseDestroy?: (key?: unknown) => void;
+  minimizeOnBgClick?: boolean;
+  readonly #options: WindowOptions;
+  readonly #buttons: Record<string, ButtonRecord>;
+  readonly #locksPage: boolean;
+  #element?: HTMLElement;
+  #swipe?: SwipeParallaxNew;
+  #isClosing = false;
+
+  constructor(options: WindowOptions) {
+    const { app, pip, nooverflow, preloader, content, buttons, noCloseButton } = options;
+    this.#options = options;
+    this.independent = Boolean(pip);
+    this.#locksPage = !pip && !nooverflow;
+    const closing: ButtonRecord = { action: "close", text: "close", class: "close" };
+    this.#buttons = { ...buttons, ...(!noCloseButton && !buttons?.close && { close: closing }) };
+    if (preloader) page.preloader?.(true);
+    app.chatposition?.(false);
+    if (!content) return;
+    if (preloader) page.preloader?.(false);
+    this.#element = this.#draw();
+    this.el = forCaller(this.#element);
+    this.#open(this.#element);
+  }
+
+  find = (selector: string): Elements | undefined => this.#element && forCaller(this.#all(selector));
+
+  /** `isCross`: the user has left it. The page's own hook gets the key. */
+  close = (isCross?: unknown, key?: unknown): void => {
+    if (this.#isClosing) return;
+    this.#isClosing = true;
+    const { closecross, close, onclose, app } = this.#options;
+    const element = this.#element;
+    if (isCross) closecross?.(this.el!, this);
+    close?.(this.el!, this);
+    rifticker.add(() => {
+      this.#swipe?.clear();
+      this.#swipe?.destroy();
+      element?.classList.add("asette");
+      element?.classList.remove("sette");
+    });
+    if (this.#locksPage) app.actions?.onScroll();
+    const remove = () => {
+      this.essenseDestroy?.(key);
+      rifticker.add(() => {
+        element?.remove();
+        this.#element = this.el = undefined;
+        for (const button of Object.values(this.#buttons)) delete button.el;
+      });
+    };
+    if (isMobile() && this.#isPhoneWide()) wait(remove, MOVE_MS);
+    else remove();
+    onclose?.();
+  };
+
+  hide = (): void => this.#fold(true);
+  show = (): void => this.#fold(false);
+
+  redraw = (): void => {
+    const { content = "", scrollers, success } = this.#options;
+    const [place] = this.#all(".wndcontent");
+    if (!place) return;
+    const moved = () => (scrollers ? this.#all(scrollers) : []);
+    const before = moved().map(({ scrollTop, scrollLeft }) => ({ scrollTop, scrollLeft }));
+    place.innerHTML = content;
+    for (const [i, element] of moved().entries()) Object.assign(element, before[i]);
+    success?.(this.el!, this, true);
+  };
+
+  buttonState = (name: string, state: unknown): void => {
+    const isOn = typeof state === "function" ? state() : state;
+    for (const button of elementsOf(this.#buttons[name]?.el)) button.classList.toggle("disabled", !isOn);
+  };
+
+  unhidenormalized = (): void => {
+    if (this.#options.app.mobileview && this.#isPhoneWide()) this.#showContent();
+  };
+
+  readonly #all = (selector: string) => [...(this.#element?.querySelectorAll<HTMLElement>(selector) ?? [])];
+  readonly #isPhoneWide = () => Boolean(this.#element?.classList.contains("normalizedmobile"));
+
+  #showContent(): void {
+    for (const { style } of this.#all(".wndcontent > *")) style.opacity = "1";
+  }
+
+  #fold(isHidden: boolean): void {
+    if (!this.#element) return;
+    this.#element.classList.toggle("hiddenState", isHidden);
+    for (const row of this.#all(".wndinner > .buttons")) row.classList.toggle("hidden", isHidden);
+    for (const { classList } of this.#all(".wndcontent > *")) classList.toggle("rolledUp", isHidden);
+    const { actions } = this.#options.app;
+    if (!this.#locksPage) return;
+    if (isHidden) actions?.onScroll();
+    else actions?.offScroll(this.el);
+  }
+
+  #draw(): HTMLElement {
+    const { app, pip, type, leftbg, header, content, noButtons, allowHide } = this.#options;
+    /** Some of them are marked up, and some are names that others have chosen. */
+    const shown = (text = "") => new Markup(superXSS(app.localization.e(text) || text));
+    const buttons = Object.entries(this.#buttons).map(
+      ([key, { html, text, class: names }]) =>
+        markup`<button type="button" class="button ${names}" bi="${key}">${html ? new Markup(html) : shown(text)}</button>`,
+    );
+    const parts = [
+      markup`<div class="wndback" id="w${makeid().split("-")[0]}"></div>`,
+      pip
+        ? [control("_expand roundclosebutton", "expand"), control("_changeplace roundclosebutton", "arrow-down")]
+        : "",
+      allowHide
+        ? markup`<div class="changeStateButtons">${control("hideButton changeButton roundclosebutton", "minus")}${control("closeButton changeButton roundclosebutton", "times")}${control("changeButton expandButton", "expand-arrows-alt")}</div>`
+        : markup`${control("_close roundclosebutton tvfocusedzoom", "times")}<div class="closeline"></div>`,
+      markup`<div class="wndinner ${type}">${[
+        leftbg ? markup`<div class="leftbg"><div>${new Markup(leftbg)}</div></div>` : "",
+        header ? markup`<div class="wndheader">${shown(header)}</div>` : "",
+        markup`<div class="wndcontent customscroll content">${new Markup(content)}</div>`,
+        noButtons ? "" : markup`<div class="buttons windowmainbuttons">${buttons}</div>`,
+      ]}</div>`,
+    ];
+    const element = elementFrom(markup`<div class="wnd" role="dialog">${parts}</div>`);
+    element.classList.toggle("noheader", !header);
+    element.classList.toggle("pipmini", Boolean(pip));
+    if (pip) element.setAttribute("position", localStorage.getItem(PLACE) || PLACES[0]);
+    return element;
+  }
+
+  #open(element: HTMLElement): void {
+    const { el, app, class: names, showbetter, fastClbk } = this.#options;
+    const [container = document.body] = elementsOf(el ?? app.el?.windows);
+    if (this.#locksPage) app.actions?.offScroll(this.el);
+    rifticker.add(() => {
+      container.insertBefore(element, container.querySelector(":scope > .wnd.hiddenState"));
+      this.#bindControls();
+      element.classList.add("asette", ...(names?.split(" ").filter(Boolean) ?? []));
+      element.classList.toggle("showbetter", Boolean(showbetter));
+      const isLate = this.#isPhoneWide() && !fastClbk;
+      if (!isLate) this.#ready(element);
+      const later = (run: () => void, time: number) =>
+        wait(() => rifticker.add(() => this.#element && !this.#isClosing && run()), time);
+      later(() => element.classList.add("sette"), BEGIN_MS);
+      later(() => element.classList.remove("asette"), MOVE_MS);
+      if (isLate) later(() => this.#ready(element), MOVE_MS + READY_MS);
+      if (this.#isPhoneWide()) later(() => this.#showContent(), MOVE_MS + READY_MS + CONTENT_MS);
+    });
+  }
+
+  #on(selector: string, run: () => void, once = false): void {
+    for (const element of this.#all(`:scope > ${selector}`)) element.addEventListener("click", run, { once });
+  }
+
+  #bindControls(): void {
+    const expand = () => {
+      this.close();
+      const { expand: whenGone } = this.#options;
+      if (whenGone) wait(whenGone, EXPAND_MS);
+    };
+    this.#on("._close", () => this.close(true));
+    this.#on("._expand", expand);
+    this.#on("._changeplace", () => {
+      const place = nextElCircle(PLACES, this.#element!.getAttribute("position")!);
+      localStorage.setItem(PLACE, place);
+      this.#element!.setAttribute("position", place);
+    });
+    const actions: Record<Action, (...values: unknown[]) => void> = {
+      close: this.close,
+      hide: this.hide,
+      show: this.show,
+      expand,
+    };
+    for (const element of this.#all(".wndinner > .buttons > .button")) {
+      const button = this.#buttons[element.getAttribute("bi")!];
+      button.el = forCaller(element);
+      const run = button.fn ?? (button.action && actions[button.action]) ?? this.close;
+      element.addEventListener("click", () => run(this.el!, this));
+    }
+  }
+
+  #ready(element: HTMLElement): void {
+    const { noCloseBack, allowHide, postRender, clbk } = this.#options;
+    const leave = () => (allowHide && this.minimizeOnBgClick ? this.hide() : this.close(true));
+    if (!noCloseBack) this.#on(".wndback", leave, true);
+    this.#on("* > .hideButton", this.hide);
+    this.#on("* > .closeButton", () => this.close(true));
+    this.#on("* > .expandButton", this.show);
+    if (isTablet() && this.#isPhoneWide() && !element.classList.contains("fromtop")) this.#closeBySwipe();
+    const done = () => clbk?.(this, this.el!);
+    if (postRender) postRender(this.el!, this, done);
+    else done();
+  }
+
+  /** While what it shows is scrolled to its top: any other swipe scrolls it. */
+  #closeBySwipe(): void {
+    const { parallaxselector, reversePrlx } = this.#options;
+    const [inner] = this.#all(":scope > .wndinner");
+    const [content] = this.#all(".wndcontent");
+    const isAtTop = (area?: Element | null) => !area || area.scrollTop <= (isios() ? 1 : 0);
+    const direction = {
+      ...SWIPE,
+      positionclbk() {},
+      constraints: ({ target }: TouchEvent) =>
+        isAtTop(content) && isAtTop((target as Element).closest("#windowsContainer .customscroll")),
+      clbk: () => this.close(true),
+    };
+    this.#swipe = new SwipeParallaxNew({
+      el: (parallaxselector && this.#all(parallaxselector)[0]) || inner,
+      transformel: inner,
+      directions: { [reversePrlx ? "up" : "down"]: direction },
+    }).init();
+  }
+}
+
+/** Older pages make it with `new`. */
+export function wnd(options: WindowOptions): ModalWindow {
+  return new ModalWindow(options);
+}
