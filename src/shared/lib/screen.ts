@@ -9,7 +9,6 @@ export function useMediaQuery(query: string): Readonly<Ref<boolean>> {
   return readonly(matches);
 }
 export const useIsMobile = () => useMediaQuery("(max-width: 767px)");
-export const useIsDesktop = () => useMediaQuery("(min-width: 1024px)");
 /** A field that takes the focus brings up a keyboard there, over half of the page. */
 export const isForFingers = () => matchMedia("(pointer: coarse)").matches;
 export const useIsLandscapePhone = () =>

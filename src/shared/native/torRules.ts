@@ -6,9 +6,6 @@ import type { NativeBridgeType } from "./torPlugins";
 
 /** Where the shells run Tor. */
 export const TOR_HTTP_PROXY_HOST = "127.0.0.1";
-export const TOR_HTTP_PROXY_PORT = 8181;
-export const TOR_SOCKS_PORT_ANDROID = 9051;
-export const TOR_SOCKS_PORT_DESKTOP = 9250;
 
 export const INITIAL_TRAFFIC_COUNTERS = { directBytes: 0, torBytes: 0, totalDirectBytes: 0, totalTorBytes: 0 };
 
@@ -24,10 +21,6 @@ export function isWhitelistedUrl(url: string): boolean {
     return false;
   }
 }
-
-/** The address under which the local proxy fetches a URL through Tor. */
-export const buildTorProxyUrl = (url: string, port = TOR_HTTP_PROXY_PORT): string =>
-  `http://${TOR_HTTP_PROXY_HOST}:${port}/${encodeURIComponent(url)}`;
 
 export const shouldRouteThroughTor = async (url: string, decide: (url: string) => Promise<boolean>): Promise<boolean> =>
   !isWhitelistedUrl(url) && decide(url);

@@ -83,10 +83,6 @@ export class AccountOperations extends MediaOperations {
     await untyped(this.running).setRoomAccountData(roomId, type, content);
   }
 
-  getRoomAccountData(roomId: string, type: string): Content | null {
-    return this.client?.getRoom(roomId)?.getAccountData(type)?.getContent() ?? null;
-  }
-
   /** Rooms muted on the server, by this device or another. Asks the server: the sync does not bring push rules. */
   async getMutedRoomIds(): Promise<string[]> {
     const rules = await this.running.getPushRules();

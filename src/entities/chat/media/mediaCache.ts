@@ -123,10 +123,6 @@ export class MediaCache {
     return total;
   }
 
-  async listByRoom(roomId: string): Promise<MediaCacheEntry[]> {
-    return newestFirst(await this.index.where("roomId").equals(storedRoomId(roomId)).toArray());
-  }
-
   /** All that the storage settings show, from one reading. */
   async snapshot() {
     const entries = newestFirst(await this.index.toArray());

@@ -1,10 +1,5 @@
 import { settings } from "#shared/config/settings";
 
-/** In UTF-16 code units. */
-const MAX_MESSAGE_LENGTH = 65_536;
-
-export const capMessageLength = (text: string): string => text.slice(0, MAX_MESSAGE_LENGTH);
-
 // The patterns marked "g" are for replaceAll and matchAll: `test` and `exec` would remember where they stopped.
 
 export const LINK_PATTERN = /(?:https?:\/\/|www\.)[^\s<>]+/g;
