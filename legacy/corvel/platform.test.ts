@@ -1,6 +1,9 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { alice, boris, openHost } from "./testHost.ts";
 
+/** What a start leaves running may fail when the page is gone. */
+vi.mock("../toolkit/index.ts", async (original) => ({ ...(await original<object>()), sitemessage: vi.fn() }));
+
 let host: Awaited<ReturnType<typeof openHost>>;
 beforeEach(async () => {
   vi.spyOn(console, "warn").mockImplementation(() => {});
