@@ -1,10 +1,10 @@
 /**
  * The library stores the newest events of each room as they came, and keeps the words of those that were taken back since.
- * This empties them, on the disk too: at once, or with the next saving where many are taken back one after the other.
+ * This empties them, on the disk too: at once, or a little later where many are taken back one after the other.
  */
 import type { IndexedDBStore } from "matrix-js-sdk";
 
-const SAVE_PAUSE_MS = 60_000;
+const SAVE_PAUSE_MS = 15_000;
 
 interface StoredEvent {
   event_id: string;
@@ -21,10 +21,10 @@ interface Backend {
 export function forgetTakenBack(store: IndexedDBStore): void {
   const { setSyncData } = store;
   let savedAt = 0;
+  let isUnsaved = false;
   store.setSyncData = async (news) => {
     await setSyncData(news);
     const { joinRooms = {} } = (store.backend as Backend).syncAccumulator ?? {};
-    let hasForgotten = false;
     for (const [roomId, { timeline }] of Object.entries(news.rooms?.join ?? {})) {
       const ids = (timeline?.events ?? [])
         .filter(({ type }) => type === "m.room.redaction")
@@ -33,10 +33,11 @@ export function forgetTakenBack(store: IndexedDBStore): void {
         if (!ids.includes(event.event_id) || event.type === "m.reaction") continue;
         event.content = {};
         delete event.unsigned?.["m.relations"]; // its newest edit
-        hasForgotten = true;
+        isUnsaved = true;
       }
     }
-    if (!hasForgotten || Date.now() - savedAt < SAVE_PAUSE_MS) return;
+    if (!isUnsaved || Date.now() - savedAt < SAVE_PAUSE_MS) return; // the next news come within a minute
+    isUnsaved = false;
     savedAt = Date.now();
     await store.save(true);
   };
