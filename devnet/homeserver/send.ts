@@ -60,7 +60,9 @@ export function send(
   }
   if (event.type === "m.room.member") {
     audience.add(event.state_key!);
-    if (event.content.membership !== "join") world.users.get(event.state_key!)?.unread.delete(room.id);
+    const user = world.users.get(event.state_key!);
+    if (event.content.membership !== "join") user?.unread.delete(room.id);
+    if (event.content.membership === "invite" && user) countUnread(user, room, event);
   }
   world.wake([...audience, room.id]);
   return event;

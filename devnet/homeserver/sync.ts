@@ -94,7 +94,9 @@ function joinedRoom(question: Question, room: Room): Content | undefined {
   const ephemeral = shortLived(room, from).filter((event) => passes(filter.room?.ephemeral, event));
   if (!timeline.events.length && !Object.values(state)[0].events.length && !accountData.length && !ephemeral.length)
     return undefined;
-  const unread = user.unread.get(room.id) ?? [];
+  // an invitation counts once something older is read
+  const readFrom = room.receipts.has(user.id) ? 0 : joinedAt(room, user.id);
+  const unread = (user.unread.get(room.id) ?? []).filter(({ position }) => position > readFrom);
   return {
     timeline,
     ...state,

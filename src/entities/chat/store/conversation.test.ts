@@ -472,6 +472,20 @@ it("calls of former days take nothing from what was missed since the last answer
   expect(await again.run(() => recountUnread(again.state, roomId))).toBe(6);
 });
 
+it("who reads what was said before their invitation has nothing unread left at the server", async () => {
+  const { ben, roomId, say } = await group();
+  const said = await say(1);
+  const cara = await signIn();
+  await ben.client.invite(roomId, cara.userId);
+  await cara.client.joinRoom(roomId);
+  await open(cara, roomId);
+  await sees(cara, said);
+  cara.run(() => advanceInboundWatermark(cara.state, roomId, cara.shown().at(-1)!.timestamp));
+  const receipt = () => cara.client.getRoom(roomId)!.getReadReceiptForUserId(cara.userId, true);
+  await until(() => !!receipt());
+  expect(cara.client.getRoom(roomId)!.getUnreadNotificationCount()).toBe(0);
+});
+
 it("the first of many unread messages comes before the rest", async () => {
   const { anna, ben, roomId, say } = await group();
   const read = await say(3);

@@ -9,7 +9,7 @@ import { cancelRoomNotification } from "#shared/native/pushData";
 import { clearedAtOf } from "../conversation/clearedHistory";
 import { liveTimelineEvents } from "../clientRoom";
 import type { ChatState } from "../state";
-import { recountUnread, serverCountOf } from "../rooms/unreadCounts";
+import { arrivalIn, recountUnread, serverCountOf } from "../rooms/unreadCounts";
 
 const COLLECT_MS = 100;
 const SEND_PAUSE_MS = 3000;
@@ -104,10 +104,16 @@ async function findEventAtOrBefore(state: ChatState, roomId: string, timestamp: 
     ...rows.map((row) => ({ id: row.eventId ?? "", timestamp: row.timestamp })),
     ...clientEvents(state, roomId).map((event) => ({ id: event.getId() ?? "", timestamp: event.getTs() })),
   ];
-  return known
+  const read = known
     .filter((event) => event.id.startsWith("$") && event.timestamp <= timestamp)
     .sort((a, b) => a.timestamp - b.timestamp)
     .at(-1);
+  const room = state.service.getRoom(roomId);
+  const arrival = room && arrivalIn(state, room);
+  if (!read || !arrival || read.timestamp >= arrival.getTs()) return read;
+  // The server would count the invitation as unread for ever, since it came after what is told of.
+  const isAllRead = !(await kit?.messages.countInboundAfter(roomId, timestamp, state.accountAddress.value));
+  return isAllRead ? { id: arrival.getId()!, timestamp: arrival.getTs() } : read;
 }
 
 function clientEvents(state: ChatState, roomId: string): MatrixEvent[] {

@@ -79,10 +79,10 @@ async function findReceiptTime(state: ChatState, room: Room): Promise<void> {
   countSoon(state, room.roomId); // a count may have gone on without it
 }
 
-/** What was said before does not count. Nothing where a change of name has taken the place of the event. */
-function joinedAt({ service }: ChatState, room: Room): number {
+/** How the user came. Nothing where a change of name has taken the place of the event. */
+export function arrivalIn({ service }: ChatState, room: Room): MatrixEvent | undefined {
   const event = room.currentState.getStateEvents("m.room.member", service.getUserId() ?? "");
-  return event && event.getPrevContent().membership !== "join" ? event.getTs() : 0;
+  return event && event.getPrevContent().membership !== "join" ? event : undefined;
 }
 
 interface ClientCount {
@@ -96,7 +96,9 @@ interface ClientCount {
 
 function countInClient(state: ChatState, room: Room, readUntil: number): ClientCount {
   const events = liveTimelineEvents(room);
-  const since = Math.max(readUntil, readUntilBy(state, room), clearedAtOf(state, room.roomId)) || joinedAt(state, room);
+  const since =
+    Math.max(readUntil, readUntilBy(state, room), clearedAtOf(state, room.roomId)) ||
+    (arrivalIn(state, room)?.getTs() ?? 0); // what was said before does not count
   const from = events[0]?.getTs() ?? Infinity;
   const isBeginning = !room.getLiveTimeline().getPaginationToken("b" as Direction.Backward);
   const told = receiptTimeOf(state, room);
