@@ -59,12 +59,21 @@ async function openOlderClient(path = ""): Promise<Page> {
     const user = (privateKey?: string | null) => {
       const bytes = Uint8Array.from(privateKey?.match(/../g) ?? [], (digits) => parseInt(digits, 16));
       const keyPair = privateKey ? bitcoin.ECPair.fromPrivateKey(bytes) : null;
+      const address = keyPair && bitcoin.payments.p2pkh({ pubkey: keyPair.publicKey }).address!;
+      const hex = (data: Uint8Array) => [...data].map((byte) => byte.toString(16).padStart(2, "0")).join("");
+      const signature = (scope?: string) => {
+        const scopeCode = hex(new TextEncoder().encode(scope || "halvoraproxy"));
+        const nonce = `date=${new Date().toISOString()},exp=360,s=${scopeCode}`;
+        const signed = hex(keyPair!.sign(bitcoin.crypto.sha256(nonce)));
+        return { nonce, signature: signed, pubkey: hex(keyPair!.publicKey), address, v: 1 };
+      };
       return {
-        address: { value: keyPair && bitcoin.payments.p2pkh({ pubkey: keyPair.publicKey }).address! },
+        address: { value: address },
         key: { value: keyPair && keyPair.publicKey },
         private: { value: keyPair && bytes },
         keys: keyPair && (() => keyPair),
         isState: (done: (isSignedIn: boolean) => void) => done(Boolean(keyPair)),
+        signature: keyPair ? signature : undefined,
       };
     };
     const nav = { api: { load() {} }, addParameters() {}, removeParameters() {} };
@@ -94,7 +103,8 @@ test("the object is complete without the libraries that such a page may have, an
   const { privateKey } = accountFromKey("a1".repeat(32));
   for (const key of [privateKey, null, privateKey]) await page.evaluate((next) => older.signIn(next), key);
   expect(await page.evaluate(() => Object.keys(older.app.platform.sdk))).toContain("addresses");
-  expect(warnings).toEqual([expect.stringContaining("chat")]);
+  // the browser itself mentions sockets that end before they have opened
+  expect(warnings.filter((text) => !text.startsWith("WebSocket"))).toEqual([expect.stringContaining("chat")]);
 });
 
 test("after a change of account nothing of the former one is left, and each event counts once", async () => {
@@ -106,9 +116,6 @@ test("after a change of account nothing of the former one is left, and each even
     const place = document.createElement("div");
     place.id = "matrix";
     document.body.append(place);
-    const ws = { reconnect() {}, getMissed: async () => void older.told.push(["getMissed"]) };
-    const messages = { "new block": { clbks: {} } };
-    older.app.platform.ws = { ...ws, messages };
   });
   const shown = page.locator("#matrix matrix-element");
   const [alice, boris] = ["a1", "b2"].map((byte) => accountFromKey(byte.repeat(32)));
@@ -140,12 +147,28 @@ test("after a change of account nothing of the former one is left, and each even
   await expect.poll(() => shown.getAttribute("address")).toBe(boris.address);
   const told = await page.evaluate(() => {
     older.told.length = 0;
+    const ws = older.app.platform.ws!;
+    ws.getMissed = async () => void older.told.push(["getMissed"]);
     for (const event of ["blur", "focus"]) dispatchEvent(new Event(event));
-    const { clbks } = older.app.platform.ws!.messages!["new block"]!;
-    for (const listener of Object.values(clbks)) listener?.();
+    for (const listener of Object.values(ws.messages["new block"].clbks)) listener?.({}, null);
     return older.told.map(([name]) => name);
   });
   expect(told).toEqual(["getMissed", "update"]);
+});
+
+test("a new follower is told of at once, and stands in the list after the next start", async () => {
+  const page = await openOlderClient();
+  const { privateKey, address } = accountFromKey("a1".repeat(32));
+  const sender = accountFromKey("b2".repeat(32));
+  await control("createAccount", { secret: sender.privateKey, name: "Boris" });
+  await page.evaluate((key) => older.signIn(key), privateKey);
+  await expect.poll(() => page.evaluate(() => Object.keys(older.app.platform.ws!.connected))).toEqual([address]);
+  await control("notify", address, { msg: "event", mesType: "subscribe", txid: "follower", addrFrom: sender.address });
+  await page.locator(".fastMessage .adr", { hasText: "Boris" }).waitFor();
+  await page.evaluate((key) => older.signIn(key), privateKey);
+  expect(await page.locator(".fastMessage").count()).toBe(0);
+  const listed = await page.evaluate(() => older.app.platform.sdk.notifications.find("follower")?.user.name);
+  expect(listed).toBe("Boris");
 });
 
 test("each code has its text, and the preview of a hostile page runs and loads nothing", async () => {

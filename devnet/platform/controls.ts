@@ -62,6 +62,8 @@ export interface PlatformControls {
   stopNode(index: number): void;
   startNode(index: number): void;
   dropSockets(): void;
+  /** Tells an address or a profile's name of something, as its notification sockets do. */
+  notify(to: string, notice: object): void;
 
   /** Received calls, oldest first; those that nobody knows; and what else seemed wrong. */
   calls: ReceivedCall[];
@@ -118,6 +120,7 @@ export function createControls(network: Network, proxies: Proxy[], miner: Miner,
     stopNode: (index) => void stoppedNodes.add(nodes[index]),
     startNode: (index) => void stoppedNodes.delete(nodes[index]),
     dropSockets: () => proxies.forEach((proxy) => proxy.dropSockets()),
+    notify: (to, notice) => proxies.forEach((proxy) => proxy.notify(addressOf(to), notice)),
 
     calls: log.calls,
     unknownCalls: log.unknownCalls,

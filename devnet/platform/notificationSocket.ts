@@ -34,6 +34,10 @@ export class NotificationSocket {
     }
   }
 
+  notify(address: string, notice: object): void {
+    for (const [socket, addresses] of this.#addresses) if (addresses.has(address)) socket.send(JSON.stringify(notice));
+  }
+
   drop(): void {
     for (const socket of this.#addresses.keys()) socket.terminate();
   }

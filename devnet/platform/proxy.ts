@@ -67,6 +67,7 @@ export class Proxy {
 
   dropSockets = () => this.#notifications.drop();
   tell = (block: Block) => this.#notifications.tell(block);
+  notify = (address: string, notice: object) => this.#notifications.notify(address, notice);
 
   async #answer(request: IncomingMessage, response: ServerResponse): Promise<void> {
     if (allowAnyOrigin(request, response)) return;

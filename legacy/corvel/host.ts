@@ -4,6 +4,7 @@ import type { Api, PlatformApp } from "../../src/entities/platform/node/index.ts
 import type { Actions } from "../../src/entities/platform/queue/index.ts";
 import type { hSDK } from "../sdk/index.ts";
 import type { Elements } from "../toolkit/selection.ts";
+import type { PushClient } from "./notifications/pushTokens.ts";
 import type { Platform } from "./platform.ts";
 import type { VideoServers } from "./start/videoServer.ts";
 
@@ -19,8 +20,8 @@ export interface PageRequest {
   handler?: boolean;
   eid?: string;
   essenseData?: object;
-  /** Gets what has been opened. */
-  clbk?(element?: Elements): void;
+  /** Gets what has been opened: the component comes second. */
+  clbk?(opened?: any, component?: unknown): void;
 }
 
 /** Shows a video, here or beside the page. */
@@ -81,7 +82,14 @@ export interface Host extends PlatformApp {
   nuvotdisable?: boolean;
   paidsubscriptiondisable?: boolean;
   nav: {
-    api: { load(request: PageRequest): void };
+    api: {
+      load(request: PageRequest): void;
+      go?(request: PageRequest): void;
+      /** Opens the links in an element within the application, and tells when one was followed. */
+      links?(unused: null, element: Elements, followed: () => void): void;
+    };
+    /** Open windows by name. */
+    wnds?: Record<string, unknown>;
     /** Of the page's address. `isReplaced`: the step back leads to where it led before. */
     addParameters(parameters: Record<string, string>, isReplaced?: boolean): void;
     removeParameters(names: string[], isReplaced?: boolean): void;
@@ -115,7 +123,9 @@ export interface Host extends PlatformApp {
   /** A date as "5 minutes ago". */
   reltime?(date: Date): string;
   /** Windows of the application lie in `windows`. */
-  el?: { windows?: Elements };
+  el?: { windows?: Elements; html?: Elements };
+  /** Pixels that are covered at the top. */
+  margintop?: number;
   actions?: { offScroll(element?: Elements): void; onScroll(): void; optimize(): void; restore(): void };
   /** Told whether the chat covers the page. */
   chatposition?(isShown: boolean): void;
@@ -135,6 +145,11 @@ export interface Host extends PlatformApp {
     set(address: string, name: string, text: string): void;
     get(address: string, name: string): string | null;
   };
+  /**
+   * Where pushes come from. Before the host forgets a user's key it calls `revokeall` of `platform.firebase`: else they go on.
+   * Each installation needs a `device` of its own, since that ends the pushes of the whole device.
+   */
+  pushClient?: PushClient;
   /** The page's own requests to the platform's site. */
   ajax?: {
     run(request: { data: object; success(answer: any): void; fail(failure?: any): void }): void;

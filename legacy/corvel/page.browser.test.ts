@@ -44,10 +44,8 @@ beforeEach(() => {
     appready: true,
   } as unknown as Host;
   host.platform = new Platform(host);
-  host.platform.ws = {
-    reconnect() {},
-    tempates: { user: ({ name }: any) => `<div class="caption">${name}</div>` },
-  };
+  const tempates = { user: ({ name }: any) => `<div class="caption">${name}</div>` };
+  host.platform.ws = { tempates, resumeToasts() {}, getMissed: async () => {} } as unknown as Host["platform"]["ws"];
   const names = `update hideOptimization hideInParent externalLink destroyExternalLink gotoRoute gopage connect joinRoom share`;
   core = Object.fromEntries(names.split(" ").map((name) => [name, vi.fn(async () => name)])) as unknown as ChatCore;
 });

@@ -18,6 +18,8 @@ import { ErrorHandlers } from "./errors.ts";
 import type { Host } from "./host.ts";
 import { mp } from "./money.ts";
 import { nodeChoice, type NodeRecord } from "./nodeChoice.ts";
+import type { Firebase } from "./notifications/pushTokens.ts";
+import type { WSn } from "./notifications/socket.ts";
 import { createSdk, type Sdk } from "./sdk/index.ts";
 import { settingsCatalogue } from "./settingsCatalogue.ts";
 import { SiteRules } from "./siteRules.ts";
@@ -37,20 +39,6 @@ const page = globalThis as {
   IpcBridge?: typeof IpcBridge;
   HTLS?: typeof HTLS;
 };
-
-/** The notification socket. */
-interface NotificationSocket {
-  reconnect(): void;
-  destroy?(): void;
-  /** Asks for what came while nobody listened. */
-  getMissed?(): Promise<unknown>;
-  /** By kind, with listeners by name. */
-  messages?: Record<string, { clbks: Record<string, (() => void) | undefined> } | undefined>;
-  /** Markup of notices; here that of their head. */
-  tempates?: {
-    user(author: object, html: string, isLinked: boolean, caption: string, more: string, time: Date): string;
-  };
-}
 
 export class Platform extends SiteRules {
   readonly app: Host;
@@ -86,10 +74,12 @@ export class Platform extends SiteRules {
 
   /** Gives one form to the links that lead to the same video. */
   parseUrl?(link: string): { url?: string | null };
-  ws?: NotificationSocket;
-  firebase?: { settings(): Promise<void> };
+  ws?: WSn;
+  firebase?: Firebase;
   /** The device's token for pushes. */
   fcmtoken?: string;
+  /** Plays over the page. */
+  effects?: { templates: Record<"donatehearts" | "paidsubscription", (element: unknown, done: () => void) => void> };
   online?: boolean;
   /** The user looks at the page. */
   focus = true;
@@ -104,6 +94,8 @@ export class Platform extends SiteRules {
     externalFromCurrentUrl?(): true | undefined;
     /** Follows the account and wants to hear of its posts. */
     notificationsTurnOn?(address: string): unknown;
+    /** Markup of the badge that some users have. */
+    markUser?(address: string): string;
   } = {
     captcha: unavailable("captcha"),
     support: unavailable("support"),
@@ -251,7 +243,8 @@ export class Platform extends SiteRules {
     this.app.peertubeHandler?.clear?.();
     desktopIpc?.send("update-badge");
     desktopIpc?.send("update-badge-tray");
-    this.ws?.destroy?.();
+    this.ws?.destroy();
+    this.firebase?.destroy();
     this.checkfeatures();
   };
 

@@ -1,5 +1,6 @@
 /** For tests: a page of the older client with a real node client and queue, against the local network. */
 import { vi } from "vitest";
+import WebSocket from "ws";
 import { accountFromKey, signRequest, type DevnetAccount } from "../../devnet/accounts.ts";
 import { startPlatform } from "../../devnet/platform/index.ts";
 import { bitcoin } from "../../src/entities/platform/chain/index.ts";
@@ -29,6 +30,7 @@ export async function openHost() {
     },
   });
   vi.stubGlobal("requestAnimationFrame", (run: () => void) => setTimeout(run));
+  vi.stubGlobal("WebSocket", WebSocket);
   const page = new EventTarget();
   for (const name of ["addEventListener", "removeEventListener", "dispatchEvent"] as const)
     vi.stubGlobal(name, page[name].bind(page));

@@ -1,4 +1,5 @@
 /** Records of one kind as the nodes gave them, by their id, with the answers that they came in. */
+import { sleep } from "../../src/shared/lib/timeout.ts";
 import type { Host } from "../corvel/host.ts";
 
 export interface Shown {
@@ -20,6 +21,8 @@ interface Kind<T extends Shown> {
 
 /** An answer counts as fresh for so long. */
 const FRESH_MS = 30_000;
+/** Ids asked for within this time go into one call. */
+const BATCH_MS = 10;
 
 export class Requests {
   readonly #answers = new Map<string, { answer: Promise<any>; until: number; isPending: boolean }>();
@@ -50,6 +53,7 @@ export class Records<T extends Shown> {
   readonly #app: () => Host;
   readonly #records = new Map<string, T>();
   readonly #requests = new Requests();
+  #nextBatch?: { ids: Set<string>; loaded: Promise<void> };
 
   constructor(kind: Kind<T>, app: () => Host) {
     this.#kind = kind;
@@ -69,8 +73,20 @@ export class Records<T extends Shown> {
   load = async (ids: string | readonly string[], reload = false): Promise<void> => {
     const wanted = [...new Set([ids].flat())].filter((id) => id && (reload || !this.#records.has(id)));
     if (!wanted.length || !this.#kind.ask) return;
-    this.insertFromResponse(listIn(await this.#kind.ask(wanted)));
+    const batch = (this.#nextBatch ??= this.#startBatch(this.#kind.ask));
+    for (const id of wanted) batch.ids.add(id);
+    await batch.loaded;
   };
+
+  #startBatch(ask: (ids: string[]) => Promise<unknown>) {
+    const ids = new Set<string>();
+    const load = async () => {
+      await sleep(BATCH_MS);
+      this.#nextBatch = undefined;
+      this.insertFromResponse(listIn(await ask([...ids])));
+    };
+    return { ids, loaded: load() };
+  }
 
   cleanData = (forms: readonly object[]): T[] =>
     forms.map((form) => {

@@ -1,7 +1,7 @@
 /** What happens in the chat, as short notices, which the desktop shell shows while its window is in the background. */
 import { desktopIpc } from "../../../src/entities/platform/node/desktop/ipc.ts";
-import { drawRoundedImage } from "../../lib/pictures.ts";
-import { elementFrom, Markup, markup } from "../../toolkit/markup.ts";
+import { Markup, markup } from "../../toolkit/markup.ts";
+import { showOnDesktop } from "../notifications/desktop.ts";
 import type { Platform } from "../platform.ts";
 import type { ChatEvent } from "./core.ts";
 
@@ -14,7 +14,6 @@ const FILES = new Map([
   ["m.image", "image"],
   ["m.file", "file"],
 ]);
-const PICTURE = { side: 200, radius: 100 };
 
 export class ChatNotices {
   readonly #platform: Platform;
@@ -42,12 +41,6 @@ export class ChatNotices {
     if (!desktopIpc || this.#platform.focus) return;
     const notice = this.#markup(event);
     if (!notice) return;
-    const element = elementFrom(notice);
-    const textOf = (selector: string) => element.querySelector(selector)?.textContent.trim() ?? "";
-    const picture = element.querySelector("[image]")?.getAttribute("image");
-    const { side, radius } = PICTURE;
-    const image = await drawRoundedImage(picture, radius, side, side);
-    const [title, body] = [textOf(".caption"), textOf(".tips")];
-    desktopIpc.send("electron-notification-small", { title, body, image, roomid: event.roomId });
+    await showOnDesktop(String(notice), { roomid: event.roomId });
   };
 }

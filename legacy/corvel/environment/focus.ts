@@ -76,7 +76,7 @@ export class FocusListener {
   }
 
   #returned = (): void => {
-    const { app, matrixchat, titleManager } = this.#platform;
+    const { app, matrixchat, titleManager, ws } = this.#platform;
     const away = this.#leftAt === undefined ? 0 : this.#platform.currentTime() - this.#leftAt;
     this.#leftAt = undefined;
     this.#platform.focus = true;
@@ -87,7 +87,8 @@ export class FocusListener {
     }
     desktopIpc?.send("electron-notification-close", "all");
     if (isLong && page.cordova) this.#syncChat(matrixchat).catch(warn);
-    this.#platform.ws?.getMissed?.().catch(warn);
+    ws?.resumeToasts();
+    ws?.getMissed().catch(warn);
     app.user.isState((isSignedIn) => isSignedIn && this.#platform.update());
     titleManager?.clear();
   };

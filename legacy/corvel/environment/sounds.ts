@@ -1,6 +1,9 @@
 /** Sounds of notices, played by a library that the page may have. Phones have sounds of their own. */
 interface SoundLibrary {
-  sound(options: { sounds: { name: string }[]; volume: number; path: string; preload: boolean }): void;
+  sound: {
+    (options: { sounds: { name: string }[]; volume: number; path: string; preload: boolean }): void;
+    play?(name: string): void;
+  };
 }
 
 const page = globalThis as { cordova?: unknown; ion?: SoundLibrary };
@@ -10,3 +13,5 @@ export function initSounds(): void {
   const sounds = [{ name: "water_droplet" }, { name: "glass" }];
   page.ion?.sound({ sounds, volume: 0.5, path: "js/vendor/sounds/", preload: true });
 }
+
+export const playSound = (name: string): void => page.ion?.sound.play?.(name);

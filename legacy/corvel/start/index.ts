@@ -5,6 +5,8 @@ import { resultFirst } from "../answer.ts";
 import { FocusListener } from "../environment/focus.ts";
 import { initSounds } from "../environment/sounds.ts";
 import { TitleManager } from "../environment/title.ts";
+import { Firebase } from "../notifications/pushTokens.ts";
+import { WSn } from "../notifications/socket.ts";
 import type { Platform } from "../platform.ts";
 import type { Payments } from "../sdk/content/payments.ts";
 import { loadAll } from "./loadAll.ts";
@@ -53,6 +55,10 @@ export async function start(platform: Platform, signal: AbortSignal): Promise<vo
   timers.repeat("time", TIME_MS, () => sdk.node.get.time(matrixchat.tellHeight));
   timers.start("tags", TAGS_MS, () => sdk.tags.cloud());
 
+  platform.ws?.destroy();
+  platform.ws = new WSn(platform);
+  platform.firebase?.destroy();
+  platform.firebase = new Firebase(platform);
   platform.state.load();
   sdk.videos.init();
   startEnvironment(platform, signal);

@@ -38,7 +38,8 @@ export async function startUser(platform: Platform, signal: AbortSignal): Promis
   ricfbl(() => signal.aborted || restAfterStart(platform, signal));
 }
 
-async function openAccount({ app, sdk, matrixchat }: Platform, signal: AbortSignal): Promise<void> {
+async function openAccount(platform: Platform, signal: AbortSignal): Promise<void> {
+  const { app, sdk, matrixchat, firebase, ws } = platform;
   await app.Actions.prepare();
   if (signal.aborted) return;
   await loadAll({
@@ -47,6 +48,7 @@ async function openAccount({ app, sdk, matrixchat }: Platform, signal: AbortSign
     "own profile": sdk.user.get,
     settings: sdk.usersettings.init,
     chat: (done) => matrixchat.importifneed(() => done()), // it tells itself what is missing
+    pushes: firebase!.init,
     articles: sdk.articles.init,
     categories: sdk.categories.load,
     activity: sdk.activity.load,
@@ -59,6 +61,7 @@ async function openAccount({ app, sdk, matrixchat }: Platform, signal: AbortSign
     payments: sdk.payments.prepare,
   });
   if (signal.aborted) return;
+  ws!.init();
   const account = app.Actions.addAccount(app.user.address.value!);
   if (app.hsdk.userState.getmy()) account.setStatus(true);
   account.updateUnspents().catch(warn);

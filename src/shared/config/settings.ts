@@ -78,6 +78,8 @@ export interface Settings {
   directHosts: string[];
   /** Accounts whose profile names may contain the names of the platform and of its network. */
   reservedNameAddresses: string[];
+  /** The platform's own account. The older client's pages show its announcements. */
+  platformAccount: string;
   /** For the older client's pages: accounts that count as verified, that test it, and that test its chat. */
   verifiedAddresses: string[];
   testAddresses: string[];
@@ -162,6 +164,7 @@ const defaults: Settings = {
   platformAppCode: "kvro",
   directHosts: ["youtube.com", "googlevideo.com", "vimeo.com", "imgur.com", "i.ytimg.com"],
   reservedNameAddresses: [],
+  platformAccount: "",
   verifiedAddresses: [],
   testAddresses: [],
   chatTestAddresses: [],

@@ -10,7 +10,7 @@ export interface Notice {
   msg?: string;
   /** Of a payment: who has sent it, and what arrived. */
   address?: string;
-  tx?: { coinbase?: unknown } | null;
+  tx?: { coinbase?: unknown; amount?: number } | null;
   nblock?: number;
   time?: number | string;
   nTime?: number | string;

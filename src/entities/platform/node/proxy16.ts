@@ -23,6 +23,8 @@ export interface ProxyOwner {
 interface ProxyInfo {
   wallet?: { addresses?: { registration?: { ready?: unknown; unspents?: unknown } } };
   captcha?: { hexCaptcha?: boolean };
+  /** Pushes. */
+  firebase?: { useNotifications?: boolean; inited?: boolean };
 }
 
 interface ProxySettings {

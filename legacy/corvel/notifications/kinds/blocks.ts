@@ -1,0 +1,57 @@
+/** The chain has grown. */
+import { rifticker } from "../../../lib/index.ts";
+import type { BlockSummary } from "../../sdk/social/newmaterials.ts";
+import type { Notice } from "../../sdk/social/notifications.ts";
+import { loading, type Kind, type KindHelp } from "./kind.ts";
+
+const KEY = "lastblock";
+
+export function blockKinds({ platform }: KindHelp): Record<string, Kind> {
+  /** False for one that is known. */
+  function grow(height: number, summary: BlockSummary): boolean {
+    const { app, matrixchat, sdk } = platform;
+    if (height <= platform.currentBlock) {
+      sdk.notifications.wsBlock(height);
+      return false;
+    }
+    platform.currentBlock = height;
+    platform.lasttimecheck = platform.lastblocktime = new Date();
+    try {
+      localStorage.setItem(KEY, String(height));
+    } catch {
+      // the next node tells it
+    }
+    sdk.newmaterials.update(summary);
+    sdk.notifications.wsBlock(height);
+    sdk.user.subscribeRef();
+    const difference = height - (summary.block ?? height);
+    app.Actions.ws.block(Object.assign(summary, { difference }));
+    app.apps?.emit?.("block", { height: summary.block ?? height });
+    matrixchat.init();
+    return true;
+  }
+
+  const transactions = () => {
+    for (const listener of Object.values(platform.sdk.node.transactions.clbks)) listener();
+  };
+
+  return {
+    /** Of one block, or of all that came while nobody listened. */
+    newblocks: {
+      loadMore: loading(async (notice: Notice) => void grow(notice.block ?? notice.height, notice)),
+      clbks: { transactions },
+    },
+    "new block": {
+      loadMore: loading(async (notice: Notice) => grow(notice.height, notice)),
+      clbks: {
+        transactions,
+        /** What was marked as on its way. */
+        interface: () =>
+          rifticker.add(() => {
+            for (const { classList } of document.querySelectorAll(".temptransaction"))
+              classList.remove("temptransaction");
+          }),
+      },
+    },
+  };
+}

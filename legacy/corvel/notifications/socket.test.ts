@@ -1,0 +1,142 @@
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { alice, boris, openHost } from "../testHost.ts";
+import { WSn } from "./socket.ts";
+
+let host: Awaited<ReturnType<typeof openHost>>;
+let ws: WSn;
+/** The texts of toasts. */
+const seen: string[] = [];
+const callsOf = (method: string) => host.controls.calls.filter(({ call }) => call === method);
+
+/** A page that shows toasts, but has no elements. */
+function openSocket(): WSn {
+  const opened = new WSn(host.app.platform);
+  const el = { nodeType: 1, querySelectorAll: () => [], classList: { add() {} } } as unknown as Element;
+  opened.fastMessage = (html) => {
+    seen.push(
+      html
+        .replace(/<[^>]*>/g, " ")
+        .replace(/\s+/g, " ")
+        .trim(),
+    );
+    return { id: "", el, html };
+  };
+  host.app.platform.ws = opened;
+  opened.init();
+  return opened;
+}
+
+beforeEach(async () => {
+  vi.spyOn(console, "warn").mockImplementation(() => {});
+  vi.spyOn(Math, "random").mockReturnValue(0); // the shortest pause before connecting anew
+  seen.length = 0;
+  host = await openHost();
+  const { app, controls, signIn } = host;
+  controls.autoMine(false);
+  for (const [account, name] of [
+    [alice, "Alice"],
+    [boris, "Boris"],
+  ] as const)
+    controls.createAccount({ secret: account.privateKey, name });
+  signIn(alice);
+  app.options.device = "device";
+  vi.spyOn(app.platform.matrixchat, "init").mockImplementation(() => {});
+  await app.platform.sdk.node.get.timepr();
+  await app.platform.sdk.notifications.init();
+  ws = openSocket();
+  await expect.poll(() => ws.connected).toEqual({ [alice.address]: true });
+});
+afterEach(async () => {
+  ws.destroy();
+  await host.end();
+  vi.restoreAllMocks();
+});
+
+test("the account hears of coins, comments, ratings and followers, of each once, and lists them", async () => {
+  const { app, controls } = host;
+  const post = controls.publish(alice.address, "share", { c: "Birds", t: ["x"], l: "en" });
+  const msg = JSON.stringify({ message: "<b>Fine</b>" });
+  const comment = controls.publish(boris.address, "comment", { postid: post, msg });
+  controls.mine();
+  const payment = controls.giveCoins(alice.address, 2);
+  const txinfo = await app.api.rpc("getrawtransaction", [payment, 1]);
+  txinfo.vin[0].address = boris.address;
+  const toQueue = vi.spyOn(app.Actions.ws, "transaction");
+  const notices = [
+    { msg: "comment", mesType: "post", reason: "post", txid: comment, posttxid: post, addrFrom: boris.address },
+    { msg: "event", mesType: "upvoteShare", txid: "rating", posttxid: post, upvoteVal: 5, addrFrom: boris.address },
+    { msg: "event", mesType: "subscribe", txid: "follower", addrFrom: boris.address },
+    { msg: "transaction", txid: payment, txinfo },
+  ];
+  for (const notice of [...notices, ...notices]) controls.notify("Alice", notice);
+  await expect.poll(() => seen).toHaveLength(4);
+  controls.mine();
+  expect(seen.toSorted()).toEqual([
+    "B Boris e13337 Fine reply",
+    "B Boris subscribeUserMessage gotoprofileMessage",
+    "B Boris upvoteShareMessage Birds + E13280 (1) 5",
+    "B Boris userSent +2.00 NUVOT",
+  ]);
+  expect(app.platform.sdk.notifications.storage.notifications).toHaveLength(4);
+  await expect.poll(() => toQueue.mock.calls.map(([{ txid }]) => txid)).toEqual([payment]);
+});
+
+test("what was missed during a cut comes once, with three calls for thirty notices", async () => {
+  const { app, controls } = host;
+  const posts = Array.from({ length: 15 }, (_, n) =>
+    controls.publish(alice.address, "share", { c: `Birds ${n}`, t: ["x"], l: "en" }),
+  );
+  const rating = (n: number) => ({
+    msg: "event",
+    mesType: "upvoteShare",
+    txid: `rating ${n}`,
+    posttxid: posts[n % 15],
+  });
+  const missed = posts
+    .concat(posts)
+    .map((_, n) => ({ ...rating(n), upvoteVal: 5, addrFrom: boris.address, nblock: n }));
+  controls.dropSockets();
+  const height = controls.mine();
+  controls.answer("getmissedinfo", [{ block: height }, ...missed]);
+  await expect.poll(() => seen).toHaveLength(30);
+  const { calls } = controls;
+  const after = calls.slice(calls.findLastIndex(({ call }) => call === "getmissedinfo") + 1);
+  expect(after.length).toBeLessThanOrEqual(3);
+  expect([app.platform.currentBlock, app.platform.sdk.notifications.storage.block]).toEqual([height, height]);
+  await ws.getMissed(true);
+  expect(callsOf("getmissedinfo")).toHaveLength(1); // nothing is new
+});
+
+test("a change of the proxy's settings leaves one connection, a sign-out none and no notice", async () => {
+  const { app, controls } = host;
+  const proxy = app.api.get.current()!;
+  proxy.changed({ host: proxy.host, ports: { wss: proxy.wss } });
+  await expect.poll(() => ws.connected).toEqual({ [alice.address]: true });
+  const follower = (n: number) => ({ msg: "event", mesType: "subscribe", addrFrom: boris.address, n });
+  controls.notify("Alice", follower(1));
+  await expect.poll(() => seen).toHaveLength(1);
+  expect(callsOf("register")).toHaveLength(2);
+
+  controls.delay("getuserprofile", 50);
+  app.hsdk.clearStorageAndObjects();
+  ws.messageHandler(follower(2)); // still loading when the account goes
+  ws.destroy();
+  proxy.changed({ host: proxy.host });
+  await new Promise((done) => setTimeout(done, 200));
+  controls.notify("Alice", follower(3));
+  await new Promise((done) => setTimeout(done, 100));
+  expect([seen.length, ws.connected, proxy.clbks.changed]).toEqual([1, {}, {}]);
+});
+
+test("a notice whose post can't be loaded is done with all the same, and the next ones come", async () => {
+  const { controls } = host;
+  controls.fail("getrawtransactionwithmessagebyid", { error: -5 });
+  const done = vi.fn();
+  const rating = { msg: "event", mesType: "upvoteShare", posttxid: "gone", upvoteVal: 5, addrFrom: boris.address };
+  ws.messageHandler(rating, done);
+  await expect.poll(() => done.mock.calls).toHaveLength(1);
+  controls.fail("getmissedinfo", { error: -5 });
+  controls.mine();
+  await expect(ws.getMissed(true)).rejects.toMatchObject({ code: -5 });
+  expect([seen, ws.loadingMissed]).toEqual([[], false]);
+});

@@ -1,0 +1,104 @@
+/** Pictures that elements name in their attribute "image", and show as their background. Each is loaded once. */
+import { replaceArchiveInImage } from "../article/images.ts";
+import { clearStringXss, parseVideo, rifticker, videoImage } from "../lib/index.ts";
+import { resize } from "../lib/pictures.ts";
+import { markup } from "./markup.ts";
+import { elementsOf, type Elements } from "./selection.ts";
+
+interface Options {
+  clbk?(): void;
+}
+
+/** Stands for no picture. */
+const NONE = "*";
+const MOST_STILLS = 200;
+const SIDE = 2048;
+
+const page = globalThis as { app?: { disablegif?(): boolean } };
+
+/** What can be shown by the address that was found; empty for what can't be loaded. */
+const shown = new Map<string, string>();
+const loading = new Map<string, Promise<string>>();
+/** Data URLs, which take room. */
+const stills: string[] = [];
+
+function currentAddress(found: string): string {
+  const address = replaceArchiveInImage(found);
+  const isVideo = /\/(?:shorts|embed)\/[^?]+\?/.test(address) && parseVideo(address).type === "youtube";
+  return (isVideo && videoImage(address)) || address;
+}
+
+const isStill = (address: string): boolean => address.includes(".gif") && Boolean(page.app?.disablegif?.());
+
+async function prepare(address: string): Promise<string> {
+  if (isStill(address)) {
+    const still = await new Promise<string | null>((done) => resize(address, SIDE, SIDE, done, "jpeg", 0.9));
+    if (!still) throw new Error("no picture");
+    if (stills.push(address) > MOST_STILLS) shown.delete(stills.shift()!);
+    return still;
+  }
+  await Object.assign(new Image(), { src: address }).decode();
+  return address;
+}
+
+function load(address: string): Promise<string> {
+  const known = shown.get(address);
+  if (known !== undefined) return Promise.resolve(known);
+  const running =
+    loading.get(address) ??
+    prepare(address)
+      .catch((error: unknown) => {
+        console.warn("[pictures] not loaded:", address, error);
+        addEventListener("online", () => shown.delete(address), { once: true });
+        return "";
+      })
+      .then((result) => {
+        shown.set(address, result);
+        loading.delete(address);
+        return result;
+      });
+  loading.set(address, running);
+  return running;
+}
+
+/** Nothing in the address can end its place in a style. */
+const styleAddress = (address: string): string =>
+  `url("${address.replace(/["'()\\\s]/g, (character) => `%${character.charCodeAt(0).toString(16).padStart(2, "0")}`)}")`;
+
+async function show(element: HTMLElement): Promise<void> {
+  const found = element.getAttribute("image");
+  const hasPicture = found && found !== NONE;
+  if (hasPicture) element.setAttribute("data-image", found);
+  const address = hasPicture ? await load(currentAddress(found)) : "";
+  await new Promise<void>((done) =>
+    rifticker.add(() => {
+      if (address) {
+        const background = {
+          backgroundSize: "cover",
+          backgroundPosition: "center center",
+          backgroundRepeat: "no-repeat",
+        };
+        Object.assign(element.style, { backgroundImage: styleAddress(address), ...background });
+      }
+      if (address || !hasPicture) element.setAttribute("imageloaded", "true");
+      element.setAttribute("image", NONE);
+      done();
+    }),
+  );
+}
+
+/** Ends when all pictures in the element are there, or can't be had. */
+export async function bgImagesCl(element: Elements, { clbk }: Options = {}): Promise<void> {
+  const found = elementsOf(element).flatMap((root) => [...root.querySelectorAll<HTMLElement>("[image]")]);
+  await Promise.all(found.map(show));
+  clbk?.();
+}
+
+/** Attributes for markup: with the picture itself where it is known already. */
+export function bgImagesClApplyTemplate(found = ""): string {
+  const address = currentAddress(clearStringXss(found));
+  const known = shown.get(address);
+  if (!known) return String(markup`image="${address || NONE}"`);
+  const style = `background-image: ${styleAddress(known)}; background-size: cover; background-position: center center; background-repeat: no-repeat`;
+  return String(markup`image="*" imageloaded="true" style="${style}"`);
+}
