@@ -9,6 +9,7 @@ import type { hSDK } from "../legacy/sdk/index.ts";
 import type { bitcoin } from "../src/entities/platform/chain/index.ts";
 import type { Api } from "../src/entities/platform/node/index.ts";
 import type { Actions } from "../src/entities/platform/queue/index.ts";
+import { LAST_LEGACY_SCRIPTS } from "../src/entities/platform/scriptNames.ts";
 import { openPage, useChromium } from "./chromium";
 import { control } from "./people";
 
@@ -52,7 +53,7 @@ function chatComponent(): void {
 async function openOlderClient(path = ""): Promise<Page> {
   const page = await openPage(path);
   await page.waitForFunction(() => "ResoursesDB" in globalThis && "hSDK" in globalThis && "Api" in globalThis);
-  for (const name of ["functions", "corvel"]) await page.addScriptTag({ url: `./legacy/${name}.js` });
+  for (const url of LAST_LEGACY_SCRIPTS) await page.addScriptTag({ url });
   await page.evaluate(async () => {
     globalThis.older = globalThis as unknown as typeof older;
     const { app: messenger, bitcoin, Platform, Api, Actions, hSDK } = older;
@@ -171,7 +172,7 @@ test("a new follower is told of at once, and stands in the list after the next s
   expect(listed).toBe("Boris");
 });
 
-test("each code has its text, and the preview of a hostile page runs and loads nothing", async () => {
+test("each code has its text, which the page shows, and the preview of a hostile page runs and loads nothing", async () => {
   const page = await openOlderClient();
   const requests: string[] = [];
   page.on("request", (request) => requests.push(request.url()));
@@ -194,4 +195,6 @@ test("each code has its text, and the preview of a hostile page runs and loads n
   expect(html).not.toContain("<");
   expect(requests.filter((url) => url.includes("evil"))).toEqual([]);
   expect(texts.filter((text) => !text)).toEqual([]);
+  await page.evaluate(() => older.app.platform.errorHandler("network"));
+  await page.locator(".sitemessage", { hasText: "text of e13230" }).waitFor();
 });

@@ -1,19 +1,60 @@
 /** Times as the chain's older records write them: digits only, the year first. */
 const MONTHS = ["JAN", "FEB", "MAR", "APR", "MAY", "JUN", "JUL", "AUG", "SEP", "OCT", "NOV", "DEC"];
+const WEEK_SECONDS = 604_800;
+const DAY_MS = 86_400_000;
+const DAY = 8;
+const MINUTE = 12;
+const SECOND = 14;
 
-const digits = (...fields: number[]): string => fields.map((field) => String(field).padStart(2, "0")).join("");
+export const addZero = (value: number | string): number | string => (Number(value) < 10 ? `0${value}` : value);
 
+const fieldsOf = (date: Date) => [
+  date.getFullYear(),
+  date.getMonth() + 1,
+  date.getDate(),
+  date.getHours(),
+  date.getMinutes(),
+  date.getSeconds(),
+];
+const local = (length: number, date = new Date()): string => fieldsOf(date).map(addZero).join("").slice(0, length);
+
+export const dateToStrSmall = (date?: Date): string => local(DAY, date);
 /** To the minute, in local time: "202401021530". */
-export const dateToStr = (date = new Date()): string =>
-  digits(date.getFullYear(), date.getMonth() + 1, date.getDate(), date.getHours(), date.getMinutes());
+export const dateToStr = (date?: Date): string => local(MINUTE, date);
+export const dateToStrS = (date?: Date): string => local(SECOND, date);
 
 /** To the millisecond, in UTC. */
 export const dateToStrUTCSS = (date = new Date()): string => date.toISOString().replace(/\D/g, "");
+export const dateToStrUtc = (date?: Date): string => dateToStrUTCSS(date).slice(0, MINUTE);
+export const dateToStrUtcS = (date?: Date): string => dateToStrUTCSS(date).slice(0, SECOND);
+
+type Fields = [year: number, month: number, day: number, hour: number, minute: number, second: number];
+function fieldsIn(text: string): Fields {
+  const [, year, month, day, ...time] = /^(\d{4})(\d\d)(\d\d)(\d\d)?(\d\d)?(\d\d)?/.exec(text) ?? [];
+  const [hour, minute, second] = time.map((field) => Number(field ?? 0));
+  return [Number(year), Number(month) - 1, Number(day), hour, minute, second];
+}
+
+export const strToDateArr = (text: string): string[] => [text.slice(0, 4), text.slice(4, 6), text.slice(6, DAY)];
+export const strToDate = (text: string): Date => new Date(...fieldsIn(text));
+export const strToDateSmall = (text: string): Date => strToDate(text.slice(0, DAY));
+export const strToDateSS = (text: string): Date =>
+  new Date(...fieldsIn(text), Number(text.slice(SECOND, SECOND + 3)) || 0);
 
 /** The moment that UTC digits name, to the second. */
-export function utcStrToDate(text: string): Date {
-  const [, year, month, day, hour, minute, second] = /^(\d{4})(\d\d)(\d\d)(\d\d)?(\d\d)?(\d\d)?/.exec(text) ?? [];
-  return new Date(Date.UTC(+year, +month - 1, +day, +(hour ?? 0), +(minute ?? 0), +(second ?? 0)));
+export const utcStrToDate = (text: string): Date => new Date(Date.UTC(...fieldsIn(text)));
+
+/** A date that reads here as the given one does in UTC. */
+export const nowDateUtc = (date?: Date): Date => strToDate(dateToStrUtcS(date));
+
+const shifted = (date: Date, minutes: number) => new Date(date.getTime() + minutes * 60_000);
+/** As above, with milliseconds, and back. */
+export const utcnow = (date = new Date()): Date => shifted(date, date.getTimezoneOffset());
+export const fromutc = (date = new Date()): Date => shifted(date, -date.getTimezoneOffset());
+
+export function dateNow(date = new Date()): (number | string)[] {
+  const [year, ...fields] = fieldsOf(date).slice(0, 5);
+  return [year, ...fields.map(addZero)];
 }
 
 /** "202401021530" gives "2024 JAN 02, 15:30"; what is missing at its end is left out. */
@@ -21,4 +62,63 @@ export function convertDate(text: string): string {
   const [, year, month, day, hour, minute] = /^(.{0,4})(.{0,2})(.{0,2})(.{0,2})(.{0,2})/.exec(text)!;
   const date = [year, month && MONTHS[Number(month) - 1], day].filter(Boolean).join(" ");
   return hour ? `${date}, ${hour}${minute ? `:${minute}` : "H"}` : date;
+}
+
+/** 65 gives "01:05", 3661 "01:01:01". */
+export function secInTime(seconds: number): string {
+  const whole = Math.round(seconds);
+  const [hours, ...rest] = [Math.trunc(whole / 3600), Math.trunc((whole % 3600) / 60), whole % 60];
+  return [...(hours ? [hours] : []), ...rest].map(addZero).join(":");
+}
+
+/** Days are counted where they all have the same length. */
+const dayNumber = (date: Date) => Date.UTC(date.getFullYear(), date.getMonth(), date.getDate()) / DAY_MS;
+
+/** Weeks begin on Sunday, and the first on January 1. */
+export function getWeek(date = new Date()): number {
+  const newYear = new Date(date.getFullYear(), 0, 1);
+  return Math.ceil((dayNumber(date) - dayNumber(newYear) + newYear.getDay() + 1) / 7);
+}
+
+/** The year and week of ISO 8601: a week belongs to the year of its Thursday. */
+export function getWeekNumber(date = new Date()): [year: number, week: number] {
+  const thursday = dayNumber(date) + 4 - (date.getDay() || 7);
+  const year = new Date(thursday * DAY_MS).getUTCFullYear();
+  return [year, Math.ceil((thursday - Date.UTC(year, 0, 1) / DAY_MS + 1) / 7)];
+}
+
+interface Period {
+  n: number;
+  date: number;
+  end: number;
+}
+const secondsOf = (date: Date) => date.getTime() / 1000;
+
+/** Its ISO weeks, in seconds. */
+export function weeksInYear(year: number): Period[] {
+  const [, lastWeek] = getWeekNumber(new Date(year, 11, 28)); // always in the last one
+  const january4 = new Date(Date.UTC(year, 0, 4)); // always in the first
+  const monday = secondsOf(january4) - ((january4.getUTCDay() || 7) - 1) * (DAY_MS / 1000);
+  return Array.from({ length: lastWeek }, (_, i) => {
+    const date = monday + i * WEEK_SECONDS;
+    return { n: i + 1, date, end: Math.min(date + WEEK_SECONDS, secondsOf(new Date(year + 1, 0, 1))) };
+  });
+}
+
+export const monthsInYear = (year: number): Period[] =>
+  MONTHS.map((_, i) => ({
+    n: i + 1,
+    date: secondsOf(new Date(year, i, 1)),
+    end: secondsOf(new Date(year, i + 1, 1)),
+  }));
+
+export const easeOutQuint = (x: number): number => 1 - (1 - x) ** 10;
+
+/** Pages move dates by `date.addSeconds(30)`. */
+export function extendDates(): void {
+  function addSeconds(this: Date, seconds: number): Date {
+    this.setTime(this.getTime() + seconds * 1000);
+    return this;
+  }
+  Object.defineProperty(Date.prototype, "addSeconds", { value: addSeconds, writable: true, configurable: true });
 }

@@ -1,3 +1,5 @@
+export const emptyFunction = (): true => true;
+
 export const findIndex = <T>(list: T[], test: (element: T) => boolean): number => list.findIndex((item) => test(item));
 
 export const indexArray = (length?: number): number[] => Array.from({ length: length || 0 }, (_, i) => i);

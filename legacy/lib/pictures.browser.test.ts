@@ -1,5 +1,15 @@
-import { expect, test } from "vitest";
-import { drawRoundedImage, resize } from "./pictures.ts";
+import { expect, test, vi } from "vitest";
+import { resizeGif } from "./gifs.ts";
+import {
+  convertimages,
+  drawRoundedImage,
+  grayscaleImage,
+  imagetojpegifneed,
+  resize,
+  resizeFit,
+  resizeNew,
+  srcToData,
+} from "./pictures.ts";
 
 /** Red in its middle, blue at its sides. */
 function picture(width: number, height: number): string {
@@ -49,4 +59,77 @@ test("what needs no change stays as it is, and what is no picture gives nothing"
   const source = picture(40, 30);
   expect(await scaled(source)).toBe(source);
   expect(await scaled("data:text/plain,no")).toBeNull();
+});
+
+test.each([
+  [50, 40, [125, 100]],
+  [200, 100, [200, 100]],
+  [400, 300, [133, 100]],
+])("%i x %i pixels cover the box", async (width, height, size) => {
+  const source = picture(width, height);
+  const result = await new Promise<string | null>((done) => resizeFit(source, 100, 100, done, "png", 1));
+  expect((await read(result!)).size).toEqual(size);
+});
+
+/** Nothing but one corner is drawn. */
+function transparent(): string {
+  const canvas = Object.assign(document.createElement("canvas"), { width: 20, height: 20 });
+  const context = canvas.getContext("2d")!;
+  context.fillStyle = "rgb(60, 30, 30)";
+  context.fillRect(0, 0, 8, 8);
+  return canvas.toDataURL();
+}
+
+test("what is transparent becomes white in a JPEG, and stays so elsewhere", async () => {
+  const source = transparent();
+  const white = [255, 255, 255, 255];
+  const named = await imagetojpegifneed({ base64: source, name: "photo.gif" });
+  expect(named.name).toBe("photo.jpg");
+  expect(await imagetojpegifneed({ base64: source, name: "photo.png" })).toEqual({ base64: source, name: "photo.png" });
+  const [converted] = await convertimages([source]);
+  for (const result of [named.base64, converted, await resizeNew(source, 100, 100)]) {
+    expect(result).toMatch(/^data:image\/jpeg/);
+    expect((await read(result)).at(18, 18)).toEqual(white);
+  }
+  const { at } = await read((await new Promise<string | null>((done) => grayscaleImage(source, done)))!);
+  expect([at(2, 2), at(18, 18)]).toEqual([
+    [80, 80, 80, 255],
+    [0, 0, 0, 0],
+  ]);
+});
+
+test("who waits for a picture that can't be had is told", async () => {
+  const waited = vi.fn();
+  srcToData("data:image/png;base64,AAAA", waited);
+  expect(waited).toHaveBeenCalledOnce(); // at once
+  vi.stubGlobal("fetch", async () => new Response("Not found", { status: 404 }));
+  expect(await new Promise((done) => srcToData("https://a.example/gone.png", done))).toBeNull();
+  vi.unstubAllGlobals();
+  expect(await new Promise((done) => grayscaleImage("data:image/png;base64,AAAA", done))).toBeNull();
+  await expect(imagetojpegifneed({ base64: "data:image/png;base64,AAAA" })).rejects.toThrow();
+});
+
+test("an animated picture keeps its pace, and its half-transparent edge goes", async () => {
+  const added: [HTMLCanvasElement, { delay: number }][] = [];
+  class GIF {
+    finish?: (gif: Blob) => void;
+    on = (_event: string, done: (gif: Blob) => void) => void (this.finish = done);
+    addFrame = (...frame: (typeof added)[0]) => void added.push(frame);
+    render = () => this.finish!(new Blob(["gif"], { type: "image/gif" }));
+  }
+  const frame = Object.assign(document.createElement("canvas"), { width: 40, height: 20 });
+  const context = frame.getContext("2d")!;
+  context.fillStyle = "rgba(255, 0, 0, 0.4)";
+  context.fillRect(0, 0, 20, 20);
+  context.fillStyle = "rgba(255, 0, 0, 0.6)";
+  context.fillRect(20, 0, 20, 20);
+  const { resize: resizeAll } = resizeGif();
+  await expect(resizeAll("data:", { width: 10, height: 10 })).rejects.toThrow("getFrames");
+  vi.stubGlobal("getFrames", async () => [{ getImage: () => frame, frameInfo: { delay: 7 } }]);
+  vi.stubGlobal("GIF", GIF);
+  expect(await resizeAll("data:", { width: 10, height: 10 })).toBe(`data:image/gif;base64,${btoa("gif")}`);
+  const [[canvas, { delay }]] = added;
+  const alpha = (x: number) => canvas.getContext("2d")!.getImageData(x, 5, 1, 1).data[3];
+  expect([canvas.width, delay, alpha(2), alpha(8)]).toEqual([10, 70, 0, 255]);
+  vi.unstubAllGlobals();
 });

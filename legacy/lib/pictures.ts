@@ -1,5 +1,7 @@
-/** Pictures drawn anew: scaled, or with round corners. */
+/** Pictures drawn anew: scaled, in another format or in grey, or with round corners. */
 import { withTimeout } from "../../src/shared/lib/timeout.ts";
+import { getBase64 } from "./encodings.ts";
+import { makeid } from "./index.ts";
 
 const LOAD_PATIENCE_MS = 10_000;
 
@@ -17,44 +19,135 @@ function surface(width: number, height: number): [HTMLCanvasElement, CanvasRende
   return [canvas, canvas.getContext("2d")!];
 }
 
-/**
- * Scaled to fit into the box, as a data URL; the source itself where it fits and no quality is asked for. Nothing for what is
- * no picture.
- */
-export function resize(
-  source: string,
-  boxWidth: number,
-  boxHeight: number,
-  done: (result: string | null) => void,
-  format = "jpeg",
-  quality?: number,
-): void {
-  void scaled(source, boxWidth, boxHeight, format, quality)
+/** In the format and quality that are asked for. JPEG has no transparency, and would make it black. */
+function encode(picture: HTMLImageElement, width: number, height: number, format: string, quality: number): string {
+  const [canvas, context] = surface(width, height);
+  if (format === "jpeg") {
+    context.fillStyle = "#fff";
+    context.fillRect(0, 0, width, height);
+  }
+  context.drawImage(picture, 0, 0, width, height);
+  return canvas.toDataURL(`image/${format}`, quality);
+}
+
+type Done = (result: string | null) => void;
+
+/** Callers wait for their callback, whatever happens. */
+function tell(work: Promise<string>, done?: Done): void {
+  void work
     .catch((error: unknown) => {
-      console.warn("[pictures] not scaled:", error);
+      console.warn("[pictures]", error);
       return null;
     })
     .then(done);
 }
 
+const QUALITY = 0.85;
+/** What a division has lost. */
+const LOST = 1e-6;
+
+interface Scaling {
+  quality?: number;
+  /** Fills the box, and reaches over it on one side. */
+  covers?: boolean;
+  /** Also what fits already. */
+  isAnew?: boolean;
+}
+
+async function scaled(
+  source: string,
+  boxWidth: number,
+  boxHeight: number,
+  format = "jpeg",
+  { quality, covers, isAnew = Boolean(quality) }: Scaling = {},
+): Promise<string> {
+  const picture = await load(source, true);
+  const sides = [picture.naturalWidth, picture.naturalHeight];
+  const scales = [boxWidth / sides[0], boxHeight / sides[1]];
+  if (!isAnew && Math.min(...scales) >= 1) return source;
+  const scale = covers ? Math.max(...scales) : Math.min(1, ...scales);
+  const [width, height] = sides.map((side) => Math.max(1, Math.floor(side * scale + LOST)));
+  return encode(picture, width, height, format, quality || QUALITY);
+}
+
+/**
+ * Scaled to fit into the box, as a data URL; the source itself where it fits and no quality is asked for. Nothing for what is
+ * no picture.
+ */
+export const resize = (
+  source: string,
+  boxWidth: number,
+  boxHeight: number,
+  done: Done,
+  format?: string,
+  quality?: number,
+): void => tell(scaled(source, boxWidth, boxHeight, format, { quality }), done);
+
 /** As above, but fails for what is no picture. */
-export const resizePromise = (source: string, boxWidth: number, boxHeight: number, format = "jpeg"): Promise<string> =>
+export const resizePromise = (source: string, boxWidth: number, boxHeight: number, format?: string): Promise<string> =>
   scaled(source, boxWidth, boxHeight, format);
 
-async function scaled(source: string, boxWidth: number, boxHeight: number, format: string, quality?: number) {
-  const picture = await load(source, true);
-  const { naturalWidth, naturalHeight } = picture;
-  const scale = Math.min(1, boxWidth / naturalWidth, boxHeight / naturalHeight);
-  if (scale === 1 && !quality) return source;
-  const [width, height] = [naturalWidth, naturalHeight].map((side) => Math.max(1, Math.floor(side * scale)));
-  const [canvas, context] = surface(width, height);
-  if (format === "jpeg") {
-    context.fillStyle = "#fff"; // it has no transparency, and would make it black
-    context.fillRect(0, 0, width, height);
-  }
-  context.drawImage(picture, 0, 0, width, height);
-  return canvas.toDataURL(`image/${format}`, quality || 0.85);
+export const resizeNew = (source: string, boxWidth: number, boxHeight: number, format?: string): Promise<string> =>
+  scaled(source, boxWidth, boxHeight, format, { isAnew: true });
+
+/** Covers the box. */
+export const resizeFit = (
+  source: string,
+  boxWidth: number,
+  boxHeight: number,
+  done: Done,
+  format?: string,
+  quality?: number,
+): void => tell(scaled(source, boxWidth, boxHeight, format, { quality, covers: true }), done);
+
+export const nameFromScr = (address: string): string => address.slice(address.lastIndexOf("/") + 1);
+
+async function fetchPicture(address: string): Promise<string> {
+  const answer = await fetch(address);
+  if (!answer.ok) throw new Error(`Status ${answer.status}: ${address}`);
+  return getBase64(await answer.blob());
 }
+
+/** As a data URL; nothing when it can't be had. */
+export function srcToData(address: string, done: Done): void {
+  if (address.startsWith("data:")) done(address);
+  else tell(fetchPicture(address), done);
+}
+
+interface NamedPicture {
+  base64: string;
+  name?: string;
+}
+
+/** Other formats than PNG and JPEG, by the name, become JPEG. */
+export async function imagetojpegifneed(picture: NamedPicture): Promise<NamedPicture> {
+  const [name, extension] = picture.name?.split(".") ?? [];
+  if (["png", "jpg", "jpeg"].includes(extension)) return picture;
+  const image = await load(picture.base64, false);
+  const base64 = encode(image, image.naturalWidth, image.naturalHeight, "jpeg", 1);
+  return { base64, name: `${name || makeid()}.jpg` };
+}
+
+/** The first picture of each, as JPEG. */
+export const convertimages = (addresses: string[]): Promise<string[]> =>
+  Promise.all(
+    addresses.map(async (address) => {
+      const base64 = address.startsWith("data:") ? address : await fetchPicture(address);
+      return (await imagetojpegifneed({ base64 })).base64;
+    }),
+  );
+
+async function grey(source: string): Promise<string> {
+  const picture = await load(source, false);
+  const [canvas, context] = surface(picture.naturalWidth, picture.naturalHeight);
+  context.drawImage(picture, 0, 0);
+  const pixels = context.getImageData(0, 0, canvas.width, canvas.height);
+  const { data } = pixels;
+  for (let i = 0; i < data.length; i += 4) data.fill((3 * data[i] + data[i + 1] + data[i + 2]) / 3, i, i + 3);
+  context.putImageData(pixels, 0, 0);
+  return canvas.toDataURL();
+}
+export const grayscaleImage = (source: string, done?: Done): void => tell(grey(source), done);
 
 /**
  * The middle of a picture as a PNG data URL; the empty text when that fails. The radii are those of the corners from the top

@@ -1,6 +1,4 @@
 /** Saved posts as files of the phone shell: posts/POST/share.json, and videos/VIDEO/ with the video, its picture and info.json. */
-import type { LocalShares } from "../localshares.ts";
-import { addressOn } from "../videos/services.ts";
 import {
   contentOf,
   download,
@@ -11,7 +9,9 @@ import {
   rootFolder,
   shownAt,
   writeJson,
-} from "./files.ts";
+} from "../../../../lib/phoneFiles.ts";
+import type { LocalShares } from "../localshares.ts";
+import { addressOn } from "../videos/services.ts";
 import type { Place, SavedShare, SavedVideo } from "./types.ts";
 
 const PREVIEW = "preview.jpg";

@@ -1,7 +1,7 @@
 /// <reference types="cordova-plugin-file" />
 /// <reference types="cordova-plugin-file-transfer" />
 /** The phone shell's plugins for files and downloads, with promises. */
-import { isios } from "../../../../lib/index.ts";
+import { isios } from "./index.ts";
 
 const page = globalThis as {
   cordova?: { file?: { externalDataDirectory?: string | null; dataDirectory: string } };
@@ -12,10 +12,11 @@ export async function rootFolder(): Promise<DirectoryEntry> {
   const places = page.cordova?.file;
   if (!places) throw "storage";
   const path = places.externalDataDirectory || places.dataDirectory;
-  return new Promise((done, fail) =>
-    window.resolveLocalFileSystemURL(path, (root) => done(root as DirectoryEntry), fail),
-  );
+  return folderAt(path);
 }
+
+export const folderAt = (path: string): Promise<DirectoryEntry> =>
+  new Promise((done, fail) => window.resolveLocalFileSystemURL(path, (folder) => done(folder as DirectoryEntry), fail));
 
 export const folderIn = (parent: DirectoryEntry, name: string, create = false): Promise<DirectoryEntry> =>
   new Promise((done, fail) => parent.getDirectory(name, { create }, done, fail));
@@ -46,7 +47,8 @@ export async function readJson(folder: DirectoryEntry, name: string): Promise<an
   return JSON.parse(text);
 }
 
-export async function writeJson(folder: DirectoryEntry, name: string, value: object): Promise<void> {
+/** The file then holds nothing else. */
+export async function writeFile(folder: DirectoryEntry, name: string, content: Blob): Promise<FileEntry> {
   const file = await fileIn(folder, name, true);
   const writer = await new Promise<FileWriter>((done, fail) => file.createWriter(done, fail));
   const step = (act: () => void) =>
@@ -56,7 +58,12 @@ export async function writeJson(folder: DirectoryEntry, name: string, value: obj
       act();
     });
   await step(() => writer.truncate(0)); // the end of a longer old text would stay
-  await step(() => writer.write(new Blob([JSON.stringify(value)])));
+  await step(() => writer.write(content));
+  return file;
+}
+
+export async function writeJson(folder: DirectoryEntry, name: string, value: object): Promise<void> {
+  await writeFile(folder, name, new Blob([JSON.stringify(value)]));
 }
 
 export async function download(

@@ -1,0 +1,97 @@
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { collectParameters, downloadFileByUrl, p_saveAs, p_saveAsOnPhone, saveBase64File } from "./files.ts";
+
+const saved = vi.fn();
+const keep = (event: Event) => {
+  event.preventDefault();
+  const { href, download } = event.target as HTMLAnchorElement;
+  saved(download, href);
+};
+beforeEach(() => {
+  saved.mockClear();
+  document.addEventListener("click", keep);
+});
+afterEach(() => {
+  document.removeEventListener("click", keep);
+  for (const name of ["cordova", "device"]) Reflect.deleteProperty(globalThis, name);
+});
+
+test("a saved table is whole, whether it comes encoded or not", async () => {
+  p_saveAs({ file: "a#1,b\r\nc,é%", format: "CSV", name: "report" });
+  p_saveAs({ file: encodeURIComponent("a#1\nb"), format: "txt", download: "notes.txt" });
+  const contents = saved.mock.calls.map(async ([name, address]) => [name, await (await fetch(address)).text()]);
+  expect(await Promise.all(contents)).toEqual([
+    ["report.csv", "a#1,b\r\nc,é%"],
+    ["notes.txt", "a#1\nb"],
+  ]);
+  expect(document.querySelector("a")).toBeNull();
+  expect(await saveBase64File("photo", "data:image/png;base64,AAAA", "image/png")).toEqual({ name: "photo" });
+  expect(saved).toHaveBeenLastCalledWith("photo.png", "data:image/png;base64,AAAA");
+});
+
+/** The plugin's files, by their paths. `refused`: a place that the system doesn't let in. */
+function phone(refused?: string) {
+  const files = new Map<string, Blob>();
+  const folder = (path: string): object => ({
+    getDirectory: (name: string, _options: object, done: (found: object) => void) => done(folder(`${path}${name}/`)),
+    getFile: (name: string, _options: object, done: (found: object) => void) =>
+      done({
+        name,
+        toURL: () => path + name,
+        createWriter: (ready: (writer: object) => void) => {
+          const writer = { onwriteend() {}, truncate: () => write(), write: (content: Blob) => write(content) };
+          function write(content?: Blob): void {
+            const before = files.get(path + name);
+            files.set(path + name, content && before ? new Blob([before, content]) : new Blob());
+            writer.onwriteend();
+          }
+          ready(writer);
+        },
+      }),
+  });
+  const open = (path: string, done: (found: any) => void, fail: (error: Error) => void, found = folder(path)) =>
+    refused?.includes(path) ? fail(new Error("refused")) : done(found);
+  Object.assign(globalThis, {
+    cordova: {},
+    device: { platform: "Android" },
+    LocalFileSystem: { PERSISTENT: 1 },
+    requestFileSystem: (_type: number, _size: number, done: () => void, fail: () => void) =>
+      open("root/", done, fail, { root: folder("root/") }),
+    resolveLocalFileSystemURL: open,
+  });
+  return files;
+}
+const save = (name: string, text: string) =>
+  new Promise<any[]>((done) => p_saveAsOnPhone(new Blob([text]), name, (...answer) => done(answer), true));
+
+test("on phones no name leads out of the folder for downloads", async () => {
+  const files = phone();
+  await save("a.txt", "a longer text");
+  expect(await save("a.txt", "short")).toEqual([{ name: "a.txt", url: "root/Download/a.txt" }]);
+  expect(await files.get("root/Download/a.txt")!.text()).toBe("short");
+  const [{ url }] = await save("../../../data/app/evil.apk", "code");
+  expect(url).toMatch(/^root\/Download\/[^/]+$/);
+  const picture = await saveBase64File("../photo", "data:image/png;base64,AAAA", "image/png");
+  expect(picture.url).toBe("root/Download/photo.png");
+});
+
+test("another folder takes the file when the first is closed, and a failure is told once", async () => {
+  phone("root/");
+  expect(await save("a.txt", "text")).toEqual([{ name: "a.txt", url: "file:///storage/emulated/0/Download/a.txt" }]);
+  phone("root/ file:///storage/emulated/0/");
+  expect(await save("a.txt", "text")).toEqual([null, new Error("refused")]);
+});
+
+test("an error page is no file", async () => {
+  vi.spyOn(console, "error").mockImplementation(() => {});
+  vi.stubGlobal("fetch", async () => new Response("Not found", { status: 404 }));
+  await expect(downloadFileByUrl("https://a.example/gone")).rejects.toThrow(new TypeError("Request failed"));
+  vi.stubGlobal("fetch", async () => new Response("text", { headers: { "content-type": "text/plain" } }));
+  expect(await downloadFileByUrl("https://a.example/a")).toEqual({
+    base64: `data:text/plain;base64,${btoa("text")}`,
+    type: "text/plain",
+  });
+  vi.unstubAllGlobals();
+  expect(collectParameters({ a: 1, b: 0, c: "x" }, ["c"])).toBe("?a=1");
+  expect(collectParameters({})).toBe("");
+});

@@ -1,0 +1,86 @@
+/** Makes animated GIFs smaller, with the page's own reader and encoder. */
+import { loadScript } from "../../src/shared/lib/loadScript.ts";
+import { getBase64 } from "./encodings.ts";
+
+interface Frame {
+  getImage(): HTMLCanvasElement;
+  /** The delay is in hundredths of a second. */
+  frameInfo: { delay: number };
+}
+interface Encoder {
+  addFrame(frame: HTMLCanvasElement, options: { delay: number }): void;
+  on(event: "finished", done: (gif: Blob) => void): void;
+  render(): void;
+}
+interface Size {
+  width: number;
+  height: number;
+}
+
+const page = globalThis as {
+  halvorapublicpath?: string;
+  getFrames?(options: { url: string; frames: "all"; outputType: "canvas" }): Promise<Frame[]>;
+  GIF?: new (options: object) => Encoder;
+};
+
+const SCRIPTS = ["js/vendor/gif.js", "js/vendor/gif-frames.min.js"];
+const WORKER = "js/vendor/gif.worker.js";
+/** From here on a pixel is seen: the format knows no half-transparent ones. */
+const SEEN = 128;
+
+/** The middle of the frame. */
+function drawFrame(source: HTMLCanvasElement, { width, height }: Size): HTMLCanvasElement {
+  const canvas = Object.assign(document.createElement("canvas"), { width, height });
+  const context = canvas.getContext("2d")!;
+  const side = Math.min(source.width, source.height);
+  const [left, top] = [(source.width - side) / 2, (source.height - side) / 2];
+  context.drawImage(source, left, top, side, side, 0, 0, width, height);
+  const pixels = context.getImageData(0, 0, width, height);
+  const { data } = pixels;
+  for (let i = 0; i < data.length; i += 4)
+    if (data[i] || data[i + 1] || data[i + 2]) data[i + 3] = data[i + 3] < SEEN ? 0 : 255;
+  context.putImageData(pixels, 0, 0);
+  return canvas;
+}
+
+/** Older pages make it with `new`. */
+export function resizeGif() {
+  const path = page.halvorapublicpath || "/";
+  let loading: Promise<string> | undefined;
+
+  /** Gives the address of the worker's code, which may lie on another host. */
+  async function load(): Promise<string> {
+    const worker = async () => {
+      const answer = await fetch(path + WORKER);
+      if (!answer.ok) throw new Error(`Status ${answer.status}: ${WORKER}`);
+      return URL.createObjectURL(new Blob([await answer.text()], { type: "application/javascript" }));
+    };
+    const [address] = await Promise.all([worker(), ...SCRIPTS.map((script) => loadScript(path + script))]);
+    return address;
+  }
+
+  async function prepare(): Promise<void> {
+    loading ??= load();
+    await loading.catch((error: unknown) => {
+      loading = undefined;
+      throw error;
+    });
+  }
+
+  async function resize(url: string, size: Size): Promise<string> {
+    if (!page.getFrames) throw new Error("getFrames");
+    if (!page.GIF) throw new Error("GIF");
+    const frames = await page.getFrames({ url, frames: "all", outputType: "canvas" });
+    const workerScript = await loading;
+    const encoder = new page.GIF({ workers: 2, quality: 1, workerScript, transparent: "rgba(0, 0, 0, 0)" });
+    for (const frame of frames)
+      encoder.addFrame(drawFrame(frame.getImage(), size), { delay: 10 * frame.frameInfo.delay });
+    const gif = await new Promise<Blob>((done) => {
+      encoder.on("finished", done);
+      encoder.render();
+    });
+    return getBase64(gif);
+  }
+
+  return { prepare, resize };
+}

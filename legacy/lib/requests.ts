@@ -1,0 +1,68 @@
+/** Plain requests, and what the device tells of its connection. */
+import { sleep } from "../../src/shared/lib/timeout.ts";
+
+interface Connection {
+  downlinkMax?: number | null;
+  bandwidth?: number | null;
+  type?: string;
+}
+const connection = () => {
+  const device = globalThis.navigator as unknown as Record<string, Connection | undefined>;
+  return device?.connection ?? device?.mozConnection ?? device?.webkitConnection;
+};
+
+/** The body, also of an answer that is a failure. */
+export const simpleRequest = async (address: string): Promise<string> => (await fetch(address)).text();
+
+async function fetchFile(address: string, typeOf: (header: string) => string): Promise<{ data: Blob }> {
+  try {
+    const answer = await fetch(address);
+    const type = typeOf(answer.headers.get("content-type") ?? "");
+    return { data: new Blob([await answer.arrayBuffer()], { type }) };
+  } catch (error) {
+    throw new Error("Local request failed", { cause: error });
+  }
+}
+export const fetchLocal = (address: string) => fetchFile(address, (type) => type);
+export const fetchLocalAppCopy = (address: string) => fetchFile(address, (type) => type.replace(" charset=UTF-8", ""));
+
+/** As the phone shell's plugin names them, and as pages do. */
+const STATES = new Map([
+  ["unknown", "UNKNOWN"],
+  ["ethernet", "ETHERNET"],
+  ["wifi", "WIFI"],
+  ["2g", "2G"],
+  ["3g", "3G"],
+  ["4g", "4G"],
+  ["cellular", "CELL"],
+  ["none", "NONE"],
+]);
+
+export function checkConnection(): string | undefined {
+  if (!globalThis.window) return undefined;
+  const { type } = connection() ?? {};
+  return type && "cordova" in globalThis ? STATES.get(type) : (type ?? "");
+}
+
+const SPEEDS = new Map([
+  ["none", 0],
+  ["2g", 0.134],
+  ["bluetooth", 2],
+  ["cellular", 2],
+  ["3g", 8.95],
+  ["4g", 100],
+  ["ethernet", 550],
+  ["wifi", 600],
+]);
+
+/** In megabits per second. */
+export function connectionSpeed(): number | false {
+  const known = connection();
+  if (!known) return false;
+  const { downlinkMax, bandwidth, type = "" } = known;
+  if ("downlinkMax" in known) return (Number.isFinite(downlinkMax) && downlinkMax) || false;
+  if ("bandwidth" in known) return bandwidth ? bandwidth * 8 : false;
+  return SPEEDS.get(type) ?? false;
+}
+
+export const waitPromise = (time: number): Promise<void> => sleep(time);

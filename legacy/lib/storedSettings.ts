@@ -1,0 +1,61 @@
+/** Settings of a site's pages in local storage: a table for each page, and one for all. */
+interface Site {
+  options: { localStoragePrefix: string };
+  /** Its pages. */
+  map?: Record<string, { uri?: string }>;
+}
+type Section = string | number | boolean;
+type Table = Record<string, unknown>;
+
+const GENERAL = "general";
+
+/** Older pages make it with `new`. Every change begins with what is stored: other tabs write there too. */
+export function settingsLocalstorage({ options: { localStoragePrefix: prefix }, map = {} }: Site) {
+  const keyOf = (section?: Section) => prefix + (Number(section || 0) === 0 ? GENERAL : section);
+
+  function read(section?: Section): Table {
+    try {
+      return { ...JSON.parse(localStorage.getItem(keyOf(section)) || "{}") };
+    } catch (error) {
+      console.warn("[settings] not read:", error);
+      return {};
+    }
+  }
+  /** Null when the storage is full or forbidden. */
+  function write(section: Section, table: unknown): true | null {
+    try {
+      if (table) localStorage.setItem(keyOf(section), JSON.stringify(table));
+      return true;
+    } catch (error) {
+      console.warn("[settings] not stored:", error);
+      return null;
+    }
+  }
+
+  const self = {
+    prefix,
+    get(section?: Section, name?: string): unknown {
+      const table = read(section);
+      if (!name) return table;
+      return Object.hasOwn(table, name) ? table[name] : undefined;
+    },
+    set: (section: Section, name: string | null | undefined, value: unknown) =>
+      write(section, name ? { ...read(section), [name]: value } : value),
+    setAll(section: Section, value: unknown) {
+      const names = Object.keys(read(section));
+      return write(section, names.length ? Object.fromEntries(names.map((name) => [name, value])) : null);
+    },
+    delete(section: Section, name?: string) {
+      if (!name) return self;
+      const { [name]: _removed, ...rest } = read(section);
+      write(section, rest);
+      return self;
+    },
+    /** Nothing but the pages' own: the messenger's keys begin in the same way. */
+    clear(): void {
+      for (const section of [GENERAL, ...Object.values(map).map(({ uri }) => uri)])
+        localStorage.removeItem(keyOf(section));
+    },
+  };
+  return self;
+}
