@@ -77,7 +77,7 @@ async function openOlderClient(path = ""): Promise<Page> {
         signature: keyPair ? signature : undefined,
       };
     };
-    const nav = { api: { load() {} }, addParameters() {}, removeParameters() {} };
+    const nav = { api: { load() {}, go() {}, links() {} }, addParameters() {}, removeParameters() {} };
     const localization = { key: "en", e: (key: string) => `text of ${key}` };
     const host = { options: messenger.options, user: user(), nav, localization } as unknown as Host;
     older.app = host;
@@ -197,4 +197,22 @@ test("each code has its text, which the page shows, and the preview of a hostile
   expect(texts.filter((text) => !text)).toEqual([]);
   await page.evaluate(() => older.app.platform.errorHandler("network"));
   await page.locator(".sitemessage", { hasText: "text of e13230" }).waitFor();
+});
+
+test("a link to the platform's site becomes a post in its place, and a frame where the application is missing", async () => {
+  const page = await openOlderClient();
+  await page.addScriptTag({ url: "./legacy/widgets.js" });
+  const [post, frame] = await page.evaluate(() => {
+    const opened: unknown[] = [];
+    older.app.nav.api.load = ({ id, essenseData }) => void opened.push(id, essenseData);
+    return [older.app, undefined].map((host) => {
+      Object.assign(globalThis, { HALVORAINSTANCE: host });
+      const place = document.body.appendChild(document.createElement("div"));
+      place.setAttribute("href", "https://site.example/post?s=abc");
+      older.app.platform.ui.embeding(place);
+      return [...opened.splice(0), place.querySelector("iframe")?.src];
+    });
+  });
+  expect(post).toEqual(["lenta", expect.objectContaining({ txids: ["abc"], openapi: true }), undefined]);
+  expect(frame).toEqual([expect.stringContaining("id=abc")]);
 });

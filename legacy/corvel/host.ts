@@ -18,11 +18,28 @@ export interface PageRequest {
   /** In place of the step that shows now. */
   replaceState?: boolean;
   handler?: boolean;
+  /** Names of this one among its like. */
   eid?: string;
+  mid?: string;
+  _id?: string;
+  key?: string;
+  /** Where it is shown, if not in a window. */
+  el?: Elements;
+  animation?: false;
   essenseData?: object;
   /** Gets what has been opened: the component comes second. */
-  clbk?(opened?: any, component?: unknown): void;
+  clbk?(opened?: any, component?: Opened): void;
 }
+
+/** A component that is there now. */
+export interface Opened {
+  el?: Elements;
+  /** Its window, if it has one. */
+  container?: { close?(): void };
+  destroy?(): void;
+}
+
+type Listeners = Record<string, () => void>;
 
 /** Shows a video, here or beside the page. */
 interface Player {
@@ -33,6 +50,7 @@ interface Player {
 
 /** What phones offer. */
 interface PhoneServices {
+  vibration?: { small(): void };
   /** `status` names its style; there is an operation for each. */
   statusbar?: { show(): void; hide(): void; background?(): void; gallerybackground?(): void; status?: string };
   keyboard?: { style(): void };
@@ -51,6 +69,7 @@ export interface Host extends PlatformApp {
     device?: string;
     /** Host of the application's site. */
     url?: string;
+    successHandler?(news: { online: true }): void;
     peertubeServer?: string;
     peertubeCreds?: { client_id?: string; client_secret?: string };
   };
@@ -76,20 +95,32 @@ export interface Host extends PlatformApp {
     getstate?(): number;
     signature?(scope?: string): unknown;
   };
-  localization: { key: string; e(key: string, values?: unknown): string };
-  meta?: { fullname?: string };
+  localization: {
+    key: string;
+    e(key: string, values?: unknown): string;
+    /** The languages. */
+    available?: Record<string, { name: string }>;
+    findByName?(name: string): { key: string } | undefined;
+    set?(key: string): void;
+  };
+  /** `protocol`: the scheme of the site's links. */
+  meta?: { fullname?: string; protocol?: string; blockexplorer?: string };
   /** Without goods and coins, as some shops of applications ask. */
   nuvotdisable?: boolean;
   paidsubscriptiondisable?: boolean;
   nav: {
     api: {
       load(request: PageRequest): void;
-      go?(request: PageRequest): void;
+      go(request: PageRequest): void;
       /** Opens the links in an element within the application, and tells when one was followed. */
-      links?(unused: null, element: Elements, followed: () => void): void;
+      links(unused: null, element: Elements, followed?: () => void): void;
+      history: { removeParametersFromHref(href: string, names: string[]): string };
     };
+    current?: { href?: string; completeHref?: string };
     /** Open windows by name. */
     wnds?: Record<string, unknown>;
+    /** The last pages, the newest first. */
+    backManager?: { chain: { href: string }[] };
     /** Of the page's address. `isReplaced`: the step back leads to where it led before. */
     addParameters(parameters: Record<string, string>, isReplaced?: boolean): void;
     removeParameters(names: string[], isReplaced?: boolean): void;
@@ -123,10 +154,28 @@ export interface Host extends PlatformApp {
   /** A date as "5 minutes ago". */
   reltime?(date: Date): string;
   /** Windows of the application lie in `windows`. */
-  el?: { windows?: Elements; html?: Elements };
+  el?: Partial<Record<"app" | "html" | "window" | "windows" | "camera", Elements>>;
+  actions?: {
+    offScroll(element?: Elements): void;
+    onScroll(): void;
+    optimize(): void;
+    restore(): void;
+    scroll?(top: number): void;
+    scrollToTop?(): void;
+    playingvideo?(player: null): void;
+    pipwindow?(video: object): void;
+  };
   /** Pixels that are covered at the top. */
   margintop?: number;
-  actions?: { offScroll(element?: Elements): void; onScroll(): void; optimize(): void; restore(): void };
+  /** Called when the page scrolls or changes its size. */
+  events?: Record<"scroll" | "resize", Listeners>;
+  /** In pixels. */
+  width?: number;
+  height?: number;
+  lastScrollTop?: number;
+  /** Whether posts can be kept, with their media on a device. */
+  savesupported?(): boolean;
+  savesupportedForBrowser?(): boolean;
   /** Told whether the chat covers the page. */
   chatposition?(isShown: boolean): void;
   modules?: Partial<Record<"menu" | "bnavigation", { module?: { restart?(): void } }>>;

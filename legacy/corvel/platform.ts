@@ -6,7 +6,13 @@ import type { HTLS } from "../htls.ts";
 import { convertDate, dateToStr, dateToStrUTCSS, utcStrToDate } from "../lib/dates.ts";
 import { relayActions } from "./actionRelay.ts";
 import { resultFirst, type Done } from "./answer.ts";
+import { services } from "./api/index.ts";
 import { applications } from "./applications.ts";
+import { Graph } from "./bridge/chart.ts";
+import { Effects } from "./bridge/effects.ts";
+import { parseUrl } from "./bridge/links.ts";
+import { listeners } from "./bridge/listeners.ts";
+import { openers } from "./bridge/openers.ts";
 import { MatrixChat } from "./chat/index.ts";
 import { Cryptography } from "./cryptography/index.ts";
 import { getCallsOptions, type ActiveCall } from "./environment/calls.ts";
@@ -30,6 +36,7 @@ import { directdialog } from "./start/localNode.ts";
 import { acceptterms } from "./start/terms.ts";
 import { startUser } from "./start/user.ts";
 import { preparePeertubeServer } from "./start/videoServer.ts";
+import { screens } from "./ui/index.ts";
 
 const UPDATE_EVERY_MS = 600_000;
 
@@ -72,14 +79,11 @@ export class Platform extends SiteRules {
   lasttimecheck: Date | null = null;
   lastblocktime: Date | null = null;
 
-  /** Gives one form to the links that lead to the same video. */
-  parseUrl?(link: string): { url?: string | null };
+  readonly parseUrl = parseUrl;
   ws?: WSn;
   firebase?: Firebase;
   /** The device's token for pushes. */
   fcmtoken?: string;
-  /** Plays over the page. */
-  effects?: { templates: Record<"donatehearts" | "paidsubscription", (element: unknown, done: () => void) => void> };
   online?: boolean;
   /** The user looks at the page. */
   focus = true;
@@ -88,19 +92,13 @@ export class Platform extends SiteRules {
   activecall: ActiveCall | null = null;
   uicamerapreview: unknown = null;
   uimobilesearch: unknown = null;
-  /** What the queue asks the user. Nothing here can ask yet. */
-  readonly ui: Record<"captcha" | "support" | "edituserinfo", () => Promise<never>> & {
-    /** Does what the page's address asks for. True when it asked for something. */
-    externalFromCurrentUrl?(): true | undefined;
-    /** Follows the account and wants to hear of its posts. */
-    notificationsTurnOn?(address: string): unknown;
-    /** Markup of the badge that some users have. */
-    markUser?(address: string): string;
-  } = {
-    captcha: unavailable("captcha"),
-    support: unavailable("support"),
-    edituserinfo: unavailable("edituserinfo"),
-  };
+  /** What the site's components, and scripts of the page, find here. */
+  readonly objects = { graph: Graph };
+  readonly clbks: ReturnType<typeof listeners>;
+  readonly hapi: ReturnType<typeof openers>;
+  readonly ui: ReturnType<typeof screens>;
+  readonly effects: Effects;
+  readonly api: ReturnType<typeof services>;
 
   preparing = false;
   preparingUser = false;
@@ -134,6 +132,11 @@ export class Platform extends SiteRules {
     this.sdk = createSdk(this);
     this.cryptography = new Cryptography(this);
     this.matrixchat = new MatrixChat(this);
+    this.clbks = listeners(this);
+    this.hapi = openers(this);
+    this.ui = screens(this);
+    this.effects = new Effects(this);
+    this.api = services(this);
     followLinks(this);
     autoUpdater(this);
     receiveShares(this);
@@ -269,8 +272,4 @@ export class Platform extends SiteRules {
     transactions.storage = {};
     shares.storage = shares.storage.trx ? { trx: shares.storage.trx } : {};
   };
-}
-
-function unavailable(screen: string) {
-  return () => Promise.reject(new Error(`${screen}_ui_unavailable`));
 }

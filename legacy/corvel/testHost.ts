@@ -35,13 +35,19 @@ export async function openHost() {
   for (const name of ["addEventListener", "removeEventListener", "dispatchEvent"] as const)
     vi.stubGlobal(name, page[name].bind(page));
   vi.stubGlobal("location", { search: "" });
-  const documentElement = { classList: { toggle() {} }, setAttribute() {} };
-  vi.stubGlobal("document", { documentElement, querySelector: () => null, querySelectorAll: () => [] });
+  const documentElement = { classList: { toggle() {}, contains: () => false }, setAttribute() {} };
+  const nowhere = () => null;
+  const found = { getElementById: nowhere, querySelector: nowhere, querySelectorAll: () => [] };
+  vi.stubGlobal("document", { documentElement, ...found });
   vi.stubGlobal("getComputedStyle", () => ({}));
   const app = {
     options: { listofproxies: proxies },
     localization: { key: "en", e: (key: string) => key },
-    nav: { api: { load: vi.fn() }, addParameters: vi.fn(), removeParameters: vi.fn() },
+    nav: {
+      api: { load: vi.fn(), go: vi.fn(), links: vi.fn(), history: { removeParametersFromHref: (href) => href } },
+      addParameters: vi.fn(),
+      removeParameters: vi.fn(),
+    },
     imageUploader: { upload: ({ base64 }) => uploadImage(base64) },
   } as Partial<Host> as Host;
   vi.stubGlobal("app", app); // records of the chain ask it for the signed-in address

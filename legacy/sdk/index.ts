@@ -141,9 +141,10 @@ export class hSDK {
     getRawProfile: (address: string): RawProfile | undefined => this.#profiles.getRawProfile(address),
     getmyoriginal: (): hUserInfo | undefined => this.userInfo.get(this.#me()),
     getmy: (): hUserInfo | undefined => this.userInfo.getmyoriginal()?.clone(),
-    getShortForm: (address: string): { address: string; name: string; image: string } => {
+    /** `clname` names them in links. */
+    getShortForm: (address: string): { address: string; name: string; clname: string; image: string } => {
       const { name = "", image = "" } = this.userInfo.get(address) ?? {};
-      return { address, name, image };
+      return { address, name, clname: name, image };
     },
     findlocal: (test: (profile: hUserInfo) => boolean): hUserInfo | undefined =>
       [...this.#people.values()].map(({ shown }) => shown).find(test),

@@ -1,5 +1,6 @@
 /** The older client's widgets. */
 
+export { carousel } from "./carousel.ts";
 export { Circles, randVal } from "./circles.ts";
 export { copycleartext, copyText } from "./clipboard.ts";
 export { dialog } from "./dialog.ts";

@@ -257,10 +257,7 @@ export function mobsearch(element: Elements, options: SearchOptions = {}): Searc
   const button = elementFrom(
     markup`<button type="button" class="mobsearch tvfocusedopacity">${icon ? new Markup(icon) : placeholder}</button>`,
   );
-  button.addEventListener("click", () => {
-    const ui = app.platform.ui as object as { mobilesearch?(options: SearchOptions): void };
-    ui.mobilesearch?.(options);
-  });
+  button.addEventListener("click", () => app.platform.ui.mobilesearch(options));
   rifticker.add(() => elementsOf(element)[0].replaceChildren(button));
   return null;
 }

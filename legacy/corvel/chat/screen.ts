@@ -90,7 +90,7 @@ export class ChatScreen {
       if (!href.includes("v=") && /[sip]=/.test(href)) href = href.replace("index", "post");
       else if (ext) {
         app.nav.addParameters({ ext }, true);
-        ui.externalFromCurrentUrl?.();
+        ui.externalFromCurrentUrl();
         return false;
       }
     }

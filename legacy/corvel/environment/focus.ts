@@ -61,6 +61,7 @@ export class FocusListener {
     if (!this.#platform.focus) return; // a shell tells it in several ways
     this.#platform.focus = false;
     this.#leftAt = this.#platform.currentTime();
+    this.#platform.clbks.unfocus();
     this.#keepInSight().catch(warn);
   };
 
@@ -89,7 +90,7 @@ export class FocusListener {
     if (isLong && page.cordova) this.#syncChat(matrixchat).catch(warn);
     ws?.resumeToasts();
     ws?.getMissed().catch(warn);
-    app.user.isState((isSignedIn) => isSignedIn && this.#platform.update());
+    this.#platform.clbks.focus(away);
     titleManager?.clear();
   };
 

@@ -21,7 +21,7 @@ async function open(platform: Platform, link: string): Promise<void> {
   const isSignedIn = await new Promise<boolean>((answer) => app.user.isState(answer));
   const href = STARTS.reduce((rest, start) => rest.replace(start, ""), link);
   const isWelcome = isSignedIn && href.includes("welcome?");
-  if (href && !ui.externalFromCurrentUrl?.() && !isWelcome) app.nav.api.load({ open: true, href, history: true });
+  if (href && !ui.externalFromCurrentUrl() && !isWelcome) app.nav.api.load({ open: true, href, history: true });
 
   const { connect, publicroom, ps, ref } = Object(parameters(link, true)) as Record<string, string | undefined>;
   matrixchat.connectWith = connect || null;

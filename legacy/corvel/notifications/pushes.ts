@@ -39,8 +39,8 @@ export async function receivePush(platform: Platform, push: Push, isWanted: () =
 
 function open({ app: { nav } }: Platform, url: string): void {
   const shown = { open: true, history: true, inWnd: true } as const;
-  if (!url) return nav.api.go?.({ ...shown, href: "notifications", essenseData: {} });
-  if (url === "/userpage?id=wallet") return nav.api.go?.({ ...shown, href: "wallet", essenseData: {} });
+  if (!url) return nav.api.go({ ...shown, href: "notifications", essenseData: {} });
+  if (url === "/userpage?id=wallet") return nav.api.go({ ...shown, href: "wallet", essenseData: {} });
   const { s = "", commentid = "", parentid = "" } = Object(parameters(url, true)) as Record<string, string | undefined>;
   nav.api.load({
     ...shown,

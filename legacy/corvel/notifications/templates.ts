@@ -134,7 +134,7 @@ export function createTemplates(platform: Platform) {
       const { address = "", name, image } = author;
       const isMe = address && address === platform.sdk.address.hvra()?.address;
       const shownName = !isMe && link(author, markup`<b class="adr">${displayName(author)}</b>`, isLinked);
-      const badge = new Markup(platform.ui.markUser?.(address) ?? "");
+      const badge = new Markup(platform.ui.markUser(address));
       const picture = link(author, userPicture(image, [...name][0].toUpperCase()), isLinked);
       const text = caption && markup` ${donation ? new Markup(caption) : caption}`;
       return frame(markup`${picture}${badge}`, markup`${shownName}${text}`, html, at, extra);

@@ -8,14 +8,15 @@ const HOSTILE = `x" onerror="isHarmed = true"><img src=x onerror="isHarmed = tru
 
 let platform: Platform;
 let toasts: Toasts;
-const app = { localization: { e: (key: string) => key }, nav: { api: {} }, mobileview: false };
+const app = { localization: { e: (key: string) => key }, nav: { api: { links() {} } }, mobileview: false };
 
 beforeEach(() => {
   vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
   vi.spyOn(console, "warn").mockImplementation(() => {});
   document.body.innerHTML = `<style>.fastMessage { position: fixed; height: 100px } .hidden { display: none }</style><div id="bar"></div>`;
   const sdk = { address: { hvra: () => undefined }, user: { maskNotAllowedName: (name: string) => name } };
-  platform = { app, sdk, ui: {}, mp: { coin: String }, focus: true, linkPattern: /\w+\.\w+/g } as unknown as Platform;
+  const ui = { markUser: () => "" };
+  platform = { app, sdk, ui, mp: { coin: String }, focus: true, linkPattern: /\w+\.\w+/g } as unknown as Platform;
   toasts = new Toasts(platform);
   toasts.hideallnotificationsel = document.querySelector("#bar");
 });

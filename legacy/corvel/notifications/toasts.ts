@@ -54,7 +54,7 @@ export class Toasts {
     if (this.fastMessages.length > MOST) this.#remove(this.fastMessages[0]);
     void bgImagesCl(element);
 
-    this.platform.app.nav.api.links?.(null, toast.el, () => this.#remove(toast));
+    this.platform.app.nav.api.links(null, toast.el, () => this.#remove(toast));
     element.addEventListener("pointerenter", () => clearTimeout(toast.timeout));
     element.addEventListener("pointerleave", () => this.#closeLater(toast));
     element.addEventListener("click", () => {

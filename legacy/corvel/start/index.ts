@@ -69,7 +69,7 @@ export async function start(platform: Platform, signal: AbortSignal): Promise<vo
   await new Promise<void>((done, fail) => platform.prepareUser((_result, error) => (error ? fail(error) : done())));
   await told;
   if (signal.aborted) return;
-  platform.ui.externalFromCurrentUrl?.();
+  platform.ui.externalFromCurrentUrl();
   sdk.theme.load();
 }
 

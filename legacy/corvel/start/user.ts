@@ -6,7 +6,7 @@ import { loadAll } from "./loadAll.ts";
 
 const POPUPS_MS = 1000;
 const TERMS_MS = 5000;
-const JURY_MS = 3000;
+const SOON_MS = 3000;
 
 const page = globalThis as { initShadowPopups?(): void };
 const warn = (error: unknown) => console.warn("[corvel]", error);
@@ -34,7 +34,8 @@ export async function startUser(platform: Platform, signal: AbortSignal): Promis
   app.initApplications?.();
   if (!isSignedIn) return;
   timers.start("terms", TERMS_MS, platform.acceptterms);
-  timers.start("jury", JURY_MS, platform.sdk.jury.updatejurycount);
+  timers.start("jury", SOON_MS, platform.sdk.jury.updatejurycount);
+  timers.start("key", SOON_MS, platform.ui.showkeyafterregistration);
   ricfbl(() => signal.aborted || restAfterStart(platform, signal));
 }
 

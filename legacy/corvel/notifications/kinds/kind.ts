@@ -92,6 +92,6 @@ export class KindHelp {
 
   play = (effect: "donatehearts" | "paidsubscription"): void => {
     const { app, effects } = this.platform;
-    effects?.templates[effect](app.el?.html, () => {});
+    effects.templates[effect](app.el?.html, () => {});
   };
 }

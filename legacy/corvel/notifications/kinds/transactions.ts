@@ -87,7 +87,7 @@ export function transactionKind(help: KindHelp): Kind {
         const { api } = app.nav;
         const isInWindow = Boolean(app.mobileview);
         if (opmessage === "a:monetization" && app.monetization)
-          api.go?.({
+          api.go({
             open: true,
             href: isInWindow ? "earnings" : "userpage?id=earnings",
             inWnd: isInWindow,

@@ -89,7 +89,7 @@ export class Videos {
   };
 
   /** One video may be reached by several links. */
-  #plain = (link: string): string => this.#platform.parseUrl?.(link).url || link;
+  #plain = (link: string): string => this.#platform.parseUrl(link).url || link;
 
   infoWithShares = async (links: string[], { update, proxyupdate, count, depth = 10_000 }: WithPosts = {}) => {
     const wanted = new Set(links.map(this.#plain));

@@ -114,7 +114,7 @@ test("whoever brought the user is offered once, and can't bring markup along", a
   host.controls.publish(boris.address, "userInfo", { n: name, i: 'javascript:"steal()', b: "[]" });
   host.controls.mine();
   host.stored.set(key, boris.address);
-  const follow = (host.app.platform.ui.notificationsTurnOn = vi.fn());
+  const follow = (host.app.platform.api.actions.notificationsTurnOn = vi.fn());
   const told = vi.fn();
   user().subscribeRef(told);
   expect(told).toHaveBeenCalledOnce();
@@ -128,8 +128,7 @@ test("whoever brought the user is offered once, and can't bring markup along", a
 });
 
 test("guests register before they act; a deleted account doesn't act any more", async () => {
-  const load = vi.fn();
-  host.app.nav = { ...host.app.nav, api: { load } };
+  const load = vi.mocked(host.app.nav.api.load);
   const act = vi.fn();
   user().stateAction(act);
   expect(act).toHaveBeenCalledOnce();
@@ -138,7 +137,7 @@ test("guests register before they act; a deleted account doesn't act any more", 
   const asked = vi.mocked(dialog).mock.calls[0][0] as Record<string, any>;
   expect(asked).toMatchObject({ html: "why", btn1text: "rcontinue", btn2text: "dcancel" });
   asked.success();
-  const [{ id, essenseData }] = load.mock.calls[0];
+  const { id, essenseData } = load.mock.calls[0][0] as Record<string, any>;
   expect(id).toBe("registration");
   host.signIn(alice);
   essenseData.success();

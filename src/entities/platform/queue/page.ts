@@ -6,8 +6,15 @@ export interface Interaction {
   destroy?(): void;
 }
 
-/** Shows something to the user and fails at once where there is no such screen. */
-type Hook = (parameters: object, onComponent?: (component: Interaction) => void, options?: object) => Promise<any>;
+type OnComponent = (component: Interaction) => void;
+
+/** What the user is asked, and why. They fail at once where there is no such screen. */
+interface Questions {
+  captcha(reason: string, onComponent?: OnComponent, options?: { proxy: string }): Promise<any>;
+  edituserinfo(reason: string, onComponent?: OnComponent): Promise<unknown>;
+  /** Nobody waits for it. */
+  support(reason: string, about: { reason: string; error: unknown; proxy: string }): unknown;
+}
 
 export interface QueueApp {
   user: {
@@ -24,7 +31,7 @@ export interface QueueApp {
       /** Further addresses that the user's key can pay from. */
       addresses: { storage: { addresses: string[] } };
     };
-    ui: { captcha: Hook; support: Hook; edituserinfo: Hook };
+    ui: Questions;
   };
   Logger?: { error(entry: object): void };
 }

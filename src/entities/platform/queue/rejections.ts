@@ -51,7 +51,7 @@ async function followLost(account: Account, action: Action): Promise<void> {
 /** A name that the chain refuses. Unless the user gives another, the action keeps the node's code, which tells why. */
 async function askForName(account: Account, action: Action, code: Code): Promise<void> {
   const { ui } = account.parent.app.platform;
-  const ask = () => ui.edituserinfo({ type: "changeUserName" }, (component) => (account.interaction = component));
+  const ask = () => ui.edituserinfo("changeUserName", (component) => (account.interaction = component));
   try {
     await withUser(account, action, code, ask);
   } catch {
@@ -80,7 +80,7 @@ export async function requestUnspents(
   const { api, app } = account.parent;
   const proxy = options ?? { proxy: (await api.get.proxywithwalletls()).id };
   const { ui } = app.platform;
-  const captcha = await ui.captcha(parameters, (component) => (account.interaction = component), proxy);
+  const captcha = await ui.captcha(parameters.reason, (component) => (account.interaction = component), proxy);
   try {
     const request = { address: account.address, captcha: captcha.id, key: parameters.reason };
     const answer = await api.fetchauth("free/balance", request, proxy);
@@ -90,7 +90,10 @@ export async function requestUnspents(
     console.error("[action] no free coins:", failure);
     const code = codeOf(failure);
     if (code === "captcha") return requestUnspents(account, parameters, proxy);
-    if (NEEDS_SUPPORT.includes(code)) ui.support({ parameters, error: failure, options: proxy }).catch(() => {});
+    if (NEEDS_SUPPORT.includes(code)) {
+      const support = async () => ui.support(parameters.reason, { ...parameters, error: failure, proxy: proxy.proxy });
+      support().catch(() => {});
+    }
     throw failure;
   }
 }

@@ -16,7 +16,7 @@ function question(text: string, name: string, picture: string) {
 }
 
 export async function offerReferral(platform: Platform, me: string): Promise<void> {
-  const { app, sdk, ui } = platform;
+  const { api, app, sdk } = platform;
   const key = `${me}subscribeRef`;
   const referrer = localStorage.getItem(key);
   if (!referrer) return;
@@ -36,6 +36,6 @@ export async function offerReferral(platform: Platform, me: string): Promise<voi
     btn1text: e("dyes"),
     btn2text: e("dno"),
     class: "refadd",
-    success: () => ui.notificationsTurnOn?.(referrer),
+    success: () => api.actions.notificationsTurnOn(referrer),
   });
 }

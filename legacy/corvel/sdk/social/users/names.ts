@@ -4,7 +4,7 @@ import type { Platform } from "../../../platform.ts";
 
 const MENTION = /(?:^|\s)@\w+/g;
 
-function isAddress(text: string): boolean {
+export function isAddress(text: string): boolean {
   try {
     return Boolean(bitcoin.address.fromBase58Check(text));
   } catch {

@@ -1,0 +1,13 @@
+import type { Parameter } from "../../toolkit/index.ts";
+import type { Platform } from "../platform.ts";
+import { isAddress } from "../sdk/social/users/names.ts";
+
+/** Loads the profile of whoever is named in the field. */
+export const addressField =
+  ({ sdk }: Platform) =>
+  (parameter: Parameter): Parameter => {
+    parameter.onChange = (value) => {
+      if (typeof value === "string" && isAddress(value)) void sdk.users.get(value);
+    };
+    return parameter;
+  };

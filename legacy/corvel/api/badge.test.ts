@@ -1,0 +1,15 @@
+import { expect, test, vi } from "vitest";
+
+const send = vi.fn();
+Object.assign(globalThis, { desktopIpc: { send } });
+const { badgeCounter } = await import("./badge.ts");
+
+test("the desktop shell's icon shows the sum of what is new, and nothing instead of 0", () => {
+  const { notifications } = badgeCounter();
+  notifications(3, "chat");
+  notifications(2, "notices");
+  notifications(0, "chat");
+  notifications(0, "notices");
+  const sums = send.mock.calls.filter(([channel]) => channel === "update-badge").map(([, sum]) => sum);
+  expect(sums).toEqual([3, 5, 2, null]);
+});

@@ -1,0 +1,16 @@
+import { desktopIpc } from "../../../src/entities/platform/node/desktop/ipc.ts";
+
+/** Shows on the desktop shell's icon how much is new, of all that counts. */
+export function badgeCounter() {
+  const storage: Record<string, number> = {};
+  return {
+    storage,
+    notifications(count: number, marker: string): void {
+      if (!desktopIpc) return;
+      storage[marker] = count;
+      const sum = Object.values(storage).reduce((all, one) => all + one, 0) || null;
+      desktopIpc.send("update-badge", sum);
+      desktopIpc.send("update-badge-tray", sum);
+    },
+  };
+}

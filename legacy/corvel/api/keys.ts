@@ -1,0 +1,16 @@
+import { hexToBytes } from "@noble/hashes/utils.js";
+import { bitcoin, type KeyPair } from "../../../src/entities/platform/chain/index.ts";
+import type { Platform } from "../platform.ts";
+
+const HEX_KEY = /^[\da-f]{64}$/i;
+
+/** Of a recovery phrase, or of a private key in hex or WIF. Nothing for another text. */
+export function keypair({ sdk }: Platform, text: string): KeyPair | undefined {
+  const { bip39, ECPair } = bitcoin;
+  try {
+    if (bip39.validateMnemonickWithLangDetection(text)) return sdk.address.dumpKeys(0, bip39.mnemonicToSeedSync(text));
+    return HEX_KEY.test(text) ? ECPair.fromPrivateKey(hexToBytes(text)) : ECPair.fromWIF(text);
+  } catch {
+    return undefined;
+  }
+}

@@ -1,0 +1,25 @@
+/** How people are called, and where links to them lead. */
+import type { Platform } from "../platform.ts";
+
+export function names(platform: Platform) {
+  const { app, sdk } = platform;
+
+  /** Only drops characters, so it may make two people's names look the same. */
+  function clearname(name?: unknown, isMasked?: boolean): unknown {
+    if (!name) return "";
+    if (typeof name !== "string") return name;
+    const clean = name.replace(/[^\w. *]/g, "");
+    return isMasked ? sdk.user.maskNotAllowedName(clean) : clean;
+  }
+
+  return {
+    clearname,
+    name: (address: string): string | undefined => app.hsdk.userInfo.getShortForm(address).name || undefined,
+    authorlink(address: string): string {
+      const { clname } = app.hsdk.userInfo.getShortForm(address);
+      return clname ? encodeURIComponent(clname.toLowerCase()) : `authorn?address=${address}`;
+    },
+    authororexplorerlink: (address: string): string => `${app.meta?.blockexplorer ?? ""}address/${address}`,
+    relation: (address: string, kind?: string) => app.hsdk.userInfo.getmy()?.relation(address, kind),
+  };
+}

@@ -1,0 +1,88 @@
+/** What the post menu does itself. */
+import type { hShare } from "../../display/index.ts";
+import { settings } from "../../../src/shared/config/settings.ts";
+import { elementsOf, type Elements } from "../../toolkit/selection.ts";
+import type { Opened, PageRequest } from "../host.ts";
+import type { Platform } from "../platform.ts";
+import { tellSaved } from "../ui/savedPosts.ts";
+
+const page = globalThis as {
+  cordova?: { InAppBrowser?: { open(address: string, target: "_system"): void } };
+};
+const nothing = () => {};
+
+export function postActions(platform: Platform) {
+  const { app, sdk } = platform;
+  const load = (request: Omit<PageRequest, "open">): void => app.nav.api.load({ open: true, ...request });
+
+  function pin(post: hShare, isPinned: boolean, done = nothing): void {
+    sdk.user.accSetMy({ pin: isPinned ? post.txid : "" }, (error) =>
+      error ? platform.errorHandler(error as Parameters<Platform["errorHandler"]>[0], true) : done(),
+    );
+  }
+
+  function forgetPin(post: hShare, el: Elements): void {
+    Object.assign(post, { pin: false });
+    const table = elementsOf(el)[0]?.closest(".metatable");
+    for (const mark of table?.querySelectorAll(".pinnedIcon, .pinnedLabel") ?? []) mark.replaceChildren();
+  }
+
+  /** On its own page, or beside this one. */
+  function openElsewhere(post: hShare): void {
+    const isPhone = Boolean(page.cordova);
+    const isVideo = post.itisvideo() && !isPhone && !app.mobileview;
+    const path = isVideo ? `index?video=1&v=${post.txid}` : `post?s=${post.txid}`;
+    const address = `https://${app.options.url ?? settings.platformSite}/${path}`;
+    if (!isPhone) open(address, "_blank");
+    else if (app.nav.current?.href !== "post") load({ href: path, history: true });
+    else page.cordova!.InAppBrowser?.open(address, "_system");
+  }
+
+  function edit(post: hShare): void {
+    const record = post.alias();
+    const empty = { save: nothing, close: nothing, complete: nothing, closeContainer: nothing };
+    const { v, version } = record.settings as { v?: string; version?: number };
+    if (v === "a" && Number(version) >= 2) {
+      const essenseData = { editing: record, ...empty };
+      return load({ href: "articlev", inWnd: true, history: Boolean(page.cordova), essenseData });
+    }
+    const hash = record.shash();
+    if (v === "a")
+      return load({ href: "article", inWnd: true, history: true, essenseData: { share: record, hash, ...empty } });
+    let editor: Opened | undefined;
+    const close = () => editor?.container?.close?.();
+    load({
+      id: "share",
+      inWnd: true,
+      animation: false,
+      _id: post.txid,
+      essenseData: { share: record, notClear: true, hash, absolute: true, cancel: close, post: close },
+      clbk: (_data, component) => void (editor = component),
+    });
+  }
+
+  /** With its media only on a device. */
+  function save(post: hShare): void {
+    const onDevice = app.savesupported?.();
+    if (!onDevice && !app.savesupportedForBrowser?.()) return;
+    const profile = app.hsdk.userInfo.get(post.address);
+    if (profile) Object.assign(post, { user: profile.export() });
+    const keep = (isWithoutMedia: boolean): void =>
+      void sdk.localshares.saveShare(post, isWithoutMedia ? { doNotSaveMedia: true } : {}).then(
+        () => tellSaved(platform, "postsaved", "gotosaved2", () => app.actions?.scrollToTop?.()),
+        (error: unknown) => console.warn("[corvel] post not saved:", error),
+      );
+    if (!onDevice || !post.itisvideo()) return keep(!onDevice);
+    const success = (withMedia: boolean) => (withMedia ? platform.ui.saveShare(post, nothing) : keep(true));
+    load({ id: "downloadMedia", inWnd: true, essenseData: { item: "post", obj: post, success } });
+  }
+
+  function forgetSaved({ txid }: hShare, el: Elements): void {
+    sdk.localshares.deleteShare(txid).catch((error: unknown) => console.warn("[corvel] saved post:", error));
+    if (!app.nav.current?.completeHref?.startsWith("index?r=saved")) return;
+    const post = elementsOf(el)[0]?.closest(".share");
+    if (post?.id === txid) post.remove();
+  }
+
+  return { pin, forgetPin, openElsewhere, edit, save, forgetSaved };
+}

@@ -1,0 +1,111 @@
+/** What can be done about a post and its author: the site's template shows the entries, and their classes name what they do. */
+import type { hShare } from "../../display/index.ts";
+import { escapeHtml } from "../../article/clean.ts";
+import { dialog } from "../../toolkit/index.ts";
+import { elementsOf, type Elements } from "../../toolkit/selection.ts";
+import type { Platform } from "../platform.ts";
+import { postActions } from "./postActions.ts";
+
+/** What the feed does itself. */
+interface FeedActions {
+  htls(id: string): void;
+  sharesocial(id: string): void;
+  complain(id: string): void;
+  videoShare(post: hShare): void;
+  changeSavingStatus?(txid: string, isDeleted?: boolean): void;
+  changeSavingStatusLight?(post: object): void;
+}
+interface Templates {
+  fastTemplate(
+    name: string,
+    done: (rendered: string, template: (data: object) => string) => void,
+    data: object,
+    component: string,
+  ): void;
+}
+type Failure = Parameters<Platform["errorHandler"]>[0];
+
+export function postMenu(platform: Platform) {
+  const { app, sdk } = platform;
+  const e = (key: string) => app.localization.e(key);
+  const { pin, forgetPin, openElsewhere, edit, save, forgetSaved } = postActions(platform);
+  const explain = (error: unknown): void => void (error && platform.errorHandler(error as Failure, true));
+  const told = (_result: unknown, error?: unknown): void => explain(error);
+  const ask = (key: string, success: () => void): void =>
+    void dialog({ class: "zindex", html: escapeHtml(e(key)), btn1text: e("dyes"), btn2text: e("dno"), success });
+
+  return function metmenu(el: Elements, id: string, feed: FeedActions): void {
+    const { actions } = platform.api;
+    const { ui } = platform;
+    let post = app.hsdk.share.get(id);
+    if (!post) return;
+    const vibrate = () => app.mobile?.vibration?.small();
+    /** By the class of their entries. Those that vibrate come first. */
+    const touched: Record<string, (post: hShare) => void> = {
+      opennewwindow: openElsewhere,
+      socialshare: () => feed.sharesocial(id),
+      startchat: ({ address }) => platform.matrixchat.startchat(address),
+      subscribe: ({ address }) => actions.subscribe(address, told),
+      unsubscribe: ({ address }) => actions.unsubscribe(address, told),
+      complain: () => feed.complain(id),
+      donate: ({ address }) => void ui.wallet.send({ address }),
+      remove: ({ txid }) => ask("removePostDialog", () => sdk.node.shares.delete(txid, explain)),
+      block: ({ address }) => ask("blockUserQ", () => actions.blocking(address, told)),
+      unblock: ({ address }) => ask("e13023", () => actions.unblocking(address, told)),
+      edit,
+      downloadVideo: (shown) =>
+        ui.saveShare(shown, (_id, isDeleted) => feed.changeSavingStatus?.(shown.txid, isDeleted), {
+          before: feed.changeSavingStatusLight,
+          after: feed.changeSavingStatusLight,
+        }),
+      videoshare: (shown) => feed.videoShare(shown),
+      openOriginal: ({ txid }) =>
+        app.nav.api.load({
+          open: true,
+          href: `post?s=${txid}`,
+          inWnd: true,
+          history: true,
+          essenseData: { share: txid },
+          clbk: (_data, component) => void (app.nav.wnds && (app.nav.wnds.post = component)),
+        }),
+    };
+    const quiet: typeof touched = {
+      recommendationinfo: ({ txid }) => {
+        const essenseData = { ...sdk.recommendations.sharesinfo[txid], share: txid };
+        app.nav.api.load({ open: true, href: "recommendationinfo", inWnd: true, history: true, essenseData });
+      },
+      pin: (shown) => ask("pinPostDialog", () => pin(shown, true)),
+      unpin: (shown) => ask("unpinPostDialog", () => pin(shown, false, () => forgetPin(shown, el))),
+      htls: () => feed.htls(id),
+      deleteSavedVideo: (shown) =>
+        ui.saveShare(shown, (txid, isDeleted) => feed.changeSavingStatus?.(txid ?? shown.txid, isDeleted)),
+      savePost: save,
+      deleteSavedPost: (shown) => forgetSaved(shown, el),
+    };
+
+    function bind(menu: Elements, _anchor: unknown, close: () => void): void {
+      for (const [name, work] of Object.entries({ ...touched, ...quiet }))
+        for (const item of elementsOf(menu)[0].querySelectorAll(`.${name}`))
+          item.addEventListener("click", () => {
+            if (Object.hasOwn(touched, name)) vibrate();
+            close();
+            work(post!);
+          });
+    }
+
+    const templates = platform.sm as Templates | undefined;
+    if (!templates) return console.warn("[corvel] the page has no templates for the post menu");
+    const authorsettings = app.hsdk.accSet.get(post.address) ?? {};
+    sdk.ustate.me((mestate) => {
+      const data = { share: post, authorsettings, mestate };
+      const show = (_rendered: string, template: (data: object) => string): void => {
+        const content = () => {
+          post = app.hsdk.share.get(id) ?? post;
+          return template({ ...data, share: post });
+        };
+        platform.api.tooltip(el, content, bind);
+      };
+      templates.fastTemplate("metmenu", show, data, "lenta");
+    });
+  };
+}

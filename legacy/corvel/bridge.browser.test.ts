@@ -1,0 +1,172 @@
+/** What the platform object does with parts of the page that the site's components have drawn. */
+import { beforeEach, expect, test, vi } from "vitest";
+import "../widgets.ts";
+import { hShare } from "../display/index.ts";
+import type { Host } from "./host.ts";
+import { Platform } from "./platform.ts";
+
+type Listener = (...values: any[]) => void;
+const page = globalThis as Record<string, any>;
+
+let host: Host;
+let place: HTMLElement;
+const load = vi.fn();
+const own = { regdate: new Date(0), relation: (): boolean => false };
+
+beforeEach(() => {
+  vi.clearAllMocks();
+  localStorage.clear();
+  document.body.innerHTML = "<main></main>";
+  place = document.querySelector("main")!;
+  host = {
+    options: { url: "site.example" },
+    user: { address: { value: "PAlice" }, isState: (done: Listener) => done(true) },
+    localization: { key: "en", e: (key: string) => key },
+    nav: { api: { load, go: vi.fn(), links: vi.fn() }, wnds: {} },
+    Actions: { on() {} },
+    hsdk: {
+      share: { get: () => post },
+      accSet: { get: () => undefined },
+      userInfo: { getmy: () => own, get: () => undefined },
+    },
+    el: { app: place },
+    width: 800,
+    height: 600,
+  } as unknown as Host;
+  host.platform = new Platform(host);
+  page.HALVORAINSTANCE = host;
+});
+
+const post = Object.assign(new hShare(), { txid: "post", address: "PBoris", caption: "12345678901" });
+
+function picture(width: number, height: number): string {
+  const canvas = Object.assign(document.createElement("canvas"), { width, height });
+  return canvas.toDataURL();
+}
+
+test("an article is finished: its pictures have their shape, open the gallery, and links to the site are embedded", async () => {
+  const [wide, tall] = [picture(20, 10), picture(10, 40)];
+  const blocks = [{ type: "carousel", data: [{ url: wide }, { url: tall }] }];
+  place.innerHTML = `<div class="shareBgCaption"></div><div class="articleCover" image="${picture(400, 500)}"></div>
+    <div class="article_carousel"><div class="article_carousel_container">
+      <div class="img" image="${wide}" i="${wide}"></div><div class="img" image="${tall}" i="${tall}"></div>
+    </div></div>
+    <div class="article_this_embed" href="no link"></div>
+    <div class="article_this_embed" href="https://site.example/post?s=other"></div>`;
+  const article = Object.assign(post.clone(), { message: { blocks }, images: ["cover"] });
+  await new Promise<void>((done) => void host.platform.ui.articledecoration(place, article, true, done));
+  expect(place.className).toBe("ready");
+  expect(place.querySelector(".shareBgCaption")!.className).toBe("shareBgCaption caption_medium verticalcover");
+  const pictures = [...place.querySelectorAll<HTMLElement>(".img")];
+  expect(pictures.map(({ style }) => parseFloat(style.aspectRatio).toFixed(2))).toEqual(["2.00", "0.50"]);
+  expect(place.querySelectorAll(".carousel_markers > *")).toHaveLength(2);
+  const [embedded] = load.mock.calls[0];
+  expect(embedded).toMatchObject({ id: "lenta", essenseData: { txids: ["other"], openapi: true } });
+  pictures[1].click();
+  const images = [wide, tall].map((src) => ({ src }));
+  expect(load.mock.lastCall![0]).toMatchObject({ href: "imagegallery", essenseData: { initialValue: tall, images } });
+});
+
+test("without the application a link to the site becomes a frame", () => {
+  delete page.HALVORAINSTANCE;
+  place.setAttribute("href", "https://site.example/post?s=other");
+  host.platform.ui.embeding(place);
+  expect(place.querySelector("iframe")!.src).toContain("id=other");
+});
+
+test("an article without a cover, or with one that doesn't come, is shown all the same", async () => {
+  place.innerHTML = '<div class="shareBgCaption"></div>';
+  const done = vi.fn();
+  await host.platform.ui.articledecoration(place, post, false, done);
+  expect(place.firstElementChild!.classList).toContain("withoutimage");
+  expect(done).toHaveBeenCalledOnce();
+});
+
+test("readers are invited to follow an author four times a day, the last two times by name", () => {
+  place.innerHTML = '<div class="bannerComment"></div>';
+  const { showCommentBanner } = host.platform.ui;
+  vi.spyOn(host.platform.sdk.user, "me").mockReturnValue(own as never);
+  const invited = (address = "PBoris", block?: boolean) => {
+    load.mockClear();
+    const isOff = showCommentBanner(place, undefined, address, block);
+    return isOff ?? load.mock.calls.map(([{ essenseData }]) => essenseData.address);
+  };
+  expect(Array.from({ length: 5 }, () => invited())).toEqual([[undefined], [undefined], ["PBoris"], ["PBoris"], []]);
+  localStorage.setItem("commentBanner", JSON.stringify({ count: 4, next: Date.now() / 1000 - 90_000 }));
+  expect(invited()).toEqual([undefined]);
+  localStorage.setItem("blockBanner", '["PBoris"]');
+  expect([invited("PBoris", true), invited("PAnna", true)]).toEqual([[], ["PAnna"]]);
+  localStorage.setItem("commentBanner", '{"count":-1}');
+  expect(invited()).toBe(true);
+});
+
+test("one effect plays at a time, where the page has a player, and leaves nothing", async () => {
+  const { effects, sdk } = host.platform;
+  const done = vi.fn();
+  effects.templates.donatehearts(place, done);
+  expect(done).toHaveBeenCalledOnce(); // no player
+  const played: any[] = [];
+  page.FX_Manager = class {
+    prepare = (ready: Listener) => ready();
+    effect = (...values: unknown[]) => void played.push(values);
+  };
+  effects.templates.donatehearts(place, done);
+  effects.templates.paidsubscription(place, done);
+  expect(done).toHaveBeenCalledTimes(2);
+  await vi.waitFor(() => expect(played).toHaveLength(1));
+  const [, kind, look, end] = played[0];
+  expect([kind, look]).toEqual(["hearts", expect.objectContaining({ color: "#ed1f1f", opacity: 0.9 })]);
+  expect(place.querySelectorAll(".effect")).toHaveLength(1);
+  end();
+  expect(done).toHaveBeenCalledTimes(3);
+  expect(place.querySelector(".effect")).toBeNull();
+  sdk.usersettings.meta.useanimations.value = false;
+  effects.templates.paidsubscription(place, done);
+  expect(done).toHaveBeenCalledTimes(4);
+});
+
+test("the post menu asks before it acts, closes, and keeps the mark of a pin that could not be taken off", async () => {
+  const template = () => '<div class="unpin">Unpin</div><div class="openOriginal">Open</div>';
+  const sm = { fastTemplate: (_name: string, done: Listener) => done("", template) };
+  Object.assign(host.platform, { sm });
+  vi.spyOn(host.platform.sdk.ustate, "me").mockImplementation((done) => done!({} as never));
+  place.innerHTML = '<div class="metatable"><button>…</button><div class="pinnedIcon"><i></i></div></div>';
+  const [button] = place.querySelectorAll("button");
+  const choose = async (name: string) => {
+    host.platform.api.metmenu(button, "post", {} as never);
+    await vi.waitFor(() => expect(document.querySelector(`.${name}`)).toBeTruthy());
+    document.querySelector<HTMLElement>(`.${name}`)!.click();
+    expect(document.querySelector(`.${name}`)).toBeNull();
+  };
+  const set = vi.spyOn(host.platform.sdk.user, "accSetMy");
+  const explain = vi.spyOn(host.platform, "errorHandler").mockReturnValue("");
+  host.mobileview = true;
+  for (const error of ["network", null]) {
+    set.mockImplementation((_settings, done) => done!(error));
+    if (error) await choose("unpin");
+    else {
+      button.click(); // the menu is there from the first time
+      document.querySelector<HTMLElement>(".unpin")!.click();
+    }
+    document.querySelector<HTMLElement>(".dialog .btn1")!.click();
+    expect(set).toHaveBeenLastCalledWith({ pin: "" }, expect.any(Function));
+    expect(place.querySelectorAll(".pinnedIcon > *")).toHaveLength(error ? 1 : 0);
+  }
+  expect(explain).toHaveBeenCalledExactlyOnceWith("network", true);
+});
+
+test("the way to the top shows once it is worth it, and a hint stands there once", () => {
+  const { plissing, upbutton } = host.platform.api;
+  host.events = { scroll: {}, resize: {} };
+  const isShown = (top: number) => {
+    host.lastScrollTop = top;
+    Object.values(host.events!.scroll).forEach((listener) => listener());
+    return place.querySelector(".upbutton")!.classList.contains("active");
+  };
+  const button = upbutton(place, {});
+  expect([249, 250].map(isShown)).toEqual([false, true]);
+  button.destroy();
+  expect(Object.keys({ ...host.events.scroll, ...host.events.resize })).toEqual([]);
+  for (const text of ["one", "<b>two</b>"]) plissing({ el: place, text });
+  expect(place.textContent).toBe("<b>two</b>");
+});

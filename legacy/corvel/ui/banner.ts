@@ -1,0 +1,80 @@
+/** Invites readers to follow an author: a few times a day. */
+import type { PageRequest } from "../host.ts";
+import type { Platform } from "../platform.ts";
+import { elementsOf, forCaller, type Elements } from "../../toolkit/selection.ts";
+
+const DAY = 86_400;
+/** In a day. With the first ones no author is named. */
+const MOST = 4;
+const GENERAL = 2;
+/** In place of a count. */
+const SWITCHED_OFF = -1;
+
+interface Shown {
+  count: number;
+  /** In seconds: when the count began. */
+  next: number;
+}
+
+function readShown(): Shown {
+  try {
+    return { count: 0, next: 0, ...JSON.parse(localStorage.getItem("commentBanner") ?? "{}") };
+  } catch {
+    return { count: 0, next: 0 };
+  }
+}
+
+/** Authors that the user doesn't want to be asked about; nothing when that can't be told. */
+function readUnwanted(): unknown[] | undefined {
+  try {
+    const list: unknown = JSON.parse(localStorage.getItem("blockBanner") ?? "[]");
+    return Array.isArray(list) ? list : undefined;
+  } catch {
+    return undefined;
+  }
+}
+
+export const commentBanner = ({ app, sdk }: Platform) =>
+  /** Answers true when the user has switched it off. */
+  function showCommentBanner(
+    contextElem?: Elements | null,
+    done?: (banner: unknown) => void,
+    address?: string,
+    block?: boolean,
+  ): true | undefined {
+    const me = sdk.user.me();
+    const [context] = elementsOf(contextElem);
+    if (!me?.regdate || !context) return undefined;
+
+    function open(author?: string): void {
+      app.Logger?.info?.({ actionId: "COMMENT_BANNER_ALLOWED", value: true });
+      const clbk: PageRequest["clbk"] = (_data, banner) => {
+        done?.(banner);
+        if (elementsOf(banner?.el)[0]?.localName === "div")
+          app.Logger?.info?.({ actionId: "COMMENT_BANNER_SHOWED", value: "HTMLDivElement" });
+      };
+      const place = context.querySelector(".bannerComment");
+      const el = place ? forCaller(place) : undefined;
+      app.nav.api.load({ open: true, id: "commentBanner", el, essenseData: { address: author, block }, clbk });
+    }
+
+    if (block) {
+      if (readUnwanted()?.includes(address) === false) open(address);
+      return undefined;
+    }
+    const { count, next } = readShown();
+    if (count === SWITCHED_OFF) return true;
+    const now = Date.now() / 1000;
+    if (now - me.regdate.getTime() / 1000 < DAY) return void open();
+    if (address && me.relation(address, "subscribes")) return undefined;
+    const isNew = Math.floor(now) - DAY > next;
+    const shown: Shown = isNew ? { count: 1, next: now } : { count: count + 1, next };
+    if (shown.count > MOST) return undefined;
+    open(shown.count > GENERAL ? address : undefined);
+    try {
+      localStorage.setItem("commentBanner", JSON.stringify(shown));
+    } catch (error) {
+      console.warn("[corvel] banner not counted:", error);
+    }
+    return undefined;
+  };

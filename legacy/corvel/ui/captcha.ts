@@ -1,0 +1,44 @@
+import { globalpreloader } from "../../toolkit/index.ts";
+import type { Opened } from "../host.ts";
+import type { Platform } from "../platform.ts";
+
+type Captchas = Platform["sdk"]["captcha"];
+type Riddle = Parameters<NonNullable<Parameters<Captchas["get"]>[0]>>[0];
+
+/** Has the user solve what the proxy asks, unless a solved one still counts. Fails with a short code. */
+export async function solveCaptcha(
+  { app, sdk }: Platform,
+  reason: string,
+  onComponent?: (component: Opened) => void,
+  proxyOptions: { proxy?: string } = {},
+): Promise<Riddle> {
+  const proxy = app.api.get.byid(proxyOptions.proxy);
+  if (!proxy) throw "noproxy";
+  if (!(await new Promise<boolean>((answer) => app.user.isState(answer)))) throw "state";
+
+  const ask = (isNew: boolean) =>
+    new Promise<NonNullable<Riddle>>((done, fail) => {
+      globalpreloader(true);
+      const answered = (riddle: Riddle, error?: unknown) => {
+        globalpreloader(false);
+        if (riddle) return done(riddle);
+        console.warn("[corvel] no captcha:", error);
+        fail("network");
+      };
+      sdk.captcha[proxy.hasHexCaptcha() ? "getHex" : "get"](answered, isNew, { ...proxyOptions, proxy: proxy.id });
+    });
+  const captcha = await ask(false);
+  if (captcha.done) return captcha;
+
+  return new Promise((success, close) => {
+    const getcapcha = async () => ({ captcha: await ask(true) });
+    const fail = () => close("close");
+    app.nav.api.load({
+      open: true,
+      id: "captcha",
+      inWnd: true,
+      essenseData: { captcha, proxyOptions, reason, getcapcha, success, fail },
+      clbk: (_data, component) => component && onComponent?.(component),
+    });
+  });
+}

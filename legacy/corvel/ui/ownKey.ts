@@ -1,0 +1,57 @@
+/** Shows the user's private key, to be kept in a safe place. */
+import { isMobile } from "../../lib/device.ts";
+import { dialog } from "../../toolkit/index.ts";
+import type { Platform } from "../platform.ts";
+
+interface KeySettings {
+  text?: string;
+  successLabel?: string;
+  faillabel?: string;
+  showsavelabel?: boolean;
+  afterregistration?: boolean;
+  fail?(): void;
+}
+
+export function ownKey({ app }: Platform) {
+  const e = (key: string) => app.localization.e(key);
+  const open = (history: boolean, essenseData: object): void =>
+    app.nav.api.load({
+      open: true,
+      href: "pkview",
+      inWnd: true,
+      history,
+      essenseData: { dumpkey: true, ...essenseData },
+    });
+
+  const showmykeyfast = ({ showsavelabel }: KeySettings = {}): void => open(false, { showsavelabel });
+
+  function showmykey(settings: KeySettings = {}): void {
+    const { text, successLabel, faillabel, showsavelabel, afterregistration, fail } = settings;
+    dialog({
+      class: "zindex accepting accepting2",
+      html: text || e("e13188"),
+      btn1text: successLabel || e("e13261"),
+      btn2text: faillabel || e("e13262"),
+      success: () => open(true, { showsavelabel, afterregistration }),
+      fail,
+    });
+  }
+
+  /** Until the user has seen it. */
+  function isDue(): boolean {
+    try {
+      return JSON.parse(localStorage.getItem(`needshowkey_${app.user.address.value}`) ?? "false") === true;
+    } catch {
+      return false;
+    }
+  }
+
+  function showkeyafterregistration(done?: () => void): void {
+    app.user.isState((isSignedIn) => {
+      if (isSignedIn && isDue()) (isMobile() ? showmykey : showmykeyfast)({ showsavelabel: true });
+    });
+    done?.();
+  }
+
+  return { showmykeyfast, showmykey, showkeyafterregistration };
+}

@@ -1,0 +1,208 @@
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { txidnodestorage } from "../../../src/entities/platform/node/index.ts";
+import type { hShare } from "../../display/index.ts";
+import { dialog, globalpreloader, menuDialog, sitemessage } from "../../toolkit/index.ts";
+import { alice, boris, openHost } from "../testHost.ts";
+
+vi.mock("../../toolkit/index.ts", async (original) => ({
+  ...(await original<object>()),
+  dialog: vi.fn(),
+  menuDialog: vi.fn(),
+  sitemessage: vi.fn(),
+  globalpreloader: vi.fn(),
+  successCheck: vi.fn(),
+}));
+
+let host: Awaited<ReturnType<typeof openHost>>;
+beforeEach(async () => {
+  vi.spyOn(console, "warn").mockImplementation(() => {});
+  vi.clearAllMocks();
+  host = await openHost();
+  host.signIn(alice);
+});
+afterEach(() => host.end());
+
+/** What the application was last asked to open. */
+const opened = () => vi.mocked(host.app.nav.api.load).mock.lastCall?.[0] as Record<string, any> | undefined;
+const ui = () => host.app.platform.ui;
+
+// ---- captcha ----
+
+test("a captcha is asked for only where one is needed and can be had", async () => {
+  const { app, controls, signIn } = host;
+  const proxy = app.api.get.current()!.id;
+  await expect(ui().captcha("balance")).rejects.toBe("noproxy");
+  await expect(ui().captcha("balance", undefined, { proxy: "unknown" })).rejects.toBe("noproxy");
+  signIn(null);
+  await expect(ui().captcha("balance", undefined, { proxy })).rejects.toBe("state");
+  signIn(alice);
+  expect(globalpreloader).not.toHaveBeenCalled();
+  controls.answer("captcha", { id: "solved", done: true });
+  expect(await ui().captcha("balance", undefined, { proxy })).toMatchObject({ id: "solved" });
+  controls.fail("captcha");
+  await expect(ui().captcha("balance", undefined, { proxy })).rejects.toBe("network");
+  expect(vi.mocked(globalpreloader).mock.lastCall).toEqual([false]);
+  expect(opened()).toBeUndefined();
+});
+
+test("the queue gets a newcomer's coins for the captcha that the user solves, also after he wanted another", async () => {
+  const { app, controls } = host;
+  await app.api.wait.ready(); // a proxy names its session first
+  const proxy = app.api.get.current()!.id;
+  const component = { destroy() {} };
+  const onComponent = vi.fn();
+  const solved = ui().captcha("registration", onComponent, { proxy });
+  await vi.waitFor(() => expect(opened()).toBeTruthy());
+  const { clbk, essenseData } = opened()!;
+  clbk(null, component);
+  expect(onComponent).toHaveBeenCalledExactlyOnceWith(component);
+  const other = await essenseData.getcapcha();
+  expect(other.captcha.id).toBeTruthy();
+  expect(controls.calls.findLast(({ call }) => call === "captcha")!.body.captcha).toBeNull();
+  essenseData.success(other.captcha);
+  essenseData.fail();
+  expect(await solved).toBe(other.captcha);
+});
+
+// ---- money ----
+
+test("nobody donates to himself; a donation is told in its chat, with the node that knows it", async () => {
+  const url = (host.app.platform.matrixchat.shareInChat.url = vi.fn(async () => {
+    throw "matrixchat.core";
+  }));
+  const { donate } = ui().wallet;
+  await expect(donate({ receiver: alice.address })).rejects.toBe("donateself");
+  expect(opened()).toBeUndefined();
+  const donation = donate({ receiver: boris.address, roomid: "!room" });
+  const { essenseData, id } = opened()!;
+  expect([id, essenseData]).toEqual(["donate", expect.objectContaining({ sender: alice.address, min: 0.5 })]);
+  txidnodestorage.tx = "node";
+  essenseData.clbk(5, "action", "tx", { send: true });
+  expect(await donation).toMatchObject({ value: 5, txid: "tx", send: true });
+  expect(url).toHaveBeenCalledExactlyOnceWith("!room", "merelin://i?stx=tx&node=node");
+  host.signIn(null);
+  await expect(donate({ receiver: boris.address })).rejects.toBeTruthy();
+});
+
+test.each(["send", "buy"] as const)(
+  "the wallet opens to %s, closes once it is done, and tells the chat",
+  async (action) => {
+    const url = (host.app.platform.matrixchat.shareInChat.url = vi.fn(async () => {}));
+    const paid = ui().wallet[action]({ address: boris.address, roomid: "!room", share: false });
+    const close = vi.fn();
+    opened()!.clbk(null, { container: { close } });
+    expect(opened()!.essenseData).toMatchObject({ action, api: true, class: "api", address: boris.address });
+    opened()!.essenseData.sendclbk({ txid: "tx" });
+    expect(await paid).toEqual({ txid: "tx" });
+    expect(close).toHaveBeenCalledOnce();
+    expect(url).toHaveBeenCalledTimes(action === "buy" ? 1 : 0);
+  },
+);
+
+test("who pays for a post doesn't make an ordinary transfer", () => {
+  host.app.platform.api.actions.htls("post");
+  expect(opened()).toMatchObject({ id: "wallet", essenseData: { id: "post", action: "htls" } });
+});
+
+// ---- sharing ----
+
+test("what is shared is cleaned, and doesn't tell who has brought the user", () => {
+  const { app } = host;
+  app.nav.api.history.removeParametersFromHref = (href) => href.replace("&ref=PAlice", "");
+  const shared = (sharing?: object) =>
+    ui().getSocialsharePostParams({ sharing, url: "https://site.example/post?s=1&ref=PAlice" });
+  const url = "https://site.example/post?s=1";
+  expect(shared()).toMatchObject({ url, description: url, dontsave: true });
+  const { description } = shared({ title: "Birds", text: { body: "<script>steal()</script>" } });
+  expect(description).toMatch(/^Birds\n/);
+  expect(description).toContain(`\n\n${url}`);
+  expect(description).not.toContain("<script");
+});
+
+test("the page's address may ask for something; a damaged request is told and forgotten", () => {
+  vi.spyOn(console, "error").mockImplementation(() => {});
+  const ask = (search: string) => {
+    vi.stubGlobal("location", { search });
+    return ui().externalFromCurrentUrl();
+  };
+  expect(ask("?s=1")).toBeUndefined();
+  expect(ask("?ext={}")).toBeUndefined();
+  expect(vi.mocked(sitemessage).mock.lastCall).toEqual(["missing:address"]);
+  const request = encodeURIComponent(JSON.stringify({ a: "p", ad: boris.address, v: 1 }));
+  expect(ask(`?ext=${request}`)).toBe(true);
+  expect(opened()).toMatchObject({ href: "external", essenseData: { action: "pay", parameters: { value: 1 } } });
+});
+
+test("a newcomer is shown his key until he has seen it", () => {
+  const { stored } = host;
+  const key = `needshowkey_${alice.address}`;
+  for (const [text, count] of [
+    ["damaged", 0],
+    ["false", 0],
+    ["true", 1],
+  ] as const) {
+    stored.set(key, text);
+    const done = vi.fn();
+    ui().showkeyafterregistration(done);
+    expect(done).toHaveBeenCalledOnce();
+    expect(host.app.nav.api.load).toHaveBeenCalledTimes(count);
+  }
+  expect(opened()).toMatchObject({ href: "pkview", essenseData: { dumpkey: true } });
+});
+
+// ---- saved videos ----
+
+test("a video is saved in the quality that the user chooses, whatever its server calls that", async () => {
+  const { localshares, videos } = host.app.platform.sdk;
+  const post = { txid: "post", url: "peertube://videos.example/1" } as hShare;
+  const done = vi.fn();
+  const save = () => ui().saveShare(post, done);
+  save();
+  expect(vi.mocked(sitemessage).mock.lastCall![0]).toContain("cannot find data");
+  const file = { resolution: { id: 720, label: "<img src=x onerror=steal()>" }, fileDownloadUrl: "" };
+  const original = { isLive: true, streamingPlaylists: [{ files: [] as object[] }] };
+  videos.storage[post.url] = { link: post.url, meta: {}, data: { original: original as never } };
+  save();
+  original.isLive = false;
+  save();
+  expect(vi.mocked(dialog).mock.calls.map(([options]) => options!.html)).toEqual([
+    expect.stringContaining("broadcast"),
+    expect.stringContaining("transcoded"),
+  ]);
+  original.streamingPlaylists[0].files.push(file);
+  save();
+  const [item] = vi.mocked(menuDialog).mock.lastCall![0].items!;
+  expect(item.text).not.toContain("<");
+  const keep = vi.spyOn(localshares, "saveShare").mockRejectedValueOnce("paused").mockResolvedValueOnce();
+  item.action!(() => {});
+  await vi.waitFor(() => expect(keep).toHaveBeenCalledOnce());
+  localshares.paused.post = 720;
+  done.mockClear();
+  save(); // goes on
+  await vi.waitFor(() => expect(done).toHaveBeenCalledOnce());
+  for (const [saved, options] of keep.mock.calls) expect([saved, options!.resolutionId]).toEqual([post, 720]);
+});
+
+// ---- other screens ----
+
+test.each([
+  [[], "", "index"],
+  [[], "video", "index?video=1"],
+  [["third", "second"], "best", "index?r=best"],
+  [["third", "second", "first"], "best", "second"],
+])("after the pages %j the way back from feed %j leads to %s", (pages, feed, href) => {
+  host.stored.set("lentakey", feed);
+  host.app.nav.backManager = { chain: pages.map((page) => ({ href: page })) };
+  ui().goback();
+  expect(host.app.nav.api.go).toHaveBeenCalledWith({ open: true, history: true, href });
+});
+
+test("pictures open on the first one, and a permission is refused in one way", async () => {
+  expect(ui().images([])).toBe(false);
+  expect(ui().images("a.png")).toBe(true);
+  expect(opened()!.essenseData).toMatchObject({ initialValue: "a.png", images: [{ src: "a.png" }] });
+  const asked = ui().requestPermission({ app: "shop" }, { app: "game" });
+  expect(opened()!.essenseData.app).toBe("game");
+  opened()!.essenseData.fail("closed");
+  await expect(asked).rejects.toBe("cancel");
+});
