@@ -1,6 +1,8 @@
 /** Questions and notices over the page. */
 import type { Host } from "../corvel/host.ts";
+import { removerOf } from "./focus.ts";
 import { elementFrom, markup, Markup } from "./markup.ts";
+import { bgImagesCl } from "./pictures.ts";
 import { forCaller } from "./selection.ts";
 
 export interface DialogOptions {
@@ -107,7 +109,7 @@ export function dialog(options: DialogOptions = {}): Dialog {
   }
   const element = draw(options);
   const find = (selector: string) => element.querySelector<HTMLElement>(selector);
-  const opener = document.activeElement as HTMLElement | null;
+  const remove = removerOf(element);
   const locksPage = options.removescroll && app && !document.documentElement.classList.contains("nooverflow");
   let isOpen = true;
 
@@ -115,9 +117,7 @@ export function dialog(options: DialogOptions = {}): Dialog {
     if (!isOpen) return;
     isOpen = false;
     options.destroy?.(self);
-    const hadFocus = element.contains(document.activeElement);
-    element.remove();
-    if (hadFocus) opener?.focus({ preventScroll: true });
+    remove();
     if (locksPage) page.app?.actions?.onScroll();
     options.onDestroy?.();
   }
@@ -159,6 +159,7 @@ export function dialog(options: DialogOptions = {}): Dialog {
   if (locksPage) page.app?.actions?.offScroll();
   options.clbk?.(self.el!, self);
   options.render?.(self.el!);
+  void bgImagesCl(element);
   element.animate({ opacity: [0, 1] }, FADE_MS);
   // styles may hide the buttons, and a callback may have chosen a field
   for (const target of [find(".btn1")!, element]) if (!element.contains(document.activeElement)) target.focus();

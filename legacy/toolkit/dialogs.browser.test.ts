@@ -19,9 +19,11 @@ const press = (name: string) => page.getByRole("button", { name, exact: true }).
 
 test("a question takes the keyboard and gives it back, with what was there before it", async () => {
   const success = vi.fn();
-  dialog({ html: "<b>Really?</b>", btn1text: "Yes <img>", success, removescroll: true, app });
+  const picture = "data:image/gif;base64,R0lGODlhAQABAAAAACwAAAAAAQABAAA=";
+  dialog({ html: `<b image="${picture}">Really?</b>`, btn1text: "Yes <img>", success, removescroll: true, app });
   expect(document.querySelector(".body b")!.textContent).toBe("Really?");
   expect(document.querySelector(".dialog img")).toBeNull();
+  await expect.poll(() => document.querySelector<HTMLElement>(".body b")!.style.backgroundImage).toContain(picture);
   expect(actions.offScroll).toHaveBeenCalledOnce();
   await userEvent.keyboard("{Enter}");
   expect(success).toHaveBeenCalledOnce();

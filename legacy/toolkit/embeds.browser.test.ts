@@ -58,4 +58,6 @@ test("other pages get a frame, whose markup no link can change", () => {
   expect(address.searchParams.get("id")).toBe(id);
   expect(page.iFrameResize).toHaveBeenCalledWith(expect.objectContaining({ checkOrigin: [SITE] }), frame);
   expect(resized.mock.calls).toEqual([[true], []]);
+  widgets.makefromurl(place, `${SITE}/index?s=a`, true);
+  expect(page.iFrameResize).toHaveBeenCalledTimes(2);
 });

@@ -10,8 +10,8 @@ interface Additional {
   [other: string]: unknown;
 }
 type Opener = (id: string | null, element: Element, done: null, settings: object, additional: Additional) => void;
-/** Told true before the frame changes its size, and nothing afterwards. */
-type Resized = (isBefore?: true) => void;
+/** Told true before the frame changes its size, and nothing afterwards. Some callers hand in true instead. */
+type Resized = true | ((isBefore?: true) => void);
 
 interface FrameResizer {
   (
@@ -102,14 +102,15 @@ export class HVWIDGETS {
     const element = document.getElementById(`halvora_${seed}`);
     if (!element) return;
     element.innerHTML = this.renders.iframe(seed, action, id, p);
+    const tell = typeof resized === "function" ? resized : undefined;
     page.iFrameResize?.(
       {
         checkOrigin: [`https://${site()}`],
         onBeforeResize: (size) => {
-          resized?.(true);
+          tell?.(true);
           return size;
         },
-        onResized: () => resized?.(),
+        onResized: () => tell?.(),
       },
       element.querySelector("iframe")!,
     );

@@ -1,5 +1,5 @@
 import { beforeEach, expect, test, vi } from "vitest";
-import { cdp, page } from "vitest/browser";
+import { cdp, page, userEvent } from "vitest/browser";
 import { wnd } from "./index.ts";
 
 document.documentElement.classList.add("mobile");
@@ -41,6 +41,8 @@ test("a window locks the page while it is there, and tells once that it was left
 
 test("buttons do what they are told, and close without it", async () => {
   const fn = vi.fn();
+  const opener = document.body.appendChild(document.createElement("button"));
+  opener.focus();
   const buttons = { save: { text: "Save", fn }, close: { html: "<b>Leave</b>", class: "red" } };
   const shown = await open({ buttons });
   expect([...document.querySelectorAll(".button")].map((button) => button.textContent)).toEqual(["Save", "Leave"]);
@@ -48,8 +50,9 @@ test("buttons do what they are told, and close without it", async () => {
   expect(document.querySelector("[bi=save].disabled")).not.toBeNull();
   click("[bi=save]");
   expect(fn).toHaveBeenCalledExactlyOnceWith(shown.el, shown);
-  click("[bi=close]");
+  await userEvent.keyboard("{Tab}{Tab}{Tab}{Enter}"); // past the cross and the first one
   await isGone();
+  expect(document.activeElement).toBe(opener);
 });
 
 test("a folded window lets the page go, and new ones come before it", async () => {

@@ -3,6 +3,7 @@ import type { Host } from "../corvel/host.ts";
 import { isMobile, isTablet } from "../lib/device.ts";
 import { isios, makeid, nextElCircle, rifticker, superXSS } from "../lib/index.ts";
 import { icon } from "./dialog.ts";
+import { removerOf } from "./focus.ts";
 import { elementFrom, markup, Markup } from "./markup.ts";
 import { elementsOf, forCaller, type Elements } from "./selection.ts";
 import { SwipeParallaxNew } from "./swipe.ts";
@@ -80,6 +81,7 @@ class ModalWindow {
   readonly #locksPage: boolean;
   #element?: HTMLElement;
   #swipe?: SwipeParallaxNew;
+  #remove?: () => void;
   #isClosing = false;
 
   constructor(options: WindowOptions) {
@@ -118,7 +120,7 @@ class ModalWindow {
     const remove = () => {
       this.essenseDestroy?.(key);
       rifticker.add(() => {
-        element?.remove();
+        this.#remove?.();
         this.#element = this.el = undefined;
         for (const button of Object.values(this.#buttons)) delete button.el;
       });
@@ -192,7 +194,7 @@ class ModalWindow {
         noButtons ? "" : markup`<div class="buttons windowmainbuttons">${buttons}</div>`,
       ]}</div>`,
     ];
-    const element = elementFrom(markup`<div class="wnd" role="dialog">${parts}</div>`);
+    const element = elementFrom(markup`<div class="wnd" role="dialog" tabindex="-1">${parts}</div>`);
     element.classList.toggle("noheader", !header);
     element.classList.toggle("pipmini", Boolean(pip));
     if (pip) element.setAttribute("position", localStorage.getItem(PLACE) || PLACES[0]);
@@ -203,7 +205,9 @@ class ModalWindow {
     const { el, app, class: names, showbetter, fastClbk } = this.#options;
     const [container = document.body] = elementsOf(el ?? app.el?.windows);
     if (this.#locksPage) app.actions?.offScroll(this.el);
+    this.#remove = removerOf(element);
     rifticker.add(() => {
+      if (this.#isClosing) return;
       container.insertBefore(element, container.querySelector(":scope > .wnd.hiddenState"));
       this.#bindControls();
       element.classList.add("asette", ...(names?.split(" ").filter(Boolean) ?? []));
@@ -261,6 +265,8 @@ class ModalWindow {
     const done = () => clbk?.(this, this.el!);
     if (postRender) postRender(this.el!, this, done);
     else done();
+    // a small one opens beside what somebody is doing, and a callback may have chosen a field
+    if (!this.independent && !element.contains(document.activeElement)) element.focus({ preventScroll: true });
   }
 
   /** While what it shows is scrolled to its top: any other swipe scrolls it. */
