@@ -41,6 +41,11 @@ export class Dispatcher extends Toasts {
     this.messages = createKinds(platform, this.tempates);
   }
 
+  fastMessageByJson = (
+    message: Parameters<typeof this.tempates.simple>[0],
+    ...others: [destroyclbk?: () => void, options?: { click?(): void }]
+  ): Toast => this.fastMessage(this.tempates.simple(message), ...others);
+
   /** Calls back when the notice is done with, but not for one that is dropped. */
   messageHandler = (data?: Notice | null, done?: () => void): void => {
     const notice = data ?? {};

@@ -61,6 +61,9 @@ test("the account hears of coins, comments, ratings and followers, of each once,
   const payment = controls.giveCoins(alice.address, 2);
   const txinfo = await app.api.rpc("getrawtransaction", [payment, 1]);
   txinfo.vin[0].address = boris.address;
+  const play = vi.fn();
+  vi.stubGlobal("ion", { sound: { play } });
+  app.platform.focus = false;
   const toQueue = vi.spyOn(app.Actions.ws, "transaction");
   const notices = [
     { msg: "comment", mesType: "post", reason: "post", txid: comment, posttxid: post, addrFrom: boris.address },
@@ -78,6 +81,7 @@ test("the account hears of coins, comments, ratings and followers, of each once,
     "B Boris userSent +2.00 NUVOT",
   ]);
   expect(app.platform.sdk.notifications.storage.notifications).toHaveLength(4);
+  expect(play.mock.calls).toEqual(Array(4).fill(["water_droplet"]));
   await expect.poll(() => toQueue.mock.calls.map(([{ txid }]) => txid)).toEqual([payment]);
 });
 

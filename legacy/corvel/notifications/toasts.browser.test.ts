@@ -62,6 +62,12 @@ test("a toast goes after five seconds, but waits for a user who is away", async 
   vi.advanceTimersByTime(5300);
   expect(closed).toHaveBeenCalledTimes(1);
   toasts.fastMessage("second", closed);
+  const [element] = document.getElementsByClassName("fastMessage");
+  vi.advanceTimersByTime(5100); // it fades already
+  element.dispatchEvent(new PointerEvent("pointerenter"));
+  vi.advanceTimersByTime(60_000);
+  expect(element.className).toBe("fastMessage");
+  element.dispatchEvent(new PointerEvent("pointerleave"));
   platform.focus = false;
   vi.advanceTimersByTime(60_000);
   expect(toasts.fastMessages).toHaveLength(1);

@@ -55,7 +55,7 @@ export class Toasts {
     void bgImagesCl(element);
 
     this.platform.app.nav.api.links(null, toast.el, () => this.#remove(toast));
-    element.addEventListener("pointerenter", () => clearTimeout(toast.timeout));
+    element.addEventListener("pointerenter", () => this.#keep(toast));
     element.addEventListener("pointerleave", () => this.#closeLater(toast));
     element.addEventListener("click", () => {
       if (click) {
@@ -80,7 +80,7 @@ export class Toasts {
   #closeBySwipe(toast: Toast): void {
     const clbk = () => {
       this.#remove(toast);
-      for (const { timeout } of this.fastMessages) clearTimeout(timeout);
+      this.fastMessages.forEach(this.#keep);
     };
     new SwipeParallaxNew({ el: toast.el, directions: { left: { trueshold: 15, distance: 60, clbk } } }).init();
   }
@@ -96,8 +96,13 @@ export class Toasts {
     for (const toast of this.fastMessages) this.#closeLater(toast);
   };
 
-  #closeLater(toast: Toast, ms = SHOWN_MS): void {
+  #keep = (toast: Toast): void => {
     clearTimeout(toast.timeout);
+    elementOf(toast).classList.remove("willhidden");
+  };
+
+  #closeLater(toast: Toast, ms = SHOWN_MS): void {
+    this.#keep(toast);
     const element = elementOf(toast);
     if (element.classList.contains("hidden") || !element.isConnected) return;
     const whilePresent = (after: number, next: () => void) =>
@@ -137,7 +142,7 @@ export class Toasts {
       classList.toggle("smallsize", count >= most && !toast.expanded);
       const [wasHidden, isHidden] = [classList.contains("hidden"), i < count - most];
       classList.toggle("hidden", isHidden);
-      if (isHidden) clearTimeout(toast.timeout);
+      if (isHidden) this.#keep(toast);
       else if (wasHidden) this.#closeLater(toast);
     });
     const shown = this.fastMessages.slice(-most).map(elementOf);
