@@ -1,15 +1,19 @@
 /** The older client's widgets. */
 
 export { carousel } from "./carousel.ts";
+export { Caption } from "./caption.ts";
 export { Circles, randVal } from "./circles.ts";
 export { copycleartext, copyText } from "./clipboard.ts";
 export { dialog } from "./dialog.ts";
 export { after, append, before, ecaretPosition, html, prepend, replaceWith } from "./insertion.ts";
+export { inView } from "./inView.ts";
 export { LoadingBar } from "./loadingBar.ts";
 export { menuDialog, tooltipMobileDialog } from "./menus.ts";
 export { sitemessage, successCheck } from "./messages.ts";
 export { globalpreloader } from "./overlay.ts";
 export { Parameter, type ParameterOptions } from "./parameter.ts";
+export { bgImages, bgImagesCl, bgImagesClApplyTemplate } from "./pictures.ts";
+export { _scrollTo, _scrollToBottom, _scrollTop, _scrollToTop } from "./scrolling.ts";
 export { mobsearch, search } from "./search.ts";
 export { decodeSeoLinks, encodeSeoLinks } from "./seoLinks.ts";
 export { SwipeParallaxNew } from "./swipe.ts";

@@ -102,3 +102,6 @@ export function bgImagesClApplyTemplate(found = ""): string {
   const style = `background-image: ${styleAddress(known)}; background-size: cover; background-position: center center; background-repeat: no-repeat`;
   return String(markup`image="*" imageloaded="true" style="${style}"`);
 }
+
+/** As older pages ask for it. */
+export const bgImages = (element: Elements, options?: Options): void => void bgImagesCl(element, options);

@@ -1,10 +1,9 @@
 /** Short messages at the edge of the page. They wait while the user is away. */
 import { isios, makeid } from "../../lib/index.ts";
 import { isTablet } from "../../lib/device.ts";
-import { bgImagesCl } from "../../toolkit/pictures.ts";
+import { bgImagesCl, SwipeParallaxNew } from "../../toolkit/index.ts";
 import { elementFrom, Markup, markup } from "../../toolkit/markup.ts";
 import { elementsOf, forCaller, type Elements } from "../../toolkit/selection.ts";
-import { SwipeParallaxNew } from "../../toolkit/swipe.ts";
 import type { Platform } from "../platform.ts";
 
 export interface Toast {

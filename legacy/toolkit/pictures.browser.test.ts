@@ -1,0 +1,66 @@
+import { beforeEach, expect, test, vi } from "vitest";
+import { bgImagesCl, bgImagesClApplyTemplate } from "./pictures.ts";
+
+/** A dot as a file of its own, so that each test has an address that nobody has loaded. */
+function picture(name: string): string {
+  const dot = `<svg xmlns="http://www.w3.org/2000/svg" width="2" height="2"><title>${name}</title></svg>`;
+  return URL.createObjectURL(new Blob([dot], { type: "image/svg+xml" }));
+}
+function show(...addresses: string[]): HTMLElement[] {
+  const elements = addresses.map((address) => {
+    const element = document.createElement("div");
+    element.setAttribute("image", address);
+    return element;
+  });
+  document.body.replaceChildren(...elements);
+  return elements;
+}
+const loads = vi.spyOn(HTMLImageElement.prototype, "decode");
+beforeEach(() => {
+  vi.spyOn(console, "warn").mockImplementation(() => {});
+  loads.mockClear();
+});
+
+test("a picture is loaded once for all that show it, and known to markup afterwards", async () => {
+  const address = picture("one");
+  const elements = show(address, address, "*", address);
+  const clbk = vi.fn();
+  await bgImagesCl(document.body, { clbk });
+  expect([loads.mock.calls.length, clbk.mock.calls.length]).toEqual([1, 1]);
+  const images = elements.map(({ style }) => style.backgroundImage);
+  expect(images).toEqual([`url("${address}")`, `url("${address}")`, "", `url("${address}")`]);
+  expect(elements.every((element) => element.getAttribute("imageloaded") === "true")).toBe(true);
+  document.body.innerHTML = `<p ${bgImagesClApplyTemplate(address)}></p><p ${bgImagesClApplyTemplate("")}></p>`;
+  const [known, none] = document.querySelectorAll("p");
+  expect([known.style.backgroundImage, none.getAttribute("image")]).toEqual([`url("${address}")`, "*"]);
+});
+
+test("what can't be loaded is tried again once the device is online", async () => {
+  const address = "/missing/picture.png";
+  for (const count of [1, 1]) {
+    const [element] = show(address);
+    await bgImagesCl(document.body);
+    expect([loads.mock.calls.length, element.getAttribute("image")]).toEqual([count, "*"]);
+  }
+  dispatchEvent(new Event("online"));
+  show(address);
+  await bgImagesCl(document.body);
+  expect(loads).toHaveBeenCalledTimes(2);
+});
+
+test("an address can't add anything to the style", async () => {
+  const address = `${picture("two")}#");position:fixed;inset:0;x:url("`;
+  const [element] = show(address);
+  await bgImagesCl(document.body);
+  expect(element.style.backgroundImage).toContain("%22%29;position");
+  document.body.innerHTML = `<p ${bgImagesClApplyTemplate(address)}></p>`;
+  expect(document.querySelector("p")!.style.position).toBe("");
+});
+
+test("where moving pictures are off, their first frame is shown", async () => {
+  vi.stubGlobal("app", { disablegif: () => true });
+  const [element] = show(`${picture("three")}#.gif`);
+  await bgImagesCl(document.body);
+  expect(element.style.backgroundImage).toMatch(/^url\("data:image\/jpeg;base64,/);
+  vi.unstubAllGlobals();
+});
