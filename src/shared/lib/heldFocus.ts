@@ -39,7 +39,8 @@ export function useHeldFocus(panel: Ref<HTMLElement | null>, isOpen: () => boole
     openPanels.push(held);
     document.addEventListener("keydown", bringBack); // has no effect when it listens already
     before = held.contains(document.activeElement) ? opener : (document.activeElement as HTMLElement | null);
-    ((!onPanel && focusableIn(held)[0]) || held).focus();
+    const first = focusableIn(held).find((element) => !element.matches("[readonly]")); // a link to copy would open marked
+    ((!onPanel && first) || held).focus();
   }
 
   /** Leaves the focus alone when it has gone elsewhere meanwhile. */

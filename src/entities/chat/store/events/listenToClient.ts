@@ -1,7 +1,5 @@
 /** Hands on all that the account's client reports: the one place where its events meet the chat. */
 import type { MatrixEventHandlers, SyncStateName } from "#entities/chat/matrix/index";
-import { hexDecodeName } from "#shared/lib/hexName";
-import { matrixIdLocalPart } from "#shared/lib/chatIdentifiers";
 import { handleRoomAccountData } from "../conversation/clearedHistory";
 import { handleTimelineReset } from "../conversation/loadHistory";
 import { handleKicked } from "../members/leavingRooms";
@@ -9,7 +7,7 @@ import { noticeSize } from "../members/newReaders";
 import { checkPeerKeys } from "../members/peerKeys";
 import { noticeRoomRules } from "../members/roomRights";
 import { handleAccountDataEvent } from "../people/contactAliases";
-import { getTypingUsers, setTypingUsers } from "../people/typing";
+import { showTyping } from "../people/typing";
 import { handleReceiptEvent } from "../reading/peerReceipts";
 import { setSyncState } from "../readiness";
 import { markRoomChanged, refreshRooms } from "../rooms/refreshRooms";
@@ -43,8 +41,9 @@ export function listenToClient(state: ChatState, others?: Others): void {
       markRoomChanged(state, roomId);
       if (state.roomsInitialized.value) void handleTimelineEvent(state, event, roomId);
     },
-    onMembership(_event, { roomId }) {
+    onMembership(_event, { roomId, userId, membership }) {
       markRoomChanged(state, roomId);
+      if (membership !== "join") showTyping(state, roomId, userId, false); // the server tells of it only later
       state.timers.start(`peer keys ${roomId}`, PEER_KEY_CHECK_DELAY_MS, () => void checkPeerKeys(state, roomId));
       refreshRooms(state);
     },
@@ -59,11 +58,7 @@ export function listenToClient(state: ChatState, others?: Others): void {
     },
     onReceipt: (event, room) => handleReceiptEvent(state, event, room),
     onRedaction: (event, room) => void handleRedactionEvent(state, event, room),
-    onTyping(_event, { roomId, userId, typing }) {
-      const address = hexDecodeName(matrixIdLocalPart(userId));
-      const rest = getTypingUsers(state, roomId).filter((other) => other !== address);
-      setTypingUsers(state, roomId, typing ? [...rest, address] : rest);
-    },
+    onTyping: (_event, { roomId, userId, typing }) => showTyping(state, roomId, userId, typing),
     onRoom: ({ roomId }) => markRoomChanged(state, roomId),
     onRoomRules(roomId) {
       noticeRoomRules(state, roomId);
