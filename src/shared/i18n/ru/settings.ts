@@ -6,7 +6,7 @@ export const settings = {
   "settings.darkMode": "Тёмная тема",
   "settings.torProxy": "Прокси Tor",
   "settings.torFailed": "Не удалось запустить Tor. Попробуйте выключить его и включить снова.",
-  "settings.wallet": "Кошелёк NUVOT",
+  "settings.wallet": "Кошелёк",
   "settings.checkUpdates": "Проверить обновления",
   "settings.checking": "Проверяем...",
   "settings.logout": "Выйти",
