@@ -1,10 +1,12 @@
 /** Finishes articles that a component of the site has drawn. */
+import { replaceArchiveInImage } from "../../article/images.ts";
 import { edjsHTMLCnt } from "../../article/index.ts";
 import type { Article } from "../../article/types.ts";
 import type { hShare } from "../../display/index.ts";
 import { sleep } from "../../../src/shared/lib/timeout.ts";
 import { decodeEntities } from "../../lib/format.ts";
 import { carousel } from "../../toolkit/index.ts";
+import { bgImagesCl } from "../../toolkit/pictures.ts";
 import { elementsOf, type Elements } from "../../toolkit/selection.ts";
 
 const page = globalThis as {
@@ -21,14 +23,21 @@ interface Size {
   height: number;
 }
 
-/** Of the picture that the element names. */
+/** Of the picture that the element names, or has named before it was shown. */
 async function sizeOf(element: Element): Promise<Size | undefined> {
   const picture = new Image();
-  picture.src = element.getAttribute("image") ?? "";
+  picture.src = replaceArchiveInImage(element.getAttribute("data-image") ?? element.getAttribute("image"));
   await picture.decode().catch(() => {});
   const { naturalWidth: width, naturalHeight: height } = picture;
   return width ? { width, height } : undefined;
 }
+
+const addressesIn = ({ message }: hShare): string[] =>
+  typeof message === "object"
+    ? edjsHTMLCnt(null)(null)
+        .getallimages(message as Article)
+        .map(decodeEntities)
+    : [];
 
 function lengthClass({ length }: string): string {
   if (length <= 10) return "caption_small";
@@ -85,17 +94,11 @@ export function articles(showImages: (addresses: string[], first: string) => boo
     const [article] = elementsOf(el);
     const caption = article.querySelector(".shareBgCaption");
     caption?.classList.add(lengthClass(share.caption));
-    if (isExtended && typeof share.message === "object")
-      extend(
-        article,
-        edjsHTMLCnt(null)(null)
-          .getallimages(share.message as Article)
-          .map(decodeEntities),
-      );
+    if (isExtended) extend(article, addressesIn(share));
     const none = ["withoutimage"];
-    const classes = share.images[0]
-      ? await Promise.race([coverClasses(article), sleep(COVER_PATIENCE_MS).then(() => none)])
-      : none;
+    const cover = coverClasses(article);
+    void bgImagesCl(article);
+    const classes = share.images[0] ? await Promise.race([cover, sleep(COVER_PATIENCE_MS).then(() => none)]) : none;
     caption?.classList.add(...classes);
     await sleep(READY_MS);
     article.classList.add("ready");

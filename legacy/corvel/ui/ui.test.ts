@@ -1,5 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { accountFromKey } from "../../../devnet/accounts.ts";
 import { txidnodestorage } from "../../../src/entities/platform/node/index.ts";
+import { UserInfo } from "../../../src/entities/platform/records/index.ts";
 import type { hShare } from "../../display/index.ts";
 import { dialog, globalpreloader, menuDialog, sitemessage } from "../../toolkit/index.ts";
 import { alice, boris, openHost } from "../testHost.ts";
@@ -45,23 +47,38 @@ test("a captcha is asked for only where one is needed and can be had", async () 
   expect(opened()).toBeUndefined();
 });
 
-test("the queue gets a newcomer's coins for the captcha that the user solves, also after he wanted another", async () => {
+test("a newcomer solves the second captcha, gets coins for it once, and his profile reaches the chain", async () => {
   const { app, controls } = host;
+  host.signIn(accountFromKey("77".repeat(32)));
   await app.api.wait.ready(); // a proxy names its session first
-  const proxy = app.api.get.current()!.id;
-  const component = { destroy() {} };
-  const onComponent = vi.fn();
-  const solved = ui().captcha("registration", onComponent, { proxy });
-  await vi.waitFor(() => expect(opened()).toBeTruthy());
-  const { clbk, essenseData } = opened()!;
-  clbk(null, component);
-  expect(onComponent).toHaveBeenCalledExactlyOnceWith(component);
-  const other = await essenseData.getcapcha();
-  expect(other.captcha.id).toBeTruthy();
-  expect(controls.calls.findLast(({ call }) => call === "captcha")!.body.captcha).toBeNull();
-  essenseData.success(other.captcha);
-  essenseData.fail();
-  expect(await solved).toBe(other.captcha);
+  controls.fixCaptcha("BIRD");
+  const { captcha } = app.platform.sdk;
+  vi.mocked(app.nav.api.load).mockImplementation(({ id, essenseData, clbk }) => {
+    expect(id).toBe("captcha");
+    const { getcapcha, success, fail, reason } = essenseData as Record<string, any>;
+    expect(reason).toBe("registration");
+    clbk!(null, { destroy() {} });
+    void getcapcha().then(() =>
+      captcha.make("BIRD", null, (_error, solved) => {
+        success(solved);
+        fail(); // as the window closes
+      }),
+    );
+  });
+  const record = new UserInfo();
+  record.name.set("newcomer");
+  await app.Actions.addActionAndSendIfCan(record);
+  const account = app.Actions.getCurrentAccount()!;
+  const [action] = account.getActions("userInfo");
+  await account.updateUnspents();
+  await action.processingWithIteractions(); // there are no coins yet
+  controls.mine();
+  await account.loadUnspents();
+  await action.processingWithIteractions();
+  controls.mine();
+  await account.loadUnspents();
+  expect([action.completed, account.getStatus()]).toEqual([true, "registered"]);
+  expect(controls.calls.filter(({ call }) => call === "free/balance")).toHaveLength(1);
 });
 
 // ---- money ----
@@ -106,7 +123,7 @@ test("who pays for a post doesn't make an ordinary transfer", () => {
 
 // ---- sharing ----
 
-test("what is shared is cleaned, and doesn't tell who has brought the user", () => {
+test("what is shared is cleaned, and doesn't tell who has brought the user", async () => {
   const { app } = host;
   app.nav.api.history.removeParametersFromHref = (href) => href.replace("&ref=PAlice", "");
   const shared = (sharing?: object) =>
@@ -117,6 +134,11 @@ test("what is shared is cleaned, and doesn't tell who has brought the user", () 
   expect(description).toMatch(/^Birds\n/);
   expect(description).toContain(`\n\n${url}`);
   expect(description).not.toContain("<script");
+  const onPost = vi.fn();
+  ui().share({ videoLink: url, dontsave: false, onPost });
+  await vi.waitFor(() => expect(opened()).toMatchObject({ id: "share", essenseData: { dontsave: true } }));
+  opened()!.essenseData.post();
+  expect(onPost).toHaveBeenCalledOnce();
 });
 
 test("the page's address may ask for something; a damaged request is told and forgotten", () => {
