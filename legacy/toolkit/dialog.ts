@@ -108,7 +108,9 @@ export function dialog(options: DialogOptions = {}): Dialog {
     if (!refused || Object.hasOwn(refused, id)) return self;
   }
   const element = draw(options);
-  const find = (selector: string) => element.querySelector<HTMLElement>(selector);
+  const layer = element.querySelector(".secondwrapper");
+  /** Of its own parts: what the caller shows in it may have the same names. */
+  const find = (selector: string) => element.querySelector<HTMLElement>(`.thwrapper > ${selector}`);
   const remove = removerOf(element);
   const locksPage = options.removescroll && app && !document.documentElement.classList.contains("nooverflow");
   let isOpen = true;
@@ -133,20 +135,20 @@ export function dialog(options: DialogOptions = {}): Dialog {
   }
   function closeOutside(): void {
     let isOutside = false;
-    element.addEventListener("mousedown", ({ target }) => (isOutside = target === find(".secondwrapper")));
+    element.addEventListener("mousedown", ({ target }) => (isOutside = target === layer));
     element.addEventListener("mouseup", () => isOutside && destroy());
   }
 
   Object.assign(self, {
     el: forCaller(element),
     destroy,
-    replacehtml: (html: string) => void (find(".body > .text")!.innerHTML = html),
+    replacehtml: (html: string) => void Object.assign(find(".body > .text") ?? {}, { innerHTML: html }),
   });
-  find(".btn1")!.addEventListener("click", () => answer(success));
-  find(".btn2")!.addEventListener("click", () => answer(fail, true));
+  find(".buttons .btn1")!.addEventListener("click", () => answer(success));
+  find(".buttons .btn2")!.addEventListener("click", () => answer(fail, true));
   find("._close")!.addEventListener("click", () => answer(close, true));
   find(".nomoreaskWrapper")?.addEventListener("click", toggle);
-  for (const clear of element.querySelectorAll<HTMLElement>(".poll .clear"))
+  for (const clear of element.querySelectorAll<HTMLElement>(".thwrapper > .poll .clear"))
     clear.addEventListener("click", () => ((clear.previousElementSibling as HTMLInputElement).value = ""));
   element.addEventListener("keydown", (event) => {
     if (event.key !== "Escape") return;
@@ -162,6 +164,7 @@ export function dialog(options: DialogOptions = {}): Dialog {
   void bgImagesCl(element);
   element.animate({ opacity: [0, 1] }, FADE_MS);
   // styles may hide the buttons, and a callback may have chosen a field
-  for (const target of [find(".btn1")!, element]) if (!element.contains(document.activeElement)) target.focus();
+  for (const target of [find(".buttons .btn1")!, element])
+    if (!element.contains(document.activeElement)) target.focus();
   return self;
 }

@@ -41,7 +41,13 @@ test("a question takes the keyboard and gives it back, with what was there befor
 
 test("a callback can leave the question open, and reads the switch", async () => {
   const answers = vi.fn((question) => question.nomoreask === false);
-  dialog({ html: "Sure?", btn1text: "Yes", nomoreask: "Don't ask", wrap: true, success: answers });
+  dialog({
+    html: `<b class="buttons btn1 _close">Sure?</b>`,
+    btn1text: "Yes",
+    nomoreask: "Don't ask",
+    wrap: true,
+    success: answers,
+  });
   await press("Yes");
   expect(document.querySelector(".dialog")).not.toBeNull();
   await press("Don't ask");

@@ -51,7 +51,7 @@ export function tooltipMobileDialog({ html = "", clbk, destroy, ...options }: Di
     html: String(markup`<div class="mobiledialogcontent">${new Markup(html)}</div>${closing}`),
     clbk: (selection, sheet) => {
       const [element] = elementsOf(selection);
-      element.querySelector(".closeButton > .button")!.addEventListener("click", sheet.destroy!);
+      element.querySelector(".text > .closeButton:last-child > .button")!.addEventListener("click", sheet.destroy!);
       setTimeout(() => element.classList.add("animend"), MOVE_MS);
       statusbar?.gallerybackground?.();
       clbk?.(selection, sheet);
