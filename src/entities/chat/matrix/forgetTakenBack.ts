@@ -1,10 +1,12 @@
 /**
  * The library stores the newest events of each room as they came, and keeps the words of those that were taken back since.
- * This empties them, on the disk too: at once, or a little later where many are taken back one after the other.
+ * This empties them, a moment later on the disk too.
  */
 import type { IndexedDBStore } from "matrix-js-sdk";
+import { sleep } from "#shared/lib/timeout";
 
-const SAVE_PAUSE_MS = 15_000;
+/** Saving takes the longer the more rooms there are, so those of a moment are emptied together. */
+const COLLECT_MS = 1000;
 
 interface StoredEvent {
   event_id: string;
@@ -20,8 +22,12 @@ interface Backend {
 
 export function forgetTakenBack(store: IndexedDBStore): void {
   const { setSyncData } = store;
-  let savedAt = 0;
-  let isUnsaved = false;
+  let saving: Promise<void> | undefined;
+  const save = async () => {
+    await sleep(COLLECT_MS);
+    saving = undefined;
+    await store.save(true);
+  };
   store.setSyncData = async (news) => {
     await setSyncData(news);
     const { joinRooms = {} } = (store.backend as Backend).syncAccumulator ?? {};
@@ -33,12 +39,8 @@ export function forgetTakenBack(store: IndexedDBStore): void {
         if (!ids.includes(event.event_id) || event.type === "m.reaction") continue;
         event.content = {};
         delete event.unsigned?.["m.relations"]; // its newest edit
-        isUnsaved = true;
+        saving ??= save();
       }
     }
-    if (!isUnsaved || Date.now() - savedAt < SAVE_PAUSE_MS) return; // the next news come within a minute
-    isUnsaved = false;
-    savedAt = Date.now();
-    await store.save(true);
   };
 }
