@@ -25,7 +25,7 @@ export function callMessageFrom(event: RawEvent, roomId: string, invitation?: Ra
       ...(typeof call_id === "string" && { callId: call_id }),
       callType: isVideo ? "video" : "voice",
       missed,
-      duration: typeof duration === "number" ? Math.round(Math.min(duration, longest) / 1000) : 0,
+      duration: typeof duration === "number" ? Math.max(0, Math.round(Math.min(duration, longest) / 1000)) : 0,
     },
     systemMeta: { template: missed ? unanswered : answered, senderAddr: senderId },
   };
