@@ -66,9 +66,10 @@ export function useContacts() {
     const known = searchKnown(users.users.values(), query);
     const found = withoutOneself(mergeHits(hits, known, cached));
     searchResults.value = found.map((hit) => users.getUser(hit.address) ?? profileOf(hit));
-    rememberNew(searchResults.value);
     if (!found.length) searchError.value = isReachable ? "search.userNotFound" : "search.serviceUnavailable";
     isSearching.value = false;
+    if (!isReachable) return; // the home server's names are not sure
+    rememberNew(searchResults.value);
     await cacheResults(query, found);
   }
 

@@ -4,7 +4,8 @@ import { DEFAULT_MATRIX_HOST } from "#shared/lib/chatIdentifiers";
 import { hexEncodeName } from "#shared/lib/hexName";
 import { mergeHits, parseDirectoryUser, searchServers } from "./userSearch";
 
-vi.mock("#entities/platform/index", () => ({ loadPlatform: () => new Promise(() => {}) }));
+const loadPlatform = vi.hoisted(() => vi.fn<() => Promise<unknown>>(() => new Promise(() => {})));
+vi.mock("#entities/platform/index", () => ({ loadPlatform }));
 
 const address = "PBenxxxxxxxxxxxxxxxxxxxxxxxxxxxxxx";
 const id = `@${hexEncodeName(address)}:${DEFAULT_MATRIX_HOST}`;
@@ -37,4 +38,22 @@ it("gives what the home server finds when the platform stays silent", async () =
   await vi.advanceTimersByTimeAsync(60_000);
   expect(await search).toMatchObject({ hits: [{ address, name: "Ben" }], isReachable: false });
   vi.useRealTimers();
+});
+
+it("finds nobody by a name that is another's on the chain, though the home server lets everybody take it", async () => {
+  const names = ["Benjamin", "Mallory", undefined];
+  const people = names.map((name, i) => ({ name, address: address.slice(0, -1) + "abc"[i] }));
+  const platform = {
+    searchUsers: async () => [],
+    loadUsersInfo: async () => {},
+    getUserData: (wanted: string) => people.find((one) => one.address === wanted),
+  };
+  loadPlatform.mockResolvedValue(platform);
+  const results = people.map((one) => ({
+    user_id: `@${hexEncodeName(one.address)}:${DEFAULT_MATRIX_HOST}`,
+    display_name: "Ben",
+  }));
+  const service = { isReady: () => true, searchUserDirectory: async () => ({ results }) };
+  const { hits } = await searchServers(service as unknown as MatrixClientService, "Benj");
+  expect(hits.map(({ name }) => name)).toEqual(["Benjamin"]);
 });

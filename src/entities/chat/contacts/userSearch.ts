@@ -1,6 +1,5 @@
 /** Searches people in four places: earlier answers, the platform, the home server's directory, and whom we know. */
 import { loadPlatform, type SearchUserRecord } from "#entities/platform/index";
-import type { UserProfile } from "#entities/platform/profiles/index";
 import { getChatDb, isChatDbReady } from "#entities/chat/kit/index";
 import type { MatrixClientService } from "#entities/chat/matrix/index";
 import { CHAIN_ADDRESS_PATTERN } from "#shared/lib/chainAddress";
@@ -12,6 +11,7 @@ const DIRECTORY_LIMIT = 20;
 const MAX_HEX_NAME = 80;
 /** The platform asks one silent node after another, which takes minutes. */
 const PATIENCE_MS = 20_000;
+const NAMES_MS = 5000;
 
 export interface DirectoryHit {
   user_id: string;
@@ -56,14 +56,32 @@ const searchDirectory = (service: MatrixClientService, query: string) =>
   tryToFind("directory search", async () => {
     if (!service.isReady()) return [];
     const { results } = await service.searchUserDirectory(query, DIRECTORY_LIMIT);
-    return results.map(parseDirectoryUser).filter((hit) => hit !== undefined);
+    const hits = results.map(parseDirectoryUser).filter((hit) => hit !== undefined);
+    return hits.length ? await withoutImpostors(hits, query) : [];
   });
 
-export function searchKnown(profiles: Iterable<UserProfile>, query: string): UserProfile[] {
+/** At the home server anybody can take any name. As long as the chain can be asked, people are found by those that they have there. */
+async function withoutImpostors(hits: SearchUserRecord[], query: string): Promise<SearchUserRecord[]> {
+  const addresses = hits.map(({ address }) => address);
+  const askChain = async () => {
+    const platform = await loadPlatform();
+    await platform.loadUsersInfo(addresses);
+    return addresses.map((address) => platform.getUserData(address)?.name);
+  };
+  try {
+    const names = await withTimeout(askChain(), NAMES_MS, "names of people found");
+    return searchKnown(
+      hits.map((hit, i) => ({ ...hit, name: names[i] || hit.address })),
+      query,
+    );
+  } catch {
+    return hits;
+  }
+}
+
+export function searchKnown<Person extends SearchUserRecord>(people: Iterable<Person>, query: string): Person[] {
   const wanted = query.toLowerCase();
-  return [...profiles].filter(({ name, address }) =>
-    [name, address].some((text) => text.toLowerCase().includes(wanted)),
-  );
+  return [...people].filter(({ name, address }) => [name, address].some((text) => text.toLowerCase().includes(wanted)));
 }
 
 /** Each person once, in the form of the first source that has them. */
