@@ -132,8 +132,16 @@ test("a change of the proxy's settings leaves one connection, a sign-out none an
   expect([seen.length, ws.connected, proxy.clbks.changed]).toEqual([1, {}, {}]);
 });
 
-test("a notice whose post can't be loaded is done with all the same, and the next ones come", async () => {
+test("a notice does without a post that can't be loaded, and the next ones come", async () => {
   const { controls } = host;
+  const post = controls.publish(alice.address, "share", { c: "Birds", t: ["x"], l: "en" });
+  const msg = JSON.stringify({ message: "Fine" });
+  const txid = controls.publish(boris.address, "comment", { postid: post, msg });
+  controls.mine();
+  controls.fail("getrawtransactionwithmessagebyid", { error: -5 });
+  ws.messageHandler({ msg: "comment", reason: "answer", txid, posttxid: post, addrFrom: boris.address });
+  await expect.poll(() => seen).toEqual(["B Boris e13338 Fine reply"]);
+
   controls.fail("getrawtransactionwithmessagebyid", { error: -5 });
   const done = vi.fn();
   const rating = { msg: "event", mesType: "upvoteShare", posttxid: "gone", upvoteVal: 5, addrFrom: boris.address };
@@ -142,5 +150,5 @@ test("a notice whose post can't be loaded is done with all the same, and the nex
   controls.fail("getmissedinfo", { error: -5 });
   controls.mine();
   await expect(ws.getMissed(true)).rejects.toMatchObject({ code: -5 });
-  expect([seen, ws.loadingMissed]).toEqual([[], false]);
+  expect([seen.length, ws.loadingMissed]).toEqual([1, false]);
 });

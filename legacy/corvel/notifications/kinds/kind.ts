@@ -32,11 +32,15 @@ export interface Kind {
 /** Of a kind that has sounds. */
 export const audio = (when?: (notice: Notice) => boolean): Kind["audio"] => ({ unfocus: "water_droplet", if: when });
 
+const warn = (error: unknown) => console.warn("[corvel] notice:", error);
+
+/** What can't be loaded is missing; the notice may do without it. */
+export const tried = (loaded: Promise<unknown>): Promise<unknown> => loaded.catch(warn);
+
 /** A notice whose work fails is done with all the same; one whose work gives false goes no further. */
 export const loading =
   (work: (notice: Notice) => Promise<boolean | void>): Kind["loadMore"] =>
   (notice, done) => {
-    const warn = (error: unknown) => console.warn("[corvel] notice:", error);
     void work(notice)
       .catch(warn)
       .then((goesOn) => goesOn !== false && done(notice))
@@ -71,7 +75,7 @@ export class KindHelp {
 
   loadAuthor = async (address = "", isChanged = false): Promise<Author> => {
     const { userInfo } = this.platform.app.hsdk;
-    await userInfo.load(address, !isChanged, isChanged);
+    await tried(userInfo.load(address, !isChanged, isChanged));
     return userInfo.getShortForm(address);
   };
 

@@ -6,7 +6,7 @@ import { markup, Markup } from "../../../toolkit/markup.ts";
 import { elementsOf } from "../../../toolkit/selection.ts";
 import type { Notice } from "../../sdk/social/notifications.ts";
 import type { Toast } from "../toasts.ts";
-import { audio, loading, onClick, type Kind, type KindHelp } from "./kind.ts";
+import { audio, loading, onClick, tried, type Kind, type KindHelp } from "./kind.ts";
 
 /** From this one on a rating of a post is a good one. */
 const GOOD = 3;
@@ -20,7 +20,7 @@ export function socialKinds(help: KindHelp): Record<string, Kind> {
 
   async function loadPost(id?: string): Promise<hShare | undefined> {
     if (!id) return undefined;
-    await app.hsdk.share.load(id);
+    await tried(app.hsdk.share.load(id));
     return app.hsdk.share.get(id);
   }
   const summaryLength = () => (app.mobileview ? 50 : 100);
@@ -37,7 +37,7 @@ export function socialKinds(help: KindHelp): Record<string, Kind> {
       const known = comment.get(notice.commentid);
       // a node that is asked only now has counted it already
       if (known) known[notice.upvoteVal > 0 ? "scoreUp" : "scoreDown"]++;
-      const [user] = await Promise.all([loadAuthor(notice.addrFrom), comment.load(notice.commentid)]);
+      const [user] = await Promise.all([loadAuthor(notice.addrFrom), tried(comment.load(notice.commentid))]);
       Object.assign(notice, { user, comment: comment.get(notice.commentid) });
     }),
     audio: audio(({ comment, user }) => Boolean(user && comment) && isOn("commentScore")),
@@ -64,7 +64,7 @@ export function socialKinds(help: KindHelp): Record<string, Kind> {
     loadMore: loading(async (notice) => {
       const [user] = await Promise.all([
         loadAuthor(notice.addrFrom),
-        app.hsdk.share.load([notice.txid!, notice.txidRepost].filter(Boolean)),
+        tried(app.hsdk.share.load([notice.txid!, notice.txidRepost].filter(Boolean))),
       ]);
       const [share, shareReposted] = app.hsdk.share.gets([notice.txid!, notice.txidRepost]);
       Object.assign(notice, { user, share, shareReposted });
@@ -147,7 +147,7 @@ export function socialKinds(help: KindHelp): Record<string, Kind> {
       const [user, share] = await Promise.all([
         loadAuthor(notice.addrFrom),
         loadPost(notice.posttxid),
-        app.hsdk.comment.load(notice.commentid),
+        tried(app.hsdk.comment.load(notice.commentid)),
       ]);
       Object.assign(notice, { user, share, comment: app.hsdk.comment.get(notice.commentid) });
     }),
