@@ -161,15 +161,15 @@ test("a new follower is told of at once, and stands in the list after the next s
   const page = await openOlderClient();
   const { privateKey, address } = accountFromKey("a1".repeat(32));
   const sender = accountFromKey("b2".repeat(32));
-  await control("createAccount", { secret: sender.privateKey, name: "Boris" });
+  await control("createAccount", { secret: sender.privateKey, name: "Oleg" });
   await page.evaluate((key) => older.signIn(key), privateKey);
   await expect.poll(() => page.evaluate(() => Object.keys(older.app.platform.ws!.connected))).toEqual([address]);
   await control("notify", address, { msg: "event", mesType: "subscribe", txid: "follower", addrFrom: sender.address });
-  await page.locator(".fastMessage .adr", { hasText: "Boris" }).waitFor();
+  await page.locator(".fastMessage .adr", { hasText: "Oleg" }).waitFor();
   await page.evaluate((key) => older.signIn(key), privateKey);
   expect(await page.locator(".fastMessage").count()).toBe(0);
   const listed = await page.evaluate(() => older.app.platform.sdk.notifications.find("follower")?.user.name);
-  expect(listed).toBe("Boris");
+  expect(listed).toBe("Oleg");
 });
 
 test("each code has its text, which the page shows, and the preview of a hostile page runs and loads nothing", async () => {
