@@ -59,8 +59,20 @@ interface PhoneServices {
   unsleep?(isAwake: boolean): void;
   backgroundMode?(isOn: boolean, kind?: string): void;
   audiotoggle?(): void;
+  /** Gives the position of the label that is chosen. */
+  menu?(labels: string[]): Promise<number>;
+  /** Pictures are chosen in a component of the application. */
+  supportimagegallery?(): boolean;
   /** The gesture that loads the page anew. */
   reload?: { destroyparallax(): void; initdestroyparallaxAuto(): void };
+}
+
+interface Category {
+  path: string;
+  parent?: Category;
+  canCreateItem(): boolean;
+  /** Markup. */
+  htmlpath(): string;
 }
 
 export interface Host extends PlatformApp {
@@ -138,6 +150,11 @@ export interface Host extends PlatformApp {
   boost?: boolean;
   /** The site's pages, by their names. */
   map?: Record<string, { uri?: string; href?: string }>;
+  store?: {
+    /** An amount of a currency, as coins. */
+    cash: { toBTC(amount: unknown, currency: string, isShort: true): unknown };
+    categories: { find(path: string): Category | undefined };
+  };
   /** The user may let videos come straight from other users. */
   canuseip?(): boolean;
   television?: boolean;

@@ -1,7 +1,18 @@
 /** On pages that load the document-scripting library, callers hand in and get its selections. */
 import jQuery from "jquery";
 import { afterAll, beforeEach, expect, test, vi } from "vitest";
-import { dialog, menuDialog, search, successCheck, tooltip, wnd } from "./index.ts";
+import {
+  dialog,
+  initUpload,
+  inputDialogNew,
+  menuDialog,
+  Parameter,
+  ParametersLive,
+  search,
+  successCheck,
+  tooltip,
+  wnd,
+} from "./index.ts";
 import { startPage } from "./page.ts";
 
 Object.assign(globalThis, { jQuery });
@@ -44,6 +55,27 @@ test("windows, tooltips and searches", async () => {
   search(place, { time: 0, events: { fastsearch } });
   place.find("input").val("ab").trigger("keyup");
   expect(fastsearch.mock.lastCall![0]).toBe("ab");
+});
+
+test("forms", async () => {
+  const form = jQuery("<div>").appendTo("body");
+  const onFocus = vi.fn((field: any) => field.val("5").trigger("change"));
+  const field = new Parameter({ onFocus });
+  form.html(field.input());
+  ParametersLive([field], form);
+  form.find("input").trigger("focus");
+  expect([field.value, (field.el as any).val()]).toEqual([5, "5"]);
+
+  const onSuccess = vi.fn();
+  initUpload({ el: form, onSuccess });
+  form.find("[type=file]").trigger("change");
+  expect(onSuccess).toHaveBeenCalledOnce();
+
+  const success = vi.fn();
+  inputDialogNew({ values: [{ dollars: true }], mmoneyparam: { precision: 2 }, success });
+  jQuery(".dialog input").val("7").trigger("change");
+  jQuery(".btn1").trigger("click");
+  expect(success).toHaveBeenCalledWith([7]);
 });
 
 test("a dragged file that leaves", () => {

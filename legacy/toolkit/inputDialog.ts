@@ -1,0 +1,218 @@
+/** A dialog that asks for several values. Captions, labels and what is added are markup; all else is text. */
+import { readAmount, rounded, shownAmount, type AmountMask } from "./amounts.ts";
+import { dialog, icon, type Dialog, type DialogOptions } from "./dialog.ts";
+import { elementFrom, Markup, markup } from "./markup.ts";
+import { elementsOf, forCaller, listen } from "./selection.ts";
+import { initUpload, type UploadFile } from "./upload.ts";
+
+interface Field {
+  label?: string;
+  placeholder?: string;
+  defValue?: unknown;
+  /** Any field with one makes the result a record. */
+  id?: string;
+  type?: string;
+  /** For the page's form checker. */
+  validate?: string;
+  allowNull?: boolean;
+  /** Amounts. */
+  dollars?: boolean;
+  percent?: boolean;
+  /** Changes how an amount is shown. */
+  convertIn?(shown: string): string;
+  slider?: { min: number; max: number; step?: number };
+  /** Several lines. */
+  text?: boolean;
+  checkbox?: boolean;
+  select?: { values: { v: unknown; l: unknown }[]; default?: unknown };
+  upload?: boolean | { ext?: string[] };
+  /** A duration. */
+  time?: boolean;
+  default?: Partial<Record<Unit, number>>;
+  onchange?(value: any, dialog: Dialog): void;
+}
+
+export interface InputDialogOptions extends Omit<DialogOptions, "success" | "clbk"> {
+  caption?: string;
+  values: Field[];
+  additional?: string;
+  alert?: string;
+  mmoneyparam?: AmountMask;
+  percentparam?: AmountMask;
+  precision?: number;
+  /** Leaves the dialog open with any answer but true or nothing. */
+  success(values: any): unknown;
+  clbk?(): void;
+}
+
+type Unit = keyof typeof UNITS;
+const UNITS = { d: "Days", h: "Hours", m: "Minutes", s: "Seconds" };
+const PICTURES = ["png", "jpeg", "jpg"];
+
+const page = globalThis as {
+  Validation?: new (form: unknown, success: () => void) => { validation(isManual: true): boolean };
+};
+
+const maskOf = ({ percent, dollars }: Field, { mmoneyparam, percentparam }: InputDialogOptions) =>
+  percent ? percentparam : dollars ? mmoneyparam : undefined;
+
+/** Of an amount: without a mask it stays as it is. */
+function shown(amount: number, field: Field, options: InputDialogOptions): string {
+  const mask = maskOf(field, options);
+  const isPlain = !field.dollars && !field.percent;
+  const text = mask ? shownAmount(amount, mask) : isPlain ? amount.toFixed(options.precision ?? 0) : String(amount);
+  return field.convertIn ? field.convertIn(text) : text;
+}
+
+function control(field: Field, index: number): Markup {
+  const { label = "", placeholder = "", defValue, type = "text", validate = "name", allowNull } = field;
+  const place = markup`id="value${index}" index="${index}"`;
+  const kind = field.percent ? "percent" : field.dollars ? "dollars" : "";
+  if (field.checkbox) {
+    const isTicked = [true, 1, "1"].includes(defValue as string);
+    return markup`<input type="checkbox" class="checkbox" ${place} ${isTicked && "checked"}><label for="value${index}">${new Markup(label)}</label>`;
+  }
+  if (field.text)
+    return markup`<textarea ${place} elementsid="textarea_${index}" class="${kind}" placeholder="${placeholder || label}">\n${defValue}</textarea>`;
+  if (field.upload)
+    return markup`<div class="upload" index="${index}">${new Markup(placeholder)}</div><div class="uploaded"></div>`;
+  if (field.select) {
+    const { values, default: chosen } = field.select;
+    const options = values.map(({ v, l }) => markup`<option value="${v}" ${v === chosen && "selected"}>${l}</option>`);
+    return markup`<select ${place}>${options}</select>`;
+  }
+  return markup`<input type="${type}" ${place} class="${kind}" placeholder="${placeholder}" data-validate="${validate}" ${allowNull ? markup`allow-null="true"` : "required"}>`;
+}
+
+function draw(field: Field, index: number, options: InputDialogOptions): Markup {
+  if (field.time) {
+    const inputs = Object.entries(UNITS).map(
+      ([unit, name]) =>
+        markup`<label>${name}<input type="number" min="0" unit="${unit}" value="${field.default?.[unit as Unit]}"></label>`,
+    );
+    return markup`<div class="timeselector" index="${index}">${inputs}</div>`;
+  }
+  const { slider, checkbox, label = "" } = field;
+  const step = slider?.step ?? 10 ** -(maskOf(field, options)?.precision ?? options.precision ?? 0);
+  const track =
+    slider &&
+    markup`<div class="sliderWrapper" index="${index}"><div class="sliderTableWrapper"><div class="min">${shown(slider.min, field, options)}</div><div class="sliderc"><input type="range" class="slider" min="${slider.min}" max="${slider.max}" step="${step}" aria-label="${label}"></div><div class="max">${shown(slider.max, field, options)}</div></div></div>`;
+  return markup`<div class="value ${slider && "hasslider"}">${!checkbox && markup`<label class="label" for="value${index}">${new Markup(label)}</label>`}<div class="v">${control(field, index)}</div>${track}</div>`;
+}
+
+/** Follows an amount in its input and on its slider. What is read is the number that is shown. */
+function bindAmount(
+  input: HTMLInputElement,
+  track: HTMLInputElement | null,
+  field: Field,
+  options: InputDialogOptions,
+) {
+  const { slider, defValue } = field;
+  const mask = maskOf(field, options);
+  let amount = 0;
+  let text = "";
+  const show = (wanted: number) => {
+    const allowed = slider ? Math.min(Math.max(wanted, slider.min), slider.max) : wanted;
+    amount = mask ? rounded(allowed, mask) : allowed;
+    input.value = text = shown(amount, field, options);
+    if (track) track.value = String(amount);
+  };
+  const read = () => (input.value === text ? amount : readAmount(input.value, mask ?? {}));
+  if (Number(defValue)) show(Number(defValue));
+  else if (track) track.value = "0";
+  listen(input, "change", () => {
+    if (input.value || track) show(read());
+  });
+  track?.addEventListener("input", () => show(track.valueAsNumber));
+  return read;
+}
+
+export function inputDialogNew(options: InputDialogOptions): Dialog {
+  const { caption, values: fields, additional, alert = "Please enter values", class: names = "", precision } = options;
+  const readers: (() => unknown)[] = [];
+  let isValid = () => true;
+
+  function bind(field: Field, index: number, form: HTMLElement, self: Dialog): () => unknown {
+    const find = <T extends HTMLElement = HTMLInputElement>(selector: string) =>
+      form.querySelector<T>(selector.replace("@", `[index="${index}"]`));
+    if (field.time) {
+      const inputs = [...find(".timeselector@")!.querySelectorAll("input")];
+      return () => Object.fromEntries(inputs.map((input) => [input.getAttribute("unit"), Number(input.value)]));
+    }
+    if (field.upload) {
+      let taken: UploadFile | undefined;
+      const el = find(".upload@")!;
+      const shown = el.nextElementSibling!;
+      const { ext = PICTURES } = Object(field.upload) as { ext?: string[] };
+      const action = (file: UploadFile, done: () => void) => {
+        taken = file;
+        shown.replaceChildren(file.file.name, elementFrom(icon("fas fa-check")));
+        done();
+        field.onchange?.(file, self);
+      };
+      initUpload({ el, ext, action, onError: (_code, _file, message) => shown.replaceChildren(String(message)) });
+      return () => taken;
+    }
+    const input = find(".v > @")!;
+    if (field.checkbox) {
+      listen(input, "change", () => field.onchange?.(input.checked, self));
+      return () => input.checked;
+    }
+    if (field.text)
+      input.addEventListener("keyup", () => {
+        if (input.scrollTop > 0) input.style.height = `${input.scrollHeight + 10}px`;
+      });
+    if (field.text || field.select) return () => input.value;
+    if (field.dollars || field.percent || field.slider) {
+      const read = bindAmount(input, find(".sliderWrapper@ .slider"), field, options);
+      return field.dollars || field.percent ? read : () => input.value;
+    }
+    const { defValue } = field;
+    input.value = typeof defValue === "number" && defValue ? defValue.toFixed(precision ?? 0) : String(defValue || "");
+    return () => input.value;
+  }
+
+  function checker(form: HTMLElement): () => boolean {
+    if (page.Validation) {
+      const validation = new page.Validation(forCaller(form), () => {});
+      return () => validation.validation(true);
+    }
+    return () => {
+      const wrong = [...form.querySelectorAll<HTMLInputElement>(".values [index], .values [unit]")].find(
+        (input) => input.checkValidity?.() === false,
+      );
+      form.querySelector<HTMLElement>(".alert")!.hidden = !wrong;
+      wrong?.focus();
+      return !wrong;
+    };
+  }
+
+  function success(): boolean {
+    if (!isValid()) return false;
+    const values = readers.map((read) => read());
+    const keys = fields.map(({ id, time, upload }, index) => (time || upload ? index : (id ?? index)));
+    const hasNames = fields.some(({ id }) => id);
+    const answer = options.success(hasNames ? Object.fromEntries(values.map((value, i) => [keys[i], value])) : values);
+    return answer === undefined || answer === true;
+  }
+
+  const parts = [
+    markup`<div class="caption">${new Markup(caption)}</div>`,
+    markup`<div class="values">${fields.map((field, index) => draw(field, index, options))}</div>`,
+    new Markup(additional),
+    markup`<div class="alert" role="alert" hidden>${alert}</div>`,
+  ];
+  return dialog({
+    ...options,
+    html: String(markup`${parts}`),
+    class: `${names} input`.trim(),
+    wrap: true,
+    success,
+    clbk(element, self) {
+      const [form] = elementsOf(element);
+      isValid = checker(form);
+      for (const [index, field] of fields.entries()) readers.push(bind(field, index, form, self));
+      options.clbk?.();
+    },
+  });
+}

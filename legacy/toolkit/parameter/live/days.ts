@@ -1,0 +1,33 @@
+/** From one day to another, and hours for each day. */
+import { listen } from "../../selection.ts";
+import { shownDay, storedDay } from "../days.ts";
+import { mark, type Field } from "./field.ts";
+
+export function bindDays({ parameter, block }: Field): void {
+  const inputs = block[0].querySelectorAll("input");
+  /** Each end limits the other one. */
+  const limit = () => {
+    const [from, to] = parameter.value;
+    inputs[1].min = shownDay(from || parameter.options.min);
+    inputs[0].max = shownDay(to || parameter.options.max);
+  };
+  for (const [index, input] of inputs.entries())
+    listen(input, "change", () => {
+      parameter.set(storedDay(input.value), index);
+      limit();
+    });
+  limit();
+}
+
+/** Their markup is the caller's. */
+export function bindHours(field: Field): void {
+  listen(field.block[0], "change", ({ target }) => {
+    const select = target as HTMLSelectElement;
+    const day = select.closest(".dayrow")?.getAttribute("day");
+    const bound = select.closest(".trange")?.getAttribute("index");
+    if (!day) return;
+    const text = select.selectedOptions[0].text;
+    field.parameter.set(text === "false" ? null : text, day, bound);
+    mark(field, true);
+  });
+}

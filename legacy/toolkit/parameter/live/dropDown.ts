@@ -1,0 +1,139 @@
+/** A list of choices that opens under an input. */
+import { listen } from "../../selection.ts";
+import { labelOf, textOf } from "../inputs.ts";
+import { choiceOf, mark, type Field } from "./field.ts";
+
+const SEARCH_DELAY_MS = 200;
+const CHECK_DELAY_MS = 150;
+
+const page = globalThis as { cordova?: unknown; plugins?: { actionsheet?: unknown } };
+
+export function bindDropDown(field: Field): void {
+  const { parameter, block, redraw } = field;
+  const { type, autoSearch, possibleValues, app } = parameter;
+  if (parameter.disabled) return;
+  const isMultiple = type === "valuesmultibig";
+  const box = isMultiple ? block[0].querySelector<HTMLElement>(".vc_valuecustom")! : block[0];
+  const input = box.querySelector<HTMLInputElement>(".vc_inputWrapper input")!;
+  const list = box.querySelector(".vc_selectInput")!;
+  const entries = [...list.querySelectorAll(".vc_value")];
+  let watches = new AbortController();
+  /** Of the input, while it is empty for a search. */
+  let saved = "";
+
+  const isOpen = () => box.classList.contains("opened");
+  function restore(): void {
+    if (saved) input.value = saved;
+    saved = "";
+  }
+  function close(): void {
+    restore();
+    box.classList.remove("opened");
+    watches.abort();
+  }
+  function open(): void {
+    watches.abort();
+    watches = new AbortController();
+    const { signal } = watches;
+    for (const entry of entries) entry.classList.remove("hidden");
+    box.classList.add("opened");
+    list.scrollTop = 0;
+    const closeOutside = ({ target }: Event) => block[0].contains(target as Node) || close();
+    document.addEventListener("click", closeOutside, { signal });
+    addEventListener("scroll", close, { signal });
+  }
+  function toggle(): void {
+    if (isOpen()) return close();
+    open();
+    if (!autoSearch) return;
+    const begin = () => {
+      if (!isOpen() || input.value === "") return;
+      input.focus({ preventScroll: true });
+      saved = input.value;
+      input.value = "";
+    };
+    setTimeout(begin, SEARCH_DELAY_MS);
+  }
+
+  function choose(choice: unknown): void {
+    saved = "";
+    input.value = String(choice);
+    input.dispatchEvent(new Event("change", { bubbles: true }));
+    close();
+  }
+  function askPhone(): void {
+    const answer = app!.mobile!.menu!(possibleValues.map((choice) => labelOf(parameter, choice)));
+    answer.then(
+      (index) => index in possibleValues && choose(possibleValues[index]),
+      (error: unknown) => console.warn("[parameter] nothing chosen:", error),
+    );
+  }
+
+  /** What can't be stored doesn't stay there. */
+  function replaceUnknown(text: string): void {
+    if (input.value !== text || document.activeElement === input) return;
+    const { require: isRequired, defaultValue, value } = parameter;
+    if (isRequired && defaultValue !== undefined) choose(defaultValue);
+    else input.value = isMultiple ? "" : textOf(parameter, value);
+  }
+  function take(): void {
+    const text = input.value;
+    // the input shows labels, and may be left as it is
+    const shown = possibleValues.find((choice) => textOf(parameter, choice) === text);
+    let value = possibleValues.map(String).includes(text) ? choiceOf(possibleValues, text) : (shown ?? text);
+    if (autoSearch && value !== "") {
+      const answer = parameter.isValid(value);
+      if (answer === false) return void setTimeout(replaceUnknown, CHECK_DELAY_MS, text);
+      if (typeof answer === "string") value = answer;
+    }
+    if (isMultiple && value === "") return;
+    parameter.set(value);
+    mark(field, true);
+    if (isMultiple || parameter.labelToInput) {
+      close();
+      redraw();
+    } else input.value = textOf(parameter, parameter.value);
+  }
+
+  function search({ key }: KeyboardEvent): void {
+    if (["Enter", "Escape", "Tab", "Shift"].includes(key)) return;
+    saved = "";
+    if (!isOpen()) open();
+    const text = input.value.toLowerCase();
+    for (const entry of entries) {
+      const texts = [entry.getAttribute("value")!, entry.textContent];
+      entry.classList.toggle("hidden", !texts.some((own) => own.toLowerCase().includes(text)));
+    }
+  }
+
+  if (type === "values" && !autoSearch) {
+    const hasMenu = page.cordova && page.plugins?.actionsheet && app?.mobile?.menu;
+    box.querySelector(".vc_textInput")!.addEventListener("click", hasMenu ? askPhone : toggle);
+  } else box.querySelector(".vc_iconWrapper")!.addEventListener("click", toggle);
+  list.addEventListener("click", ({ target }) => {
+    const entry = (target as Element).closest(".vc_value");
+    if (entry) choose(entry.getAttribute("value"));
+  });
+  box.addEventListener("keydown", (event) => {
+    const { key, target } = event;
+    if (key === "Escape" && isOpen()) close();
+    else if (key === "Enter" && (target as Element).matches(".vc_value")) (target as HTMLElement).click();
+    else if (key === "Enter" && target === input && autoSearch) {
+      const entry = entries.find(({ classList }) => !classList.contains("hidden"));
+      choose(entry ? entry.getAttribute("value") : input.value.toLowerCase());
+    } else return;
+    event.stopPropagation();
+    event.preventDefault();
+  });
+  listen(input, "focus", () => input.select());
+  listen(input, "blur", restore);
+  listen(input, "change", take);
+  if (autoSearch) listen(input, "keyup", (event) => search(event as KeyboardEvent));
+  if (parameter.onType) listen(input, "keyup", take);
+
+  for (const icon of block[0].querySelectorAll(".vc_selected_value_icon"))
+    icon.addEventListener("click", () => {
+      parameter.set(choiceOf(parameter.value, icon.closest(".vc_selected_value")!.getAttribute("value")));
+      redraw();
+    });
+}

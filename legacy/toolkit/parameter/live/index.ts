@@ -1,0 +1,67 @@
+/** Follows what somebody does with fields that are on the page. */
+import { elementFrom, Markup } from "../../markup.ts";
+import { elementsOf, forCaller, type Elements } from "../../selection.ts";
+import { maskOf } from "../masks.ts";
+import type { Parameter } from "../model.ts";
+import { bindAmounts } from "./amounts.ts";
+import { bindCategory } from "./category.ts";
+import { bindChoices } from "./choices.ts";
+import { bindDays, bindHours } from "./days.ts";
+import { bindDropDown } from "./dropDown.ts";
+import { rewriteTyped, type Field } from "./field.ts";
+import { bindFiles } from "./files.ts";
+import { bindLocation } from "./location.ts";
+import { bindPlain } from "./plain.ts";
+import { bindRichText } from "./richText.ts";
+import { bindSuggestions } from "./suggestions.ts";
+import { bindTree } from "./tree.ts";
+
+const page = globalThis as { _Node?: boolean };
+
+type Bind = (field: Field) => void;
+const BINDINGS = new Map<string, Bind>([
+  ["cash", bindAmounts],
+  ["cashrange", bindAmounts],
+  ["numberrange", bindAmounts],
+  ["html", (field) => (page._Node ? bindPlain : bindRichText)(field)],
+  ["valuesmultitree", bindTree],
+  ["valuesmulti", bindChoices],
+  ["valuescustom", bindDropDown],
+  ["values", bindDropDown],
+  ["valuesmultibig", bindDropDown],
+  ["location", bindLocation],
+  ["daterange", bindDays],
+  ["hours", bindHours],
+  ["category", bindCategory],
+]);
+
+function bind(parameter: Parameter, places: HTMLElement[]): void {
+  const find = (selector: string) => places.flatMap((place) => [...place.querySelectorAll<HTMLInputElement>(selector)]);
+  const block = find(`[pid="${CSS.escape(parameter.id)}"]`);
+  if (!block.length) return;
+  const redraw = () => {
+    block[0].replaceWith(elementFrom(new Markup(parameter.input())));
+    bind(parameter, places);
+  };
+  const field = { parameter, block, redraw };
+  parameter.el = forCaller(block.length > 1 ? block : block[0]) as Elements;
+
+  for (const select of block[0].querySelectorAll<HTMLSelectElement>(".operatorselect"))
+    select.onchange = () => {
+      parameter.operator = select.value;
+      parameter.set("___nochange");
+    };
+  const mask = maskOf(parameter.type, parameter.format, parameter.require);
+  const inputs = [block[0], ...block[0].querySelectorAll("input")];
+  if (mask)
+    for (const input of inputs) if (input.matches("[data-inputmask]:not([notmasked])")) rewriteTyped(input, mask.clean);
+
+  if (parameter.type === "image" || parameter.type === "file") bindFiles(field);
+  if (typeof parameter.autoSearch === "function" && parameter.type === "string") bindSuggestions(field);
+  (BINDINGS.get(parameter.type) ?? bindPlain)(field);
+}
+
+export function ParametersLive(parameters: (Parameter | null | undefined)[], container?: Elements): void {
+  const places = elementsOf(container);
+  for (const parameter of parameters) if (parameter?.type) bind(parameter, places);
+}

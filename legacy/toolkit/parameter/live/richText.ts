@@ -1,0 +1,51 @@
+/** A text with bold and italic letters and links. Markup that isn't allowed is a text, whoever wrote it. */
+import { superXSS } from "../../../lib/index.ts";
+import { icon } from "../../dialog.ts";
+import { inputDialogNew } from "../../inputDialog.ts";
+import { elementFrom, markup } from "../../markup.ts";
+import type { Field } from "./field.ts";
+
+const TOOLS = { bold: "Bold", italic: "Italic", link: "Link" };
+
+function askForLink(editor: HTMLElement): void {
+  const selected = getSelection()!.getRangeAt(0);
+  const success = ([address]: [string]) => {
+    editor.focus();
+    getSelection()!.setBaseAndExtent(
+      selected.startContainer,
+      selected.startOffset,
+      selected.endContainer,
+      selected.endOffset,
+    );
+    document.execCommand("createLink", false, address);
+  };
+  inputDialogNew({ values: [{ label: "Link", type: "url", placeholder: "https://" }], success });
+}
+
+export function bindRichText({ parameter, block: [area] }: Field): void {
+  const buttons = Object.entries(TOOLS).map(
+    ([tool, name]) =>
+      markup`<button type="button" tool="${tool}" aria-label="${name}">${icon(`fas fa-${tool}`)}</button>`,
+  );
+  const box = elementFrom(
+    markup`<div class="editor"><div class="tools">${buttons}</div><div class="content" contenteditable="true" role="textbox" aria-multiline="true" aria-label="${parameter.name || parameter.placeholder}"></div></div>`,
+  );
+  const editor = box.querySelector<HTMLElement>(".content")!;
+  editor.innerHTML = superXSS(area.value);
+  box.addEventListener("mousedown", (event) => {
+    if (!editor.contains(event.target as Node)) event.preventDefault(); // the text stays selected
+  });
+  box.addEventListener("click", ({ target }) => {
+    const tool = (target as Element).closest("[tool]")?.getAttribute("tool");
+    if (tool === "link") askForLink(editor);
+    else if (tool) document.execCommand(tool);
+  });
+  editor.addEventListener("blur", () => {
+    const cleaned = superXSS(editor.innerHTML);
+    if (cleaned !== editor.innerHTML) editor.innerHTML = cleaned;
+    area.value = cleaned;
+    parameter.set(cleaned);
+  });
+  area.hidden = true;
+  area.after(box);
+}

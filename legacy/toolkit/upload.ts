@@ -1,0 +1,171 @@
+/**
+ * A place where files are chosen or dropped. They are checked and handed on one after the other: to the owner as data URLs,
+ * photos upright, without the place where they were taken, and not larger than anybody needs. An upload server gets the
+ * chosen file as it is, that place included.
+ */
+import { makeid } from "../../src/entities/platform/lib/random.ts";
+import type { Host } from "../corvel/host.ts";
+import { getBase64 } from "../lib/encodings.ts";
+import { resize } from "../lib/pictures.ts";
+import { elementFrom, markup } from "./markup.ts";
+import { elementsOf, listen, type Elements } from "./selection.ts";
+
+export interface UploadFile {
+  /** A data URL. */
+  base64: string;
+  /** It carries an `id`. */
+  file: File;
+  ext: string;
+  filesCount: number;
+}
+
+export interface UploadOptions {
+  el?: Elements;
+  /** Takes what is dropped, in place of `el`. */
+  dropZone?: Elements;
+  multiple?: boolean;
+  /** In MB. */
+  maxFileSize?: number;
+  /** Allowed ones, in lower case. */
+  ext?: string | string[];
+  server?: string;
+  /** Posted with each file. A function gives the value. */
+  data?: Record<string, unknown>;
+  user?: { extendAjaxData(data: unknown): void };
+  /** In place of the post. */
+  action?(file: UploadFile, done: () => void): void;
+  app?: Host;
+  /** On phones the camera opens in place of the browser's choice. */
+  uploadImage?: boolean;
+  onStart?(): void;
+  onStartUpload?(files: File[]): File[];
+  beforeUpload?(file: UploadFile, processId: string): void;
+  onUpload?(reply: object, processId: string): void;
+  onError?(code: "filesize" | "fileext" | "fileread" | "serverError", file: File | UploadFile, message?: unknown): void;
+  /** No file failed. */
+  onSuccess?(): void;
+  onFail?(): void;
+}
+
+const LARGEST_SIDE = 2048;
+const PHOTO_QUALITY = 0.95;
+const PHOTOS = ["image/jpeg", "image/jfif"];
+
+const extensionOf = ({ name }: File) => name.split(".").pop()!;
+
+/** The browser turns a photo upright when it draws it, and what the camera has noted is gone then. */
+async function readFitting(file: File): Promise<string | null> {
+  const source = await getBase64(file).catch(() => null);
+  const isPhoto = PHOTOS.includes(file.type);
+  if (!source || (!isPhoto && file.type !== "image/png")) return source;
+  return new Promise((resolve) =>
+    resize(source, LARGEST_SIDE, LARGEST_SIDE, resolve, "jpeg", isPhoto ? PHOTO_QUALITY : undefined),
+  );
+}
+
+function refusal(file: File, { maxFileSize = 30, ext, app }: UploadOptions): ["filesize" | "fileext", string] | null {
+  if (file.size > maxFileSize * 1024 * 1024) {
+    const limit = Math.round(maxFileSize);
+    const message = `Your photo has size greater than ${limit}MB. Please upload a photo under ${limit}MB in size.`;
+    return ["filesize", app ? app.localization.e("photohassizegreater", limit) : message];
+  }
+  if (!ext || [ext].flat().includes(extensionOf(file).toLowerCase())) return null;
+  const message = "Invalid format of picture. Only png and jpeg are allowed";
+  return ["fileext", app ? app.localization.e("invalidformat") : message];
+}
+
+/** The server's answer, or nothing where it has refused the file. */
+async function post(file: File, { server, data = {}, user }: UploadOptions): Promise<object | null> {
+  const form = new FormData();
+  form.append("file", file);
+  for (const [name, given] of Object.entries(data)) {
+    const value: unknown = typeof given === "function" ? given() : given;
+    if (name === "data") user?.extendAjaxData(value);
+    form.append(name, typeof value === "object" ? JSON.stringify(value) : String(value));
+  }
+  const answer = await fetch(server!, { method: "POST", body: form });
+  const { root } = answer.status === 200 ? await answer.json() : {};
+  return root?.Result === "Success" ? root : null;
+}
+
+/** Tells whether the file went through. */
+async function handOn(file: File, filesCount: number, options: UploadOptions): Promise<boolean> {
+  const { server, action, beforeUpload, onUpload, onError } = options;
+  const processId = makeid();
+  const refused = refusal(file, options);
+  const base64 = refused ? null : await readFitting(file);
+  if (!base64) {
+    const [code, message] = refused ?? ["fileread", "The file can't be read"];
+    onError?.(code as "fileread", file, message);
+    return false;
+  }
+  const prepared = { base64, file, ext: extensionOf(file), filesCount };
+  beforeUpload?.(prepared, processId);
+  if (!server) {
+    if (action) await new Promise<void>((done) => action(prepared, done));
+    return true;
+  }
+  const reply = await post(file, options).catch(() => null);
+  if (reply) onUpload?.(reply, processId);
+  else onError?.("serverError", prepared, file as never);
+  return Boolean(reply);
+}
+
+function draw(element: HTMLElement, isMultiple?: boolean): void {
+  const parts = elementFrom(
+    markup`<div class="fileUploader"><div class="elContent"></div><div class="spinner"></div><div class="inputWrapper"><input type="file" elementsid="fileuploader_input" ${isMultiple && "multiple"}></div></div>`,
+  );
+  parts.firstElementChild!.append(...element.childNodes);
+  element.append(parts);
+  element.classList.add("upload", "dropZone");
+}
+
+export function initUpload(options: UploadOptions = {}): void {
+  const [element] = elementsOf(options.el);
+  if (!element) return;
+  const [zone = element] = elementsOf(options.dropZone);
+  const { app, uploadImage, onStart, onStartUpload, onSuccess, onFail } = options;
+  draw(element, options.multiple);
+
+  async function take(event: Event, list: FileList): Promise<void> {
+    event.stopPropagation();
+    event.preventDefault();
+    zone.classList.remove("hover");
+    zone.classList.add("loading");
+    const chosen = [...list].map((file) => Object.assign(file, { id: makeid() }));
+    const files = onStartUpload?.(chosen) ?? chosen;
+    let failures = 0;
+    for (const file of files) {
+      const isDone = await handOn(file, files.length, options).catch((error: unknown) =>
+        console.warn("[upload] the page failed with a file:", error),
+      );
+      if (!isDone) failures++;
+    }
+    zone.classList.remove("loading", "hover", "focus");
+    const { target } = event;
+    if (target instanceof HTMLInputElement) target.value = ""; // so that the same file can be chosen again
+    if (failures) onFail?.();
+    else onSuccess?.();
+  }
+
+  for (const input of element.querySelectorAll<HTMLInputElement>("input[type=file]")) {
+    input.addEventListener("focus", () => element.classList.add("focus"));
+    input.addEventListener("blur", () => element.classList.remove("focus"));
+    if (uploadImage && app?.mobile?.supportimagegallery?.()) {
+      input.addEventListener("click", (event) => {
+        event.stopPropagation();
+        event.preventDefault();
+        app.platform.ui.uploadImage(options);
+      });
+      continue;
+    }
+    input.addEventListener("click", () => onStart?.());
+    listen(input, "change", (event) => void take(event, input.files!));
+  }
+  listen(zone, "dragout", () => zone.classList.remove("hover"));
+  zone.addEventListener("dragover", (event) => {
+    event.preventDefault();
+    zone.classList.add("hover");
+  });
+  zone.addEventListener("drop", (event) => void take(event, event.dataTransfer!.files));
+}
