@@ -9,7 +9,7 @@ import type { hSDK } from "../legacy/sdk/index.ts";
 import type { bitcoin } from "../src/entities/platform/chain/index.ts";
 import type { Api } from "../src/entities/platform/node/index.ts";
 import type { Actions } from "../src/entities/platform/queue/index.ts";
-import { LAST_LEGACY_SCRIPTS } from "../src/entities/platform/scriptNames.ts";
+import { LAST_LEGACY_SCRIPTS } from "../src/entities/platform/lastScriptNames.ts";
 import { openPage, useChromium } from "./chromium";
 import { control } from "./people";
 

@@ -17,7 +17,7 @@ import { ProfileBroadcasts } from "./profileBroadcasts";
 import { sendProfile, type EditUserDataResult } from "./profileEdit";
 import { profileRecord, type ProfileFields } from "./profileRecord";
 import { loadLegacyScripts } from "./scriptLoading";
-import { LAST_LEGACY_SCRIPTS } from "./scriptNames";
+import { LAST_LEGACY_SCRIPTS } from "./lastScriptNames";
 import { askForFreeCoins, fetchCaptcha, PROXY_CALL_TIMEOUT_MS, sendCaptchaSolution, type Captcha } from "./proxyCalls";
 import { mapSearchUserRecords, type SearchUserRecord } from "./userSearch";
 

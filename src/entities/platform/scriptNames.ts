@@ -5,7 +5,5 @@
 const NAMES = ["functionsfirst", "btc17", "system16", "sdk", "actions", "kit", "api", "resoursesdbls", "resoursesdb"];
 
 /** Relative to the page, which lies in a folder of its own in the desktop shell. */
-const pathOf = (name: string) => `./legacy/${name}.js`;
+export const pathOf = (name: string) => `./legacy/${name}.js`;
 export const LEGACY_SCRIPTS = NAMES.map(pathOf);
-/** For pages of the older client only. They come in this order once the chat rests, and nobody waits for them. */
-export const LAST_LEGACY_SCRIPTS = ["functions", "media", "widgets", "buildChat", "corvel"].map(pathOf);
