@@ -171,3 +171,32 @@ test("the way to the top shows once it is worth it, and a hint stands there once
   for (const text of ["one", "<b>two</b>"]) plissing({ el: place, text });
   expect(place.textContent).toBe("<b>two</b>");
 });
+
+test("a row of posts has arrows, and shows once it has something", async () => {
+  const loaded = vi.fn();
+  const settings = { caption: "<b>More</b>", hasshares: loaded };
+  host.platform.hapi.horizontalLenta(place, null, settings);
+  await vi.waitFor(() => expect(load).toHaveBeenCalledOnce());
+  const [{ el, essenseData }] = load.mock.calls[0];
+  expect(el.className).toBe("showmoreby");
+  el.style = "width: 3000px; height: 10px";
+  const row = Object.assign(el.parentElement, { style: "width: 300px; overflow: auto" });
+  place.querySelector<HTMLElement>(".controlright")!.click();
+  await vi.waitFor(() => expect(row.scrollLeft).toBe(270));
+  essenseData.hasshares(["post"]);
+  expect(loaded).toHaveBeenCalledWith(["post"]);
+  await vi.waitFor(() => expect(place.firstElementChild!.className).toContain("hasitems"));
+  expect(place.textContent).toBe("<b>More</b>");
+});
+
+test("a chart becomes a picture for a document", async () => {
+  const svg = '<svg xmlns="http://www.w3.org/2000/svg" width="10" height="10"><text>ж</text></svg>';
+  page.Highcharts = {
+    Chart: class {
+      getSVG = () => svg;
+    },
+  };
+  const graph = new host.platform.objects.graph({ chart: { height: 100, caption: "Coins" } });
+  const picture = await new Promise<any>((done) => void graph.exportToPdf({ el: place, sizeRatio: 2 }, done));
+  expect(picture).toMatchObject({ caption: "Coins", ratio: 7, img: expect.stringMatching(/^data:image\/jpeg/) });
+});

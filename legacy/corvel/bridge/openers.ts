@@ -174,9 +174,10 @@ export function openers(platform: Platform) {
     const shown = url?.includes("ext=")
       ? request(url)
       : markup`<a href="${address}" elementsid="${address}">${icon("fas fa-link")} ${address}</a>`;
-    const [element] = elementsOf(el);
-    element.innerHTML = String(markup`<div class="internalhalvoralink">${shown}</div>`);
-    app.nav.api.links(null, forCaller(el!));
+    for (const element of elementsOf(el)) {
+      element.innerHTML = String(markup`<div class="internalhalvoralink">${shown}</div>`);
+      app.nav.api.links(null, forCaller(element));
+    }
     done?.();
   }
 

@@ -1,6 +1,7 @@
 /** Components that lie beside each other in a row, with arrows to go along it. */
 import { rifticker } from "../../lib/index.ts";
 import { icon } from "../../toolkit/dialog.ts";
+import { _scrollTop } from "../../toolkit/index.ts";
 import { elementFrom, markup } from "../../toolkit/markup.ts";
 import { elementsOf, forCaller, type Elements } from "../../toolkit/selection.ts";
 
@@ -13,6 +14,7 @@ export interface StripSettings {
 }
 
 const SHOWN_MS = 300;
+const MOVE_MS = 100;
 /** Of what is seen. */
 const STEP = 0.9;
 
@@ -27,7 +29,8 @@ export function buildStrip(name: string, el: Elements, settings: StripSettings, 
     for (const arrow of wrapper.querySelectorAll(".controlhor"))
       arrow.addEventListener("click", () => {
         const step = row.clientWidth * STEP;
-        row.scrollBy({ left: arrow.getAttribute("dir") === "left" ? -step : step, behavior: "smooth" });
+        const left = row.scrollLeft + (arrow.getAttribute("dir") === "left" ? -step : step);
+        _scrollTop(left, row, MOVE_MS, "Left");
       });
     elementsOf(el)[0].replaceChildren(wrapper);
     settings.hcnt = forCaller(wrapper);

@@ -43,8 +43,9 @@ export const commentBanner = ({ app, sdk }: Platform) =>
     block?: boolean,
   ): true | undefined {
     const me = sdk.user.me();
-    const [context] = elementsOf(contextElem);
-    if (!me?.regdate || !context) return undefined;
+    const place = elementsOf(contextElem)[0]?.querySelector(".bannerComment");
+    if (!me?.regdate || !place) return undefined;
+    const el = forCaller(place);
 
     function open(author?: string): void {
       app.Logger?.info?.({ actionId: "COMMENT_BANNER_ALLOWED", value: true });
@@ -53,8 +54,6 @@ export const commentBanner = ({ app, sdk }: Platform) =>
         if (elementsOf(banner?.el)[0]?.localName === "div")
           app.Logger?.info?.({ actionId: "COMMENT_BANNER_SHOWED", value: "HTMLDivElement" });
       };
-      const place = context.querySelector(".bannerComment");
-      const el = place ? forCaller(place) : undefined;
       app.nav.api.load({ open: true, id: "commentBanner", el, essenseData: { address: author, block }, clbk });
     }
 

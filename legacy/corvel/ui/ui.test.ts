@@ -27,6 +27,7 @@ afterEach(() => host.end());
 /** What the application was last asked to open. */
 const opened = () => vi.mocked(host.app.nav.api.load).mock.lastCall?.[0] as Record<string, any> | undefined;
 const ui = () => host.app.platform.ui;
+const place = [] as ArrayLike<Element>;
 
 // ---- captcha ----
 
@@ -206,6 +207,21 @@ test("a video is saved in the quality that the user chooses, whatever its server
 });
 
 // ---- other screens ----
+
+test("other videos are mixed in the same way each time, and are neither the one that is seen nor the user's own", () => {
+  const video = (txid: string, address: string, tags: string[] = []) => ({ txid, address, tags }) as hShare;
+  const seen = video("ab12", boris.address, ["birds"]);
+  ui().recommendations(place, seen, { basecount: 2 });
+  const { essenseData, href } = opened()!;
+  expect([href, Object.keys(essenseData.loaders)]).toEqual([
+    "recommendations",
+    ["getrecomendedcontents", "gettopfeed"],
+  ]);
+  const found = [seen, video("own", alice.address), ...["1", "2", "3"].map((txid) => video(txid, boris.address))];
+  expect(essenseData.filter(found).map(({ txid }: hShare) => txid)).toEqual(["1", "2"]);
+  expect(essenseData.sorting([0, 1, 2, 3])).toEqual([0, 3, 1, 2]);
+  expect(essenseData.points(video("4", boris.address, ["birds"]), 1)).toBe(6);
+});
 
 test.each([
   [[], "", "index"],
