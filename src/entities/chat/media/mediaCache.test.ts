@@ -43,6 +43,18 @@ it("deletes a room's files alone, and stores nothing after logout", async () => 
   expect([await db.mediaCacheIndex.count(), await db.mediaCacheBlobs.count()]).toEqual([0, 0]);
 });
 
+it("lets nobody delete other files by taking back a message that names them, or how all names begin", async () => {
+  const { db, cache, put } = openCache(1000);
+  const names = ["mxc://s/a", "mxc://s/a#400", "mxc://s/ab"];
+  await Promise.all([...names.map((name) => put(name, 1)), put("mxc://s/other", 1, "!other")]);
+  const left = () => db.mediaCacheIndex.toCollection().primaryKeys();
+  const takeBack = (url: string) => cache.forget("!a", { fileInfo: { name: "", type: "", size: 0, url } });
+  for (const url of ["m", "mxc://s/", "mxc://s/other"]) await takeBack(url);
+  expect(await left()).toHaveLength(4);
+  await takeBack("mxc://s/a");
+  expect(await left()).toEqual(["mxc://s/ab", "mxc://s/other"]);
+});
+
 it("gives every address a path of its own", () => {
   expect(mediaCachePath("anna", "mxc://s/??>>~~")).toMatch(/^media-cache\/anna\/[\w-]+$/);
 });

@@ -100,8 +100,10 @@ export class MediaCache {
     if (!message) return void (await this.deleteByRoom(roomId));
     for (const url of [message.fileInfo?.url, message.linkPreview?.imageUrl]) {
       if (!url) continue;
-      // small and encrypted forms have names that begin so
-      for (const mxc of await this.index.where("mxc").startsWith(url).primaryKeys()) await this.delete(mxc);
+      // what stands behind a "#" tells small and encrypted forms apart
+      const forms = this.index.where("mxc").equals(url).or("mxc").startsWith(`${url}#`);
+      // a sender may have named somebody else's file, which still stands elsewhere
+      for (const mxc of await forms.filter((entry) => entry.roomId === roomId).primaryKeys()) await this.delete(mxc);
     }
   }
 
