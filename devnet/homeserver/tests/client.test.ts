@@ -83,6 +83,23 @@ describe.each(servers)("$name", ({ url, amount }) => {
     expect(events[0].getType()).toBe("m.room.create");
   });
 
+  test("an invitation counts as unread once somebody has read only what came before it", async () => {
+    const [anna, ben] = [await person("anna"), await person("ben")];
+    await startSync(ben);
+    const { room_id } = await anna.createRoom({ name: "Garden" });
+    const earlier = await say(anna, room_id, "before Ben");
+    await anna.invite(room_id, ben.getUserId()!);
+    await ben.joinRoom(room_id);
+    await until(() => ben.getRoom(room_id)?.getMyMembership() === "join");
+    const room = ben.getRoom(room_id)!;
+    expect(room.getUnreadNotificationCount()).toBe(0);
+    await ben.setRoomReadMarkersHttpRequest(room_id, earlier, earlier);
+    await until(() => room.getUnreadNotificationCount() === 1);
+    const arrival = room.getMember(ben.getUserId()!)!.events.member!.getId()!;
+    await ben.setRoomReadMarkersHttpRequest(room_id, arrival, arrival);
+    await until(() => room.getUnreadNotificationCount() === 0);
+  });
+
   test("a file comes back as it was sent, to people of the server", async () => {
     const anna = await person("anna");
     const { content_uri } = await anna.uploadContent(new Blob(["some words"], { type: "text/plain" }), {
