@@ -15,7 +15,7 @@ import type { PlatformProfile, RawProfile } from "./legacy";
 import { callNodeWithFailover, configureNodes, unwrapRpcResult } from "./nodeFailover";
 import { ProfileBroadcasts } from "./profileBroadcasts";
 import { sendProfile, type EditUserDataResult } from "./profileEdit";
-import { profileRecord, type ProfileFields } from "./profileRecord";
+import { profileRecord, typedText, type ProfileFields } from "./profileRecord";
 import { loadLegacyScripts } from "./scriptLoading";
 import { LAST_LEGACY_SCRIPTS } from "./lastScriptNames";
 import { askForFreeCoins, fetchCaptcha, PROXY_CALL_TIMEOUT_MS, sendCaptchaSolution, type Captcha } from "./proxyCalls";
@@ -113,7 +113,8 @@ export class AppInitializer {
   }
 
   getUserData(address: string): PlatformProfile | null {
-    return this.hsdk?.userInfo.get(address) ?? null;
+    const profile = this.hsdk?.userInfo.get(address);
+    return profile ? { ...profile, about: typedText(profile.about), site: typedText(profile.site) } : null;
   }
 
   getRawUserProfile(address: string): RawProfile | null {

@@ -12,6 +12,9 @@ export interface ProfileFields {
   keys?: string[] | null;
 }
 
+/** As it was typed. The record has "&lt;3" for "<3", and the messenger shows texts as text, never as markup. */
+export const typedText = (cleaned: string): string => cleaned.replaceAll("&lt;", "<").replaceAll("&gt;", ">");
+
 export function profileRecord(fields: ProfileFields): UserInfo {
   const clean = (text = "") => (legacy.superXSS ? legacy.superXSS(text) : text);
   const record = new legacy.UserInfo!();
