@@ -18,13 +18,12 @@ export const shownAmount = (amount: number, mask: AmountMask): string =>
 
 /** What somebody has typed, with or without the signs; 0 for what is no number. */
 export function readAmount(text: string, mask: AmountMask): number {
-  const { prefix = "", suffix = "" } = mask;
   const { decimal, thousands } = separators(mask);
-  const isNegative = text.trim().startsWith("-");
-  const typed = text.replace("-", "").replace(prefix, "");
-  const digits = (typed.endsWith(suffix) ? typed.slice(0, typed.length - suffix.length) : typed)
+  const bare = text
+    .replace("-", "")
+    .replace(mask.prefix ?? "", "")
     .replaceAll(thousands, "")
-    .replace(decimal, ".")
-    .replace(/[^\d.]/g, "");
-  return (isNegative ? -1 : 1) * (Number(digits) || 0);
+    .replace(decimal, ".");
+  const [amount] = /\d+\.?\d*|\.\d+/.exec(bare) ?? [0];
+  return text.trim().startsWith("-") ? -amount : Number(amount);
 }

@@ -78,7 +78,9 @@ function control(field: Field, index: number): Markup {
     return markup`<div class="upload" index="${index}">${new Markup(placeholder)}</div><div class="uploaded"></div>`;
   if (field.select) {
     const { values, default: chosen } = field.select;
-    const options = values.map(({ v, l }) => markup`<option value="${v}" ${v === chosen && "selected"}>${l}</option>`);
+    const options = values.map(
+      ({ v, l }) => markup`<option value="${v}" ${String(v) === String(chosen) && "selected"}>${l}</option>`,
+    );
     return markup`<select ${place}>${options}</select>`;
   }
   return markup`<input type="${type}" ${place} class="${kind}" placeholder="${placeholder}" data-validate="${validate}" ${allowNull ? markup`allow-null="true"` : "required"}>`;
@@ -212,6 +214,7 @@ export function inputDialogNew(options: InputDialogOptions): Dialog {
       const [form] = elementsOf(element);
       isValid = checker(form);
       for (const [index, field] of fields.entries()) readers.push(bind(field, index, form, self));
+      form.querySelector<HTMLElement>(".values [index]")?.focus();
       options.clbk?.();
     },
   });

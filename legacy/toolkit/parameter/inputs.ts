@@ -46,7 +46,7 @@ function location(parameter: Parameter): Markup {
   const id = `checkbox_${parameter.id}_location`;
   const options = Object.entries(RADII).map(
     ([metres, miles]) =>
-      markup`<option value="${metres}" ${Number(metres) === radius && "selected"}>${miles} mi</option>`,
+      markup`<option value="${metres}" ${Number(metres) === Number(radius) && "selected"}>${miles} mi</option>`,
   );
   const cells = [
     markup`<div class="locationInputUse"><input type="checkbox" class="checkbox nolabel" elementsid="locationInputUse" id="${id}" aria-label="${parameter.name}" ${using && "checked"}><label for="${id}"></label></div>`,
@@ -93,7 +93,7 @@ function dropDown(parameter: Parameter): Markup {
 function category(parameter: Parameter): Markup {
   const found = parameter.app?.store?.categories.find(parameter.value || "0");
   return found?.canCreateItem()
-    ? markup`<div class="editCategoryPath" ${pid(parameter)} parent="${found.parent?.path}">${new Markup(found.htmlpath())}</div>`
+    ? markup`<button type="button" class="editCategoryPath" ${pid(parameter)} parent="${found.parent?.path}">${new Markup(found.htmlpath())}</button>`
     : markup`<button type="button" class="selectCategoryPath" ${pid(parameter)}>Select Category</button>`;
 }
 
@@ -195,7 +195,7 @@ const INPUTS = new Map<string, Draw>([
   ["date", (p) => day(p, "input_numberrange", p.value)],
   ["phone", (p) => field(p, "text", `input_numberrange_${p.id}`, p.render(), markup`notmasked inputmode="tel"`)],
   ["password", (p) => field(p, "password", `input_numberrangepassword_${p.id}`, p.value)],
-  ["label", (p) => markup`<div class="simpleColor inpLabel" elementsid="${p.id}" ${pid(p)} >${String(p.value)}</div>`],
+  ["label", (p) => markup`<div class="simpleColor inpLabel" elementsid="${p.id}" ${pid(p)}>${String(p.value)}</div>`],
   ["file_select", fileSelect],
   [
     "button",

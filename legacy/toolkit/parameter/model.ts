@@ -148,8 +148,10 @@ export class Parameter extends (ChoiceTree as new () => ChoiceTree & Fields) {
     if (type === "html" || type === "text") return !isRequired || Boolean(tested);
     if (this.patterns.some((pattern) => String(tested).search(pattern) < 0)) return false;
     if (autoSearch && (type === "values" || type === "valuesmultibig")) {
-      const wanted = String(tested).toUpperCase();
-      return possibleValues.some((choice) => String(choice).toUpperCase() === wanted) && wanted;
+      const known = new Set(possibleValues.map((choice) => String(choice).toUpperCase()));
+      const wanted = [tested].flat().map((choice) => String(choice).toUpperCase());
+      if (!wanted.join("")) return !isRequired;
+      return wanted.every((choice) => known.has(choice)) && (Array.isArray(tested) || wanted[0]);
     }
     if (type === "boolean") return true;
     if (isEmpty(tested)) return !isRequired;

@@ -18,12 +18,12 @@ export function bindDropDown(field: Field): void {
   const list = box.querySelector(".vc_selectInput")!;
   const entries = [...list.querySelectorAll(".vc_value")];
   let watches = new AbortController();
-  /** Of the input, while it is empty for a search. */
+  /** What the input has shown before it was emptied for a search. */
   let saved = "";
 
   const isOpen = () => box.classList.contains("opened");
   function restore(): void {
-    if (saved) input.value = saved;
+    if (saved && !input.value) input.value = saved;
     saved = "";
   }
   function close(): void {
@@ -47,7 +47,7 @@ export function bindDropDown(field: Field): void {
     open();
     if (!autoSearch) return;
     const begin = () => {
-      if (!isOpen() || input.value === "") return;
+      if (!isOpen()) return;
       input.focus({ preventScroll: true });
       saved = input.value;
       input.value = "";
@@ -95,15 +95,14 @@ export function bindDropDown(field: Field): void {
     } else input.value = textOf(parameter, parameter.value);
   }
 
+  function isWanted(entry: Element): boolean {
+    const text = input.value.toLowerCase();
+    return [entry.getAttribute("value")!, entry.textContent].some((own) => own.toLowerCase().includes(text));
+  }
   function search({ key }: KeyboardEvent): void {
     if (["Enter", "Escape", "Tab", "Shift"].includes(key)) return;
-    saved = "";
     if (!isOpen()) open();
-    const text = input.value.toLowerCase();
-    for (const entry of entries) {
-      const texts = [entry.getAttribute("value")!, entry.textContent];
-      entry.classList.toggle("hidden", !texts.some((own) => own.toLowerCase().includes(text)));
-    }
+    for (const entry of entries) entry.classList.toggle("hidden", !isWanted(entry));
   }
 
   if (type === "values" && !autoSearch) {
@@ -119,8 +118,8 @@ export function bindDropDown(field: Field): void {
     if (key === "Escape" && isOpen()) close();
     else if (key === "Enter" && (target as Element).matches(".vc_value")) (target as HTMLElement).click();
     else if (key === "Enter" && target === input && autoSearch) {
-      const entry = entries.find(({ classList }) => !classList.contains("hidden"));
-      choose(entry ? entry.getAttribute("value") : input.value.toLowerCase());
+      if (input.value) choose(entries.find(isWanted)?.getAttribute("value") ?? input.value.toLowerCase());
+      else close();
     } else return;
     event.stopPropagation();
     event.preventDefault();

@@ -99,7 +99,7 @@ test("rich text keeps its markup, and runs none", async () => {
   await userEvent.keyboard("{Control>}a{/Control}");
   await page.getByRole("button", { name: "Italic" }).click();
   await page.getByRole("button", { name: "Link" }).click();
-  await userEvent.type(document.querySelector(".dialog input")!, "https://site.org");
+  await userEvent.keyboard("https://site.org");
   document.querySelector<HTMLElement>(".dialog .btn1")!.click();
   await expect.poll(() => editor().querySelector("a")?.textContent).toBe("1 < 2");
   editor().insertAdjacentHTML("beforeend", `<a href="javascript:attacked=1" style="position:fixed">x</a>`);
@@ -135,7 +135,12 @@ test("one of several choices", async () => {
 
 test("a choice that is searched for", async () => {
   const values = show({ type: "values", ...LANGUAGES, autoSearch: true, require: true, defaultValue: "en" });
-  await userEvent.fill(field(), "");
+  find(".vc_iconWrapper").click();
+  await expect.poll(() => [field().value, document.activeElement]).toEqual(["", field()]);
+  await userEvent.keyboard("x{Backspace}{Enter}");
+  expect([values.value, field().value, opened()]).toEqual(["en", "English", null]);
+  find(".vc_iconWrapper").click();
+  await expect.poll(() => field().value).toBe("");
   await userEvent.keyboard("russ");
   expect([...form.querySelectorAll(".vc_value:not(.hidden)")].map(({ textContent }) => textContent)).toEqual([
     "Russian",

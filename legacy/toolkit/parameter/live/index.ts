@@ -40,7 +40,10 @@ function bind(parameter: Parameter, places: HTMLElement[]): void {
   const block = find(`[pid="${CSS.escape(parameter.id)}"]`);
   if (!block.length) return;
   const redraw = () => {
-    block[0].replaceWith(elementFrom(new Markup(parameter.input())));
+    const drawn = elementFrom(new Markup(parameter.input()));
+    const hadFocus = block[0].contains(document.activeElement);
+    block[0].replaceWith(drawn);
+    if (hadFocus) (drawn.matches("button") ? drawn : drawn.querySelector("button"))?.focus();
     bind(parameter, places);
   };
   const field = { parameter, block, redraw };

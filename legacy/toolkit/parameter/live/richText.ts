@@ -7,7 +7,7 @@ import type { Field } from "./field.ts";
 
 const TOOLS = { bold: "Bold", italic: "Italic", link: "Link" };
 
-function askForLink(editor: HTMLElement): void {
+function askForLink(editor: HTMLElement, onDestroy: () => void): void {
   const selected = getSelection()!.getRangeAt(0);
   const success = ([address]: [string]) => {
     editor.focus();
@@ -19,7 +19,7 @@ function askForLink(editor: HTMLElement): void {
     );
     document.execCommand("createLink", false, address);
   };
-  inputDialogNew({ values: [{ label: "Link", type: "url", placeholder: "https://" }], success });
+  inputDialogNew({ values: [{ label: "Link", type: "url", placeholder: "https://" }], success, onDestroy });
 }
 
 export function bindRichText({ parameter, block: [area] }: Field): void {
@@ -31,16 +31,24 @@ export function bindRichText({ parameter, block: [area] }: Field): void {
     markup`<div class="editor"><div class="tools">${buttons}</div><div class="content" contenteditable="true" role="textbox" aria-multiline="true" aria-label="${parameter.name || parameter.placeholder}"></div></div>`,
   );
   const editor = box.querySelector<HTMLElement>(".content")!;
+  let isAsking = false;
   editor.innerHTML = superXSS(area.value);
   box.addEventListener("mousedown", (event) => {
     if (!editor.contains(event.target as Node)) event.preventDefault(); // the text stays selected
   });
   box.addEventListener("click", ({ target }) => {
     const tool = (target as Element).closest("[tool]")?.getAttribute("tool");
-    if (tool === "link") askForLink(editor);
-    else if (tool) document.execCommand(tool);
+    if (!tool) return;
+    editor.focus();
+    if (tool !== "link") return void document.execCommand(tool);
+    isAsking = true;
+    askForLink(editor, () => {
+      isAsking = false;
+      editor.focus();
+    });
   });
   editor.addEventListener("blur", () => {
+    if (isAsking) return;
     const cleaned = superXSS(editor.innerHTML);
     if (cleaned !== editor.innerHTML) editor.innerHTML = cleaned;
     area.value = cleaned;
