@@ -157,18 +157,33 @@ test("after a change of account nothing of the former one is left, and each even
   expect(told).toEqual(["getMissed", "update"]);
 });
 
-test("a new follower is told of at once, and stands in the list after the next start", async () => {
-  const page = await openOlderClient();
-  const { privateKey, address } = accountFromKey("a1".repeat(32));
-  const sender = accountFromKey("b2".repeat(32));
-  await control("createAccount", { secret: sender.privateKey, name: "Oleg" });
-  await page.evaluate((key) => older.signIn(key), privateKey);
-  await expect.poll(() => page.evaluate(() => Object.keys(older.app.platform.ws!.connected))).toEqual([address]);
-  await control("notify", address, { msg: "event", mesType: "subscribe", txid: "follower", addrFrom: sender.address });
+test("a payment that arrives is heard and shown at once, and stands in the list after the next start", async () => {
+  const [alice, boris] = ["a1", "b2"].map((byte) => accountFromKey(byte.repeat(32)));
+  await control("createAccount", { secret: boris.privateKey, name: "Oleg", coins: 50 });
+  const [page, other] = [await openOlderClient(), await openOlderClient()];
+  await page.evaluate((key) => older.signIn(key), alice.privateKey);
+  await expect.poll(() => page.evaluate(() => Object.keys(older.app.platform.ws!.connected))).toEqual([alice.address]);
+  await page.evaluate(() => {
+    dispatchEvent(new Event("blur"));
+    Object.assign(globalThis, { ion: { sound: { play: (name: string) => older.told.push(["sound", name]) } } });
+  });
+
+  await other.evaluate((key) => older.signIn(key), boris.privateKey);
+  const txid = await other.evaluate(
+    async ([from, to]) => {
+      const payment = new (globalThis as any).kits.c.transaction();
+      payment.source.set([from]);
+      payment.reciever.set([{ address: to, amount: 2 }]);
+      return (await older.app.Actions.addActionAndSendIfCan(payment, 0, from)).transaction;
+    },
+    [boris.address, alice.address],
+  );
+  await control("mine");
   await page.locator(".fastMessage .adr", { hasText: "Oleg" }).waitFor();
-  await page.evaluate((key) => older.signIn(key), privateKey);
+  expect(await page.evaluate(() => older.told)).toContainEqual(["sound", "water_droplet"]);
+  await page.evaluate((key) => older.signIn(key), alice.privateKey);
   expect(await page.locator(".fastMessage").count()).toBe(0);
-  const listed = await page.evaluate(() => older.app.platform.sdk.notifications.find("follower")?.user.name);
+  const listed = await page.evaluate((id) => older.app.platform.sdk.notifications.find(id!)?.user.name, txid);
   expect(listed).toBe("Oleg");
 });
 
