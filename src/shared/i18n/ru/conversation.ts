@@ -44,6 +44,7 @@ export const conversation = {
   "chat.yes": "Да",
   "chat.no": "Нет",
   "chat.morePeople": "ещё {count}",
+  "chat.peerHasLeft": "Собеседник вышел из этого чата. У вас есть новый.",
   "chat.peerKeysRetry": "Повторить",
   "chat.noLongerMember": "Вы больше не участник этого чата",
   "chat.readOnly": "Вы не можете писать в этот чат",
