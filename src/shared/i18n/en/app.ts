@@ -45,7 +45,7 @@ export const app = {
     "Too many people are signing in. Trying again in {count} minutes.",
   ],
   "boot.noNewAccounts": "This server takes no new accounts.",
-  "boot.platformUnreachable": "Couldn't reach the platform: names, coins and channels are missing.",
+  "boot.platformUnreachable": "Couldn't reach the platform: names, your balance and channels don't load.",
   "boot.matrixUnreachableHint":
     "Check your connection and try again. If the problem persists, the server may be temporarily unavailable.",
   "boot.storageFull":

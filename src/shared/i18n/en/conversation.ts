@@ -41,7 +41,7 @@ export const conversation = {
   "chat.yes": "Yes",
   "chat.no": "No",
   "chat.morePeople": "{count} more",
-  "chat.peerHasLeft": "The other person left this chat. You have a newer one.",
+  "chat.peerHasLeft": "The other person has left this chat. You have a newer one with them.",
   "chat.peerKeysRetry": "Retry",
   "chat.noLongerMember": "You are no longer a member of this chat",
   "chat.readOnly": "You can't write in this chat",

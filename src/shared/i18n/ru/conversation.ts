@@ -44,7 +44,7 @@ export const conversation = {
   "chat.yes": "Да",
   "chat.no": "Нет",
   "chat.morePeople": "ещё {count}",
-  "chat.peerHasLeft": "Собеседник вышел из этого чата. У вас есть новый.",
+  "chat.peerHasLeft": "Собеседник вышел из этого чата. У вас с ним есть другой, новее.",
   "chat.peerKeysRetry": "Повторить",
   "chat.noLongerMember": "Вы больше не участник этого чата",
   "chat.readOnly": "Вы не можете писать в этот чат",
