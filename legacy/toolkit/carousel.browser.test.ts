@@ -2,7 +2,7 @@ import { expect, test, vi } from "vitest";
 import { carousel } from "./carousel.ts";
 
 test("the mark follows the picture that is seen, and leads to its own", async () => {
-  document.body.innerHTML = `<div><div class="row" style="position: relative; display: flex; width: 100px; overflow: auto">
+  document.body.innerHTML = `<div><div class="row" style="margin: 30px; display: flex; width: 100px; overflow: auto">
     ${'<div class="img" style="flex: 0 0 100px; height: 20px"></div>'.repeat(3)}</div></div>`;
   const element = document.body.firstElementChild as HTMLElement;
   const row = element.querySelector(".row")!;

@@ -17,11 +17,13 @@ export class carousel {
       markup`<div class="carousel_markers">${items.map((_item, i) => markup`<button type="button" index="${i}" aria-label="${i + 1}" class="${i === 0 && "active"}"><div></div></button>`)}</div>`,
     );
     const { signal } = this.#ending;
+    /** From the first item: styles needn't make the container the origin of their places. */
+    const placeOf = ({ offsetLeft }: HTMLElement) => offsetLeft - items[0].offsetLeft;
     let timer: ReturnType<typeof setTimeout> | undefined;
 
     function follow(): void {
       timer = undefined;
-      const current = items.findIndex(({ offsetLeft }) => Math.abs(offsetLeft - container.scrollLeft) < 1);
+      const current = items.findIndex((item) => Math.abs(placeOf(item) - container.scrollLeft) < 1);
       if (current >= 0)
         rifticker.add(() => [...marks.children].forEach((mark, i) => mark.classList.toggle("active", i === current)));
     }
@@ -31,7 +33,7 @@ export class carousel {
       element.append(marks);
     });
     for (const [i, mark] of [...marks.children].entries())
-      mark.addEventListener("click", () => rifticker.add(() => (container.scrollLeft = items[i].offsetLeft)), {
+      mark.addEventListener("click", () => rifticker.add(() => (container.scrollLeft = placeOf(items[i]))), {
         signal,
       });
     container.addEventListener("scroll", () => (timer ??= setTimeout(follow, SETTLED_MS)), { signal });

@@ -93,7 +93,7 @@ export class HVWIDGETS {
       const [what, which, how] = [action, id ?? "", p].map(encodeURIComponent);
       const address = `https://${site()}/openapi.html?action=${what}&id=${which}&embeddingSettigns=${how}`;
       return String(
-        markup`<iframe id="halvora_iframe_${seed}" src="${address}" width="100%" scrolling="no" style="border: 0; margin: 0" loading="lazy" allow="autoplay; fullscreen" allowfullscreen></iframe>`,
+        markup`<iframe id="halvora_iframe_${seed}" src="${address}" width="100%" scrolling="no" style="border: 0; margin: 0" loading="lazy" allow="autoplay; fullscreen"></iframe>`,
       );
     },
   };

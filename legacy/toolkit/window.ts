@@ -279,7 +279,7 @@ class ModalWindow {
       ...SWIPE,
       positionclbk() {},
       constraints: ({ target }: TouchEvent) =>
-        isAtTop(content) && isAtTop((target as Element).closest("#windowsContainer .customscroll")),
+        isAtTop(content) && isAtTop((target as Element).closest(".customscroll, #windowsContainer")),
       clbk: () => this.close(true),
     };
     this.#swipe = new SwipeParallaxNew({

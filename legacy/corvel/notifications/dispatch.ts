@@ -29,7 +29,7 @@ export class Dispatcher extends Toasts {
   /** By kind. Other modules add listeners to their `clbks`. */
   readonly messages: ReturnType<typeof createKinds>;
   /** Transactions that a toast has told of. */
-  showedIds: Record<string, true> = Object.create(null);
+  readonly showedIds = new Remembered();
   readonly #dispatched = new Remembered();
   readonly #queued = new Remembered();
   /** The account that the notices concern has gone. */
@@ -103,10 +103,7 @@ export class Dispatcher extends Toasts {
     const isRefused = kind.refs?.all || (notice.RefID && kind.refs?.[notice.RefID]);
     const html = !isRefused && kind.fastMessage?.(notice, loaded);
     if (!html) return true;
-    if (notice.txid) {
-      if (this.showedIds[notice.txid]) return false;
-      this.showedIds[notice.txid] = true;
-    }
+    if (notice.txid && !this.showedIds.add(notice.txid)) return false;
     const toast: Toast = this.fastMessage(html);
     const close = () => this.closeToast(toast);
     kind.fastMessageEvents?.(notice, toast, close);

@@ -3,6 +3,7 @@ import type { hComment, hShare } from "../../display/index.ts";
 import { emojiPictures } from "../../display/emojiPictures.ts";
 import { clearStringXss, flb, parseVideo, trimHtml } from "../../lib/index.ts";
 import { Markup, markup } from "../../toolkit/markup.ts";
+import type { Host } from "../host.ts";
 import type { Platform } from "../platform.ts";
 import type { Notice } from "../sdk/social/notifications.ts";
 
@@ -27,6 +28,10 @@ const icon = (name: string) => markup`<i class="fas ${name}"></i>`;
 const pictures = (images: string[], className: string) =>
   markup`<div class="imagesContainer">${images.map((image) => markup`<div class="imagesWrapper"><div class="${className}" image="${image}" i="${image}"></div></div>`)}</div>`;
 
+/** Only for those who pay its author, unless the application does without coins. */
+export const isPaid = (share: hShare, { nuvotdisable, paidsubscriptiondisable }: Host): boolean =>
+  share.visibility() === "paid" && !nuvotdisable && !paidsubscriptiondisable;
+
 export function createTemplates(platform: Platform) {
   const { app } = platform;
   const e = (key: string): string => app.localization.e(key);
@@ -36,8 +41,6 @@ export function createTemplates(platform: Platform) {
 
   const link = ({ name = "" }: Author, content: unknown, isLinked = true) =>
     isLinked ? markup`<a href="${encodeURIComponent(name.toLowerCase())}">${content}</a>` : markup`${content}`;
-
-  const isPaid = (share: hShare) => share.visibility() === "paid" && !app.nuvotdisable && !app.paidsubscriptiondisable;
 
   /** What a post has besides its text. */
   function additions({ url, images, message, tags }: hShare) {
@@ -90,7 +93,7 @@ export function createTemplates(platform: Platform) {
 
     share: (share: hShare, extra?: string, isExtended?: boolean): string => {
       if (app.curation?.()) return "";
-      const isHidden = isPaid(share);
+      const isHidden = isPaid(share, app);
       const { images, repost } = share;
       const length = isExtended ? (app.mobileview ? 80 : 180) : 20;
       const text = trimHtml(clearStringXss(share.caption || share.renders.text()), length);

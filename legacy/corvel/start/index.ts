@@ -60,7 +60,6 @@ export async function start(platform: Platform, signal: AbortSignal): Promise<vo
   platform.firebase?.destroy();
   platform.firebase = new Firebase(platform);
   platform.state.load();
-  sdk.videos.init();
   startEnvironment(platform, signal);
   sdk.captcha.load();
   sdk.videos.init();

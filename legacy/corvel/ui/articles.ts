@@ -56,7 +56,7 @@ export function articles(showImages: (addresses: string[], first: string) => boo
   function embeding(el: Elements): void {
     const [element] = elementsOf(el);
     const link = element.getAttribute("href");
-    if (link && page.HVWIDGETS) new page.HVWIDGETS().makefromurl(element, link, true);
+    if (link && URL.canParse(link) && page.HVWIDGETS) new page.HVWIDGETS().makefromurl(element, link, true);
   }
 
   async function shapeCarousel(element: HTMLElement): Promise<void> {

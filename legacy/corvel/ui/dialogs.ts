@@ -75,10 +75,11 @@ export function dialogs(platform: Platform) {
 
   function images(
     addresses: string | string[],
-    initialValue = [addresses].flat()[0],
+    first?: string | null,
     clbk?: PageRequest["clbk"],
     more?: object,
   ): boolean {
+    const initialValue = first || [addresses].flat()[0];
     if (!initialValue) return false;
     const pictures = [addresses].flat().map((src) => ({ src }));
     openPage("imagegallery", { initialValue, idName: "src", images: pictures, gid: "uiimages", ...more }, clbk);

@@ -5,6 +5,7 @@ import { clearStringXss } from "../../../lib/index.ts";
 import { markup, Markup } from "../../../toolkit/markup.ts";
 import { elementsOf } from "../../../toolkit/selection.ts";
 import type { Notice } from "../../sdk/social/notifications.ts";
+import { isPaid } from "../templates.ts";
 import type { Toast } from "../toasts.ts";
 import { audio, loading, onClick, tried, type Kind, type KindHelp } from "./kind.ts";
 
@@ -95,14 +96,12 @@ export function socialKinds(help: KindHelp): Record<string, Kind> {
     return content ? templates.user(user, content, true, e("e13332"), "", time) : "";
   };
 
-  const isPaid = (share: hShare) => share.visibility() === "paid" && !app.nuvotdisable && !app.paidsubscriptiondisable;
-
   const postfromprivate: Kind = {
     loadMore: loading(loadNewPost),
     audio: audio(({ share }) => Boolean(share)),
     fastMessage: newPost,
     fastMessageEvents: ({ share, txid }: Notice, toast: Toast, close) => {
-      if (share.itisstream() || isPaid(share)) elementsOf(toast.el)[0].classList.add("bright");
+      if (share.itisstream() || isPaid(share, app)) elementsOf(toast.el)[0].classList.add("bright");
       onClick(toast, ".sharepreview", () => {
         if (!share.itisstream() && !(share.itisvideo() && app.television)) return openPost(txid!, close);
         app.nav.api.load({ open: true, href: `index?video=1&v=${txid}`, history: true });
