@@ -1,7 +1,7 @@
 /** Dialogs and menus keep the keyboard while they are open, and give the focus back to where it was. */
 import { onBeforeUnmount, onMounted, watch, type Ref } from "vue";
 
-const FOCUSABLE = ["a[href]", "button", "input", "select", "textarea", "[tabindex]"]
+const FOCUSABLE = ["a[href]", "button", "input", "select", "textarea", "summary", "[tabindex]"]
   .map((selector) => `${selector}:not(:disabled, [tabindex="-1"])`)
   .join();
 
@@ -39,7 +39,8 @@ export function useHeldFocus(panel: Ref<HTMLElement | null>, isOpen: () => boole
     openPanels.push(held);
     document.addEventListener("keydown", bringBack); // has no effect when it listens already
     before = held.contains(document.activeElement) ? opener : (document.activeElement as HTMLElement | null);
-    const first = focusableIn(held).find((element) => !element.matches("[readonly]")); // a link to copy would open marked
+    // a link to copy would open marked, and the next Enter would unfold what may be a key
+    const first = focusableIn(held).find((element) => !element.matches("[readonly], summary"));
     ((!onPanel && first) || held).focus();
   }
 

@@ -95,6 +95,14 @@ test("Tab stays in a dialog when a second one has removed what led to it", async
   expect(focused()).toBe("Rest");
 });
 
+test("a dialog begins at its first button, and Tab also reaches what it can unfold", async () => {
+  const content = () => [h("details", [h("summary", "Private key"), "…"]), h("button", "Cancel"), h("button", "Leave")];
+  mount(() => h(Modal, { show: true, ariaLabel: "Leave?" }, { default: content }));
+  await expect.poll(focused).toBe("Cancel");
+  await userEvent.keyboard("{Tab}{Tab}");
+  expect(focused()).toBe("Private key");
+});
+
 test("a picture that failed gives way to initials, until there is another one", async () => {
   const src = ref("data:image/png;base64,AAAA");
   mount(() => h(Avatar, { src: src.value, name: "Anna Petrova" }));
