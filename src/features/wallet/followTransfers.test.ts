@@ -15,7 +15,7 @@ const TX = "ab".repeat(32);
 let database: ReturnType<typeof openTestDatabase>;
 let stop = () => {};
 /** What the nodes know. */
-let chain: Record<string, PaidTransaction>;
+let chain: Record<string, PaidTransaction | "unclear">;
 const find = vi.fn(async (txId: string) => chain[txId] ?? null);
 
 const payment = (coins: number, to = ME, from = PEER): PaidTransaction => ({
@@ -86,6 +86,17 @@ test("a transaction counts for the first message that tells of it, wherever the 
   await expect
     .poll(async () => Promise.all([first, second, third].map(async (id) => (await shown(id)).proof)))
     .toEqual(["mined", "missing", "missing"]);
+});
+
+test("while nodes disagree, a payment is said to be looked for", async () => {
+  vi.useFakeTimers({ toFake: ["Date", "setTimeout", "clearTimeout"], shouldAdvanceTime: true });
+  chain[TX] = { ...payment(5), isMined: false };
+  const id = await claim();
+  follow();
+  await expect.poll(async () => (await shown(id)).proof).toBe("seen");
+  chain[TX] = "unclear";
+  vi.advanceTimersByTime(10_000);
+  await expect.poll(async () => (await shown(id)).proof).toBeUndefined();
 });
 
 test("a payment that the network loses is no longer said to be sent", async () => {

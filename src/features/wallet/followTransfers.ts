@@ -15,7 +15,6 @@ import { Timers } from "#shared/lib/timers";
 type Kit = Pick<ChatDbKit, "db" | "messages" | "eventWriter">;
 
 const FIRST_PAUSE_MS = 5000;
-const BLOCK_PAUSE_MS = 60_000;
 const LONGEST_PAUSE_MS = 3_600_000;
 /** A transaction takes its time to reach all nodes. */
 const SPREADS_WITHIN_MS = 2 * 60_000;
@@ -27,11 +26,13 @@ const HIGHEST_FEE = 0.0999 * UNITS_PER_COIN;
 /** `payee`: the only one who can have been paid, where there is but one. */
 export function judgeTransfer(
   { transferInfo, timestamp }: Pick<LocalMessage, "transferInfo" | "timestamp">,
-  found: PaidTransaction | null,
+  found: PaidTransaction | "unclear" | null,
   payee?: string,
 ): Partial<TransferInfo> {
   const { from, to, amount } = transferInfo!;
-  if (!found) return serverNow() - timestamp > SPREADS_WITHIN_MS ? { proof: "missing" } : {};
+  const isSpread = serverNow() - timestamp > SPREADS_WITHIN_MS;
+  if (!found) return isSpread ? { proof: "missing" } : {};
+  if (found === "unclear") return isSpread ? { proof: undefined } : {};
   const paid = found.paidTo(to);
   const claimed = Math.round(amount * UNITS_PER_COIN);
   const isPayer = !found.payers.length || found.payers.includes(from);
@@ -66,7 +67,7 @@ function openIn(rows: readonly LocalMessage[]): OpenTransfer[] {
 /** Ends with the returned function. `payeeOf`: as for `judgeTransfer`. */
 export function followTransfers(
   { db, messages, eventWriter }: Kit,
-  find: (txId: string) => Promise<PaidTransaction | null>,
+  find: (txId: string) => Promise<PaidTransaction | "unclear" | null>,
   payeeOf: (message: LocalMessage) => string | undefined,
 ): () => void {
   const timers = new Timers();
@@ -78,16 +79,16 @@ export function followTransfers(
   const dueAt = ({ key }: OpenTransfer) => pauses.get(key)?.until ?? 0;
 
   async function prove({ txId, key }: OpenTransfer): Promise<void> {
-    let longest = LONGEST_PAUSE_MS;
+    let isDone = false;
     try {
       const found = await find(txId);
       if (isEnded) return;
-      if (found) longest = found.isMined ? Infinity : BLOCK_PAUSE_MS;
+      isDone = Boolean(found && found !== "unclear" && found.isMined);
       await eventWriter.writeTransferProof(txId, (row) => judgeTransfer(row, found, payeeOf(row)));
     } catch (error) {
       if (!isEnded) console.warn("[wallet] transfer not checked:", error);
     }
-    const ms = longest === Infinity ? longest : Math.min((pauses.get(key)?.ms ?? FIRST_PAUSE_MS / 2) * 2, longest);
+    const ms = isDone ? Infinity : Math.min((pauses.get(key)?.ms ?? FIRST_PAUSE_MS / 2) * 2, LONGEST_PAUSE_MS);
     pauses.set(key, { until: Date.now() + ms, ms });
   }
 

@@ -43,6 +43,7 @@ const GUARD = 45 * SECOND;
 const SEND_GUARD = 2 * MINUTE;
 const CHECK_EVERY = 65 * SECOND;
 const LOST_AFTER = 3;
+const DOUBT_WITHIN = 24 * HOUR;
 /** These say "not now". */
 const STAYS_QUEUED: Code[] = [
   "actions_inputs_not_updated",
@@ -139,6 +140,12 @@ export class Action {
     return Boolean(this.spendsCoins && this.rejected && !this.rejectWait && this.hasLeft);
   }
 
+  /** Whether it was sent as that transaction, and nobody knows yet how that ends. */
+  isSought(txid: string): boolean {
+    const isOpen = !this.rejected || this.rejected === "actions_rejectedFromNodes";
+    return this.transaction === txid && !this.completed && isOpen;
+  }
+
   get status(): ActionStatus {
     if (this.rejected) return "rejected";
     if (this.completed) return "completed";
@@ -194,7 +201,8 @@ export class Action {
     const fingerprint = this.#print();
     if (fingerprint === this.#fingerprint) return false;
     this.#fingerprint = fingerprint;
-    this.updated = new Date();
+    // other tabs keep what is newer, also after the clock was set back
+    this.updated = new Date(Math.max(Date.now(), (this.updated?.getTime() ?? 0) + 1));
     return true;
   }
 
@@ -223,7 +231,7 @@ export class Action {
       if (this.spendsCoins && !this.hex) throw this.reject("actions_rejectedFromNodes_ignore");
     }
 
-    if (isAhead(this.tryingsend)) throw "actions_tryingsend";
+    if (isAhead(this.tryingsend, GUARD)) throw "actions_tryingsend";
     // a payment goes out only where somebody has pressed "Send"; when that page is gone, another tells how it ended
     if (isPayment && this.#isRestored)
       throw isTooLate(this) ? this.reject("actions_rejectedFromNodes_ignore") : "actions_tryingsend";
@@ -255,7 +263,7 @@ export class Action {
   }
 
   async #askRecord(): Promise<void> {
-    if (isAhead(this.checkedUntil)) throw "actions_alreadyCheck";
+    if (isAhead(this.checkedUntil, GUARD)) throw "actions_alreadyCheck";
     this.checkedUntil = inFuture(GUARD);
     const { app } = this.account.parent;
     const may = await new Promise<boolean>((resolve) => this.object.canSend!(app, resolve));
@@ -276,7 +284,8 @@ export class Action {
   }
 
   async #checkConfirmation(): Promise<void> {
-    if (isAhead(this.checkConfirmationUntil)) throw "actions_alreadyCheckConfirmation";
+    const longest = this.options.delayedNtime ? Infinity : CHECK_EVERY;
+    if (isAhead(this.checkConfirmationUntil, longest)) throw "actions_alreadyCheckConfirmation";
     this.checkConfirmationUntil = inFuture(CHECK_EVERY);
     let found: FullTransaction;
     try {
@@ -287,7 +296,17 @@ export class Action {
     if (!found.confirmations) throw "actions_waitConfirmation";
     this.account.addUnspentFromTransaction(found);
     this.account.removeInputsFromTransaction(found);
+    if (this.spendsCoins && !(await this.#isUndisputed())) {
+      this.outputs = []; // the account has them now
+      throw "actions_waitConfirmation";
+    }
     this.complete();
+  }
+
+  /** One node alone could say that it has passed coins on. It isn't left in doubt for ever by another that never answers. */
+  async #isUndisputed(): Promise<boolean> {
+    const { unknown, silent } = await lookUpWide(this.account.parent.api, this.transaction!);
+    return !unknown && (!silent || !isWithin(this.sent, DOUBT_WITHIN));
   }
 
   #countLoss(): Code {

@@ -1,5 +1,6 @@
 /** What a node says of an account's outputs costs nobody more than what was agreed. */
 import { beforeEach, describe, expect, test } from "vitest";
+import { bitcoin } from "../chain/index.ts";
 import { Comment, ContentBoost, UserInfo, type ChainRecord } from "../records/index.ts";
 import { address, calls, chain, disturb, fund, minutes, openPage } from "./testPages.ts";
 import type { UnspentOutput } from "./unspents.ts";
@@ -73,6 +74,25 @@ describe("nothing leaves", () => {
     await submit(boost());
     expect(held()).toBe(15 * COIN);
   });
+});
+
+test("an output that holds more coins than there are is put right once, not without end", async () => {
+  const made = new bitcoin.Transaction();
+  made.addInput(new Uint8Array(32), 0);
+  made.outs.push({ script: bitcoin.address.toOutputScript(address), value: 2 ** 53 - 5 });
+  disturb.proof = [() => made.toHex()];
+  const { provenOutputs } = openPage();
+  const scriptPubKey = Buffer.from(made.outs[0].script).toString("hex");
+  const output = await provenOutputs.correct({ txid: made.getId(), vout: 0, address, amount: 1, scriptPubKey });
+  expect(await provenOutputs.correct(output!)).toBe(output);
+});
+
+test("a notice of a payment that no node can describe disturbs nothing", async () => {
+  const queue = openPage();
+  queue.addAccount(address);
+  disturb.getrawtransaction = [() => ({}), () => ({ txid: "f".repeat(64), vin: [{}] })];
+  for (let i = 0; i < 2; i++) await queue.ws.transaction({ txid: "f".repeat(64), height: 9e9 });
+  expect(queue.addAccount(address).unspents.value).toEqual([]);
 });
 
 test("each transaction is asked for once", async () => {

@@ -4,16 +4,14 @@
  */
 import { bytesToHex } from "@noble/hashes/utils.js";
 import { bitcoin, type Transaction } from "../chain/index.ts";
-import { toCoins, toUnits } from "./coins.ts";
+import { toCoins } from "./coins.ts";
 import type { NodeClient } from "./page.ts";
 import type { UnspentOutput } from "./unspents.ts";
 
-type Made = Transaction["outs"];
-
 export class ProvenOutputs {
   readonly #api: NodeClient;
-  /** What each transaction pays, by its id. It never changes, so it is asked for once. */
-  readonly #made = new Map<string, Promise<Made>>();
+  /** By id. None ever changes, so each is asked for once. */
+  readonly #transactions = new Map<string, Promise<Transaction>>();
 
   constructor(api: NodeClient) {
     this.#api = api;
@@ -21,27 +19,29 @@ export class ProvenOutputs {
 
   /** The output as its transaction has it; nothing when there is no such output. */
   async correct(listed: UnspentOutput): Promise<UnspentOutput | undefined> {
-    const made = (await this.#outputsOf(listed.txid))[listed.vout];
+    const made = (await this.transaction(listed.txid)).outs[listed.vout];
     if (!made || bytesToHex(made.script) !== listed.scriptPubKey) return undefined;
-    return made.value === toUnits(listed.amount) ? listed : { ...listed, amount: toCoins(made.value) };
+    const amount = toCoins(made.value);
+    return listed.amount === amount ? listed : { ...listed, amount };
   }
 
-  #outputsOf(txid: string): Promise<Made> {
-    const known = this.#made.get(txid);
+  /** As it was signed. Whether the chain has it, this doesn't tell. */
+  transaction(txid: string): Promise<Transaction> {
+    const known = this.#transactions.get(txid);
     if (known) return known;
     const asked = this.#ask(txid);
-    this.#made.set(txid, asked);
-    asked.catch(() => this.#made.delete(txid));
+    this.#transactions.set(txid, asked);
+    asked.catch(() => this.#transactions.delete(txid));
     return asked;
   }
 
   /** One node is enough, whichever it is: what it gives proves itself. */
-  async #ask(txid: string): Promise<Made> {
+  async #ask(txid: string): Promise<Transaction> {
     const parameters = [txid, 0];
-    const read = (answer: string | { hex: string }): Made => {
+    const read = (answer: string | { hex: string }): Transaction => {
       const transaction = bitcoin.Transaction.fromHex(typeof answer === "string" ? answer : answer.hex);
       if (transaction.getId() !== txid) throw new Error(`not the transaction ${txid}`);
-      return transaction.outs;
+      return transaction;
     };
     try {
       return read(await this.#api.rpc("getrawtransaction", parameters));

@@ -247,8 +247,12 @@ export class Actions {
   readonly ws = {
     transaction: async ({ txid, height }: { txid: string; height: number }): Promise<void> => {
       const accounts = Object.values(this.#accounts).filter(({ unspents }) => height >= unspents.height);
-      const found = await lookUp(this.api, txid).catch(() => undefined);
-      if (found) for (const account of accounts) account.noticeTransaction(found);
+      try {
+        const found = await lookUp(this.api, txid);
+        for (const account of accounts) account.noticeTransaction(found);
+      } catch (error) {
+        console.warn("[action] no such transaction:", error);
+      }
     },
     block: ({ difference = 0 }: { difference?: number }): void => {
       for (const account of Object.values(this.#accounts)) account.noticeBlocks(difference > 0 ? difference : 1);

@@ -138,14 +138,17 @@ export abstract class Unspents {
     return state.value;
   }
 
-  /** An action whose transaction shows on the chain is done, also a payment that was given up. */
+  /** An action whose transaction shows on the chain is done. Where coins were spent, other nodes are asked about it too. */
   #completeSeen(txids: string[]): boolean {
     const seen = new Set(txids);
     const followed = this.actions.value.filter(({ isPending, isGivenUp }) => isPending || isGivenUp);
     const done = followed.filter(({ transaction, ttxid }) => seen.has(transaction ?? ttxid ?? ""));
     for (const action of done) {
+      if (action.isGivenUp) action.resume();
       if (!action.transaction) markSent(action, action.ttxid!);
-      action.setCompleted();
+      if (action.spendsCoins)
+        action.outputs = []; // listed here
+      else action.setCompleted();
     }
     return done.length > 0;
   }

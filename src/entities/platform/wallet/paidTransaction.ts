@@ -1,55 +1,63 @@
+/** Whether the nodes have a transaction that somebody tells of, and what it pays. */
 import { loadPlatform } from "../appInitializer";
-import { extractErrorCode } from "../errorCode";
-import type { Api } from "../legacy";
-import { toUnits } from "./amounts";
+import { chainLibrary, type Actions } from "../legacy";
+import { lookUpWide } from "../queue/lookup";
 
-interface NodeTransaction {
-  txid: string;
-  confirmations?: number;
-  vin: { address?: string }[];
-  vout: { value: number; scriptPubKey: { addresses?: string[] } }[];
-}
-
-/** What a transaction on the chain, or on its way there, pays. */
 export interface PaidTransaction {
+  /** All nodes have it in a block. */
   isMined: boolean;
-  /** None where the node doesn't tell. */
+  /** Who has signed it. None where the inputs don't tell. */
   payers: string[];
   /** Units. */
   paidTo(address: string): number;
 }
 
-const isUnknown = (failure: unknown) => [-5, -8].includes(extractErrorCode(failure) ?? 0);
+type SignedTransaction = Awaited<ReturnType<Actions["provenOutputs"]["transaction"]>>;
 
-function read({ confirmations = 0, vin, vout }: NodeTransaction): PaidTransaction {
-  return {
-    isMined: confirmations > 0,
-    payers: vin.flatMap(({ address }) => address || []),
-    paidTo: (address) =>
-      vout
-        .filter(({ scriptPubKey }) => scriptPubKey.addresses?.includes(address))
-        .reduce((sum, { value }) => sum + toUnits(value), 0),
-  };
+function payersOf({ ins }: SignedTransaction): string[] {
+  const { script, crypto, payments } = chainLibrary();
+  const keys = ins.map((input) => script.decompile(input.script)?.at(-1));
+  return keys.flatMap((key) => (typeof key === "object" ? payments.p2pkh({ hash: crypto.hash160(key) }).address! : []));
 }
 
-const readyApi = async () => (await loadPlatform()).readyApi();
+function paidTo({ outs }: SignedTransaction, address: string): number {
+  const { fromOutputScript } = chainLibrary().address;
+  const isPaid = ({ script }: { script: Uint8Array }) => {
+    try {
+      return fromOutputScript(script) === address;
+    } catch {
+      return false; // pays nobody
+    }
+  };
+  return outs.filter(isPaid).reduce((sum, { value }) => sum + value, 0);
+}
 
-/** Null when no node knows it. Throws when they can't tell. */
+async function readyActions(): Promise<Actions> {
+  const platform = await loadPlatform();
+  await platform.readyApi();
+  return platform.actions!;
+}
+
+/** Whether this device has sent it and still looks for it: who would pay again now might pay twice. */
+const isFollowed = (actions: Pick<Actions, "getAccounts">, txId: string) =>
+  Object.values(actions.getAccounts()).some((account) => account.actions.value.some((action) => action.isSought(txId)));
+
+/**
+ * Null when no node knows it. "unclear" when one doesn't, and another does or is silent: one alone could deny a payment, or
+ * make one up. Throws when none answers.
+ */
 export async function findTransaction(
   txId: string,
-  asked: Pick<Api, "rpc" | "rpcwide"> | Promise<Api> = readyApi(),
-): Promise<PaidTransaction | null> {
-  const api = await asked;
-  const parameters = [txId, 1];
-  try {
-    const found: NodeTransaction = await api.rpc("getrawtransaction", parameters);
-    if (found.txid === txId) return read(found);
-  } catch (failure) {
-    if (!isUnknown(failure)) throw failure;
-  }
-  const answers = Object.values(await api.rpcwide("getrawtransaction", parameters));
-  const known = answers.find(({ data }) => data?.txid === txId);
-  if (known) return read(known.data);
-  if (answers.some(({ error }) => isUnknown(error))) return null;
-  throw new Error("no node has answered");
+  asked: Actions | Promise<Actions> = readyActions(),
+): Promise<PaidTransaction | "unclear" | null> {
+  const actions = await asked;
+  const { known, confirmed, unknown, silent } = await lookUpWide(actions.api, txId);
+  if (!known && !unknown) throw new Error("no node has answered");
+  if (unknown) return known || silent || isFollowed(actions, txId) ? "unclear" : null;
+  const transaction = await actions.provenOutputs.transaction(txId);
+  return {
+    isMined: confirmed === known && !silent,
+    payers: payersOf(transaction),
+    paidTo: (address) => paidTo(transaction, address),
+  };
 }

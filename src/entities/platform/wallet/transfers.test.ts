@@ -259,6 +259,22 @@ describe("paid once, also when", () => {
     expect([openTransfer(queue, from), untoldTransfers(queue, from).length, payments()]).toEqual([null, 1, 1]);
   });
 
+  test("the clock is set back while another tab is open", async () => {
+    fund(5, 4);
+    const [queue, other] = [openPage(), openPage()];
+    const offer = await reckon(queue, 1);
+    disturb.txunspent = [(call) => minutesLater(0.1, call)];
+    const sending = follow(sendTransfer(queue, offer, {}));
+    await minutes(0.01);
+    other.readOtherTabs();
+    vi.setSystemTime(Date.now() - 20_000);
+    await minutes(0.2);
+    other.save();
+    queue.readOtherTabs();
+    await minutes(1);
+    expect([sending.end, payments(), untoldTransfers(other, from).length]).toEqual([true, 1, 1]);
+  });
+
   test("another tab saw it begin, and it was refused and repeated", async () => {
     fund(5, 4);
     const [queue, other] = [openPage(), openPage()];
@@ -337,6 +353,19 @@ test("a receiver who was told in one tab is told in no other", async () => {
   expect([untoldTransfers(other, from), untoldTransfers(openPage(), from)]).toEqual([[], []]);
 });
 
+test("a payment that a node keeps back counts as lost in the end, though it is said to stand in a block", async () => {
+  fund(5);
+  const queue = openPage();
+  second.answer = (_method, call) => call();
+  let kept = "";
+  disturb[SEND] = [() => (kept = queue.addAccount(from).actions.value[0].ttxid!)];
+  const lie = () => ({ txid: kept, confirmations: 9, vin: [], vout: [] });
+  disturb.getrawtransaction = [lie, lie, lie, lie];
+  expect(await pay(queue, 1)).toBe(true);
+  await minutes(40);
+  expect(lostTransfer(queue, from)).toMatchObject({ to, amount: COIN });
+});
+
 test("a loss that no node could tell of at first is reported all the same", async () => {
   fund(5);
   const queue = openPage();
@@ -344,6 +373,16 @@ test("a loss that no node could tell of at first is reported all the same", asyn
   chain.drop(untoldTransfers(queue, from)[0].txId);
   await minutes(15);
   disturb.getrawtransaction = Array(10).fill(disconnected);
+  await minutes(30);
+  expect(lostTransfer(queue, from)).toMatchObject({ to, amount: COIN });
+});
+
+test("a loss is found out also where the clock was set back", async () => {
+  fund(5);
+  const queue = openPage();
+  await pay(queue, 1);
+  chain.drop(untoldTransfers(queue, from)[0].txId);
+  vi.setSystemTime(Date.now() - 20 * 3_600_000);
   await minutes(30);
   expect(lostTransfer(queue, from)).toMatchObject({ to, amount: COIN });
 });

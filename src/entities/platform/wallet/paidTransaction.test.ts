@@ -1,0 +1,58 @@
+/** One node can neither make a payment up nor deny one, and what a payment says is read from what was signed. */
+import { expect, test, vi } from "vitest";
+import { bitcoin } from "../chain/index.ts";
+import { address as from, chain, disconnected, disturb, fund, minutes, openPage, second } from "../queue/testPages.ts";
+import { Transaction } from "../records/index.ts";
+import { findTransaction } from "./paidTransaction";
+import { reckonTransfer, sendTransfer, untoldTransfers } from "./transfers";
+
+vi.mock("../appInitializer", () => ({}));
+Object.assign(globalThis, { bitcoin, Transaction });
+
+const COIN = 1e8;
+const { publicKey } = bitcoin.ECPair.fromPrivateKey(new Uint8Array(32).fill(9));
+const to = bitcoin.payments.p2pkh({ pubkey: publicKey }).address!;
+const honest = (_method: string, call: () => unknown) => call();
+
+async function pay() {
+  fund(5);
+  const queue = openPage();
+  await sendTransfer(queue, await reckonTransfer(queue, { from, to }, COIN, "exclude"), {});
+  const [{ txId }] = untoldTransfers(queue, from);
+  return { queue, txId };
+}
+
+test.each<[string, unknown, typeof honest | undefined]>([
+  ["both have it", { isMined: true }, honest],
+  ["the other doesn't know it", "unclear", () => Promise.reject({ code: -5 })],
+  ["the other is silent", { isMined: false }, disconnected],
+  ["there is no other", { isMined: true }, undefined],
+])("a payment: %s", async (_case, expected, answer) => {
+  const { txId } = await pay();
+  chain.mine();
+  second.answer = answer;
+  const lie = (call: () => unknown) => ({ ...(call() as object), vin: [{ address: to }], vout: [] });
+  disturb.getrawtransaction = [lie];
+  const found = await findTransaction(txId, openPage());
+  if (typeof expected === "string") return expect(found).toBe(expected);
+  if (!found || found === "unclear") return expect.unreachable();
+  expect([found.payers, found.paidTo(to), found.paidTo("P nobody")]).toEqual([[from], COIN, 0]);
+  expect(found).toMatchObject(expected as object);
+});
+
+test.each<[string, unknown, typeof honest]>([
+  ["neither has it", null, honest],
+  ["the other says so", "unclear", () => ({ txid: "f".repeat(64), confirmations: 9 })],
+  ["the other is silent", "unclear", disconnected],
+])("no payment: %s", async (_case, expected, answer) => {
+  second.answer = answer;
+  expect(await findTransaction("f".repeat(64), openPage())).toBe(expected);
+});
+
+test("one that its sender's device still looks for isn't called lost", async () => {
+  const { queue, txId } = await pay();
+  chain.drop(txId);
+  expect(await findTransaction(txId, queue)).toBe("unclear");
+  await minutes(30);
+  expect(await findTransaction(txId, queue)).toBeNull();
+});
