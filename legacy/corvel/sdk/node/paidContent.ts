@@ -97,14 +97,22 @@ export class PaidContent {
     );
 
   async #payAuthor(postId: string, amount: number, inputs: Input[], outputs: DummyOutput[]) {
-    const { app, sdk } = this.#platform;
+    const { app } = this.#platform;
     await app.hsdk.share.load(postId);
     const address = app.hsdk.share.get(postId)?.address;
     if (!address) throw "item";
-    const time = (await sdk.node.get.height()) + LOCK_BLOCKS;
+    const time = (await this.#leastHeight()) + LOCK_BLOCKS;
     const { txb, payment } = await this.create(inputs, outputs, postId, address, amount, time);
     const tdif = time - this.#platform.currentBlock;
     return { txb, details: { address, time, payment, htlc: payment.htlc!, tdif } };
+  }
+
+  /** One node that is ahead of the chain would lock the payer's coins for years. */
+  async #leastHeight(): Promise<number> {
+    const { app, sdk } = this.#platform;
+    const answers = Object.values(await app.api.rpcwide("getnodeinfo"));
+    const heights = answers.flatMap(({ data }) => Number(data?.lastblock?.height) || []);
+    return Math.min(await sdk.node.get.height(), ...heights);
   }
 
   /** The locked amount is that of the output "htlc". What the outputs leave over comes back, but for the fee. */

@@ -95,6 +95,11 @@ test("no paid content without a post, an amount or a height, nor from coins that
     "htlclock",
   );
 
+  // a node that is years ahead of the chain: until then the payer could not take the coins back
+  host.app.platform.currentBlock += 1_000_000;
+  expect(await pay()).toEqual(["htlclock"]);
+  host.app.platform.currentBlock = currentBlock;
+
   // a node that keeps back what the input holds
   host.controls.answer("txunspent", [{ ...inputs[0], amount: 2 }]);
   const [builder] = await pay();
