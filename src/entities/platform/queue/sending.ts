@@ -80,6 +80,7 @@ async function prepare(action: Action, isRetry: boolean, fee?: number) {
   const assembled = await assemble(action, isRetry, fee);
   const { tx, inputs, outputs } = assembled;
   if (spendsCoins) await findGivenUp(action, inputs);
+  if (action.rejected) throw action.rejected; // called off meanwhile
   if (options.isPayment && isTooLate(action)) throw "actions_rejectedByTime"; // the device may have slept
   Object.assign(action, { sending: new Date(), ttxid: tx.getId(), inputs, outputs });
   if (spendsCoins && !options.isPayment) action.hex = tx.toHex();

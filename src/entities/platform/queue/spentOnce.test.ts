@@ -29,6 +29,18 @@ beforeEach(() => {
   fund(...Array(6).fill(60));
 });
 
+test("what is called off while it is being prepared stays", async () => {
+  const queue = openPage();
+  await queue.addAccount(address).loadUnspents();
+  disturb.proof = [(call) => new Promise((resolve) => setTimeout(() => resolve(call()), 5000))];
+  const sending = queue.addActionAndSendIfCan(boost(), null, address).catch((code: unknown) => code);
+  await minutes(0.05);
+  const [{ id }] = queue.addAccount(address).actions.value;
+  await queue.cancelAction(address, id);
+  await minutes(5);
+  expect([await sending, held()]).toEqual(["actions_rejectedByUser", 360 * COIN]);
+});
+
 const kinds: [string, () => ChainRecord][] = [
   ["a donation", donation],
   ["a boost", boost],
