@@ -1,6 +1,6 @@
 /** Keeps a caption at the edge of the window as long as its block is there. */
 import { makeid } from "../lib/index.ts";
-import { offsetOf } from "./scrolling.ts";
+import { offsetOf, scrollerOf } from "./scrolling.ts";
 import { elementsOf, type Elements } from "./selection.ts";
 
 interface Options {
@@ -112,6 +112,3 @@ export class Caption {
     this.#isPinned = false;
   };
 }
-
-const scrollerOf = (element?: Elements): HTMLElement | undefined =>
-  elementsOf(element).find((found) => (found as unknown) !== window);

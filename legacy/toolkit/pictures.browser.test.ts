@@ -1,5 +1,5 @@
 import { beforeEach, expect, test, vi } from "vitest";
-import { bgImagesCl, bgImagesClApplyTemplate } from "./pictures.ts";
+import { bgImages, bgImagesCl, bgImagesClApplyTemplate } from "./pictures.ts";
 
 /** A dot as a file of its own, so that each test has an address that nobody has loaded. */
 function picture(name: string): string {
@@ -33,6 +33,13 @@ test("a picture is loaded once for all that show it, and known to markup afterwa
   document.body.innerHTML = `<p ${bgImagesClApplyTemplate(address)}></p><p ${bgImagesClApplyTemplate("")}></p>`;
   const [known, none] = document.querySelectorAll("p");
   expect([known.style.backgroundImage, none.getAttribute("image")]).toEqual([`url("${address}")`, "*"]);
+});
+
+test("pages that ask for the pictures get those that are there", async () => {
+  const elements = show(picture("seen"), "*");
+  const clbk = vi.fn();
+  await bgImages(document.body, { clbk });
+  expect(clbk).toHaveBeenCalledExactlyOnceWith({ elements, images: [expect.objectContaining({ naturalWidth: 2 })] });
 });
 
 test("what can't be loaded is tried again once the device is online", async () => {

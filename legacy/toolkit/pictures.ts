@@ -3,7 +3,7 @@ import { replaceArchiveInImage } from "../article/images.ts";
 import { clearStringXss, parseVideo, rifticker, videoImage } from "../lib/index.ts";
 import { resize } from "../lib/pictures.ts";
 import { markup } from "./markup.ts";
-import { elementsOf, type Elements } from "./selection.ts";
+import { elementsOf, forCaller, type Elements } from "./selection.ts";
 
 interface Options {
   clbk?(): void;
@@ -87,11 +87,22 @@ async function show(element: HTMLElement): Promise<void> {
   );
 }
 
+const picturedIn = (element: Elements) =>
+  elementsOf(element).flatMap((root) => [...root.querySelectorAll<HTMLElement>("[image]")]);
+
 /** Ends when all pictures in the element are there, or can't be had. */
 export async function bgImagesCl(element: Elements, { clbk }: Options = {}): Promise<void> {
-  const found = elementsOf(element).flatMap((root) => [...root.querySelectorAll<HTMLElement>("[image]")]);
-  await Promise.all(found.map(show));
+  await Promise.all(picturedIn(element).map(show));
   clbk?.();
+}
+
+/** What an element names, or has named before it was shown. Without a size when it can't be had. */
+export async function pictureOf(element: Element): Promise<HTMLImageElement> {
+  const picture = new Image();
+  const found = element.getAttribute("data-image") ?? element.getAttribute("image");
+  if (found && found !== NONE) picture.src = currentAddress(found);
+  await picture.decode().catch(() => {});
+  return picture;
 }
 
 /** Attributes for markup: with the picture itself where it is known already. */
@@ -103,5 +114,15 @@ export function bgImagesClApplyTemplate(found = ""): string {
   return String(markup`image="*" imageloaded="true" style="${style}"`);
 }
 
-/** As older pages ask for it. */
-export const bgImages = (element: Elements, options?: Options): void => void bgImagesCl(element, options);
+interface Loaded {
+  elements: Elements;
+  images: HTMLImageElement[];
+}
+
+/** For pages that want the pictures themselves, for their sizes. */
+export async function bgImages(element: Elements, { clbk }: { clbk?(loaded?: Loaded): void } = {}): Promise<void> {
+  const elements = picturedIn(element);
+  if (!elements.length) return clbk?.();
+  const [images] = await Promise.all([Promise.all(elements.map(pictureOf)), bgImagesCl(element)]);
+  clbk?.({ elements: forCaller(elements), images: images.filter(({ naturalWidth }) => naturalWidth) });
+}

@@ -16,9 +16,9 @@ export function offsetOf(element: Element, direction: Direction = "Top"): number
 const sizeOf = (element: HTMLElement, direction: Direction): number =>
   direction === "Top" ? element.offsetHeight : element.offsetWidth;
 
-/** The page's own block scrolls with the page. */
-const scrollerOf = (element?: Elements | null): HTMLElement | undefined =>
-  elementsOf(element).find(({ id }) => id !== "application");
+/** None for the whole page, with which its own block scrolls. */
+export const scrollerOf = (element?: Elements | null): HTMLElement | undefined =>
+  elementsOf(element).find((found) => (found as unknown) !== window && found.id !== "application");
 
 /** Over so many milliseconds; at once for 0 or null. */
 export function _scrollTop(

@@ -67,8 +67,8 @@ const PLACES = ["default", "bottom"];
 
 const page = globalThis as { preloader?(isShown: boolean): void };
 const wait = (run: () => void, time: number) => void setTimeout(run, time);
-const control = (names: string, picture: string) =>
-  markup`<button type="button" class="${names}">${icon(`fas fa-${picture}`)}</button>`;
+const control = (names: string, picture: string, name?: string) =>
+  markup`<button type="button" class="${names}" ${name && markup`aria-label="${name}"`}>${icon(`fas fa-${picture}`)}</button>`;
 
 class ModalWindow {
   el?: Elements;
@@ -185,8 +185,8 @@ class ModalWindow {
         ? [control("_expand roundclosebutton", "expand"), control("_changeplace roundclosebutton", "arrow-down")]
         : "",
       allowHide
-        ? markup`<div class="changeStateButtons">${control("hideButton changeButton roundclosebutton", "minus")}${control("closeButton changeButton roundclosebutton", "times")}${control("changeButton expandButton", "expand-arrows-alt")}</div>`
-        : markup`${control("_close roundclosebutton tvfocusedzoom", "times")}<div class="closeline"></div>`,
+        ? markup`<div class="changeStateButtons">${control("hideButton changeButton roundclosebutton", "minus")}${control("closeButton changeButton roundclosebutton", "times", app.localization.e("close"))}${control("changeButton expandButton", "expand-arrows-alt")}</div>`
+        : markup`${control("_close roundclosebutton tvfocusedzoom", "times", app.localization.e("close"))}<div class="closeline"></div>`,
       markup`<div class="wndinner ${type}">${[
         leftbg ? markup`<div class="leftbg"><div>${new Markup(leftbg)}</div></div>` : "",
         header ? markup`<div class="wndheader">${shown(header)}</div>` : "",

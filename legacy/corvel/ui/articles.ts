@@ -1,11 +1,11 @@
 /** Finishes articles that a component of the site has drawn. */
-import { replaceArchiveInImage } from "../../article/images.ts";
 import { edjsHTMLCnt } from "../../article/index.ts";
 import type { Article } from "../../article/types.ts";
 import type { hShare } from "../../display/index.ts";
 import { sleep } from "../../../src/shared/lib/timeout.ts";
 import { decodeEntities } from "../../lib/format.ts";
 import { bgImagesCl, carousel } from "../../toolkit/index.ts";
+import { pictureOf } from "../../toolkit/pictures.ts";
 import { elementsOf, type Elements } from "../../toolkit/selection.ts";
 
 const page = globalThis as {
@@ -22,12 +22,8 @@ interface Size {
   height: number;
 }
 
-/** Of the picture that the element names, or has named before it was shown. */
 async function sizeOf(element: Element): Promise<Size | undefined> {
-  const picture = new Image();
-  picture.src = replaceArchiveInImage(element.getAttribute("data-image") ?? element.getAttribute("image"));
-  await picture.decode().catch(() => {});
-  const { naturalWidth: width, naturalHeight: height } = picture;
+  const { naturalWidth: width, naturalHeight: height } = await pictureOf(element);
   return width ? { width, height } : undefined;
 }
 
