@@ -1,4 +1,4 @@
-/** Tables and lists in local storage that several tabs change. */
+/** What is kept in local storage: texts, and tables and lists that several tabs change. */
 
 /** Where a value was read, and as what. */
 const origins = new WeakMap<object, { key: string; text: string }>();
@@ -9,6 +9,33 @@ function read(source: () => string | null): any {
     return JSON.parse(source() ?? "null", (name, value) => (name === "__proto__" ? undefined : value));
   } catch {
     return null;
+  }
+}
+
+/** Nothing also where the storage is forbidden. */
+export function storedText(key: string): string | null {
+  try {
+    return localStorage.getItem(key);
+  } catch {
+    return null;
+  }
+}
+
+/** Removes it when there is no text. What doesn't fit, or may not be stored, counts only until the page is left. */
+export function keepText(key: string, text?: string | null): void {
+  try {
+    if (text) localStorage.setItem(key, text);
+    else localStorage.removeItem(key);
+  } catch (error) {
+    console.warn("[corvel] not kept:", key, error);
+  }
+}
+
+export function storedKeys(): string[] {
+  try {
+    return Array.from({ length: localStorage.length }, (_, i) => localStorage.key(i) ?? "");
+  } catch {
+    return [];
   }
 }
 

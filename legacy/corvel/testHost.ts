@@ -37,7 +37,12 @@ export async function openHost() {
   vi.stubGlobal("location", { search: "" });
   const documentElement = { classList: { toggle() {}, contains: () => false }, setAttribute() {} };
   const nowhere = () => null;
-  const found = { getElementById: nowhere, querySelector: nowhere, querySelectorAll: () => [] };
+  const found = {
+    getElementById: nowhere,
+    querySelector: nowhere,
+    querySelectorAll: () => [],
+    getElementsByClassName: () => [],
+  };
   vi.stubGlobal("document", { documentElement, ...found });
   vi.stubGlobal("getComputedStyle", () => ({}));
   const app = {

@@ -49,6 +49,12 @@ import { Users } from "./social/users.ts";
 import { UserSettings } from "./social/usersettings.ts";
 import { UserStates } from "./social/ustate.ts";
 
+/** Nothing here fills it, but older pages look into it. */
+class Unused {
+  storage = {};
+  forget = (): void => void (this.storage = {});
+}
+
 /**
  * Modules reach the platform, its host and each other when they are called, never in a constructor. `forget` drops what a
  * module knows of the account that was signed in.
@@ -103,11 +109,10 @@ export const createSdk = (platform: Platform) => ({
   sharesObserver: new SharesObserver(platform),
   lentaMethod: new FeedMethod(platform),
 
-  // nothing fills these, but older pages look into them
-  accountsettings: { storage: {} },
-  usersl: { storage: {} },
-  userscl: { storage: {} },
-  posts: { storage: {} },
+  accountsettings: new Unused(),
+  usersl: new Unused(),
+  userscl: new Unused(),
+  posts: new Unused(),
 });
 
 export type Sdk = ReturnType<typeof createSdk>;

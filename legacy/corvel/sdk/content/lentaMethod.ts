@@ -1,6 +1,7 @@
 /** By which of the nodes' methods the user wants the main feed. */
 import type { Done } from "../../answer.ts";
 import type { Platform } from "../../platform.ts";
+import { keepText, storedText } from "../../stored.ts";
 
 const KEY = "lentaMethod";
 
@@ -25,21 +26,10 @@ export class FeedMethod {
   };
 
   load = (done?: Done): void => {
-    this.current = this.default;
-    try {
-      this.current = localStorage.getItem(KEY) || this.default;
-    } catch {
-      // the usual one
-    }
+    this.current = storedText(KEY) || this.default;
     this.set();
     done?.(null);
   };
 
-  save = (): void => {
-    try {
-      localStorage.setItem(KEY, this.current ?? "");
-    } catch {
-      // it counts until the page is left
-    }
-  };
+  save = (): void => keepText(KEY, this.current);
 }

@@ -1,6 +1,7 @@
 /** What the user has paid, or began to pay, by links from other sites. */
 import { makeid } from "../../../../src/entities/platform/lib/random.ts";
 import type { Platform } from "../../platform.ts";
+import { keepText, storedKeys, storedText } from "../../stored.ts";
 import { readLink, type ExternalLink } from "./payments/readLink.ts";
 
 interface PaymentRecord {
@@ -18,7 +19,7 @@ const untold = (error: unknown) => console.warn("[corvel] payment records:", err
 
 function read(key: string): PaymentRecord | undefined {
   try {
-    const record = JSON.parse(localStorage.getItem(key) ?? "null");
+    const record = JSON.parse(storedText(key) ?? "null");
     return record && { ...record, ...(record.updated && { updated: new Date(record.updated) }) };
   } catch (error) {
     untold(error);
@@ -27,8 +28,7 @@ function read(key: string): PaymentRecord | undefined {
 }
 
 function* stored(): Generator<[hash: string, record: PaymentRecord]> {
-  const keys = Array.from({ length: localStorage.length }, (_, i) => localStorage.key(i)!);
-  for (const key of keys.filter((name) => name.startsWith(PREFIX))) {
+  for (const key of storedKeys().filter((name) => name.startsWith(PREFIX))) {
     const record = read(key);
     if (record) yield [key.slice(PREFIX.length), record];
   }
@@ -47,11 +47,7 @@ export class Payments {
 
   save = (record: PaymentRecord, hash: string): void => {
     record.updated = new Date();
-    try {
-      localStorage.setItem(PREFIX + hash, JSON.stringify(record));
-    } catch (error) {
-      untold(error);
-    }
+    keepText(PREFIX + hash, JSON.stringify(record));
   };
 
   load = (hash: string): PaymentRecord => read(PREFIX + hash) ?? {};
@@ -76,23 +72,13 @@ export class Payments {
 
   getLastShipment = (): unknown => this.#own().find(([, { shipment }]) => shipment)?.[1].shipment;
 
-  remove = (hash: string): void => {
-    try {
-      localStorage.removeItem(PREFIX + hash);
-    } catch (error) {
-      untold(error);
-    }
-  };
+  remove = (hash: string): void => keepText(PREFIX + hash, null);
 
   /** Forgets what was begun days ago and never paid. */
   prepare = (done?: () => void): void => {
-    try {
-      const isOld = (record: PaymentRecord) =>
-        !record.txid && (record.updated || record.date) && Date.now() - timeOf(record) > KEPT_UNPAID_MS;
-      for (const [hash, record] of stored()) if (isOld(record)) this.remove(hash);
-    } catch (error) {
-      untold(error);
-    }
+    const isOld = (record: PaymentRecord) =>
+      !record.txid && (record.updated || record.date) && Date.now() - timeOf(record) > KEPT_UNPAID_MS;
+    for (const [hash, record] of stored()) if (isOld(record)) this.remove(hash);
     done?.();
   };
 }

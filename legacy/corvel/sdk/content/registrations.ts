@@ -2,7 +2,7 @@
 import { sha256 } from "@noble/hashes/sha2.js";
 import { bytesToHex, utf8ToBytes } from "@noble/hashes/utils.js";
 import type { Platform } from "../../platform.ts";
-import { readStored, writeStored } from "../../stored.ts";
+import { keepText, readStored, writeStored } from "../../stored.ts";
 
 /** Its number, or true for a step without one. */
 type Stage = number | true;
@@ -86,11 +86,7 @@ export class Registrations {
     if (!address) return;
     this.storage[dismissal(address)] = true;
     this.#changed(address);
-    try {
-      localStorage.setItem(`needshowkey_${address}`, "false");
-    } catch {
-      // the dismissal counts
-    }
+    keepText(`needshowkey_${address}`, "false");
   };
 
   getredirectFromCurrentPage = (): void => void (this.redirect = this.#platform.app.nav.get?.pathnameSearch?.());

@@ -3,6 +3,7 @@ import type { hShare } from "../../../display/index.ts";
 import { parseVideo } from "../../../lib/index.ts";
 import { elementsOf, type Elements } from "../../../toolkit/selection.ts";
 import type { Platform } from "../../platform.ts";
+import { keepText, storedText } from "../../stored.ts";
 import { PREFIX, WatchHistory } from "./videos/history.ts";
 import { fromServer, serverRecords, videoServices } from "./videos/services.ts";
 import type { ServerRecord, Service, VideoEntry } from "./videos/services.ts";
@@ -139,17 +140,13 @@ export class Videos {
       const { address } = this.#platform.app.user;
       if (!address.value || !Array.isArray(lists[address.value])) return;
       lists[address.value] = lists[address.value].filter((other) => other !== link);
-      try {
-        localStorage.setItem(UNPOSTED, JSON.stringify(lists));
-      } catch (error) {
-        console.warn("[corvel] unposted videos not kept:", error);
-      }
+      keepText(UNPOSTED, JSON.stringify(lists));
     },
   };
 
   #unposted(): Record<string, string[]> {
     try {
-      return JSON.parse(localStorage.getItem(UNPOSTED) ?? "null") ?? {};
+      return JSON.parse(storedText(UNPOSTED) ?? "null") ?? {};
     } catch (payload) {
       this.#platform.app.Logger?.error({ err: "DAMAGED_LOCAL_STORAGE", code: 801, payload });
       return {};
@@ -157,21 +154,9 @@ export class Videos {
   }
 
   load = (): void => {
-    let stored: string | null = null;
-    try {
-      stored = localStorage.getItem(VOLUME);
-    } catch {
-      // a forbidden storage has no volume
-    }
     const isSilent = this.#platform.app.mobileview && !("cordova" in globalThis);
-    this.volume = Number(stored ?? (isSilent ? 0 : 1));
+    this.volume = Number(storedText(VOLUME) ?? (isSilent ? 0 : 1));
   };
 
-  save = (): void => {
-    try {
-      localStorage.setItem(VOLUME, String(this.volume || 1));
-    } catch (error) {
-      console.warn("[corvel] volume not kept:", error);
-    }
-  };
+  save = (): void => keepText(VOLUME, String(this.volume || 1));
 }

@@ -62,3 +62,10 @@ test("coins on a new address are the account's own after a reload, and can be sp
   await action.processingWithIteractions(true);
   expect(action.transaction).toMatch(/^[\da-f]{64}$/);
 });
+
+test("who asks for an address before the list is loaded takes none from it", async () => {
+  const { addresses } = await reload();
+  host.app.platform.sdk.addresses.forget();
+  expect(host.app.platform.sdk.addresses.getRandomAddress()).toBe(addresses[0]);
+  expect((await reload()).addresses).toEqual(addresses);
+});

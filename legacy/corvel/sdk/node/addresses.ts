@@ -5,6 +5,7 @@ import { bytesToHex, utf8ToBytes } from "@noble/hashes/utils.js";
 import { rand } from "../../../../src/entities/platform/lib/random.ts";
 import { resultFirst, type Done } from "../../answer.ts";
 import type { Platform } from "../../platform.ts";
+import { storedText } from "../../stored.ts";
 import type { Address } from "./address.ts";
 
 type Payment = ReturnType<Address["wallet"]>;
@@ -14,12 +15,10 @@ const MOST = 1000;
 
 const empty = () => ({ addresses: [] as string[], addressesobj: [] as Payment[] });
 
-function stored(key: string): string | null {
-  try {
-    return localStorage.getItem(key);
-  } catch {
-    return null;
-  }
+/** How many there are to be: coins may lie on any of them. */
+function storedCount(owner: string): number {
+  const count = Number(storedText(`${owner}addressesNum`));
+  return Number.isInteger(count) && count >= 1 && count <= MOST ? count : COUNT;
 }
 
 export class Addresses {
@@ -38,14 +37,13 @@ export class Addresses {
     const owner = this.#owner();
     if (!owner) return;
     this.storage = empty();
-    const count = Number(stored(`${owner}addressesNum`));
-    const wanted = Number.isInteger(count) && count >= 1 && count <= MOST ? count : COUNT;
+    const wanted = storedCount(owner);
     this.#readStored(owner)
       .slice(0, wanted)
       .forEach((address, n) => this.addCachedWallet(n, address));
     const isComplete = this.storage.addresses.length === wanted;
     while (this.storage.addresses.length < wanted) this.addWalletAddress();
-    if (isComplete && count === wanted) return;
+    if (isComplete && storedText(`${owner}addressesNum`) === String(wanted)) return;
     try {
       this.save();
     } catch (error) {
@@ -61,11 +59,11 @@ export class Addresses {
   }
 
   #readStored(owner: string): string[] {
-    const list = stored(`${owner}wallets2`);
-    return list && stored(`${owner}wallets2seal`) === this.#seal(list) ? JSON.parse(list) : [];
+    const list = storedText(`${owner}wallets2`);
+    return list && storedText(`${owner}wallets2seal`) === this.#seal(list) ? JSON.parse(list) : [];
   }
 
-  /** Throws when the storage is full or forbidden. */
+  /** Throws when the storage is full or forbidden. Before `init` the list may be shorter than it was. */
   save = (): void => {
     const owner = this.#owner();
     const { addresses } = this.storage;
@@ -73,7 +71,7 @@ export class Addresses {
     const list = JSON.stringify(addresses);
     localStorage.setItem(`${owner}wallets2`, list);
     localStorage.setItem(`${owner}wallets2seal`, this.#seal(list));
-    localStorage.setItem(`${owner}addressesNum`, String(addresses.length));
+    localStorage.setItem(`${owner}addressesNum`, String(Math.max(addresses.length, storedCount(owner))));
   };
 
   /** Its payment, which only a signature needs, is derived when it is first read. */

@@ -2,6 +2,7 @@
 import { pretry } from "../../../../src/entities/platform/lib/waiting.ts";
 import { resultFirst, type Done } from "../../answer.ts";
 import type { Platform } from "../../platform.ts";
+import { keepText, storedText } from "../../stored.ts";
 
 const FRESH_MS = 10_000;
 const HEIGHT_PATIENCE_MS = 30_000;
@@ -41,12 +42,8 @@ export class NodeTime {
     const platform = this.#platform;
     const { time = 0, lastblock }: { time?: number; lastblock?: { height?: number } } =
       await platform.app.api.rpc("getnodeinfo");
-    platform.currentBlock = lastblock?.height || storedHeight();
-    try {
-      localStorage.setItem(KEY, String(platform.currentBlock));
-    } catch {
-      // the next node tells it
-    }
+    platform.currentBlock = lastblock?.height || Number(storedText(KEY)) || 0;
+    keepText(KEY, String(platform.currentBlock));
     platform.timeDifference = 0;
     if (!time) return;
     const now = new Date();
@@ -54,13 +51,5 @@ export class NodeTime {
     platform.timeDifference = time - Math.floor(now.getTime() / 1000);
     const utc = now.getTime() + now.getTimezoneOffset() * 60_000;
     platform.timeDifferenceTimeZone = time - Math.floor(utc / 1000);
-  }
-}
-
-function storedHeight(): number {
-  try {
-    return Number(localStorage.getItem(KEY)) || 0;
-  } catch {
-    return 0;
   }
 }

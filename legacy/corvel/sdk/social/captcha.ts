@@ -1,6 +1,7 @@
 /** Riddles of the proxies, which give coins to newcomers only for a solved one. */
 import { errorFirst, resultFirst, type Done, type ErrorFirst } from "../../answer.ts";
 import type { Platform } from "../../platform.ts";
+import { keepText, storedText } from "../../stored.ts";
 
 interface Riddle {
   id: string;
@@ -25,22 +26,11 @@ export class Captcha {
   }
 
   load = (done?: () => void): void => {
-    try {
-      this.done = localStorage.getItem(KEY) || null;
-    } catch {
-      // none is known
-    }
+    this.done = storedText(KEY) || null;
     done?.();
   };
 
-  save = (): void => {
-    try {
-      if (this.done) localStorage.setItem(KEY, this.done);
-      else localStorage.removeItem(KEY);
-    } catch {
-      // the user solves another one after the next start
-    }
-  };
+  save = (): void => keepText(KEY, this.done);
 
   get = (done?: Done<Riddle>, refresh?: boolean, options?: ProxyOptions): void =>
     resultFirst(this.#ask("captcha", refresh, options), done);

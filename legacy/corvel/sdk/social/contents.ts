@@ -17,7 +17,7 @@ interface ContentItem {
 const FRESH_MS = 100 * 60_000;
 
 function readItem(entry: any): ContentItem[] {
-  if (!entry.content) return [];
+  if (!entry?.content) return [];
   try {
     const [scoreCnt, scoreSum] = [Number(entry.scoreCnt) || 0, Number(entry.scoreSum) || 0];
     return [

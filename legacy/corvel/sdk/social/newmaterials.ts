@@ -39,12 +39,15 @@ export class NewMaterials {
   update = (summary: BlockSummary): void => {
     const { app, sdk } = this.#platform;
     const { key } = app.localization;
-    const { sharesSubscr = 0, sharesLang, contentsLang } = summary;
-    const [share, video, article] = ["share", "video", "article"].map((kind) => contentsLang?.[kind]?.[key] || 0);
-    const common = sharesLang?.[key] || share + video;
-    const counts = { sub: sharesSubscr || 0, video, article, common, index_sub: sharesSubscr || 0, index: common };
+    const { sharesLang, contentsLang } = summary;
+    const sub = Number(summary.sharesSubscr) || 0;
+    const [share, video, article] = ["share", "video", "article"].map(
+      (kind) => Number(contentsLang?.[kind]?.[key]) || 0,
+    );
+    const common = Number(sharesLang?.[key]) || share + video;
+    const counts = { sub, video, article, common, index_sub: sub, index: common };
     for (const [kind, count] of Object.entries(counts)) this.storage[kind] = (this.storage[kind] ?? 0) + count;
-    if ("jury" in summary) this.storage.jury = summary.jury || 0;
+    if ("jury" in summary) this.storage.jury = Number(summary.jury) || 0;
     this.#tell();
     sdk.sharesObserver.newmaterials(counts);
   };

@@ -3,6 +3,7 @@ import { desktopIpc } from "../../../../src/entities/platform/node/desktop/ipc.t
 import { kits } from "../../../../src/entities/platform/records/index.ts";
 import { resultFirst, type Done } from "../../answer.ts";
 import type { Platform } from "../../platform.ts";
+import { keepText, storedKeys } from "../../stored.ts";
 
 /** As it came, and what its kind has loaded for it: people, posts and comments. */
 export interface Notice {
@@ -158,22 +159,13 @@ export class Notifications {
     const key = this.#key();
     if (!key || !this.#platform.currentBlock || !this.inited) return;
     this.#written ??= JSON.stringify(worthKeeping(this.storage.notifications ?? []).map(exportNotice));
-    try {
-      localStorage.setItem(key, `{"block":${Number(this.storage.block) || 0},"notifications":${this.#written}}`);
-    } catch (error) {
-      console.warn("[corvel] notices not kept:", error);
-    }
+    keepText(key, `{"block":${Number(this.storage.block) || 0},"notifications":${this.#written}}`);
   }
 
   /** Removes lists of earlier formats, of any account. */
   clearlocalstorage = (): void => {
     this.#isCleared = true;
-    try {
-      const keys = Array.from({ length: localStorage.length }, (_, i) => localStorage.key(i) ?? "");
-      for (const key of keys) if (key.includes("notificationsv") && !key.includes(SUFFIX)) localStorage.removeItem(key);
-    } catch {
-      // then there are none
-    }
+    for (const key of storedKeys()) if (key.includes("notificationsv") && !key.includes(SUFFIX)) keepText(key, null);
   };
 
   addFromWs = (notice: Notice): void => {

@@ -19,7 +19,8 @@ const FOUND = 7;
 const PERIOD = 23_700;
 const STEP = 1000;
 
-const listOf = (answer: unknown): CloudTag[] => (Array.isArray(answer) ? answer : []);
+const listOf = (answer: unknown): CloudTag[] =>
+  Array.isArray(answer) ? answer.filter((known) => typeof known?.tag === "string") : [];
 const textOf = (value?: number | string | null): string => (value ? String(value) : "");
 const largest = (counts: number[]): number => Math.max(0, ...counts);
 

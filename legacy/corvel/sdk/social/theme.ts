@@ -2,6 +2,7 @@
 import { syncStorage } from "../../../../src/entities/platform/syncStorage.ts";
 import type { Done } from "../../answer.ts";
 import type { Platform } from "../../platform.ts";
+import { keepText, storedText } from "../../stored.ts";
 
 const KEY = "usertheme";
 /** Where browsers and phones read the colour that is to surround the page. */
@@ -47,21 +48,11 @@ export class Theme {
   };
 
   #read = (): void => {
-    try {
-      this.current = localStorage.getItem(KEY) || this.current;
-    } catch {
-      // as it is
-    }
+    this.current = storedText(KEY) || this.current;
     this.set();
   };
 
-  save = (): void => {
-    try {
-      localStorage.setItem(KEY, this.current ?? "");
-    } catch {
-      // it counts until the page is left
-    }
-  };
+  save = (): void => keepText(KEY, this.current);
 
   set = (name = this.current || this.default): void => {
     const { app } = this.#platform;

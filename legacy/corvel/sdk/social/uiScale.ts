@@ -2,6 +2,7 @@
 import { desktopIpc } from "../../../../src/entities/platform/node/desktop/ipc.ts";
 import type { Done } from "../../answer.ts";
 import type { Platform } from "../../platform.ts";
+import { keepText, storedText } from "../../stored.ts";
 
 const KEY = "uiscale";
 /** In per cent, with the key of the name. */
@@ -32,23 +33,12 @@ export class UiScale {
   }
 
   load = (done?: Done): void => {
-    this.current = this.default;
-    try {
-      this.current = localStorage.getItem(KEY) || this.default;
-    } catch {
-      // the usual one
-    }
+    this.current = storedText(KEY) || this.default;
     this.set();
     done?.(null);
   };
 
-  save = (): void => {
-    try {
-      localStorage.setItem(KEY, this.current ?? "");
-    } catch {
-      // it counts until the page is left
-    }
-  };
+  save = (): void => keepText(KEY, this.current);
 
   set = (name = this.current || this.default): void => {
     if (!desktopIpc || !Object.hasOwn(SCALES, name)) return;

@@ -68,7 +68,7 @@ export class OwnAccount extends Reputation {
     const profile = app.hsdk.userInfo.get(address);
     if (profile?.dev) return "dev";
     if (profile && real[address]) return "real";
-    const badges = app.hsdk.userState.get(address)?.badges ?? [];
+    const { badges = [] } = app.hsdk.userState.get(address) ?? app.hsdk.userInfo.getRawProfile(address) ?? {};
     return (["moderator", "shark"] as const).find((badge) => badges.includes(badge)) ?? "";
   };
   isjury = (address = this.#address()): boolean => this.type(address) === "moderator";
@@ -154,7 +154,7 @@ export class OwnAccount extends Reputation {
 
   statistic = async (address: string, depth: number): Promise<object | undefined> => {
     const answer: unknown = await this.platform.app.api.rpc("getuserstatistic", [[address], 0, depth]).catch(() => []);
-    return ([answer].flat() as { address?: string }[]).find((entry) => entry.address === address);
+    return ([answer].flat() as { address?: string }[]).find((entry) => entry?.address === address);
   };
 
   mystatisticnov = async (): Promise<object | undefined> => {

@@ -4,20 +4,13 @@ import { boolnum } from "../../../lib/index.ts";
 import { Parameter } from "../../../toolkit/index.ts";
 import type { Done } from "../../answer.ts";
 import type { Platform } from "../../platform.ts";
+import { storedText } from "../../stored.ts";
 
 type Catalogue = ReturnType<Platform["__getSettingsMeta"]>;
 
 const KEY = "usersettings";
 const page = globalThis as { cordova?: unknown };
 const texts = (values: unknown[] = []): string[] => values.map(String);
-
-function storedText(): string | null {
-  try {
-    return localStorage.getItem(KEY);
-  } catch {
-    return null;
-  }
-}
 
 export class UserSettings {
   readonly #platform: Platform;
@@ -42,8 +35,10 @@ export class UserSettings {
   forget = (): void => void (this.meta = this.#platform.__getSettingsMeta());
 
   init = (done?: Done): void => {
+    const { app, istest } = this.#platform;
     this.meta = this.#platform.__getSettingsMeta();
     this.#readStored();
+    app.user.features = { ...app.user.features, telegram: istest() ? 1 : 0 };
     if (!desktopIpc) return done?.(null);
     if (this.meta.autostart.value === undefined) {
       this.meta.autostart.value = true;
@@ -59,7 +54,7 @@ export class UserSettings {
 
   load = (): Record<string, any> => {
     try {
-      const stored: unknown = JSON.parse(storedText() ?? "{}");
+      const stored: unknown = JSON.parse(storedText(KEY) ?? "{}");
       return typeof stored === "object" && stored ? stored : {};
     } catch {
       return {};
@@ -67,7 +62,7 @@ export class UserSettings {
   };
 
   #readStored(): void {
-    const text = storedText();
+    const text = storedText(KEY);
     if (text === this.#known) return;
     this.#known = text;
     for (const [key, stored] of Object.entries(this.load())) {

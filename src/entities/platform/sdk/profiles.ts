@@ -19,6 +19,8 @@ export interface RawProfile {
   regdate?: number;
   /** What others' ratings of the person's posts and comments amount to. */
   reputation?: number;
+  /** What the platform has made of the person, such as "moderator". */
+  badges?: string[];
 }
 
 const BATCH_SIZE = 70;

@@ -1,4 +1,5 @@
 /** Saved posts in the storage of a browser, which has no room for videos. */
+import { storedKeys } from "../../../stored.ts";
 import type { LocalShares } from "../localshares.ts";
 import type { Place, SavedShare } from "./types.ts";
 
@@ -11,8 +12,7 @@ export function webPlace(shares: LocalShares): Place {
     write: async (stored) => localStorage.setItem(keyOf(stored.id), JSON.stringify(stored)),
     get,
     async getall() {
-      const keys = Array.from({ length: localStorage.length }, (_, i) => localStorage.key(i)!);
-      const ids = keys.flatMap((key) => KEY.exec(key)?.[1] ?? []);
+      const ids = storedKeys().flatMap((key) => KEY.exec(key)?.[1] ?? []);
       const found = await Promise.all(ids.map((id) => get(id).catch(() => ({ id, share: null }))));
       return found.filter((saved) => saved.share !== null);
     },

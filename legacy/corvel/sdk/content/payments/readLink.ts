@@ -73,12 +73,15 @@ function fieldValue(field: string, value: any): unknown {
   if (field === "action") return Object.hasOwn(ACTIONS, value) ? ACTIONS[value] : value;
   if (FLAGS.includes(field)) return true;
   if (field === "store") return { name: value.n, site: value.s };
-  if (field === "items" && Array.isArray(value))
-    return value.map((item) => ({ image: item?.i, name: item?.n, value: item?.v, count: item?.c }));
+  if (field === "items")
+    return Array.isArray(value)
+      ? value.map((item) => ({ image: item?.i, name: item?.n, value: item?.v, count: item?.c }))
+      : undefined;
   return value;
 }
 
-export function expandLink(link: any = {}): Omit<ExternalLink, "hash"> {
+export function expandLink(given?: any): Omit<ExternalLink, "hash"> {
+  const link = given ?? {};
   const fields = NAMES.flatMap(([name, field]) =>
     Object.hasOwn(link, name) && link[name] ? [[field, fieldValue(field, link[name])]] : [],
   );
@@ -112,7 +115,7 @@ const isScript = (address: unknown) =>
 function withoutScripts(link: ExternalLink): void {
   if (isScript(link.url)) delete link.url;
   if (link.store && isScript(link.store.site)) delete link.store.site;
-  for (const item of Array.isArray(link.items) ? link.items : []) if (isScript(item.image)) item.image = "";
+  for (const item of link.items ?? []) if (isScript(item.image)) item.image = "";
 }
 
 /** The sites that are called back. */
@@ -175,7 +178,7 @@ function checkPayment(link: ExternalLink): void {
   link.c_url_type ||= "fetch";
   checkSite(link, "c_url");
   checkSite(link, "s_url");
-  const items = Array.isArray(link.items) ? link.items : undefined;
+  const { items } = link;
   if (!items?.length && !link.value) throw "missing:valueOritems";
   const cost = items ? itemsTotal(items) : toUnits(numberIn(link.value, "value"));
   const total = cost + salt(link) - positive(link, "discount") + positive(link, "tax");
@@ -199,6 +202,7 @@ export function readLink(hash: string): ExternalLink {
     link.c_url_type ||= "fetch";
     if (!link.c_url) throw "missing:c_url";
     link.host = checkSite(link, "c_url")!.hostname;
+    checkSite(link, "s_url");
   }
   if (link.action === "share" && link.tags && !Array.isArray(link.tags)) throw "tags:array";
   return link;

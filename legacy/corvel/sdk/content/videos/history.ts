@@ -1,6 +1,7 @@
 /** How far the signed-in user has watched which videos, on this device. */
 import type { hShare } from "../../../../display/index.ts";
 import type { Platform } from "../../../platform.ts";
+import { storedKeys } from "../../../stored.ts";
 
 /** What a player tells. */
 export interface Watched {
@@ -33,12 +34,12 @@ export class WatchHistory {
 
   #owner = () => this.#platform.app.user.address.value ?? "";
 
-  /** What another account has watched is removed. */
+  /** What another account has watched is removed, but not by a guest. */
   #read(key: string): WatchRecord | undefined {
     try {
       const record = JSON.parse(localStorage.getItem(key) ?? "null") as WatchRecord | null;
       if (!record || (record.owner ?? this.#owner()) === this.#owner()) return record ?? undefined;
-      localStorage.removeItem(key);
+      if (this.#owner()) localStorage.removeItem(key); // he may be back soon
     } catch {
       // damaged or forbidden
     }
@@ -47,8 +48,7 @@ export class WatchHistory {
 
   /** Newest first. */
   #all(): [key: string, record: WatchRecord][] {
-    const keys = Array.from({ length: localStorage.length }, (_, i) => localStorage.key(i)!);
-    return keys
+    return storedKeys()
       .filter((key) => key.includes(PREFIX))
       .flatMap((key): [string, WatchRecord][] => {
         const record = this.#read(key);
@@ -75,13 +75,7 @@ export class WatchHistory {
     }
   };
 
-  all = (): WatchRecord[] => {
-    try {
-      return this.#all().map(([, record]) => this.#withPost(record));
-    } catch {
-      return []; // a forbidden storage
-    }
-  };
+  all = (): WatchRecord[] => this.#all().map(([, record]) => this.#withPost(record));
 
   #withPost(record: WatchRecord): WatchRecord {
     if (!record.data?.data) return record;

@@ -51,7 +51,7 @@ export function serverRecords(): Record<string, ServerRecord> {
 }
 
 export const addressOn = ({ from }: ServerRecord, path?: string): string | undefined =>
-  from && path ? URL.parse(path, `https://${from}`)?.href : undefined;
+  from && path ? URL.parse(path, `https://${from}`)?.href.match(/^https:.*/)?.[0] : undefined;
 
 /** Live ones, and those from before servers told the shape, are wide. */
 const WIDE = 1.78;
@@ -59,8 +59,8 @@ const SHAPES_TOLD = new Date(2021, 4, 19);
 
 export function fromServer(records: Record<string, ServerRecord>, entries: VideoEntry[]): VideoEntry[] {
   for (const entry of entries) {
-    if (!Object.hasOwn(records, entry.link)) continue;
-    const original = records[entry.link];
+    const original = Object.hasOwn(records, entry.link) && records[entry.link];
+    if (!original) continue;
     const { views, viewers, duration, isLive, createdAt } = original;
     if (isLive || (createdAt && new Date(createdAt) < SHAPES_TOLD)) original.aspectRatio = WIDE;
     entry.data = {
