@@ -1,6 +1,7 @@
 /** A page of the older client: it loads the built scripts, and makes the platform object with a host of its own. */
+import { createRequire } from "node:module";
 import type { Page } from "playwright";
-import { expect, test } from "vitest";
+import { expect, inject, test } from "vitest";
 import { accountFromKey } from "../devnet/accounts.ts";
 import type { ChatCore } from "../legacy/corvel/chat/core.ts";
 import type { Host } from "../legacy/corvel/host.ts";
@@ -10,6 +11,7 @@ import type { bitcoin } from "../src/entities/platform/chain/index.ts";
 import type { Api } from "../src/entities/platform/node/index.ts";
 import type { Actions } from "../src/entities/platform/queue/index.ts";
 import { LAST_LEGACY_SCRIPTS } from "../src/entities/platform/lastScriptNames.ts";
+import { LEGACY_SCRIPTS } from "../src/entities/platform/scriptNames.ts";
 import { openPage, useChromium } from "./chromium";
 import { control } from "./people";
 
@@ -230,4 +232,33 @@ test("a link to the platform's site becomes a post in its place, and a frame whe
   });
   expect(post).toEqual(["lenta", expect.objectContaining({ txids: ["abc"], openapi: true }), undefined]);
   expect(frame).toEqual([expect.stringContaining("id=abc")]);
+});
+
+test("a page of its own, with its library, needs nothing that the messenger's content policy forbids", async () => {
+  const start = await (await fetch(inject("page"))).text();
+  const policy = /<meta\s+http-equiv="Content-Security-Policy"[^>]*>/.exec(start)![0];
+  const scripts = ["./settings.js", "./library.js", ...LEGACY_SCRIPTS, ...LAST_LEGACY_SCRIPTS];
+  const body = `<!doctype html><meta charset="utf-8">${policy}<body>${scripts.map((src) => `<script src="${src}"></script>`).join("")}`;
+  const complaints: string[] = [];
+  const page = await openPage("old-client.html", {
+    prepare: async (opened) => {
+      opened.on("console", (message) => complaints.push(message.text()));
+      opened.on("pageerror", ({ message }) => complaints.push(message));
+      await opened.route("**/old-client.html", (route) => route.fulfill({ contentType: "text/html", body }));
+      const path = createRequire(import.meta.url).resolve("jquery");
+      await opened.route("**/library.js", (route) => route.fulfill({ contentType: "text/javascript", path }));
+    },
+  });
+  const found = await page.evaluate(async () => {
+    const { dialog, jQuery, Parameter, wnd } = globalThis as any;
+    const app = { localization: { e: (key: string) => key } };
+    const content = new Parameter({ type: "values", possibleValues: ["a", "b"] }).input();
+    const element = await new Promise<any>(
+      (clbk) => new wnd({ app, content, clbk: (_: unknown, el: any) => clbk(el) }),
+    );
+    const question = new dialog({ html: "<b>Sure?</b>" });
+    return [element.find(".vc_value").length, question.el.find("b").text(), jQuery.browser.webkit];
+  });
+  expect(found).toEqual([3, "Sure?", true]);
+  expect(complaints).toEqual([]);
 });
