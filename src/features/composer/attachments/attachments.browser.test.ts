@@ -156,8 +156,12 @@ test("a file that is chosen while another room opens belongs to the one where th
   }
   open.mockRestore();
   await expect.element(preview).toHaveTextContent("Lake house");
+  const dataTransfer = new DataTransfer();
+  dataTransfer.items.add(await picture("b.png"));
+  preview.element().dispatchEvent(new DragEvent("drop", { dataTransfer }));
+  await expect.element(preview.getByText("1 / 2")).toBeVisible();
   await send.click();
-  await expect.poll(stored).toEqual(["file: notes.txt", "image: a.png"]);
+  await expect.poll(stored).toEqual(["file: notes.txt", "image: a.png", "image: b.png"]);
   expect(await stored(OTHER)).toEqual([]);
 });
 

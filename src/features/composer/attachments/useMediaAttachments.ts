@@ -66,6 +66,7 @@ export function useMediaAttachments(openRoomId: () => string, onSent: (roomId: s
   function clear(roomId = shownRoomId.value): void {
     batches.get(roomId)?.files.forEach(releaseMedia);
     batches.delete(roomId);
+    if (roomId === shownRoomId.value) shownRoomId.value = openRoomId();
   }
 
   function removeFile(index: number): void {
