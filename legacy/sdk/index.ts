@@ -232,7 +232,7 @@ export class hSDK {
     load: async (postId: string, reload = false): Promise<object[]> => {
       const known = this.#postRatings.get(postId);
       if (known && !reload) return known;
-      const ratings = [await this.#rpc(nodeMethods.postRatings, [postId])].flat() as object[];
+      const ratings = ([await this.#rpc(nodeMethods.postRatings, [postId])].flat() as object[]).filter(Boolean);
       this.#postRatings.set(postId, ratings);
       return ratings;
     },
@@ -255,7 +255,9 @@ export class hSDK {
   readonly myScore = {
     /** Also notes them on the posts and comments. */
     load: async (postIds: string[], commentIds?: string[]): Promise<Record<string, { value: number }>> => {
+      const me = this.#me();
       const own = await this.#ratings.own(postIds, commentIds);
+      if (me !== this.#me()) return {};
       for (const [id, { value }] of Object.entries(own)) {
         const rated = this.share.get(id) ?? this.comment.get(id);
         if (rated) rated.myVal = Number(value);

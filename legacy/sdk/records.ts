@@ -46,12 +46,16 @@ export class Requests {
 }
 
 /** Lists of records come by themselves or as the `contents` of an answer. */
-const listIn = (answer: any): any[] => (Array.isArray(answer) ? answer : (answer?.contents ?? []));
+function listIn(answer: any): any[] {
+  const list: unknown = Array.isArray(answer) ? answer : answer?.contents;
+  return Array.isArray(list) ? list.filter(Boolean) : [];
+}
 
 export class Records<T extends Shown> {
   readonly #kind: Kind<T>;
   readonly #app: () => Host;
   readonly #records = new Map<string, T>();
+  #reader = () => this.#app().user.address.value;
   readonly #requests = new Requests();
   #nextBatch?: { ids: Set<string>; loaded: Promise<void> };
 
@@ -66,8 +70,9 @@ export class Records<T extends Shown> {
 
   /** As the node's answer is, with its records cached. */
   request = async <A>(load: () => Promise<A>, key: unknown, _kind?: string): Promise<A> => {
+    const reader = this.#reader();
     const answer = await this.#requests.request(load, key);
-    this.insertFromResponse(listIn(answer));
+    if (reader === this.#reader()) this.insertFromResponse(listIn(answer)); // it may hold his ratings
     return answer;
   };
   load = async (ids: string | readonly string[], reload = false): Promise<void> => {
@@ -83,7 +88,9 @@ export class Records<T extends Shown> {
     const load = async () => {
       await sleep(BATCH_MS);
       this.#nextBatch = undefined;
-      this.insertFromResponse(listIn(await ask([...ids])));
+      const reader = this.#reader();
+      const answer = await ask([...ids]);
+      if (reader === this.#reader()) this.insertFromResponse(listIn(answer));
     };
     return { ids, loaded: load() };
   }

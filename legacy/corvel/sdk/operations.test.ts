@@ -1,3 +1,4 @@
+import { inspect } from "node:util";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { Collection, Comment, CommentScore, Settings } from "../../../src/entities/platform/records/index.ts";
 import { alice, boris, openHost } from "../testHost.ts";
@@ -243,4 +244,20 @@ test.each<[string, () => unknown]>([
   await vi.waitFor(() => expect(answers).toEqual(once), { timeout: 60_000, interval: 100 });
   await new Promise((done) => setTimeout(done, 100));
   expect(answers).toEqual(once);
+});
+
+test("nothing of what a user did reaches the next one, not even what comes late", async () => {
+  await member();
+  const { platform, hsdk } = host.app;
+  host.controls.answer("search", { posts: { data: [{ txid: id }] } }, Infinity);
+  const { "user.deleteaccount": _last, ...others } = { ...asked, ...told };
+  const running = Object.values(others).map(async (call) => call(platform.sdk, () => {}));
+  host.signIn(null);
+  platform.clear();
+  hsdk.clearStorageAndObjects();
+  host.signIn(boris);
+  await Promise.allSettled(running);
+  await new Promise((done) => setTimeout(done, 500));
+  const left = inspect([platform.sdk, hsdk], { depth: 12, getters: true, maxArrayLength: null });
+  expect(left.match(new RegExp(`.*(${alice.address}|cats).*`, "g"))).toBeNull();
 });

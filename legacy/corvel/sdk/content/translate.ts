@@ -24,13 +24,14 @@ export class Translate {
   forget = (): void => void (this.storage = empty());
 
   async #request(kind: "share" | "comment", id: string, language: string): Promise<any> {
-    const known = this.storage[kind][id]?.[language];
+    const storage = this.storage[kind];
+    const known = storage[id]?.[language];
     if (known) return known;
     const { api, hsdk } = this.#platform.app;
     const [answer] = [await api.translate[kind](id, language)].flat();
     if (!answer || !Object.keys(answer).length) throw "translate.clean";
     const [translation] = hsdk[kind].cleanData([answer]);
-    (this.storage[kind][id] ??= newTable())[language] = translation as any; // each kind has its own table
+    (storage[id] ??= newTable())[language] = translation as any; // each kind has its own table
     return translation;
   }
 

@@ -49,7 +49,7 @@ export class Contents {
     this.#platform = platform;
   }
 
-  forget = (): void => this.storage.clear();
+  forget = (): void => void (this.storage = new Map());
 
   get = (author: string, done?: Done<ContentItem[]>): void => {
     const known = this.storage.get(author);
@@ -63,9 +63,10 @@ export class Contents {
   };
 
   async #load(author: string): Promise<ContentItem[]> {
+    const { storage } = this;
     const answer: unknown = await this.#platform.app.api.rpc("getcontents", [author]);
     const data = Array.isArray(answer) ? answer.flatMap(readItem) : [];
-    this.storage.set(author, { data, time: new Date() });
+    storage.set(author, { data, time: new Date() });
     return data;
   }
 

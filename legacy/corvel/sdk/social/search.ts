@@ -49,7 +49,9 @@ export class Search {
     if (!query) return done?.({});
     const parameters = [query, type, block, start || 0, count || PAGE_SIZE];
     if (author && author !== ANYBODY) parameters.push(author);
-    const keep = (kind: string, found: Found) => this.add(query, block, kind, found, start, count, author);
+    const { storage } = this; // another one once somebody else is here
+    const keep = (kind: string, found: Found) =>
+      storage === this.storage && this.add(query, block, kind, found, start, count, author);
     const work = type === "users" ? this.#people(parameters, keep) : this.#contents(type, parameters, keep);
     void work.then(
       (found) => done?.(found, block),
@@ -60,7 +62,7 @@ export class Search {
     );
   };
 
-  async #people(parameters: unknown[], keep: (kind: string, found: Found) => void): Promise<Found> {
+  async #people(parameters: unknown[], keep: (kind: string, found: Found) => unknown): Promise<Found> {
     const { api, hsdk } = this.#platform.app;
     const answer: unknown = await hsdk.searchUsers.request(() => api.rpc("searchusers", parameters), parameters);
     const addresses = (Array.isArray(answer) ? answer : []).map(({ address }) => address as string);
@@ -70,7 +72,7 @@ export class Search {
     return { data: people };
   }
 
-  async #contents(type: string, parameters: unknown[], keep: (kind: string, found: Found) => void): Promise<object> {
+  async #contents(type: string, parameters: unknown[], keep: (kind: string, found: Found) => unknown): Promise<object> {
     const { api, hsdk } = this.#platform.app;
     const ask = (): Promise<Answer> => api.rpc("search", parameters, {});
     const answer = await hsdk.search.request(ask, parameters);

@@ -108,6 +108,13 @@ test.each<[string, unknown, () => unknown]>([
   expect(waiting).toEqual([]);
 });
 
+test("who signs in while a former user's account is deleted keeps the chat", async () => {
+  const { log, deleted } = watchDeletion();
+  host.app.peertubeHandler!.removeAccount = async () => host.signIn(boris);
+  await deleted;
+  expect(log).toEqual(["prepare", "removeMC", "removePeertube", "removeMatrix", undefined]);
+});
+
 test("whoever brought the user is offered once, and can't bring markup along", async () => {
   const name = '<img src=x onerror="steal()">';
   const key = `${alice.address}subscribeRef`;

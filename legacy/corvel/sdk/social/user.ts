@@ -148,7 +148,7 @@ export class OwnAccount extends Reputation {
     const { api, hsdk } = this.platform.app;
     const ask = () => api.rpc("getaccountearning", [address, 0, 1_627_534]);
     const [earned = {}] = [await hsdk.monetization.request(ask, address)].flat();
-    const amounts = Object.entries(earned).filter(([name]) => name !== "address");
+    const amounts = Object.entries(earned ?? {}).filter(([name]) => name !== "address");
     return Object.fromEntries(amounts.map(([name, units]) => [name, Number(units) / UNITS]));
   };
 

@@ -46,6 +46,7 @@ export async function deleteAccount(platform: Platform, progress: Progress): Pro
     progress("removePeertube");
     await removeVideos(platform, address).catch(warn);
     progress("removeMatrix");
+    if (app.user.address.value !== address) return; // the chat is somebody else's by now
     await matrixchat.deactivateAccount().catch(warn);
     matrixchat.destroy();
 
