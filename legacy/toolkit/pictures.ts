@@ -65,6 +65,16 @@ function load(address: string): Promise<string> {
 const styleAddress = (address: string): string =>
   `url("${address.replace(/["'()\\\s]/g, (character) => `%${character.charCodeAt(0).toString(16).padStart(2, "0")}`)}")`;
 
+/** Shows a picture that is there already. */
+export function bgImagesClApply(element: Elements, address: string): void {
+  const place = { backgroundSize: "cover", backgroundPosition: "center center", backgroundRepeat: "no-repeat" };
+  for (const shownIn of elementsOf(element)) {
+    Object.assign(shownIn.style, { backgroundImage: styleAddress(address), ...place });
+    shownIn.setAttribute("imageloaded", "true");
+    shownIn.setAttribute("image", NONE);
+  }
+}
+
 async function show(element: HTMLElement): Promise<void> {
   const found = element.getAttribute("image");
   const hasPicture = found && found !== NONE;
@@ -72,15 +82,8 @@ async function show(element: HTMLElement): Promise<void> {
   const address = hasPicture ? await load(currentAddress(found)) : "";
   await new Promise<void>((done) =>
     rifticker.add(() => {
-      if (address) {
-        const background = {
-          backgroundSize: "cover",
-          backgroundPosition: "center center",
-          backgroundRepeat: "no-repeat",
-        };
-        Object.assign(element.style, { backgroundImage: styleAddress(address), ...background });
-      }
-      if (address || !hasPicture) element.setAttribute("imageloaded", "true");
+      if (address) bgImagesClApply(element, address);
+      else if (!hasPicture) element.setAttribute("imageloaded", "true");
       element.setAttribute("image", NONE);
       done();
     }),
