@@ -105,6 +105,7 @@ test("every failure has its text; an unknown one counts as the network's", () =>
     "constructor",
     "proxymain",
     "actions_noinputs",
+    "actions_arrivedLate",
     { code: -26, error: { message: "x" } },
   ];
   expect(texts.map((key) => errorHandlerSimple(key))).toEqual([
@@ -114,6 +115,7 @@ test("every failure has its text; an unknown one counts as the network's", () =>
     "e13230",
     "e13231 / 2",
     "actions_noinputs",
+    expect.stringContaining("has gone out"),
     "x",
   ]);
   expect(errorHandler("1")).toBe("checkScoreErrorLight");
