@@ -25,7 +25,10 @@ async function write(anna: Person, boris: Person, roomId: string, bird: string):
   await messageOf(boris, roomId, `${bird} words`);
   await act(boris, "readFile", await messageOf(boris, roomId, `${bird}.txt`));
   const traces = [`${bird} words`, `${bird}.txt`, `${bird} feathers`];
-  for (const person of [anna, boris]) await soon(async () => expect(await left(person, traces)).toEqual(traces));
+  for (const person of [anna, boris]) {
+    await soon(async () => expect(await left(person, traces)).toEqual(traces));
+    await person.page.evaluate(() => engine.chat.service.client!.store.save(true)); // as every few minutes
+  }
   return traces;
 }
 

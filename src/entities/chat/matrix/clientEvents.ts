@@ -78,7 +78,8 @@ export function forwardClientEvents(
     const roomId = event.getRoomId();
     if (!isCurrent() || !roomId) return;
     if (RULES.has(event.getType())) handlers.onRoomRules?.(roomId);
-    if (event.getType() === "m.room.encryption") handlers.onEncryptionKeyArrived?.(roomId);
+    // a new device has nothing yet that waits for keys, and would ask for those of all rooms at once
+    if (event.getType() === "m.room.encryption" && isOpen()) handlers.onEncryptionKeyArrived?.(roomId);
   });
   client.on(RoomEvent.TimelineReset, (room) => {
     if (isOpen() && room) handlers.onTimelineReset?.(room);

@@ -137,7 +137,7 @@ export class MatrixClientService extends ResilientClient {
     const library = await loadLibrary();
     checkWanted(); // else the database of somebody who has signed out would be there again
     const store = new library.IndexedDBStore({ indexedDB, dbName: `v7:${username}` });
-    library.forgetTakenBack(store);
+    library.forgetDeleted(store);
     const client: MatrixClient = library.createMtrxClient({
       baseUrl: this.baseUrl,
       ...session,

@@ -9,7 +9,7 @@ import { forgetFailedCaptures } from "./runningCalls";
 
 export { IndexedDBStore } from "matrix-js-sdk";
 export { forwardClientEvents } from "./clientEvents";
-export { forgetTakenBack } from "./forgetTakenBack";
+export { forgetDeleted } from "./forgetDeleted";
 export { handOverCalls } from "./runningCalls";
 export { startSync } from "./startSync";
 

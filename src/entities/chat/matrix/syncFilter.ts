@@ -1,11 +1,14 @@
 import type { IFilterDefinition } from "matrix-js-sdk";
 
+/** Up to when the account has cleared a room's history. */
+export const CLEAR_TYPE = "m.merelin.clear_history";
+
 /** Account data of other types never reaches the client. */
 export const ACCOUNT_DATA_TYPES = [
   "m.fully_read",
   "m.tag",
   "m.ignored_user_list",
-  "m.merelin.clear_history",
+  CLEAR_TYPE,
   "m.merelin.contact_aliases",
 ];
 

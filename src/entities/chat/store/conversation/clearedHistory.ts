@@ -3,11 +3,11 @@
  * newest known event's, not the clock's: a fast clock would swallow messages still to come.
  */
 import type { MatrixEvent, Room } from "matrix-js-sdk";
+import { CLEAR_TYPE } from "#entities/chat/matrix/index";
 import { liveTimelineEvents } from "../clientRoom";
 import { roomOf } from "../rooms/roomMirror";
 import type { ChatState } from "../state";
 
-export const CLEAR_TYPE = "m.merelin.clear_history";
 const TELL_AGAIN_MS = 30_000;
 
 /** Up to this time nothing of the room is shown. */

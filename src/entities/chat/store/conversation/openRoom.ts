@@ -1,8 +1,9 @@
 /** Opening a room, and closing it. */
 import { classifyOpenedRoomHealth, perfMark, perfMeasure } from "#entities/chat/db/index";
+import { CLEAR_TYPE } from "#entities/chat/matrix/index";
 import { cancelRoomNotification } from "#shared/native/pushData";
 import { stateContent } from "../clientRoom";
-import { CLEAR_TYPE, handleRoomAccountData } from "./clearedHistory";
+import { handleRoomAccountData } from "./clearedHistory";
 import { tombstoneAndRedirect } from "../members/leavingRooms";
 import { loadProfilesForRoomIds } from "../people/memberNames";
 import { exitSelectionMode } from "./messageSelection";

@@ -1,5 +1,7 @@
 import { server, until } from "#entities/chat/matrix/testServer";
 import { endAll, signIn } from "../testAccounts";
+import { hexEncodeName } from "#shared/lib/hexName";
+import { sleep } from "#shared/lib/timeout";
 import { afterAll, afterEach, expect, it, vi } from "vitest";
 
 const { pollContent } = await import("#entities/chat/outbox/eventContent");
@@ -108,9 +110,15 @@ it("a new device asks for the keys of the latest rooms only, and of another one 
     await until(() => ben.client.getRoom(rooms[n]));
     await ben.say(rooms[n], `Text ${n}`);
   }
+  await ben.close();
+  await new Promise((resolve) => {
+    // the library's store, which another device would not have
+    indexedDB.deleteDatabase(`matrix-js-sdk:v7:${hexEncodeName(ben.address)}`).onsuccess = resolve;
+  });
   const phone = await signIn({ address: ben.address, device: "-phone" });
   const said = (roomId: string) => phone.state.storedRoomMap.value.get(roomId)?.lastMessagePreview;
   await until(() => rooms.every((roomId, n) => said(roomId) === (n < 3 ? "[encrypted]" : `Text ${n}`)));
+  await sleep(1000); // rooms are tried again after a moment of quiet
   expect(phone.state.hcrypto.value!.rooms.size).toBe(20);
   phone.run(() => ensureRoomsLoaded(phone.state, [rooms[0]]));
   await until(() => said(rooms[0]) === "Text 0");

@@ -1,9 +1,10 @@
 /**
- * The library stores the newest events of each room as they came, and keeps the words of those that were taken back since.
- * This empties them, a moment later on the disk too.
+ * The library stores the newest events of each room as they came, every few minutes. It keeps the words of those that were taken
+ * back or cleared since, and rooms that were left. This empties them, a moment later on the disk too.
  */
 import type { IndexedDBStore } from "matrix-js-sdk";
 import { sleep } from "#shared/lib/timeout";
+import { CLEAR_TYPE } from "./syncFilter";
 
 /** Saving takes the longer the more rooms there are, so those of a moment are emptied together. */
 const COLLECT_MS = 1000;
@@ -11,6 +12,8 @@ const COLLECT_MS = 1000;
 interface StoredEvent {
   event_id: string;
   type: string;
+  state_key?: string;
+  origin_server_ts: number;
   content: object;
   unsigned?: { "m.relations"?: object };
 }
@@ -20,7 +23,7 @@ interface Backend {
   syncAccumulator?: { joinRooms: Record<string, { _timeline: { event: StoredEvent }[] }> };
 }
 
-export function forgetTakenBack(store: IndexedDBStore): void {
+export function forgetDeleted(store: IndexedDBStore): void {
   const { setSyncData } = store;
   let saving: Promise<void> | undefined;
   const save = async () => {
@@ -31,12 +34,17 @@ export function forgetTakenBack(store: IndexedDBStore): void {
   store.setSyncData = async (news) => {
     await setSyncData(news);
     const { joinRooms = {} } = (store.backend as Backend).syncAccumulator ?? {};
-    for (const [roomId, { timeline }] of Object.entries(news.rooms?.join ?? {})) {
+    if (Object.keys(news.rooms?.leave ?? {}).length) saving ??= save();
+    for (const [roomId, { timeline, account_data: data }] of Object.entries(news.rooms?.join ?? {})) {
       const ids = (timeline?.events ?? [])
         .filter(({ type }) => type === "m.room.redaction")
         .map((event) => ("redacts" in event && event.redacts) || event.content.redacts);
-      for (const { event } of ids.length ? (joinRooms[roomId]?._timeline ?? []) : []) {
-        if (!ids.includes(event.event_id) || event.type === "m.reaction") continue;
+      const clearing = data?.events.find(({ type }) => type === CLEAR_TYPE);
+      const clearedAt = Number(clearing?.content.cleared_at_ts) || 0;
+      const isGone = ({ event_id, state_key, origin_server_ts }: StoredEvent) =>
+        ids.includes(event_id) || (state_key === undefined && origin_server_ts <= clearedAt);
+      for (const { event } of ids.length || clearedAt ? (joinRooms[roomId]?._timeline ?? []) : []) {
+        if (!isGone(event) || event.type === "m.reaction") continue;
         event.content = {};
         delete event.unsigned?.["m.relations"]; // its newest edit
         saving ??= save();
