@@ -1,5 +1,6 @@
 /** The node that the user has chosen among those that the page lists. */
 import type { Platform } from "./platform.ts";
+import { keepText, storedText } from "./stored.ts";
 
 export interface NodeRecord {
   id?: string;
@@ -11,7 +12,7 @@ const KEY = "nodeid2";
 
 function stored(): NodeRecord | null {
   try {
-    return JSON.parse(localStorage.getItem(KEY) ?? "null");
+    return JSON.parse(storedText(KEY) ?? "null");
   } catch {
     return null;
   }
@@ -21,12 +22,5 @@ export const nodeChoice = (platform: Platform) => ({
   load(): void {
     if (platform.nodes?.length) platform.nodeid = stored() ?? platform.nodes[0];
   },
-  save(): void {
-    try {
-      if (platform.nodeid) localStorage.setItem(KEY, JSON.stringify(platform.nodeid));
-      else localStorage.removeItem(KEY);
-    } catch {
-      // the next page takes the first one
-    }
-  },
+  save: (): void => keepText(KEY, platform.nodeid && JSON.stringify(platform.nodeid)),
 });

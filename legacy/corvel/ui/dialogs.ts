@@ -3,6 +3,7 @@ import { escapeHtml } from "../../article/clean.ts";
 import { menuDialog } from "../../toolkit/index.ts";
 import type { Opened, PageRequest } from "../host.ts";
 import type { Platform } from "../platform.ts";
+import { storedText } from "../stored.ts";
 
 type OnComponent = (component: Opened) => void;
 
@@ -15,14 +16,6 @@ const FEEDS: Record<string, string> = {
   audio: "index?audio=1",
 };
 
-function stored(key: string): string {
-  try {
-    return localStorage.getItem(key) ?? "";
-  } catch {
-    return "";
-  }
-}
-
 export function dialogs(platform: Platform) {
   const { app } = platform;
   const openWindow = (id: string, essenseData: object, more?: Partial<PageRequest>): void =>
@@ -33,7 +26,7 @@ export function dialogs(platform: Platform) {
   /** To the page before, or to the feed that the user has chosen last. */
   function goback(otherwise?: string): void {
     const chain = app.nav.backManager?.chain ?? [];
-    const feed = stored("lentakey");
+    const feed = storedText("lentakey") ?? "";
     const known = Object.hasOwn(FEEDS, feed) ? FEEDS[feed] : `index?r=${feed}`;
     const href = chain.length > 2 ? chain[1].href : otherwise || known;
     app.nav.api.go({ open: true, history: true, href });
@@ -107,7 +100,7 @@ export function dialogs(platform: Platform) {
       }),
     pipvideo,
     popup(key: string, always?: boolean, data?: unknown): void {
-      if (always || !stored(`popup_${key}`)) openWindow("popup", { key, always, data }, { key });
+      if (always || !storedText(`popup_${key}`)) openWindow("popup", { key, always, data }, { key });
     },
     changeloc,
     images,

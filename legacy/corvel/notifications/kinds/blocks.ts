@@ -2,6 +2,7 @@
 import { rifticker } from "../../../lib/index.ts";
 import type { BlockSummary } from "../../sdk/social/newmaterials.ts";
 import type { Notice } from "../../sdk/social/notifications.ts";
+import { keepText } from "../../stored.ts";
 import { loading, type Kind, type KindHelp } from "./kind.ts";
 
 const KEY = "lastblock";
@@ -16,11 +17,7 @@ export function blockKinds({ platform }: KindHelp): Record<string, Kind> {
     }
     platform.currentBlock = height;
     platform.lasttimecheck = platform.lastblocktime = new Date();
-    try {
-      localStorage.setItem(KEY, String(height));
-    } catch {
-      // the next node tells it
-    }
+    keepText(KEY, String(height));
     sdk.newmaterials.update(summary);
     sdk.notifications.wsBlock(height);
     sdk.user.subscribeRef();

@@ -12,12 +12,9 @@ export class FaqLanguages {
   }
 
   get = (done: (texts: Texts) => void): void => {
-    const failed = (error: unknown) => console.warn("[corvel] no help texts:", error);
     void loadScript("js/faq")
-      .catch(failed)
-      .then(() => {
-        const { FAQLANGS } = globalThis as { FAQLANGS?: (app: object) => Texts };
-        done(FAQLANGS?.(this.#platform.app) ?? {});
-      });
+      .then(() => (globalThis as { FAQLANGS?: (app: object) => Texts }).FAQLANGS?.(this.#platform.app))
+      .catch((error: unknown) => console.warn("[corvel] no help texts:", error))
+      .then((texts) => done(texts ?? {}));
   };
 }

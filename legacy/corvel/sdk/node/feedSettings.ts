@@ -1,7 +1,7 @@
 import { Parameter } from "../../../toolkit/index.ts";
 import type { Done } from "../../answer.ts";
 import type { Platform } from "../../platform.ts";
-import { readStored } from "../../stored.ts";
+import { keepText, readStored } from "../../stored.ts";
 
 const KEY = "sharessettings";
 /** In blocks: a day, three days, a week, a month, half a year. */
@@ -58,11 +58,5 @@ export class FeedSettings {
     done?.(null);
   };
 
-  save = (): void => {
-    try {
-      localStorage.setItem(KEY, JSON.stringify({ stor: this.stor }));
-    } catch (error) {
-      console.warn("[corvel] feed settings not kept:", error);
-    }
-  };
+  save = (): void => keepText(KEY, JSON.stringify({ stor: this.stor }));
 }

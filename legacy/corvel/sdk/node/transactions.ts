@@ -1,7 +1,7 @@
 /** Single transactions, what they pay to whom, and the payments between two people. */
 import { hexToBytes } from "@noble/hashes/utils.js";
 import { bitcoin } from "../../../../src/entities/platform/chain/index.ts";
-import type { Account } from "../../../../src/entities/platform/queue/index.ts";
+import type { Account, UnspentOutput } from "../../../../src/entities/platform/queue/index.ts";
 import type { FullTransaction } from "../../../../src/entities/platform/queue/lookup.ts";
 import { superXSS } from "../../../lib/index.ts";
 import { resultFirst, type Done } from "../../answer.ts";
@@ -15,19 +15,6 @@ type Output = FullTransaction["vout"][number];
 export interface NodeTransaction extends Omit<FullTransaction, "vin"> {
   coinstake?: unknown;
   vin: { txid?: string; vout?: number; coinbase?: unknown; address?: string; scriptSig?: { asm: string } }[];
-}
-
-/** What an output of a transaction pays to an address, in coins. */
-export interface UnspentOutput {
-  txid: string;
-  vout: number;
-  address: string;
-  amount: number;
-  confirmations?: number;
-  coinbase?: true;
-  scriptPubKey: string;
-  /** The transaction carries a record. */
-  halvtx?: true;
 }
 
 const YEAR_OF_BLOCKS = 12 * 43_200;

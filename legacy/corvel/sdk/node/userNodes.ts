@@ -1,7 +1,7 @@
 /** Nodes that the user has added on this device, and the requests by which the platform's own are administered. */
 import { removeEqual } from "../../../../src/entities/platform/lib/matching.ts";
 import type { Platform } from "../../platform.ts";
-import { readStored } from "../../stored.ts";
+import { keepText, readStored } from "../../stored.ts";
 
 /** Known by its host. */
 interface UserNode {
@@ -88,11 +88,5 @@ export class UserNodes {
     this.userlist = Array.isArray(list) ? list : [];
   };
 
-  save = (): void => {
-    try {
-      localStorage.setItem(KEY, JSON.stringify({ list: this.userlist }));
-    } catch (error) {
-      console.warn("[corvel] nodes not kept:", error);
-    }
-  };
+  save = (): void => keepText(KEY, JSON.stringify({ list: this.userlist }));
 }
