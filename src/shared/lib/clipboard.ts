@@ -5,6 +5,7 @@ export async function copyToClipboard(text: string): Promise<void> {
   } catch {
     // missing on plain http, or not permitted: the older way may still work
   }
+  const focused = document.activeElement as HTMLElement | null;
   const field = document.createElement("textarea");
   field.value = text;
   field.readOnly = true;
@@ -15,5 +16,6 @@ export async function copyToClipboard(text: string): Promise<void> {
     if (!document.execCommand("copy")) throw new Error("execCommand_copy_failed");
   } finally {
     field.remove();
+    focused?.focus({ preventScroll: true });
   }
 }

@@ -1,8 +1,9 @@
 /**
- * `v-page-title` on the heading of a page: when a page comes or goes, the button that was pressed for it often goes as well,
- * and the focus with it. Screen readers then go on at the title of what is open, not at the top of the document.
+ * Where the focus goes when what had it goes away: a page with all that is in it, a button with its own press. Screen readers
+ * then go on at the title of what is open, or nearby, not at the top of the document.
  */
-import type { ObjectDirective } from "vue";
+import { useEventListener } from "@vueuse/core";
+import { onScopeDispose, type ObjectDirective } from "vue";
 
 /** As long as a page slides in: `--time-page`. It can't have the focus before. */
 const OPENING_MS = 250;
@@ -10,13 +11,17 @@ const OPENING_MS = 250;
 /** The newest last. */
 const titles: HTMLElement[] = [];
 
-/** Who has the focus keeps it, and a page that the browser itself has opened is read from its start anyway. */
-function takeLostFocus(): void {
-  const isLost = !document.activeElement || document.activeElement.matches("body, [inert] *");
-  if (!isLost || !navigator.userActivation?.hasBeenActive) return;
-  titles.findLast((title) => !title.closest("[inert]"))?.focus({ preventScroll: true });
-}
+const isUsable = (element: HTMLElement) => element.isConnected && !element.closest("[inert]");
+const focus = (element?: HTMLElement) => element?.focus({ preventScroll: true });
 
+/** Who has the focus keeps it, and a page that the browser itself has opened is read from its start anyway. */
+const isLost = () =>
+  (!document.activeElement || document.activeElement.matches("body, [inert] *")) &&
+  !!navigator.userActivation?.hasBeenActive;
+
+const takeLostFocus = () => isLost() && focus(titles.findLast(isUsable));
+
+/** `v-page-title` on the heading of a page. */
 export const vPageTitle: ObjectDirective<HTMLElement> = {
   mounted(title) {
     title.tabIndex = -1;
@@ -29,3 +34,37 @@ export const vPageTitle: ObjectDirective<HTMLElement> = {
     setTimeout(takeLostFocus, OPENING_MS);
   },
 };
+
+/** For buttons that go away when they are pressed, or can't be pressed while they are at work. */
+export function useLostFocus(): void {
+  let element: HTMLElement;
+  /** All that it stands in, from the inside out: a message, a dialog, the document. */
+  let places: HTMLElement[];
+
+  function goOnNearby(): void {
+    if (!isLost() || (element.isConnected && element.matches(":disabled"))) return;
+    if (element.checkVisibility()) return focus(element);
+    for (const place of places.filter(isUsable)) {
+      const near = place.matches("[tabindex]")
+        ? place
+        : titles.findLast((title) => place.contains(title) && isUsable(title));
+      if (near) return focus(near);
+    }
+  }
+  const look = () => void setTimeout(goOnNearby, OPENING_MS);
+  const size = new ResizeObserver(() => element.checkVisibility() || look());
+  const work = new MutationObserver(look);
+  function stop(): void {
+    size.disconnect();
+    work.disconnect();
+  }
+  useEventListener(document, "focusin", ({ target }) => {
+    stop();
+    element = target as HTMLElement;
+    places = [];
+    for (let place = element.parentElement; place; place = place.parentElement) places.push(place);
+    size.observe(element);
+    work.observe(element, { attributeFilter: ["disabled"] });
+  });
+  onScopeDispose(stop);
+}

@@ -136,7 +136,7 @@ test("a text runs in its own direction, the time beside it in the reader's", asy
 test("a quote leads to its message, unless that was deleted", async () => {
   const replyTo = { id: "$old", senderId: "Cara", type: "image", content: "" } as const;
   show({ replyTo }, { replyTo: { ...replyTo, deleted: true } });
-  await button("Cara Photo").click();
+  await button("Reply: Cara, Photo").click();
   expect(jumps).toHaveBeenCalledExactlyOnceWith("$old");
   await expect.element(button("This message was deleted")).toBeDisabled();
 });

@@ -14,7 +14,7 @@ const PAGE = 10;
 
 const keyOf = ({ _key, id }: DisplayMessage) => _key ?? id;
 
-const useTabStop = createSharedComposable(() => {
+export const useTabStop = createSharedComposable(() => {
   const chat = useChatStore();
   const focused = shallowRef<string>();
   const current = computed(() => {
@@ -26,11 +26,11 @@ const useTabStop = createSharedComposable(() => {
   // rows that depend on the computed one would all be looked at whenever the messages change
   const stop = shallowRef<string>();
   watch(current, (key) => (stop.value = key), { immediate: true });
-  return { focused, stop };
+  return { stop, setStop: (message: DisplayMessage) => (focused.value = keyOf(message)) };
 });
 
 export function useMessageFocus(row: Ref<HTMLElement | null>, message: () => DisplayMessage) {
-  const { focused, stop } = useTabStop();
+  const { stop, setStop } = useTabStop();
   const isStop = computed(() => stop.value === keyOf(message()));
 
   function setInnerStops(): void {
@@ -58,5 +58,5 @@ export function useMessageFocus(row: Ref<HTMLElement | null>, message: () => Dis
     rows[Math.max(0, Math.min(place + steps[key], rows.length - 1))].focus();
     return true;
   }
-  return { isStop, moveFocus, noteFocus: () => (focused.value = keyOf(message())) };
+  return { isStop, moveFocus, noteFocus: () => setStop(message()) };
 }

@@ -56,6 +56,7 @@ export const rooms = {
   "contactSearch.users": "Users",
   "contactSearch.noResults": "No chats or users found",
   "contactSearch.messages": "Messages",
+  "contactSearch.found": ["{count} result", "{count} results"],
   "contactSearch.showMore": "Show more",
   "contactSearch.clearSearch": "Clear search",
 

@@ -64,6 +64,7 @@ export const rooms = {
   "contactSearch.users": "Люди",
   "contactSearch.noResults": "Ни чатов, ни людей не найдено",
   "contactSearch.messages": "Сообщения",
+  "contactSearch.found": "Найдено: {count}",
   "contactSearch.showMore": "Показать ещё",
   "contactSearch.clearSearch": "Очистить поиск",
 
