@@ -2,7 +2,8 @@
  * Everything that ties a built page to one network: hosts, ports, keys and public constants.
  *
  * `public/settings.js` runs before the application and may set any of these on `globalThis.settings`; what it leaves out
- * keeps the default below. Without that file the page does not start: see `app/checkSettings.ts`. Servers are named by host (https and wss are meant) or by a full URL.
+ * keeps the default below. Without that file the page does not start: see `app/checkSettings.ts`. Servers are named by host
+ * (https and wss are meant) or by a full URL.
  */
 export interface PlatformProxy {
   host: string;

@@ -9,6 +9,9 @@ import { CLEAR_TYPE } from "./syncFilter";
 /** Saving takes the longer the more rooms there are, so those of a moment are emptied together. */
 const COLLECT_MS = 1000;
 
+/** They hold no words, and without its content an old call would ring at the next start. */
+const WORDLESS = /^m\.(reaction$|call\.)/;
+
 interface StoredEvent {
   event_id: string;
   type: string;
@@ -44,7 +47,7 @@ export function forgetDeleted(store: IndexedDBStore): void {
       const isGone = ({ event_id, state_key, origin_server_ts }: StoredEvent) =>
         ids.includes(event_id) || (state_key === undefined && origin_server_ts <= clearedAt);
       for (const { event } of ids.length || clearedAt ? (joinRooms[roomId]?._timeline ?? []) : []) {
-        if (!isGone(event) || event.type === "m.reaction") continue;
+        if (!isGone(event) || WORDLESS.test(event.type)) continue;
         event.content = {};
         delete event.unsigned?.["m.relations"]; // its newest edit
         saving ??= save();

@@ -86,8 +86,6 @@ async function fetchRoom(state: ChatState, roomId: string): Promise<void> {
   }
 }
 
-export const preloadRoomsByIds = (state: ChatState, roomIds: string[]): void => ensureRoomsLoaded(state, roomIds);
-
 export function retryRoomFetch(state: ChatState, roomId: string): void {
   setFetchState(state, roomId, IDLE);
   ensureRoomsLoaded(state, [roomId]);
@@ -98,7 +96,7 @@ export function preloadVisibleRooms(state: ChatState): void {
   const rooms = state.sortedRooms.value;
   const open = rooms.findIndex(({ id }) => id === state.activeRoomId.value);
   const neighbours = open < 0 ? [] : [rooms[open - 1], rooms[open + 1]];
-  preloadRoomsByIds(
+  ensureRoomsLoaded(
     state,
     neighbours.filter((room) => room !== undefined).map(({ id }) => id),
   );
