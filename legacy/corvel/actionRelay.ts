@@ -26,6 +26,28 @@ function learn({ app, sdk }: Platform, { alias, status }: RelayedAction): void {
   if (value > 4) sdk.recommendations.successRecommendation(post);
 }
 
+/** Of the user's own profile: what a record adds to, or takes from. */
+const RELATIONS = new Map([
+  ["subscribe", ["subscribes", true]],
+  ["subscribePrivate", ["subscribes", true]],
+  ["unsubscribe", ["subscribes", false]],
+  ["blocking", ["blocking", true]],
+  ["unblocking", ["blocking", false]],
+] as const);
+
+/** Whom the user follows or blocks counts at once, and in the end as the chain has it. */
+function updateProfile({ app, sdk }: Platform, { type, alias, status }: RelayedAction): void {
+  const change = RELATIONS.get(type as Parameters<typeof RELATIONS.get>[0]);
+  if (!change && type !== "userInfo") return;
+  if (status === "completed" || status === "rejected") return void sdk.user.meUpdate();
+  const me = app.hsdk.userInfo.getmyoriginal();
+  if (!me || !change) return;
+  const [relation, isAdded] = change;
+  const known = me.relation(alias.address.v, relation);
+  if (isAdded && !known) me.addRelation({ adddress: alias.address.v }, relation);
+  if (!isAdded && known) me.removeRelation(known, relation);
+}
+
 export function relayActions(platform: Platform, listeners: Record<string, Listener | null | undefined>): void {
   platform.app.Actions.on("actionFiltered", ({ action, address, status }) => {
     const { type } = action.object;
@@ -34,6 +56,7 @@ export function relayActions(platform: Platform, listeners: Record<string, Liste
     if (type === "share" && (status === "sent" || status === "completed"))
       platform.sdk.videos.unposted.remove(String(relayed.alias.url));
     if (type === "upvoteShare") learn(platform, relayed);
+    updateProfile(platform, relayed);
     if (status === "completed") forgetOlderAnswers(platform, relayed);
     rifticker.add(() => Object.values(listeners).forEach((listener) => listener?.(relayed)));
   });

@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { Subscribe, Unsubscribe } from "../../../../src/entities/platform/records/index.ts";
 import { dialog } from "../../../toolkit/index.ts";
 import { alice, boris, openHost } from "../../testHost.ts";
 
@@ -113,6 +114,31 @@ test("who signs in while a former user's account is deleted keeps the chat", asy
   host.app.peertubeHandler!.removeAccount = async () => host.signIn(boris);
   await deleted;
   expect(log).toEqual(["prepare", "removeMC", "removePeertube", "removeMatrix", undefined]);
+});
+
+test("who follows an author reads at once what is for followers, and no longer when the chain refuses", async () => {
+  const { app, controls } = host;
+  const post = { address: boris.address, visibility: () => "sub" as const };
+  const { checkvisibility } = app.platform.sdk.node.shares;
+  const follow = (Kind: typeof Subscribe | typeof Unsubscribe) => {
+    const record = new Kind();
+    record.address.set(boris.address);
+    return app.Actions.addActionAndSendIfCan(record).catch(() => {});
+  };
+  const settled = (isHidden: string | false) => vi.waitFor(() => expect(checkvisibility(post)).toBe(isHidden));
+  await user().get();
+  expect(checkvisibility(post)).toBe("sub");
+  controls.fail(SEND, { error: 61 });
+  await follow(Subscribe);
+  await settled("sub");
+  await follow(Subscribe);
+  expect(checkvisibility(post)).toBe(false);
+  controls.mine();
+  await app.Actions.getCurrentAccount()!.processing();
+  await user().meUpdate();
+  expect(checkvisibility(post)).toBe(false);
+  await follow(Unsubscribe);
+  expect(checkvisibility(post)).toBe("sub");
 });
 
 test("whoever brought the user is offered once, and can't bring markup along", async () => {
