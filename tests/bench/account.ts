@@ -13,6 +13,7 @@ import { showChangedRows, watchSortedRooms } from "#entities/chat/store/rooms/so
 import { createChatState } from "#entities/chat/store/state";
 import { watchStoredRooms } from "#entities/chat/store/rooms/mirrorStoredRooms";
 import { countUnread } from "#entities/chat/store/rooms/unreadCounts";
+import { sleep } from "#shared/lib/timeout";
 
 const MEMBERS = 10;
 const OWN_ID = "@me:localhost";
@@ -69,6 +70,8 @@ export async function accountWith(rooms: number) {
     /** From the client's event to the list in its new order, without the waits in between. */
     async receive(events: number) {
       state.lastRecordedSyncState.value = "SYNCING";
+      await state.missedTaken.value; // what the first list has left to do moves many rooms at once
+      while (state.unsortedRoomIds.size || state.timers.isRunning("rebuild rooms")) await sleep(5);
       const start = performance.now();
       for (let n = 0; n < events; n++) {
         const room = client.getRoom(`!${(n * 37) % rooms}:localhost`)!;
