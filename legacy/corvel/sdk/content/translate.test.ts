@@ -37,8 +37,11 @@ test("a post is shown in the chosen language once its translation is there, and 
   host.controls.answer("translate/comment", { id: "c", msg: '{"message":"Hi"}' });
   expect((await comment.request("c", "en")).message).toBe("Hi");
   expect(host.controls.calls.filter(({ call }) => call.startsWith("translate/"))).toHaveLength(3);
-  host.app.platform.sdk.translate.forget();
-  expect(share.lang(txid)).toBe("de");
+  const { translate } = host.app.platform.sdk;
+  translate.forget();
+  expect([share.lang(txid), translate.state.share]).toEqual(["de", { [txid]: "en" }]);
+  host.signIn(null);
+  expect(translate.state.share).toEqual({});
 });
 
 test("help pages have their texts, or none when these can't be loaded", async () => {

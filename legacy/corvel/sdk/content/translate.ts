@@ -14,11 +14,18 @@ const empty = () => ({
 export class Translate {
   readonly #platform: Platform;
   storage = empty();
-  /** The language that the user has chosen, by id. */
-  readonly state: Record<"share" | "comment", Record<string, string>> = { share: newTable(), comment: newTable() };
+  #chosen?: { account: string | null; state: Record<"share" | "comment", Record<string, string>> };
 
   constructor(platform: Platform) {
     this.#platform = platform;
+  }
+
+  /** The language that the user has chosen, by id. Whoever signs in next has chosen none. */
+  get state() {
+    const account = this.#platform.app.user.address.value;
+    if (this.#chosen?.account !== account)
+      this.#chosen = { account, state: { share: newTable(), comment: newTable() } };
+    return this.#chosen!.state;
   }
 
   forget = (): void => void (this.storage = empty());
