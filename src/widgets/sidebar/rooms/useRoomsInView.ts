@@ -19,7 +19,6 @@ type Load = (roomIds: string[], priority: "high", generation: number) => void;
 export function useRoomsInView(
   rows: Readonly<Ref<(DisplayRoom | Channel)[]>>,
   scroller: Readonly<Ref<HTMLElement | null>>,
-  rowHeight: number,
   alsoLoad?: Load,
 ) {
   const chat = useChatStore();
@@ -28,7 +27,8 @@ export function useRoomsInView(
 
   function roomsInView(margin: number): DisplayRoom[] {
     if (!scroller.value) return [];
-    const { scrollTop, clientHeight } = scroller.value;
+    const { scrollTop, scrollHeight, clientHeight } = scroller.value;
+    const rowHeight = scrollHeight / rows.value.length; // large letters need more
     const first = Math.floor(scrollTop / rowHeight) - margin;
     const end = Math.ceil((scrollTop + clientHeight) / rowHeight) + margin;
     return rows.value.slice(Math.max(0, first), end).filter((row) => "id" in row);
