@@ -337,6 +337,7 @@ export class hSDK {
         blocking: this.blocking.lists,
       };
       if (Object.hasOwn(tables, kind)) return void (id ? tables[kind].delete(id) : tables[kind].clear());
+      if (kind === "userInfo") return this.#profiles.expire(id);
       if (kind !== "share" && kind !== "comment" && kind !== "collection") return;
       if (id) this[kind].drop(id);
       else this[kind].forget();

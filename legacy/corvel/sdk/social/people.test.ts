@@ -22,6 +22,12 @@ test("profiles come by address, and a failure is told once", async () => {
   expect(Object.entries(people)).toEqual([[boris.address, expect.objectContaining({ name: "boris" })]]);
   expect((await answerOf((done) => sdk().users.getone(boris.address, done)))[0].name).toBe("boris");
   expect((await answerOf((done) => sdk().users.getone("constructor", done)))[0]).toBeNull();
+  host.controls.publish(boris.address, "userInfo", { n: "Bob", b: "[]" });
+  host.controls.mine();
+  const name = async () => (await answerOf((done) => sdk().users.getone(boris.address, done)))[0].name;
+  expect(await name()).toBe("boris");
+  host.app.hsdk.clear.all("userInfo", boris.address);
+  expect(await name()).toBe("Bob");
   vi.spyOn(console, "warn").mockImplementation(() => {});
   host.controls.fail("getuserprofile", { error: -32000 });
   const answer = await answerOf((done) => sdk().users.getone(alice.address, done, true, true));

@@ -48,6 +48,11 @@ export class ProfileCache {
     return (this.#copies.get(address)?.loaded ?? 0) > now() - FRESH_FOR;
   }
 
+  /** Of everybody when no address is given. */
+  expire(address?: string): void {
+    for (const [owner, copy] of this.#copies) if (!address || owner === address) copy.loaded = 0;
+  }
+
   save(address: string, profile: RawProfile): void {
     this.#copies.set(address, { profile, loaded: now() });
     this.#stored

@@ -61,6 +61,9 @@ export class Profiles {
     await former.close();
   }
 
+  /** What is known serves until the next load, which asks a node. */
+  expire = (address?: string): void => this.#cache.expire(address);
+
   getRawProfile = (address: string): RawProfile | undefined => this.#cache.get(address);
 
   /** The older client's name for it. */
