@@ -90,6 +90,7 @@ export const conversation = {
   "contextMenu.copyLink": "Copy link",
   "contextMenu.edit": "Edit",
   "contextMenu.select": "Select",
+  "contextMenu.selected": "Selected",
   "contextMenu.pin": "Pin",
   "contextMenu.unpin": "Unpin",
   "contextMenu.delete": "Delete",

@@ -93,6 +93,7 @@ export const conversation = {
   "contextMenu.copyLink": "Копировать ссылку",
   "contextMenu.edit": "Изменить",
   "contextMenu.select": "Выбрать",
+  "contextMenu.selected": "Выбрано",
   "contextMenu.pin": "Закрепить",
   "contextMenu.unpin": "Открепить",
   "contextMenu.delete": "Удалить",
