@@ -41,8 +41,8 @@ test("typing searches once the keys rest, and only the newest answer is shown", 
 test("a whole search drops what was looked up while typing", async () => {
   await userEvent.keyboard("ab");
   await expect.poll(() => events.fastsearch.mock.lastCall?.[0]).toBe("ab");
-  const asked = events.fastsearch.mock.calls.length;
   await userEvent.keyboard("c{Enter}");
+  const asked = events.fastsearch.mock.calls.length; // a slow machine has looked "abc" up as well
   expect(events.search.mock.lastCall![0]).toBe("abc");
   expect(place.querySelector(".searchActive")).not.toBeNull();
   answer(asked - 1, "late");
