@@ -128,7 +128,15 @@ test("a screen reader hears what others say, once each, and nothing of what was 
     return rows().length;
   };
   await expect.poll(scrollUp).toBeGreaterThan(50);
-  scroller().scrollTop = scroller().scrollHeight;
+  const scrollDown = () => {
+    scroller().scrollTop = scroller().scrollHeight;
+    return inView().at(-1);
+  };
+  await expect.poll(scrollDown).toBe(500); // older messages may still be on their way
+  await frame(
+    () => {},
+    () => {},
+  );
   await say("Mine", ME);
   await Promise.all([say("One"), say("Two")]);
   await opened.kit.messages.editLocal("$One", "One!");
