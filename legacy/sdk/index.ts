@@ -8,6 +8,7 @@ import { Profiles, type RawProfile } from "../../src/entities/platform/sdk/profi
 import { Ratings } from "../../src/entities/platform/sdk/ratings.ts";
 import type { Host } from "../corvel/host.ts";
 import { hCollection, hComment, hSettings, hShare, hUserInfo } from "../display/index.ts";
+import { decodeComment, decodePost } from "./decoding.ts";
 import { nodeMethods } from "./nodeMethods.ts";
 import { Records, Requests } from "./records.ts";
 
@@ -29,35 +30,6 @@ export interface PaidAmount {
   time: number;
   amount: number;
 }
-
-function decoded(text: unknown): unknown {
-  if (typeof text !== "string") return text;
-  try {
-    return decodeURIComponent(text);
-  } catch {
-    return text;
-  }
-}
-
-/** Texts of posts and collections travel percent-encoded, articles as JSON inside of that. */
-function decodePost(form: any): object {
-  const [c, m, u] = [form.c, form.m, form.u].map(decoded);
-  const isArticle = form.s?.v === "a" && typeof m === "string" && m.startsWith("{");
-  return { ...form, c, u, m: isArticle ? parsed(m) : m };
-}
-
-function parsed(text: string): unknown {
-  try {
-    return JSON.parse(text);
-  } catch {
-    return text;
-  }
-}
-
-const readComment = (form: any) => ({
-  ...form,
-  msgparsed: form.msgparsed ?? (typeof form.msg === "string" ? parsed(form.msg) : form.msg),
-});
 
 /** People of a relation, by address. */
 type RelationName = "subscribes" | "subscribers" | "blocking";
@@ -101,7 +73,7 @@ export class hSDK {
       type: "comment",
       make: () => new hComment(),
       idOf: ({ id }) => id,
-      clean: readComment,
+      clean: decodeComment,
       ask: (ids) => this.#rpc(nodeMethods.comments, ["", "", this.#me(), ids]),
     },
     this.#app,

@@ -24,7 +24,10 @@ export interface Settings {
   matrixServerName: string;
   /** Public servers that tell a caller its own address (STUN): those near, and a few for everybody. Each has its URIs. */
   stunServers: { stun: string[][]; stunGlobal: string[][] };
-  /** The platform's proxies, in order of preference. Where there is but one, encryption keys that somebody has changed are never believed. */
+  /**
+   * The platform's proxies, in order of preference. Where there is but one, encryption keys that somebody has changed are
+   * never believed.
+   */
   proxies: PlatformProxy[];
   /** The platform's own site, and the picture service of its older client. */
   platformSite: string;
