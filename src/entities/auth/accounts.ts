@@ -7,7 +7,7 @@ import { askToKeepStorage, vaultIsPersistent } from "#shared/lib/vault";
 import type { ChatStarter } from "./chatStart/index";
 import { accountFromSecret, forgetEncryptionKeys, type AccountKeys } from "./keys";
 import { actAs, fetchUserInfo } from "./ownProfile";
-import { getAppInitializer, loadPlatform } from "#entities/platform/appInitializer";
+import { loadedPlatform, loadPlatform } from "#entities/platform/appInitializer";
 import { LegacyInstanceBridge } from "#entities/platform/instance";
 import { forgetRecords } from "./registration/place";
 import { endRegistration, isRegistering } from "./registration/state";
@@ -192,7 +192,7 @@ export const followOtherTabs = (state: AuthState, chat: ChatStarter): Promise<vo
     const left = state.address.value;
     state.sessions.value = state.sessionManager.getSessions();
     for (const { address } of known)
-      if (!state.sessionManager.getSession(address)) getAppInitializer().actions?.removeAccount(address);
+      if (!state.sessionManager.getSession(address)) loadedPlatform()?.actions.removeAccount(address);
     if (state.address.value) return;
     if (left) {
       state.sessionManager.deactivate(left);

@@ -9,7 +9,7 @@ import { pushDisplayName } from "./chatStart/displayName";
 import { ChatStarter } from "./chatStart/index";
 import { editUserData } from "./editProfile";
 import { actAs, fetchUserInfo } from "./ownProfile";
-import { getAppInitializer, loadPlatform } from "#entities/platform/appInitializer";
+import { loadedPlatform, loadPlatform } from "#entities/platform/appInitializer";
 import { checkPublishedKeys, republishKeys } from "./publishedKeys";
 import { checkUsername, type RegistrationProfile } from "./registration/index";
 import { RegistrationPoll } from "./registration/poll";
@@ -72,7 +72,7 @@ export const useAuthStore = defineStore("auth", () => {
     setSyncStatusCallback: chat.setSyncStatusCallback.bind(chat),
     getBackgroundUnreadCount: (address: string) => state.backgroundSync.getUnreadCount(address),
     checkUsername,
-    getMerelinUserData: (address: string) => getAppInitializer().getUserData(address),
+    getMerelinUserData: (address: string) => loadedPlatform()?.getUserData(address) ?? null,
     loadUsersInfo: async (addresses: string[], options?: { update?: boolean }) =>
       (await loadPlatform()).loadUsersInfo(addresses, options),
     republishKeysFromUi: () => republishKeys(state),

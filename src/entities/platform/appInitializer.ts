@@ -10,7 +10,7 @@ import { hasCoins, hasProfile, ownerOfName } from "./accountLookups";
 import { ChainHeight } from "./chainHeight";
 import { fetchProfileFeed, fetchSubscribedChannels, type ProfileFeedOptions } from "./channelCalls";
 import { legacyAppConfig, LegacyInstanceBridge } from "./instance";
-import { legacy, type Actions, type Action, type hSDK, type Api } from "./legacy";
+import { legacy, type Action, type Api } from "./legacy";
 import type { PlatformProfile, RawProfile } from "./legacy";
 import { callNodeWithFailover, configureNodes, unwrapRpcResult } from "./nodeFailover";
 import { ProfileBroadcasts } from "./profileBroadcasts";
@@ -24,53 +24,34 @@ import { mapSearchUserRecords, type SearchUserRecord } from "./userSearch";
 const PROFILE_BROADCAST_TIMEOUT_MS = 45_000;
 
 export class AppInitializer {
-  readonly actions: Actions | null = null;
-  readonly api: Api | null = null;
-  readonly hsdk: hSDK | null = null;
+  readonly api = new legacy.Api!(legacyAppConfig);
+  readonly actions = new legacy.Actions!(legacyAppConfig, this.api);
+  readonly hsdk = new legacy.hSDK!({ actions: this.actions, api: this.api, app: legacyAppConfig });
+  private readonly height = new ChainHeight(this.api);
+  private readonly broadcasts = new ProfileBroadcasts(this.actions);
 
-  private readonly height: ChainHeight;
-  private readonly broadcasts: ProfileBroadcasts | null = null;
-
-  constructor(halvoraInstance: typeof legacyAppConfig) {
-    configureNodes(halvoraInstance.options.listofproxies);
-    const { Api, Actions, hSDK } = legacy;
-    if (!Api || !Actions || !hSDK) {
-      console.warn("[AppInitializer] Platform globals not available — running in standalone mode");
-      this.height = new ChainHeight(null);
-      return;
-    }
-    this.api = new Api(halvoraInstance);
-    this.height = new ChainHeight(this.api);
-    this.actions = new Actions(halvoraInstance, this.api);
+  constructor() {
+    configureNodes(legacyAppConfig.options.listofproxies);
     this.actions.init();
-    this.hsdk = new hSDK({ actions: this.actions, api: this.api, app: halvoraInstance });
-    this.broadcasts = new ProfileBroadcasts(this.actions);
   }
 
   async initApi(): Promise<void> {
-    await this.api?.initIf();
+    await this.api.initIf();
   }
 
   async waitForApiReady(): Promise<boolean> {
-    if (!this.api) return false;
     await this.api.wait.ready("use", 1000);
     return true;
   }
 
-  getRawApi(): Api | null {
-    return this.api;
-  }
-
   /** The node client, as soon as it can be used. */
   async readyApi(): Promise<Api> {
-    if (!this.api) throw new Error("node client not available");
     await this.initApi();
     await this.waitForApiReady();
     return this.api;
   }
 
   async syncNodeTime(): Promise<void> {
-    if (!this.api || !this.actions) return;
     const { time }: { time: number } = await this.api.rpc("getnodeinfo");
     LegacyInstanceBridge.setTimeDifference(time - Math.floor(Date.now() / 1000));
     await this.actions.prepare();
@@ -85,7 +66,6 @@ export class AppInitializer {
     callback?: (profile: PlatformProfile) => void,
     options?: { update?: boolean },
   ): Promise<PlatformProfile | null> {
-    if (!this.actions) return null;
     this.actions.addAccount(address); // at once: after a wait the account may have been signed out
     await this.readyApi();
     this.syncNodeTime().catch((error: unknown) => console.warn("[appInit] syncNodeTime failed:", error));
@@ -97,7 +77,6 @@ export class AppInitializer {
     callback?: (profile: PlatformProfile) => void,
     { update = false } = {},
   ): Promise<PlatformProfile | null> {
-    if (!this.hsdk) return null;
     await this.hsdk.userInfo.load(addresses, false, update);
     const profile = this.getUserData(addresses[0]);
     if (profile) callback?.(profile);
@@ -105,20 +84,20 @@ export class AppInitializer {
   }
 
   async loadUsersInfo(addresses: string[], { update = false } = {}): Promise<void> {
-    if (this.hsdk && addresses.length) await this.hsdk.userInfo.load(addresses, true, update);
+    if (addresses.length) await this.hsdk.userInfo.load(addresses, true, update);
   }
 
   async loadUsersBatch(addresses: string[]): Promise<void> {
-    await this.hsdk?.userInfo.load(addresses);
+    await this.hsdk.userInfo.load(addresses);
   }
 
   getUserData(address: string): PlatformProfile | null {
-    const profile = this.hsdk?.userInfo.get(address);
+    const profile = this.hsdk.userInfo.get(address);
     return profile ? { ...profile, about: typedText(profile.about), site: typedText(profile.site) } : null;
   }
 
   getRawUserProfile(address: string): RawProfile | null {
-    return this.hsdk?.userInfo.getRawProfile(address) ?? null;
+    return this.hsdk.userInfo.getRawProfile(address) ?? null;
   }
 
   /**
@@ -127,7 +106,6 @@ export class AppInitializer {
    */
   async loadUsersInfoRaw(addresses: string[]): Promise<RawProfile[]> {
     if (!addresses.length) return [];
-    if (!this.hsdk) throw new Error("client SDK not available");
     await this.loadUsersInfo(addresses, { update: true });
     return addresses.map((address) => this.getRawUserProfile(address)).filter((profile) => profile !== null);
   }
@@ -139,13 +117,11 @@ export class AppInitializer {
   }
 
   async searchUsers(query: string): Promise<SearchUserRecord[]> {
-    if (this.api) {
-      try {
-        await this.initApi();
-        return mapSearchUserRecords(await this.api.rpc("searchusers", [query, "users"]));
-      } catch (error) {
-        console.warn("[appInit] searchUsers via SDK failed — falling back to direct node failover:", error);
-      }
+    try {
+      await this.initApi();
+      return mapSearchUserRecords(await this.api.rpc("searchusers", [query, "users"]));
+    } catch (error) {
+      console.warn("[appInit] searchUsers via SDK failed — falling back to direct node failover:", error);
     }
     try {
       const answer = await callNodeWithFailover({ method: "searchusers", parameters: [query, "users"] });
@@ -170,7 +146,6 @@ export class AppInitializer {
   }
 
   private async lookUp<T>(name: string, unknown: T, ask: (api: Api) => Promise<T>): Promise<T> {
-    if (!this.api) return unknown;
     try {
       return await ask(await this.readyApi());
     } catch (error) {
@@ -180,7 +155,7 @@ export class AppInitializer {
   }
 
   getAccountRegistrationStatus(): string {
-    return this.actions?.getCurrentAccount()?.getStatus() ?? "not_available";
+    return this.actions.getCurrentAccount()?.getStatus() ?? "not_available";
   }
 
   getRegistrationProxy(): Promise<{ id: string } | null> {
@@ -209,7 +184,6 @@ export class AppInitializer {
     encPublicKeys: string[] | null,
     image?: string,
   ): Promise<{ action: Action | null; registrationNode: string | null }> {
-    if (!this.broadcasts) return { action: null, registrationNode: null };
     const record = profileRecord({ ...profile, image: image ?? profile.image, keys: encPublicKeys });
     const sending = this.broadcasts.broadcast(address, record);
     const action = await withTimeout(sending, PROFILE_BROADCAST_TIMEOUT_MS, "registerUserProfile");
@@ -217,7 +191,7 @@ export class AppInitializer {
   }
 
   clearPendingUserInfoAction(address: string): void {
-    this.broadcasts?.forget(address);
+    this.broadcasts.forget(address);
   }
 
   extractNodeFromAction(action: Action | null): string | null {
@@ -225,7 +199,6 @@ export class AppInitializer {
   }
 
   async editUserData({ address, userData }: { address: string; userData: ProfileFields }): Promise<EditUserDataResult> {
-    if (!this.actions) return { success: false, reason: "network", error: "Actions not available" };
     return sendProfile(this.actions, address, userData);
   }
 
@@ -238,18 +211,15 @@ export class AppInitializer {
   }
 }
 
-let shared: AppInitializer | null = null;
+let shared: AppInitializer | undefined;
 
-/** The page's one service. Before the older client's scripts are loaded it can do nothing: see `loadPlatform`. */
-export function getAppInitializer(): AppInitializer {
-  if (!shared?.api) shared = new AppInitializer(legacyAppConfig);
-  return shared;
-}
+/** The page's one service, if somebody has needed it yet. */
+export const loadedPlatform = (): AppInitializer | undefined => shared;
 
-/** The page's one service, as soon as it can work. */
+/** The page's one service. */
 export async function loadPlatform(): Promise<AppInitializer> {
   await loadLegacyScripts();
-  return getAppInitializer();
+  return (shared ??= new AppInitializer());
 }
 
 for (const src of LAST_LEGACY_SCRIPTS) loadLater(() => loadPlatform().then(() => loadScript(src)));

@@ -12,7 +12,7 @@ export class ChainHeight {
   private cooldownUntil = 0;
   private lastResult = 0;
 
-  constructor(private readonly api: Api | null) {}
+  constructor(private readonly api: Api) {}
 
   /** The last known height (or 0) while nodes are not asked again. */
   get(): Promise<number> {
@@ -30,7 +30,6 @@ export class ChainHeight {
   }
 
   private async fromClient(): Promise<number> {
-    if (!this.api) return 0;
     try {
       const height = heightOf(await this.api.rpc("getnodeinfo"));
       if (!height) console.warn("[appInit] getBlockHeight via SDK returned 0 — falling back to direct node failover");

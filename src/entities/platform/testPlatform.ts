@@ -7,7 +7,7 @@ import { Actions } from "./queue/index.ts";
 import { Api } from "./node/index.ts";
 import { Comment } from "./records/index.ts";
 import { hSDK } from "./sdk/index.ts";
-import { getAppInitializer } from "./appInitializer";
+import { loadPlatform } from "./appInitializer";
 import { legacyAppConfig, LegacyInstanceBridge } from "./instance";
 
 vi.mock("./scriptLoading", () => ({ loadLegacyScripts: async () => {} }));
@@ -30,13 +30,13 @@ export async function openPlatform() {
   controls.createAccount({ secret: alice.privateKey, name: "Alice", coins: 1 });
   controls.createAccount({ secret: boris.privateKey, name: "Boris", coins: 1 });
   legacyAppConfig.options.listofproxies = proxies;
-  const { actions } = getAppInitializer();
+  const { actions } = await loadPlatform();
 
   return {
     controls,
     callsOf: (method: string) => controls.calls.filter(({ call }) => call === method).length,
     async close() {
-      actions?.destroy();
+      actions.destroy();
       vi.unstubAllGlobals();
       await close();
     },

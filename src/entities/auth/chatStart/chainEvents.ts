@@ -53,7 +53,7 @@ export function followChain(
     address,
     deviceId: legacyAppConfig.options.device,
     getSignature: () => legacyAppConfig.user.signature?.() ?? null,
-    getApi: () => platform.getRawApi(),
+    getApi: () => platform.api,
     getLastKnownBlock: () => hcrypto.currentblock.height,
     handlers: {
       onBlock: ({ height }) => noticeBlock(height),

@@ -7,6 +7,7 @@ import { cryptoTrace } from "#entities/chat/crypto/index";
 import { isDatabaseClosedError } from "#shared/lib/closedDatabase";
 import type { ChatDatabase } from "./database";
 import { DECRYPT_RETRY_FAST_DELAYS_MS, addDecryptionJobs } from "./decryptionJobs";
+import { refreshLast } from "./lastMessage";
 import type { MessageChanges, RawEvent } from "./messageChanges";
 import type { DecryptionJob } from "./rows";
 
@@ -184,11 +185,10 @@ export class DecryptionWorker {
       lastError,
     });
     if (!isDead) return;
-    await this.db.messages.where("eventId").equals(eventId).modify({ decryptionStatus: "failed" });
-    const room = await this.db.rooms.get(roomId);
-    if (room?.lastMessageEventId === eventId) {
-      await this.db.rooms.update(roomId, { lastMessageDecryptionStatus: "failed" });
-    }
+    const message = await this.db.messages.where("eventId").equals(eventId).first();
+    if (!message) return;
+    await this.db.messages.update(message.localId!, { decryptionStatus: "failed" });
+    await refreshLast(this.db, message.localId!);
   }
 
   /** For the user who asks to try one message again. */

@@ -237,7 +237,7 @@ export class EventWriter extends MessageChanges {
       await this.messages.softDelete(eventId); // and what waits for it
       await this.db.messages.delete(message.localId!);
       const [last] = await this.messages.getMessages(roomId, 1);
-      if (last) await this.updateRoomPreview(last, true);
+      if (last) await this.rooms.updateLastMessage(last, true);
     });
   }
 }

@@ -15,6 +15,7 @@ import {
 } from "./displayMessage";
 import { EarlyChanges, type EarlyChange } from "./earlyChanges";
 import { withoutEditMark } from "./editBody";
+import { refreshLast } from "./lastMessage";
 import { readMessageText } from "./messageText";
 import { withoutTakenBack } from "./ownReactions";
 import { RoomPreviews } from "./roomPreviews";
@@ -80,7 +81,7 @@ export class MessageChanges extends RoomPreviews {
       if (!message) return this.early.add(roomId, targetEventId, [{ edit }]);
       if (message.senderId !== senderAddress || message.roomId !== roomId) return;
       const isApplied = await this.messages.editLocal(targetEventId, newContent, editTs);
-      if (isApplied) await this.refreshPreview({ ...message, content: newContent, decryptionStatus: "ok" });
+      if (isApplied) await refreshLast(this.db, message.localId!);
     });
   }
 
@@ -88,12 +89,6 @@ export class MessageChanges extends RoomPreviews {
     if (!raw?.event_id) return;
     const job = { eventId: raw.event_id, roomId, encryptedBody: JSON.stringify(raw) };
     await this.db.transaction("rw", this.db.decryptionQueue, async () => addDecryptionJobs(this.db, [job]));
-  }
-
-  /** The room list, when it shows this message. */
-  private async refreshPreview(message: LocalMessage): Promise<void> {
-    const room = await this.rooms.getRoom(message.roomId);
-    if (room?.lastMessageEventId === localMessageTimelineId(message)) await this.updateRoomPreview(message);
   }
 
   /** Stores what an event of the decryption queue says. False while it has no row; an edit waits for its message. */
@@ -116,7 +111,7 @@ export class MessageChanges extends RoomPreviews {
       const isWaiting = !isDeletedMessage(message) && awaitsDecryption(message);
       const details = isWaiting ? readMessageText(body, message.senderId) : {};
       await this.messages.fillPlaceholder(message, details);
-      if (isWaiting) await this.refreshPreview({ ...message, ...details, decryptionStatus: "ok" });
+      await refreshLast(this.db, message.localId!);
       return true;
     });
   }
@@ -135,7 +130,7 @@ export class MessageChanges extends RoomPreviews {
         isTaken ||= transferInfo.proof === "seen" || transferInfo.proof === "mined";
         if (isEqual(transferInfo, row.transferInfo)) continue;
         await this.db.messages.update(row.localId!, { transferInfo });
-        await this.refreshPreview({ ...row, transferInfo });
+        await refreshLast(this.db, row.localId!);
       }
     });
   }
@@ -200,10 +195,10 @@ export class MessageChanges extends RoomPreviews {
       await this.messages.markReplyDeleted(id, roomId);
       const room = await this.rooms.getRoom(roomId);
       if (!message || room?.lastMessageEventId !== localMessageTimelineId(message)) return;
-      if (message.eventId) return this.rooms.markLastMessageDeleted(roomId);
+      if (message.eventId) return refreshLast(this.db, message.localId!);
       // Never sent, it leaves no trace in the conversation.
       const last = await this.messages.getLastNonDeleted(roomId, room.clearedAtTs);
-      if (last) await this.updateRoomPreview(last, true);
+      if (last) await this.rooms.updateLastMessage(last, true);
       else await this.rooms.clearLastMessage(roomId);
     });
   }

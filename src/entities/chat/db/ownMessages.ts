@@ -8,9 +8,9 @@ import type {
   SystemMeta,
 } from "#entities/chat/types";
 import type { ChatDatabase } from "./database";
-import { emptiedQuote, isDeletedMessage, localMessageTimelineId } from "./displayMessage";
+import { emptiedQuote, isDeletedMessage } from "./displayMessage";
+import { lastMessageOf, refreshLast } from "./lastMessage";
 import { MessageReader } from "./messageReader";
-import { previewText } from "./previewText";
 
 export interface NewLocalMessage extends Pick<
   MessageDetails,
@@ -111,17 +111,9 @@ export class OwnMessages extends MessageReader {
     await this.emptyQuotesOfDeleted([message]);
     message.localId = await this.db.messages.add(message);
     await this.db.rooms.update(message.roomId, {
-      lastMessagePreview: previewText(message).slice(0, 200),
-      lastMessageTimestamp: message.timestamp,
-      updatedAt: message.timestamp,
-      lastMessageSenderId: message.senderId,
-      lastMessageType: message.type,
-      lastMessageEventId: message.clientId,
-      lastMessageLocalStatus: "pending",
+      ...lastMessageOf(message),
       lastMessageReaction: null,
-      lastMessageDecryptionStatus: undefined,
-      lastMessageCallInfo: undefined,
-      lastMessageSystemMeta: undefined,
+      updatedAt: message.timestamp,
     });
   }
 
@@ -149,13 +141,7 @@ export class OwnMessages extends MessageReader {
 
   private async fail(message: LocalMessage): Promise<void> {
     await this.db.messages.update(message.localId!, { status: "failed", uploadProgress: undefined });
-    await this.updateRoomOf(message, { lastMessageLocalStatus: "failed" });
-  }
-
-  /** Changes the room's row, when the message is its last. */
-  private async updateRoomOf(message: LocalMessage, changes: object): Promise<void> {
-    const room = await this.db.rooms.get(message.roomId);
-    if (room?.lastMessageEventId === localMessageTimelineId(message)) await this.db.rooms.update(room.id, changes);
+    await refreshLast(this.db, message.localId!);
   }
 
   async updateUploadProgress(clientId: string, uploadProgress: number): Promise<void> {
@@ -199,8 +185,7 @@ export class OwnMessages extends MessageReader {
       .equals(message.clientId)
       .filter(({ status }) => status !== "syncing") // that one is being completed by the outbox
       .delete();
-    await this.updateRoomOf(message, { lastMessageEventId: eventId, lastMessageLocalStatus: "synced" });
-    if (copy) await this.updateRoomOf(copy, { lastMessageLocalStatus: "synced" });
+    await refreshLast(this.db, message.localId!, message.clientId);
     if (message.eventId) return;
     await this.renameInQuotes(message, eventId);
     if (isDeletedMessage(message)) await this.queueRedaction(message.roomId, eventId);

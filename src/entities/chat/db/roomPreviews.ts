@@ -1,10 +1,8 @@
 /** Keeps each room's last message in the room list what the stored messages say. */
-import type { LocalMessage, LocalRoom } from "#entities/chat/types";
+import type { LocalRoom } from "#entities/chat/types";
 import type { ChatDatabase } from "./database";
-import { awaitsDecryption, isDeletedMessage } from "./displayMessage";
 import type { MessageRepository } from "./messageRepository";
-import { previewText } from "./previewText";
-import { changesForLast, DELETED_PREVIEW, isFromPush, type LastMessage, type RoomRepository } from "./roomRepository";
+import { changesForLast, isFromPush, type RoomRepository } from "./roomRepository";
 import { newRoom } from "./roomSync";
 
 /**
@@ -20,27 +18,6 @@ export class RoomPreviews {
     protected readonly rooms: RoomRepository,
   ) {}
 
-  private lastFrom(message: LocalMessage): LastMessage {
-    const { type, timestamp, senderId, eventId, clientId } = message;
-    const isDeleted = isDeletedMessage(message);
-    return {
-      preview: isDeleted ? DELETED_PREVIEW : previewText(message),
-      timestamp,
-      senderId,
-      type,
-      eventId: eventId ?? clientId,
-      localStatus: message.status,
-      callInfo: message.callInfo,
-      systemMeta: message.systemMeta,
-      isUndecrypted: !isDeleted && awaitsDecryption(message),
-    };
-  }
-
-  /** Shows the message as its room's last, unless a newer one is there (`force`: even then). */
-  async updateRoomPreview(message: LocalMessage, force = false): Promise<void> {
-    await this.rooms.updateLastMessage(message.roomId, this.lastFrom(message), force);
-  }
-
   /**
    * Brings rooms up to their newest stored messages, which may have been edited or deleted already: those of `changed`, and
    * those that show none yet. However many they are, they are read and written together.
@@ -51,7 +28,7 @@ export class RoomPreviews {
       const room = row ?? placeholderFor(roomId);
       const [newest] =
         changed.has(roomId) || !room.lastMessagePreview ? await this.messages.getMessages(roomId, 1) : [];
-      const changes = newest && changesForLast(room, this.lastFrom(newest), isFromPush(room));
+      const changes = newest && changesForLast(room, newest, isFromPush(room));
       return changes || !row ? [{ ...room, ...changes }] : [];
     };
     await this.db.rooms.bulkPut((await Promise.all(roomIds.map((roomId, i) => update(roomId, stored[i])))).flat());

@@ -1,15 +1,9 @@
 /** The access to the table `rooms`: the room list, each room's last message, what is read, and rooms that are gone. */
-import type {
-  CallInfo,
-  DeleteReason,
-  LastReaction,
-  LocalRoom,
-  LocalStatus,
-  MessageType,
-  SystemMeta,
-} from "#entities/chat/types";
+import type { DeleteReason, LastReaction, LocalMessage, LocalRoom, MessageType } from "#entities/chat/types";
 import type { ChatDatabase } from "./database";
+import { localMessageTimelineId } from "./displayMessage";
 import { HistoryHoles } from "./historyHoles";
+import { lastMessageOf, PREVIEW_LENGTH } from "./lastMessage";
 import { deleteMessagesOf } from "./messageRemoval";
 import { observeRoomChanges, type RoomChange } from "./roomChanges";
 import { mergeRoom, newRoom, type RoomSyncInput } from "./roomSync";
@@ -19,24 +13,6 @@ export const ORPHAN_SYNC_SAFETY_MS = 24 * 60 * 60 * 1000;
 export const ACTIVE_ROOM_SAFETY_MS = 24 * 60 * 60 * 1000;
 
 const TOMBSTONE_RETENTION_MS = 30 * 24 * 60 * 60 * 1000;
-const PREVIEW_LENGTH = 200;
-
-export const DELETED_PREVIEW = "🚫 Message deleted";
-
-export interface LastMessage {
-  preview: string;
-  timestamp: number;
-  senderId: string;
-  type: MessageType;
-  eventId?: string | null;
-  /** Of an own message; "synced" for all others. */
-  localStatus?: LocalStatus;
-  callInfo?: CallInfo;
-  systemMeta?: SystemMeta;
-  /** The message waits for decryption. */
-  isUndecrypted?: boolean;
-}
-
 const noLastMessage = {
   lastMessagePreview: null,
   lastMessageTimestamp: null,
@@ -58,24 +34,16 @@ export const isFromPush = ({ lastMessageEventId, lastMessageLocalStatus }: Local
   !!lastMessageEventId && !lastMessageLocalStatus;
 
 /** What the room's row says with this message as its last; nothing when it does not become that. */
-export function changesForLast(room: LocalRoom, message: LastMessage, force = false): Partial<LocalRoom> | undefined {
-  const { timestamp, eventId } = message;
-  const isShown = !!eventId && (!room.lastMessageEventId || room.lastMessageEventId === eventId);
+export function changesForLast(room: LocalRoom, message: LocalMessage, force = false): Partial<LocalRoom> | undefined {
+  const { timestamp } = message;
+  const isSame = room.lastMessageEventId === localMessageTimelineId(message);
+  const isShown = !room.lastMessageEventId || isSame;
   if (!force && !isShown && timestamp < (room.lastMessageTimestamp || 0)) return undefined;
   if (timestamp <= (room.clearedAtTs || 0)) return undefined;
-  const isSame = !!eventId && room.lastMessageEventId === eventId;
   return {
-    lastMessagePreview: message.preview.slice(0, PREVIEW_LENGTH),
-    lastMessageTimestamp: timestamp,
-    lastMessageSenderId: message.senderId,
-    lastMessageType: message.type,
-    updatedAt: Math.max(timestamp, room.updatedAt || 0),
     lastMessageReaction: isSame ? room.lastMessageReaction : null,
-    lastMessageLocalStatus: message.localStatus ?? "synced",
-    lastMessageDecryptionStatus: message.isUndecrypted ? "pending" : undefined,
-    lastMessageCallInfo: message.callInfo,
-    lastMessageSystemMeta: message.systemMeta,
-    ...(eventId && { lastMessageEventId: eventId }),
+    ...lastMessageOf(message),
+    updatedAt: Math.max(timestamp, room.updatedAt || 0),
   };
 }
 
@@ -136,27 +104,13 @@ export class RoomRepository {
     });
   }
 
-  async syncLastMessageLocalStatus(roomId: string, timestamp: number, status: LocalStatus): Promise<void> {
-    await this.change(roomId, (room) => room.lastMessageTimestamp === timestamp && { lastMessageLocalStatus: status });
-  }
-
   /** An older message does not replace a newer one, unless it is the one shown; a cleared one is never shown. */
-  async updateLastMessage(roomId: string, message: LastMessage, force = false): Promise<void> {
-    await this.change(roomId, (room) => changesForLast(room, message, force));
+  async updateLastMessage(message: LocalMessage, force = false): Promise<void> {
+    await this.change(message.roomId, (room) => changesForLast(room, message, force));
   }
 
   async clearLastMessage(roomId: string): Promise<void> {
     await this.updateRoom(roomId, noLastMessage);
-  }
-
-  async markLastMessageDeleted(roomId: string): Promise<void> {
-    await this.updateRoom(roomId, {
-      lastMessagePreview: DELETED_PREVIEW,
-      lastMessageDecryptionStatus: undefined,
-      lastMessageCallInfo: undefined,
-      lastMessageSystemMeta: undefined,
-      lastMessageReaction: null,
-    });
   }
 
   /** Only when the message is the room's last. */

@@ -5,6 +5,7 @@
 import type { LocalMessage } from "#entities/chat/types";
 import type { ChatDatabase } from "./database";
 import { localMessageTimelineId } from "./displayMessage";
+import { lastMessageOf } from "./lastMessage";
 
 /** Its place at the server is not known yet. */
 const isUnplaced = ({ status, serverTs, timestamp }: LocalMessage) =>
@@ -36,7 +37,7 @@ export async function placeAsServer(db: ChatDatabase, times: ReadonlyMap<number,
     const last = moved.find((row) => localMessageTimelineId(row) === room?.lastMessageEventId);
     const read = own.find(({ timestamp }) => timestamp === room?.lastReadOutboundTs); // a receipt came first
     await db.rooms.update(roomId, {
-      ...(last && { lastMessageTimestamp: last.timestamp }),
+      ...(last && lastMessageOf(last)),
       ...(read && { lastReadOutboundTs: times.get(read.localId!) }),
     });
   }

@@ -1,11 +1,5 @@
 /** Own edits: shown at once, and undone when the home server never gets them. */
-import {
-  isDeletedMessage,
-  localMessageTimelineId,
-  previewAfterEdit,
-  previewText,
-  type OperationOf,
-} from "#entities/chat/db/index";
+import { isDeletedMessage, previewAfterEdit, refreshLast, type OperationOf } from "#entities/chat/db/index";
 import type { LocalMessage } from "#entities/chat/types";
 import type { OutboxData } from "./operationQueue";
 
@@ -39,13 +33,5 @@ export async function undoEdit(outbox: OutboxData, op: OperationOf<"edit_message
 
 async function change(outbox: OutboxData, message: LocalMessage, changes: Partial<LocalMessage>): Promise<void> {
   await outbox.db.messages.update(message.localId!, changes);
-  await showInRoomList(outbox, { ...message, ...changes });
-}
-
-/** When the message is its room's last. */
-export async function showInRoomList({ db }: OutboxData, message: LocalMessage): Promise<void> {
-  const room = await db.rooms.get(message.roomId);
-  if (room?.lastMessageEventId !== localMessageTimelineId(message)) return;
-  const lastMessagePreview = previewText(message).slice(0, 200);
-  await db.rooms.update(room.id, { lastMessagePreview, lastMessageType: message.type });
+  await refreshLast(outbox.db, message.localId!);
 }

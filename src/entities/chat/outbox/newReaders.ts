@@ -3,10 +3,10 @@
  * can make a private room a public one, and put people into a conversation of two.
  */
 import type { Room } from "matrix-js-sdk";
-import { isTooLarge } from "#entities/chat/crypto/index";
-import { getJoinRule, MatrixKit, type MatrixClientService } from "#entities/chat/matrix/index";
+import type { MatrixClientService } from "#entities/chat/matrix/index";
 import type { LocalRoom } from "#entities/chat/types";
 import { accountHexId } from "#shared/lib/chatIdentifiers";
+import { isSentInClear } from "./openRooms";
 
 export const EVERYBODY = "everybody";
 
@@ -35,6 +35,5 @@ export function findNewReaders(service: MatrixClientService, room: Room, row: Lo
     return present.filter((id) => !known.includes(id)).join() || undefined;
   }
   const wasEncrypted = row.wasEncrypted || wasOpenedToAll(room, service.getUserId() ?? "");
-  if (!wasEncrypted || row.isOpen || new MatrixKit(service).isTetatetChat(room)) return undefined;
-  return getJoinRule(room) === "public" || isTooLarge(room) ? EVERYBODY : undefined;
+  return wasEncrypted && !row.isOpen && isSentInClear(service, room) ? EVERYBODY : undefined;
 }

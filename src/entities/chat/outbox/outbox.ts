@@ -5,15 +5,16 @@
  */
 import { liveQuery, type Subscription } from "dexie";
 import { MatrixError } from "matrix-js-sdk";
-import type {
-  ChatDatabase,
-  MessageRepository,
-  NewLocalMessage,
-  Operation,
-  OperationPayloads,
-  OperationType,
-  PendingOp,
-  RoomRepository,
+import {
+  refreshLast,
+  type ChatDatabase,
+  type MessageRepository,
+  type NewLocalMessage,
+  type Operation,
+  type OperationPayloads,
+  type OperationType,
+  type PendingOp,
+  type RoomRepository,
 } from "#entities/chat/db/index";
 import { getMatrixClientService } from "#entities/chat/matrix/index";
 import type { LocalMessage } from "#entities/chat/types";
@@ -221,7 +222,7 @@ export class Outbox implements OutboxData {
         const message = MESSAGE_OP_TYPES.includes(type) ? await this.messages.getByClientId(clientId) : undefined;
         if (message?.status !== "failed") continue;
         await this.messages.updateStatus({ clientId }, "pending");
-        await this.rooms.syncLastMessageLocalStatus(message.roomId, message.timestamp, "pending");
+        await refreshLast(this.db, message.localId!);
       }
     });
     this.processQueue();

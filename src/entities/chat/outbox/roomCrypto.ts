@@ -1,9 +1,9 @@
-import { isTooLarge } from "#entities/chat/crypto/index";
 import type { ChatDatabase } from "#entities/chat/db/index";
-import { getJoinRule, MatrixKit, type MatrixClientService } from "#entities/chat/matrix/index";
+import type { MatrixClientService } from "#entities/chat/matrix/index";
 import { ENCRYPTION_REQUIRED_ERROR } from "#entities/chat/messages/index";
 import type { FileSecrets } from "#entities/chat/types";
 import { findNewReaders, readersOf } from "./newReaders";
+import { isSentInClear } from "./openRooms";
 
 /** What the outbox asks of a room's encryption. */
 export interface RoomCrypto {
@@ -70,8 +70,6 @@ export async function chooseCrypto(
   }
   const room = service.getRoom(roomId);
   if (!room) throw new RoomUnknownError(step);
-  const isDirect = !!row?.peer || new MatrixKit(service).isTetatetChat(room);
-  const isOpen = getJoinRule(room) === "public" || isTooLarge(room);
-  if (isOpen && !isDirect && !crypto?.requiresEncryption()) return null;
+  if (isSentInClear(service, room, row) && !crypto?.requiresEncryption()) return null;
   throw new EncryptionUnavailableError(step);
 }

@@ -1,9 +1,9 @@
 /** What a person does to a message shows at once. When the home server refuses it, the message shows again what others see. */
 import { Dexie } from "dexie";
-import type { PendingOp } from "#entities/chat/db/index";
+import { refreshLast, type PendingOp } from "#entities/chat/db/index";
 import { quoteOf } from "#entities/chat/messages/index";
 import type { TextKey } from "#shared/i18n/index";
-import { showInRoomList, undoEdit } from "./edits";
+import { undoEdit } from "./edits";
 import type { OutboxData } from "./operationQueue";
 import { undoReaction, undoReactionRemoval } from "./reactions";
 import { undoPollEnd, undoVote } from "./votes";
@@ -40,7 +40,7 @@ async function undoDeletion(outbox: OutboxData, eventId: string): Promise<void> 
     const message = await messages.getById(eventId);
     if (!message?.softDeleted || message.deleted) return;
     await db.messages.update(message.localId!, { softDeleted: false, deletedAt: undefined });
-    await showInRoomList(outbox, message);
+    await refreshLast(db, message.localId!);
     const { roomId, timestamp } = message;
     const quote = quoteOf({ ...message, id: eventId, deleted: false });
     await db.messages

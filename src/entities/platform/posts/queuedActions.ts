@@ -1,6 +1,6 @@
 /** The reader's ratings and comments on their way to the chain: what the action queue has of them. */
 import { onAccountChange } from "../accountChange";
-import { getAppInitializer, loadPlatform } from "../appInitializer";
+import { loadedPlatform, loadPlatform } from "../appInitializer";
 import { signedInAddress } from "../instance";
 import type { Action, Comment } from "../legacy";
 
@@ -37,7 +37,7 @@ export const ratingOf = (action: Action): Rating => action.object as unknown as 
 /** Of the signed-in account, also those that wait for coins; none before the queue is there. */
 export function queuedActions(kind: PostActionKind): Action[] {
   const address = signedInAddress();
-  const account = address ? getAppInitializer().actions?.getAccounts()[address] : undefined;
+  const account = address ? loadedPlatform()?.actions.getAccounts()[address] : undefined;
   return account?.getActions(kind, ({ isPending, rejectWait }) => isPending || !!rejectWait) ?? [];
 }
 

@@ -22,7 +22,7 @@ export async function submit(
   let isQueued = false;
   try {
     const platform = await loadPlatform();
-    const actions = platform.actions!;
+    const actions = platform.actions;
     const queue = await prepare(platform, address);
     await requireCoins(actions, address);
     if (address !== signedInAddress()) return false;

@@ -35,7 +35,7 @@ function paidTo({ outs }: SignedTransaction, address: string): number {
 async function readyActions(): Promise<Actions> {
   const platform = await loadPlatform();
   await platform.readyApi();
-  return platform.actions!;
+  return platform.actions;
 }
 
 /** Whether this device has sent it and still looks for it: who would pay again now might pay twice. */

@@ -61,7 +61,6 @@ export const useWalletStore = defineStore("wallet", () => {
 
   async function openQueue(): Promise<Actions> {
     const platform = await loadPlatform();
-    if (!platform.actions) throw new Error("no queue of chain actions");
     await platform.initApi();
     await platform.waitForApiReady();
     if (queue.value !== platform.actions) {

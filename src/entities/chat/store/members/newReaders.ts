@@ -1,6 +1,5 @@
 /** What the user is told and asked when others can read what is written in a room that was private. */
-import { isTooLarge } from "#entities/chat/crypto/index";
-import { EVERYBODY } from "#entities/chat/outbox/index";
+import { EVERYBODY, isSentInClear } from "#entities/chat/outbox/index";
 import { getDbKit } from "../account";
 import { isRoomPublic } from "./roomAccess";
 import type { ChatState } from "../state";
@@ -34,7 +33,7 @@ export async function noticeSize(state: ChatState, roomId: string): Promise<void
   const known = state.storedRoomMap.value.get(roomId);
   if (!kit || !room || !known?.wasEncrypted || known.peer) return;
   const isPublic = isRoomPublic(state, roomId);
-  const isOpen = isPublic || isTooLarge(room);
+  const isOpen = isSentInClear(state.service, room, known);
   if (isOpen === !!known.isOpen || isPublic) return;
   await kit.db.changeMessages(async () => {
     const row = await kit.rooms.getRoom(roomId);

@@ -1,12 +1,11 @@
 import { triggerRef } from "vue";
-import { isTooLarge } from "#entities/chat/crypto/index";
+import { isSentInClear } from "#entities/chat/outbox/index";
 import { hexDecodeName } from "#shared/lib/hexName";
-import { isRoomPublic } from "./roomAccess";
 import type { ChatState, PeerKeysStatus } from "../state";
 
 function statusOf(state: ChatState, roomId: string): PeerKeysStatus {
-  const room = state.service.getRoom(roomId);
-  if (isRoomPublic(state, roomId) || (room && isTooLarge(room))) return "not-encrypted";
+  const { service, storedRoomMap } = state;
+  if (isSentInClear(service, service.getRoom(roomId), storedRoomMap.value.get(roomId))) return "not-encrypted";
   const crypto = state.hcrypto.value?.rooms.get(roomId);
   if (!crypto) return "unknown";
   return crypto.canBeEncrypt() ? "available" : "missing";

@@ -1,10 +1,9 @@
 /** Builds the record of a room from what the Matrix client knows. */
 import type { MatrixEvent, Room, RoomMember } from "matrix-js-sdk";
-import { isTooLarge } from "#entities/chat/crypto/index";
 import type { RoomSyncInput } from "#entities/chat/db/index";
 import type { MatrixKit } from "#entities/chat/matrix/index";
 import { addressFromMatrixId, isUsableDisplayName, isUsableRoomName } from "#entities/chat/messages/index";
-import { wasOpenedToAll } from "#entities/chat/outbox/index";
+import { isSentInClear, wasOpenedToAll } from "#entities/chat/outbox/index";
 import type { LocalRoom } from "#entities/chat/types";
 import { accountHexId } from "#shared/lib/chatIdentifiers";
 import {
@@ -18,7 +17,6 @@ import {
 } from "../clientRoom";
 import { clearedAtOf } from "../conversation/clearedHistory";
 import { editTargetOf } from "../events/eventMessage";
-import { isRoomPublic } from "../members/roomAccess";
 import { getDisplayName } from "../people/displayNames";
 import type { ChatState } from "../state";
 import { roomOf } from "./roomMirror";
@@ -68,7 +66,7 @@ function secrecyOf(state: ChatState, room: Room, isGroup: boolean): Pick<LocalRo
   const own = accountHexId(ownUserId);
   const { joined, invited } = membersOf(room);
   const [peer] = isGroup ? [] : [...joined, ...invited].filter((member) => member !== own);
-  const isEncrypted = !isRoomPublic(state, room.roomId) && !isTooLarge(room);
+  const isEncrypted = !isSentInClear(state.service, room, roomOf(state, room.roomId));
   return { ...((isEncrypted || wasOpenedToAll(room, ownUserId)) && { wasEncrypted: true }), ...(peer && { peer }) };
 }
 

@@ -1,0 +1,33 @@
+/** What a room's row keeps of its last message: all of it is made here, from the message's own row. */
+import type { LocalMessage, LocalRoom } from "#entities/chat/types";
+import type { ChatDatabase } from "./database";
+import { isDeletedMessage, localMessageTimelineId } from "./displayMessage";
+import { previewText } from "./previewText";
+
+export const PREVIEW_LENGTH = 200;
+export const DELETED_PREVIEW = "🚫 Message deleted";
+
+export function lastMessageOf(message: LocalMessage): Partial<LocalRoom> {
+  const { timestamp, senderId, type, status, decryptionStatus } = message;
+  const isDeleted = isDeletedMessage(message);
+  return {
+    lastMessagePreview: isDeleted ? DELETED_PREVIEW : previewText(message).slice(0, PREVIEW_LENGTH),
+    lastMessageTimestamp: timestamp,
+    lastMessageSenderId: senderId,
+    lastMessageType: type,
+    lastMessageEventId: localMessageTimelineId(message),
+    lastMessageLocalStatus: status,
+    lastMessageDecryptionStatus: isDeleted || decryptionStatus === "ok" ? undefined : decryptionStatus,
+    lastMessageCallInfo: isDeleted ? undefined : message.callInfo,
+    lastMessageSystemMeta: isDeleted ? undefined : message.systemMeta,
+    ...(isDeleted && { lastMessageReaction: null }),
+  };
+}
+
+/** After every change of a message that its room may show as its last, maybe by an id that it had before. */
+export async function refreshLast(db: ChatDatabase, localId: number, ...formerIds: string[]): Promise<void> {
+  const message = await db.messages.get(localId);
+  const room = message && (await db.rooms.get(message.roomId));
+  if (room && [localMessageTimelineId(message), ...formerIds].includes(room.lastMessageEventId ?? ""))
+    await db.rooms.update(room.id, lastMessageOf(message));
+}
