@@ -16,8 +16,6 @@ export function useKeysReady(room: () => DisplayRoom | undefined) {
   );
   return computed(() => {
     const { id = "", isGroup } = room() ?? {};
-    return (
-      !id || isGroup || grace.isPending.value || chat.peerKeysStatus.get(id) !== "missing" || chat.isRoomPublic(id)
-    );
+    return !id || isGroup || grace.isPending.value || chat.peerKeysStatus.get(id) !== "missing";
   });
 }

@@ -148,7 +148,6 @@ export class ChatRun {
     hcrypto.setHelpers({
       getUsersInfo: async (ids, options) => knownKeys.settle(await loadMemberKeys(ids, options)),
       isTetatetChat: (room) => matrixKit.isTetatetChat(room),
-      isChatPublic: (room) => matrixKit.chatIsPublic(room),
       stillToInvite: chat.stillToInvite,
     });
     // a cache of decrypted texts: the chat works without it

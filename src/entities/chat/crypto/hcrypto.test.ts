@@ -203,9 +203,9 @@ describe("whether a room can and must be encrypted", () => {
 
   it("is no for a public room and for one that the client does not know yet", async () => {
     const { shared, parties } = await meet(false, "aa", "bb");
-    shared.isPublic = true;
+    shared.setState("m.room.join_rules", "", "aa", { join_rule: "public" });
     expect(answers(parties[0])).toEqual([false, false]);
-    shared.isPublic = false;
+    shared.setState("m.room.join_rules", "", "aa", { join_rule: "invite" });
     parties[0].hcrypto.service.getRoom = () => null;
     expect(answers(parties[0])).toEqual([false, true]);
   });

@@ -6,20 +6,11 @@ import { workInTurns } from "#shared/lib/eventLoop";
 import { runCrypto } from "./bridge";
 import { decryptedFileType, encryptBytes, encryptFile, randomKey } from "./fileCipher";
 import { GroupKeys } from "./groupKeys";
+import { isOpenToAll } from "./openGroups";
 import { HCRYPTO_KEY_COUNT } from "./pairKeys";
 import { RoomSealer } from "./sealer";
 import { cryptoTrace } from "./trace";
 import type { CryptoSession, DecryptedBody, EncryptedContent, RawEvent } from "./types";
-
-/** Rooms with this many joined members or more are not encrypted. */
-const MEMBER_LIMIT = 50;
-
-/** Whether so many are in the room. The server's count alone is not enough: each of them must have come in. */
-export function isTooLarge(room: Room): boolean {
-  if (room.getJoinedMemberCount() < MEMBER_LIMIT) return false;
-  const members = room.currentState.getStateEvents("m.room.member");
-  return members.filter((event) => event.getContent().membership === "join").length >= MEMBER_LIMIT;
-}
 
 /** Encrypts and decrypts for one room. */
 export class HcryptoRoom {
@@ -44,21 +35,20 @@ export class HcryptoRoom {
   }
 
   /** Never a conversation of two: else the other side, or the server, could quietly end its encryption. */
-  #isOpenToAll(room: Room): boolean {
-    if (this.#sealer.isDirect(room)) return false;
-    return !!this.session.helpers?.isChatPublic(room) || isTooLarge(room);
+  #isOpen(room: Room): boolean {
+    return !this.#sealer.isDirect(room) && isOpenToAll(room);
   }
 
   /** Texts may leave in clear only when this is false. */
   requiresEncryption(): boolean {
     const room = this.#room;
-    return !room || !this.#isOpenToAll(room);
+    return !room || !this.#isOpen(room);
   }
 
   /** Whether everybody's keys are there. Missing ones are asked for; `onKeysLoaded` tells when they came. */
   canBeEncrypt(): boolean {
     const room = this.#room;
-    if (!room || this.#isOpenToAll(room) || this.session.privateKeys.length !== HCRYPTO_KEY_COUNT) return false;
+    if (!room || this.#isOpen(room) || this.session.privateKeys.length !== HCRYPTO_KEY_COUNT) return false;
     const { members, myId } = this.#sealer;
     const ids = members.present(room, this.#sealer.isDirect(room));
     if (ids.length < 2 || !ids.includes(myId)) return false;
@@ -69,7 +59,7 @@ export class HcryptoRoom {
   /** Hex names of the members whose keys are not there. */
   withoutKeys(): string[] {
     const room = this.#room;
-    if (!room || this.#isOpenToAll(room)) return [];
+    if (!room || this.#isOpen(room)) return [];
     const { members } = this.#sealer;
     return members.present(room, this.#sealer.isDirect(room)).filter((id) => !members.hasKeys(id));
   }
@@ -77,7 +67,7 @@ export class HcryptoRoom {
   /** Loads the members' keys; all of them anew when forced. */
   async prepare(forceUpdate = false): Promise<this> {
     const room = this.#room;
-    if (room && !this.#isOpenToAll(room)) {
+    if (room && !this.#isOpen(room)) {
       const { members } = this.#sealer;
       await members.load(
         members.present(room, this.#sealer.isDirect(room)),

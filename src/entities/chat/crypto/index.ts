@@ -2,7 +2,8 @@
 export { isCryptoWorkerAvailable } from "./bridge";
 export { encryptedSize } from "./encryptedSize";
 export { Hcrypto } from "./hcrypto";
-export { HcryptoRoom, isTooLarge } from "./hcryptoRoom";
+export { HcryptoRoom } from "./hcryptoRoom";
+export { isOpenGroup, isOpenToAll } from "./openGroups";
 export { HCRYPTO_KEY_COUNT } from "./pairKeys";
 export { cryptoTrace } from "./trace";
 export type { MemberKeys } from "./types";

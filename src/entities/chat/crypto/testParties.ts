@@ -38,7 +38,6 @@ export class TestRoom {
   readonly profileRequests: string[][] = [];
   state: StateEvent[] = [];
   readonly history: StateEvent[] = [];
-  isPublic = false;
   #lastEvent = 0;
 
   constructor(readonly isDirect: boolean) {}
@@ -90,7 +89,6 @@ export class TestRoom {
         return ids.map((wanted) => this.profiles.get(wanted) ?? { id: wanted, keys: [] });
       },
       isTetatetChat: () => this.isDirect,
-      isChatPublic: () => this.isPublic,
     });
     const room = await hcrypto.addRoom({ roomId: ROOM_ID });
     return { id, hcrypto, room };

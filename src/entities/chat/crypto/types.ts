@@ -52,7 +52,6 @@ export interface HcryptoHelpers {
   /** Must fail when profiles cannot be read; the keys known so far stay in use then. */
   getUsersInfo(ids: string[], options: { forceUpdate: boolean }): Promise<MemberKeys[]>;
   isTetatetChat(room: Room): boolean;
-  isChatPublic(room: Room): boolean;
   /** Hex names of those whose invitations to the room are still to go out. */
   stillToInvite?(roomId: string): string[];
 }

@@ -35,7 +35,8 @@ export class LongPoll {
     const noNews = () => Response.json({ next_batch: since });
     const isCutByProxy = () => !waiting.signal.aborted && Date.now() - begun > CUT_MS;
     try {
-      const response = await fetch(input, { ...init, signal: waiting.signal });
+      // with a cache, the browser would let another account's tab that asks for the same address wait for this answer
+      const response = await fetch(input, { ...init, cache: "no-store", signal: waiting.signal });
       if (response.status === 504 && isCutByProxy()) throw new TypeError("The proxy waits no longer");
       this.isUnanswered = !response.ok;
       this.hasRecovered = isRepeated && response.ok;

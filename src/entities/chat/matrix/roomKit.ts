@@ -65,10 +65,6 @@ export class MatrixKit {
     return (version ? null : this.findOneToOneRoom(a.id, b.id)) ?? directRoomAliasHash(a.id, b.id, version);
   }
 
-  chatIsPublic(room: Room): boolean {
-    return getJoinRule(room) === "public";
-  }
-
   /** Everybody with any membership: joined, invited, left or banned. */
   getRoomMembers(room: Room): RoomMember[] {
     return room.currentState?.getMembers() ?? [];

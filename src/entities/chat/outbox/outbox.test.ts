@@ -1,7 +1,7 @@
 import { newCredentials, server, until } from "#entities/chat/matrix/testServer";
 import type { MatrixEvent } from "matrix-js-sdk";
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it, vi } from "vitest";
-import type { RoomCrypto } from "./roomCrypto";
+import type { RoomCrypto } from "./chooseCrypto";
 
 const { applyVoteToPollInfo, ChatDatabase, MessageRepository, readMessageText, RoomRepository } =
   await import("#entities/chat/db/index");

@@ -25,8 +25,8 @@ import { sleep } from "#shared/lib/timeout";
 import { useToast } from "#shared/lib/toast";
 import { OperationQueue, type OutboxData } from "./operationQueue";
 import { retryDelay } from "./retryDelay";
-import type { GetRoomCrypto } from "./roomCrypto";
-import { isRefusal, isTooLarge, NOT_CONNECTED_MS, pauseWithoutBlame } from "./sendFailures";
+import type { GetRoomCrypto } from "./chooseCrypto";
+import { isRefusal, isRefusedForSize, NOT_CONNECTED_MS, pauseWithoutBlame } from "./sendFailures";
 import { MESSAGE_OP_TYPES, sendOperation, type Sender } from "./sendOperation";
 import { undoOperation } from "./undoOperation";
 import { Uploads } from "./uploads";
@@ -352,7 +352,7 @@ export class Outbox implements OutboxData {
       return;
     }
     const retries = op.retries + 1;
-    const isFinal = isTooLarge(error) || (isRefusal(error) && (isUpload || !MESSAGE_OP_TYPES.includes(op.type)));
+    const isFinal = isRefusedForSize(error) || (isRefusal(error) && (isUpload || !MESSAGE_OP_TYPES.includes(op.type)));
     if (retries < op.maxRetries && !isFinal) {
       const nextAttemptAt = now + retryDelay(retries);
       await this.db.pendingOps.update(op.id!, { status, retries, lastAttemptAt: now, nextAttemptAt });
@@ -360,7 +360,7 @@ export class Outbox implements OutboxData {
     }
     console.warn(`[SyncEngine] ${op.type} given up:`, error);
     await this.giveUp({ ...op, retries, lastAttemptAt: now, errorMessage: String(error) });
-    if (isTooLarge(error))
+    if (isRefusedForSize(error))
       useToast().toast(isUpload ? await this.fileLimitText(error) : translate("errors.send.textTooLong"), "error");
   }
 

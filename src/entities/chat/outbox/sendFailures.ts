@@ -1,7 +1,7 @@
 /** What an error of sending means for the operation. */
 import { HTTPError, MatrixError, safeGetRetryAfterMs } from "matrix-js-sdk";
 import { EventTooLargeError, type SyncStateName } from "#entities/chat/matrix/index";
-import { EncryptionUnavailableError, NewReadersError, RoomUnknownError } from "./roomCrypto";
+import { EncryptionUnavailableError, NewReadersError, RoomUnknownError } from "./chooseCrypto";
 
 export const NOT_CONNECTED_MS = 1000;
 /** Missing keys, and the user's answer, wake the room when they arrive; this is for the case that nobody tells. */
@@ -16,7 +16,7 @@ export const isRefusal = (error: unknown) =>
 /** Something on the way to the home server takes no files of that size. */
 export class FileRefusedError extends Error {}
 
-export const isTooLarge = (error: unknown) =>
+export const isRefusedForSize = (error: unknown) =>
   error instanceof EventTooLargeError ||
   error instanceof FileRefusedError ||
   (error instanceof HTTPError && error.httpStatus === 413);

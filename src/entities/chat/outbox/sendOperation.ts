@@ -14,7 +14,7 @@ import { withTimeout } from "#shared/lib/timeout";
 import * as contents from "./eventContent";
 import type { OutboxData } from "./operationQueue";
 import { confirmReaction } from "./reactions";
-import { checkReaders, chooseCrypto, type GetRoomCrypto } from "./roomCrypto";
+import { checkReaders, chooseCrypto, type GetRoomCrypto } from "./chooseCrypto";
 import type { UploadedAttachment } from "./uploadFile";
 
 export interface Sender extends OutboxData {

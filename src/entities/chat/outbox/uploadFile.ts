@@ -3,7 +3,7 @@ import type { Attachment, ChatDatabase } from "#entities/chat/db/index";
 import type { MatrixClientService } from "#entities/chat/matrix/index";
 import { throttleUploadProgress } from "#entities/chat/media/index";
 import { withTimeout } from "#shared/lib/timeout";
-import type { RoomCrypto } from "./roomCrypto";
+import type { RoomCrypto } from "./chooseCrypto";
 import { FileRefusedError } from "./sendFailures";
 
 const UPLOAD_RETRY_DELAYS_MS = [500, 1500, 4000];

@@ -4,7 +4,7 @@
  */
 import type { OperationOf, PendingOp } from "#entities/chat/db/index";
 import { isDue } from "./operationQueue";
-import { chooseCrypto } from "./roomCrypto";
+import { chooseCrypto } from "./chooseCrypto";
 import type { Sender } from "./sendOperation";
 import { uploadAttachment } from "./uploadFile";
 

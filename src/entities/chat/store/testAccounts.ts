@@ -32,7 +32,7 @@ const { createChatState } = await import("./state");
 const { watchSortedRooms } = await import("./rooms/sortedRooms");
 const { watchStoredRooms } = await import("./rooms/mirrorStoredRooms");
 const { stillToInvite } = await import("./members/groupInvitations");
-const { ensureRoomCrypto } = await import("./roomCrypto");
+const { ensureRoomCrypto } = await import("./ensureRoomCrypto");
 const { listenToClient } = await import("./events/listenToClient");
 const { createTimeline } = await import("./conversation/timeline");
 
@@ -68,7 +68,6 @@ function encryptionOf(address: string, matrixKit: Matrix.MatrixKit, state: ChatS
   hcrypto.setHelpers({
     getUsersInfo: async (ids) => ids.map((who) => published.get(who) ?? { id: who, keys: [] }),
     isTetatetChat: (room) => matrixKit.isTetatetChat(room),
-    isChatPublic: (room) => matrixKit.chatIsPublic(room),
     stillToInvite: (roomId) => stillToInvite(state, roomId),
   });
   return hcrypto;

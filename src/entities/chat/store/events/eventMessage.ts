@@ -14,7 +14,7 @@ import { isErased, type RawEvent } from "../clientRoom";
 import { findInvitation } from "./callInvitation";
 import { parseFileInfo } from "./fileInfo";
 import { callMessageFrom } from "./callRecord";
-import { ensureRoomCrypto } from "../roomCrypto";
+import { ensureRoomCrypto } from "../ensureRoomCrypto";
 import type { ChatState } from "../state";
 import { buildSystemMessage } from "./systemMessage";
 

@@ -3,7 +3,7 @@ import type { MatrixEventHandlers, SyncStateName } from "#entities/chat/matrix/i
 import { handleRoomAccountData } from "../conversation/clearedHistory";
 import { handleTimelineReset } from "../conversation/loadHistory";
 import { handleKicked } from "../members/leavingRooms";
-import { noticeSize } from "../members/newReaders";
+import { noticeSize } from "../members/readersQuestion";
 import { checkPeerKeys } from "../members/peerKeys";
 import { noticeRoomRules } from "../members/roomRights";
 import { handleAccountDataEvent } from "../people/contactAliases";

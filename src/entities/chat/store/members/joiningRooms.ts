@@ -1,4 +1,5 @@
 /** Looking into a room, joining it and accepting an invitation. */
+import { isOpenGroup } from "#entities/chat/crypto/index";
 import { isValidRoomId } from "#entities/chat/messages/index";
 import { translate, type TextKey } from "#shared/i18n/index";
 import { sleep } from "#shared/lib/timeout";
@@ -86,7 +87,7 @@ export async function peekRoom(state: ChatState, roomId: string): Promise<RoomPe
       topic: room.topic,
       avatar: room.avatar_url,
       memberCount: room.num_joined_members,
-      isEncrypted: room.join_rule !== "public",
+      isEncrypted: !isOpenGroup(room.join_rule, room.num_joined_members),
       isUnlisted: room.world_readable,
     };
   } catch (error) {

@@ -5,7 +5,8 @@ import { afterAll, afterEach, expect, it, vi } from "vitest";
 const { getJoinRule } = await import("#entities/chat/matrix/index");
 const { findOrCreateDirectRoom } = await import("#entities/chat/contacts/directRoom");
 const { hexEncodeName } = await import("#shared/lib/hexName");
-const { answerNewReaders } = await import("./newReaders");
+const { answerNewReaders } = await import("./readersQuestion");
+const { peekRoom } = await import("./joiningRooms");
 const { createGroup } = await import("./newGroup");
 const { loadRoomMessages } = await import("../conversation/loadHistory");
 const { setActiveRoom } = await import("../conversation/openRoom");
@@ -161,6 +162,7 @@ it("a group that grows to 50 people says so before anything is written in clear"
     await anna.client.invite(roomId, userId);
     await request("POST", `/join/${encodeURIComponent(roomId)}`, {}, token);
   }
+  expect((await peekRoom(anna.state, roomId))?.isEncrypted).toBe(false);
   const lines = () => anna.shown().filter(({ systemMeta }) => systemMeta?.template === "system.tooLarge");
   await expect.poll(() => lines().length, { timeout: 5000 }).toBe(1);
   await write(anna, roomId, "for all");
