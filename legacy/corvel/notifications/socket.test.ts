@@ -111,6 +111,30 @@ test("what was missed during a cut comes once, with three calls for thirty notic
   expect(callsOf("getmissedinfo")).toHaveLength(1); // nothing is new
 });
 
+test("what was missed is asked for until a node answers, also by the next page", async () => {
+  const { app, controls, stored } = host;
+  const { notifications } = app.platform.sdk;
+  const known = notifications.storage.block;
+  const keptHeight = () => JSON.parse(stored.get(`${alice.address}notificationsv15`)!).block;
+  controls.dropSockets();
+  ws.connected = {};
+  const follower = { msg: "event", mesType: "subscribe", txid: "follower", addrFrom: boris.address };
+  controls.fail("getmissedinfo", { error: -5 }, 2);
+  controls.mine();
+  await expect.poll(() => ws.connected).toEqual({ [alice.address]: true });
+  await expect.poll(() => callsOf("getmissedinfo")).toHaveLength(1);
+  await expect.poll(() => ws.loadingMissed).toBe(false);
+  const height = controls.mine();
+  await expect.poll(() => callsOf("getmissedinfo")).toHaveLength(2);
+  expect([notifications.storage.block, keptHeight()]).toEqual([height, known]);
+
+  controls.answer("getmissedinfo", [{ block: height + 1 }, follower]);
+  controls.mine();
+  await expect.poll(() => seen).toHaveLength(1);
+  expect(callsOf("getmissedinfo").map(({ body }) => body.parameters[1])).toEqual([known, known, known]);
+  expect(keptHeight()).toBe(height + 1);
+});
+
 test("a change of the proxy's settings leaves one connection, a sign-out none and no notice", async () => {
   const { app, controls } = host;
   const proxy = app.api.get.current()!;

@@ -100,9 +100,10 @@ export class WSn extends Dispatcher {
 
   #onOpen = (): void => {
     this.connected = {};
-    const catchUp = () => void this.getMissed(true).catch((error: unknown) => this.isEnded || warn(error));
-    this.platform.app.user.isState((isSignedIn) => isSignedIn && this.addAccount(undefined, catchUp));
+    this.platform.app.user.isState((isSignedIn) => isSignedIn && this.addAccount(undefined, () => this.#catchUp(true)));
   };
+  #catchUp = (isInitial?: boolean) =>
+    void this.getMissed(isInitial).catch((error: unknown) => this.isEnded || warn(error));
 
   #receive = (data: unknown): void => {
     let message = data as (Notice & { data?: any }) | null;
@@ -114,7 +115,10 @@ export class WSn extends Dispatcher {
     if (typeof message !== "object" || !message) return;
     if (message.type === "proxy-message-tick") this.#proxy?.system.tick(message.data);
     else if (message.type === "proxy-settings-changed") this.#proxy?.changed(message.data);
-    else if (message.type !== "changenode") this.messageHandler(message);
+    else if (message.type !== "changenode") {
+      this.messageHandler(message);
+      if (this.platform.sdk.notifications.missingFrom) this.#catchUp();
+    }
   };
 
   // ---- addresses ----
@@ -188,18 +192,22 @@ export class WSn extends Dispatcher {
 
   // ---- what was missed ----
 
-  /** At most once at a time. Later ones only when no block has come for a while. */
+  /** At most once at a time. Later ones only when no block has come for a while, or the last one has failed. */
   getMissed = async (isInitial?: boolean): Promise<void> => {
     const { lastblocktime, sdk } = this.platform;
+    const { notifications } = sdk;
     const isQuiet = lastblocktime && Date.now() - lastblocktime.getTime() >= QUIET_MS;
-    if (this.isEnded || this.loadingMissed || (!isInitial && !isQuiet)) return;
+    const isDue = isInitial || isQuiet || notifications.missingFrom;
+    if (this.isEnded || this.loadingMissed || !isDue) return;
     this.loadingMissed = true;
-    const known = sdk.notifications.storage.block; // the next block raises it
+    notifications.missingFrom ??= notifications.storage.block; // the next block raises that
     try {
       this.platform.lasttimecheck = null; // a block may have come since
       await sdk.node.get.timepr();
-      const { block, notifications = [] } = await sdk.missed.get(known || this.platform.currentBlock);
-      this.messageHandler(block, () => notifications.forEach((notice) => this.messageHandler(notice)));
+      const missed = await sdk.missed.get(notifications.missingFrom || this.platform.currentBlock);
+      if (this.isEnded) return;
+      notifications.missingFrom = undefined;
+      this.messageHandler(missed.block, () => missed.notifications?.forEach((notice) => this.messageHandler(notice)));
     } finally {
       this.loadingMissed = false;
     }

@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { hSettings } from "../../../display/index.ts";
 import { alice, boris, openHost } from "../../testHost.ts";
+import { Notifications } from "./notifications.ts";
 
 let host: Awaited<ReturnType<typeof openHost>>;
 beforeEach(async () => {
@@ -58,6 +59,25 @@ test("notices are there after a reload, with their people and the beginnings of 
   expect((await reload()).storage.block).toBe(height + 2);
   host.signIn(boris);
   expect((await reload()).storage.notifications).toEqual([]);
+});
+
+test("what one tab has read or listed stays so when another one writes", async () => {
+  await knowTime();
+  const first = await reload();
+  for (const txid of ["a", "b"]) first.addFromWs({ txid, msg: "event", time: 5 });
+  const second = new Notifications(host.app.platform);
+  await second.init();
+  const toldOf = (second.clbks.seen.badge = vi.fn());
+  first.seen(["a"]);
+  first.addFromWs({ txid: "c", msg: "event", time: 6 });
+  second.wsBlock(host.app.platform.currentBlock + 1);
+  const { storage } = await reload();
+  expect(storage.notifications!.map(({ txid, seen }) => [txid, Boolean(seen)])).toEqual([
+    ["c", false],
+    ["b", false],
+    ["a", true],
+  ]);
+  expect(toldOf).toHaveBeenCalledOnce();
 });
 
 test("what was missed comes from a node, the newest first; without anything new no node is asked", async () => {

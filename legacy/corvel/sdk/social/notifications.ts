@@ -3,7 +3,7 @@ import { desktopIpc } from "../../../../src/entities/platform/node/desktop/ipc.t
 import { kits } from "../../../../src/entities/platform/records/index.ts";
 import { resultFirst, type Done } from "../../answer.ts";
 import type { Platform } from "../../platform.ts";
-import { keepText, storedKeys } from "../../stored.ts";
+import { keepText, storedKeys, storedText } from "../../stored.ts";
 
 /** As it came, and what its kind has loaded for it: people, posts and comments. */
 export interface Notice {
@@ -97,8 +97,12 @@ export class Notifications {
   storage: { block?: number; notifications?: Notice[] } = {};
   inited = false;
   clbks = noListeners();
+  /** From this height on some may be missing: the last attempt to ask for them has failed. */
+  missingFrom?: number;
   /** The list as it was last written: most blocks change only the height beside it. */
   #written?: string;
+  /** What the storage held when this tab last used it. */
+  #known?: string | null;
   #isCleared = false;
 
   constructor(platform: Platform) {
@@ -109,7 +113,9 @@ export class Notifications {
     this.storage = {};
     this.clbks = noListeners();
     this.inited = false;
+    this.missingFrom = undefined;
     this.#written = undefined;
+    this.#known = undefined;
   };
 
   #key(): string | undefined {
@@ -128,14 +134,19 @@ export class Notifications {
 
   load = (): void => {
     const key = this.#key();
-    let stored: Stored | null = null;
+    this.import(key ? this.#read(key) : {});
+  };
+
+  /** What is damaged or can't be reached counts as nothing. */
+  #read(key: string): Stored {
+    this.#known = storedText(key);
     try {
-      stored = key ? JSON.parse(localStorage.getItem(key) ?? "null") : null;
+      return JSON.parse(this.#known ?? "null") ?? {};
     } catch (error) {
       console.warn("[corvel] notices not read:", error);
+      return {};
     }
-    this.import(stored ?? {});
-  };
+  }
 
   import = ({ block, notifications }: Stored): void => {
     const restored = Array.isArray(notifications) ? notifications.flatMap(importNotice) : [];
@@ -158,8 +169,28 @@ export class Notifications {
     if (!this.#isCleared) this.clearlocalstorage();
     const key = this.#key();
     if (!key || !this.#platform.currentBlock || !this.inited) return;
+    this.#takeOver(key);
     this.#written ??= JSON.stringify(worthKeeping(this.storage.notifications ?? []).map(exportNotice));
-    keepText(key, `{"block":${Number(this.storage.block) || 0},"notifications":${this.#written}}`);
+    const block = Number(this.missingFrom ?? this.storage.block) || 0;
+    keepText(key, `{"block":${block},"notifications":${this.#written}}`);
+    this.#known = storedText(key);
+  }
+
+  /** What other tabs have listed, and what was seen there. */
+  #takeOver(key: string): void {
+    if (storedText(key) === this.#known) return;
+    const { notifications } = this.#read(key);
+    const known = new Map(this.storage.notifications?.map((notice) => [notice.txid, notice]));
+    let isSeenThere = false;
+    for (const theirs of Array.isArray(notifications) ? (notifications as Notice[]) : []) {
+      const own = known.get(theirs.txid);
+      if (!own && theirs.txid) this.storage.notifications?.push(...importNotice(theirs));
+      if (!own || own.seen || !theirs.seen) continue;
+      own.seen = theirs.seen;
+      isSeenThere = true;
+    }
+    this.#written = undefined;
+    if (isSeenThere) this.#tellSeen();
   }
 
   /** Removes lists of earlier formats, of any account. */
@@ -184,6 +215,9 @@ export class Notifications {
   #see(notices: (Notice | undefined)[]): void {
     for (const notice of notices) if (notice) notice.seen = this.#platform.currentTime();
     this.save();
+    this.#tellSeen();
+  }
+  #tellSeen(): void {
     for (const listener of Object.values(this.clbks.seen)) listener?.();
   }
   seen = (txids: string[]): void => this.#see(txids.map(this.find));
