@@ -18,7 +18,7 @@ const newBatch = () =>
     const update = wantsUpdate;
     wantsUpdate = false;
     const { hsdk } = await loadPlatform();
-    const ratings = (await hsdk?.myScore.load(txids, [], update)) ?? {};
+    const ratings = (await hsdk.myScore.load(txids, [], update)) ?? {};
     return (txid: string): number | undefined => ratings[txid]?.value;
   });
 let askForRating = newBatch();
@@ -63,8 +63,8 @@ export async function loadMyPostScore(txid: string, update = false): Promise<num
  */
 export const submitUpvote = (txid: string, value: number): Promise<boolean> =>
   submit({ kind: "upvoteShare", txid }, async ({ hsdk }, address) => {
-    await hsdk!.node.shares.getbyid([txid], () => {});
-    const post = hsdk!.share.get(txid);
+    await hsdk.node.shares.getbyid([txid], () => {});
+    const post = hsdk.share.get(txid);
     if (!post) throw new Error("post not loaded");
     const record = post.upvote(value);
     if (!record) throw "actions_rated";

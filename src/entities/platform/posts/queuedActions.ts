@@ -38,7 +38,7 @@ export const ratingOf = (action: Action): Rating => action.object as unknown as 
 export function queuedActions(kind: PostActionKind): Action[] {
   const address = signedInAddress();
   const account = address ? loadedPlatform()?.actions.getAccounts()[address] : undefined;
-  return account?.getActions(kind, ({ isPending, rejectWait }) => isPending || !!rejectWait) ?? [];
+  return account?.getActions(kind, ({ isOnItsWay }) => isOnItsWay) ?? [];
 }
 
 export function tellPostAction(event: PostActionEvent): void {
@@ -50,7 +50,7 @@ function follow({ action, address }: { action: Action; address: string }): void 
   const kind = action.object.type;
   if ((kind !== "upvoteShare" && kind !== "comment") || address !== signedInAddress()) return;
   setTimeout(() => {
-    const isRefused = !!action.rejected && !action.rejectWait; // known only after the queue has dealt with it
+    const isRefused = !!action.rejected && action.stage !== "postponed"; // known only after the queue has dealt with it
     const status = action.completed ? "completed" : isRefused ? "rejected" : "sent";
     if (told.get(action) === status || address !== signedInAddress()) return;
     told.set(action, status);
@@ -67,8 +67,8 @@ export function onPostAction(listener: (event: PostActionEvent) => void): () => 
   if (!isFollowing) {
     isFollowing = true;
     void loadPlatform().then(({ actions }) => {
-      actions?.on("action", follow);
-      actions?.on("actionFiltered", follow); // changes that another tab has made
+      actions.on("action", follow);
+      actions.on("actionFiltered", follow); // changes that another tab has made
     });
   }
   return () => void listeners.delete(listener);

@@ -99,7 +99,7 @@ export class Account extends Unspents {
   addAction(record: ChainRecord, priority?: number | null, settings?: ActionSettings): Action {
     const action = new Action(this, record, priority, settings);
     const { collision, once } = action.options;
-    const others = this.getActions(record.type, ({ isPending, rejectWait }) => isPending || Boolean(rejectWait));
+    const others = this.getActions(record.type, ({ isOnItsWay }) => isOnItsWay);
     const twin = once && others.find((other) => other.isPending && other.object.serialize?.() === record.serialize?.());
     if (twin) return twin;
     for (const other of others) {
@@ -263,7 +263,7 @@ export class Account extends Unspents {
     if (until && !isAhead(until)) return;
     if (isDone && (!mode || this.#announced.has(markOf(stored.id, "completed")))) return;
     const restored = Action.restore(this, stored);
-    if (isWorthKeeping(stored) || restored.isGivenUp) this.actions.value.push(restored);
+    if (isWorthKeeping(stored) || restored.mayTurnUp) this.actions.value.push(restored);
   }
 
   /**

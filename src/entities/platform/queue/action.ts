@@ -9,9 +9,10 @@ import { assemble, type Assembled } from "./assembly.ts";
 import { exclusively } from "./exclusively.ts";
 import { codeOf, errorCodesAndActions, type Code } from "./failures.ts";
 import { isUnknownTransaction, lookUp, lookUpWide, type FullTransaction } from "./lookup.ts";
+import { countLoss, findInterruptedSend, isUndisputed, turnUp } from "./lostAnswers.ts";
 import { ActionOptions, type KindRules, type Payment } from "./options.ts";
 import { planPayment, type PaymentPlan } from "./payment.ts";
-import { forgetSend, isTooLate, markSent, send } from "./sending.ts";
+import { isTooLate, send } from "./sending.ts";
 import { HOUR, inFuture, isAhead, isWithin, MINUTE, readTime, SECOND, type Time } from "./times.ts";
 import type { UnspentOutput } from "./unspents.ts";
 
@@ -34,6 +35,27 @@ export interface ActionSettings {
   hasTurnedUp?: boolean;
 }
 
+/**
+ * Where an action stands. It follows from what is stored, and is not stored itself. The whole way is queued, unanswered, sent,
+ * completed; `lostAnswers.ts` sees to those that leave it.
+ */
+export type Stage =
+  /** No node has got it. */
+  | "queued"
+  /** A node may have got it: the transaction's id was stored before the call, and no answer has come yet. */
+  | "unanswered"
+  /** A node has it, and a block will. */
+  | "sent"
+  | "completed"
+  /** Refused, and tried again after `rejectWait`. */
+  | "postponed"
+  /** The nodes no longer know it. It is looked for a while before it is sent again or given up. */
+  | "missing"
+  /** Ended for its sender, while some node may still bring its coins to the chain. */
+  | "givenUp"
+  /** Ended, and nothing can come of it. */
+  | "rejected";
+
 export type ActionStatus = "rejected" | "completed" | "sent" | "relay";
 
 const SEND_WITHIN = 12 * HOUR;
@@ -42,8 +64,7 @@ const REMEMBER_PAYMENT = 30 * 24 * HOUR;
 const GUARD = 45 * SECOND;
 const SEND_GUARD = 2 * MINUTE;
 const CHECK_EVERY = 65 * SECOND;
-const LOST_AFTER = 3;
-const DOUBT_WITHIN = 24 * HOUR;
+const FIRST_CHECK_MS = 35 * SECOND;
 /** These say "not now". */
 const STAYS_QUEUED: Code[] = [
   "actions_inputs_not_updated",
@@ -121,8 +142,28 @@ export class Action {
     if (this.spendsCoins) this.until = inFuture(REMEMBER_PAYMENT);
   }
 
+  get stage(): Stage {
+    if (this.rejected && this.rejectWait) return "postponed";
+    if (this.rejected === "actions_rejectedFromNodes") return "missing";
+    if (this.rejected) return this.spendsCoins && this.hasLeft ? "givenUp" : "rejected";
+    if (this.completed) return "completed";
+    if (this.transaction) return "sent";
+    return this.ttxid ? "unanswered" : "queued";
+  }
+
+  get status(): ActionStatus {
+    const { stage } = this;
+    if (stage === "completed" || stage === "sent") return stage;
+    return this.rejected ? "rejected" : "relay";
+  }
+
   get isPending(): boolean {
     return !this.completed && !this.rejected;
+  }
+
+  /** Pending now, or again after a while. */
+  get isOnItsWay(): boolean {
+    return this.isPending || this.stage === "postponed";
   }
 
   /** Whether its transaction may have reached a node. */
@@ -135,21 +176,14 @@ export class Action {
     return Boolean(this.options.amount?.(this));
   }
 
-  /** It counts as lost or refused, while some node may still bring its coins to the chain. */
-  get isGivenUp(): boolean {
-    return Boolean(this.spendsCoins && this.rejected && !this.rejectWait && this.hasLeft);
+  /** A payment that counts as lost or refused, and may still arrive. */
+  get mayTurnUp(): boolean {
+    return this.spendsCoins && (this.stage === "missing" || this.stage === "givenUp");
   }
 
   /** Whether it was sent as that transaction, and nobody knows yet how that ends. */
   isSought(txid: string): boolean {
-    const isOpen = !this.rejected || this.rejected === "actions_rejectedFromNodes";
-    return this.transaction === txid && !this.completed && isOpen;
-  }
-
-  get status(): ActionStatus {
-    if (this.rejected) return "rejected";
-    if (this.completed) return "completed";
-    return this.transaction ? "sent" : "relay";
+    return this.transaction === txid && (this.stage === "sent" || this.stage === "missing");
   }
 
   // ---- storage ----
@@ -227,7 +261,7 @@ export class Action {
     if (isWithin(this.sending, SEND_GUARD)) throw "actions_alreadySending";
     const { isPayment } = this.options;
     if (this.ttxid) {
-      if (await this.#findInterruptedSend(this.ttxid)) return this.#checkConfirmation();
+      if (await findInterruptedSend(this, this.ttxid)) return this.#checkConfirmation();
       if (this.spendsCoins && !this.hex) throw this.reject("actions_rejectedFromNodes_ignore");
     }
 
@@ -274,13 +308,28 @@ export class Action {
     this.checkedUntil = null;
   }
 
-  /** After a reload in the middle of a send. Gives false when no node has the transaction, so that it can be sent again. */
-  async #findInterruptedSend(txid: string): Promise<boolean> {
-    const nodes = await lookUpWide(this.account.parent.api, txid);
-    if (nodes.known) markSent(this, txid);
-    else if (!nodes.unknown) throw "actions_waitConfirmation";
-    else if (!this.spendsCoins) forgetSend(this);
-    return nodes.known > 0;
+  markSent(txid: string, delayedUntil = 0): void {
+    this.#forgetCall();
+    this.transaction = txid;
+    this.sent = new Date();
+    if (delayedUntil) this.until = new Date(delayedUntil * SECOND + 12 * HOUR);
+    this.checkConfirmationUntil = delayedUntil
+      ? new Date(delayedUntil * SECOND + FIRST_CHECK_MS)
+      : inFuture(FIRST_CHECK_MS);
+    this.announce();
+  }
+
+  /** Frees the outputs for other actions. */
+  forgetSend(): void {
+    this.#forgetCall();
+    delete this.inputs;
+    delete this.outputs;
+  }
+
+  #forgetCall(): void {
+    delete this.sending;
+    delete this.ttxid;
+    delete this.hex;
   }
 
   async #checkConfirmation(): Promise<void> {
@@ -291,33 +340,16 @@ export class Action {
     try {
       found = await lookUp(this.account.parent.api, this.transaction!);
     } catch (failure) {
-      throw isUnknownTransaction(failure) ? this.#countLoss() : "actions_waitConfirmation";
+      throw isUnknownTransaction(failure) ? countLoss(this) : "actions_waitConfirmation";
     }
     if (!found.confirmations) throw "actions_waitConfirmation";
     this.account.addUnspentFromTransaction(found);
     this.account.removeInputsFromTransaction(found);
-    if (this.spendsCoins && !(await this.#isUndisputed())) {
+    if (this.spendsCoins && !(await isUndisputed(this))) {
       this.outputs = []; // the account has them now
       throw "actions_waitConfirmation";
     }
     this.complete();
-  }
-
-  /** One node alone could say that it has passed coins on. It isn't left in doubt for ever by another that never answers. */
-  async #isUndisputed(): Promise<boolean> {
-    const { unknown, silent } = await lookUpWide(this.account.parent.api, this.transaction!);
-    return !unknown && (!silent || !isWithin(this.sent, DOUBT_WITHIN));
-  }
-
-  #countLoss(): Code {
-    this.attempts++;
-    if (this.attempts < LOST_AFTER) return "newAttempt";
-    const isFollowedUp = this.options.rejectedAsk || this.options.sendAgain;
-    if (!isFollowedUp) this.sent = this.transaction = null;
-    const code = this.reject(isFollowedUp ? "actions_rejectedFromNodes" : "actions_rejectedFromNodes_ignore");
-    this.options.change?.(this, this.account);
-    this.announce();
-    return code;
   }
 
   complete(): void {
@@ -400,7 +432,7 @@ export class Action {
     this.rejected = this.sent = this.transaction = null;
     this.attempts = 0;
     this.until = inFuture(SEND_WITHIN);
-    forgetSend(this);
+    this.forgetSend();
     this.announce();
   }
 
@@ -410,21 +442,8 @@ export class Action {
   }
 
   setCompleted(): void {
-    this.#turnUp();
+    turnUp(this);
     this.complete();
-  }
-
-  /** A node has the payment that was given up. */
-  resume(): void {
-    this.#turnUp();
-    this.attempts = 0;
-    markSent(this, (this.transaction ?? this.ttxid)!);
-  }
-
-  #turnUp(): void {
-    // with this code it is still being followed, and nobody was told
-    if (this.isGivenUp && this.rejected !== "actions_rejectedFromNodes") this.settings.hasTurnedUp = true;
-    this.rejected = null;
   }
 
   packError(failure: unknown): string {

@@ -4,6 +4,7 @@ import { bitcoin, type Transaction } from "../chain/index.ts";
 import { rand } from "../lib/random.ts";
 import type { Action } from "./action.ts";
 import { sumUnits, toCoins, toUnits } from "./coins.ts";
+import { claimedOutputs } from "./lostAnswers.ts";
 import { ActionOptions, type Payment } from "./options.ts";
 import { HIGHEST_FEE, HIGHEST_FEE_RATE, planPayment } from "./payment.ts";
 import type { UnspentOutput } from "./unspents.ts";
@@ -50,7 +51,7 @@ export async function assemble(action: Action, isRetry = false, fee?: number): P
   let inputs: UnspentOutput[];
   do {
     candidates = usableOutputs(action, source);
-    const claimed = action.spendsCoins ? account.claimedOutputs(action, candidates) : [];
+    const claimed = action.spendsCoins ? claimedOutputs(action, candidates) : [];
     inputs = getBestInputs(candidates, toCoins(needed), claimed);
   } while (!(await account.areTrue(inputs)));
   const total = sumUnits(inputs);

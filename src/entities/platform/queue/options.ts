@@ -35,7 +35,7 @@ export interface KindRules {
   /**
    * Coins for people. It costs exactly what was agreed, and goes out at once or never: what has not left within a minute is
    * given up, and a transaction whose answer was lost is looked for, never replaced, since both could arrive. Other kinds that
-   * spend coins may go out later, but with the same transaction: see `sending.ts`.
+   * spend coins may go out later, but with the same transaction: see `lostAnswers.ts`.
    */
   isPayment?: boolean;
   /** The account need not be registered. */

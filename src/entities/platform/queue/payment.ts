@@ -2,6 +2,7 @@
 import { utf8ToBytes } from "@noble/hashes/utils.js";
 import type { Action } from "./action.ts";
 import { sumUnits, toCoins, toUnits, UNITS_PER_COIN } from "./coins.ts";
+import { claimedOutputs } from "./lostAnswers.ts";
 import { ActionOptions, type Payment } from "./options.ts";
 import type { UnspentOutput } from "./unspents.ts";
 
@@ -48,7 +49,7 @@ function reckon(action: Action, source: string[], rate: number, agreedFee: numbe
 
   const inputs: UnspentOutput[] = [];
   let [held, fee, needed] = [0, 0, amount];
-  const claimed = account.claimedOutputs(action, usable);
+  const claimed = claimedOutputs(action, usable);
   const others = usable.filter((output) => !claimed.includes(output)).toSorted((a, b) => b.amount - a.amount);
   for (const output of [...claimed, ...others].slice(0, MOST_INPUTS)) {
     inputs.push(output);

@@ -2,17 +2,15 @@
 import type { Account } from "./account.ts";
 import type { Action } from "./action.ts";
 import { codeOf, errorCodesAndActions, type Code } from "./failures.ts";
-import { lookUpWide } from "./lookup.ts";
-import { isWithin, MINUTE } from "./times.ts";
+import { followMissing } from "./lostAnswers.ts";
 
-const GIVE_UP_AFTER = 20 * MINUTE;
 const NEEDS_SUPPORT: Code[] = ["noproxywithwallet", "error", "iplimit", "uniq"];
 
 /** Ends well when the rejection is dealt with; else fails with what remains of it. */
 export async function handleRejection(account: Account, action: Action, code: Code): Promise<void> {
   if (action.checkInAnotherSession) throw code;
   if (code === "actions_noinputs") return askForCoins(account, action, code);
-  if (code === "actions_rejectedFromNodes") return followLost(account, action);
+  if (code === "actions_rejectedFromNodes") return followMissing(action);
   if (!action.controlReject(code)) throw code;
   if (action.object.type === "userInfo" && Number(code) === 18) return askForName(account, action, code);
   if (!Object.hasOwn(errorCodesAndActions, code)) throw code;
@@ -28,24 +26,6 @@ async function askForCoins(account: Account, action: Action, code: Code): Promis
   } catch {
     action.checkInAnotherSession = account.checkRequestUnspentsInAnotherSession = true;
   }
-}
-
-async function followLost(account: Account, action: Action): Promise<void> {
-  const { rejectedAsk, sendAgain } = action.options;
-  if (!sendAgain && !rejectedAsk) return action.rejectedByUser();
-  if (!action.sent || !action.transaction || isWithin(action.sent, GIVE_UP_AFTER)) return;
-  if (action.spendsCoins) {
-    // one that waits for its block isn't lost, even where a node has not heard of it
-    const { known, unknown } = await lookUpWide(account.parent.api, action.transaction);
-    if (known) action.resume();
-    else if (unknown) action.rejectedByUser(); // no screen asks whether to pay a second time
-    return;
-  }
-  const answer = await action.checkTransactionWide().catch(() => 0);
-  if (answer > 0) action.setCompleted();
-  else if (answer === 0) action.checkInAnotherSession = true;
-  else if (sendAgain) action.sendAgain();
-  else action.rejectedByUser();
 }
 
 /** A name that the chain refuses. Unless the user gives another, the action keeps the node's code, which tells why. */

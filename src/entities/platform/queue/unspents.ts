@@ -4,9 +4,9 @@ import type { Action } from "./action.ts";
 import { sumUnits, toCoins, toUnits } from "./coins.ts";
 import { inTurnWithTabs } from "./exclusively.ts";
 import { keyOf, type FullTransaction } from "./lookup.ts";
+import { resume } from "./lostAnswers.ts";
 import { page } from "./page.ts";
 import type { Actions } from "./queue.ts";
-import { markSent } from "./sending.ts";
 import { isWithin, SECOND, type Time } from "./times.ts";
 
 /** As the node lists it. */
@@ -83,7 +83,7 @@ export abstract class Unspents {
   }
 
   protected get pending(): Action[] {
-    return this.actions.value.filter(({ isPending, rejectWait }) => isPending || rejectWait);
+    return this.actions.value.filter(({ isOnItsWay }) => isOnItsWay);
   }
 
   get isSignedIn(): boolean {
@@ -141,11 +141,11 @@ export abstract class Unspents {
   /** An action whose transaction shows on the chain is done. Where coins were spent, other nodes are asked about it too. */
   #completeSeen(txids: string[]): boolean {
     const seen = new Set(txids);
-    const followed = this.actions.value.filter(({ isPending, isGivenUp }) => isPending || isGivenUp);
+    const followed = this.actions.value.filter(({ isPending, mayTurnUp }) => isPending || mayTurnUp);
     const done = followed.filter(({ transaction, ttxid }) => seen.has(transaction ?? ttxid ?? ""));
     for (const action of done) {
-      if (action.isGivenUp) action.resume();
-      if (!action.transaction) markSent(action, action.ttxid!);
+      if (action.mayTurnUp) resume(action);
+      if (!action.transaction) action.markSent(action.ttxid!);
       if (action.spendsCoins)
         action.outputs = []; // listed here
       else action.setCompleted();
@@ -180,22 +180,6 @@ export abstract class Unspents {
         (!onlyReady || checkUnspentReadyBlockChain(output)) &&
         !reserved.has(keyOf(output)),
     );
-  }
-
-  /**
-   * One output for each action of the kind that was given up: it would spend that one too. The chain lets an output be spent
-   * once, so a new transaction that spends them all takes the place of those.
-   */
-  claimedOutputs({ object }: Action, outputs: UnspentOutput[]): UnspentOutput[] {
-    const claimed: UnspentOutput[] = [];
-    for (const { inputs = [], isGivenUp, object: other } of this.actions.value) {
-      if (!isGivenUp || other.type !== object.type) continue;
-      const keys = new Set(inputs.map(keyOf));
-      const isSpent = (output: UnspentOutput) => keys.has(keyOf(output));
-      const largest = outputs.filter(isSpent).toSorted((a, b) => b.amount - a.amount)[0];
-      if (largest && !claimed.some(isSpent)) claimed.push(largest);
-    }
-    return claimed;
   }
 
   /** Whether the outputs are as their transactions made them. If not, they are put right here: choose again. */

@@ -11,8 +11,9 @@ export type AccountSettings = Partial<Record<"paidsubscription" | "pin" | "monet
 async function newest({ app }: Platform, address: string): Promise<AccountSettings | undefined> {
   const { Actions, hsdk } = app;
   Actions.readOtherTabs();
-  const isOnItsWay = ({ isPending, rejectWait }: Action) => isPending || Boolean(rejectWait);
-  const waiting = Actions.addAccount(address).getActions("accSet", isOnItsWay).at(-1);
+  const waiting = Actions.addAccount(address)
+    .getActions("accSet", ({ isOnItsWay }) => isOnItsWay)
+    .at(-1);
   if (waiting) return JSON.parse(waiting.object.serialize!());
   await hsdk.accSet.load(address, true);
   return hsdk.accSet.get(address);
