@@ -120,6 +120,9 @@ it("gives up after eight failures, until the room's keys arrive", async () => {
   });
   expect((await stored(message.eventId)).decryptionStatus).toBe("failed");
   expect((await db.rooms.get(ROOM))?.lastMessageDecryptionStatus).toBe("failed");
+  await writer.writeMessage(incoming({ eventId: "$later", senderId: PEER }));
+  await writer.writeRedaction({ redactedEventId: "$later", roomId: ROOM, withoutTraceBy: PEER });
+  expect((await db.rooms.get(ROOM))?.lastMessageDecryptionStatus).toBe("failed");
 
   bodies[message.eventId] = "at last";
   await worker.retryForRoom(ROOM);

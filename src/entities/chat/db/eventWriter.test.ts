@@ -69,6 +69,17 @@ describe("an own message and the server's copy of it", () => {
     expect(await stored("$own")).toMatchObject({ clientId, content: "hello", reactions: { "👍": { count: 1 } } });
   });
 
+  it("written by a clock that was days ahead, stands where the server has it", async () => {
+    await writer.ensureRoomExists(ROOM);
+    const { clientId, localId } = await submit("hi");
+    await db.messages.update(localId!, { timestamp: Date.now() + 3 * 86_400_000 });
+    await echo();
+    await writer.writeMessage(incoming({ content: "newer", timestamp: Date.now() + 10_000 }));
+    await confirm(clientId);
+    expect(await texts()).toEqual(["hi", "newer"]);
+    expect((await room()).lastMessagePreview).toBe("newer");
+  });
+
   it("sent twice, is taken back once, by who wrote it: another tab may have a database of its own", async () => {
     const sentTwice = (clientId: string) =>
       writer.writeMessages(["$1", "$2"].map((eventId) => incoming({ eventId, senderId: ME, clientId })));

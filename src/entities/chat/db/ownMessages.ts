@@ -11,6 +11,7 @@ import type { ChatDatabase } from "./database";
 import { emptiedQuote, isDeletedMessage } from "./displayMessage";
 import { lastMessageOf, refreshLast } from "./lastMessage";
 import { MessageReader } from "./messageReader";
+import { placeAsServer } from "./serverOrder";
 
 export interface NewLocalMessage extends Pick<
   MessageDetails,
@@ -186,6 +187,7 @@ export class OwnMessages extends MessageReader {
       .filter(({ status }) => status !== "syncing") // that one is being completed by the outbox
       .delete();
     await refreshLast(this.db, message.localId!, message.clientId);
+    if (copy) await placeAsServer(this.db, new Map([[message.localId!, copy.timestamp]]));
     if (message.eventId) return;
     await this.renameInQuotes(message, eventId);
     if (isDeletedMessage(message)) await this.queueRedaction(message.roomId, eventId);

@@ -52,7 +52,7 @@ it("purges a cleared history with what was still to be done for it", async () =>
 });
 
 describe("the client's view of a room", () => {
-  const stored = { id: ROOM, name: "Room", unreadCount: 3, updatedAt: 5000, lastMessageTimestamp: 5000 };
+  const stored = { id: ROOM, name: "Room", unreadCount: 3, updatedAt: 5000 };
   beforeEach(() => rooms.bulkSyncRooms([{ ...stored, lastReadInboundTs: 4000 }]));
 
   it.each<[string, Partial<LocalRoom>, Record<string, unknown>, Partial<LocalRoom>]>([
@@ -67,15 +67,9 @@ describe("the client's view of a room", () => {
     ],
     ["never goes back in time", {}, { name: "New", updatedAt: 1 }, { name: "New", updatedAt: 5000 }],
     [
-      "passes over cleared messages",
-      { clearedAtTs: 7000, lastMessageTimestamp: null },
-      { lastMessageTimestamp: 6000 },
-      { lastMessageTimestamp: null },
-    ],
-    [
       "leaves the shown message its time, by which it counts as read",
-      {},
-      { lastMessageTimestamp: 6000, updatedAt: 6000 },
+      { lastMessageTimestamp: 5000 },
+      { updatedAt: 6000 },
       { lastMessageTimestamp: 5000, updatedAt: 6000 },
     ],
   ])("%s", async (_, before, entry, after) => {

@@ -1,7 +1,7 @@
 /** Merging the Matrix client's view of a room into its stored row. */
 import type { LocalRoom } from "#entities/chat/types";
 
-/** A field takes part when it is given, also as null. */
+/** A field takes part when it is given, also as null. Of a stored room's last message only its messages tell. */
 export interface RoomSyncInput extends Partial<LocalRoom> {
   id: string;
 }
@@ -25,7 +25,6 @@ const isSame = (a: unknown, b: unknown) =>
 const lasting = ["wasEncrypted", "peer"] as const satisfies (keyof LocalRoom)[];
 
 export function newRoom(input: RoomSyncInput): LocalRoom {
-  const { lastMessageDecryptionStatus: _, ...given } = input;
   return {
     name: "",
     isGroup: false,
@@ -43,16 +42,14 @@ export function newRoom(input: RoomSyncInput): LocalRoom {
     deleteReason: null,
     lastMessageReaction: null,
     historyVisibility: null,
-    ...Object.fromEntries(Object.entries(given).filter(([, value]) => value !== undefined)),
+    ...Object.fromEntries(Object.entries(input).filter(([, value]) => value !== undefined)),
     id: input.id,
   };
 }
 
 /** The new row, or nothing when the stored one says the same. */
 export function mergeRoom(stored: LocalRoom, input: RoomSyncInput): LocalRoom | undefined {
-  // A time that is there belongs to the message that is shown: of an own one the server may tell another.
-  const isFirstTime = !stored.lastMessageTimestamp && (input.lastMessageTimestamp ?? 0) > (stored.clearedAtTs ?? 0);
-  const isNewer = isFirstTime || (input.updatedAt ?? 0) > (stored.updatedAt ?? 0);
+  const isNewer = (input.updatedAt ?? 0) > (stored.updatedAt ?? 0);
   const looksDifferent = shown.some((field) => field in input && !isSame(input[field], stored[field]));
   const isFirstKnown = lasting.some((field) => input[field] && !stored[field]);
   if (!isNewer && !looksDifferent && !isFirstKnown && !stored.isDeleted) return undefined;
@@ -63,6 +60,5 @@ export function mergeRoom(stored: LocalRoom, input: RoomSyncInput): LocalRoom | 
     if (field in input) Object.assign(merged, { [field]: input[field] });
   for (const field of lasting) if (!stored[field]) Object.assign(merged, { [field]: input[field] });
   merged.updatedAt = Math.max(stored.updatedAt ?? 0, input.updatedAt ?? 0);
-  if (isFirstTime) merged.lastMessageTimestamp = input.lastMessageTimestamp;
   return merged;
 }

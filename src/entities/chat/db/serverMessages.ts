@@ -3,6 +3,7 @@ import { Dexie } from "dexie";
 import { ENCRYPTED_PLACEHOLDER, type FileInfo, type LocalMessage } from "#entities/chat/types";
 import { addDecryptionJobs } from "./decryptionJobs";
 import { isDeletedMessage } from "./displayMessage";
+import { refreshLast } from "./lastMessage";
 import { dropWorkFor } from "./messageRemoval";
 import { OwnMessages, WITHOUT_TRACE } from "./ownMessages";
 import { placeAsServer } from "./serverOrder";
@@ -120,6 +121,7 @@ export class ServerMessages extends OwnMessages {
     }
     const { encryptedBody } = message;
     await this.db.messages.update(stored.localId!, { encryptedBody, decryptionStatus: "pending" });
+    await refreshLast(this.db, stored.localId!);
     await addDecryptionJobs(this.db, [{ ...stored, encryptedBody }]);
     return "duplicate";
   }

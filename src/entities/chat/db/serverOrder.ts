@@ -2,14 +2,23 @@
  * Own messages are shown at the time when they were written, until the home server has them: from then on they stand where
  * everybody else sees them, however long they waited.
  */
+import { Dexie } from "dexie";
 import type { LocalMessage } from "#entities/chat/types";
 import type { ChatDatabase } from "./database";
-import { localMessageTimelineId } from "./displayMessage";
+import { isLocalOnlyTombstone, localMessageTimelineId } from "./displayMessage";
 import { lastMessageOf } from "./lastMessage";
 
 /** Its place at the server is not known yet. */
 const isUnplaced = ({ status, serverTs, timestamp }: LocalMessage) =>
   /^(pending|syncing|synced)$/.test(status) && serverTs !== timestamp;
+
+const newestIn = (db: ChatDatabase, roomId: string) =>
+  db.messages
+    .where("[roomId+timestamp]")
+    .between([roomId, Dexie.minKey], [roomId, Dexie.maxKey])
+    .reverse()
+    .filter((row) => !isLocalOnlyTombstone(row))
+    .first();
 
 /**
  * Gives messages their times at the server, by local id. What was written after them and is not there yet stays behind them.
@@ -34,7 +43,9 @@ export async function placeAsServer(db: ChatDatabase, times: ReadonlyMap<number,
     const moved = [...placed, ...behind.map((row, i) => ({ ...row, timestamp: newest + 1 + i }))];
     await db.messages.bulkPut(moved);
     const room = await db.rooms.get(roomId);
-    const last = moved.find((row) => localMessageTimelineId(row) === room?.lastMessageEventId);
+    // moved back in time, it may no longer be the newest
+    const isLastMoved = moved.some((row) => localMessageTimelineId(row) === room?.lastMessageEventId);
+    const last = isLastMoved && (await newestIn(db, roomId));
     const read = own.find(({ timestamp }) => timestamp === room?.lastReadOutboundTs); // a receipt came first
     await db.rooms.update(roomId, {
       ...(last && lastMessageOf(last)),
