@@ -12,6 +12,7 @@ import {
   outputsOf,
   payloadOf,
   recordHash,
+  signerOf,
   spentBy,
   type ChainTransaction,
   type Output,
@@ -46,6 +47,8 @@ export class Chain {
   clockShift = 0;
   readonly transactions = new Map<string, ChainTransaction>();
   readonly social = new SocialNetwork();
+  /** By address: what the chain writes in somebody's name carries the key, as if that person had signed it. */
+  readonly publicKeys = new Map<string, Uint8Array>();
   readonly #unspent = new Map<string, Omit<UnspentOutput, "confirmations">>();
   #waiting: ChainTransaction[] = [];
 
@@ -140,7 +143,7 @@ export class Chain {
   publish(author: string, record: ChainRecord, time = this.time): string {
     if (hashText(record) === undefined) throw new Error(`unknown kind "${record.kind}"`);
     this.social.check(author, record, this.#waiting);
-    return this.#accept(chainTransaction([], record), author, record, time);
+    return this.#accept(chainTransaction([], record, this.publicKeys.get(author)), author, record, time);
   }
 
   /** Forgets a transaction that waits for its block, with those that spend what it pays. */
@@ -182,6 +185,8 @@ export class Chain {
 
   #book(transaction: ChainTransaction, parsed: Transaction): void {
     this.transactions.set(transaction.txid, transaction);
+    const signer = signerOf(parsed);
+    if (signer) this.publicKeys.set(transaction.author, signer);
     for (const input of parsed.ins) this.#unspent.delete(spentBy(input));
     const payload = payloadOf(parsed) !== undefined;
     for (const output of outputsOf(parsed)) {

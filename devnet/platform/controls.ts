@@ -1,4 +1,5 @@
 import { randomBytes } from "node:crypto";
+import { ECPair } from "../../src/entities/platform/chain/index.ts";
 import { accountFromKey, accountFromPhrase, type DevnetAccount } from "../accounts.ts";
 import type { ReceivedCall } from "./callLog.ts";
 import type { Failure } from "./disturbances.ts";
@@ -89,6 +90,8 @@ export function createControls(network: Network, proxies: Proxy[], miner: Miner,
       const account = secret?.includes(" ")
         ? accountFromPhrase(secret)
         : accountFromKey(secret ?? randomBytes(32).toString("hex"));
+      const { publicKey } = ECPair.fromPrivateKey(Buffer.from(account.privateKey, "hex"));
+      chain.publicKeys.set(account.address, publicKey);
       const profile = { n: name, l: "en", a: about, s: "", i: image, b: "[]", r: "", k: account.chatKeys.join(",") };
       controls.publish(account.address, "userInfo", profile);
       chain.pay(

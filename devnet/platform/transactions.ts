@@ -66,13 +66,23 @@ export function maySpend(transaction: Transaction, index: number, { script: hexS
   }
 }
 
+/** The key that has signed the first input. */
+export function signerOf({ ins }: Transaction): Uint8Array | undefined {
+  const key = script.decompile(ins[0].script)?.at(-1);
+  return typeof key === "object" ? key : undefined;
+}
+
 export const recordHash = (text: string): Uint8Array => crypto.hash256(text);
 
 /** A transaction from the chain's own purse: it pays, or carries a record that the chain writes for somebody. */
-export function chainTransaction(pay: { address: string; value: number }[], record?: ChainRecord): Transaction {
+export function chainTransaction(
+  pay: { address: string; value: number }[],
+  record?: ChainRecord,
+  author?: Uint8Array,
+): Transaction {
   const transaction = new Transaction();
   transaction.version = 2;
-  transaction.addInput(randomBytes(32), 0);
+  transaction.addInput(randomBytes(32), 0, null, author && script.compile([randomBytes(71), author]));
   if (record) {
     const data = [Buffer.from(record.kind), recordHash(hashText(record) ?? "")];
     transaction.addOutput(payments.embed({ data }).output!, 0);

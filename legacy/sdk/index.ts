@@ -5,6 +5,7 @@
 import { toUnits } from "../../src/entities/platform/queue/coins.ts";
 import type { Transaction } from "../../src/entities/platform/records/index.ts";
 import { Profiles, type RawProfile } from "../../src/entities/platform/sdk/profiles.ts";
+import { agreed } from "../../src/entities/platform/node/witnesses.ts";
 import { Ratings } from "../../src/entities/platform/sdk/ratings.ts";
 import type { Host } from "../corvel/host.ts";
 import { hCollection, hComment, hSettings, hShare, hUserInfo } from "../display/index.ts";
@@ -47,9 +48,8 @@ export class hSDK {
 
   constructor({ app }: { api?: unknown; app: Host; actions?: unknown }) {
     this.#host = app;
-    const api = { rpc: this.#rpc };
-    this.#profiles = new Profiles(api);
-    this.#ratings = new Ratings(api, app);
+    this.#profiles = new Profiles(app.api, this.#me);
+    this.#ratings = new Ratings({ rpc: this.#rpc }, app);
   }
 
   #rpc = (method: string, parameters?: unknown[]): Promise<any> => this.#host.api.rpc(method, parameters);
@@ -159,7 +159,7 @@ export class hSDK {
   readonly accSet = {
     load: async (address: string, reload = false): Promise<void> => {
       if (!reload && (this.#settings.has(address) || this.#newSettings(address))) return;
-      const answer: unknown = await this.#rpc(nodeMethods.accountSettings, [address]);
+      const answer = await agreed(this.#host.api, nodeMethods.accountSettings, [address]);
       const [found] = [answer].flat();
       const shown = new hSettings();
       shown._import(found);

@@ -1,10 +1,10 @@
 import { getMatrixClientService } from "#entities/chat/matrix/index";
-import { deriveEncryptionKeys } from "./keys";
+import { ownPublicKeys } from "./keys";
 import { loadPlatform } from "#entities/platform/appInitializer";
 import type { EditUserDataResult } from "#entities/platform/profileEdit";
 import type { RawProfile } from "#entities/platform/legacy";
 import { useUserStore } from "#entities/platform/profiles/index";
-import { carriedOver, KEY_COUNT, publishedKeysOf } from "./publishedProfile";
+import { carriedOver } from "./publishedProfile";
 import { readSelfProfile, writeSelfProfile, type ProfileTexts } from "./selfProfile";
 import { activeKeys, type AuthState } from "./state";
 
@@ -33,8 +33,7 @@ export async function editUserData(auth: AuthState, fields: ProfileTexts): Promi
     language: text("language"),
   };
   if (!texts.name.trim()) return { success: false, reason: "rejected", error: "profile has no name" };
-  const knownKeys = publishedKeysOf(published);
-  const keys = knownKeys.length < KEY_COUNT ? deriveEncryptionKeys(privateKey).map((key) => key.public) : knownKeys;
+  const keys = ownPublicKeys(privateKey);
   const result = await platform.editUserData({ address, userData: { ...texts, ...carriedOver(published), keys } });
 
   if (result.success && auth.activeAddress.value === address) {

@@ -59,6 +59,10 @@ export function deriveEncryptionKeys(privateKey: string): readonly EncryptionKey
   return memo.keys;
 }
 
+/** What the chain must have for it. No proxy needs to be asked. */
+export const ownPublicKeys = (privateKey: string): string[] =>
+  deriveEncryptionKeys(privateKey).map((key) => key.public);
+
 export function forgetEncryptionKeys(): void {
   memo = null;
 }

@@ -1,8 +1,8 @@
 /** The account's twelve public keys on the chain: without them nobody can write to it, nor it to anybody. */
 import { logInterop } from "#shared/lib/interopLog";
-import { deriveEncryptionKeys } from "./keys";
+import { ownPublicKeys } from "./keys";
 import { loadPlatform } from "#entities/platform/appInitializer";
-import { carriedOver, KEY_COUNT, publishedKeysOf } from "./publishedProfile";
+import { carriedOver } from "./publishedProfile";
 import type { RawProfile } from "#entities/platform/legacy";
 import { isRegistering } from "./registration/state";
 import { activeKeys, type AuthState, type KeyState } from "./state";
@@ -18,17 +18,18 @@ const messageOf = (error: unknown, fallback: string) => (error instanceof Error 
 
 /** Finds out whether the account can be written to, and publishes its keys when it has none and can pay for it. */
 export async function checkPublishedKeys(state: AuthState): Promise<void> {
-  const address = state.address.value;
+  const account = activeKeys(state);
+  const address = account?.address;
   if (!address || isRegistering(state, address) || state.keyState.value === "checking") return;
   state.keyState.value = "checking";
   let found: KeyState;
   try {
     const platform = await loadPlatform();
-    const cached = platform.getUserData(address)?.keys?.filter(Boolean).length ?? 0;
-    if (cached >= KEY_COUNT) found = "published";
+    const own = ownPublicKeys(account.privateKey).join();
+    if (platform.getRawUserProfile(address)?.k === own) found = "published";
     else {
       const [profile] = await platform.loadUsersInfoRaw([address]);
-      if (publishedKeysOf(profile).length >= KEY_COUNT) found = "published";
+      if (profile?.k === own) found = "published";
       else found = (await platform.checkUnspents(address)) ? "missing" : "missing-no-coins";
     }
   } catch (error) {
@@ -57,15 +58,14 @@ export async function republishKeys(state: AuthState): Promise<KeyRepublishResul
   } catch (error) {
     return { state: "broadcast-failed", reason: messageOf(error, "rpc-failed") };
   }
-  const published = publishedKeysOf(profile).length;
-  if (published >= KEY_COUNT) return { state: "already-ok", keys: published };
+  const keys = ownPublicKeys(account.privateKey);
+  if (profile?.k === keys.join()) return { state: "already-ok", keys: keys.length };
   if (!(await platform.checkUnspents(account.address))) return { state: "needs-funds" };
 
   try {
     const shown = platform.getUserData(account.address);
     if (!shown?.name) throw new Error("profile has no name");
     await platform.syncNodeTime();
-    const keys = deriveEncryptionKeys(account.privateKey).map((key) => key.public);
     const { name, about, image, site, language = "en" } = shown;
     const fields = { name, about, image, site, language, ...carriedOver(profile) };
     await platform.registerUserProfile(account.address, fields, keys);

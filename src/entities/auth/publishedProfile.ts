@@ -1,10 +1,6 @@
 /** A new profile record replaces the account's old one on the chain. This is what must not get lost with the old one. */
 import type { RawProfile } from "#entities/platform/legacy";
 
-export const KEY_COUNT = 12;
-
-export const publishedKeysOf = (profile: RawProfile | undefined) => profile?.k?.split(",").filter(Boolean) ?? [];
-
 /** Addresses for payments, and who brought the user. */
 export const carriedOver = (profile: RawProfile | undefined) => ({
   addresses: parseAddresses(profile?.b),

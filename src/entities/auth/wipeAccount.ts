@@ -38,7 +38,7 @@ async function forgetOnPlatform(address: string): Promise<void> {
   const platform = await loadPlatform();
   platform.clearPendingUserInfoAction(address);
   platform.actions.removeAccount(address);
-  await platform.hsdk.userInfo.forget();
+  await platform.hsdk.userInfo.forget(address);
 }
 
 /** Removes everything that an account has left on this device under its own name, but for its session. */

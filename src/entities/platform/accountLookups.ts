@@ -10,12 +10,6 @@ export async function ownerOfName(api: Api, name: string): Promise<string | null
   return (Array.isArray(owners) && owners[0]?.address) || null;
 }
 
-export async function hasProfile(api: Api, address: string, node?: string | null): Promise<boolean> {
-  const state: unknown = await api.rpc("getuserstate", [address], pinned(node));
-  const first = (Array.isArray(state) ? state[0] : state) as { address?: string } | undefined;
-  return Boolean(first?.address);
-}
-
 /** Whether the account has coins to act with. The node that reported a transaction is asked first, then any. */
 export async function hasCoins(api: Api, address: string, node?: string | null): Promise<boolean> {
   const ask = async (askedNode?: string | null) => {

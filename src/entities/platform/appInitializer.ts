@@ -6,12 +6,13 @@
 import { loadLater } from "#shared/lib/laterComponent";
 import { loadScript } from "#shared/lib/loadScript";
 import { withTimeout } from "#shared/lib/timeout";
-import { hasCoins, hasProfile, ownerOfName } from "./accountLookups";
+import { hasCoins, ownerOfName } from "./accountLookups";
 import { ChainHeight } from "./chainHeight";
 import { fetchProfileFeed, fetchSubscribedChannels, type ProfileFeedOptions } from "./channelCalls";
 import { legacyAppConfig, LegacyInstanceBridge } from "./instance";
 import { legacy, type Action, type Api } from "./legacy";
 import type { PlatformProfile, RawProfile } from "./legacy";
+import { PROXIES_DISAGREE } from "./node/witnesses";
 import { callNodeWithFailover, configureNodes, unwrapRpcResult } from "./nodeFailover";
 import { ProfileBroadcasts } from "./profileBroadcasts";
 import { sendProfile, type EditUserDataResult } from "./profileEdit";
@@ -107,13 +108,8 @@ export class AppInitializer {
   async loadUsersInfoRaw(addresses: string[]): Promise<RawProfile[]> {
     if (!addresses.length) return [];
     await this.loadUsersInfo(addresses, { update: true });
+    if (addresses.some(this.hsdk.userInfo.isUnclear)) throw PROXIES_DISAGREE;
     return addresses.map((address) => this.getRawUserProfile(address)).filter((profile) => profile !== null);
-  }
-
-  /** The profiles as each of the proxies has them; those that don't answer are left out. */
-  async loadProfilesOfEachProxy(addresses: string[]): Promise<RawProfile[][]> {
-    const answers = await (await this.readyApi()).rpcwide("getuserprofile", [addresses]);
-    return Object.values(answers).flatMap(({ data }) => (Array.isArray(data) ? [data as RawProfile[]] : []));
   }
 
   async searchUsers(query: string): Promise<SearchUserRecord[]> {
@@ -135,10 +131,6 @@ export class AppInitializer {
   /** The address that owns the name; null also when nobody could be asked. */
   checkUsernameExists(name: string): Promise<string | null> {
     return this.lookUp("checkUsernameExists", null, (api) => ownerOfName(api, name));
-  }
-
-  checkUserRegistered(address: string, pinnedNode?: string | null): Promise<boolean> {
-    return this.lookUp("checkUserRegistered", false, (api) => hasProfile(api, address, pinnedNode));
   }
 
   checkUnspents(address: string, pinnedNode?: string | null): Promise<boolean> {
@@ -199,7 +191,10 @@ export class AppInitializer {
   }
 
   async editUserData({ address, userData }: { address: string; userData: ProfileFields }): Promise<EditUserDataResult> {
-    return sendProfile(this.actions, address, userData);
+    const record = profileRecord(userData);
+    const result = await sendProfile(this.actions, address, record);
+    if (result.success) this.hsdk.userInfo.keep(address, record.export());
+    return result;
   }
 
   getSubscribesChannels(address: string, height = 0, page = 0, pageSize = 20) {

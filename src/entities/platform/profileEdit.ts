@@ -1,7 +1,6 @@
 import { withTimeout } from "#shared/lib/timeout";
 import { extractErrorCode } from "./errorCode";
-import type { Actions, Action } from "./legacy";
-import { profileRecord, type ProfileFields } from "./profileRecord";
+import type { Actions, Action, UserInfo } from "./legacy";
 import { BUSY_CODES } from "./refusal";
 
 const PROFILE_EDIT_TIMEOUT_MS = 30_000;
@@ -9,11 +8,11 @@ const PROFILE_EDIT_TIMEOUT_MS = 30_000;
 export type EditUserDataResult =
   { success: true; action: Action } | { success: false; reason: "network" | "timeout" | "rejected"; error: string };
 
-async function send(actions: Actions, address: string, fields: ProfileFields): Promise<Action> {
+async function send(actions: Actions, address: string, record: UserInfo): Promise<Action> {
   const account = actions.addAccount(address);
   await account.loadUnspents();
   if (account.actualBalance().total <= 0) throw new Error("rejected: no coins"); // it would wait in the queue for ever
-  return actions.addActionAndSendIfCan(profileRecord(fields), null, address);
+  return actions.addActionAndSendIfCan(record, null, address);
 }
 
 function reasonOf(error: unknown, text: string): "network" | "timeout" | "rejected" {
@@ -24,13 +23,9 @@ function reasonOf(error: unknown, text: string): "network" | "timeout" | "reject
 }
 
 /** Sends a changed profile. Never rejects: the result says what went wrong. */
-export async function sendProfile(
-  actions: Actions,
-  address: string,
-  fields: ProfileFields,
-): Promise<EditUserDataResult> {
+export async function sendProfile(actions: Actions, address: string, record: UserInfo): Promise<EditUserDataResult> {
   try {
-    const action = await withTimeout(send(actions, address, fields), PROFILE_EDIT_TIMEOUT_MS, "editUserData");
+    const action = await withTimeout(send(actions, address, record), PROFILE_EDIT_TIMEOUT_MS, "editUserData");
     return { success: true, action };
   } catch (failure) {
     console.warn("[appInit] editUserData failed:", failure);

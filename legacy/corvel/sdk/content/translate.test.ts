@@ -11,9 +11,9 @@ beforeEach(async () => {
   host.controls.createAccount({ secret: boris.privateKey, name: "boris" });
   txid = host.controls.publish(boris.address, "share", { c: "Vögel", t: ["x"], l: "de" });
   host.controls.mine();
+  host.signIn(boris);
   await host.app.hsdk.share.load(txid);
   await host.app.hsdk.userInfo.load(boris.address);
-  host.signIn(boris);
 });
 afterEach(() => host.end());
 

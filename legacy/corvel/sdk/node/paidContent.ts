@@ -99,7 +99,7 @@ export class PaidContent {
   async #payAuthor(postId: string, amount: number, inputs: Input[], outputs: DummyOutput[]) {
     const { app } = this.#platform;
     await app.hsdk.share.load(postId);
-    const address = app.hsdk.share.get(postId)?.address;
+    const [address] = app.hsdk.share.get(postId) ? await app.Actions.provenOutputs.signers(postId) : [];
     if (!address) throw "item";
     const time = (await this.#leastHeight()) + LOCK_BLOCKS;
     const { txb, payment } = await this.create(inputs, outputs, postId, address, amount, time);

@@ -139,7 +139,7 @@ test("payments between two people: each question has its own answer, and equal o
   const before = calls();
   const [first, second] = await Promise.all([ask(true), ask(true)]);
   expect(first).toMatchObject([{ amount: 1e7, time: expect.closeTo(Date.now() / 1000, -2) }]);
-  expect([second, calls() - before]).toEqual([first, 1]);
+  expect([second, calls() - before]).toEqual([first, 2]); // of both proxies
   expect(await ask(false, height + 1)).toEqual([]);
   expect(await ask(false, undefined, "rent")).toEqual([]);
   expect(await ask(false, height)).toEqual(first);

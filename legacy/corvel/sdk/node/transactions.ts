@@ -3,6 +3,7 @@ import { hexToBytes } from "@noble/hashes/utils.js";
 import { bitcoin } from "../../../../src/entities/platform/chain/index.ts";
 import type { Account, UnspentOutput } from "../../../../src/entities/platform/queue/index.ts";
 import type { FullTransaction } from "../../../../src/entities/platform/queue/lookup.ts";
+import { agreed } from "../../../../src/entities/platform/node/witnesses.ts";
 import { superXSS } from "../../../lib/index.ts";
 import { resultFirst, type Done } from "../../answer.ts";
 import type { PaidAmount } from "../../../sdk/index.ts";
@@ -90,7 +91,7 @@ export class Transactions {
     const { app, sdk } = this.#platform;
     const height = await sdk.node.get.height();
     const since = lowest ?? height - YEAR_OF_BLOCKS;
-    const ask = () => app.api.rpc("getfromtotransactions", [from, to, since, ...(note ? [note] : [])]);
+    const ask = () => agreed(app.api, "getfromtotransactions", [from, to, since, ...(note ? [note] : [])]);
     const { request, tempAdd } = app.hsdk.getfromtotransactions;
     const paid: unknown = await request(ask, [from, to, lowest, note], { update });
     return tempAdd(Array.isArray(paid) ? paid : [], from, to, note);

@@ -14,11 +14,12 @@ beforeEach(async () => {
 afterEach(() => host.end());
 
 const priced = (price: number) =>
-  host.controls.answer("getaccountsetting", { d: JSON.stringify({ paidsubscription: price }) });
+  host.controls.answer("getaccountsetting", { d: JSON.stringify({ paidsubscription: price }) }, 2);
 const paid = (...payments: [coins: number, daysAgo: number][]) =>
   host.controls.answer(
     "getfromtotransactions",
     payments.map(([coins, days]) => ({ amount: Math.round(coins * 1e8), time: now() - days * DAY })),
+    2,
   );
 const check = () => host.app.platform.sdk.paidsubscription.checkvisibilityStrong(boris.address, true) as Promise<any>;
 const daysUntil = (until: Date) => Math.round((until.getTime() / 1000 - now()) / DAY);
@@ -47,7 +48,7 @@ test("who has not paid reads nothing; a failure is kept until somebody asks anew
   paid([9.99999999, 1]);
   expect(await check()).toMatchObject({ result: "paid", until: 0, balance: { "1m": -0.00000001 } });
   const { paidsubscription } = host.app.platform.sdk;
-  host.controls.fail("getfromtotransactions", { error: -32000 });
+  host.controls.fail("getfromtotransactions", { error: -32000 }, 3);
   const fail = await paidsubscription.checkvisibilityStrong(boris.address, true);
   expect(fail).toHaveProperty("error");
   expect(await paidsubscription.checkvisibilityStrong(boris.address)).toBe(fail);

@@ -121,7 +121,7 @@ test("verified authors earn with their posts unless they have said no", async ()
   Object.assign(app, { monetization: true, boost: true });
   await sdk().users.get(boris.address);
   const may = async (monetization: unknown) => {
-    controls.answer("getaccountsetting", { d: JSON.stringify({ monetization }) });
+    controls.answer("getaccountsetting", { d: JSON.stringify({ monetization }) }, 2);
     app.hsdk.clear.all("accSet");
     return checkMonetization(boris.address);
   };

@@ -175,7 +175,7 @@ test("guests register before they act; a deleted account doesn't act any more", 
   host.signIn(alice);
   essenseData.success();
   expect(act).toHaveBeenCalledTimes(2);
-  host.controls.answer("getuserprofile", [{ address: alice.address, n: "alice", deleted: true }]);
+  host.controls.answer("getuserprofile", [{ address: alice.address, n: "alice", deleted: true }], 3);
   await host.app.hsdk.userInfo.load(alice.address, true, true);
   essenseData.success();
   expect(act).toHaveBeenCalledTimes(2);
@@ -203,7 +203,7 @@ test("chat keys are needed by whoever has a profile without them, once", async (
   expect(await outcomes()).toEqual(["me", "me"]);
   await host.app.hsdk.userInfo.load(alice.address);
   expect(await outcomes()).toEqual(["exist", "yes"]);
-  host.controls.answer("getuserprofile", [{ address: alice.address, n: "alice" }]);
+  host.controls.answer("getuserprofile", [{ address: alice.address, n: "alice" }], 3);
   await host.app.hsdk.userInfo.load(alice.address, true, true);
   expect(await outcomes()).toEqual(["yes", "empty"]);
   host.signIn(null);

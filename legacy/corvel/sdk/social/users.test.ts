@@ -69,7 +69,7 @@ test("whom the user follows is closer than others", async () => {
 });
 
 test("a cover that can't be published is explained, and its caller told once", async () => {
-  host.controls.fail("getaccountsetting", { error: -32000 });
+  host.controls.fail("getaccountsetting", { error: -32000 }, 3);
   const [error] = await answerOf((done) => sdk().users.setCover("https://images.example/1", done));
   expect(error).toMatchObject({ code: -32000 });
   expect(sitemessage).toHaveBeenCalledOnce();

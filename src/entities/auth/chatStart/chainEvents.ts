@@ -2,6 +2,7 @@ import type { Hcrypto } from "#entities/chat/crypto/index";
 import { useUserStore } from "#entities/platform/profiles/index";
 import { loadPlatform, type AppInitializer } from "#entities/platform/appInitializer";
 import { BlockchainSocketClient, type TransactionNotice } from "#entities/platform/chainNotifications";
+import { sleep } from "#shared/lib/timeout";
 import { legacyAppConfig } from "#entities/platform/instance";
 
 const BLOCK_HEIGHT_INTERVAL_MS = 60_000;
@@ -21,10 +22,14 @@ export function onChainActivity(listener: () => void): () => void {
 
 const announce = () => listeners.forEach((listener) => listener());
 
+/** Until the other proxies have heard of the same block. */
+const OTHERS_HEAR_MS = 3000;
+
 /** The chain tells of everybody's changes: those of strangers are no concern of this page. */
 async function reloadProfile(address: string): Promise<void> {
   if (!useUserStore().getUser(address)) return;
   const platform = await loadPlatform();
+  await sleep(OTHERS_HEAR_MS);
   await platform.loadUsersInfo([address], { update: true });
   const profile = platform.getUserData(address);
   if (!profile) return;

@@ -3,7 +3,7 @@
  * and starts the account's background work. `end` undoes all of it; a run that ended while it was waiting does nothing
  * more, so two accounts never mix.
  */
-import { closeChatDb, initChatDb, KnownKeys, type ChatDbKit } from "#entities/chat/kit/index";
+import { closeChatDb, initChatDb, type ChatDbKit } from "#entities/chat/kit/index";
 import { Hcrypto } from "#entities/chat/crypto/index";
 import { MatrixKit } from "#entities/chat/matrix/index";
 import { fetchPreview, openMediaCache } from "#entities/chat/media/index";
@@ -23,7 +23,7 @@ import { followChain } from "./chainEvents";
 import { connectMatrixWithRetry } from "./connect";
 import { hcryptoUser, matrixCredentials } from "./credentials";
 import { runChatHooks } from "./hooks";
-import { loadMemberKeys, memberKeysOfEachProxy } from "./memberKeys";
+import { loadMemberKeys } from "./memberKeys";
 import { pushDisplayName } from "./displayName";
 
 /** The start goes on without the list when a page in the background draws nothing. */
@@ -143,10 +143,10 @@ export class ChatRun {
     const matrixKit = new MatrixKit(service);
 
     const hcrypto = new Hcrypto();
-    const knownKeys = new KnownKeys(db.db, memberKeysOfEachProxy);
-    hcrypto.init(hcryptoUser(account));
+    const own = hcryptoUser(account);
+    hcrypto.init(own);
     hcrypto.setHelpers({
-      getUsersInfo: async (ids, options) => knownKeys.settle(await loadMemberKeys(ids, options)),
+      getUsersInfo: (ids, options) => loadMemberKeys(ids, options, own.userinfo),
       isTetatetChat: (room) => matrixKit.isTetatetChat(room),
       stillToInvite: chat.stillToInvite,
     });

@@ -1,23 +1,15 @@
 import "fake-indexeddb/auto";
 import { alice, boris, openPlatform } from "#entities/platform/testPlatform";
 import { afterAll, expect, it, vi } from "vitest";
-import { ChatDatabase } from "#entities/chat/db/index";
-import { KnownKeys } from "#entities/chat/kit/index";
 import { hexEncodeName } from "#shared/lib/hexName";
-import { loadMemberKeys, memberKeysOfEachProxy } from "./memberKeys";
+import { loadMemberKeys } from "./memberKeys";
 
 const platform = await openPlatform();
 afterAll(() => platform.close());
 
 const ids = [alice, boris].map(({ address }) => hexEncodeName(address));
 
-/** As on a page that has just been opened. */
-async function keysInUse(): Promise<string[][]> {
-  const db = new ChatDatabase("POwner");
-  const users = await new KnownKeys(db, memberKeysOfEachProxy).settle(await loadMemberKeys(ids, { forceUpdate: true }));
-  db.close();
-  return users.map(({ keys }) => keys);
-}
+const keysInUse = async () => (await loadMemberKeys(ids, { forceUpdate: true })).map(({ keys }) => keys);
 
 it("one proxy alone cannot put other keys in the place of those in use", async () => {
   vi.spyOn(console, "warn").mockImplementation(() => {});

@@ -10,7 +10,6 @@ const platform = {
   syncNodeTime: async () => {},
   registerUserProfile: vi.fn<(address: string, profile: object, keys: string[]) => Promise<object>>(),
   getAccountRegistrationStatus: () => "in_progress_transaction",
-  checkUserRegistered: vi.fn<() => Promise<boolean>>(),
 };
 vi.mock("#entities/platform/appInitializer", () => ({ loadPlatform: async () => platform }));
 vi.mock("../keys", () => ({ deriveEncryptionKeys: () => [{ public: "key" }] }));
@@ -39,7 +38,6 @@ beforeEach(() => {
   vi.clearAllMocks();
   platform.loadUsersInfoRaw.mockResolvedValue([]);
   platform.checkUnspents.mockResolvedValue(false);
-  platform.checkUserRegistered.mockResolvedValue(false);
   platform.registerUserProfile.mockResolvedValue({ registrationNode: "node" });
   const state = effectScope().run(createRegistrationState)!;
   auth = { ...state, address: ref("PAnna"), privateKey: ref("secret") } as unknown as AuthState;
@@ -61,7 +59,7 @@ it("publishes the profile once the coins are there, looking ever more rarely but
   await vi.advanceTimersByTimeAsync(0);
   expect(platform.registerUserProfile).toHaveBeenCalledExactlyOnceWith("PAnna", profile, ["key"]);
   expect(auth.registrationPhase.value).toBe("confirming");
-  platform.checkUserRegistered.mockResolvedValue(true);
+  platform.loadUsersInfoRaw.mockResolvedValue([{}]);
   await vi.advanceTimersByTimeAsync(3000);
   expect(onConfirmed).toHaveBeenCalledOnce();
 });

@@ -9,6 +9,7 @@ import { getLastTransactionNode, onChainActivity } from "../chatStart/chainEvent
 import { deriveEncryptionKeys, type AccountKeys } from "../keys";
 import { loadPlatform } from "#entities/platform/appInitializer";
 import { extractErrorCode } from "#entities/platform/errorCode";
+import { PROXIES_DISAGREE } from "#entities/platform/node/witnesses";
 import { activeKeys, type AuthState } from "../state";
 import { PausableTimer } from "./pausableTimer";
 
@@ -27,8 +28,6 @@ interface Run {
   delay: number;
   errors: number;
   isLooking: boolean;
-  /** The node that took the profile knows it first. */
-  node?: string | null;
 }
 
 const limited = <T>(work: Promise<T>, label: string) => withTimeout(work, 15_000, label);
@@ -100,7 +99,7 @@ export class RegistrationPoll {
     auth.registrationPollAttempt.value++;
     try {
       const isDone = await alone(() =>
-        auth.registrationProfile.value ? this.publish(run, account) : this.isOnChain(run, account),
+        auth.registrationProfile.value ? this.publish(run, account) : this.hasProfile(account.address),
       );
       if (this.run !== run) return;
       run.errors = 0;
@@ -123,7 +122,7 @@ export class RegistrationPoll {
     const platform = await loadPlatform();
     const profile = auth.registrationProfile.value!;
     if (profile.address && profile.address !== address) return false; // another account is the active one for now
-    if ((await limited(platform.loadUsersInfoRaw([address]), "getuserprofile")).length) return true;
+    if (await this.hasProfile(address)) return true;
     if (!(await limited(platform.checkUnspents(address, getLastTransactionNode()), "checkUnspents"))) return false;
     if (this.run !== run) return false;
 
@@ -131,9 +130,8 @@ export class RegistrationPoll {
     await limited(platform.syncNodeTime(), "syncNodeTime");
     if (this.run !== run) return false;
     const keys = deriveEncryptionKeys(privateKey).map((key) => key.public);
-    const { registrationNode } = await platform.registerUserProfile(address, profile, keys);
+    await platform.registerUserProfile(address, profile, keys);
     if (this.run !== run) return false;
-    run.node = registrationNode;
     run.delay = FIRST_DELAY_MS;
     auth.registrationPollAttempt.value = 0;
     auth.registrationProfile.value = null;
@@ -141,12 +139,14 @@ export class RegistrationPoll {
     return false;
   }
 
-  private async isOnChain({ node }: Run, { address }: AccountKeys): Promise<boolean> {
+  /** As all say who answer: one proxy alone could make a newcomer believe it. */
+  private async hasProfile(address: string): Promise<boolean> {
     const platform = await loadPlatform();
-    if (["registered", "undefined_status"].includes(platform.getAccountRegistrationStatus())) return true;
-    if (await limited(platform.checkUserRegistered(address, node), "checkUserRegistered")) return true;
-    // unlike the calls above, this one fails without a network
-    return (await limited(platform.loadUsersInfoRaw([address]), "getuserprofile")).length > 0;
+    const loading = platform.loadUsersInfoRaw([address]).catch((failure: unknown) => {
+      if (failure === PROXIES_DISAGREE) return [];
+      throw failure;
+    });
+    return (await limited(loading, "getuserprofile")).length > 0;
   }
 
   private fail(reason: "timeout" | "network"): void {

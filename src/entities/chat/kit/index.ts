@@ -3,4 +3,3 @@
  * through `outbox`.
  */
 export { closeChatDb, deleteChatDb, getChatDb, initChatDb, isChatDbReady, readUserAliases, ChatDbKit } from "./kit";
-export { KnownKeys } from "./knownKeys";

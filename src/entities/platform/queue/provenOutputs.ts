@@ -35,6 +35,15 @@ export class ProvenOutputs {
     return asked;
   }
 
+  /** The addresses whose keys have signed it: for a post, its author. None where the inputs don't tell. */
+  async signers(txid: string): Promise<string[]> {
+    const { script, crypto, payments } = bitcoin;
+    const keys = (await this.transaction(txid)).ins.map((input) => script.decompile(input.script)?.at(-1));
+    return keys.flatMap((key) =>
+      typeof key === "object" ? payments.p2pkh({ hash: crypto.hash160(key) }).address! : [],
+    );
+  }
+
   /** One node is enough, whichever it is: what it gives proves itself. */
   async #ask(txid: string): Promise<Transaction> {
     const parameters = [txid, 0];

@@ -9,8 +9,8 @@ export class hSDK {
   readonly userInfo: Profiles;
   readonly #ratings: Ratings;
 
-  constructor({ api, app }: { api: Pick<Api, "rpc">; app: SdkApp; actions?: unknown }) {
-    this.userInfo = new Profiles(api);
+  constructor({ api, app }: { api: Api; app: SdkApp; actions?: unknown }) {
+    this.userInfo = new Profiles(api, () => app.user.address.value);
     this.#ratings = new Ratings(api, app);
   }
 

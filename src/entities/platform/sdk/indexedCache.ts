@@ -92,7 +92,7 @@ export class ResoursesDB {
     return { data: record.message, date: record.date ?? unixTime() };
   }
 
-  async clear(store: string, id: IDBValidKey): Promise<true> {
+  async clear(store: string, id: IDBValidKey | IDBKeyRange): Promise<true> {
     await resultOf((await this.#store(store, "readwrite")).delete(id));
     return true;
   }

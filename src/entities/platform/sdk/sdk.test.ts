@@ -19,7 +19,31 @@ beforeEach(async () => {
 });
 afterEach(() => platform.close());
 
+test("the own profile comes from two proxies; later one alone can't change anybody's", async () => {
+  vi.spyOn(console, "warn").mockImplementation(() => {});
+  const names = async () => {
+    await sdk.userInfo.load(people, false, true);
+    return people.map((address) => sdk.userInfo.get(address)?.name);
+  };
+  const lie = people.map((address, id) => ({ address, id, n: "Mallory", k: "" }));
+  platform.controls.answer("getuserprofile", lie.slice(0, 1), 2); // to the page, then as one witness of two
+  await sdk.userInfo.load(people, false, true);
+  expect([sdk.userInfo.get(people[0]), sdk.userInfo.isUnclear(people[0])]).toEqual([undefined, true]);
+  expect(await names()).toEqual(["Alice", "Boris"]);
+  platform.controls.answer("getuserprofile", lie, 2);
+  expect(await names()).toEqual(["Alice", "Boris"]);
+  await platform.controls.stopProxy(1);
+  platform.controls.answer("getuserprofile", lie, 2);
+  expect(await names()).toEqual(["Alice", "Boris"]);
+  await platform.controls.startProxy(1);
+  platform.controls.answer("getuserprofile", lie, 3);
+  expect(await names()).toEqual(["Mallory", "Mallory"]);
+});
+
 test("profiles asked for at once come with one call, many with several", async () => {
+  await sdk.userInfo.load([people[0]]); // the own one
+  sdk.userInfo.expire();
+  platform.controls.calls.length = 0;
   await Promise.all([sdk.userInfo.load([people[0]]), sdk.userInfo.load(people), sdk.userInfo.load([people[1]], true)]);
   expect(profileCalls()).toHaveLength(1);
   expect(sdk.userInfo.get(people[1])).toMatchObject({ address: people[1], name: "Boris", id: 1002 });

@@ -14,12 +14,6 @@ export interface PaidTransaction {
 
 type SignedTransaction = Awaited<ReturnType<Actions["provenOutputs"]["transaction"]>>;
 
-function payersOf({ ins }: SignedTransaction): string[] {
-  const { script, crypto, payments } = chainLibrary();
-  const keys = ins.map((input) => script.decompile(input.script)?.at(-1));
-  return keys.flatMap((key) => (typeof key === "object" ? payments.p2pkh({ hash: crypto.hash160(key) }).address! : []));
-}
-
 function paidTo({ outs }: SignedTransaction, address: string): number {
   const { fromOutputScript } = chainLibrary().address;
   const isPaid = ({ script }: { script: Uint8Array }) => {
@@ -36,6 +30,13 @@ async function readyActions(): Promise<Actions> {
   const platform = await loadPlatform();
   await platform.readyApi();
   return platform.actions;
+}
+
+/** Who has signed a post. Coins for it go to nobody else, whatever a node says. */
+export async function authorOf(txId: string): Promise<string> {
+  const [author] = await (await readyActions()).provenOutputs.signers(txId);
+  if (!author) throw new Error("a post without an author");
+  return author;
 }
 
 /** Whether this device has sent it and still looks for it: who would pay again now might pay twice. */
@@ -57,7 +58,7 @@ export async function findTransaction(
   const transaction = await actions.provenOutputs.transaction(txId);
   return {
     isMined: confirmed === known && !silent,
-    payers: payersOf(transaction),
+    payers: await actions.provenOutputs.signers(txId),
     paidTo: (address) => paidTo(transaction, address),
   };
 }

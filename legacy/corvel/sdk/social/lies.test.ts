@@ -1,0 +1,55 @@
+/** What one lying proxy of two can make the older client believe. The disturbed answer is the first one that it gets. */
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { alice, boris, openHost } from "../../testHost.ts";
+
+let host: Awaited<ReturnType<typeof openHost>>;
+
+beforeEach(async () => {
+  vi.spyOn(console, "warn").mockImplementation(() => {});
+  host = await openHost();
+  host.controls.autoMine(false);
+  host.controls.createAccount({ secret: alice.privateKey, name: "alice", coins: 5 });
+  host.controls.createAccount({ secret: boris.privateKey, name: "boris", coins: 5 });
+  host.signIn(alice);
+  await host.app.Actions.prepare();
+  host.app.Actions.addAccount(alice.address);
+});
+afterEach(() => host.end());
+
+const publishSettings = (address: string, settings: object) => {
+  host.controls.publish(address, "accSet", { d: JSON.stringify(settings) });
+  host.controls.mine();
+};
+const lieAboutSettings = (settings: object) =>
+  host.controls.answer("getaccountsetting", { d: JSON.stringify(settings) });
+
+test("made-up account settings are not published with the next change", async () => {
+  const { app, controls } = host;
+  publishSettings(alice.address, { pin: "post", paidsubscription: 10 });
+  lieAboutSettings({ pin: "scam", paidsubscription: 0, cover: "https://evil.example/x" });
+  const change = () => new Promise((done) => app.platform.sdk.user.accSetMy({ monetization: true }, done));
+  await change();
+  await change(); // the first fails where the proxies differ
+  controls.mine();
+  const { d } = await app.api.rpc("getaccountsetting", [alice.address]);
+  expect(JSON.parse(d)).toEqual({ pin: "post", paidsubscription: 10, monetization: true, cover: "" });
+});
+
+test("a made-up price is not asked for", async () => {
+  publishSettings(boris.address, { paidsubscription: 1 });
+  lieAboutSettings({ paidsubscription: 500 });
+  const priceOf = (address: string) => host.app.platform.sdk.paidsubscription.getcondition(address);
+  await expect(priceOf(boris.address)).rejects.toBeDefined();
+  expect(await priceOf(boris.address)).toBe(1);
+});
+
+test("what was paid is not asked for again because one proxy denies it", async () => {
+  const { app, controls } = host;
+  publishSettings(boris.address, { paidsubscription: 1 });
+  app.platform.currentBlock = 100;
+  const payments = [{ amount: 1e8, time: Math.floor(Date.now() / 1000) }];
+  const check = () => app.platform.sdk.paidsubscription.checkvisibilityStrong(boris.address, true);
+  for (const answer of [[], payments, payments, payments]) controls.answer("getfromtotransactions", answer);
+  expect(await check()).toHaveProperty("error");
+  expect(await check()).toHaveProperty("result", "paid_success");
+});

@@ -1,0 +1,34 @@
+/**
+ * One proxy alone could lie. Where somebody would sign, pay or mistake people because of its answer, a second one has to say
+ * the same.
+ */
+import type { Api } from "./api.ts";
+
+export type Witnesses = Pick<Api, "rpc" | "rpcwide">;
+
+export const PROXIES_DISAGREE = "proxies_disagree";
+/** A silent proxy holds nobody up for longer. */
+const PATIENCE_MS = 8000;
+
+/** What each proxy answers in time. */
+export async function askAll<T>(api: Witnesses, method: string, parameters: unknown[]): Promise<T[]> {
+  const answers: T[] = [];
+  let timer: ReturnType<typeof setTimeout>;
+  const patience = new Promise((resolve) => (timer = setTimeout(resolve, PATIENCE_MS)));
+  const asked = api.rpcwide(method, parameters, { changedata: (answer: T) => void answers.push(answer) });
+  await Promise.race([asked, patience]).finally(() => clearTimeout(timer));
+  return [...answers];
+}
+
+/** What two of them say; nothing where each says something else. */
+export const agreedBy = <T>(answers: T[], print: (answer: T) => string = JSON.stringify): T | undefined =>
+  answers.find((one, i) => answers.slice(i + 1).some((other) => print(other) === print(one)));
+
+/** What two proxies say, or the only one that answers. Fails where they differ. */
+export async function agreed<T>(api: Witnesses, method: string, parameters: unknown[]): Promise<T> {
+  const answers = await askAll<T>(api, method, parameters);
+  if (!answers.length) return api.rpc(method, parameters); // tells why
+  const answer = answers.length === 1 ? answers[0] : agreedBy(answers);
+  if (answer === undefined) throw PROXIES_DISAGREE;
+  return answer;
+}
