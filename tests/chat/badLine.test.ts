@@ -2,7 +2,7 @@
 import { expect, test } from "vitest";
 import { startDevnet } from "../../devnet/main.ts";
 import { useChromium } from "../chromium";
-import { act, directRoom, messageOf, messagesOf, newPerson, openChat, soon } from "./person";
+import { act, directRoom, messageOf, messagesOf, newPerson, openChat, soon, whenConnected } from "./person";
 
 useChromium();
 
@@ -62,6 +62,31 @@ test("a group is there once, although the connection ended while it was made", a
     });
     const joined = () => page.evaluate(async () => (await engine.service().client!.getJoinedRooms()).joined_rooms);
     await soon(async () => expect(await joined()).toEqual([made]));
+  } finally {
+    await net.close();
+  }
+});
+
+test("two accounts in two tabs of one browser don't wait for each other's news", async () => {
+  const net = await startDevnet();
+  try {
+    const [anna, guest, eva] = await Promise.all(["Anna", "Ben", "Eva"].map((name) => newPerson(net, name)));
+    const page = await openChat(anna.profile);
+    await page.evaluate((phrase) => engine.auth.addAccount(phrase), guest.secret);
+    await whenConnected(page);
+    const ben = { ...guest, page };
+    const roomId = await directRoom(anna, ben);
+    await directRoom(ben, anna);
+    for (const one of [anna, ben]) {
+      const evasRoom = await directRoom(eva, one);
+      await directRoom(one, eva);
+      await act(anna, "sendText", roomId, `Before ${one.name}`);
+      await messageOf(ben, roomId, `Before ${one.name}`); // now both ask for what comes after the same event
+      await act(eva, "sendText", evasRoom, "Hello");
+      const begun = Date.now();
+      await messageOf(one, evasRoom, "Hello");
+      expect(Date.now() - begun).toBeLessThan(10_000);
+    }
   } finally {
     await net.close();
   }
