@@ -82,6 +82,8 @@ const groupState = () => ({
   /** Resolves when what an earlier page left undone is among them. */
   invitationsRead: shallowRef<Promise<void>>(Promise.resolve()),
   invitingRoomIds: new Set<string>(),
+  /** By user id: what the client's room had of the person before. See `justInvited.ts`. */
+  justInvited: new Map<string, Map<string, string | undefined>>(),
   groupRemovals: shallowReactive(new Map<string, GroupRemoval>()),
 });
 

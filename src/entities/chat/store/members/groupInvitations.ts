@@ -10,6 +10,7 @@ import { membersOf } from "../clientRoom";
 import { roomOf } from "../rooms/roomMirror";
 import { changeRoom } from "../rooms/writeRooms";
 import type { ChatState } from "../state";
+import { justInvited, sendInvitation } from "./justInvited";
 import { isBannedFromRoom } from "./roomAccess";
 import { userIdOf } from "./roomMembers";
 
@@ -38,11 +39,15 @@ async function keep(state: ChatState, roomId: string, given?: GroupInvitations):
 }
 
 /** Hex names of those who will be in the room soon: what is written in it now is for them too. */
-export const stillToInvite = ({ groupInvitations }: ChatState, roomId: string): string[] =>
-  (groupInvitations.get(roomId)?.waiting ?? []).map((address) => hexEncodeName(address).toLowerCase());
+export function stillToInvite(state: ChatState, roomId: string): string[] {
+  const waiting = state.groupInvitations.get(roomId)?.waiting ?? [];
+  const ids = waiting.map((address) => hexEncodeName(address).toLowerCase());
+  return [...new Set([...ids, ...justInvited(state, roomId)])];
+}
 
 /** Whether the person is in the room now or invited to it. */
-async function invite({ service, ending }: ChatState, roomId: string, address: string): Promise<boolean> {
+async function invite(state: ChatState, roomId: string, address: string): Promise<boolean> {
+  const { service, ending } = state;
   const userId = userIdOf(address);
   const isThere = () => {
     const room = service.getRoom(roomId);
@@ -52,7 +57,7 @@ async function invite({ service, ending }: ChatState, roomId: string, address: s
   if (isThere()) return true;
   const request = async () => {
     if (!service.client) throw new ConnectionError("not connected");
-    await service.invite(roomId, userId);
+    await sendInvitation(state, roomId, userId);
   };
   try {
     await patiently(request, ending.signal);
@@ -133,7 +138,7 @@ export async function inviteMember(state: ChatState, roomId: string, address: st
     return false;
   }
   try {
-    await state.service.invite(roomId, userId);
+    await sendInvitation(state, roomId, userId);
   } catch (error) {
     console.warn("[chat-store] inviteMember error:", error);
     return false;

@@ -4,7 +4,9 @@ import { afterAll, afterEach, expect, it, vi } from "vitest";
 import type { NewGroup } from "./newGroup";
 
 const { blockPerson, unblockPerson } = await import("./blockedPeople");
-const { inviteRefusedAgain } = await import("./groupInvitations");
+const { inviteMember, inviteRefusedAgain } = await import("./groupInvitations");
+const { loadRoomMessages } = await import("../conversation/loadHistory");
+const { setActiveRoom } = await import("../conversation/openRoom");
 const { createGroup } = await import("./newGroup");
 const { removeRoom } = await import("./removingRooms");
 const { setMemberPowerLevel } = await import("./roomMembers");
@@ -55,6 +57,26 @@ it("a group takes more people than a server invites at once, and each reads all 
     await until(() => guest.shown().some(({ content }) => content === "Who is coming?"));
     await guest.say(roomId, "Me"); // everybody may publish keys
   }
+});
+
+it("who was just invited reads what is written next, also somebody who had left, although the sync is late", async () => {
+  const [anna, ben, eva] = await signInAll(3);
+  const roomId = await newGroup(anna, [ben, eva]);
+  await joinAll([ben, eva], roomId);
+  const seen = (who: Person) => anna.client.getRoom(roomId)?.getMember(who.userId)?.membership;
+  await until(() => seen(ben) === "join" && seen(eva) === "join");
+  await anna.say(roomId, "Hello");
+  server.controls.delay("/sync", 2000, Infinity);
+  await eva.client.leaveRoom(roomId);
+  await until(() => seen(eva) === "leave"); // the next sync is late
+  await anna.run(() => inviteMember(anna.state, roomId, eva.address));
+  await anna.say(roomId, "Welcome back");
+  expect(seen(eva)).toBe("leave");
+  server.controls.calm();
+  await joinAll([eva], roomId);
+  eva.run(() => setActiveRoom(eva.state, roomId));
+  await eva.run(() => loadRoomMessages(eva.state, roomId));
+  await expect.poll(() => eva.shown().map(({ content }) => content)).toContain("Welcome back");
 });
 
 it("invitations go on after the page was closed, however late the database tells of them", async () => {

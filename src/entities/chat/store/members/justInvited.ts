@@ -1,0 +1,25 @@
+/**
+ * People whose invitation the server has taken, while the client's room does not show it yet: what is written next is for
+ * them too.
+ */
+import { accountHexId } from "#shared/lib/chatIdentifiers";
+import type { ChatState } from "../state";
+
+/** Changes with the person's membership. */
+const entryOf = ({ service }: ChatState, roomId: string, userId: string): string | undefined =>
+  service.getRoom(roomId)?.getMember(userId)?.events.member?.getId();
+
+export async function sendInvitation(state: ChatState, roomId: string, userId: string): Promise<void> {
+  const before = entryOf(state, roomId, userId);
+  await state.service.invite(roomId, userId);
+  const invited = state.justInvited.get(roomId) ?? new Map<string, string | undefined>();
+  state.justInvited.set(roomId, invited.set(userId, before));
+}
+
+/** By hex name. */
+export function justInvited(state: ChatState, roomId: string): string[] {
+  const invited = [...(state.justInvited.get(roomId) ?? [])];
+  return invited
+    .filter(([userId, before]) => entryOf(state, roomId, userId) === before)
+    .map(([userId]) => accountHexId(userId));
+}
