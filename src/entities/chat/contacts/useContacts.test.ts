@@ -74,3 +74,21 @@ it("finds people, opens the conversation with one, and lets no older search answ
     expect(contacts.searchError.value).toBe("search.serviceUnavailable");
   });
 });
+
+it("a new conversation is one of two, although the sync has told of half its room before", async () => {
+  const [anna, ben] = [await signIn(), await signIn()];
+  setActivePinia(createPinia());
+  await anna.run(async () => {
+    const chat = useChatStore();
+    const profile = { address: ben.address, name: "Ben", image: "", about: "", site: "", language: "" };
+    useUserStore().setUser(ben.address, profile);
+    const createRoom = anna.client.createRoom.bind(anna.client);
+    vi.spyOn(anna.client, "createRoom").mockImplementationOnce(async (options) => {
+      const made = await createRoom(options);
+      await chat.addRoom({ id: made.room_id, name: "Empty room", isGroup: true, members: [] });
+      return made;
+    });
+    await useContacts().getOrCreateRoom(ben.address);
+    expect(chat.activeRoom).toMatchObject({ name: "Ben", isGroup: false });
+  });
+});

@@ -86,7 +86,7 @@ export function useContacts() {
   async function listDirectRoom(roomId: string, address: string): Promise<void> {
     await chat.clearDeletedRoom(roomId);
     const peer = hexEncodeName(address).toLowerCase();
-    if (!chat.getRoom(roomId))
+    if (chat.getRoom(roomId)?.isGroup !== false)
       await chat.addRoom({
         id: roomId,
         name: users.getUser(address)?.name ?? address,

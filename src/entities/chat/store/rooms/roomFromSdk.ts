@@ -30,12 +30,14 @@ const SHOWN_NAMES = 3;
 /** What the client says of a room itself; its messages take their own way. */
 export function roomFromSdk(state: ChatState, matrixKit: MatrixKit, room: Room): RoomSyncInput {
   const members = membersOf(room);
+  const row = roomOf(state, room.roomId);
+  const isHalfMade = members.all.length < 2 && row?.isGroup === false; // the server tells of a new room bit by bit
+  if (isHalfMade) return { id: room.roomId };
   // Anybody can name a room like a conversation of two. Where a third person has been, it must say whose words are whose.
   const isGroup = !matrixKit.isTetatetChat(room) || members.all.length > 2;
   const ownUserId = state.service.getUserId() ?? "";
   const peer = members.all.find((member) => member.userId !== ownUserId);
   const peerAddress = peer && addressFromMatrixId(peer.userId);
-  const row = roomOf(state, room.roomId);
   const membership = room.getMyMembership() === "invite" ? "invite" : "join";
   const topic: unknown = stateContent(room, "m.room.topic")?.topic;
 

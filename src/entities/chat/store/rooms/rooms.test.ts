@@ -11,6 +11,8 @@ const { declineInvite, leaveGroup } = await import("../members/leavingRooms");
 const { shownRoom } = await import("./roomMirror");
 const { ensureRoomsLoaded } = await import("./roomPrefetch");
 const { togglePinRoom } = await import("./pinnedAndMutedRooms");
+const { refreshRoomsNow } = await import("./refreshRooms");
+const { addRoom } = await import("./writeRooms");
 const { acceptInvite } = await import("../members/joiningRooms");
 const { markRoomAsRead } = await import("../reading/readMarkers");
 const { countPushedMessage, recountUnread } = await import("./unreadCounts");
@@ -71,6 +73,19 @@ it("a room named like a conversation of two is a group once a third person has b
   await until(() => anna.client.getRoom(roomId)?.getMember(mara.userId)?.membership === "leave");
   await until(() => shownRoom(anna.state, roomId)?.lastMessage?.systemMeta?.template === "system.left");
   await until(() => shownRoom(anna.state, roomId)?.isGroup);
+});
+
+it("a new conversation of two stays one while the server has told but half of its room", async () => {
+  const [anna, ben] = [await signIn(), await signIn()];
+  const { room_id: id } = await anna.client.createRoom({});
+  await until(() => shownRoom(anna.state, id));
+  const members = [anna, ben].map(({ address }) => hexEncodeName(address));
+  await anna.run(() => addRoom(anna.state, { id, name: "Ben", isGroup: false, members }));
+  await anna.client.sendText(id, "Hello");
+  await anna.run(() => refreshRoomsNow(anna.state));
+  expect(shownRoom(anna.state, id)).toMatchObject({ name: "Ben", isGroup: false, members });
+  await anna.client.invite(id, ben.userId);
+  await until(() => shownRoom(anna.state, id)?.name !== "Ben"); // this one has no name of a conversation
 });
 
 it("lists the same in a second tab of the account", async () => {
