@@ -105,7 +105,7 @@ export function lockRecording(): void {
 /** The button was let go. */
 export function releaseRecording(): void {
   if (current) current.isReleased = true;
-  if (live.state === "recording") finishRecording("send");
+  if (live.state === "recording" && !current?.outcome) finishRecording("send");
 }
 
 /** Turns the devices off. What is kept waits in its room. */

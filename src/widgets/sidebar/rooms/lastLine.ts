@@ -3,6 +3,7 @@ import { computed, onScopeDispose, ref, watch } from "vue";
 import { drafts } from "#entities/chat/drafts/index";
 import { useChatStore, useMessagePreview } from "#entities/chat/store/index";
 import type { DisplayRoom } from "#entities/chat/types";
+import { recorded } from "#features/recording/index";
 import { typingText } from "#features/rooms/index";
 import { useTranslator } from "#shared/i18n/index";
 import { isEqual } from "#shared/lib/isEqual";
@@ -60,11 +61,18 @@ export function useLastLine(room: () => DisplayRoom) {
     return { kind: "message", text: reaction + preview.value };
   });
 
+  /** What waits to be sent in a room that is not open. */
+  function draftIn(roomId: string): string {
+    if (roomId === chat.activeRoomId) return "";
+    const note = recorded.get(roomId)?.kind;
+    return drafts.get(roomId) || (note ? t(note === "voice" ? "message.voiceMessage" : "message.videoMessage") : "");
+  }
+
   function newest(): LastLine {
     const { id, membership, lastMessage } = room();
     const typing = typingText(room());
     if (typing) return { kind: "typing", text: typing };
-    const draft = id === chat.activeRoomId ? "" : drafts.get(id);
+    const draft = draftIn(id);
     if (draft) return { kind: "draft", text: draft };
     if (membership === "invite") return { kind: "invitation", text: t("contactList.inviteToChat") };
     const hasFailed = !lastMessage && chat.roomFetchStates.get(id)?.status === "error";
