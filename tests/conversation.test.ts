@@ -208,3 +208,36 @@ test("who was cut off finds where the missed messages begin, and only what was o
   await write(ylva, "Good morning");
   await message(ylva, "Good morning").getByRole("img", { name: "Read" }).waitFor();
 });
+
+test("what two tabs send at the same moment goes out once; what is sent as the page goes is a message or a draft", async () => {
+  const settings = await readSettings();
+  const account = await newAccount("Signe");
+  const first = await signIn(settings, account.phrase);
+  await newGroup(settings, "Diary", account);
+  const second = await first.context().newPage();
+  await second.goto(first.url());
+  const tabs = [first, second];
+  for (const tab of tabs) await open(tab, "Diary");
+
+  const texts = [1, 2, 3, 4, 5].flatMap((n) => [`Morning ${n}`, `Evening ${n}`]);
+  for (let i = 0; i < texts.length; i += 2) {
+    const type = async (tab: Page, text: string) => {
+      await composer(tab).pressSequentially(text);
+      await composer(tab).press("Enter");
+    };
+    await Promise.all(tabs.map((tab, j) => type(tab, texts[i + j])));
+  }
+  for (const tab of tabs) {
+    await expect.poll(async () => (await shownTo(tab)).filter((text) => /ing/.test(text)).sort()).toEqual(texts.sort());
+    expect(await composer(tab).inputValue()).toBe("");
+  }
+
+  // how far it got before the page went decides whether it is sent or still to be sent
+  for (const text of ["Night 1", "Night 2", "Night 3"]) {
+    await composer(first).fill(text);
+    await composer(first).press("Enter");
+    await first.reload();
+    const isDraft = async () => (await composer(first).inputValue()) === text;
+    await expect.poll(async () => Number(await isDraft()) + (await message(first, text).count())).toBe(1);
+  }
+});

@@ -165,7 +165,10 @@ test("a comment goes first, in one's own name; what is forwarded follows, also i
   await page.getByRole("menuitemradio", { name: "Hide sender name" }).click();
   await button("Send").click();
   await expect.poll(sent).toHaveLength(4);
-  expect((await chat.getDbKit().messages.getMessages(GROUP, 1))[0].forwardedFrom).toBeUndefined();
+  const { db, messages } = chat.getDbKit();
+  expect((await messages.getMessages(GROUP, 1))[0].forwardedFrom).toBeUndefined();
+  const batches = (await db.pendingOps.toArray()).map(({ payload }) => "batchId" in payload && payload.batchId);
+  expect(batches.slice(-2)).toEqual([expect.any(String), batches.at(-1)]); // texts wait for files that go with them
 });
 
 test("a chosen member is mentioned by id, and all of it can be undone", async () => {
@@ -212,13 +215,13 @@ test("what is typed in another tab shows here too, but replaces nothing that was
   await expect.element(field).toHaveValue("a long letter!");
 });
 
-test("a text that was sent is a draft again when the page goes before it is stored, or when it cannot be", async () => {
+test("a text that can't be stored is a draft again, before what was typed since", async () => {
   const storing = Promise.withResolvers<never>();
   vi.spyOn(chat.getDbKit().messages, "createLocal").mockReturnValueOnce(storing.promise);
   vi.spyOn(console, "error").mockImplementation(() => {});
   await press("sent{Enter}typed since");
   dispatchEvent(new Event("pagehide"));
-  expect(new AccountDrafts(ME).get(GROUP)).toBe("sent\ntyped since");
+  expect(new AccountDrafts(ME).get(GROUP)).toBe("typed since");
   await expect.element(field).toHaveValue("typed since");
   storing.reject(new Error("storage full"));
   await expect.element(field).toHaveValue("sent\ntyped since");

@@ -1,6 +1,6 @@
 import { useEventListener, useTimeoutFn } from "@vueuse/core";
 import { onBeforeUnmount, ref, shallowRef, watch } from "vue";
-import { currentDrafts } from "#entities/chat/drafts/index";
+import { currentDrafts, type SentText } from "#entities/chat/drafts/index";
 
 const SAVE_AFTER_MS = 500;
 
@@ -50,24 +50,23 @@ export function useDraft(currentRoomId: () => string) {
       showDraft();
     },
     /** Puts a text before the draft, which may not be shown. */
-    prepend(other: string): void {
-      const { drafts, roomId } = place.value;
-      drafts?.set(roomId, [other, stored()].filter((part) => part.trim()).join("\n"));
-    },
+    prepend: (other: string): void => place.value.drafts?.prepend(place.value.roomId, other),
     /**
      * To be called before a text is sent, and what it gives once that is stored or has failed: then it puts the text back,
      * before anything that was typed there since.
      */
-    remember(sent: string): (isStored: boolean) => void {
+    remember(sent: SentText): (isStored: boolean) => void {
       const origin = place.value;
-      const release = origin.drafts?.keepUntilStored(origin.roomId, sent);
-      if (isDraft) origin.drafts?.set(origin.roomId, "");
+      const { drafts } = origin;
+      const { roomId, typed } = sent;
+      const release = typed ? drafts?.keepUntilStored(sent) : undefined;
+      if (isDraft) drafts?.set(roomId, "");
       return (isStored) => {
-        const isShown = origin === place.value && isDraft;
-        const since = isShown ? text.value : (origin.drafts?.get(origin.roomId) ?? "");
-        const all = [isStored ? "" : sent, since].filter((part) => part.trim()).join("\n");
-        if (isShown && !isStored) text.value = all;
-        origin.drafts?.set(origin.roomId, all);
+        if (!isStored) {
+          saveNow();
+          drafts?.prepend(roomId, typed);
+          if (isDraft && origin === place.value) showDraft();
+        }
         release?.();
       };
     },

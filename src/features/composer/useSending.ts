@@ -1,4 +1,4 @@
-import { editText, forward, sendText, type PreviewChoice } from "#entities/chat/actions/index";
+import { editText, forward, sendText, type TextOptions } from "#entities/chat/actions/index";
 import { useChatStore, type Forwarding } from "#entities/chat/store/index";
 import { useTranslator } from "#shared/i18n/index";
 import { useToast } from "#shared/lib/toast";
@@ -12,12 +12,12 @@ export function useSending() {
   async function forwardWith(
     roomId: string,
     comment: string,
-    preview: PreviewChoice,
+    options: TextOptions,
     forwarding: Forwarding,
   ): Promise<boolean> {
     const { messages, withSender } = forwarding;
     chat.setForwarding(roomId);
-    const isCommentSent = !comment || (await sendText(roomId, comment, preview)); // first, and as one's own words
+    const isCommentSent = !comment || (await sendText(roomId, comment, options)); // first, and as one's own words
     const { succeeded, failed } = isCommentSent
       ? await forward(messages, roomId, { withSender })
       : { succeeded: 0, failed: messages.length };
@@ -32,10 +32,10 @@ export function useSending() {
     return isCommentSent;
   }
 
-  async function answer(roomId: string, text: string, preview: PreviewChoice): Promise<boolean> {
+  async function answer(roomId: string, text: string, options: TextOptions): Promise<boolean> {
     const replyTo = chat.replyingTo ?? undefined;
     chat.replyingTo = null;
-    const isStored = await sendText(roomId, text, { replyTo, ...preview });
+    const isStored = await sendText(roomId, text, { replyTo, ...options });
     if (!isStored && replyTo && chat.activeRoomId === roomId) chat.replyingTo ??= replyTo;
     return isStored;
   }
@@ -52,9 +52,9 @@ export function useSending() {
   }
 
   /** The bar closes at once. False when the text was not stored, and has to be kept. */
-  return async function send(roomId: string, text: string, preview: PreviewChoice): Promise<boolean> {
+  return async function send(roomId: string, text: string, options: TextOptions): Promise<boolean> {
     if (chat.editingMessage) return change(text);
-    if (!chat.replyingTo && chat.forwarding) return forwardWith(roomId, text, preview, chat.forwarding);
-    return answer(roomId, text, preview);
+    if (!chat.replyingTo && chat.forwarding) return forwardWith(roomId, text, options, chat.forwarding);
+    return answer(roomId, text, options);
   };
 }

@@ -51,6 +51,6 @@ async function forwardOne(
   if (fileInfo) return await forwardFile(kit, message, roomId, { batchId, ...origin });
   const content = callLinkInfo ? buildCallLinkBody(callLinkInfo) : message.content.trim();
   if (!content || !fitsInOneEvent(roomId, content, false)) return false;
-  await storeText(kit, { roomId, content, linkPreview, ...origin });
+  await storeText(kit, { roomId, content, linkPreview, batchId, ...origin });
   return true;
 }

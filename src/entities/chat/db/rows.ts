@@ -19,10 +19,20 @@ interface OwnVote {
   votedAt?: number;
 }
 
+interface Batched {
+  /** Names what is sent together, and is to arrive in its order. */
+  batchId?: string;
+}
+
 /** What each kind of outbox operation needs beside its room. */
 export interface OperationPayloads {
-  send_message: { content: string; replyToEventId?: string; forwardedFrom?: ForwardedFrom; noPreview?: boolean };
-  send_file: {
+  send_message: Batched & {
+    content: string;
+    replyToEventId?: string;
+    forwardedFrom?: ForwardedFrom;
+    noPreview?: boolean;
+  };
+  send_file: Batched & {
     attachmentId: number;
     fileName: string;
     mimeType: string;
@@ -31,8 +41,6 @@ export interface OperationPayloads {
     eventInfo?: Record<string, unknown>;
     eventExtras?: Record<string, unknown>;
     forwardedFrom?: ForwardedFrom;
-    /** Names what was picked together, and is to arrive in its order. */
-    batchId?: string;
   };
   /** `previous`: what the message showed before, in case the edit never gets out. */
   edit_message: { eventId: string; newContent: string; previous?: Pick<LocalMessage, "content" | "edited"> };

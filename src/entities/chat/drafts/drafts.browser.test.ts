@@ -1,6 +1,6 @@
 import { beforeEach, expect, test, vi } from "vitest";
 import { computed } from "vue";
-import { AccountDrafts, adoptOldDrafts, currentDrafts, drafts, removeDraft, useDraftsOf } from "./index";
+import { adoptOldDrafts, currentDrafts, drafts, removeDraft, useDraftsOf } from "./index";
 
 beforeEach(() => {
   localStorage.clear();
@@ -33,14 +33,24 @@ test("each account has drafts of its own, which outlast the page and not the acc
   expect(shown.value).toBe("Boris's");
 });
 
-test("a text that is being sent outlasts the page until it is stored", () => {
-  const release = currentDrafts()!.keepUntilStored("!a", "sent");
+test("a text that is being sent is no draft, until a page starts that does not find it stored", async () => {
+  const sent = (typed: string) => ({ id: typed, roomId: "!a", typed, content: typed });
+  const annas = currentDrafts()!;
+  annas.keepUntilStored(sent("lost"));
+  annas.keepUntilStored(sent("stored"));
+  const release = annas.keepUntilStored(sent("stored here"));
   drafts.set("!a", "typed since");
-  expect(drafts.get("!a")).toBe("typed since");
-  expect(new AccountDrafts("PAnna").get("!a")).toBe("sent\ntyped since");
-  release();
   reload("PAnna");
   expect(drafts.get("!a")).toBe("typed since");
+
+  const isStored = async ({ id }: { id: string }) => {
+    release();
+    return id === "stored";
+  };
+  await Promise.all([1, 2].map(() => currentDrafts()!.restoreUnstored(isStored))); // two tabs
+  reload("PAnna");
+  expect(drafts.get("!a")).toBe("lost\ntyped since");
+  expect(localStorage).toHaveLength(1);
 });
 
 test("a full storage takes no words away", () => {

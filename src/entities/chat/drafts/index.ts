@@ -6,28 +6,37 @@ import { reactive, shallowReactive, shallowRef } from "vue";
 import type { DisplayMessage } from "#entities/chat/types";
 
 const PREFIX = "merelin-chat:draft:";
+const UNSTORED_PREFIX = "merelin-chat:unstored:";
 /** Once, all drafts stood in one record: room id to text. */
 const OLD_RECORD = "merelin-chat:drafts";
 
 const prefixOf = (address: string) => `${PREFIX}${address}:`;
-const keysOf = (address: string) => Object.keys(localStorage).filter((key) => key.startsWith(prefixOf(address)));
+const keysFrom = (prefix: string) => Object.keys(localStorage).filter((key) => key.startsWith(prefix));
 
 export interface PollDraft {
   question: string;
   options: { text: string }[];
 }
 
+/** A text on its way into the database: a new message, or a new wording of one. */
+export interface SentText {
+  /** The event id or client id of its message. */
+  id: string;
+  roomId: string;
+  typed: string;
+  /** What the message will say: mentions read differently there. */
+  content: string;
+}
+
 export class AccountDrafts {
   private readonly texts = shallowReactive(new Map<string, string>());
-  /** Texts on their way into the database. */
-  private readonly leaving = new Map<string, string[]>();
   /** Edits that were left for another room, by room, for as long as the page lasts. */
   readonly edits = new Map<string, { message: DisplayMessage; text: string }>();
   /** Polls that are being written, by room, for as long as the page lasts. */
   readonly polls = reactive(new Map<string, PollDraft>());
 
   constructor(private readonly address: string) {
-    for (const key of keysOf(address)) this.note(key, localStorage.getItem(key));
+    for (const key of keysFrom(prefixOf(address))) this.note(key, localStorage.getItem(key));
   }
 
   get(roomId: string): string {
@@ -38,29 +47,32 @@ export class AccountDrafts {
   set(roomId: string, text: string): void {
     const key = prefixOf(this.address) + roomId;
     this.note(key, text.trim() ? text : null);
-    this.store(key);
+    store(key, this.get(roomId));
   }
 
-  /** Makes the draft outlast the page together with a text that is being sent. To be ended once that is stored. */
-  keepUntilStored(roomId: string, text: string): () => void {
-    const key = prefixOf(this.address) + roomId;
-    const texts = this.leaving.get(key) ?? [];
-    texts.push(text);
-    this.leaving.set(key, texts);
-    this.store(key);
-    return () => {
-      texts.splice(texts.indexOf(text), 1);
-      this.store(key);
-    };
+  /** Puts a text before what is typed in its room since. */
+  prepend(roomId: string, text: string): void {
+    this.set(roomId, [text, this.get(roomId)].filter((part) => part.trim()).join("\n"));
   }
 
-  private store(key: string): void {
-    const kept = [...(this.leaving.get(key) ?? []), this.texts.get(key) ?? ""].filter(Boolean).join("\n");
-    try {
-      if (kept) localStorage.setItem(key, kept);
-      else localStorage.removeItem(key);
-    } catch (error) {
-      console.warn("[drafts] A draft is kept in memory only:", error);
+  /**
+   * Makes a text that is being sent outlast the page. To be ended once it is stored. No draft: another tab, which shows
+   * those, would send it again.
+   */
+  keepUntilStored(text: SentText): () => void {
+    const key = `${UNSTORED_PREFIX}${this.address}:${crypto.randomUUID()}`;
+    store(key, JSON.stringify(text));
+    return () => localStorage.removeItem(key);
+  }
+
+  /** At a start: what was being sent when a page went away is a draft again, unless the database has it. */
+  async restoreUnstored(isStored: (text: SentText) => Promise<boolean>): Promise<void> {
+    for (const key of keysFrom(`${UNSTORED_PREFIX}${this.address}:`)) {
+      const text = JSON.parse(localStorage.getItem(key) ?? "null") as SentText | null;
+      const isLost = text && !(await isStored(text));
+      if (!localStorage.getItem(key)) continue; // the tab that sends it, or another that has started, was faster
+      localStorage.removeItem(key);
+      if (isLost) this.prepend(text.roomId, text.typed);
     }
   }
 
@@ -69,6 +81,15 @@ export class AccountDrafts {
     if (!key.startsWith(prefixOf(this.address))) return;
     if (text === null) this.texts.delete(key);
     else this.texts.set(key, text);
+  }
+}
+
+function store(key: string, text: string): void {
+  try {
+    if (text) localStorage.setItem(key, text);
+    else localStorage.removeItem(key);
+  } catch (error) {
+    console.warn("[drafts] A text is kept in memory only:", error);
   }
 }
 

@@ -42,12 +42,12 @@ export class OperationQueue {
 
   /**
    * The first operation in its room's line; one "syncing" or waiting holds back those behind it. Two kinds step aside while a
-   * file is being uploaded: its answer, which has to name its event id, and files that were picked together with it, after it.
+   * file is being uploaded: its answer, which has to name its event id, and what is sent together with it, after it.
    */
   private async headOf(roomId: string, uploads: readonly OperationOf<"send_file">[]): Promise<PendingOp | undefined> {
     const stepsAside = ({ id, type, payload }: PendingOp) =>
       (type === "send_message" && uploads.some(({ clientId }) => clientId === payload.replyToEventId)) ||
-      (type === "send_file" &&
+      ((type === "send_file" || type === "send_message") &&
         !!payload.batchId &&
         uploads.some((upload) => upload.payload.batchId === payload.batchId && upload.id! < id!));
     return this.ofRoom(roomId)

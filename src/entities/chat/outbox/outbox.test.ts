@@ -405,16 +405,19 @@ describe("files", () => {
     await until(isIdle);
   });
 
-  it("that were picked together arrive in their order, although the first takes longer", async () => {
+  it("that are sent together arrive in their order, also with texts, although the first takes longer", async () => {
     server.controls.delay("/upload", 700, 1);
-    for (const name of ["a", "b", "c"]) await submitFile(name, 10, "picked together");
+    const batchId = "sent together";
+    for (const name of ["a", "b", "c"]) await submitFile(name, 10, batchId);
+    const content = "with them";
+    await outbox.submit({ roomId, senderId: "me", content }, "send_message", { content, batchId });
     await submitFile("by itself");
     await write("meanwhile");
     await until(isIdle);
-    await until(() => kinds().length === 5);
-    const names = arrived.map((event) => event.getContent()).filter(({ msgtype }) => msgtype === "m.file");
-    expect(names.map(({ body }) => JSON.parse(body).name)).toEqual(["by itself", "a", "b", "c"]);
-    expect(kinds()[0]).toBe("m.encrypted");
+    await until(() => kinds().length === 6);
+    const contents = arrived.filter((event) => event.getType() === "m.room.message").map((event) => event.getContent());
+    const said = contents.map(({ msgtype, body }) => (msgtype === "m.file" ? JSON.parse(body).name : atob(body)));
+    expect(said).toEqual(["meanwhile", "by itself", "a", "b", "c", "with them"]);
   });
 
   it("hold up only what answers them, which names them", async () => {
