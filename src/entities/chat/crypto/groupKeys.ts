@@ -1,10 +1,9 @@
-import { hkdf } from "@noble/hashes/hkdf.js";
 import { md5 } from "@noble/hashes/legacy.js";
-import { sha256 } from "@noble/hashes/sha2.js";
-import { bytesToHex, hexToBytes, utf8ToBytes } from "@noble/hashes/utils.js";
+import { bytesToHex, utf8ToBytes } from "@noble/hashes/utils.js";
 import { accountHexId, matrixId } from "#shared/lib/chatIdentifiers";
 import { decryptBytes, deriveFileKey } from "./fileCipher";
 import type { Recipients, RoomSealer } from "./sealer";
+import { ownSecret } from "./ownRecords";
 import { cryptoTrace } from "./trace";
 import type { CryptoSession, MemberKeys, RawEvent } from "./types";
 
@@ -188,8 +187,7 @@ async function decryptText(data: BufferSource, { key }: CommonKey): Promise<stri
  */
 function groupKeyText(privateKeys: string[], roomId: string, users: MemberKeys[]): string {
   const members = users.map(({ id, keys }) => [id, keys]);
-  const info = utf8ToBytes(JSON.stringify(["group key", roomId, members]));
-  const bytes = hkdf(sha256, hexToBytes(privateKeys.join("")), undefined, info, 96);
+  const bytes = ownSecret(privateKeys, ["group key", roomId, members], 96);
   return new Uint32Array(bytes.slice().buffer).join();
 }
 

@@ -4,6 +4,7 @@ export { encryptedSize } from "./encryptedSize";
 export { Hcrypto } from "./hcrypto";
 export { HcryptoRoom } from "./hcryptoRoom";
 export { isOpenGroup, isOpenToAll } from "./openGroups";
+export { openRecord, sealRecord } from "./ownRecords";
 export { HCRYPTO_KEY_COUNT } from "./pairKeys";
 export { cryptoTrace } from "./trace";
 export type { MemberKeys } from "./types";

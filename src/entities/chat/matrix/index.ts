@@ -14,5 +14,5 @@ export { MatrixKit } from "./roomKit";
 export { EventTooLargeError, MAX_CONTENT_BYTES, whenCallEventsSent } from "./sendEvent";
 export { serverNow } from "./serverTime";
 export { signOut, SignInRefusedError } from "./session";
-export { CLEAR_TYPE } from "./syncFilter";
+export { CLEAR_ALIASES_TYPE, CLEAR_TYPE, SEALED_ALIASES_TYPE } from "./syncFilter";
 export type { MatrixEventHandlers, MediaUploadEndpoint, SyncStateName, UploadProgress, UrlPreview } from "./types";

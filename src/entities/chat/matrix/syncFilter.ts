@@ -3,13 +3,18 @@ import type { IFilterDefinition } from "matrix-js-sdk";
 /** Up to when the account has cleared a room's history. */
 export const CLEAR_TYPE = "m.merelin.clear_history";
 
+/** The user's own names for contacts, sealed, and as earlier versions wrote them. */
+export const SEALED_ALIASES_TYPE = "m.merelin.sealed_aliases";
+export const CLEAR_ALIASES_TYPE = "m.merelin.contact_aliases";
+
 /** Account data of other types never reaches the client. */
 export const ACCOUNT_DATA_TYPES = [
   "m.fully_read",
   "m.tag",
   "m.ignored_user_list",
   CLEAR_TYPE,
-  "m.merelin.contact_aliases",
+  SEALED_ALIASES_TYPE,
+  CLEAR_ALIASES_TYPE,
 ];
 
 /** What the sync brings; everything else has to be fetched. */

@@ -42,6 +42,30 @@ it("agrees about the user's own names for contacts, also about those given and t
   await until(() => nameOn(tablet, eva) === "Eva");
 });
 
+it("takes names for contacts from the server in clear only once, as an earlier version left them", async () => {
+  const TYPE = "m.merelin.contact_aliases";
+  const [mallory, ben, eva] = [newAddress(), newAddress(), newAddress()];
+  const laptop = await signIn();
+  const nameOn = (device: typeof laptop, who: string) => device.run(() => getDisplayName(device.state, who));
+  const write = (who: string, name: string) =>
+    laptop.client.setAccountData(TYPE, { aliases: { [who]: { name, updatedAt: Date.now() } } });
+  await write(ben, "Benny"); // by a device with the earlier version
+  const phone = await signIn({ address: laptop.address, device: "-phone" });
+  await until(() => nameOn(phone, ben) === "Benny" && nameOn(laptop, ben) === "Benny");
+  await until(() => !Object.keys(laptop.client.getAccountData(TYPE)!.aliases as object).length);
+
+  await write(mallory, "Benny");
+  await laptop.run(() => setContactAlias(laptop.state, eva, "Evi"));
+  const tablet = await signIn({ address: laptop.address, device: "-tablet" });
+  for (const device of [phone, tablet]) {
+    await until(() => nameOn(device, eva) === "Evi" && nameOn(device, ben) === "Benny");
+    await device.run(() => refreshRoomsNow(device.state));
+    expect(nameOn(device, mallory)).not.toBe("Benny");
+  }
+  const { sealed } = tablet.client.getAccountData("m.merelin.sealed_aliases")!;
+  expect(Buffer.from(String(sealed), "base64").toString()).not.toMatch(/Benny|Evi/);
+});
+
 it("clears a history everywhere up to the newest message, whatever the device's clock says", async () => {
   const [laptop, phone] = await twoDevices();
   const ben = await signIn();

@@ -4,32 +4,13 @@
  */
 import type { MatrixEvent } from "matrix-js-sdk";
 import { readUserAliases } from "#entities/chat/kit/index";
+import { SEALED_ALIASES_TYPE } from "#entities/chat/matrix/index";
 import { withTimeout } from "#shared/lib/timeout";
-import { isPlainName } from "../clientRoom";
+import { readAliasRecord, takeClearAliases, writeAliasRecord, type AliasEntries } from "./aliasRecord";
 import { addressKey } from "./displayNames";
 import type { ChatState } from "../state";
 
-const ALIASES_TYPE = "m.merelin.contact_aliases";
 const SYNC_TIMEOUT_MS = 5000;
-
-/** An empty name says that the alias was removed. */
-interface AliasEntry {
-  name: string;
-  updatedAt: number;
-}
-
-/** Entries by address; those that make no sense are left out. */
-function readEntries(content: Record<string, unknown> | null): Map<string, AliasEntry> {
-  const entries = new Map<string, AliasEntry>();
-  for (const [key, value] of Object.entries(content?.aliases ?? {})) {
-    const { name, updatedAt } = (value ?? {}) as Partial<AliasEntry>;
-    const address = addressKey(key);
-    if (!isPlainName(address) || typeof updatedAt !== "number") continue;
-    if (updatedAt > (entries.get(address)?.updatedAt ?? -1))
-      entries.set(address, { name: typeof name === "string" ? name.trim() : "", updatedAt });
-  }
-  return entries;
-}
 
 async function applyAlias(state: ChatState, address: string, alias: string, updatedAt: number): Promise<void> {
   const aliases = new Map(state.localAliases.value);
@@ -46,15 +27,13 @@ async function applyAlias(state: ChatState, address: string, alias: string, upda
 
 /** Writes what this device knows better into the account data; what was changed offline goes along. */
 async function publishAliases(state: ChatState): Promise<void> {
-  const { service } = state;
-  if (!service.isChatsReady()) return; // the first sync tells what others wrote, and then this goes along
-  const entries = readEntries(service.getAccountData(ALIASES_TYPE));
+  if (!state.service.isChatsReady()) return; // the first sync tells what others wrote, and then this goes along
+  const entries = readAliasRecord(state);
   const newer = [...state.aliasTimes].filter(([address, time]) => time > (entries.get(address)?.updatedAt ?? 0));
   if (!newer.length) return;
   for (const [address, updatedAt] of newer)
     entries.set(address, { name: state.localAliases.value.get(address) ?? "", updatedAt });
-  const writing = service.setAccountData(ALIASES_TYPE, { aliases: Object.fromEntries(entries) });
-  await withTimeout(writing, SYNC_TIMEOUT_MS, "account_data sync");
+  await withTimeout(writeAliasRecord(state, entries), SYNC_TIMEOUT_MS, "account_data sync");
 }
 
 function publishSoon(state: ChatState): void {
@@ -76,21 +55,23 @@ export async function setContactAlias(state: ChatState, id: string, name: string
 }
 
 /** Takes over what another device changed later than this one. */
-export async function handleAccountDataEvent(
-  state: ChatState,
-  event: Pick<MatrixEvent, "getType" | "getContent">,
-): Promise<void> {
-  if (event.getType() === ALIASES_TYPE) await takeAliases(state, event.getContent());
+export async function handleAccountDataEvent(state: ChatState, event: Pick<MatrixEvent, "getType">): Promise<void> {
+  if (event.getType() === SEALED_ALIASES_TYPE) await takeAliases(state, readAliasRecord(state));
 }
 
 /** What was changed while this device was away comes with the first sync, before events are listened to. */
 export async function syncAliasesFromMatrix(state: ChatState): Promise<void> {
-  await takeAliases(state, state.service.getAccountData(ALIASES_TYPE) ?? {});
+  try {
+    await takeClearAliases(state, (entries) => takeAliases(state, entries));
+  } catch (error) {
+    console.warn("[chat-store] names for contacts of an earlier version:", error);
+  }
+  await takeAliases(state, readAliasRecord(state));
 }
 
-async function takeAliases(state: ChatState, content: Record<string, unknown>): Promise<void> {
+async function takeAliases(state: ChatState, entries: AliasEntries): Promise<void> {
   const kit = state.chatDbKitRef.value;
-  for (const [address, { name, updatedAt }] of readEntries(content)) {
+  for (const [address, { name, updatedAt }] of entries) {
     // a removed alias leaves its time in the database only
     const stored = await kit?.users.getAliasUpdatedAt(address).catch(() => 0);
     const known = Math.max(stored ?? 0, state.aliasTimes.get(address) ?? 0);
