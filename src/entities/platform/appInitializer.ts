@@ -12,7 +12,6 @@ import { fetchProfileFeed, fetchSubscribedChannels, type ProfileFeedOptions } fr
 import { legacyAppConfig, LegacyInstanceBridge } from "./instance";
 import { legacy, type Action, type Api } from "./legacy";
 import type { PlatformProfile, RawProfile } from "./legacy";
-import { PROXIES_DISAGREE } from "./node/witnesses";
 import { callNodeWithFailover, configureNodes, unwrapRpcResult } from "./nodeFailover";
 import { ProfileBroadcasts } from "./profileBroadcasts";
 import { sendProfile, type EditUserDataResult } from "./profileEdit";
@@ -88,6 +87,16 @@ export class AppInitializer {
     if (addresses.length) await this.hsdk.userInfo.load(addresses, true, update);
   }
 
+  /** Other keys of that person than those in use, while only one proxy answers and names them. */
+  getChangedKeys(address: string): string[] | undefined {
+    return this.hsdk.userInfo.changedKeys(address);
+  }
+
+  /** Messages to that person are encrypted with these keys from now on. */
+  async acceptKeys(address: string, keys: string[]): Promise<void> {
+    await this.hsdk.userInfo.acceptKeys(address, keys);
+  }
+
   async loadUsersBatch(addresses: string[]): Promise<void> {
     await this.hsdk.userInfo.load(addresses);
   }
@@ -106,10 +115,7 @@ export class AppInitializer {
    * read: "no profile" must never be concluded from a failure, or a published profile would be written over.
    */
   async loadUsersInfoRaw(addresses: string[]): Promise<RawProfile[]> {
-    if (!addresses.length) return [];
-    await this.loadUsersInfo(addresses, { update: true });
-    if (addresses.some(this.hsdk.userInfo.isUnclear)) throw PROXIES_DISAGREE;
-    return addresses.map((address) => this.getRawUserProfile(address)).filter((profile) => profile !== null);
+    return addresses.length ? this.hsdk.userInfo.confirmed(addresses) : [];
   }
 
   async searchUsers(query: string): Promise<SearchUserRecord[]> {

@@ -19,6 +19,7 @@ import type { AccountKeys } from "../keys";
 import { fetchUserInfo } from "../ownProfile";
 import { stayUntil } from "../sessions/index";
 import type { AuthState } from "../state";
+import { carryKeysOver } from "./carryKeysOver";
 import { followChain } from "./chainEvents";
 import { connectMatrixWithRetry } from "./connect";
 import { hcryptoUser, matrixCredentials } from "./credentials";
@@ -144,9 +145,13 @@ export class ChatRun {
 
     const hcrypto = new Hcrypto();
     const own = hcryptoUser(account);
+    const keysCarriedOver = carryKeysOver(db.db, own.userinfo.id).catch(logged("keys of earlier versions"));
     hcrypto.init(own);
     hcrypto.setHelpers({
-      getUsersInfo: (ids, options) => loadMemberKeys(ids, options, own.userinfo),
+      getUsersInfo: async (ids, options) => {
+        await keysCarriedOver;
+        return await loadMemberKeys(ids, options, own.userinfo);
+      },
       isTetatetChat: (room) => matrixKit.isTetatetChat(room),
       stillToInvite: chat.stillToInvite,
     });

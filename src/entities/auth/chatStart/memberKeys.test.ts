@@ -1,7 +1,10 @@
 import "fake-indexeddb/auto";
 import { alice, boris, openPlatform } from "#entities/platform/testPlatform";
 import { afterAll, expect, it, vi } from "vitest";
+import { ChatDatabase } from "#entities/chat/db/index";
+import { loadPlatform } from "#entities/platform/appInitializer";
 import { hexEncodeName } from "#shared/lib/hexName";
+import { carryKeysOver } from "./carryKeysOver";
 import { loadMemberKeys } from "./memberKeys";
 
 const platform = await openPlatform();
@@ -24,4 +27,36 @@ it("one proxy alone cannot put other keys in the place of those in use", async (
   platform.controls.answer("getuserprofile", withKeys(ofAlice), 3);
   expect(await keysInUse()).toEqual([ofAlice, ofAlice]);
   expect(await keysInUse()).toEqual([ofAlice, ofBoris]); // and back, since both say so
+});
+
+it("while only one proxy answers, other keys are named beside those in use, until the user takes them", async () => {
+  const [ofAlice, ofBoris] = await keysInUse();
+  await platform.controls.stopProxy(1);
+  const service = await loadPlatform();
+  const lie = [{ ...service.getRawUserProfile(boris.address), k: ofAlice.join() }];
+  platform.controls.answer("getuserprofile", lie, 2);
+  const [, user] = await loadMemberKeys(ids, { forceUpdate: true });
+  expect(user).toMatchObject({ keys: ofBoris, changedKeys: ofAlice });
+  await service.acceptKeys(boris.address, ofAlice);
+  platform.controls.answer("getuserprofile", lie, 1);
+  const [, accepted] = await loadMemberKeys(ids, { forceUpdate: true });
+  expect(accepted).toMatchObject({ keys: ofAlice, changedKeys: undefined });
+  await platform.controls.startProxy(1);
+  expect(await keysInUse()).toEqual([ofAlice, ofBoris]);
+});
+
+it("keys that an earlier version used stay in use", async () => {
+  const carl = platform.controls.createAccount({ name: "Carl" });
+  const id = hexEncodeName(carl.address);
+  const db = new ChatDatabase("POwner");
+  await db.syncState.put({ key: `keys:${id}`, value: alice.chatKeys });
+  await carryKeysOver(db, ids[0]);
+  expect(await db.syncState.count()).toBe(0);
+  db.close();
+  platform.controls.answer(
+    "getuserprofile",
+    [{ address: carl.address, id: 3, n: "Carl", k: boris.chatKeys.join() }],
+    2,
+  );
+  expect(await loadMemberKeys([id])).toMatchObject([{ keys: alice.chatKeys, source: { n: "Carl" } }]);
 });

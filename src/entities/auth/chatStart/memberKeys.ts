@@ -15,8 +15,10 @@ export async function loadMemberKeys(
   const addresses = ids.map(hexDecodeName);
   await platform.loadUsersInfo(addresses, { update: forceUpdate });
   return ids.map((id, i) => {
-    if (id === own?.id) return { ...own, source: platform.getRawUserProfile(addresses[i]) ?? undefined };
-    const profile = platform.getUserData(addresses[i]);
-    return profile ? { id, keys: profile.keys, source: profile.export() } : { id, keys: [] };
+    const profile = platform.getRawUserProfile(addresses[i]);
+    // without its number nobody could read what the account writes
+    if (id === own?.id) return { id, keys: profile?.id === undefined ? [] : own.keys, source: profile ?? undefined };
+    const keys = profile?.k?.split(",").filter(Boolean) ?? [];
+    return { id, keys, changedKeys: platform.getChangedKeys(addresses[i]), source: profile ?? undefined };
   });
 }

@@ -103,7 +103,7 @@ export class RoomMembers {
 }
 
 const isSame = (a: MemberKeys | undefined, b: MemberKeys) =>
-  a?.keys.join() === b.keys.join() && a.source?.id === b.source?.id;
+  a?.keys.join() === b.keys.join() && a.changedKeys?.join() === b.changedKeys?.join() && a.source?.id === b.source?.id;
 
 function compareByProfileId(a: MemberKeys, b: MemberKeys): number {
   const [x, y] = [a, b].map((user) => user.source?.id as string | number | undefined);

@@ -9,6 +9,8 @@ export interface MemberKeys {
   id: string;
   /** Compressed points in hex, as published. */
   keys: string[];
+  /** Set while the only proxy that answers names others than `keys`, which stay in use until the user accepts them. */
+  changedKeys?: string[];
   /** The profile on the chain. Its id orders the participants of a message, alike for all of them. */
   source?: { id?: unknown };
 }

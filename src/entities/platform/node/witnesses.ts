@@ -11,10 +11,15 @@ export const PROXIES_DISAGREE = "proxies_disagree";
 const PATIENCE_MS = 8000;
 
 /** What each proxy answers in time. */
-export async function askAll<T>(api: Witnesses, method: string, parameters: unknown[]): Promise<T[]> {
+export async function askAll<T>(
+  api: Witnesses,
+  method: string,
+  parameters: unknown[],
+  patienceMs = PATIENCE_MS,
+): Promise<T[]> {
   const answers: T[] = [];
   let timer: ReturnType<typeof setTimeout>;
-  const patience = new Promise((resolve) => (timer = setTimeout(resolve, PATIENCE_MS)));
+  const patience = new Promise((resolve) => (timer = setTimeout(resolve, patienceMs)));
   const asked = api.rpcwide(method, parameters, { changedata: (answer: T) => void answers.push(answer) });
   await Promise.race([asked, patience]).finally(() => clearTimeout(timer));
   return [...answers];

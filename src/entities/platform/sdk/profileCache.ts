@@ -20,44 +20,64 @@ const FRESH_FOR = 10 * 60;
 const now = () => Math.floor(Date.now() / 1000);
 
 export class ProfileCache {
-  /** Of whose profile each proxy says something else. */
+  /** People whose profile each proxy tells in another way. */
   readonly unclear = new Set<string>();
+  /** Other keys than those in use, for which there is only one proxy's word and nobody to contradict it. */
+  readonly changedKeys = new Map<string, string>();
   readonly #copies = new Map<string, Copy>();
+  /** Keys that were in use before profiles were remembered for each account. */
+  readonly #formerKeys = new Map<string, string>();
   #stored?: ResoursesDB;
 
   /** A guest's are not stored. */
   constructor(readonly owner: string) {
     if (owner && globalThis.indexedDB)
-      this.#stored = new ResoursesDB(page.testhalvora ? "hsdk_test" : "hsdk_production", 2, [STORE]);
+      this.#stored = new ResoursesDB(page.testhalvora ? "hsdk_test" : "hsdk_production", 1, [STORE]);
   }
 
-  #id = (address: string) => `${this.owner} ${address}`;
-
   get = (address: string): RawProfile | undefined => this.#copies.get(address)?.profile;
-  known = (address: string) => (this.unclear.has(address) ? undefined : this.get(address));
 
-  /** Nothing but its number is known for now: that orders the readers of a message. */
-  doubt(address: string, id = 0): void {
-    this.unclear.add(address);
-    this.#copies.set(address, { profile: { address, id, n: "" }, loaded: 0 });
+  /** What only others may change. `named` is what a proxy says of somebody whose keys alone are known. */
+  known(address: string, named?: RawProfile): RawProfile | undefined {
+    const profile = this.get(address);
+    const k = this.#formerKeys.get(address);
+    if (!profile) return named && k ? { ...named, k } : undefined;
+    return this.unclear.has(address) || profile.unconfirmed ? undefined : profile;
   }
 
   /** Fetches what an earlier page has stored. */
   async recall(addresses: string[]): Promise<void> {
-    const recalled = addresses.map(async (address) => {
-      if (!this.#stored || this.#copies.has(address)) return;
-      const { data, date } = await this.#stored.get(STORE, this.#id(address));
-      // earlier versions also kept profiles without a name
-      if (data.n?.trim() && !this.#copies.has(address)) this.#copies.set(address, { profile: data, loaded: date });
-    });
-    await Promise.allSettled(recalled); // an absent copy is a failure of the cache
+    await Promise.all(addresses.map((address) => this.#copies.has(address) || this.#recallOne(address)));
+  }
+
+  async #recallOne(address: string): Promise<void> {
+    const stored = this.#stored;
+    // an absent copy is a failure of the cache; earlier versions had one for all accounts, also without a name
+    const found = await stored
+      ?.get(STORE, [this.owner, address])
+      .catch(() => stored.get(STORE, address))
+      .catch(() => undefined);
+    if (!found || this.#copies.has(address)) return;
+    if (found.data.n?.trim()) this.#copies.set(address, { profile: found.data, loaded: found.date });
+    else if (found.data.k) this.#formerKeys.set(address, found.data.k);
+  }
+
+  /** Takes over keys for somebody, whatever the proxies say of them. */
+  async keepKeys(address: string, k: string): Promise<void> {
+    await this.recall([address]);
+    this.changedKeys.delete(address);
+    const profile = this.get(address);
+    if (profile) this.#copies.set(address, { profile: { ...profile, k }, loaded: now() });
+    else this.#formerKeys.set(address, k);
+    await this.#store(address, { ...(profile ?? { address, n: "" }), k });
   }
 
   /** Forgets what is stored. Nothing is stored any more, not even what is on its way. */
   async close(): Promise<void> {
     const stored = this.#stored;
     this.#stored = undefined;
-    await stored?.clear(STORE, IDBKeyRange.bound(this.#id(""), this.#id("\uffff")));
+    await stored?.clear(STORE, IDBKeyRange.bound([this.owner], [this.owner, []]));
+    await stored?.clear(STORE, IDBKeyRange.upperBound([], true)); // the copies for all accounts
   }
 
   isFresh(address: string): boolean {
@@ -72,8 +92,23 @@ export class ProfileCache {
   save(address: string, profile: RawProfile): void {
     this.unclear.delete(address);
     this.#copies.set(address, { profile, loaded: now() });
-    this.#stored
-      ?.set(STORE, KEPT_FOR, this.#id(address), profile)
+    void this.#store(address, profile);
+  }
+
+  /** Nothing but its number is known for now, if that: it orders the readers of a message. */
+  doubt(address: string, id?: number): void {
+    this.unclear.add(address);
+    this.#copies.set(address, { profile: { address, id, n: "" }, loaded: 0 });
+  }
+
+  drop(address: string): void {
+    this.unclear.delete(address);
+    this.#copies.delete(address);
+  }
+
+  async #store(address: string, profile: RawProfile): Promise<void> {
+    await this.#stored
+      ?.set(STORE, KEPT_FOR, [this.owner, address], profile)
       .catch((error: unknown) => console.warn("[hsdk] profile not kept:", error));
   }
 }

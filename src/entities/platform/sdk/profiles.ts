@@ -1,13 +1,14 @@
 /** Loads profiles, many with one call, and hands them out. */
 import type { Api } from "../node/index.ts";
-import { agreedBy, askAll } from "../node/witnesses.ts";
+import { agreedBy, askAll, PROXIES_DISAGREE } from "../node/witnesses.ts";
 import { nodeMethods } from "./nodeMethods.ts";
 import { ProfileCache } from "./profileCache.ts";
 
 /** A profile with the short names of its chain record. */
 export interface RawProfile {
   address: string;
-  id: number;
+  /** The number of the person's registration. */
+  id?: number;
   n: string;
   l?: string;
   a?: string;
@@ -22,6 +23,8 @@ export interface RawProfile {
   reputation?: number;
   /** What the platform has made of the person, such as "moderator". */
   badges?: string[];
+  /** The own one, while nobody but one proxy has told of it. */
+  unconfirmed?: boolean;
 }
 
 /** What a person has signed, and the number that it has on the chain; the rest is what others make of it. */
@@ -29,21 +32,36 @@ const SIGNED = ["id", "n", "l", "a", "s", "i", "b", "r", "k"] as const;
 type Signed = Pick<RawProfile, (typeof SIGNED)[number]>;
 const signedPart = (profile: Signed) =>
   Object.fromEntries(SIGNED.map((field) => [field, profile[field] ?? ""])) as Signed;
-const printTexts = (profile: Signed | null) => print(profile && { ...profile, k: "" });
 const print = (profile: Signed | null) => (profile ? JSON.stringify(signedPart(profile)) : "");
+const printWithoutKeys = (profile: Signed | null) => print(profile && { ...profile, k: "" });
+
+/** What is no profile is left out, so that it can't hide the others. */
+function readProfiles(answer: unknown): Map<string, RawProfile> {
+  const profiles = [answer].flat().filter((profile) => typeof (profile as RawProfile)?.address === "string");
+  return new Map((profiles as RawProfile[]).map((profile) => [profile.address, withTexts(profile)]));
+}
+
+function withTexts(profile: RawProfile): RawProfile {
+  const { unconfirmed: _, ...clean } = profile;
+  for (const field of ["n", "l", "a", "s", "i", "b", "r", "k"] as const)
+    if (typeof clean[field] !== "string") clean[field] = "";
+  return clean;
+}
 
 type ProfileApi = Pick<Api, "rpc" | "rpcwide"> & { get: Pick<Api["get"], "proxies"> };
 
 const BATCH_SIZE = 70;
 /** Addresses asked for within this time go into one call. */
 const BATCH_DELAY = 10;
+/** On a new device the chats wait for the own number. What one proxy says of it in this time is asked again before it is signed. */
+const SHORT_PATIENCE_MS = 2000;
 
 export class Profiles {
   readonly #api: ProfileApi;
   readonly #owner: () => string | null;
   #opened = new ProfileCache("");
   readonly #loading = new Map<string, Promise<void>>();
-  #nextBatch?: { addresses: string[]; loaded: Promise<void> };
+  #nextBatch?: { addresses: string[]; loaded: Promise<(address: string) => Promise<void> | undefined> };
 
   constructor(api: ProfileApi, owner: () => string | null) {
     this.#api = api;
@@ -81,6 +99,27 @@ export class Profiles {
     await former.close();
   }
 
+  /**
+   * The profiles as they are now, for somebody who signs again what stands there. All proxies are asked for the own one; fails
+   * while it stays unclear.
+   */
+  async confirmed(addresses: string[]): Promise<RawProfile[]> {
+    const cache = this.#cache;
+    await cache.recall(addresses);
+    const asked = addresses.map((address) =>
+      address === cache.owner ? this.#settle(cache, [address]) : this.#loadOne(address),
+    );
+    await Promise.all(asked);
+    if (addresses.some((address) => cache.unclear.has(address))) throw PROXIES_DISAGREE;
+    return addresses.flatMap((address) => cache.get(address) ?? []);
+  }
+
+  /** Other keys than those in use, while only one proxy answers and names them. */
+  changedKeys = (address: string): string[] | undefined => this.#cache.changedKeys.get(address)?.split(",");
+
+  /** These keys are used from now on. */
+  acceptKeys = (address: string, keys: string[]): Promise<void> => this.#cache.keepKeys(address, keys.join());
+
   /** What its owner publishes from this device needs no witness. */
   keep(address: string, published: object): void {
     const known = this.#cache.known(address);
@@ -90,7 +129,7 @@ export class Profiles {
   /** What is known serves until the next load, which asks a node. */
   expire = (address?: string): void => this.#cache.expire(address);
 
-  /** Nobody may publish anything from it. */
+  /** Each proxy tells something else. */
   isUnclear = (address: string): boolean => this.#cache.unclear.has(address);
 
   getRawProfile = (address: string): RawProfile | undefined => this.#cache.get(address);
@@ -131,49 +170,72 @@ export class Profiles {
       this.#nextBatch = batch;
     }
     this.#nextBatch.addresses.push(address);
-    return this.#nextBatch.loaded;
+    return this.#nextBatch.loaded.then((settled) => settled(address));
   }
 
-  async #loadBatch(addresses: string[]): Promise<void> {
+  /** Gives who is still being asked for at other proxies: nobody else waits for that. */
+  async #loadBatch(addresses: string[]): Promise<(address: string) => Promise<void> | undefined> {
     const cache = this.#cache;
     await new Promise((resolve) => setTimeout(resolve, BATCH_DELAY));
     if (this.#nextBatch?.addresses === addresses) this.#nextBatch = undefined;
     const answer: unknown = await this.#api.rpc(nodeMethods.profiles, [addresses]);
     if (!Array.isArray(answer)) throw new Error("[hsdk] the node's profiles are no list");
-    const named = new Map((answer as RawProfile[]).map((profile) => [profile.address, profile]));
+    const named = readProfiles(answer);
     await cache.recall(addresses);
-    const isDoubtful = (address: string) => {
-      const [known, profile] = [cache.known(address), named.get(address)];
-      return known ? Boolean(profile) && print(profile!) !== print(known) : address === cache.owner;
-    };
-    const doubtful = addresses.filter(isDoubtful);
+    const changed: string[] = [];
+    let own: Promise<void> | undefined;
+    for (const address of addresses) {
+      const profile = named.get(address);
+      const known = cache.known(address, profile);
+      if (address === cache.owner && !known) own = this.#settle(cache, [address], SHORT_PATIENCE_MS);
+      else if (profile && known && print(profile) !== print(known)) changed.push(address);
+      else if (profile) cache.save(address, profile);
+    }
+    const others = changed.length ? this.#settle(cache, changed) : undefined;
+    return (address) => (address === cache.owner && own) || (changed.includes(address) ? others : undefined);
+  }
+
+  async #settle(cache: ProfileCache, addresses: string[], patienceMs?: number): Promise<void> {
+    const answers = await askAll<unknown>(this.#api, nodeMethods.profiles, [addresses], patienceMs);
+    if (!answers.length) throw new Error("[hsdk] no proxy answers");
+    const lists = answers.map(readProfiles);
     for (const address of addresses)
-      if (named.has(address) && !doubtful.includes(address)) cache.save(address, named.get(address)!);
-    if (doubtful.length) await this.#settle(cache, doubtful, named);
+      this.#decide(
+        cache,
+        address,
+        lists.map((list) => list.get(address) ?? null),
+      );
   }
 
   /**
    * Who is known stays the same until two proxies tell of the same change; while only one answers, the change waits. The own
    * profile, which is published anew with each edit, needs two from the beginning, where two answer.
    */
-  async #settle(cache: ProfileCache, addresses: string[], named: Map<string, RawProfile>): Promise<void> {
-    const lists = await askAll<RawProfile[]>(this.#api, nodeMethods.profiles, [addresses]);
-    for (const address of addresses) {
-      const said = lists.map((list) => [list].flat().find((profile) => profile.address === address) ?? null);
-      const known = cache.known(address);
-      // null where there is none; own keys are known without them
-      const agreed =
-        said.length === 1 && !known ? said[0] : (agreedBy(said, print) ?? (known ? null : agreedBy(said, printTexts)));
-      if (agreed) cache.save(address, agreed);
-      else if (known) cache.save(address, this.#withoutChange(known, named.get(address)!));
-      else if (agreed === undefined) cache.doubt(address, agreedBy(said.flatMap((profile) => profile?.id ?? [])));
+  #decide(cache: ProfileCache, address: string, said: (RawProfile | null)[]): void {
+    const named = said.find((profile) => profile !== null);
+    const known = cache.known(address, named);
+    const agreed = agreedBy(said, print);
+    cache.changedKeys.delete(address);
+    if (agreed) return cache.save(address, agreed);
+    if (known) {
+      if (!named) return;
+      if (said.length === 1 && known.k && named.k && named.k !== known.k) cache.changedKeys.set(address, named.k);
+      return cache.save(address, this.#withoutChange(known, named));
     }
+    const [alone] = said;
+    if (agreed === null || (said.length === 1 && !alone)) return cache.drop(address);
+    if (said.length === 1) return cache.save(address, { ...alone!, unconfirmed: this.#hasWitnesses() || undefined });
+    const withOtherKeys = agreedBy(said, printWithoutKeys); // the own ones are known without them
+    if (withOtherKeys) return cache.save(address, withOtherKeys);
+    const numbers = new Set(said.flatMap((profile) => profile?.id ?? []));
+    cache.doubt(address, numbers.size === 1 ? [...numbers][0] : undefined);
   }
+
+  #hasWitnesses = () => this.#api.get.proxies().length > 1;
 
   /** Keys come from the private key and never change, but may have been missing. */
   #withoutChange(known: RawProfile, named: RawProfile): RawProfile {
-    const hasWitnesses = this.#api.get.proxies().length > 1;
-    if (!hasWitnesses) return { ...named, id: known.id, k: known.k || named.k };
+    if (!this.#hasWitnesses()) return { ...named, id: known.id, k: known.k || named.k };
     console.warn("[hsdk] a proxy alone tells of another profile of", known.address);
     return { ...named, ...signedPart(known), k: known.k || named.k };
   }
