@@ -1,26 +1,30 @@
-/** What the device keeps of its user. There is one value for all accounts, so it names the one that it belongs to. */
+/** What the device keeps of its user: for each account a record of its own, and nothing for guests. */
 import type { Platform } from "./platform.ts";
-import { readStored, writeStored } from "./stored.ts";
+import { keepText, readStored, storedText, writeStored } from "./stored.ts";
 
 interface Owned {
   account?: string;
 }
 
-/** Nobody finds what another account has left. Guests leave nothing. */
 export class OwnRecord<T extends object> {
   readonly #platform: Platform;
-  readonly #key: () => string;
+  readonly #name: () => string;
   readonly #empty: () => T;
   #owner?: string | null;
   #value?: T;
 
-  constructor(platform: Platform, key: () => string, empty: () => T) {
+  constructor(platform: Platform, name: () => string, empty: () => T) {
     this.#platform = platform;
-    this.#key = key;
+    this.#name = name;
     this.#empty = empty;
   }
 
-  /** Of whoever is signed in. It is read when it is first asked for, so that no change replaces what is stored. */
+  #keyOf = (account?: string | null): string => (account ? `${this.#name()}_${account}` : this.#name());
+
+  /** Of whoever is signed in. */
+  key = (): string => this.#keyOf(this.#platform.app.user.address.value);
+
+  /** It is read when it is first asked for, so that no change replaces what is stored. */
   get value(): T {
     const account = this.#platform.app.user.address.value;
     if (!this.#value || this.#owner !== account) {
@@ -31,24 +35,26 @@ export class OwnRecord<T extends object> {
   }
 
   #read(account: string): T {
-    this.#dropForeign(account);
-    const stored = readStored<Partial<T>>(this.#key(), {});
-    return Object.assign(stored, { ...this.#empty(), ...stored, account }) as T;
+    const key = this.#keyOf(account);
+    const stored: Partial<T> = storedText(key) ? readStored(key, {}) : { ...this.#shared(account) };
+    return Object.assign(stored, { ...this.#empty(), ...stored }) as T;
   }
 
-  #dropForeign(account: string): void {
-    const { account: owner } = readStored<Owned>(this.#key(), {});
-    if (owner && owner !== account) localStorage.removeItem(this.#key());
+  /** All accounts once had one record, which named the account that it belonged to. */
+  #shared(account: string): Partial<T> | undefined {
+    if (!storedText(this.#name())) return undefined;
+    const { account: owner = account, ...shared } = readStored<Partial<T> & Owned>(this.#name(), {});
+    return owner === account ? (shared as Partial<T>) : undefined;
   }
 
   /** What other pages have changed meanwhile comes into the value. Without room for it, it stays in memory. */
   save = (): void => {
     if (!this.#value || !this.#owner) return;
     try {
-      this.#dropForeign(this.#owner);
-      writeStored(this.#key(), this.#value);
+      writeStored(this.#keyOf(this.#owner), this.#value);
+      if (this.#shared(this.#owner)) keepText(this.#name(), null);
     } catch (error) {
-      console.error("[corvel] not kept:", this.#key(), error);
+      console.error("[corvel] not kept:", this.#keyOf(this.#owner), error);
     }
   };
 

@@ -1,4 +1,5 @@
 /** What is kept in local storage: texts, and tables and lists that several tabs change. */
+import { joinEntries, type Join } from "./joining.ts";
 
 /** Where a value was read, and as what. */
 const origins = new WeakMap<object, { key: string; text: string }>();
@@ -39,44 +40,35 @@ export function storedKeys(): string[] {
   }
 }
 
-const isTable = (value: any): boolean => typeof value === "object" && value !== null && !Array.isArray(value);
-const idOf = (entry: any) => entry?.id ?? entry?.txid;
-const isList = (value: any): boolean => Array.isArray(value) && value.every(idOf);
-const byId = (list?: any[] | null) => Object.fromEntries((list ?? []).map((entry) => [`id ${idOf(entry)}`, entry]));
+/** Both are lists, or both are tables. */
+const isLike = <T extends object>(found: unknown, wanted: T): found is T =>
+  typeof found === "object" && found !== null && Array.isArray(found) === Array.isArray(wanted);
 
 export function readStored<T extends object>(key: string, empty: T): T {
   const found = read(() => localStorage.getItem(key));
-  const value: T = (isTable(empty) ? isTable(found) : Array.isArray(found)) ? found : empty;
+  const value = isLike(found, empty) ? found : empty;
   origins.set(value, { key, text: JSON.stringify(value) });
   return value;
 }
 
-/**
- * Writes the value to where it was read, a new one under `key`, and brings into it what other tabs have changed meanwhile.
- * Throws when the storage is full or forbidden.
- */
-export function writeStored(key: string, value: object): void {
-  const origin = origins.get(value) ?? { key, text: null };
-  const before = read(() => origin.text);
+/** Brings into the value what other tabs have changed since it was read or written. */
+export function renewStored<T extends object>(key: string, value: T, join: Join<T> = joinEntries): string {
+  const origin = origins.get(value) ?? { key, text: "null" };
   const theirs = read(() => localStorage.getItem(origin.key));
-  merge(value, before, theirs);
-  const text = JSON.stringify(value);
-  localStorage.setItem(origin.key, text);
-  origins.set(value, { key: origin.key, text });
+  const isUsable = isLike(theirs, value);
+  if (isUsable) join(value, JSON.parse(origin.text), theirs);
+  // from here on the two are compared with what was found, whether or not the value can be written
+  origins.set(value, { key: origin.key, text: JSON.stringify(isUsable ? theirs : null) });
+  return origin.key;
 }
 
-/** Changes `mine` in place, since somebody may be editing it. What both have changed stays as it is here. */
-function merge(mine: any, before: any, theirs: any): any {
-  if (isTable(mine) && isTable(theirs)) {
-    for (const name of new Set([...Object.keys(before ?? {}), ...Object.keys(theirs)])) {
-      mine[name] = merge(mine[name], before?.[name], theirs[name]);
-      if (mine[name] === undefined) delete mine[name];
-    }
-    return mine;
-  }
-  if (isList(mine) && isList(theirs)) {
-    mine.splice(0, mine.length, ...Object.values(merge(byId(mine), byId(before), byId(theirs))));
-    return mine;
-  }
-  return JSON.stringify(mine) === JSON.stringify(before) ? theirs : mine;
+/**
+ * Writes the value to where it was read, a new one under `key`, with what other tabs have changed meanwhile. `join` tells how
+ * the two come together. Throws when the storage is full or forbidden.
+ */
+export function writeStored<T extends object>(key: string, value: T, join?: Join<T>): void {
+  const place = renewStored(key, value, join);
+  const text = JSON.stringify(value);
+  localStorage.setItem(place, text);
+  origins.set(value, { key: place, text });
 }

@@ -54,6 +54,45 @@ test("drafts outlive a reload, a second tab and a change of account", () => {
   expect(articles().storage.map(({ id }) => id)).toEqual(["old", "b"]);
 });
 
+test("copies stay beside their drafts, and a form keeps the lists that it holds", () => {
+  articles().storage.push(articles().empty("a"), draft("b"));
+  articles().storage.unshift(articles().copy(articles().storage[0]));
+  const { tags } = articles().getbyid("b")!;
+  for (const tag of ["birds", "cats"]) {
+    articles().save();
+    tags.push(tag);
+  }
+  articles().save();
+  articles().init();
+  expect(articles().storage.map(({ id }) => id)).toEqual(["a", "a", "b"]);
+  expect(articles().getbyid("b")!.tags).toEqual(["birds", "cats"]);
+});
+
+test("what two tabs write into one draft stays, also when an editor shows an old version for long", () => {
+  articles().storage.push(draft("a"));
+  articles().save();
+  const tab = new Articles(host.app.platform);
+  tab.init();
+  const texts = (list = articles().storage) =>
+    list.map(({ content }: any) => content.blocks.map((block: any) => block.id));
+  const write = (of: Articles, ...blocks: string[]) => {
+    of.getbyid("a")!.content = { blocks: blocks.map(paragraph) };
+    of.save();
+  };
+  write(articles(), "a", "new");
+  tab.storage.push(draft("b"));
+  tab.save();
+  write(tab, "a", "old");
+  write(tab, "a", "older");
+  expect(texts(tab.storage)).toEqual([["a", "older"], ["b"], ["a", "new"]]);
+  write(articles(), "a", "new", "newer"); // holds all that was set aside
+  articles().init();
+  expect(texts()).toEqual([["a", "new", "newer"], ["b"], ["a", "new"], ["a", "older"]]);
+  write(articles(), "a", "changed");
+  tab.deletebyid("a"); // has seen less
+  expect(texts(articles().load())).toContainEqual(["a", "changed"]);
+});
+
 test("a draft that has no room is told of, once", () => {
   articles().storage.push(draft("a"));
   vi.spyOn(localStorage, "setItem").mockImplementation(() => {
@@ -75,6 +114,13 @@ test("an article is published with its pictures, edited and published again; a f
   });
   host.controls.fail("up", { status: 400 });
   await expect(articles().uploadresources(made)).rejects.toThrow();
+  articles().storage.push(made);
+  articles().save();
+  const { upload } = host.app.imageUploader!;
+  host.app.imageUploader!.upload = (uploaded) => {
+    articles().save(); // as an editor does it from time to time
+    return upload(uploaded);
+  };
   await articles().uploadresources(made);
   const addresses = [image.data.file, ...carousel.data].map(({ url }) => url);
   expect(addresses.filter((url) => !url.startsWith("http"))).toEqual([]);

@@ -5,6 +5,7 @@ import type { Article } from "../../../article/types.ts";
 import { makeid } from "../../../lib/index.ts";
 import { sitemessage } from "../../../toolkit/index.ts";
 import type { Platform } from "../../platform.ts";
+import { joinDocuments } from "../../joining.ts";
 import { readStored, writeStored } from "../../stored.ts";
 import { getImages, getVideos, lightVideo } from "./articles/html.ts";
 import { isOfBlocks, type ArticleDraft, type OldContent } from "./articles/types.ts";
@@ -34,7 +35,7 @@ export class Articles {
   save = (): void => {
     if (!this.#me()) return;
     try {
-      writeStored(`${this.#me()}articles`, this.storage);
+      writeStored(`${this.#me()}articles`, this.storage, joinDocuments);
       this.#isKept = true;
     } catch (error) {
       console.error("[corvel] drafts not kept:", error);

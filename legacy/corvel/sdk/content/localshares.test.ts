@@ -38,8 +38,10 @@ test("a browser keeps posts without their videos, and a full storage is told of"
     throw new Error("full");
   });
   await expect(localshares.saveShare(post(2))).rejects.toThrow("full");
-
   const { LocalShares } = await import("./localshares.ts");
+  const tab = new LocalShares(host.app.platform); // opened before the others were saved
+  await expect(tab.saveShare(post(1))).rejects.toThrow("full");
+
   host.app.hsdk.clearStorageAndObjects();
   host.app.platform.sdk.localshares = new LocalShares(host.app.platform);
   await host.app.platform.sdk.localshares.init();
@@ -69,6 +71,11 @@ test("the desktop shell loads videos for as long as it takes, and goes on with o
   const after = vi.fn();
   await expect(shares.saveShare(post(1), { resolutionId: 720, after })).rejects.toBe("paused");
   expect([shares.status(ids[1]), shares.paused[ids[1]], after.mock.calls.length]).toEqual(["paused", 720, 1]);
+  expect(shell.sent.map(({ action }) => action)).not.toContain("deleteShareWithVideo");
+
+  shell.replies.saveShareVideo = { error: "no network" };
+  await expect(shares.saveShare(post(1), { resolutionId: 720 })).rejects.toBe("no network");
+  expect([shares.status(ids[1]), shares.paused[ids[1]]]).toEqual(["paused", 720]);
   expect(shell.sent.map(({ action }) => action)).not.toContain("deleteShareWithVideo");
 
   delete shell.replies.saveShareVideo;

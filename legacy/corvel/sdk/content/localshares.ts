@@ -64,6 +64,7 @@ export class LocalShares {
     if (!user) throw "user";
 
     this.saving[txid] = true;
+    const isResumed = txid in this.paused;
     const place = this.#places[this.key];
     try {
       options.before?.(post);
@@ -72,11 +73,9 @@ export class LocalShares {
       delete this.paused[txid];
     } catch (reason) {
       if (reason === "paused") this.paused[txid] = options.resolutionId;
-      else {
-        delete this.paused[txid];
-        // half of it would count as saved after the next start
-        await place.delete(txid).catch((error: unknown) => console.warn("[corvel] leftovers of a post:", error));
-      }
+      // half of it would count as saved after the next start, but what was loaded before this attempt stays
+      else if (!isResumed)
+        await place.undo?.(txid).catch((error) => console.warn("[corvel] leftovers of a post:", error));
       throw reason;
     } finally {
       this.saving[txid] = false;

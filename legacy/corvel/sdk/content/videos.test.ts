@@ -73,7 +73,7 @@ test("a feed of videos holds those that can be played, with what is known of the
   expect((await host.app.platform.sdk.feed.get({ author: alice.address })).shares).toEqual([]);
 });
 
-test("the watch history has an end, and is no business of the next account", () => {
+test("the watch history has an end, is no business of the next account, and waits for its own", () => {
   host.signIn(alice);
   const post = { txid: "p", c: "Birds", m: "x" };
   const day = (n: number) => new Date(2026, 0, 1, 0, n);
@@ -93,7 +93,13 @@ test("the watch history has an end, and is no business of the next account", () 
   host.signIn(boris);
   expect(videos().historyget("post7")).toEqual({ time: 0, percent: 0 });
   expect(videos().historygetall()).toEqual([]);
-  expect([...host.stored.keys()].filter((key) => key.includes("post"))).toEqual([]);
+  videos().historyset("post7", { time: 1 });
+  host.signIn(alice);
+  expect(videos().historyget("post7")).toMatchObject({ time: 7, percent: 50 });
+  const shared = { time: 9, owner: alice.address }; // as earlier pages have left it
+  host.stored.set("videohistory_v1_old", JSON.stringify(shared));
+  videos().historyset("old", { ...videos().historyget("old"), percent: 5 });
+  expect([videos().historyget("old").time, host.stored.has("videohistory_v1_old")]).toEqual([9, false]);
 });
 
 test("a video that is posted no longer waits for that; a damaged list is reported", () => {

@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test } from "vitest";
+import { accountFromKey } from "../../../../devnet/accounts.ts";
 import { alice, boris, openHost } from "../../testHost.ts";
 import { KeyPool } from "./pool.ts";
 
@@ -49,4 +50,39 @@ test("tabs of two accounts keep each other's packs; a damaged record is made ane
   host.signIn(alice);
   first.save();
   await expect.poll(() => packs().flatMap(({ addresses }) => addresses)).toEqual([alice.address, boris.address]);
+});
+
+test("two tabs that add accounts to one pack lose neither; an account that has just joined another one is refused", async () => {
+  const [carol, dora, emil] = ["c3", "d4", "e5"].map((digits) => accountFromKey(digits.repeat(32)));
+  const join = async (pool: KeyPool, key: string) => {
+    const [pack, id] = pool.getPack(alice.address)!;
+    const [open] = await answerOf((done) => pool.expand(pack, done));
+    const [, code] = await answerOf((done) => pool.add(open, key, done));
+    if (code) return code;
+    [pool.current!.packs[id]] = await answerOf((done) => pool.export(open, done));
+    pool.save();
+  };
+  host.signIn(alice);
+  const [first, second, foreign] = [tab(), tab(), tab()];
+  await answerOf(first.init);
+  await answerOf(second.init);
+  await join(first, carol.privateKey);
+  await join(second, dora.privateKey);
+  await expect.poll(() => packs().map(({ addresses }) => addresses.length)).toEqual([3]);
+
+  host.signIn(dora);
+  const [pack] = await answerOf(foreign.init);
+  for (const { address, privateKey } of [alice, carol, dora])
+    expect(await answerOf((done) => foreign.dumpKey(pack, address, done))).toEqual([privateKey]);
+  host.signIn(emil);
+  const [own] = await answerOf(foreign.init);
+  const [open] = await answerOf((done) => foreign.expand(own, done));
+  host.signIn(alice);
+  const [last] = await answerOf((done) => first.expand(first.getPack(alice.address)![0], done));
+  first.remove(first.getPack(alice.address)![0], carol.address);
+  first.save();
+  second.save(); // has known carol as a member
+  await expect.poll(() => packs().map(({ addresses }) => addresses.length)).toEqual([2, 1]);
+  expect(last.addresses).toContain(carol.address);
+  expect(await answerOf((done) => foreign.add(open, dora.privateKey, done))).toEqual([null, "hasinanotherpack"]);
 });

@@ -7,7 +7,8 @@ import { makeid } from "../../../../src/entities/platform/lib/random.ts";
 import { sitemessage } from "../../../toolkit/index.ts";
 import { toHex } from "../../cryptography/encodings.ts";
 import type { Platform } from "../../platform.ts";
-import { readStored, writeStored } from "../../stored.ts";
+import { joinEach, joinMembers, type Join } from "../../joining.ts";
+import { readStored, renewStored, writeStored } from "../../stored.ts";
 
 /** Three lists, each with an entry for each member. */
 interface StoredPack {
@@ -37,6 +38,12 @@ type Code =
 type Done<T> = (result?: T | null, code?: Code | "cipher") => void;
 
 const KEY = "pool";
+const joinPacks = joinEach(joinMembers("addresses", "keys", "aes"));
+/** Without the map, which is made anew. */
+const joinPools: Join<Pool> = (mine, before, theirs) => {
+  joinPacks(mine.packs, before?.packs, theirs.packs ?? {});
+  return mine;
+};
 const emptyPool = (): Pool => ({ map: {}, packs: {} });
 const ownEntry = <T>(table: Record<string, T>, name: string) => (Object.hasOwn(table, name) ? table[name] : undefined);
 
@@ -134,12 +141,11 @@ export class KeyPool {
     if (!keyPair?.privateKey) throw "failedkeypair";
     const address = this.#platform.sdk.address.hvrasimple(keyPair.publicKey).address!;
     if (pack.addresses.includes(address)) throw "hasinthispack";
-    const pool = this.get();
-    const [former, id] = this.getPack(address) ?? [];
-    if (former && former.addresses.length > 1) throw "hasinanotherpack";
+    // another tab may just have joined it
+    const packs = Object.values(readStored(KEY, emptyPool()).packs ?? {});
+    const former = packs.find(({ addresses }) => addresses.includes(address) && addresses.length > 1);
+    if (former) throw former.addresses.includes(pack.addresses[0]) ? "hasinthispack" : "hasinanotherpack";
     await this.#append(pack, address, toHex(keyPair.privateKey), pack._key);
-    if (id) delete pool.packs[id];
-    this.currentMap();
     return pack;
   }
 
@@ -176,12 +182,22 @@ export class KeyPool {
   /** With what other tabs have changed meanwhile. */
   #write(): void {
     if (!this.#ownAddress() || !this.current) return;
+    renewStored(KEY, this.current, joinPools);
+    this.#dropLeft();
     this.currentMap();
     try {
-      writeStored(KEY, this.current);
+      writeStored(KEY, this.current, joinPools);
     } catch (error) {
       untold(error);
     }
+  }
+
+  /** Packs whose only member has joined another one. */
+  #dropLeft(): void {
+    const { packs } = this.current!;
+    const joined = new Set(Object.values(packs).flatMap(({ addresses }) => (addresses.length > 1 ? addresses : [])));
+    for (const [id, { addresses }] of Object.entries(packs))
+      if (addresses.length === 1 && joined.has(addresses[0])) delete packs[id];
   }
 
   #ownAddress = (): string | undefined => this.#platform.sdk.address.hvra()?.address;

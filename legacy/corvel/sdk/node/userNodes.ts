@@ -62,8 +62,7 @@ export class UserNodes {
     if (this.#find(node)) return done?.(this.#platform.app.localization.e("e13292"));
     Object.assign(node, { addedby: this.#platform.sdk.address.hvra()?.address, date: new Date() });
     this.userlist.unshift(node);
-    this.save();
-    done?.(null, node);
+    this.#keep(done, node);
   };
 
   updatelocally = (node: UserNode, done?: Done<UserNode>): void => {
@@ -71,16 +70,26 @@ export class UserNodes {
     const known = this.#find(node);
     if (!known) return done?.(`${this.#platform.app.localization.e("e13293")} /ul100`);
     Object.assign(known, { ws: node.ws, port: node.port, name: node.name });
-    this.save();
-    done?.(null, known);
+    this.#keep(done, known);
   };
 
   revokelocally = ({ host }: UserNode, done?: Done): void => {
     this.load();
     removeEqual(this.userlist, { host });
-    this.save();
-    done?.(null);
+    this.#keep(done);
   };
+
+  /** What doesn't fit in the storage is undone, since the next change would lose it. */
+  #keep<T>(done?: Done<T>, result?: T): void {
+    try {
+      localStorage.setItem(KEY, this.#text());
+    } catch (error) {
+      console.warn("[corvel] nodes not kept:", error);
+      this.load();
+      return done?.(`${this.#platform.app.localization.e("e13293")} /storage`);
+    }
+    done?.(null, result);
+  }
 
   /** Every change reads the list first: other tabs and earlier pages have changed it too. */
   load = (): void => {
@@ -88,5 +97,6 @@ export class UserNodes {
     this.userlist = Array.isArray(list) ? list : [];
   };
 
-  save = (): void => keepText(KEY, JSON.stringify({ list: this.userlist }));
+  #text = (): string => JSON.stringify({ list: this.userlist });
+  save = (): void => keepText(KEY, this.#text());
 }

@@ -74,7 +74,17 @@ test("two pages keep each other's entries; nobody finds those of another account
   host.signIn(boris);
   await vi.waitFor(() => expect(host.app.hsdk.userInfo.get(boris.address)).toBeTruthy());
   expect([search(activity()), activity().latest]).toEqual([[], {}]);
-  expect(host.stored.has("latestactivity")).toBe(false);
   activity().adduser("like", boris.address, "5");
   await vi.waitFor(() => expect(activity().latest.like).toMatchObject([{ index: "boris", data: { value: 5 } }]));
+
+  host.app.platform.clear();
+  host.signIn(alice);
+  expect(search(activity()).toSorted()).toEqual(["birds", "cats"]);
+  const { activity: latest } = JSON.parse(host.stored.get(activity().key())!);
+  host.stored.delete(activity().key());
+  host.stored.set("latestactivity", JSON.stringify({ activity: latest, account: alice.address })); // of earlier pages
+  activity().load();
+  activity().addsearch("fish");
+  expect(search().toSorted()).toEqual(["birds", "cats", "fish"]);
+  expect(host.stored.has("latestactivity")).toBe(false);
 });

@@ -49,10 +49,14 @@ export class Activity {
 
   constructor(platform: Platform) {
     this.#platform = platform;
-    this.#stored = new OwnRecord(platform, this.key, () => ({ activity: {} }));
+    this.#stored = new OwnRecord(
+      platform,
+      () => (page.testhalvora ? "latestactivity_test" : "latestactivity"),
+      () => ({ activity: {} }),
+    );
   }
 
-  key = (): string => (page.testhalvora ? "latestactivity_test" : "latestactivity");
+  key = (): string => this.#stored.key();
 
   /** By kind, newest first. */
   get latest(): Record<string, ActivityEntry[]> {

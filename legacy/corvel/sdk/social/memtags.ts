@@ -24,10 +24,14 @@ export class TagMemory {
 
   constructor(platform: Platform) {
     this.#platform = platform;
-    this.#stored = new OwnRecord(platform, this.lskey, () => ({ tags: {} }));
+    this.#stored = new OwnRecord(
+      platform,
+      () => (page.testhalvora ? "memtags_tn" : "memtags"),
+      () => ({ tags: {} }),
+    );
   }
 
-  lskey = (): string => (page.testhalvora ? "memtags_tn" : "memtags");
+  lskey = (): string => this.#stored.key();
 
   get storage(): { tags: Record<string, RememberedTag> } {
     return this.#stored.value;

@@ -140,6 +140,10 @@ test("a guest who changes one setting keeps the others, also where nothing can b
   const { upvotes, sound, comments, commentsOrder } = usersettings.meta;
   expect([upvotes, sound, comments].map(({ value }) => value)).toEqual([false, false, true]);
   expect(commentsOrder.possibleValues).toEqual(["interesting", "timeup", "time"]);
+  usersettings.forget();
+  usersettings.meta.answers.value = false;
+  usersettings.save();
+  expect(["upvotes", "sound", "answers"].map((key) => usersettings.load()[key].value)).toEqual([false, false, false]);
 
   vi.spyOn(localStorage, "setItem").mockImplementation(() => {
     throw new Error("full");

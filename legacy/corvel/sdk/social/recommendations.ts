@@ -40,6 +40,8 @@ const page = globalThis as { testhalvora?: boolean };
 export class Recommendations {
   readonly #platform: Platform;
   readonly #stored: OwnRecord<Stored>;
+  /** The record whose changes by other tabs come in: by the time it is left, somebody else may be signed in. */
+  #followed = "";
   /** Another one after each sign-out. */
   #session = {};
   readonly #timers: { plan?: ReturnType<typeof setTimeout>; make?: ReturnType<typeof setTimeout> } = {};
@@ -52,10 +54,14 @@ export class Recommendations {
 
   constructor(platform: Platform) {
     this.#platform = platform;
-    this.#stored = new OwnRecord(platform, this.lskey, () => ({ status: [], shares: [], keys: {}, unseen: [] }));
+    this.#stored = new OwnRecord(
+      platform,
+      () => (page.testhalvora ? "recommendations_tn" : "recommendations"),
+      () => ({ status: [], shares: [], keys: {}, unseen: [] }),
+    );
   }
 
-  lskey = (): string => (page.testhalvora ? "recommendations_tn" : "recommendations");
+  lskey = (): string => this.#stored.key();
 
   get storage(): Stored {
     return this.#stored.value;
@@ -65,11 +71,13 @@ export class Recommendations {
     resultFirst(
       this.load().then(() => {
         this.scheduler();
-        this.#platform.sdk.syncStorage.on("change", this.lskey(), () => void this.load());
+        this.destroy();
+        this.#followed = this.lskey();
+        this.#platform.sdk.syncStorage.on("change", this.#followed, () => void this.load());
       }),
       done,
     );
-  destroy = (): void => this.#platform.sdk.syncStorage.off("change", this.lskey());
+  destroy = (): void => this.#platform.sdk.syncStorage.off("change", this.#followed);
 
   forget = (): void => {
     this.destroy();

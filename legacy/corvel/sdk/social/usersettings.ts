@@ -15,8 +15,10 @@ const texts = (values: unknown[] = []): string[] => values.map(String);
 export class UserSettings {
   readonly #platform: Platform;
   #meta?: Catalogue;
-  /** As it was last read or written. Where nothing can be written, what is set here counts. */
+  /** As it was last read or written. */
   #known?: string | null;
+  /** The values then. A setting that has another one was set here, and counts also where nothing can be written. */
+  #settled: Record<string, unknown> = {};
 
   constructor(platform: Platform) {
     this.#platform = platform;
@@ -24,12 +26,17 @@ export class UserSettings {
 
   /** By setting. Others read the values here. */
   get meta(): Catalogue {
-    this.#meta ??= this.#platform.__getSettingsMeta();
-    return this.#meta;
+    if (!this.#meta) this.meta = this.#platform.__getSettingsMeta();
+    return this.#meta!;
   }
   set meta(meta: Catalogue) {
     this.#meta = meta;
-    this.#known = undefined;
+    this.#settle(undefined);
+  }
+
+  #settle(text?: string | null): void {
+    this.#known = text;
+    this.#settled = Object.fromEntries(Object.entries(this.meta).map(([key, { value }]) => [key, value]));
   }
 
   forget = (): void => void (this.meta = this.#platform.__getSettingsMeta());
@@ -68,18 +75,17 @@ export class UserSettings {
     for (const [key, stored] of Object.entries(this.load())) {
       if (!Object.hasOwn(this.meta, key)) continue;
       const setting = this.meta[key];
-      if (typeof stored !== "object" || !stored) {
-        setting.value = stored;
-        continue;
-      }
-      setting.value = stored.value;
-      if (setting.possibleValues?.length || !stored.possibleValues) continue;
-      setting.possibleValues = texts(stored.possibleValues);
-      setting.possibleValuesLabels = stored.possibleValuesLabels;
+      const { value, ...lists } = typeof stored === "object" && stored ? stored : { value: stored };
+      if (setting.value === this.#settled[key]) setting.value = value;
+      this.#settled[key] = value;
+      if (setting.possibleValues?.length || !lists.possibleValues) continue;
+      setting.possibleValues = texts(lists.possibleValues);
+      setting.possibleValuesLabels = lists.possibleValuesLabels;
     }
   }
 
   save = (): void => {
+    this.#readStored(); // a guest has the usual ones here, and another tab may have changed some
     const entries = Object.entries(this.meta).map(([key, setting]) => {
       const { type, possibleValues, possibleValuesLabels, value } = setting;
       return [
@@ -90,7 +96,7 @@ export class UserSettings {
     const text = JSON.stringify(Object.fromEntries(entries));
     try {
       localStorage.setItem(KEY, text);
-      this.#known = text;
+      this.#settle(text);
     } catch (error) {
       console.warn("[corvel] settings not kept:", error);
     }
@@ -100,7 +106,7 @@ export class UserSettings {
   #manageAutostart = (): void => desktopIpc?.send("electron-autoLaunchManage", { enable: this.meta.autostart.value });
 
   #change(key: string, value: any): void {
-    this.#readStored(); // a guest has the usual ones here, and another tab may have changed some
+    this.#readStored();
     this.meta[key].value = this.meta[key].type === "BOOLEAN" ? boolnum(value) : value;
     this.save();
     const { modules, peertubeHandler } = this.#platform.app;

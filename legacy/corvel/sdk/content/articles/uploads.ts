@@ -33,8 +33,14 @@ export function uploads(host: () => Host) {
   return {
     image,
     carousel,
-    content: async ({ blocks }: Article): Promise<void> =>
-      void (await Promise.all(blocks.map((block) => byType.get(block.type)?.(block)))),
+    content: async ({ blocks }: Article): Promise<void> => {
+      await Promise.all(blocks.map((block) => byType.get(block.type)?.(block)));
+      const pictures = blocks
+        .filter(({ type }) => byType.has(type))
+        .flatMap(({ data }): Picture[] => (Array.isArray(data) ? data : (data.file ?? [])));
+      // another tab's version came in meanwhile; published as it is, it would carry its pictures on the chain for good
+      if (pictures.some(({ url }) => isInline(url))) throw new Error("the article has changed while it was uploaded");
+    },
     art: async (draft: ArticleDraft): Promise<void> => {
       const { cover } = draft;
       if (!isInline(cover)) return;

@@ -75,6 +75,7 @@ export function desktopPlace(shares: LocalShares) {
       for (const { shareId, resolutionId } of pausedShares) shares.paused[shareId] = resolutionId;
       return found;
     },
+    undo: (id) => ask("deleteShareWithVideo", id),
     async delete(id) {
       shares.clearfromstorage(id);
       await ask("deleteShareWithVideo", id);

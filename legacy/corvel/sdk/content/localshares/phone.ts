@@ -65,6 +65,8 @@ async function dataUrl(address: string): Promise<string> {
   }
 }
 
+const undo = async (id: string) => removeFolder(await folderIn(await postsFolder(), named(id)));
+
 export function phonePlace(shares: LocalShares): Place {
   return {
     async write(stored) {
@@ -116,8 +118,9 @@ export function phonePlace(shares: LocalShares): Place {
       return (await Promise.all(read)).flat();
     },
 
+    undo,
     async delete(id) {
-      await removeFolder(await folderIn(await postsFolder(), named(id)));
+      await undo(id);
       shares.clearfromstorage(id);
     },
   };

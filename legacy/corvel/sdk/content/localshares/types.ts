@@ -53,4 +53,6 @@ export interface Place {
   /** Leaves out what can't be read. */
   getall(): Promise<SavedShare[]>;
   delete(id: string): Promise<void>;
+  /** Removes what an attempt has left that failed half-way. A browser writes at one stroke, and other tabs write there too. */
+  undo?(id: string): Promise<void>;
 }

@@ -1,7 +1,7 @@
 /** How far the signed-in user has watched which videos, on this device. */
 import type { hShare } from "../../../../display/index.ts";
 import type { Platform } from "../../../platform.ts";
-import { storedKeys } from "../../../stored.ts";
+import { storedKeys, storedText } from "../../../stored.ts";
 
 /** What a player tells. */
 export interface Watched {
@@ -34,16 +34,16 @@ export class WatchHistory {
 
   #owner = () => this.#platform.app.user.address.value ?? "";
 
-  /** What another account has watched is removed, but not by a guest. */
+  #keyOf = (txid: string): string => PREFIX + txid + (this.#owner() && `_${this.#owner()}`);
+
+  /** Nothing for what somebody else has watched. */
   #read(key: string): WatchRecord | undefined {
     try {
-      const record = JSON.parse(localStorage.getItem(key) ?? "null") as WatchRecord | null;
-      if (!record || (record.owner ?? this.#owner()) === this.#owner()) return record ?? undefined;
-      if (this.#owner()) localStorage.removeItem(key); // he may be back soon
+      const record = JSON.parse(storedText(key) ?? "null") as WatchRecord | null;
+      return record && (record.owner ?? this.#owner()) === this.#owner() ? record : undefined;
     } catch {
-      // damaged or forbidden
+      return undefined; // damaged
     }
-    return undefined;
   }
 
   /** Newest first. */
@@ -57,8 +57,9 @@ export class WatchHistory {
       .toSorted(([, a], [, b]) => (b.date ?? "").localeCompare(a.date ?? ""));
   }
 
+  /** All accounts once shared the key without an address. */
   get = (txid: string): WatchRecord => {
-    const { time = 0, percent, ...others } = this.#read(PREFIX + txid) ?? {};
+    const { time = 0, percent, ...others } = this.#read(this.#keyOf(txid)) ?? this.#read(PREFIX + txid) ?? {};
     return { ...others, time, percent: Number(percent) || 0 };
   };
 
@@ -66,10 +67,12 @@ export class WatchHistory {
     const { time = 0, percent = 0 } = watched;
     const date = new Date().toISOString();
     const record = { ...this.get(txid), time, percent, date, txid, data: watched, owner: this.#owner() };
+    const key = this.#keyOf(txid);
     try {
-      const isNew = localStorage.getItem(PREFIX + txid) === null;
-      localStorage.setItem(PREFIX + txid, JSON.stringify(record));
-      if (isNew) for (const [key] of this.#all().slice(MOST)) localStorage.removeItem(key);
+      const isNew = storedText(key) === null;
+      localStorage.setItem(key, JSON.stringify(record));
+      if (key !== PREFIX + txid && this.#read(PREFIX + txid)) localStorage.removeItem(PREFIX + txid);
+      if (isNew) for (const [old] of this.#all().slice(MOST)) localStorage.removeItem(old);
     } catch (error) {
       console.warn("[corvel] watch history not kept:", error);
     }

@@ -1,0 +1,32 @@
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { alice, openHost } from "../../testHost.ts";
+import { UserNodes } from "./userNodes.ts";
+
+let host: Awaited<ReturnType<typeof openHost>>;
+beforeEach(async () => {
+  vi.spyOn(console, "warn").mockImplementation(() => {});
+  host = await openHost();
+  host.signIn(alice);
+});
+afterEach(async () => {
+  await host.end();
+  vi.restoreAllMocks();
+});
+
+test("nodes of two tabs stay; one that has no room is told of and takes no other's place", () => {
+  const [first, second] = [1, 2].map(() => new UserNodes(host.app.platform));
+  const done = vi.fn();
+  first.createlocally({ host: "a" }, done);
+  second.createlocally({ host: "b" }, done);
+  first.createlocally({ host: "b" }, done);
+  const full = vi.spyOn(localStorage, "setItem").mockImplementation(() => {
+    throw new Error("full");
+  });
+  first.createlocally({ host: "c" }, done);
+  first.revokelocally({ host: "a" }, done);
+  expect(done.mock.calls.map(([error]) => error)).toEqual([null, null, "e13292", "e13293 /storage", "e13293 /storage"]);
+  full.mockRestore();
+  first.updatelocally({ host: "b", port: 5 }, done);
+  second.load();
+  expect(second.userlist).toMatchObject([{ host: "b", port: 5, addedby: alice.address }, { host: "a" }]);
+});
