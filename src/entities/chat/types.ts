@@ -167,6 +167,8 @@ export interface LocalRoom {
   /** Own messages up to this time are read by the other side. */
   lastReadOutboundTs: number;
   clearedAtTs?: number;
+  /** When the account came in, where the server tells. What was encrypted before is for others. */
+  joinedAt?: number;
   isDeleted: boolean;
   deletedAt: number | null;
   deleteReason: DeleteReason | null;

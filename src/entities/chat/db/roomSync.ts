@@ -15,6 +15,7 @@ const shown = [
   "membership",
   "topic",
   "historyVisibility",
+  "joinedAt",
 ] as const satisfies (keyof LocalRoom)[];
 
 const isSame = (a: unknown, b: unknown) =>

@@ -16,5 +16,9 @@ export function formOf(message: DisplayMessage): MessageForm {
   return message.callInfo ? "call" : "text";
 }
 
+/** Encrypted for those who were in the room when the account was not: trying again is of no use. */
+export const isFromBefore = ({ decryptionStatus, timestamp }: DisplayMessage, joinedAt = 0): boolean =>
+  !!decryptionStatus && timestamp < joinedAt;
+
 /** Notes on what happened in the room; they stand between the bubbles. */
 export const isSystemLine = ({ type, callInfo }: DisplayMessage): boolean => type === "system" && !callInfo;

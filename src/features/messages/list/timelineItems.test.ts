@@ -48,6 +48,22 @@ it("puts the line above the first unread message of others, once those before ar
   expect(lines(day.slice(3), { unread })).not.toContain("3 unread");
 });
 
+it("one line stands for what was said to others before the account came in", () => {
+  const sealed = { decryptionStatus: "failed" } as const;
+  const talk = [
+    message("a1", -24 * 60, sealed),
+    message("a2", 0, sealed),
+    message("a poll", 0.1),
+    message("a3", 0.2, sealed),
+    message("a4", 0.3),
+    message("a5", 2, sealed),
+  ];
+  const joinedAt = NOON + MINUTE;
+  expect(lines(talk, { joinedAt })).toEqual(["day", "[a poll]", "a3", "[a4]", "[a5]"]);
+  const unread = { after: NOON - MINUTE, count: 3 };
+  expect(lines(talk.toSpliced(2, 1), { joinedAt, unread })).toEqual(["day", "a3", "3 unread", "[a4]", "[a5]"]);
+});
+
 it("keeps what has not changed", () => {
   const before = timelineItems(day, context);
   const changed = { ...day[1], edited: true };

@@ -2,7 +2,7 @@
 import { isGroupedWithPrevious } from "#entities/chat/db/index";
 import type { DisplayMessage } from "#entities/chat/types";
 import { isSameDay } from "#shared/lib/format";
-import { isSystemLine } from "../bubble/index";
+import { isFromBefore, isSystemLine } from "../bubble/index";
 import type { MessageItem } from "../row/index";
 
 export interface Unread {
@@ -15,6 +15,8 @@ export type ListItem =
   | { kind: "day"; key: string; timestamp: number }
   | { kind: "unread"; key: string; count: number }
   | { kind: "system"; key: string; message: DisplayMessage }
+  /** Stands for all that was said before the account came in and is not for it, in the place of the last such message. */
+  | { kind: "before"; key: string; message: DisplayMessage }
   | ({ kind: "message"; key: string } & MessageItem);
 
 interface Context {
@@ -22,6 +24,7 @@ interface Context {
   /** Messages that follow each other closely look like one. */
   hasRuns: boolean;
   ownAddress: string;
+  joinedAt?: number;
   unread?: Unread;
 }
 
@@ -39,16 +42,23 @@ const isShown = (message: DisplayMessage) =>
   message.decryptionStatus;
 
 export function timelineItems(all: readonly DisplayMessage[], context: Context): ListItem[] {
-  const { isGroup, hasRuns, ownAddress, unread } = context;
-  const messages = all.filter(isShown);
+  const { isGroup, hasRuns, ownAddress, joinedAt, unread } = context;
+  const lastFromBefore = all.findLast((one) => isFromBefore(one, joinedAt));
+  const messages = all.filter((one) => one === lastFromBefore || (isShown(one) && !isFromBefore(one, joinedAt)));
+  const isLine = (one: DisplayMessage) => one === lastFromBefore || isSystemLine(one);
   const isFirstOfDay = (i: number) => !i || !isSameDay(messages[i - 1].timestamp, messages[i].timestamp);
   // unless the read ones before it are loaded, it is not known to be the first
   const lineAt =
-    unread && messages[0]?.timestamp <= unread.after
-      ? messages.findIndex((one) => one.timestamp > unread.after && one.senderId !== ownAddress && !isSystemLine(one))
+    unread && all[0]?.timestamp <= unread.after
+      ? messages.findIndex((one) => one.timestamp > unread.after && one.senderId !== ownAddress && !isLine(one))
       : -1;
   const joinsPrevious = (i: number) =>
-    hasRuns && i !== lineAt && !!messages[i] && !isFirstOfDay(i) && isGroupedWithPrevious(messages[i - 1], messages[i]);
+    hasRuns &&
+    i !== lineAt &&
+    !!messages[i] &&
+    !isFirstOfDay(i) &&
+    ![messages[i - 1], messages[i]].includes(lastFromBefore!) &&
+    isGroupedWithPrevious(messages[i - 1], messages[i]);
 
   return messages.flatMap((message, i): ListItem[] => {
     const key = keyOf(message);
@@ -56,7 +66,11 @@ export function timelineItems(all: readonly DisplayMessage[], context: Context):
     return [
       ...(i === lineAt ? [{ kind: "unread" as const, key: "unread", count: unread!.count }] : []),
       ...(isFirstOfDay(i) ? [{ kind: "day" as const, key: `day ${key}`, timestamp: message.timestamp }] : []),
-      isSystemLine(message) ? { kind: "system", key, message } : { kind: "message", key, message, ...place },
+      message === lastFromBefore
+        ? { kind: "before", key: "before", message }
+        : isSystemLine(message)
+          ? { kind: "system", key, message }
+          : { kind: "message", key, message, ...place },
     ];
   });
 }

@@ -1,5 +1,5 @@
 /** Loads what lies beyond both ends of the list before the reader gets there. */
-import { onScopeDispose } from "vue";
+import { onScopeDispose, type Ref } from "vue";
 import { useChatStore } from "#entities/chat/store/index";
 import { sleep } from "#shared/lib/timeout";
 import type { Place } from "./holdPlace";
@@ -7,8 +7,18 @@ import type { Place } from "./holdPlace";
 const AHEAD = 2000;
 const RETRY_MS = 3000;
 
+interface Ends {
+  hasOlder: Ref<boolean>;
+  hasNewer: Ref<boolean>;
+}
+
 /** `drawn` resolves when the list shows what was loaded. The result is for every move and growth. */
-export function useHistoryPages(scroller: () => HTMLElement, place: () => Place, drawn: () => Promise<unknown>) {
+export function useHistoryPages(
+  scroller: () => HTMLElement,
+  place: () => Place,
+  drawn: () => Promise<unknown>,
+  { hasOlder, hasNewer }: Ends,
+) {
   const { timeline } = useChatStore();
   let isEnded = false;
   onScopeDispose(() => (isEnded = true));
@@ -31,12 +41,12 @@ export function useHistoryPages(scroller: () => HTMLElement, place: () => Place,
   }
 
   const older = pager(
-    () => timeline.hasOlder && (!timeline.messages.length || scroller().scrollTop < AHEAD),
+    () => hasOlder.value && (!timeline.messages.length || scroller().scrollTop < AHEAD),
     () => timeline.loadOlder(),
   );
   // who follows the newest messages wants no gap filled first; who jumps away from them wants to stay there
   const newer = pager(
-    () => timeline.hasNewer && place().fromEnd() < AHEAD,
+    () => hasNewer.value && place().fromEnd() < AHEAD,
     () => (place().isAtEnd.value && timeline.isOpenEnded ? timeline.showNewest() : timeline.loadNewer()),
   );
   return () => {

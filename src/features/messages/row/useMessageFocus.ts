@@ -7,7 +7,7 @@ import { computed, onMounted, onUpdated, provide, shallowRef, watch, type Ref } 
 import { useChatStore } from "#entities/chat/store/index";
 import type { DisplayMessage } from "#entities/chat/types";
 import { controlsChangedKey } from "#features/posts/index";
-import { isSystemLine } from "../bubble/index";
+import { isFromBefore, isSystemLine } from "../bubble/index";
 
 /** Rows that a page key passes. */
 const PAGE = 10;
@@ -20,7 +20,9 @@ export const useTabStop = createSharedComposable(() => {
   const current = computed(() => {
     const isIt = (message: DisplayMessage) => keyOf(message) === focused.value;
     const { messages } = chat.timeline;
-    const message = messages.find(isIt) ?? messages.findLast((one) => !isSystemLine(one));
+    const joinedAt = chat.storedRoomMap.get(chat.activeRoomId ?? "")?.joinedAt;
+    const isRow = (message: DisplayMessage) => !isSystemLine(message) && !isFromBefore(message, joinedAt);
+    const message = messages.find(isIt) ?? messages.findLast(isRow);
     return message && keyOf(message);
   });
   // rows that depend on the computed one would all be looked at whenever the messages change

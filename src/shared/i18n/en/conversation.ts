@@ -98,6 +98,7 @@ export const conversation = {
 
   "messageList.noMessages": "No messages yet",
   "messageList.startTalking": "Start a conversation!",
+  "messageList.beforeJoining": "Messages from before you joined can't be read",
   "messageList.isTyping": "{name} is typing",
   "messageList.peopleTyping": ["{count} person is typing", "{count} people are typing"],
   "messageList.typingTwo": "{name1} and {name2} are typing",

@@ -101,6 +101,7 @@ export const conversation = {
 
   "messageList.noMessages": "Сообщений пока нет",
   "messageList.startTalking": "Начните разговор!",
+  "messageList.beforeJoining": "Сообщения до вашего вступления прочитать нельзя",
   "messageList.isTyping": "{name} печатает",
   "messageList.peopleTyping": ["{count} человек печатает", "{count} человека печатают", "{count} человек печатают"],
   "messageList.typingTwo": "{name1} и {name2} печатают",

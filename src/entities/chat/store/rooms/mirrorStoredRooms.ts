@@ -27,6 +27,7 @@ const SHOWN_FIELDS = [
   "topic",
   "newReaders",
   "isOpen",
+  "joinedAt",
 ] as const satisfies (keyof LocalRoom)[];
 
 const isAlike = (a: string[] = [], b: string[] = []) =>

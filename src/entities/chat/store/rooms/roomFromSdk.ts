@@ -52,6 +52,7 @@ export function roomFromSdk(state: ChatState, matrixKit: MatrixKit, room: Room):
     topic: typeof topic === "string" ? topic : "",
     historyVisibility: readHistoryVisibility(room),
     ...secrecyOf(state, room, isGroup),
+    ...joiningOf(room, ownUserId),
     updatedAt: activityTime(room) ?? membershipTime(room, ownUserId, membership),
     syncedAt: Date.now(),
     ...(!row && {
@@ -70,6 +71,13 @@ function secrecyOf(state: ChatState, room: Room, isGroup: boolean): Pick<LocalRo
   const [peer] = isGroup ? [] : [...joined, ...invited].filter((member) => member !== own);
   const isEncrypted = !isSentInClear(state.service, room, roomOf(state, room.roomId));
   return { ...((isEncrypted || wasOpenedToAll(room, ownUserId)) && { wasEncrypted: true }), ...(peer && { peer }) };
+}
+
+/** Nothing once the account has another name or picture: its membership is told anew then. */
+function joiningOf(room: Room, ownUserId: string): Pick<LocalRoom, "joinedAt"> {
+  const own = room.currentState.getStateEvents("m.room.member", ownUserId);
+  const isFirst = own?.getContent().membership === "join" && own.getPrevContent().membership !== "join";
+  return isFirst ? { joinedAt: own.getTs() } : {};
 }
 
 /** When something was last said or done, for the place of a room whose messages are not stored yet. */
