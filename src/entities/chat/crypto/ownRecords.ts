@@ -6,8 +6,10 @@ import { base64 } from "@scure/base";
 import { AesSiv } from "./aesSiv";
 
 /** A secret that all devices of the account derive alike, and nobody else can. `purpose` tells it from others. */
-export const ownSecret = (privateKeys: readonly string[], purpose: readonly unknown[], bytes: number): Uint8Array =>
-  hkdf(sha256, hexToBytes(privateKeys.join("")), undefined, utf8ToBytes(JSON.stringify(purpose)), bytes);
+export function ownSecret(privateKeys: readonly string[], purpose: readonly unknown[], bytes: number): Uint8Array {
+  if (!privateKeys.length) throw new Error("The account's keys are not there");
+  return hkdf(sha256, hexToBytes(privateKeys.join("")), undefined, utf8ToBytes(JSON.stringify(purpose)), bytes);
+}
 
 const cipherFor = (privateKeys: readonly string[], name: string) =>
   new AesSiv(ownSecret(privateKeys, ["record", name], 32));

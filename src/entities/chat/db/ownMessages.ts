@@ -1,12 +1,5 @@
 /** Own messages on their way to the home server. */
-import type {
-  FileInfo,
-  LocalMessage,
-  LocalStatus,
-  MessageDetails,
-  MessageType,
-  SystemMeta,
-} from "#entities/chat/types";
+import type { FileInfo, LocalMessage, LocalStatus, MessageDetails, MessageType } from "#entities/chat/types";
 import type { ChatDatabase } from "./database";
 import { emptiedQuote, isDeletedMessage } from "./displayMessage";
 import { lastMessageOf, refreshLast } from "./lastMessage";
@@ -81,24 +74,6 @@ export class OwnMessages extends MessageReader {
     this.onNew?.(message, storing);
     await storing;
     return message;
-  }
-
-  /** A system line of this device's own, about what no event tells. Inside a transaction. */
-  async addLine(roomId: string, systemMeta: SystemMeta): Promise<void> {
-    await this.db.messages.add({
-      roomId,
-      systemMeta,
-      type: "system",
-      senderId: systemMeta.senderAddr,
-      content: "",
-      eventId: null,
-      clientId: crypto.randomUUID(),
-      timestamp: this.serverNow(),
-      status: "synced",
-      version: 1,
-      softDeleted: false,
-      decryptionStatus: "ok",
-    });
   }
 
   /** Inside a transaction. */

@@ -3,7 +3,7 @@
  * can make a private room a public one, and put people into a conversation of two.
  */
 import type { Room } from "matrix-js-sdk";
-import type { MatrixClientService } from "#entities/chat/matrix/index";
+import { getJoinRule, type MatrixClientService } from "#entities/chat/matrix/index";
 import type { LocalRoom } from "#entities/chat/types";
 import { accountHexId } from "#shared/lib/chatIdentifiers";
 import { isSentInClear } from "./openRooms";
@@ -15,13 +15,17 @@ export function readersOf({ peer, readers = {} }: LocalRoom): string[] | undefin
   return peer ? [peer, ...Object.keys(readers).filter((id) => readers[id])] : undefined;
 }
 
-/** Whether somebody else opened it to all while the account was in it: so a device knows that came only later. */
-export function wasOpenedToAll(room: Room, userId: string): boolean {
+/**
+ * Whether the account knew it as a private room, as a device can tell that has not seen it then. Only groups of those who are
+ * let in grow too large; one that is open to all was opened later by somebody else.
+ */
+export function wasPrivate(room: Room, userId: string, { isNewHere = false } = {}): boolean {
+  if (getJoinRule(room) !== "public") return true;
   const rules = room.currentState.getStateEvents("m.room.join_rules", "");
   const entry = room.currentState.getStateEvents("m.room.member", userId);
-  if (!rules || !entry || rules.getContent().join_rule !== "public" || rules.getSender() === userId) return false;
-  const { join_rule: before = "public" } = rules.getPrevContent();
-  return before !== "public" && rules.getTs() > entry.getTs();
+  if (!rules || !entry || rules.getSender() === userId) return false;
+  const hidesItsTime = entry.getPrevContent().membership === "join"; // the name has changed since
+  return rules.getTs() > entry.getTs() || (isNewHere && hidesItsTime);
 }
 
 /** Those about whom the user has not been asked yet, as `LocalRoom.newReaders` has them. */
@@ -34,6 +38,6 @@ export function findNewReaders(service: MatrixClientService, room: Room, row: Lo
       .map((event) => accountHexId(event.getStateKey()!));
     return present.filter((id) => !known.includes(id)).join() || undefined;
   }
-  const wasEncrypted = row.wasEncrypted || wasOpenedToAll(room, service.getUserId() ?? "");
+  const wasEncrypted = row.wasEncrypted || wasPrivate(room, service.getUserId() ?? "");
   return wasEncrypted && !row.isOpen && isSentInClear(service, room) ? EVERYBODY : undefined;
 }

@@ -3,7 +3,7 @@ import type { MatrixEventHandlers, SyncStateName } from "#entities/chat/matrix/i
 import { handleRoomAccountData } from "../conversation/clearedHistory";
 import { handleTimelineReset } from "../conversation/loadHistory";
 import { handleKicked } from "../members/leavingRooms";
-import { noticeSize } from "../members/readersQuestion";
+import { forgetOpenness } from "../members/readersQuestion";
 import { checkPeerKeys } from "../members/peerKeys";
 import { noticeRoomRules } from "../members/roomRights";
 import { handleAccountDataEvent } from "../people/contactAliases";
@@ -15,7 +15,7 @@ import type { ChatState } from "../state";
 import { announceInvitation, handleRedactionEvent, handleTimelineEvent } from "./liveEvents";
 
 const PEER_KEY_CHECK_DELAY_MS = 500;
-const SIZE_CHECK_DELAY_MS = 200;
+const OPENNESS_CHECK_DELAY_MS = 200;
 
 /** What concerns more than the chat. */
 interface Others {
@@ -62,9 +62,9 @@ export function listenToClient(state: ChatState, others?: Others): void {
     onRoom: ({ roomId }) => markRoomChanged(state, roomId),
     onRoomRules(roomId) {
       noticeRoomRules(state, roomId);
-      const notice = () =>
-        void noticeSize(state, roomId).catch((error) => console.warn("[chat-store] size not noticed:", error));
-      state.timers.start(`size ${roomId}`, SIZE_CHECK_DELAY_MS, notice);
+      const check = () =>
+        void forgetOpenness(state, roomId).catch((error) => console.warn("[chat-store] openness not checked:", error));
+      state.timers.start(`openness ${roomId}`, OPENNESS_CHECK_DELAY_MS, check);
     },
     onRoomAccountData: (event, room) => void handleRoomAccountData(state, event, room),
     onAccountData: (event) => void handleAccountDataEvent(state, event),

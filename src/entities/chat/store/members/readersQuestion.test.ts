@@ -116,6 +116,19 @@ it("a device that sees a group only after it was opened to all asks as well, but
   await expect.poll(() => read(anna, roomId)).toEqual({ read: ["for all"], clear: ["for all"] });
 });
 
+it("a conversation of two that the other side has dressed up as a public group is no reason to write in clear on a new device", async () => {
+  const { anna, ben, roomId } = await pair();
+  await ben.client.sendStateEvent(roomId, "m.room.name", { name: "Market" });
+  await ben.client.sendStateEvent(roomId, "m.room.canonical_alias", {});
+  for (const mark of [1, 2])
+    await ben.client.sendStateEvent(roomId, "m.room.join_rules", { join_rule: "public", mark });
+  await anna.client.setDisplayName("Anna Maria");
+  const again = await signIn({ address: anna.address, device: "new" });
+  await write(again, roomId, "between us");
+  await isAsked(again, roomId).toBe("everybody");
+  expect((await read(ben, roomId)).read).toEqual([]);
+});
+
 it("a server that claims 50 people in a group of two changes nothing", async () => {
   const [anna, ben] = [await signIn(), await signIn()];
   const roomId = await group(anna, ben);
@@ -148,7 +161,7 @@ it("a conversation of two stays one, although the other side or the server dress
   for (const one of [ben, eve]) await expect.poll(async () => (await read(one, roomId)).read.at(-1)).toBe("for three");
 });
 
-it("a group that grows to 50 people says so before anything is written in clear", async () => {
+it("a group that grows to 50 people asks before anything is written in clear, on a new device as well", async () => {
   const [anna, ben] = [await signIn(), await signIn()];
   const roomId = await group(anna, ben);
   const request = async (method: string, path: string, body: object, token?: string) => {
@@ -163,9 +176,17 @@ it("a group that grows to 50 people says so before anything is written in clear"
     await request("POST", `/join/${encodeURIComponent(roomId)}`, {}, token);
   }
   expect((await peekRoom(anna.state, roomId))?.isEncrypted).toBe(false);
-  const lines = () => anna.shown().filter(({ systemMeta }) => systemMeta?.template === "system.tooLarge");
-  await expect.poll(() => lines().length, { timeout: 5000 }).toBe(1);
-  await write(anna, roomId, "for all");
-  await expect.poll(async () => (await read(ben, roomId)).clear).toEqual(["for all"]);
-  expect(lines()).toHaveLength(1);
+  await write(anna, roomId, "for us");
+  await isAsked(anna, roomId).toBe("everybody");
+  const again = await signIn({ address: ben.address, device: "new" });
+  await write(again, roomId, "for us, too");
+  await isAsked(again, roomId).toBe("everybody");
+  expect((await read(ben, roomId)).read).toEqual([]);
+  await answer(anna, roomId, true);
+  await expect.poll(async () => (await read(ben, roomId)).clear).toEqual(["for us"]);
+
+  await anna.client.kick(roomId, again.client.matrixId("guest0"));
+  await until(async () => !(await rowOf(anna, roomId))?.isOpen);
+  await isAsked(again, roomId).toBeUndefined();
+  expect((await read(ben, roomId)).clear).toEqual(["for us"]);
 });

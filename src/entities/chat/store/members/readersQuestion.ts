@@ -1,7 +1,6 @@
 /** What the user is told and asked when others can read what is written in a room that was private. */
 import { EVERYBODY, isSentInClear } from "#entities/chat/outbox/index";
 import { getDbKit } from "../account";
-import { isRoomPublic } from "./roomAccess";
 import type { ChatState } from "../state";
 
 /** `newReaders`: as the user was asked about them; others may have come since. */
@@ -23,23 +22,12 @@ export async function answerNewReaders(
   await outbox.retryRoom(roomId);
 }
 
-/**
- * Says in the conversation that its group has become too large to be encrypted. Where something waits to be sent, the user is
- * asked instead. In a room that is private again, the next change counts anew.
- */
-export async function noticeSize(state: ChatState, roomId: string): Promise<void> {
-  const kit = state.chatDbKitRef.value;
-  const room = state.service.getRoom(roomId);
-  const known = state.storedRoomMap.value.get(roomId);
-  if (!kit || !room || !known?.wasEncrypted || known.peer) return;
-  const isPublic = isRoomPublic(state, roomId);
-  const isOpen = isSentInClear(state.service, room, known);
-  if (isOpen === !!known.isOpen || isPublic) return;
-  await kit.db.changeMessages(async () => {
-    const row = await kit.rooms.getRoom(roomId);
-    if (!row || isOpen === !!row.isOpen) return;
-    if (isOpen && (await kit.outbox.queue.ofRoom(roomId).count())) return;
-    await kit.rooms.updateRoom(roomId, { isOpen: isOpen || undefined });
-    if (isOpen) await kit.messages.addLine(roomId, { template: "system.tooLarge", senderAddr: kit.address });
-  });
+/** Once a room is private again, an earlier yes to everybody counts no longer, and nobody has to give it. */
+export async function forgetOpenness(state: ChatState, roomId: string): Promise<void> {
+  const { service, storedRoomMap, chatDbKitRef } = state;
+  const [kit, room, row] = [chatDbKitRef.value, service.getRoom(roomId), storedRoomMap.value.get(roomId)];
+  const isAsked = row?.newReaders === EVERYBODY;
+  if (!kit || !room || !(row?.isOpen || isAsked) || isSentInClear(service, room, row)) return;
+  await kit.rooms.updateRoom(roomId, { isOpen: undefined, ...(isAsked && { newReaders: undefined }) });
+  if (isAsked) await kit.outbox.retryRoom(roomId);
 }

@@ -3,7 +3,7 @@ import type { MatrixEvent, Room, RoomMember } from "matrix-js-sdk";
 import type { RoomSyncInput } from "#entities/chat/db/index";
 import type { MatrixKit } from "#entities/chat/matrix/index";
 import { addressFromMatrixId, isUsableDisplayName, isUsableRoomName } from "#entities/chat/messages/index";
-import { isSentInClear, wasOpenedToAll } from "#entities/chat/outbox/index";
+import { isSentInClear, wasPrivate } from "#entities/chat/outbox/index";
 import type { LocalRoom } from "#entities/chat/types";
 import { accountHexId } from "#shared/lib/chatIdentifiers";
 import {
@@ -69,8 +69,9 @@ function secrecyOf(state: ChatState, room: Room, isGroup: boolean): Pick<LocalRo
   const own = accountHexId(ownUserId);
   const { joined, invited } = membersOf(room);
   const [peer] = isGroup ? [] : [...joined, ...invited].filter((member) => member !== own);
-  const isEncrypted = !isSentInClear(state.service, room, roomOf(state, room.roomId));
-  return { ...((isEncrypted || wasOpenedToAll(room, ownUserId)) && { wasEncrypted: true }), ...(peer && { peer }) };
+  const row = roomOf(state, room.roomId);
+  const wasEncrypted = !isSentInClear(state.service, room, row) || wasPrivate(room, ownUserId, { isNewHere: !row });
+  return { ...(wasEncrypted && { wasEncrypted }), ...(peer && { peer }) };
 }
 
 /** Nothing once the account has another name or picture: its membership is told anew then. */
