@@ -229,6 +229,7 @@ export const conversation = {
   "linkPreview.loading": "Loading...",
   "linkPreview.link": "Link",
 
+  // a line that earlier versions have stored
   "system.tooLarge": "The group has 50 people or more now. What is written here is no longer encrypted.",
   "system.joined": "{sender} joined the chat",
   "system.left": "{sender} left the chat",

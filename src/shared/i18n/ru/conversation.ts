@@ -237,6 +237,7 @@ export const conversation = {
   "linkPreview.loading": "Загрузка...",
   "linkPreview.link": "Ссылка",
 
+  // a line that earlier versions have stored
   "system.tooLarge": "В группе теперь 50 человек или больше. Сообщения здесь больше не шифруются.",
   "system.joined": "{sender} присоединяется к чату",
   "system.left": "{sender} покидает чат",
