@@ -101,6 +101,9 @@ export function createErrors(platform: Platform): Record<string, Entry> {
     const state = platform.app.hsdk.userState.getmy();
     return (state?.[`${kind}_spent`] ?? 0) + (state?.[`${kind}_unspent`] ?? 0);
   };
+  const own = (key: keyof typeof english) => ({
+    message: () => (platform.app.localization.key === "ru" ? russian : english)[key],
+  });
   const plain = Object.entries({ ...TEXTS, ...Object.fromEntries(QUEUE_CODES.map((code) => [code, code])) });
   return {
     ...Object.fromEntries(
@@ -118,9 +121,8 @@ export function createErrors(platform: Platform): Record<string, Entry> {
     2: { text: () => e("postLimitLight", allowance("post")) },
     1: { text: () => e("checkScoreErrorLight"), action: () => globalpreloader(true), relay: true },
     /** Whoever took it for a failure would pay a second time. */
-    actions_arrivedLate: {
-      message: () => (platform.app.localization.key === "ru" ? russian : english)["wallet.arrivedLate"],
-    },
+    actions_arrivedLate: own("wallet.arrivedLate"),
+    htlclock: own("wallet.unclearHeight"),
     tosmallamount: { message: () => "Too small amount" },
   };
 }

@@ -38,6 +38,27 @@ test("a start answers once, for a guest and for somebody signed in, whose accoun
   expect(Object.keys(app.Actions.getAccounts())).toEqual([alice.address]);
 });
 
+test.each(["answered", "still open"])(
+  "a balance asked for before the wallet addresses are there, and %s then, lacks no coins",
+  async (state) => {
+    const { app, controls } = host;
+    host.signIn(alice);
+    const wallet = app.platform.sdk.address.wallet(3).address!;
+    controls.giveCoins(alice.address, 100);
+    controls.giveCoins(wallet, 7);
+    controls.mine();
+    const account = () => app.Actions.addAccount(alice.address);
+    const prepare = app.Actions.prepare.bind(app.Actions);
+    vi.spyOn(app.Actions, "prepare").mockImplementation(async () => {
+      await prepare();
+      const asked = account().updateUnspents();
+      if (state === "answered") await asked;
+    });
+    await prepared();
+    await vi.waitFor(() => expect(account().actualBalance([alice.address, wallet]).total).toBe(107));
+  },
+);
+
 test.each([1, 2])("it also answers once while proxies are down: %i of two", async (count) => {
   const { app, controls, signIn } = host;
   signIn(alice);

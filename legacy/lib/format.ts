@@ -1,7 +1,7 @@
 /** Texts shortened for display. */
 
 const VOID_TAGS = ["br", "img"];
-const TAG = /<(\/?)([^\s/<>]*)[^<>]*>?/y;
+const TAG = /<(\/?)([a-z!?][^\s/<>]*)[^<>]*>?/iy;
 
 /**
  * Cuts an HTML text after so many visible characters (16-bit units), and after so many lines when `rows` is given. Tags

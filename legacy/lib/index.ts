@@ -1,6 +1,12 @@
 /** General functions of the older scripts. `functionsfirst.ts` publishes them as globals. */
 export { b64_to_utf8, convertArrayBufferToString, convertStringToArrayBuffer } from "./base64.ts";
-export { clearScripts, clearStringXss, clearTagString, superXSS } from "../../src/entities/platform/lib/cleaning.ts";
+export {
+  clearScripts,
+  clearStringXss,
+  clearTagString,
+  superXSS,
+  withoutTags,
+} from "../../src/entities/platform/lib/cleaning.ts";
 export { getbaseorientation, isInStandaloneMode, isios, istelevision } from "../../src/entities/platform/lib/device.ts";
 export { equalhash, hexDecode, hexEncode, MD5 } from "../../src/entities/platform/lib/digest.ts";
 export { lazyActions, lazyEach } from "./lazyEach.ts";

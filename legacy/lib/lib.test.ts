@@ -74,7 +74,9 @@ test("markup is removed, also when it appears only after a first cleaning", () =
   expect(lib.superXSS("a & b")).toBe("a & b");
   expect(lib.superXSS('<b>bold</b><img src="/x.png" onerror="alert(1)">')).toBe('<b>bold</b><img src="/x.png">');
   expect(lib.clearStringXss("<b>word</b>")).toBe("word");
-  expect(lib.clearStringXss("<<b>script>alert(1)<</b>/script>")).not.toContain("<script");
+  for (const text of ["<<b>script>alert(1)<</b>/script>", "a<img src=x onerror=alert(1) ", "<", "<!-- <i>-->"])
+    expect(lib.clearStringXss(text)).not.toMatch(/<(?:[a-z/!?]|$)/i);
+  expect(lib.clearStringXss("1 < 2 > 0 <3")).toBe("1 < 2 > 0 <3");
   expect(lib.clearScripts("a<SCRIPT type=x>alert(1)</SCRIPT >b")).toBe("ab");
 });
 

@@ -3,6 +3,7 @@
  * chain. The messenger has a smaller one of its own.
  */
 import { toUnits } from "../../src/entities/platform/queue/coins.ts";
+import type { Action } from "../../src/entities/platform/queue/index.ts";
 import type { Transaction } from "../../src/entities/platform/records/index.ts";
 import { Profiles, type RawProfile } from "../../src/entities/platform/sdk/profiles.ts";
 import { agreed } from "../../src/entities/platform/node/witnesses.ts";
@@ -30,6 +31,8 @@ export interface UserState {
 export interface PaidAmount {
   time: number;
   amount: number;
+  /** Of one that the user has on its way, once it has left. */
+  txid?: string;
 }
 
 /** People of a relation, by address. */
@@ -244,13 +247,17 @@ export class hSDK {
     /** Payments on their way count too, with a note only those that carry it. Times in seconds, amounts in units. */
     tempAdd: (list: PaidAmount[], from: string, to: string, note?: string): PaidAmount[] => {
       if (from !== this.#me()) return list;
-      const waiting = this.#waiting("transaction") as (Transaction & { time: Date })[];
+      const waiting = this.#waiting("transaction") as (Transaction & { time: Date; __action: Action })[];
       const paid = waiting
         .filter(({ message }) => !note || message.v === note)
-        .flatMap(({ reciever, time }) =>
+        .flatMap(({ reciever, time, __action }) =>
           reciever.v
             .filter(({ address }) => address === to)
-            .map(({ amount }) => ({ time: Math.floor(time.getTime() / 1000), amount: toUnits(amount) })),
+            .map(({ amount }) => ({
+              time: Math.floor(time.getTime() / 1000),
+              amount: toUnits(amount),
+              txid: __action.transaction ?? __action.ttxid,
+            })),
         );
       return [...paid, ...list];
     },

@@ -65,7 +65,7 @@ async function openAccount(platform: Platform, signal: AbortSignal): Promise<voi
   ws!.init();
   const account = app.Actions.addAccount(app.user.address.value!);
   if (app.hsdk.userState.getmy()) account.setStatus(true);
-  account.updateUnspents().catch(warn);
+  account.updateUnspents(0).catch(warn); // those listed before lack the wallet addresses
 }
 
 /** What nobody waits for. */

@@ -28,9 +28,7 @@ export function blockKinds({ platform }: KindHelp): Record<string, Kind> {
     return true;
   }
 
-  const transactions = () => {
-    for (const listener of Object.values(platform.sdk.node.transactions.clbks)) listener();
-  };
+  const transactions = () => platform.sdk.node.transactions.tellBlock();
 
   return {
     /** Of one block, or of all that came while nobody listened. */

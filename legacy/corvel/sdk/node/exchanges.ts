@@ -23,6 +23,8 @@ interface ListedDeal {
   Address: string;
 }
 
+/** Of any currency, also with a note for the receiver behind it. Words such as "error" are none. */
+const ADDRESS = /^(?=.*[a-z\d]{20})(?=.*\d)[\w.:?=&/-]+$/i;
 const UNITS = 100_000_000;
 const own = <T>(table: Record<string, T>, name: string): T | undefined =>
   Object.hasOwn(table, name) ? table[name] : undefined;
@@ -95,7 +97,7 @@ export class Exchanges {
     const to = [currency, user.address.value ?? ""].map(encodeURIComponent).join("/");
     const answer = (await this.#fetch(`donations/${to}`)).trim();
     if (answer.includes("is not available at the moment")) throw localization.e("addrNotAvailable", currency);
-    if (!/^[\w.:?=&/-]+$/.test(answer)) throw localization.e("e13094");
+    if (!ADDRESS.test(answer)) throw localization.e("e13094");
     return answer;
   }
 

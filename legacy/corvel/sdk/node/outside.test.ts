@@ -61,17 +61,21 @@ test("a hostile page's preview holds no markup and leads nowhere but to the web;
   expect(await answerOf((done) => remote.get(`${site}/missing`, done))).toEqual([null]);
 });
 
+const BITCOIN = "bc1qar0srrr7xfkvy5l643lydnw9re59gtzzwf5mdq";
+
 test("only an address is given out to pay to", async () => {
   const { exchanges } = host.app.platform.sdk;
   const path = (currency: string) => `/Shifter/NuvShifter/donations/${currency}/${alice.address}`;
   Object.assign(answers, {
-    [path("btc")]: [200, "bc1qaddress\n"],
+    [path("btc")]: [200, `${BITCOIN}\n`],
     [path("ltc")]: [200, "<html>Too many requests</html>"],
+    [path("eth")]: [200, "null"],
+    [path("xrp")]: [200, "internal_server_error"],
     [path("xmr")]: [200, "xmr is not available at the moment"],
   });
   const addressFor = (currency: string) => answerOf((done) => exchanges.address(currency, done));
-  expect(await addressFor("btc")).toEqual(["bc1qaddress"]);
-  expect(await addressFor("ltc")).toEqual([null, "e13094"]);
+  expect(await addressFor("btc")).toEqual([BITCOIN]);
+  for (const currency of ["ltc", "eth", "xrp"]) expect(await addressFor(currency)).toEqual([null, "e13094"]);
   expect(await addressFor("xmr")).toEqual([null, "addrNotAvailable"]);
   expect((await addressFor("../../steal"))[0]).toBeNull();
   expect(asked.at(-1)).toContain("..%2F..%2Fsteal");
@@ -106,6 +110,7 @@ test("every failure has its text; an unknown one counts as the network's", () =>
     "proxymain",
     "actions_noinputs",
     "actions_arrivedLate",
+    "htlclock",
     { code: -26, error: { message: "x" } },
   ];
   expect(texts.map((key) => errorHandlerSimple(key))).toEqual([
@@ -116,6 +121,7 @@ test("every failure has its text; an unknown one counts as the network's", () =>
     "e13231 / 2",
     "actions_noinputs",
     expect.stringContaining("has gone out"),
+    expect.stringContaining("newest block"),
     "x",
   ]);
   expect(errorHandler("1")).toBe("checkScoreErrorLight");

@@ -100,6 +100,10 @@ test("no paid content without a post, an amount or a height, nor from coins that
   expect(await pay()).toEqual(["htlclock"]);
   host.app.platform.currentBlock = currentBlock;
 
+  // a node that catches up
+  host.controls.answer("getnodeinfo", { lastblock: { height: currentBlock - 300 } });
+  expect((await pay())[1]).toMatchObject({ tdif: 200 });
+
   // a node that keeps back what the input holds
   host.controls.answer("txunspent", [{ ...inputs[0], amount: 2 }]);
   const [builder] = await pay();
@@ -115,10 +119,10 @@ test("no paid content without a post, an amount or a height, nor from coins that
   const { getfromtotransactions } = transactions();
   const paid = () => getfromtotransactions(alice.address, boris.address, true);
   const now = expect.closeTo(Date.now() / 1000, -2);
-  expect(await paid(), "on its way").toEqual([{ amount: 2 * COIN, time: now }]);
+  expect(await paid(), "on its way").toMatchObject([{ amount: 2 * COIN, time: now }]);
   host.controls.mine();
-  host.app.Actions.removeAccount(alice.address);
-  expect(await paid(), "mined").toEqual([{ amount: 2 * COIN, time: now }]);
+  expect(action.isPending).toBe(true);
+  expect(await getfromtotransactions(alice.address, boris.address), "mined").toEqual([{ amount: 2 * COIN, time: now }]);
 });
 
 test("payments between two people: each question has its own answer, and equal ones share a request", async () => {
@@ -167,8 +171,8 @@ test("reads rewards, notes, signers and outputs from a transaction", async () =>
 
   const data = (text: string) =>
     Buffer.from(bitcoin.payments.embed({ data: [Buffer.from(text)] }).output!).toString("hex");
-  const notes = made([output(0, "", data("one")), output(1, "A", "4cff"), output(2, "A", data("<img src=x>"))]);
-  expect(getOpreturn(notes)).toBe("one&lt;img src=x&gt;");
+  const notes = made([output(0, "", data("a < b")), output(1, "A", "4cff"), output(2, "A", data("<img src=x>"))]);
+  expect(getOpreturn(notes)).toBe("a < b‹img src=x>");
   expect(getOpreturn(made([output(0, "A", "51")]))).toBe("");
   expect(toUT(notes, "A", 2).vout).toBe(2);
   expect(toUTs(notes, "A").map(({ vout }) => vout)).toEqual([1, 2]);
@@ -179,6 +183,12 @@ test("reads rewards, notes, signers and outputs from a transaction", async () =>
   const [, error] = await answerOf((done) => get.tx("f".repeat(64), done));
   expect(error).toMatchObject({ code: -5 });
   const { currentBlock } = host.app.platform;
+  host.controls.answer("getrawtransaction", { txid: "old", height: currentBlock, confirmations: 1 });
+  const [old] = await answerOf((done) => get.tx("old", done));
+  expect(old.confirmations).toBe(1);
+  host.app.platform.currentBlock += 15;
+  expect((await answerOf((done) => get.tx("old", done)))[0].confirmations).toBe(16);
+  host.app.platform.currentBlock = currentBlock;
   host.controls.answer("getrawtransaction", { txid: "t", height: currentBlock - 5 });
   host.controls.fail("getrawtransaction", { error: -5 });
   const answers = Object.values(await get.txwide("t"));

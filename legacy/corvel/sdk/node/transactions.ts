@@ -4,7 +4,7 @@ import { bitcoin } from "../../../../src/entities/platform/chain/index.ts";
 import type { Account, UnspentOutput } from "../../../../src/entities/platform/queue/index.ts";
 import type { FullTransaction } from "../../../../src/entities/platform/queue/lookup.ts";
 import { agreed } from "../../../../src/entities/platform/node/witnesses.ts";
-import { superXSS } from "../../../lib/index.ts";
+import { withoutTags } from "../../../lib/index.ts";
 import { resultFirst, type Done } from "../../answer.ts";
 import type { PaidAmount } from "../../../sdk/index.ts";
 import type { Platform } from "../../platform.ts";
@@ -63,7 +63,7 @@ export class Transactions {
   readonly #platform: Platform;
   /** By address. */
   unspent: Record<string, UnspentOutput[]> | null = null;
-  /** By id. A new block raises their confirmations. */
+  /** By id. */
   storage: Record<string, NodeTransaction> = {};
   /** Told of every new block. */
   readonly clbks: Record<string, () => void> = {};
@@ -93,9 +93,23 @@ export class Transactions {
     const since = lowest ?? height - YEAR_OF_BLOCKS;
     const ask = () => agreed(app.api, "getfromtotransactions", [from, to, since, ...(note ? [note] : [])]);
     const { request, tempAdd } = app.hsdk.getfromtotransactions;
-    const paid: unknown = await request(ask, [from, to, lowest, note], { update });
-    return tempAdd(Array.isArray(paid) ? paid : [], from, to, note);
+    const mined = new Set<string | undefined>();
+    for (let isNew = update; ; isNew = true) {
+      const paid: unknown = await request(ask, [from, to, lowest, note], { update: isNew });
+      const waiting = tempAdd([], from, to, note).filter(({ txid }) => !mined.has(txid));
+      const ids = waiting.flatMap(({ txid }) => txid ?? []);
+      const areMined = await Promise.all(ids.map(this.#isMined));
+      if (!areMined.includes(true)) return [...waiting, ...(Array.isArray(paid) ? paid : [])];
+      // the queue learns of a block late, and the list may be older than that
+      for (const id of ids.filter((_, i) => areMined[i])) mined.add(id);
+    }
   };
+
+  #isMined = (txid: string): Promise<boolean> =>
+    this.#load(txid, false).then(
+      ({ height }) => Boolean(height),
+      () => false,
+    );
 
   /** What a reward is for: the first output ends with an element for each of the others. */
   getCoibaseType = ({ vout }: NodeTransaction, address?: string): Reward | undefined => {
@@ -112,7 +126,7 @@ export class Transactions {
       const [first, note] = elementsOf(output);
       return first === bitcoin.opcodes.OP_RETURN && typeof note === "object" ? new TextDecoder().decode(note) : "";
     });
-    return superXSS(notes.join(""), { whiteList: {} });
+    return withoutTags(notes.join(""));
   };
 
   /** Whose key has signed; empty where there is none. */
@@ -164,8 +178,22 @@ export class Transactions {
   async #load(id: string, update: boolean, options?: object): Promise<NodeTransaction> {
     const transaction = (await this.#platform.app.hsdk.transaction.load(id, update, options)) as NodeTransaction;
     this.storage[transaction.txid] = transaction;
+    this.#confirm(transaction);
     return transaction;
   }
+
+  /** A node has counted up to the block that was its newest. */
+  #confirm(transaction: NodeTransaction): void {
+    const { currentBlock } = this.#platform;
+    const { confirmations = 0, height } = transaction;
+    if (height) transaction.confirmations = Math.max(confirmations, currentBlock - height + 1);
+  }
+
+  /** The chain has grown. */
+  tellBlock = (): void => {
+    for (const transaction of Object.values(this.storage)) this.#confirm(transaction);
+    for (const listener of Object.values(this.clbks)) listener();
+  };
 
   #withConfirmations(transaction: NodeTransaction): NodeTransaction {
     const { currentBlock } = this.#platform;

@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { Transaction } from "../../../../src/entities/platform/records/index.ts";
 import { alice, boris, openHost } from "../../testHost.ts";
 
 let host: Awaited<ReturnType<typeof openHost>>;
@@ -67,4 +68,51 @@ test("a check that began before a change of account stays with who began it", as
   expect(told).not.toHaveBeenCalled();
   host.signIn(alice);
   expect(paidsubscription.checkvisibilityCache(boris.address)).toMatchObject({ result: "paid_success" });
+});
+
+test("half the price opens nothing, also once it is in a block; what is on its way counts until that is known", async () => {
+  const { app, controls } = host;
+  controls.autoMine(false);
+  controls.giveCoins(alice.address, 100);
+  controls.mine();
+  await app.Actions.prepare();
+  const { checkvisibilityStrong, checkvisibilityCache } = app.platform.sdk.paidsubscription;
+  const pay = async () => {
+    const payment = new Transaction();
+    payment.source.set([alice.address]);
+    payment.reciever.set([{ address: boris.address, amount: 5 }]);
+    const action = app.Actions.addAction(alice.address, payment);
+    await action.processingWithIteractions(true);
+    return action;
+  };
+  const ask = () => {
+    priced(10);
+    return checkvisibilityStrong(boris.address);
+  };
+  await pay();
+  controls.mine();
+  expect(await ask()).toMatchObject({ result: "paid", balance: { "1m": -5 } });
+  const second = await pay();
+  expect(await ask()).toMatchObject({ result: "paid_success" });
+  expect(checkvisibilityCache(boris.address)).toMatchObject({ result: "paid_success" });
+  second.reject("actions_rejectedFromNodes_ignore");
+  expect(checkvisibilityCache(boris.address)).toBeUndefined();
+  expect(await ask()).toMatchObject({ result: "paid" });
+});
+
+test("readers are checked against the price that counts now, and no author publishes what isn't one", async () => {
+  priced(10);
+  paid([10, 1]);
+  expect(await check()).toMatchObject({ result: "paid_success", value: 10 });
+  priced(20);
+  expect(await check()).toMatchObject({ result: "paid", value: 20 });
+
+  const { setcondition } = host.app.platform.sdk.paidsubscription;
+  const publish = vi.spyOn(host.app.platform.sdk.user, "accSetMy").mockImplementation((_, done) => done?.(null, {}));
+  const errorHandler = vi.spyOn(host.app.platform, "errorHandler").mockReturnValue("");
+  const set = (price: string | number | null) => new Promise((done) => setcondition(price, done));
+  for (const price of ["10,5", -3, "ten", Infinity]) expect(await set(price)).toBe("11");
+  expect(errorHandler).toHaveBeenCalledTimes(4);
+  for (const price of ["10.5", 0, null]) expect(await set(price)).toBeNull();
+  expect(publish.mock.calls.map(([{ paidsubscription }]) => paidsubscription)).toEqual([10.5, 0, 0]);
 });

@@ -38,6 +38,8 @@ const MONTH_BLOCKS = 43_200;
 const MONTH_SECONDS = 2_635_200;
 const DAY = 86_400;
 const UNITS = 100_000_000;
+/** Whose text asks to check what was typed. */
+const WRONG_DATA = "11";
 
 const sum = (payments: readonly PaidAmount[]) => payments.reduce((total, { amount }) => total + amount, 0);
 
@@ -83,7 +85,7 @@ function check(payments: readonly PaidAmount[], price: number, height: number): 
 export class PaidSubscriptions {
   readonly #platform: Platform;
   /** By account and author. */
-  readonly #cache = new Map<string, VisibilityEntry>();
+  readonly #cache = new Map<string, { entry: VisibilityEntry; waiting: string }>();
   readonly checking = new Map<string, Promise<VisibilityEntry>>();
   _clbks: {
     setcondition: Record<string, ((price: number) => void) | null | undefined>;
@@ -96,7 +98,18 @@ export class PaidSubscriptions {
 
   #key = (author: string) => `${this.#platform.app.user.address.value ?? ""} ${author}`;
 
-  checkvisibilityCache = (author: string): VisibilityEntry | undefined => this.#cache.get(this.#key(author));
+  /** The payments to the author that no block is known to hold: they may still fail. */
+  #waiting = (author: string): string => {
+    const { hsdk, user } = this.#platform.app;
+    const payments = hsdk.getfromtotransactions.tempAdd([], user.address.value ?? "", author);
+    return payments.map(({ time }) => time).join();
+  };
+
+  /** What was found holds for as long as the same payments are on their way. */
+  checkvisibilityCache = (author: string): VisibilityEntry | undefined => {
+    const known = this.#cache.get(this.#key(author));
+    return known?.waiting === this.#waiting(author) ? known.entry : undefined;
+  };
 
   /** Never fails: a failure is an entry too, and stays until somebody asks anew. */
   checkvisibilityStrong = (author: string, update = false, lightupdate = false): Promise<VisibilityEntry> => {
@@ -111,10 +124,12 @@ export class PaidSubscriptions {
   };
 
   async #check(key: string, reader: string, author: string, update: boolean, again: boolean): Promise<VisibilityEntry> {
-    let entry = this.#cache.get(key);
+    let entry = this.checkvisibilityCache(author);
     if (!entry || update || again) {
-      entry = await this.#ask(reader, author, update).catch((error: unknown) => ({ error }));
-      this.#cache.set(key, entry);
+      const waiting = this.#waiting(author);
+      const isOutdated = this.#cache.has(key) && !entry; // a block may have brought what was waited for
+      entry = await this.#ask(reader, author, update || isOutdated).catch((error: unknown) => ({ error }));
+      this.#cache.set(key, { entry, waiting });
     }
     if (reader === (this.#platform.app.user.address.value ?? ""))
       for (const listener of Object.values(this._clbks.updatepaiddata)) listener?.(author, entry);
@@ -124,7 +139,7 @@ export class PaidSubscriptions {
   async #ask(reader: string, author: string, update: boolean): Promise<PaidCheck> {
     const { transactions } = this.#platform.sdk.node;
     const [price, payments] = await Promise.all([
-      this.getcondition(author),
+      this.getcondition(author, update),
       transactions.getfromtotransactions(reader, author, update),
     ]);
     if (!price) throw "condition";
@@ -133,16 +148,20 @@ export class PaidSubscriptions {
   }
 
   /** Coins a month; 0 where the author asks for nothing. */
-  getcondition = async (author: string): Promise<number> => {
+  getcondition = async (author: string, update = false): Promise<number> => {
     const { accSet } = this.#platform.app.hsdk;
-    await accSet.load(author);
+    await accSet.load(author, update);
     const price = Number(accSet.get(author)?.paidsubscription);
     return Number.isFinite(price) && price > 0 ? price : 0;
   };
 
   /** The user's own price. */
   setcondition = (price?: number | string | null, done?: ErrorFirst<object>): void => {
-    const paidsubscription = Number(price) || 0;
+    const paidsubscription = Number(price ?? 0);
+    if (!(paidsubscription >= 0 && paidsubscription < Infinity)) {
+      this.#platform.errorHandler(WRONG_DATA);
+      return done?.(WRONG_DATA);
+    }
     changeSettings(this.#platform, { paidsubscription }, (error, record) => {
       if (!error) for (const listener of Object.values(this._clbks.setcondition)) listener?.(paidsubscription);
       done?.(error, record);

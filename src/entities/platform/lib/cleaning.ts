@@ -12,8 +12,12 @@ export function superXSS(text?: string | null, options?: IFilterXSSOptions): str
   return cleaned;
 }
 
-/** Removes all markup; the text between the tags stays. */
-export const clearStringXss = (text: string): string => superXSS(text, { whiteList: {}, stripIgnoreTag: true });
+/** The same to read, but no markup where it is put into some: no sign opens a tag, whatever follows it. */
+export const withoutTags = (text: string): string => text.replace(/<(?=[a-z/!?]|$)/gi, "‹");
+
+/** Removes all markup; the text between the tags stays, with its "<" and ">". It may stand in markup as it is. */
+export const clearStringXss = (text?: string | null): string =>
+  withoutTags(String(text ?? "").replace(/<[a-z/!?][^<>]*>/gi, ""));
 
 export const clearScripts = (text: string): string => text.replace(/<script[^>]*>[^<]*<\/script[^>]*>/gi, "");
 

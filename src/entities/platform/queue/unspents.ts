@@ -123,6 +123,8 @@ export abstract class Unspents {
       console.error("[action] outputs not loaded:", error);
       return undefined;
     }
+    // at the start the wallet addresses come late
+    if (this.isSignedIn && this.allAddresses().length > addresses.length) return this.#load();
     const state = this.unspents;
     const isDoubtful = !answer.length && state.value.length > 2 && (state.buganswer ?? 0) < DOUBTED_ANSWERS;
     if (isDoubtful) {

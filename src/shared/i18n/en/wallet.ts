@@ -29,6 +29,7 @@ export const wallet = {
   "wallet.close": "Close",
   "wallet.notAnAmount": "Enter the amount like this: 1250.75",
   "wallet.arrivedLate": "An earlier transfer has gone out after all. This one was not sent.",
+  "wallet.unclearHeight": "The servers disagree about the newest block. Nothing was paid. Please try again later.",
   "wallet.stillOpen": "Another transfer is being sent. This one was not sent.",
   "wallet.isSent": "Sent",
   "wallet.isChecked": "Being checked…",

@@ -29,6 +29,7 @@ export const wallet = {
   "wallet.close": "Закрыть",
   "wallet.notAnAmount": "Введите сумму так: 1250,75",
   "wallet.arrivedLate": "Прошлый перевод всё-таки ушёл. Этот не отправлен.",
+  "wallet.unclearHeight": "Серверы называют разные последние блоки. Ничего не оплачено. Попробуйте позже.",
   "wallet.stillOpen": "Отправляется другой перевод. Этот не отправлен.",
   "wallet.isSent": "Отправлено",
   "wallet.isChecked": "Проверяется…",

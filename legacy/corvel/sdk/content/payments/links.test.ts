@@ -75,8 +75,7 @@ test("nothing in a link runs, and an honest sign in one text spoils no other", (
   const text =
     '{"a":"share","de":"\\u003cimg src=x onerror=alert(1)\\u003eSize < 10","tg":["a > b"],"u":" java\\tscript:alert(1)"}';
   const link = host.app.platform.sdk.external.getFromHash(text);
-  expect(link.description).toMatch(/^Size/);
-  expect([link.tags?.length, link.url]).toEqual([1, undefined]);
+  expect([link.description, link.tags, link.url]).toEqual(["Size < 10", ["a > b"], undefined]);
 });
 
 test("receipts belong to their account; a damaged one hides no other; what was never paid goes after days", () => {
