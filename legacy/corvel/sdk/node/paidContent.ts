@@ -102,8 +102,8 @@ export class PaidContent {
   async #payAuthor(postId: string, amount: number, inputs: Input[], outputs: DummyOutput[]) {
     const { app } = this.#platform;
     await app.hsdk.share.load(postId);
-    const [address] = app.hsdk.share.get(postId) ? await app.Actions.provenOutputs.signers(postId) : [];
-    if (!address) throw "item";
+    const address = app.hsdk.share.get(postId)?.address;
+    if (!address || (await app.Actions.provenOutputs.author(postId)) !== address) throw "item";
     const time = (await this.#height()) + LOCK_BLOCKS;
     const { txb, payment } = await this.create(inputs, outputs, postId, address, amount, time);
     const tdif = time - this.#platform.currentBlock;

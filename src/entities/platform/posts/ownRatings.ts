@@ -62,11 +62,12 @@ export async function loadMyPostScore(txid: string, update = false): Promise<num
  * tells what becomes of it.
  */
 export const submitUpvote = (txid: string, value: number): Promise<boolean> =>
-  submit({ kind: "upvoteShare", txid }, async ({ hsdk }, address) => {
+  submit({ kind: "upvoteShare", txid }, async ({ actions, hsdk }, address) => {
     await hsdk.node.shares.getbyid([txid], () => {});
     const post = hsdk.share.get(txid);
     if (!post) throw new Error("post not loaded");
     const record = post.upvote(value);
     if (!record) throw "actions_rated";
+    record.address.set((await actions.provenOutputs.author(txid)) ?? post.address); // a node could name anybody
     return (actions) => actions.addAction(address, record as never);
   });

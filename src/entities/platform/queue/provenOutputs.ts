@@ -8,6 +8,16 @@ import { toCoins } from "./coins.ts";
 import type { NodeClient } from "./page.ts";
 import type { UnspentOutput } from "./unspents.ts";
 
+/** Compressed or not. */
+const KEY_LENGTHS = [33, 65];
+
+/** Beside a signature stands the key that it was made with. */
+function signerOf({ script }: { script: Uint8Array }): string {
+  const [, key, ...others] = bitcoin.script.decompile(script) ?? [];
+  const isKey = typeof key === "object" && KEY_LENGTHS.includes(key.length) && !others.length;
+  return isKey ? bitcoin.payments.p2pkh({ hash: bitcoin.crypto.hash160(key) }).address! : "";
+}
+
 export class ProvenOutputs {
   readonly #api: NodeClient;
   /** By id. None ever changes, so each is asked for once. */
@@ -35,13 +45,15 @@ export class ProvenOutputs {
     return asked;
   }
 
-  /** The addresses whose keys have signed it: for a post, its author. None where the inputs don't tell. */
+  /** The addresses whose keys have signed it. None where the inputs don't tell; an empty one for an input of another form. */
   async signers(txid: string): Promise<string[]> {
-    const { script, crypto, payments } = bitcoin;
-    const keys = (await this.transaction(txid)).ins.map((input) => script.decompile(input.script)?.at(-1));
-    return keys.flatMap((key) =>
-      typeof key === "object" ? payments.p2pkh({ hash: crypto.hash160(key) }).address! : [],
-    );
+    const { ins } = await this.transaction(txid);
+    return ins.filter(({ script }) => script.length).map(signerOf);
+  }
+
+  /** Who wrote the post or comment with that id: the owner of the first input. */
+  async author(txid: string): Promise<string | undefined> {
+    return signerOf((await this.transaction(txid)).ins[0]) || undefined;
   }
 
   /** One node is enough, whichever it is: what it gives proves itself. */

@@ -1,5 +1,5 @@
 /** The signed-in account's coins, and transfers to other people. */
 export { formatNuvot, formatUnits, parseAmount, UNITS_PER_COIN } from "./amounts";
-export { authorOf, findTransaction, type PaidTransaction } from "./paidTransaction";
+export { findTransaction, isAuthor, type PaidTransaction } from "./paidTransaction";
 export { useWalletStore } from "./store";
 export type { FeeMode, SentTransfer, Transfer, TransferOffer } from "./transfers";

@@ -32,11 +32,9 @@ async function readyActions(): Promise<Actions> {
   return platform.actions;
 }
 
-/** Who has signed a post. Coins for it go to nobody else, whatever a node says. */
-export async function authorOf(txId: string): Promise<string> {
-  const [author] = await (await readyActions()).provenOutputs.signers(txId);
-  if (!author) throw new Error("a post without an author");
-  return author;
+/** Whether somebody wrote the post, as its signature says: a node could name anybody. Fails where no node can tell. */
+export async function isAuthor(address: string, postId: string): Promise<boolean> {
+  return (await (await readyActions()).provenOutputs.author(postId)) === address;
 }
 
 /** Whether this device has sent it and still looks for it: who would pay again now might pay twice. */

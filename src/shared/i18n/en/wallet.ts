@@ -31,6 +31,8 @@ export const wallet = {
   "wallet.arrivedLate": "An earlier transfer has gone out after all. This one was not sent.",
   "wallet.unclearHeight": "The servers disagree about the newest block. Nothing was paid. Please try again later.",
   "wallet.stillOpen": "Another transfer is being sent. This one was not sent.",
+  "wallet.anotherAuthor":
+    "This post was signed by somebody else than the author it names, so nobody can be paid for it.",
   "wallet.isSent": "Sent",
   "wallet.isChecked": "Being checked…",
   "wallet.notFound": "This payment was not found",
