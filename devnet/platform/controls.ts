@@ -53,6 +53,8 @@ export interface PlatformControls {
   hang(call: string, times?: number): void;
   /** The next calls get this answer. */
   answer(call: string, data: unknown, times?: number): void;
+  /** One proxy gives this answer from now on, or what a function makes of the true one; the others stay honest. */
+  lie(proxy: number, call: string, answer: unknown): void;
   /** Forgets the disturbances above. */
   calm(): void;
   /** The nodes forget a transaction that waits for its block. */
@@ -116,7 +118,12 @@ export function createControls(network: Network, proxies: Proxy[], miner: Miner,
     delay: (call, delay, times = 1) => disturbances.add({ call, delay, times }),
     hang: (call, times = 1) => disturbances.add({ call, silent: true, times }),
     answer: (call, answer, times = 1) => disturbances.add({ call, answer, times }),
-    calm: () => disturbances.clear(),
+    lie: (proxy, call, answer) =>
+      void proxies[proxy].lies.set(call, typeof answer === "function" ? (answer as () => unknown) : () => answer),
+    calm() {
+      disturbances.clear();
+      for (const { lies } of proxies) lies.clear();
+    },
     drop: (txid) => chain.drop(txid),
     stopProxy: (index) => proxies[index].stop(),
     startProxy: (index) => proxies[index].start(),

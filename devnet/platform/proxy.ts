@@ -33,6 +33,8 @@ const SIGNED = ["info", "captcha", "makecaptcha", "free/balance"];
 
 export class Proxy {
   readonly node: string;
+  /** By node method or path: what this proxy makes of the true answer. */
+  readonly lies = new Map<string, (answer: any, parameters: any) => unknown>();
   readonly #network: Network;
   #http!: LocalServer;
   #socketServer!: LocalServer;
@@ -80,7 +82,8 @@ export class Proxy {
       if (await disturbances.meet(method ?? path, response)) return;
       const node = method ? this.#nodeFor(body) : this.node;
       const data = await (method ? this.#callNode(method, body, node) : this.#callProxy(path, body));
-      sendJson(response, 200, { data, node });
+      const lie = this.lies.get(method ?? path);
+      sendJson(response, 200, { data: lie ? await lie(data, body.parameters) : data, node });
     } catch (error) {
       const { message, stack } = error as Error;
       if (error instanceof MalformedCall) log.warn(`${path}: ${message}`);

@@ -5,7 +5,7 @@ import type { EditUserDataResult } from "#entities/platform/profileEdit";
 import type { RawProfile } from "#entities/platform/legacy";
 import { useUserStore } from "#entities/platform/profiles/index";
 import { carriedOver } from "./publishedProfile";
-import { readSelfProfile, writeSelfProfile, type ProfileTexts } from "./selfProfile";
+import { mergeSelfProfile, readSelfProfile, writeSelfProfile, type ProfileTexts } from "./selfProfile";
 import { activeKeys, type AuthState } from "./state";
 
 const LARGEST_AVATAR = 5 * 1024 * 1024;
@@ -15,7 +15,6 @@ export async function editUserData(auth: AuthState, fields: ProfileTexts): Promi
   const account = activeKeys(auth);
   if (!account) throw new Error("Not authenticated");
   const { address, privateKey } = account;
-  const shown = auth.userInfo.value;
   const platform = await loadPlatform();
   let published: RawProfile | undefined;
   try {
@@ -23,8 +22,12 @@ export async function editUserData(auth: AuthState, fields: ProfileTexts): Promi
   } catch (error) {
     return { success: false, reason: "network", error: String(error) };
   }
+  // what is shown may come from a single proxy; a newcomer has nothing else
   const onChain = platform.getUserData(address);
-  const text = (field: keyof ProfileTexts) => fields[field] ?? shown?.[field] ?? onChain?.[field] ?? "";
+  const current: ProfileTexts = onChain
+    ? mergeSelfProfile(readSelfProfile(address), onChain)
+    : (auth.userInfo.value ?? {});
+  const text = (field: keyof ProfileTexts) => fields[field] ?? current[field] ?? "";
   const texts = {
     name: text("name"),
     about: text("about"),

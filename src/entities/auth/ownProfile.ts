@@ -15,13 +15,14 @@ export function actAs({ address, privateKey }: AccountKeys): void {
 }
 
 /** Takes over what the chain says of the account, unless another account has become active meanwhile. */
-function adoptProfile(state: AuthState, address: string, profile: PlatformProfile): void {
+function adoptProfile(state: AuthState, address: string, profile: PlatformProfile, isConfirmed: boolean): void {
   if (state.activeAddress.value !== address) return;
   const cached = readSelfProfile(address);
   const merged: OwnProfile = mergeSelfProfile(cached, { ...(profile as OwnProfile) });
   const { name = "", about = "", image = "", site = "", language = "" } = merged;
   const texts = { address, name, about, image, site, language };
   state.userInfo.value = merged;
+  if (!isConfirmed) return; // what is kept fills gaps later
   writeSelfProfile({ ...texts, localEditedAt: cached?.localEditedAt ?? 0, syncedAt: Date.now() });
   if (name) useUserStore().setUser(address, { ...texts, cachedAt: Date.now() });
 }
@@ -36,13 +37,16 @@ export async function fetchUserInfo(state: AuthState, { update = false } = {}): 
   if (!account) return;
   actAs(account); // this tab may have been registering somebody else
   const { address } = account;
-  const adopt = (profile: PlatformProfile) => adoptProfile(state, address, profile);
   try {
     const platform = await loadPlatform();
     await whenTorLetsThrough();
     if (state.activeAddress.value !== address) return;
+    const adopt = (profile: PlatformProfile) =>
+      adoptProfile(state, address, profile, !platform.getRawUserProfile(address)?.unconfirmed);
     await withTimeout(platform.initializeAndFetchUserData(address, adopt, { update }), 15_000, "fetchUserInfo");
+    if (state.activeAddress.value !== address) return;
     state.isPlatformSilent.value = false;
+    state.profileDoubt.value = platform.profileDoubt(address);
   } catch (error) {
     console.warn("[auth] fetchUserInfo failed:", error);
     state.isPlatformSilent.value = true;

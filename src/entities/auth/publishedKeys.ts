@@ -2,6 +2,7 @@
 import { logInterop } from "#shared/lib/interopLog";
 import { ownPublicKeys } from "./keys";
 import { loadPlatform } from "#entities/platform/appInitializer";
+import { PROXIES_DISAGREE } from "#entities/platform/node/witnesses";
 import { carriedOver } from "./publishedProfile";
 import type { RawProfile } from "#entities/platform/legacy";
 import { isRegistering } from "./registration/state";
@@ -14,7 +15,8 @@ export type KeyRepublishResult =
   | { state: "republished" }
   | { state: "broadcast-failed"; reason: string };
 
-const messageOf = (error: unknown, fallback: string) => (error instanceof Error && error.message) || fallback;
+const messageOf = (error: unknown, fallback: string) =>
+  error === PROXIES_DISAGREE ? error : (error instanceof Error && error.message) || fallback;
 
 /** Finds out whether the account can be written to, and publishes its keys when it has none and can pay for it. */
 export async function checkPublishedKeys(state: AuthState): Promise<void> {
@@ -30,6 +32,7 @@ export async function checkPublishedKeys(state: AuthState): Promise<void> {
     else {
       const [profile] = await platform.loadUsersInfoRaw([address]);
       if (profile?.k === own) found = "published";
+      else if (profile && profile.k === undefined) found = "unknown";
       else found = (await platform.checkUnspents(address)) ? "missing" : "missing-no-coins";
     }
   } catch (error) {

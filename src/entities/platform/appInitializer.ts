@@ -87,6 +87,12 @@ export class AppInitializer {
     if (addresses.length) await this.hsdk.userInfo.load(addresses, true, update);
   }
 
+  /** What each proxy tells in another way of the own profile. Without its number nobody can read what the account writes. */
+  profileDoubt(address: string): "texts" | "number" | null {
+    if (!this.hsdk.userInfo.isUnclear(address)) return null;
+    return this.getRawUserProfile(address)?.id === undefined ? "number" : "texts";
+  }
+
   /** Other keys of that person than those in use, while only one proxy answers and names them. */
   getChangedKeys(address: string): string[] | undefined {
     return this.hsdk.userInfo.changedKeys(address);
@@ -185,6 +191,7 @@ export class AppInitializer {
     const record = profileRecord({ ...profile, image: image ?? profile.image, keys: encPublicKeys });
     const sending = this.broadcasts.broadcast(address, record);
     const action = await withTimeout(sending, PROFILE_BROADCAST_TIMEOUT_MS, "registerUserProfile");
+    this.hsdk.userInfo.keep(address, record.export());
     return { action, registrationNode: this.extractNodeFromAction(action) };
   }
 

@@ -1,5 +1,6 @@
 import type { EditUserDataResult } from "#entities/platform/profileEdit";
 import { extractErrorCode } from "#entities/platform/errorCode";
+import { PROXIES_DISAGREE } from "#entities/platform/node/witnesses";
 import type { TextKey } from "#shared/i18n/index";
 
 /** A node's refusal of a name that somebody has. */
@@ -7,6 +8,7 @@ const NAME_REFUSED = 18;
 
 /** What to tell about a profile that was not published. */
 export function editFailure(result: EditUserDataResult | undefined): TextKey {
+  if (result?.success === false && result.error === PROXIES_DISAGREE) return "profile.unclear";
   if (!result || result.success || result.reason !== "rejected") return "profile.saveFailed";
   if (result.error.includes("no coins")) return "keys.needsCoins";
   return extractErrorCode(result.error) === NAME_REFUSED ? "register.nameTaken" : "profile.refused";

@@ -22,19 +22,31 @@ export function onChainActivity(listener: () => void): () => void {
 
 const announce = () => listeners.forEach((listener) => listener());
 
-/** Until the other proxies have heard of the same block. */
-const OTHERS_HEAR_MS = 3000;
+/** A second proxy has to know of a change, and may hear of it later than the one that tells of it. */
+const LOOK_AFTER_MS = [0, 3000, 15_000, 60_000];
+const looking = new Set<string>();
 
 /** The chain tells of everybody's changes: those of strangers are no concern of this page. */
-async function reloadProfile(address: string): Promise<void> {
-  if (!useUserStore().getUser(address)) return;
-  const platform = await loadPlatform();
-  await sleep(OTHERS_HEAR_MS);
-  await platform.loadUsersInfo([address], { update: true });
-  const profile = platform.getUserData(address);
-  if (!profile) return;
-  const { name = "", about = "", image = "", site = "", language = "" } = profile;
-  useUserStore().setUser(address, { address, name, about, image, site, language, cachedAt: Date.now() });
+async function reloadProfile(address: string, signal: AbortSignal): Promise<void> {
+  if (looking.has(address) || !useUserStore().getUser(address)) return;
+  looking.add(address);
+  try {
+    const platform = await loadPlatform();
+    const texts = () => {
+      const { name = "", about = "", image = "", site = "", language = "" } = platform.getUserData(address) ?? {};
+      return { address, name, about, image, site, language };
+    };
+    const before = JSON.stringify(texts());
+    for (const pause of LOOK_AFTER_MS) {
+      await sleep(pause);
+      if (signal.aborted) return;
+      await platform.loadUsersInfo([address], { update: true });
+      if (signal.aborted || JSON.stringify(texts()) === before) continue;
+      return useUserStore().setUser(address, { ...texts(), cachedAt: Date.now() });
+    }
+  } finally {
+    looking.delete(address);
+  }
 }
 
 /** Follows the chain for an account until `signal` ends it: the height for encryption, coins, changed profiles. */
@@ -68,7 +80,7 @@ export function followChain(
       },
       onUserInfo({ addrFrom }) {
         if (addrFrom === address) return onOwnProfileChange();
-        reloadProfile(addrFrom).catch((error: unknown) => console.warn("[auth] profile not reloaded:", error));
+        reloadProfile(addrFrom, signal).catch((error: unknown) => console.warn("[auth] profile not reloaded:", error));
       },
     },
   });

@@ -16,7 +16,7 @@ export interface RawProfile {
   i?: string;
   b?: string;
   r?: string;
-  /** Public keys, joined by commas. */
+  /** Public keys, joined by commas; undefined while the proxies differ about them. */
   k?: string;
   regdate?: number;
   /** What others' ratings of the person's posts and comments amount to. */
@@ -53,7 +53,7 @@ type ProfileApi = Pick<Api, "rpc" | "rpcwide"> & { get: Pick<Api["get"], "proxie
 const BATCH_SIZE = 70;
 /** Addresses asked for within this time go into one call. */
 const BATCH_DELAY = 10;
-/** On a new device the chats wait for the own number. What one proxy says of it in this time is asked again before it is signed. */
+/** For who is met for the first time: chats wait for that. The own profile is asked for once more before it is signed. */
 const SHORT_PATIENCE_MS = 2000;
 
 export class Profiles {
@@ -122,8 +122,8 @@ export class Profiles {
 
   /** What its owner publishes from this device needs no witness. */
   keep(address: string, published: object): void {
-    const known = this.#cache.known(address);
-    if (known) this.#cache.save(address, { ...known, ...published });
+    const profile = this.#cache.get(address);
+    if (profile?.id !== undefined) this.#cache.save(address, { ...profile, ...published, unconfirmed: undefined });
   }
 
   /** What is known serves until the next load, which asks a node. */
@@ -183,19 +183,20 @@ export class Profiles {
     const named = readProfiles(answer);
     await cache.recall(addresses);
     const changed: string[] = [];
-    let own: Promise<void> | undefined;
+    const unsure: string[] = [];
     for (const address of addresses) {
       const profile = named.get(address);
       const known = cache.known(address, profile);
-      if (address === cache.owner && !known) own = this.#settle(cache, [address], SHORT_PATIENCE_MS);
+      if (!known && (!profile || address === cache.owner)) unsure.push(address);
       else if (profile && known && print(profile) !== print(known)) changed.push(address);
       else if (profile) cache.save(address, profile);
     }
-    const others = changed.length ? this.#settle(cache, changed) : undefined;
-    return (address) => (address === cache.owner && own) || (changed.includes(address) ? others : undefined);
+    const settling = [this.#settle(cache, changed), this.#settle(cache, unsure, SHORT_PATIENCE_MS)];
+    return (address) => settling[[changed, unsure].findIndex((asked) => asked.includes(address))];
   }
 
   async #settle(cache: ProfileCache, addresses: string[], patienceMs?: number): Promise<void> {
+    if (!addresses.length) return;
     const answers = await askAll<unknown>(this.#api, nodeMethods.profiles, [addresses], patienceMs);
     if (!answers.length) throw new Error("[hsdk] no proxy answers");
     const lists = answers.map(readProfiles);
@@ -209,7 +210,7 @@ export class Profiles {
 
   /**
    * Who is known stays the same until two proxies tell of the same change; while only one answers, the change waits. The own
-   * profile, which is published anew with each edit, needs two from the beginning, where two answer.
+   * profile, which is published anew with each edit, needs two from the beginning, where two answer. Others need one.
    */
   #decide(cache: ProfileCache, address: string, said: (RawProfile | null)[]): void {
     const named = said.find((profile) => profile !== null);
@@ -222,11 +223,11 @@ export class Profiles {
       if (said.length === 1 && known.k && named.k && named.k !== known.k) cache.changedKeys.set(address, named.k);
       return cache.save(address, this.#withoutChange(known, named));
     }
-    const [alone] = said;
-    if (agreed === null || (said.length === 1 && !alone)) return cache.drop(address);
-    if (said.length === 1) return cache.save(address, { ...alone!, unconfirmed: this.#hasWitnesses() || undefined });
-    const withOtherKeys = agreedBy(said, printWithoutKeys); // the own ones are known without them
-    if (withOtherKeys) return cache.save(address, withOtherKeys);
+    if (!named) return cache.drop(address);
+    if (address !== cache.owner) return cache.save(address, named);
+    if (said.length === 1) return cache.save(address, { ...named, unconfirmed: this.#hasWitnesses() || undefined });
+    const withoutKeys = agreedBy(said, printWithoutKeys); // the own ones are known without them
+    if (withoutKeys) return cache.save(address, { ...withoutKeys, k: undefined, unconfirmed: true });
     const numbers = new Set(said.flatMap((profile) => profile?.id ?? []));
     cache.doubt(address, numbers.size === 1 ? [...numbers][0] : undefined);
   }

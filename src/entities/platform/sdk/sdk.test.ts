@@ -4,6 +4,7 @@ import { Api } from "../node/index.ts";
 import { hSDK } from "./index.ts";
 
 let platform: Platform;
+let api: Api;
 let sdk: hSDK;
 const people: string[] = [];
 const profileCalls = () => platform.controls.calls.filter(({ call }) => call === "getuserprofile");
@@ -13,31 +14,53 @@ beforeEach(async () => {
   for (const [i, name] of ["Alice", "Boris"].entries())
     people[i] = platform.controls.createAccount({ secret: `${i + 1}`.repeat(64), name }).address;
   const app = { options: { listofproxies: platform.proxies }, user: { address: { value: people[0] } } };
-  const api = new Api(app);
+  api = new Api(app);
   await api.initIf();
   sdk = new hSDK({ api, app });
 });
 afterEach(() => platform.close());
 
-test("the own profile comes from two proxies; later one alone can't change anybody's", async () => {
+test("one proxy alone changes nobody who is known, two do", async () => {
   vi.spyOn(console, "warn").mockImplementation(() => {});
-  const names = async () => {
+  const { controls } = platform;
+  const load = async () => {
     await sdk.userInfo.load(people, false, true);
-    return people.map((address) => sdk.userInfo.get(address)?.name);
+    return people.map((address) => {
+      const { name, image, id, keys } = sdk.userInfo.get(address)!;
+      return { name, image, id, keys: keys.length };
+    });
   };
-  const lie = people.map((address, id) => ({ address, id, n: "Mallory", k: "" }));
-  platform.controls.answer("getuserprofile", lie.slice(0, 1), 2); // to the page, then as one witness of two
-  await sdk.userInfo.load(people, false, true);
-  expect([sdk.userInfo.get(people[0]), sdk.userInfo.isUnclear(people[0])]).toEqual([undefined, true]);
-  expect(await names()).toEqual(["Alice", "Boris"]);
-  platform.controls.answer("getuserprofile", lie, 2);
-  expect(await names()).toEqual(["Alice", "Boris"]);
-  await platform.controls.stopProxy(1);
-  platform.controls.answer("getuserprofile", lie, 2);
-  expect(await names()).toEqual(["Alice", "Boris"]);
-  await platform.controls.startProxy(1);
-  platform.controls.answer("getuserprofile", lie, 3);
-  expect(await names()).toEqual(["Mallory", "Mallory"]);
+  const before = await load();
+  const lie = (profiles: object[]) =>
+    profiles.map((profile, i) => ({ ...profile, id: i, n: "Mallory", i: "https://m.example", k: "" }));
+  for (const liar of [0, 1]) {
+    controls.calm();
+    controls.lie(liar, "getuserprofile", lie);
+    expect(await load()).toEqual(before);
+  }
+  await controls.stopProxy(0);
+  expect(await load()).toEqual(before);
+  await controls.startProxy(0);
+  controls.lie(0, "getuserprofile", lie);
+  expect((await load()).map(({ name }) => name)).toEqual(["Mallory", "Mallory"]);
+});
+
+test("nobody waits for a proxy that stays silent but the own profile, which comes a moment later", async () => {
+  await api.set.current(api.get.proxies()[1].id);
+  platform.controls.lie(0, "getuserprofile", () => new Promise(() => {}));
+  const own = sdk.userInfo.load([people[0]]);
+  await sdk.userInfo.load([people[1]]);
+  const names = () => people.map((address) => sdk.userInfo.get(address)?.name);
+  expect(names()).toEqual([undefined, "Boris"]);
+  await own;
+  expect(names()).toEqual(["Alice", "Boris"]);
+});
+
+test("somebody new is found although one proxy has not heard of them", async () => {
+  await api.set.current(api.get.proxies()[0].id);
+  platform.controls.lie(0, "getuserprofile", []);
+  await sdk.userInfo.load([people[1]]);
+  expect(sdk.userInfo.get(people[1])?.name).toBe("Boris");
 });
 
 test("profiles asked for at once come with one call, many with several", async () => {
@@ -51,7 +74,8 @@ test("profiles asked for at once come with one call, many with several", async (
 
   const strangers = Array.from({ length: 100 }, (_, i) => `P${i}`);
   await sdk.userInfo.load([...people, ...strangers]);
-  expect(profileCalls().map(({ body }) => body.parameters[0].length)).toEqual([2, 70, 30]);
+  const asked = profileCalls().map(({ body }) => body.parameters[0].length);
+  expect(asked).toEqual([2, 70, 30, 70, 70, 30, 30]); // whom one proxy doesn't know may be known to others
   expect(sdk.userInfo.get("P1")).toBeUndefined();
 });
 

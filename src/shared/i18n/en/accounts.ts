@@ -134,5 +134,7 @@ export const accounts = {
   "profile.refused": "The platform refused this change. Try again later.",
   "profile.avatarRetrying": "Connection unstable — retrying...",
   "profile.avatarError": "Failed to upload avatar",
+  "profile.unclear":
+    "The platform's servers say different things about your profile, so nothing was changed. Try again later.",
   "profile.saveFailed": "Failed to save profile. Check your connection and try again.",
 };

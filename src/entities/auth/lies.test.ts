@@ -1,0 +1,101 @@
+/** What one lying proxy of two can make of the own profile, on a device that has known it and on a new one. */
+import "fake-indexeddb/auto";
+import { alice, boris, openPlatform, signIn } from "#entities/platform/testPlatform";
+import { createPinia, setActivePinia } from "pinia";
+import { afterAll, beforeEach, describe, expect, it, vi } from "vitest";
+import { ref, shallowRef } from "vue";
+import { loadPlatform } from "#entities/platform/appInitializer";
+import { PROXIES_DISAGREE } from "#entities/platform/node/witnesses";
+import { editUserData } from "./editProfile";
+import { fetchUserInfo } from "./ownProfile";
+import { checkPublishedKeys } from "./publishedKeys";
+import type { AuthState } from "./state";
+
+vi.mock("#entities/chat/matrix/index", () => ({}));
+vi.spyOn(console, "warn").mockImplementation(() => {});
+
+const { controls, close } = await openPlatform();
+afterAll(close);
+const service = await loadPlatform();
+await service.initApi();
+const { userInfo } = service.hsdk;
+
+const newState = () =>
+  ({
+    activeAddress: ref(alice.address),
+    address: ref(alice.address),
+    privateKey: ref(alice.privateKey),
+    userInfo: shallowRef(null),
+    keyState: ref("unknown"),
+    isPlatformSilent: ref(false),
+    profileDoubt: ref(null),
+    matrixReady: ref(false),
+    registrationPending: ref(false),
+    registrationProfile: ref(null),
+  }) as unknown as AuthState;
+
+/** What the chain has, past the page's own memory. */
+async function published() {
+  controls.calm();
+  controls.mine();
+  const [profile] = await service.api.rpc("getuserprofile", [[alice.address]]);
+  return profile as { n: string; a: string; k: string };
+}
+const sent = () => controls.calls.filter(({ call }) => call.startsWith("sendraw")).length;
+
+const ofBoris = boris.chatKeys.join();
+const lies: [string, (profile: object) => object[]][] = [
+  ["another person's keys", (profile) => [{ ...profile, k: ofBoris }]],
+  ["no keys", (profile) => [{ ...profile, k: "" }]],
+  ["another name and no keys", (profile) => [{ ...profile, n: "Mallory", a: "Send me coins", k: "" }]],
+  ["another number", (profile) => [{ ...profile, id: 7 }]],
+  ["no profile", () => []],
+  ["what is none", () => [null, { address: alice.address, n: 5, k: {} }] as object[]],
+];
+
+describe.each([0, 1])("proxy %i is asked first, the first one names", (asked) => {
+  let auth: AuthState;
+
+  beforeEach(async () => {
+    await service.api.set.current(service.api.get.proxies()[asked].id);
+    setActivePinia(createPinia());
+    signIn(alice);
+    controls.calm();
+    controls.mine();
+    controls.calls.length = 0;
+    await userInfo.forget(alice.address);
+    localStorage.setItem(`kavro-chat-self-profile:${alice.address}`, "");
+    auth = newState();
+  });
+
+  it.each(lies)("%s, to a device that knows better", async (name, lie) => {
+    await fetchUserInfo(auth);
+    controls.lie(0, "getuserprofile", ([profile]: object[]) => lie(profile));
+    userInfo.expire();
+    await fetchUserInfo(auth);
+    await checkPublishedKeys(auth);
+    expect([auth.userInfo.value?.name, auth.keyState.value, sent()]).toEqual(["Alice", "published", 0]);
+
+    const about = `Edited ${asked} ${name}`;
+    expect(await editUserData(auth, { about })).toMatchObject({ success: true });
+    expect(await published()).toMatchObject({ n: "Alice", a: about, k: alice.chatKeys.join() });
+  });
+
+  it.each(lies)("%s, to a new device", async (name, lie) => {
+    controls.lie(0, "getuserprofile", ([profile]: object[]) => lie(profile));
+    await fetchUserInfo(auth);
+    await checkPublishedKeys(auth);
+    expect(sent()).toBe(0);
+    const result = await editUserData(auth, { about: "Edited" });
+    const { n, k } = await published();
+    expect([n, k]).toEqual(["Alice", alice.chatKeys.join()]);
+    if (name.endsWith("keys") && !name.includes("name")) return expect(result).toHaveProperty("success", true); // the rest is clear
+    expect([result, auth.profileDoubt.value, sent()]).toEqual([
+      { success: false, reason: "network", error: PROXIES_DISAGREE },
+      name === "another number" ? "number" : "texts",
+      0,
+    ]);
+    await fetchUserInfo(auth); // the proxies agree again
+    expect([auth.userInfo.value?.name, auth.profileDoubt.value]).toEqual(["Alice", null]);
+  });
+});
