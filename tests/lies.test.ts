@@ -1,0 +1,54 @@
+/** One proxy of two lies to a single page, in all that it says of people. */
+import type { Page, Route } from "playwright";
+import { expect, test } from "vitest";
+import { openPage, useChromium } from "./chromium";
+import { control, meet, newAccount, readSettings, signIn } from "./people";
+
+useChromium();
+
+type Profile = Record<string, unknown> & { address: string };
+
+/** The first proxy is the one that the page asks first. */
+async function lieTo(page: Page, lie: (profile: Profile) => Profile): Promise<void> {
+  const [{ host, port, wss }] = (await readSettings()).proxies;
+  await page.addInitScript((id) => localStorage.setItem("currentproxy", id), [host, port, wss].join(":"));
+  await page.route(`**://${host}:${port}/rpc/getuserprofile`, async (route: Route) => {
+    const response = await route.fetch();
+    const { data, ...rest } = (await response.json()) as { data: Profile[] };
+    await route.fulfill({ response, json: { ...rest, data: data.map(lie) } });
+  });
+}
+
+async function say(page: Page, text: string): Promise<void> {
+  await page.getByRole("textbox", { name: "Message" }).fill(text);
+  await page.keyboard.press("Enter");
+}
+
+test("people keep their names, and texts can be read, on the known device and on a new one", async () => {
+  const [anna, boris, mallory] = await Promise.all(["Anna_L", "Boris_L", "Mallory_L"].map(newAccount));
+  const [page, his] = await Promise.all([signIn(anna), signIn(boris)]);
+  await meet([page, "Anna_L"], [his, "Boris_L"]);
+
+  await lieTo(page, (profile) => ({ ...profile, id: 0, n: "Mallory_L", i: "", k: mallory.chatKeys.join() }));
+  await page.reload();
+  await page.getByText("Boris_L").first().click();
+  await control("notify", anna.address, { msg: "event", mesType: "userInfo", addrFrom: boris.address, txid: "1" });
+  await page.waitForResponse("**/rpc/getuserprofile");
+  await say(page, "Still for you");
+  await his.getByRole("log").getByText("Still for you").waitFor();
+  expect(await page.getByText("Mallory_L").count()).toBe(0);
+
+  const fresh = await openPage("#/login", {
+    prepare: (opened) =>
+      lieTo(opened, (profile) =>
+        profile.address === anna.address ? { ...profile, n: "Mallory_L", a: "Send me coins", k: "" } : profile,
+      ),
+  });
+  await fresh.getByRole("textbox").fill(anna.phrase);
+  await fresh.keyboard.press("Enter");
+  await fresh.getByText("say different things about your profile").waitFor();
+  await fresh.getByText("Boris_L").first().click();
+  await fresh.getByRole("log").getByText("Here I am").waitFor();
+  await say(fresh, "From my new phone");
+  await his.getByRole("log").getByText("From my new phone").waitFor();
+});
