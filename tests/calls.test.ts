@@ -2,7 +2,7 @@
 import type { Page } from "playwright";
 import { expect, test } from "vitest";
 import { fakeDevices } from "../tools/browser.js";
-import { useChromium } from "./chromium";
+import { notice, useChromium } from "./chromium";
 import { meet, newAccount, signIn } from "./people";
 
 const showsThisTab = "--auto-select-tab-capture-source-by-title=Kavro";
@@ -40,4 +40,20 @@ test("a video call is taken, made small and ended, and both find it in their cha
   await button(her, /^Outgoing call — .*Call back$/).waitFor();
   await button(him, /^Incoming call — .*Call back$/).waitFor();
   await expect.poll(() => button(her, "Return").count()).toBe(0);
+});
+
+test("who calls somebody in a call reads that they are busy, and the called one finds a missed call", async () => {
+  const [yana, zeno, adam] = await Promise.all(["Yana", "Zeno", "Adamo"].map(newAccount));
+  const [her, him, other] = await Promise.all([yana, zeno, adam].map((account) => signIn(account)));
+  await meet([her, "Yana"], [him, "Zeno"]);
+  await meet([other, "Adamo"], [him, "Zeno"]);
+
+  await button(her, "Voice call").click();
+  await button(him, "Accept").click();
+  await button(him, "Hang up").waitFor();
+  await button(other, "Voice call").click();
+  await notice(other, "Busy");
+  await button(other, /^Outgoing call — Missed/).waitFor();
+  await button(him, "Hang up").press("Enter");
+  await button(him, /^Incoming call — Missed/).waitFor();
 });

@@ -15,6 +15,7 @@ import {
   hangUp,
   othersIn,
   prepareFeed,
+  refuseAsBusy,
   say,
   showCall,
   takeCall,
@@ -89,7 +90,7 @@ export async function handleIncomingCall(call: MatrixCall): Promise<void> {
   if (isSamePeer && hasLostPeer()) hangup(); // they come back, as after a crash, and know nothing of the former call
   if (store.isInCall) {
     if (isSamePeer && !store.matrixCall) crossing = call;
-    else call.reject();
+    else refuseAsBusy(call);
     return;
   }
   const type = call.type === "video" ? "video" : "voice";

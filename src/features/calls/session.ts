@@ -11,7 +11,7 @@ import { toastFailure } from "#shared/lib/bugReportDialog";
 import { silence } from "#shared/lib/soloPlayback";
 import { Timers } from "#shared/lib/timers";
 import { useToast } from "#shared/lib/toast";
-import { heedFirstReply } from "./callEvents";
+import { heedFirstReply, tell } from "./callEvents";
 import { captureFeed, stopCapturing } from "./capture";
 import { relayQuestion } from "./relayedCalls";
 import { PermissionDeniedError, permissionDeniedInfo } from "./permissions";
@@ -105,10 +105,14 @@ export const endSilently = (call: MatrixCall): void =>
 export function hangUp(call: MatrixCall): void {
   if (isAnnounced(call)) return call.hangup(CallErrorCode.UserHangup, false);
   endSilently(call);
-  if (call.direction !== CallDirection.Inbound) return;
-  // Our answer has not gone out yet: they hear it ring, and take nothing else for the end. Private in the library's types.
-  const { sendVoipEvent } = call as unknown as { sendVoipEvent(type: string, content: object): Promise<void> };
-  sendVoipEvent.call(call, "m.call.reject", {}).catch(() => {});
+  // Our answer has not gone out yet: they hear it ring, and take nothing else for the end.
+  if (call.direction === CallDirection.Inbound) tell(call, "m.call.reject");
+}
+
+/** Somebody else calls meanwhile. */
+export function refuseAsBusy(call: MatrixCall): void {
+  endSilently(call);
+  tell(call, "m.call.reject", CallErrorCode.UserBusy);
 }
 
 function noteEnd(call: MatrixCall, progress: CallProgress): void {
@@ -127,6 +131,8 @@ function endingText({ hangupReason, hangupParty }: MatrixCall, progress: CallPro
       return undefined;
     case CallErrorCode.InviteTimeout:
       return isOurs ? "call.noAnswer" : undefined;
+    case CallErrorCode.UserBusy:
+      return isOurs ? "call.busy" : undefined;
     case CallErrorCode.UserHangup:
       if (hangupParty === CallParty.Local) return undefined;
       if (progress !== "ringing") return "call.ended";
