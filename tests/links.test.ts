@@ -44,8 +44,14 @@ test("an invitation asks before its sender learns who has come, and lifts no blo
   await dialog("Block").getByRole("button", { name: "Block user" }).click();
   await page.getByRole("textbox", { name: "Message" }).waitFor({ state: "detached" });
   telling.length = 0;
+  // what the client has stored doesn't know of the block yet
+  await page.route(/\/sync\?/, async (route) => {
+    await page.waitForTimeout(3000);
+    await route.continue();
+  });
   await page.goto(new URL(`invite/?ref=${felix.address}`, page.url()).href); // as another site sends the browser
   await dialog("You have blocked").getByRole("button", { name: "Close" }).click();
+  await page.unrouteAll({ behavior: "ignoreErrors" });
   await dialog("You have blocked").waitFor({ state: "detached" });
   expect(telling).toEqual([]);
   expect(page.url()).toMatch(/#\/chat$/);

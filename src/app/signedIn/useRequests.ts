@@ -65,14 +65,17 @@ export function useRequests() {
   /** Nobody can write to a new account before the chain has its keys. */
   const isReady = () => auth.matrixReady && chat.roomsInitialized && !auth.registrationPending;
 
+  /** What the client has stored may be older than a block: first comes what the server knows. */
+  function askAboutPerson(): void {
+    if (!isReady() || chat.syncState !== "SYNCING") return;
+    const address = storedRequests.referral.take();
+    if (address && address !== auth.address) pendingPerson.value = address;
+  }
+  watch([isReady, () => chat.syncState, requestCount], askAboutPerson, { immediate: true });
+
   function openRequested(): void {
     if (!isReady()) return;
-    const [address, joinRoomId, share] = [
-      storedRequests.referral.take(),
-      storedRequests.joinRoom.take(),
-      storedRequests.share.take(),
-    ];
-    if (address && address !== auth.address) pendingPerson.value = address;
+    const [joinRoomId, share] = [storedRequests.joinRoom.take(), storedRequests.share.take()];
     if (joinRoomId) openJoined(joinRoomId);
     if (share) {
       chat.forwardSharedContent(JSON.parse(share));
