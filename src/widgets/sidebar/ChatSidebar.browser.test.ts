@@ -109,6 +109,13 @@ test("by keyboard the list is one stop, with arrows from row to row and a menu f
   expect(chat.activeRoomId).toBe(idOf("#4f2a"));
   await userEvent.keyboard("{Tab}{Shift>}{Tab}{/Shift}");
   expect(focused()).toBe("Anna");
+  for (let time = 1; time <= 2; time++) {
+    document.activeElement!.dispatchEvent(new MouseEvent("contextmenu", { bubbles: true }));
+    await expect.element(page.getByRole("menu")).toBeVisible();
+    await userEvent.keyboard("{Escape}");
+    await expect.element(page.getByRole("menu")).not.toBeInTheDocument();
+    expect(focused()).toBe("Anna");
+  }
   await userEvent.keyboard("{Shift>}{Tab}{/Shift}");
   expect(document.activeElement?.role).toBe("tab");
 });

@@ -1,6 +1,6 @@
 import { createPinia } from "pinia";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { page } from "vitest/browser";
+import { page, userEvent } from "vitest/browser";
 import { createApp, h, type App } from "vue";
 import { useUserStore } from "#entities/platform/profiles/index";
 import { leaveChat, useChatStore } from "#entities/chat/store/index";
@@ -49,7 +49,7 @@ test("of ten thousand members only those near the view have rows, and nobody is 
   const rows = () => document.querySelectorAll("[role=listitem]").length;
   await expect.poll(() => column.scrollHeight).toBeGreaterThan(COUNT * 44);
   column.scrollTop = 700 + 5000 * 44;
-  const person = page.getByRole("button", { name: "Person 5005" });
+  const person = page.getByRole("button", { name: "Person 5005", exact: true });
   await expect.element(person).toBeInViewport();
   expect(rows()).toBeLessThan((2 * 600) / 44 + 1);
 
@@ -59,4 +59,19 @@ test("of ten thousand members only those near the view have rows, and nobody is 
   expect(kick).not.toHaveBeenCalled();
   await page.getByRole("dialog").getByRole("button", { name: "Remove" }).click();
   expect(kick).toHaveBeenCalledExactlyOnceWith(ROOM, addressOf(5005));
+});
+
+test("by keyboard the list is one stop, with arrows from row to row and a pencil beside the chosen one", async () => {
+  app.mount("main > :last-child");
+  const column = document.querySelector("main")!;
+  await expect.poll(() => column.scrollHeight).toBeGreaterThan(COUNT * 44);
+  column.scrollTop = 700;
+  const person = page.getByRole("listitem", { name: "Person 2", exact: true });
+  await expect.element(person).toBeInViewport();
+  await userEvent.keyboard("{Tab}{ArrowDown}{ArrowDown}");
+  await expect.element(person).toHaveFocus();
+  await userEvent.keyboard("{Tab}");
+  await expect.element(page.getByRole("button", { name: "Add name: Person 2" })).toHaveFocus();
+  await userEvent.keyboard("{Tab}");
+  expect(document.querySelector("[role=list]:focus-within")).toBeNull();
 });
