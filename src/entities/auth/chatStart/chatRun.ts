@@ -9,6 +9,7 @@ import { MatrixKit } from "#entities/chat/matrix/index";
 import { fetchPreview, openMediaCache } from "#entities/chat/media/index";
 import type { LocalMessage } from "#entities/chat/types";
 import { useChatStore } from "#entities/chat/store/index";
+import { hexDecodeName } from "#shared/lib/hexName";
 import { onNetworkChange } from "#shared/lib/connectivity";
 import { bootStatus } from "#shared/lib/bootStatus";
 import { withTimeout } from "#shared/lib/timeout";
@@ -152,6 +153,7 @@ export class ChatRun {
         await keysCarriedOver;
         return await loadMemberKeys(ids, options, own.userinfo);
       },
+      acceptKeys: async (id, keys) => (await loadPlatform()).acceptKeys(hexDecodeName(id), keys),
       isTetatetChat: (room) => matrixKit.isTetatetChat(room),
       stillToInvite: chat.stillToInvite,
     });

@@ -4,7 +4,7 @@ import { getMatrixClientService } from "#entities/chat/matrix/index";
 import type { HcryptoUser } from "#entities/chat/types";
 import { DecryptedTexts } from "./decryptedTexts";
 import { HcryptoRoom } from "./hcryptoRoom";
-import type { CryptoSession, HcryptoHelpers, RoomService } from "./types";
+import type { CryptoSession, HcryptoHelpers, MemberKeys, RoomService } from "./types";
 
 /**
  * End-to-end encryption of one signed-in account: message bodies, the keys of groups, and files. Keys come from the twelve
@@ -48,6 +48,10 @@ export class Hcrypto implements CryptoSession {
     let added = this.rooms.get(room.roomId);
     if (!added) this.rooms.set(room.roomId, (added = new HcryptoRoom(room.roomId, this)));
     return await added.prepare(forceUpdate);
+  }
+
+  spreadKeys(users: readonly MemberKeys[]): void {
+    for (const room of this.rooms.values()) room.updateKeys(users);
   }
 
   /** The height never decreases. */

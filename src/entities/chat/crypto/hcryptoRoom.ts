@@ -10,7 +10,7 @@ import { isOpenToAll } from "./openGroups";
 import { HCRYPTO_KEY_COUNT } from "./pairKeys";
 import { RoomSealer } from "./sealer";
 import { cryptoTrace } from "./trace";
-import type { CryptoSession, DecryptedBody, EncryptedContent, RawEvent } from "./types";
+import type { CryptoSession, DecryptedBody, EncryptedContent, MemberKeys, RawEvent } from "./types";
 
 /** Encrypts and decrypts for one room. */
 export class HcryptoRoom {
@@ -56,25 +56,40 @@ export class HcryptoRoom {
     return ids.every((id) => members.hasKeys(id));
   }
 
-  /** Hex names of the members whose keys are not there. */
-  withoutKeys(): string[] {
+  /** Hex names of those for whom texts are encrypted. */
+  #readers(): string[] {
     const room = this.#room;
     if (!room || this.#isOpen(room)) return [];
-    const { members } = this.#sealer;
-    return members.present(room, this.#sealer.isDirect(room)).filter((id) => !members.hasKeys(id));
+    return this.#sealer.members.present(room, this.#sealer.isDirect(room));
+  }
+
+  /** Hex names of the members whose keys are not there. */
+  withoutKeys(): string[] {
+    return this.#readers().filter((id) => !this.#sealer.members.hasKeys(id));
   }
 
   /** Loads the members' keys; all of them anew when forced. */
   async prepare(forceUpdate = false): Promise<this> {
-    const room = this.#room;
-    if (room && !this.#isOpen(room)) {
-      const { members } = this.#sealer;
-      await members.load(
-        members.present(room, this.#sealer.isDirect(room)),
-        forceUpdate ? { force: true, minAgeMs: 0 } : {},
-      );
-    }
+    const { members } = this.#sealer;
+    const ids = this.#readers();
+    await members.load(ids, forceUpdate ? { force: true, minAgeMs: 0 } : {});
+    const unsure = members.withChangedKeys(ids).map(({ id }) => id);
+    await members.load(unsure, { force: true }); // another server may answer by now
     return this;
+  }
+
+  /** Hex names of the members whose keys seem to have changed, while only one server says so. */
+  withChangedKeys(): string[] {
+    return this.#sealer.members.withChangedKeys(this.#readers()).map(({ id }) => id);
+  }
+
+  /** Uses the new keys of these people, in all rooms. */
+  async acceptChangedKeys(ids: readonly string[]): Promise<void> {
+    const { helpers } = this.session;
+    for (const { changedKeys, ...user } of this.#sealer.members.withChangedKeys(ids)) {
+      await helpers!.acceptKeys(user.id, changedKeys!);
+      this.session.spreadKeys([{ ...user, keys: changedKeys! }]);
+    }
   }
 
   async encryptEvent(text: string): Promise<EncryptedContent> {
@@ -139,6 +154,10 @@ export class HcryptoRoom {
       secret: keyText,
     }));
     return new File([data], "decrypted", { type: decryptedFileType(file.type, type) });
+  }
+
+  updateKeys(users: readonly MemberKeys[]): void {
+    this.#sealer.members.update(users);
   }
 
   /** Forgets the members' keys; loads under way come to nothing. */

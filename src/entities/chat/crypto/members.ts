@@ -78,22 +78,36 @@ export class RoomMembers {
   }
 
   async #request(ids: string[], forceUpdate: boolean): Promise<void> {
-    const { helpers, onKeysLoaded } = this.session;
+    const { helpers } = this.session;
     if (!helpers) return;
     const askedAt = Date.now();
     for (const id of ids) this.#askedAt.set(id, askedAt);
     try {
       const loaded = await withTimeout(helpers.getUsersInfo(ids, { forceUpdate }), LOAD_TIMEOUT_MS, "getusersinfo");
       if (this.#closed) return;
-      const users = loaded.map((user) => (user.keys.length < HCRYPTO_KEY_COUNT ? { ...user, keys: [] } : user));
-      const changed = users.filter((user) => !isSame(this.#keys.get(user.id), user));
-      for (const user of changed) this.#keys.set(user.id, user);
-      if (!changed.length) return;
-      this.revision++;
-      onKeysLoaded?.(this.roomId);
+      this.#take(loaded.map((user) => (user.keys.length < HCRYPTO_KEY_COUNT ? { ...user, keys: [] } : user)));
+      this.session.spreadKeys(loaded);
     } catch (error) {
       console.warn("[hcrypto] getusersinfo timed out/failed:", error);
     }
+  }
+
+  #take(users: readonly MemberKeys[]): void {
+    const changed = users.filter((user) => !isSame(this.#keys.get(user.id), user));
+    if (!changed.length) return;
+    for (const user of changed) this.#keys.set(user.id, user);
+    this.revision++;
+    this.session.onKeysLoaded?.(this.roomId);
+  }
+
+  /** What another room has learnt of people who have keys here. */
+  update(users: readonly MemberKeys[]): void {
+    this.#take(users.filter(({ id, keys }) => keys.length >= HCRYPTO_KEY_COUNT && this.hasKeys(id)));
+  }
+
+  /** Those of the given people who may have other keys now: only one server says so. */
+  withChangedKeys(ids: readonly string[]): MemberKeys[] {
+    return ids.flatMap((id) => this.#keys.get(id) ?? []).filter(({ changedKeys }) => changedKeys);
   }
 
   clear(): void {

@@ -88,6 +88,8 @@ export class TestRoom {
         this.profileRequests.push(ids);
         return ids.map((wanted) => this.profiles.get(wanted) ?? { id: wanted, keys: [] });
       },
+      acceptKeys: async (id, keys) =>
+        void this.profiles.set(id, { ...this.profiles.get(id)!, keys, changedKeys: undefined }),
       isTetatetChat: () => this.isDirect,
     });
     const room = await hcrypto.addRoom({ roomId: ROOM_ID });

@@ -53,6 +53,8 @@ export type RoomService = Pick<MatrixClientService, "getRoom" | "sendStateEvent"
 export interface HcryptoHelpers {
   /** Must fail when profiles cannot be read; the keys known so far stay in use then. */
   getUsersInfo(ids: string[], options: { forceUpdate: boolean }): Promise<MemberKeys[]>;
+  /** Uses these keys for the person from now on, although only one server names them. */
+  acceptKeys(id: string, keys: string[]): Promise<void>;
   isTetatetChat(room: Room): boolean;
   /** Hex names of those whose invitations to the room are still to go out. */
   stillToInvite?(roomId: string): string[];
@@ -69,4 +71,6 @@ export interface CryptoSession {
   readonly helpers: HcryptoHelpers | null;
   readonly texts: DecryptedTexts | null;
   onKeysLoaded?: (roomId: string) => void;
+  /** Hands keys that have been loaded for one room to the others. */
+  spreadKeys(users: readonly MemberKeys[]): void;
 }

@@ -13,6 +13,8 @@ export interface RoomCrypto {
   prepare(): Promise<unknown>;
   canBeEncrypt(): boolean;
   requiresEncryption(): boolean;
+  /** Hex names of those whose new keys only one server confirms. */
+  withChangedKeys(): string[];
   encryptEvent(text: string): Promise<Record<string, unknown>>;
   encryptFile(file: Blob): Promise<{ file: Blob; secrets: FileSecrets }>;
 }
@@ -27,8 +29,8 @@ export class EncryptionUnavailableError extends Error {
   }
 }
 
-/** Others could read the message than when the room was private. It waits for the user's word. */
-export class NewReadersError extends Error {}
+/** Others could read the message than those for whom it is meant. It waits for the user's word. */
+export class UnansweredError extends Error {}
 
 /** The client does not have the room. It may have been made after the client's last sync. */
 export class RoomUnknownError extends Error {
@@ -49,7 +51,7 @@ export async function checkReaders({ db, service }: Rooms, roomId: string): Prom
   const newReaders = room && row && findNewReaders(service, room, row);
   if (!newReaders) return;
   await db.rooms.update(roomId, { newReaders });
-  throw new NewReadersError(`New readers: ${newReaders}`);
+  throw new UnansweredError(`New readers: ${newReaders}`);
 }
 
 /** The encryption to use; null when the room is known to be one whose messages leave in clear. */
@@ -65,7 +67,10 @@ export async function chooseCrypto(
   await crypto?.prepare();
   await checkReaders(rooms, roomId);
   if (crypto?.canBeEncrypt()) {
-    if (row?.isOpen || row?.newReaders) await db.rooms.update(roomId, { isOpen: undefined, newReaders: undefined });
+    const changedKeys = crypto.withChangedKeys().join() || undefined;
+    if (changedKeys || row?.isOpen || row?.newReaders || row?.changedKeys)
+      await db.rooms.update(roomId, { isOpen: undefined, newReaders: undefined, changedKeys });
+    if (changedKeys) throw new UnansweredError(`Changed keys: ${changedKeys}`);
     return crypto;
   }
   const room = service.getRoom(roomId);

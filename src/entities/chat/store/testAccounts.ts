@@ -54,9 +54,18 @@ export async function endAll(): Promise<void> {
 /** What the accounts' profiles say of their keys, by hex name. */
 const published = new Map<string, MemberKeys>();
 
-function encryptionOf(address: string, matrixKit: Matrix.MatrixKit, state: ChatState) {
+/** Keys that the others still use for somebody, by hex name, while only one server names the published ones. */
+export const keysInUse = new Map<string, string[]>();
+
+function keysOf(id: string): MemberKeys {
+  const user = published.get(id) ?? { id, keys: [] };
+  const keys = keysInUse.get(id);
+  return keys ? { ...user, keys, changedKeys: user.keys } : user;
+}
+
+function encryptionOf(address: string, keySeed: string, matrixKit: Matrix.MatrixKit, state: ChatState) {
   const id = hexEncodeName(address);
-  const secrets = Array.from({ length: 12 }, (_, n) => sha256(utf8ToBytes(`${address} ${n}`)));
+  const secrets = Array.from({ length: 12 }, (_, n) => sha256(utf8ToBytes(`${address}${keySeed} ${n}`)));
   const pairs = secrets.map((privateKey) => ({ privateKey, publicKey: secp256k1.getPublicKey(privateKey) }));
   const keys = pairs.map(({ publicKey }) => bytesToHex(publicKey));
   published.set(id, { id, keys, source: { id: published.get(id)?.source?.id ?? published.size + 1 } });
@@ -66,15 +75,16 @@ function encryptionOf(address: string, matrixKit: Matrix.MatrixKit, state: ChatS
     private: pairs.map((pair, n) => ({ pair, public: keys[n], private: pair.privateKey })),
   });
   hcrypto.setHelpers({
-    getUsersInfo: async (ids) => ids.map((who) => published.get(who) ?? { id: who, keys: [] }),
+    getUsersInfo: async (ids) => ids.map((who) => (who === id ? published.get(id)! : keysOf(who))),
+    acceptKeys: async (who) => void keysInUse.delete(who),
     isTetatetChat: (room) => matrixKit.isTetatetChat(room),
     stillToInvite: (roomId) => stillToInvite(state, roomId),
   });
   return hcrypto;
 }
 
-/** `device` names the database, so that one account can be there twice. Offline, only the database is opened. */
-export async function signIn({ address = newAddress(), device = "", offline = false } = {}) {
+/** `device` names the database, so that one account can be there twice; another `keySeed` gives it other keys. Offline, only the database is opened. */
+export async function signIn({ address = newAddress(), device = "", keySeed = "", offline = false } = {}) {
   const client = new MatrixClientService();
   const run = <T>(work: () => T): T => running.run(client, work);
   const names = new Map<string, string>();
@@ -114,7 +124,7 @@ export async function signIn({ address = newAddress(), device = "", offline = fa
     account.setChatDbKit(state, kit);
     if (offline) return;
     const matrixKit = new MatrixKit(client);
-    const hcrypto = encryptionOf(address, matrixKit, state);
+    const hcrypto = encryptionOf(address, keySeed, matrixKit, state);
     account.setHelpers(state, matrixKit, hcrypto);
     listenToClient(state);
     client.setCredentials({ username: hexEncodeName(address), password: address, address });

@@ -37,6 +37,8 @@ export const conversation = {
     "{names} has come into your conversation. Your messages are waiting. May {names} read what you write here?",
     "{names} have come into your conversation. Your messages are waiting. May they read what you write here?",
   ],
+  "chat.changedKeys":
+    "The encryption keys of {names} have changed, and only one server confirms it. Your messages are waiting. Send them all the same?",
   "chat.nobodyElse": "Nobody else is in this group. What you write will be sent once somebody joins.",
   "chat.yes": "Yes",
   "chat.no": "No",

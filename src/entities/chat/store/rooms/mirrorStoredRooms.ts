@@ -26,6 +26,7 @@ const SHOWN_FIELDS = [
   "historyVisibility",
   "topic",
   "newReaders",
+  "changedKeys",
   "isOpen",
   "joinedAt",
 ] as const satisfies (keyof LocalRoom)[];
