@@ -64,7 +64,7 @@ test("after a logout nothing of the account is left here, its token is worth not
   const records = [...drafts, "kavro-video-positions"];
   await page.evaluate((keys) => keys.forEach((key) => localStorage.setItem(key, "Half a")), records);
   await page.evaluate((own) => engine.auth.removeAccount(own), address);
-  await expectLeft([...secrets, ...records], [drafts[1]]); // the active account's
+  await expectLeft([...people, ...secrets, ...records], [drafts[1]]); // the active account's
   expect(await page.evaluate(() => [engine.auth.address, engine.auth.matrixReady])).toEqual([active, true]);
 
   await page.evaluate(() => engine.auth.logout());

@@ -175,6 +175,7 @@ export function removeAccount(state: AuthState, chat: ChatStarter, address: stri
     state.sessions.value = state.sessionManager.getSessions();
     if (state.registrationProfile.value?.address === address) endRegistration(state);
     wipeSharedRecords();
+    useUserStore().cleanup(); // nothing tells through whom somebody is known
     await wipeAccount(address);
   });
 }
@@ -193,8 +194,9 @@ export const followOtherTabs = (state: AuthState, chat: ChatStarter): Promise<vo
     const known = state.sessions.value;
     const left = state.address.value;
     state.sessions.value = state.sessionManager.getSessions();
-    for (const { address } of known)
-      if (!state.sessionManager.getSession(address)) loadedPlatform()?.actions.removeAccount(address);
+    const gone = known.filter(({ address }) => !state.sessionManager.getSession(address));
+    for (const { address } of gone) loadedPlatform()?.actions.removeAccount(address);
+    if (gone.length) useUserStore().cleanup(); // else this tab would store again whom they knew
     if (state.address.value) return;
     if (left) {
       state.sessionManager.deactivate(left);
