@@ -49,8 +49,13 @@ test("the hit that is being read stays the current one, whatever is found beside
     origin_server_ts: 5,
   };
   const events = [{ ...older, content: { msgtype: "m.text", body: "Any boats?" } }];
-  vi.mocked(chat.service.fetchHistory).mockResolvedValueOnce({ events, start: "", end: undefined } as never);
+  const rest = Promise.withResolvers<never>();
+  vi.mocked(chat.service.fetchHistory)
+    .mockResolvedValueOnce({ events, end: "more" } as never)
+    .mockReturnValueOnce(rest.promise);
   await page.getByRole("button", { name: "Retry" }).click();
+  await expect.element(counter).toHaveTextContent(/^2 of 4 back to Jan 1, 1970 ...$/);
+  rest.resolve({ events: [], end: undefined } as never);
   await expect.element(counter).toHaveTextContent(/^2 of 4$/);
   expect(go).toHaveBeenCalledTimes(2);
 

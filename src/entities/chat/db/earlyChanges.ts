@@ -39,7 +39,8 @@ export class EarlyChanges {
   }
 
   async isAnyFor(eventIds: readonly string[]): Promise<boolean> {
-    return (await this.db.earlyChanges.where("eventId").anyOf(eventIds).count()) > 0;
+    const { earlyChanges } = this.db;
+    return (await earlyChanges.count()) > 0 && (await earlyChanges.bulkGet([...eventIds])).some(Boolean);
   }
 
   /** The changes of these messages, which are no longer kept. */

@@ -78,8 +78,10 @@ export class MessageReader {
     return this.db.messages.where("eventId").equals(eventId).first();
   }
 
+  /** Asked for one by one, but all at once: `anyOf` would wait for each before it goes on to the next. */
   async getByEventIds(eventIds: readonly string[]): Promise<LocalMessage[]> {
-    return eventIds.length ? this.db.messages.where("eventId").anyOf(eventIds).toArray() : [];
+    const withId = (eventId: string) => this.db.messages.where("eventId").equals(eventId).toArray();
+    return (await Promise.all([...new Set(eventIds)].map(withId))).flat();
   }
 
   async getByClientId(clientId: string): Promise<LocalMessage | undefined> {

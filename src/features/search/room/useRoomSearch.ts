@@ -50,6 +50,8 @@ export function useRoomSearch(roomId: string, show: (id: string) => void) {
   const current = shallowRef<Hit>();
   const isSearching = ref(false);
   const hasFailed = ref(false);
+  /** The oldest time from which something was loaded. */
+  const reached = ref(Infinity);
 
   const fits = (message: Hit) =>
     (!sender.value || message.senderId === sender.value) && (!wanted.value || message.text.includes(wanted.value));
@@ -90,7 +92,9 @@ export function useRoomSearch(roomId: string, show: (id: string) => void) {
     const added = rows.filter(({ localId }) => localId! > newestRead!);
     if (!added.length) return;
     newestRead = added.at(-1)!.localId!;
-    take(added.filter((row) => row.roomId === roomId));
+    const here = added.filter((row) => row.roomId === roomId);
+    reached.value = Math.min(reached.value, ...here.map(({ timestamp }) => timestamp));
+    take(here);
   }
   const { data: arrived } = useLiveQuery<LocalMessage[]>(() => (isStarted.value ? readAdded() : []), [isStarted], []);
   watch(arrived, takeAdded, { flush: "sync" });
@@ -163,6 +167,7 @@ export function useRoomSearch(roomId: string, show: (id: string) => void) {
     position: computed(() => (hits.value.length - hits.value.indexOf(current.value!)) % (hits.value.length + 1)),
     isSearching,
     hasFailed,
+    reached,
     retry: start,
     goToOlder: () => step(1),
     goToNewer: () => step(-1),

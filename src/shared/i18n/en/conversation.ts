@@ -144,6 +144,7 @@ export const conversation = {
   "chatSearch.members": "Members",
   "chatSearch.noResults": "Nothing found",
   "chatSearch.counter": "{current} of {total}",
+  "chatSearch.reached": "back to {date}",
   "chatSearch.older": "Older match",
   "chatSearch.newer": "Newer match",
   "chatSearch.incomplete": "Older messages could not be loaded",

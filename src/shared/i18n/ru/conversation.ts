@@ -151,6 +151,7 @@ export const conversation = {
   "chatSearch.members": "Участники",
   "chatSearch.noResults": "Ничего не найдено",
   "chatSearch.counter": "{current} из {total}",
+  "chatSearch.reached": "до {date}",
   "chatSearch.older": "Предыдущее совпадение",
   "chatSearch.newer": "Следующее совпадение",
   "chatSearch.incomplete": "Не удалось загрузить старые сообщения",

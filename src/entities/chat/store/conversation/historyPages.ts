@@ -1,7 +1,7 @@
 /** The history of a room: page by page from the home server into the database, where the views find it. */
 import type { HistoryHole } from "#entities/chat/db/index";
 import type { DisplayMessage } from "#entities/chat/types";
-import { applyChange, changesAnotherMessage } from "../events/changedMessages";
+import { applyChanges, changesAnotherMessage } from "../events/changedMessages";
 import { clearedAtOf } from "./clearedHistory";
 import type { RawEvent } from "../clientRoom";
 import { readMessage, toIncoming } from "../events/eventMessage";
@@ -42,9 +42,9 @@ async function storeHistory(state: ChatState, roomId: string, page: RawEvent[], 
   if (!kit) return;
   const byId = new Map(events.map((event) => [event.event_id, event]));
   await kit.eventWriter.writeMessages(messages.map((message) => toIncoming(message, byId.get(message.id)!)));
-  for (const event of events) {
-    if (changesAnotherMessage(event)) await applyChange(state, event, roomId);
-    const redactedId = isAmidStored && event.type === "m.room.redaction" && redactedIdOf(event);
+  await applyChanges(state, events.filter(changesAnotherMessage), roomId);
+  for (const event of isAmidStored ? events : []) {
+    const redactedId = event.type === "m.room.redaction" && redactedIdOf(event);
     if (redactedId) await redact(state, roomId, redactedId, event);
   }
 }

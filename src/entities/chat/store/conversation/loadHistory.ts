@@ -12,6 +12,7 @@ import type { ChatState } from "../state";
 
 const PAGE = 50;
 const LARGE_PAGE = 100;
+const LARGEST_PAGE = 800;
 const MOST_AT_ONCE = 250;
 const FIRST_SCREEN = 20;
 const PAGES_IN_BACKGROUND = 5;
@@ -144,7 +145,11 @@ export async function handleTimelineReset(state: ChatState, room: Room): Promise
   if (room.roomId === state.activeRoomId.value) await loadRoomMessages(state, room.roomId);
 }
 
-/** Loads the whole history, for views that search it. Throws when the server cannot be asked. */
+/**
+ * Loads the whole history, for views that search it. Throws when the server cannot be asked. The first pages come soon, and the
+ * later ones are large: much is done once for each page, however little it brings.
+ */
 export async function loadAllMessages(state: ChatState, roomId: string, signal: AbortSignal): Promise<void> {
-  while (!signal.aborted && (await loadOlder(state, roomId, LARGE_PAGE)));
+  for (let size = LARGE_PAGE; !signal.aborted && (await loadOlder(state, roomId, size));)
+    size = Math.min(2 * size, LARGEST_PAGE);
 }

@@ -50,20 +50,19 @@ export async function fetchMessage(state: ChatState, roomId: string, id: string)
   return event ? withLatestEdit(state, event, await readMessage(state, event, roomId)) : undefined;
 }
 
-async function edit({ state, event, roomId, targetId, senderAddress, writer }: Change): Promise<void> {
+/** Waits for nothing but the database. */
+type Write = () => Promise<void> | undefined;
+
+async function edit({ state, event, roomId, targetId, senderAddress, writer }: Change): Promise<Write | undefined> {
   const newContent = await readEdit(state, event, roomId);
-  if (isRedacted(event)) return;
+  if (isRedacted(event)) return undefined;
   const editTs = event.origin_server_ts;
-  await writer?.writeEdit(roomId, {
-    targetEventId: targetId,
-    senderAddress,
-    newContent,
-    editTs,
-    encryptedRaw: event,
-  });
+  const incoming = { targetEventId: targetId, senderAddress, newContent, editTs, encryptedRaw: event };
+  return () => writer?.writeEdit(roomId, incoming);
 }
 
-async function react({ state, event, roomId, targetId, senderAddress, writer }: Change): Promise<void> {
+/** Reactions wait for each other, so that many are written at once. */
+async function react({ state, event, roomId, targetId, senderAddress, writer }: Change): Promise<undefined> {
   const emoji: unknown = event.content?.["m.relates_to"]?.key;
   if (typeof emoji !== "string" || !event.event_id) return;
   const isMine = state.service.isMe(event.sender ?? "");
@@ -71,10 +70,10 @@ async function react({ state, event, roomId, targetId, senderAddress, writer }: 
   await writer?.writeReaction(reaction);
 }
 
-async function vote({ state, event, roomId, targetId, senderAddress, writer }: Change): Promise<void> {
+function vote({ state, event, roomId, targetId, senderAddress, writer }: Change): Write | undefined {
   const { answers } = event.content?.[POLL_RESPONSE] ?? event.content ?? {};
   const optionId: unknown = Array.isArray(answers) ? answers[0] : undefined;
-  if (typeof optionId !== "string") return;
+  if (typeof optionId !== "string") return undefined;
   const isMine = state.service.isMe(event.sender ?? "");
   const given = {
     roomId,
@@ -84,26 +83,43 @@ async function vote({ state, event, roomId, targetId, senderAddress, writer }: C
     isMine,
     votedAt: event.origin_server_ts,
   };
-  await writer?.writeVote(given);
+  return () => writer?.writeVote(given);
 }
 
-async function endPoll({ roomId, targetId, senderAddress, writer }: Change): Promise<void> {
-  await writer?.writePollEnd(targetId, senderAddress, roomId);
-}
+const endPoll =
+  ({ roomId, targetId, senderAddress, writer }: Change): Write =>
+  () =>
+    writer?.writePollEnd(targetId, senderAddress, roomId);
 
-function applierOf(event: RawEvent) {
+function readerOf(event: RawEvent) {
   if (event.type === "m.reaction") return react;
   if (event.type === POLL_RESPONSE) return vote;
   if (event.type === POLL_END) return endPoll;
   return event.type === "m.room.message" && editTargetOf(event) ? edit : undefined;
 }
 
-export const changesAnotherMessage = (event: RawEvent): boolean => !!applierOf(event);
+export const changesAnotherMessage = (event: RawEvent): boolean => !!readerOf(event);
 
-export async function applyChange(state: ChatState, event: RawEvent, roomId: string): Promise<void> {
+async function readChange(state: ChatState, event: RawEvent, roomId: string): Promise<Write | undefined> {
   const targetId: unknown = event.content?.["m.relates_to"]?.event_id;
-  if (typeof targetId !== "string" || isRedacted(event)) return;
+  if (typeof targetId !== "string" || isRedacted(event)) return undefined;
   const senderAddress = addressFromMatrixId(event.sender ?? "");
   const writer = state.chatDbKitRef.value?.eventWriter;
-  await applierOf(event)?.({ state, event, roomId, targetId, senderAddress, writer });
+  return await readerOf(event)?.({ state, event, roomId, targetId, senderAddress, writer });
+}
+
+export async function applyChange(state: ChatState, event: RawEvent, roomId: string): Promise<void> {
+  await (
+    await readChange(state, event, roomId)
+  )?.();
+}
+
+/** A page of history, in one step: after each one all that is shown is read anew. */
+export async function applyChanges(state: ChatState, events: readonly RawEvent[], roomId: string): Promise<void> {
+  const read = await Promise.all(events.map((event) => readChange(state, event, roomId)));
+  const writes = read.filter((write) => write !== undefined);
+  if (!writes.length) return;
+  await state.chatDbKitRef.value?.db.changeMessages(async () => {
+    for (const write of writes) await write();
+  });
 }
