@@ -87,6 +87,11 @@ export class AppInitializer {
     if (addresses.length) await this.hsdk.userInfo.load(addresses, true, update);
   }
 
+  /** The name of somebody who is paid; nothing where the proxies differ about it. */
+  getConfirmedName(address: string): Promise<string | undefined> {
+    return this.hsdk.userInfo.confirmedName(address);
+  }
+
   /** What each proxy tells in another way of the own profile. Without its number nobody can read what the account writes. */
   profileDoubt(address: string): "texts" | "number" | null {
     if (!this.hsdk.userInfo.isUnclear(address)) return null;

@@ -1,9 +1,21 @@
-import { computed, type ComputedRef } from "vue";
+import { computed, ref, type ComputedRef } from "vue";
+import { loadPlatform } from "#entities/platform/index";
 import { useUserStore } from "#entities/platform/profiles/index";
 
-/** Who gets coins is named as on the chain, where a name belongs to one account. Elsewhere a server can choose it. */
+/**
+ * Who gets coins is named as on the chain, where a name belongs to one account. Elsewhere a server can choose it. Somebody whom
+ * the platform's proxies call by different names has none here.
+ */
 export function useChainName(address: string): ComputedRef<string | undefined> {
   const profiles = useUserStore();
   void profiles.loadUserIfMissing(address);
-  return computed(() => profiles.getUser(address)?.name);
+  const confirmed = ref<string>();
+  const isSilent = ref(false);
+  loadPlatform()
+    .then((platform) => platform.getConfirmedName(address))
+    .then(
+      (name) => (confirmed.value = name),
+      () => (isSilent.value = true),
+    );
+  return computed(() => (isSilent.value ? profiles.getUser(address)?.name : confirmed.value));
 }

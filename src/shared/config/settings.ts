@@ -25,8 +25,8 @@ export interface Settings {
   /** Public servers that tell a caller its own address (STUN): those near, and a few for everybody. Each has its URIs. */
   stunServers: { stun: string[][]; stunGlobal: string[][] };
   /**
-   * The platform's proxies, in order of preference. Where there is but one, encryption keys that somebody has changed are
-   * never believed.
+   * The platform's proxies, in order of preference. Where there is but one, the user is asked about encryption
+   * keys that somebody has changed.
    */
   proxies: PlatformProxy[];
   /** The platform's own site, and the picture service of its older client. */

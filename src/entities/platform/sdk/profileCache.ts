@@ -37,12 +37,13 @@ export class ProfileCache {
 
   get = (address: string): RawProfile | undefined => this.#copies.get(address)?.profile;
 
-  /** What only others may change. `named` is what a proxy says of somebody whose keys alone are known. */
+  /** What one proxy alone can't change. `named` is what a proxy says of somebody whose keys alone are known. */
   known(address: string, named?: RawProfile): RawProfile | undefined {
     const profile = this.get(address);
     const k = this.#formerKeys.get(address);
     if (!profile) return named && k ? { ...named, k } : undefined;
-    return this.unclear.has(address) || profile.unconfirmed ? undefined : profile;
+    const isDoubtful = address === this.owner && profile.unconfirmed;
+    return this.unclear.has(address) || isDoubtful ? undefined : profile;
   }
 
   /** Fetches what an earlier page has stored. */

@@ -23,7 +23,7 @@ export interface RawProfile {
   reputation?: number;
   /** What the platform has made of the person, such as "moderator". */
   badges?: string[];
-  /** The own one, while nobody but one proxy has told of it. */
+  /** Nobody but one proxy has told of it yet. */
   unconfirmed?: boolean;
 }
 
@@ -60,8 +60,8 @@ export class Profiles {
   readonly #api: ProfileApi;
   readonly #owner: () => string | null;
   #opened = new ProfileCache("");
-  readonly #loading = new Map<string, Promise<void>>();
-  #nextBatch?: { addresses: string[]; loaded: Promise<(address: string) => Promise<void> | undefined> };
+  readonly #loading = new Map<string, Promise<unknown>>();
+  #nextBatch?: { addresses: string[]; loaded: Promise<(address: string) => Promise<unknown> | undefined> };
 
   constructor(api: ProfileApi, owner: () => string | null) {
     this.#api = api;
@@ -114,6 +114,15 @@ export class Profiles {
     return addresses.flatMap((address) => cache.get(address) ?? []);
   }
 
+  /** For payments: the name that all proxies give who know the address. Those of old acquaintances are sure already. */
+  async confirmedName(address: string): Promise<string | undefined> {
+    const cache = this.#cache;
+    await this.load([address]);
+    if (!cache.get(address)?.unconfirmed) return cache.get(address)?.n;
+    const names = (await this.#settle(cache, [address])).flatMap((list) => list.get(address)?.n ?? []);
+    return new Set(names).size === 1 ? names[0] : undefined;
+  }
+
   /** Other keys than those in use, while only one proxy answers and names them. */
   changedKeys = (address: string): string[] | undefined => this.#cache.changedKeys.get(address)?.split(",");
 
@@ -154,7 +163,7 @@ export class Profiles {
     };
   }
 
-  #loadOne(address: string): Promise<void> {
+  #loadOne(address: string): Promise<unknown> {
     let loading = this.#loading.get(address);
     if (!loading) {
       loading = this.#joinBatch(address).finally(() => this.#loading.delete(address));
@@ -163,7 +172,7 @@ export class Profiles {
     return loading;
   }
 
-  #joinBatch(address: string): Promise<void> {
+  #joinBatch(address: string): Promise<unknown> {
     if (!this.#nextBatch || this.#nextBatch.addresses.length === BATCH_SIZE) {
       const addresses: string[] = [];
       const batch = { addresses, loaded: this.#loadBatch(addresses) };
@@ -174,7 +183,7 @@ export class Profiles {
   }
 
   /** Gives who is still being asked for at other proxies: nobody else waits for that. */
-  async #loadBatch(addresses: string[]): Promise<(address: string) => Promise<void> | undefined> {
+  async #loadBatch(addresses: string[]): Promise<(address: string) => Promise<unknown> | undefined> {
     const cache = this.#cache;
     await new Promise((resolve) => setTimeout(resolve, BATCH_DELAY));
     if (this.#nextBatch?.addresses === addresses) this.#nextBatch = undefined;
@@ -189,14 +198,19 @@ export class Profiles {
       const known = cache.known(address, profile);
       if (!known && (!profile || address === cache.owner)) unsure.push(address);
       else if (profile && known && print(profile) !== print(known)) changed.push(address);
-      else if (profile) cache.save(address, profile);
+      else if (profile)
+        cache.save(address, { ...profile, unconfirmed: known ? known.unconfirmed : this.#hasWitnesses });
     }
+    const isUsable = (address: string) => Boolean(cache.get(address)?.n);
+    const waiting = unsure.filter((address) => !isUsable(address));
     const settling = [this.#settle(cache, changed), this.#settle(cache, unsure, SHORT_PATIENCE_MS)];
-    return (address) => settling[[changed, unsure].findIndex((asked) => asked.includes(address))];
+    settling[1].catch(() => {}); // where nobody waits for it
+    return (address) => settling[[changed, waiting].findIndex((asked) => asked.includes(address))];
   }
 
-  async #settle(cache: ProfileCache, addresses: string[], patienceMs?: number): Promise<void> {
-    if (!addresses.length) return;
+  /** Gives what each proxy says. */
+  async #settle(cache: ProfileCache, addresses: string[], patienceMs?: number): Promise<Map<string, RawProfile>[]> {
+    if (!addresses.length) return [];
     const answers = await askAll<unknown>(this.#api, nodeMethods.profiles, [addresses], patienceMs);
     if (!answers.length) throw new Error("[hsdk] no proxy answers");
     const lists = answers.map(readProfiles);
@@ -206,6 +220,7 @@ export class Profiles {
         address,
         lists.map((list) => list.get(address) ?? null),
       );
+    return lists;
   }
 
   /**
@@ -224,20 +239,22 @@ export class Profiles {
       return cache.save(address, this.#withoutChange(known, named));
     }
     if (!named) return cache.drop(address);
-    if (address !== cache.owner) return cache.save(address, named);
-    if (said.length === 1) return cache.save(address, { ...named, unconfirmed: this.#hasWitnesses() || undefined });
+    if (address !== cache.owner || said.length === 1)
+      return cache.save(address, { ...named, unconfirmed: this.#hasWitnesses });
     const withoutKeys = agreedBy(said, printWithoutKeys); // the own ones are known without them
     if (withoutKeys) return cache.save(address, { ...withoutKeys, k: undefined, unconfirmed: true });
     const numbers = new Set(said.flatMap((profile) => profile?.id ?? []));
     cache.doubt(address, numbers.size === 1 ? [...numbers][0] : undefined);
   }
 
-  #hasWitnesses = () => this.#api.get.proxies().length > 1;
+  get #hasWitnesses(): boolean {
+    return this.#api.get.proxies().length > 1;
+  }
 
   /** Keys come from the private key and never change, but may have been missing. */
   #withoutChange(known: RawProfile, named: RawProfile): RawProfile {
-    if (!this.#hasWitnesses()) return { ...named, id: known.id, k: known.k || named.k };
+    if (!this.#hasWitnesses) return { ...named, id: known.id, k: known.k || named.k };
     console.warn("[hsdk] a proxy alone tells of another profile of", known.address);
-    return { ...named, ...signedPart(known), k: known.k || named.k };
+    return { ...named, ...signedPart(known), k: known.k || named.k, unconfirmed: known.unconfirmed };
   }
 }

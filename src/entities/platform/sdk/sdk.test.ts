@@ -56,6 +56,16 @@ test("nobody waits for a proxy that stays silent but the own profile, which come
   expect(names()).toEqual(["Alice", "Boris"]);
 });
 
+test("who is paid has no name while the proxies differ about it", async () => {
+  const named = () => sdk.userInfo.confirmedName(people[1]);
+  await api.set.current(api.get.proxies()[0].id);
+  platform.controls.lie(0, "getuserprofile", ([profile]: object[]) => [{ ...profile, n: "Anna" }]);
+  await sdk.userInfo.load([people[1]]);
+  expect(await named()).toBeUndefined();
+  platform.controls.calm();
+  expect(await named()).toBe("Boris");
+});
+
 test("somebody new is found although one proxy has not heard of them", async () => {
   await api.set.current(api.get.proxies()[0].id);
   platform.controls.lie(0, "getuserprofile", []);
