@@ -52,3 +52,16 @@ test("people keep their names, and texts can be read, on the known device and on
   await say(fresh, "From my new phone");
   await his.getByRole("log").getByText("From my new phone").waitFor();
 });
+
+test("a new name arrives although one server hears of it seconds later", async () => {
+  const [anna, boris] = await Promise.all(["Anna_M", "Boris_M"].map(newAccount));
+  const [page, his] = await Promise.all([signIn(anna), signIn(boris)]);
+  await meet([page, "Anna_M"], [his, "Boris_M"]);
+  const learnsAt = Date.now() + 8000;
+  await lieTo(page, (profile) => (Date.now() < learnsAt ? { ...profile, n: "Boris_M" } : profile));
+  const profile = { n: "Boris_N", l: "en", a: "", s: "", i: "", b: "[]", r: "", k: boris.chatKeys.join() };
+  await control("publish", boris.address, "userInfo", profile);
+  await control("mine");
+  await page.getByText("Boris_N").first().waitFor();
+  expect(Date.now()).toBeGreaterThan(learnsAt);
+});

@@ -1,5 +1,6 @@
 import "fake-indexeddb/auto";
 import { alice, boris, openPlatform } from "#entities/platform/testPlatform";
+import { ResoursesDB } from "#entities/platform/sdk/indexedCache";
 import { afterAll, expect, it, vi } from "vitest";
 import { ChatDatabase } from "#entities/chat/db/index";
 import { loadPlatform } from "#entities/platform/appInitializer";
@@ -43,6 +44,18 @@ it("while only one proxy answers, other keys are named beside those in use, unti
   expect(accepted).toMatchObject({ keys: ofAlice, changedKeys: undefined });
   await platform.controls.startProxy(1);
   expect(await keysInUse()).toEqual([ofAlice, ofBoris]);
+});
+
+it("whom an earlier version has loaded is no stranger", async () => {
+  const dora = platform.controls.createAccount({ name: "Dora" });
+  const cache = new ResoursesDB("hsdk_production", 1, ["userInfoFull"]);
+  const [profile] = await (await loadPlatform()).api.rpc("getuserprofile", [[dora.address]]);
+  await cache.set("userInfoFull", 3600, dora.address, profile);
+  platform.controls.lie(0, "getuserprofile", ([named]: object[]) => [{ ...named, n: "Mallory", k: "" }]);
+  platform.controls.lie(1, "getuserprofile", ([named]: object[]) => [{ ...named, n: "Eve", k: "" }]);
+  const users = await loadMemberKeys([hexEncodeName(dora.address)], { forceUpdate: true });
+  expect(users).toMatchObject([{ keys: dora.chatKeys, source: { n: "Dora" } }]);
+  platform.controls.calm();
 });
 
 it("keys that an earlier version used stay in use", async () => {
