@@ -6,6 +6,7 @@ test.each([
   ["anna  petrova smith", "AP"],
   ["Олег", "О"],
   ["🦊 den", "🦊D"],
+  ["Salt & «Bread»", "SB"],
 ])("initials of '%s'", (name, initials) => {
   expect(initialsOf(name)).toBe(initials);
 });

@@ -9,7 +9,6 @@ export function avatarColorIndex(name: string): number {
 }
 
 export function initialsOf(name: string): string {
-  // a letter may be two code units long
-  const letters = name.split(" ").map((word) => [...word][0] ?? "");
-  return letters.filter(Boolean).slice(0, 2).join("").toUpperCase() || "?";
+  const letters = name.split(" ").flatMap((word) => /[\p{L}\p{N}\p{Extended_Pictographic}]/u.exec(word) ?? []);
+  return letters.slice(0, 2).join("").toUpperCase() || "?";
 }

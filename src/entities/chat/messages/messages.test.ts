@@ -70,6 +70,8 @@ const cases: [(...args: never[]) => unknown, [unknown[], unknown][]][] = [
       [["#abcdef"], true],
       [["0123abcd…"], true],
       [["Anna and Bob at the sea"], false],
+      [["Rechtsschutzversicherung"], false],
+      [[ADDRESS], true],
     ],
   ],
   [

@@ -30,7 +30,7 @@ const HASH_SHAPES = [
   /^[a-z0-9]{8}…/i,
   /^@[0-9a-f]{20,}:/i,
   /^![a-z0-9]+:/i,
-  /^[a-z0-9]{20,}$/i,
+  /^(?=.*(\d|[a-z][A-Z]))[a-zA-Z0-9]{20,}$/, // an address, and no long word
 ];
 
 export function looksLikeHashName(name?: string | null): boolean {
