@@ -1,5 +1,5 @@
 import "fake-indexeddb/auto";
-import { alice, boris, openPlatform } from "#entities/platform/testPlatform";
+import { alice, boris, openPlatform, signIn } from "#entities/platform/testPlatform";
 import { ResoursesDB } from "#entities/platform/sdk/indexedCache";
 import { afterAll, expect, it, vi } from "vitest";
 import { ChatDatabase } from "#entities/chat/db/index";
@@ -9,6 +9,7 @@ import { carryKeysOver } from "./carryKeysOver";
 import { loadMemberKeys } from "./memberKeys";
 
 const platform = await openPlatform();
+signIn(alice);
 afterAll(() => platform.close());
 
 const ids = [alice, boris].map(({ address }) => hexEncodeName(address));
