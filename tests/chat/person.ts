@@ -75,7 +75,7 @@ export async function act<Name extends keyof Actions>(
 }
 
 /** Opens the conversation of two people, as the first of them. */
-export async function directRoom(person: Person, other: Person): Promise<string> {
+export async function directRoom(person: Person, other: Pick<Person, "address">): Promise<string> {
   const roomId = await person.page.evaluate((address) => engine.contacts.getOrCreateRoom(address), other.address);
   if (!roomId) throw new Error("no room");
   return roomId;
