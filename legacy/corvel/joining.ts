@@ -36,10 +36,17 @@ function joinTables(mine: any, before: any, theirs: any, joinEntry: Join): any {
   return mine;
 }
 
+/** Holds nothing but tables: removed by one tab once it was empty, it may have got a new entry in the other. */
+const isFolder = (value: any): boolean => isTable(value) && Object.values(value).every(isTable);
+
 /** For settings, marks and histories: entry by entry. What both have changed stays as it is here. */
 export const joinEntries: Join = (mine, before, theirs) => {
   if (isSame(theirs, before) || isSame(theirs, mine)) return mine;
   if (isTable(mine) && isTable(theirs)) return joinTables(mine, before, theirs, joinEntries);
+  if (isFolder(before) && isFolder(mine ?? theirs)) {
+    const left = joinTables(mine ?? {}, before, theirs ?? {}, joinEntries);
+    return Object.keys(left).length ? left : undefined;
+  }
   if (isListOfNamed(mine) && isListOfNamed(theirs))
     return refill(mine, Object.values(joinTables(byId(mine), byId(before), byId(theirs), joinEntries)));
   return isSame(mine, before) ? theirs : mine;

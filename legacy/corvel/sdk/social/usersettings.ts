@@ -71,12 +71,14 @@ export class UserSettings {
   #readStored(): void {
     const text = storedText(KEY);
     if (text === this.#known) return;
+    const isFirst = this.#known === undefined;
     this.#known = text;
     for (const [key, stored] of Object.entries(this.load())) {
       if (!Object.hasOwn(this.meta, key)) continue;
       const setting = this.meta[key];
       const { value, ...lists } = typeof stored === "object" && stored ? stored : { value: stored };
-      if (setting.value === this.#settled[key]) setting.value = value;
+      const isNewer = !isFirst && value !== this.#settled[key];
+      if (isNewer || setting.value === this.#settled[key]) setting.value = value;
       this.#settled[key] = value;
       if (setting.possibleValues?.length || !lists.possibleValues) continue;
       setting.possibleValues = texts(lists.possibleValues);

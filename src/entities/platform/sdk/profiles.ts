@@ -60,7 +60,7 @@ export class Profiles {
   readonly #api: ProfileApi;
   readonly #owner: () => string | null;
   #opened = new ProfileCache("");
-  readonly #loading = new Map<string, Promise<unknown>>();
+  #loading = new Map<string, Promise<unknown>>();
   #nextBatch?: { addresses: string[]; loaded: Promise<(address: string) => Promise<unknown> | undefined> };
 
   constructor(api: ProfileApi, owner: () => string | null) {
@@ -71,7 +71,11 @@ export class Profiles {
   /** Each account has its own. */
   get #cache(): ProfileCache {
     const owner = this.#owner() ?? "";
-    if (this.#opened.owner !== owner) this.#opened = new ProfileCache(owner);
+    if (this.#opened.owner !== owner) {
+      this.#opened = new ProfileCache(owner);
+      this.#loading = new Map(); // what is on its way goes to the former account's
+      this.#nextBatch = undefined;
+    }
     return this.#opened;
   }
 
@@ -164,10 +168,11 @@ export class Profiles {
   }
 
   #loadOne(address: string): Promise<unknown> {
-    let loading = this.#loading.get(address);
+    const all = this.#loading;
+    let loading = all.get(address);
     if (!loading) {
-      loading = this.#joinBatch(address).finally(() => this.#loading.delete(address));
-      this.#loading.set(address, loading);
+      loading = this.#joinBatch(address).finally(() => all.delete(address));
+      all.set(address, loading);
     }
     return loading;
   }
