@@ -72,8 +72,32 @@ const withoutLoaded = (holes: HistoryHole[], { oldest, newest, before, after, ho
 
 const isRefused = (error: unknown) => [400, 404].includes((error as { httpStatus?: number } | null)?.httpStatus ?? 0);
 
+type FetchPage = ChatState["service"]["fetchHistory"];
+
+interface FillOptions {
+  forwards?: boolean;
+  fetchPage?: FetchPage;
+}
+
+/** Asks for the next page while the last one is being stored. Only for who goes on at once: it may be outdated later. */
+export function fetchAhead({ service }: ChatState): FetchPage {
+  let next: { token: string; page: ReturnType<FetchPage> } | undefined;
+  return async (roomId, token, ...options) => {
+    const page = await (next && next.token === token ? next.page : service.fetchHistory(roomId, token, ...options));
+    next = page.end ? { token: page.end, page: service.fetchHistory(roomId, page.end, ...options) } : undefined;
+    next?.page.catch(() => {}); // heard of when its turn comes
+    return page;
+  };
+}
+
 /** Loads a page of a hole from its newer end, or `forwards` from where a jump left it. */
-async function fillHole(state: ChatState, roomId: string, hole: HistoryHole, limit: number, forwards = false) {
+async function fillHole(
+  state: ChatState,
+  roomId: string,
+  hole: HistoryHole,
+  limit: number,
+  { forwards = false, fetchPage = (...page) => state.service.fetchHistory(...page) }: FillOptions = {},
+) {
   const kit = state.chatDbKitRef.value;
   if (!kit) return;
   const token = forwards ? hole.next : hole.token;
@@ -81,7 +105,7 @@ async function fillHole(state: ChatState, roomId: string, hole: HistoryHole, lim
   const isThis = (other: HistoryHole) => other.after === hole.after && other.before === hole.before;
   await kit.historyHoles.change(roomId, (holes) => holes ?? [hole]); // else none that comes meanwhile would be noted
   try {
-    const { events, end } = await state.service.fetchHistory(roomId, token, limit, direction);
+    const { events, end } = await fetchPage(roomId, token, limit, direction);
     if (!forwards) events.reverse();
     const isAmidStored = forwards || (await kit.messages.getMessages(roomId, 1, hole.before)).length > 0;
     await storeHistory(state, roomId, events, isAmidStored);
@@ -133,11 +157,12 @@ export const loadOlder = (
   limit: number,
   time = Infinity,
   isWanted = async () => true,
+  fetchPage?: FetchPage,
 ): Promise<boolean> =>
   inTurn(state, roomId, async () => {
     if (!(await isWanted())) return false;
     const hole = (await knownHoles(state, roomId)).find((one) => !one.token || isBefore(one, time));
-    if (hole) await fillHole(state, roomId, hole, limit);
+    if (hole) await fillHole(state, roomId, hole, limit, { fetchPage });
     return !!hole;
   });
 
@@ -145,7 +170,7 @@ export const loadOlder = (
 export const loadNewer = (state: ChatState, roomId: string, limit: number, time: number): Promise<boolean> =>
   inTurn(state, roomId, async () => {
     const hole = (await knownHoles(state, roomId)).findLast((one) => !isBefore(one, time));
-    if (hole) await fillHole(state, roomId, hole, limit, !!hole.next);
+    if (hole) await fillHole(state, roomId, hole, limit, { forwards: !!hole.next });
     return !!hole;
   });
 

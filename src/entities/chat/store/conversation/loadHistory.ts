@@ -1,7 +1,7 @@
 /** When older messages of a room are loaded, and how many. */
 import type { Room } from "matrix-js-sdk";
 import { sleep } from "#shared/lib/timeout";
-import { loadAround, loadOlder } from "./historyPages";
+import { fetchAhead, loadAround, loadOlder } from "./historyPages";
 import { createdAt } from "../clientRoom";
 import { compareWithClient, holesOf, noteTimelineReset, shownAfter } from "./findHoles";
 import { applyExistingReceipts } from "../reading/peerReceipts";
@@ -150,6 +150,8 @@ export async function handleTimelineReset(state: ChatState, room: Room): Promise
  * later ones are large: much is done once for each page, however little it brings.
  */
 export async function loadAllMessages(state: ChatState, roomId: string, signal: AbortSignal): Promise<void> {
-  for (let size = LARGE_PAGE; !signal.aborted && (await loadOlder(state, roomId, size));)
+  const isWanted = async () => !signal.aborted;
+  const fetchPage = fetchAhead(state);
+  for (let size = LARGE_PAGE; await loadOlder(state, roomId, size, Infinity, isWanted, fetchPage);)
     size = Math.min(2 * size, LARGEST_PAGE);
 }
