@@ -1,4 +1,5 @@
 /** The same cache as one text in the browser's key-value storage, for hosts without an object database. */
+import { withinRoom } from "../../src/shared/lib/storageRoom.ts";
 import { unixTime } from "../../src/entities/platform/sdk/shell.ts";
 
 interface CacheRecord {
@@ -88,7 +89,18 @@ export class ResoursesDB {
     }, SAVE_AFTER_MS);
   }
 
+  /** What stays fresh for longest is kept, as far as there is room. */
+  #forgetOldest(): void {
+    const entries = Object.values(this.#image.data).flatMap((store) =>
+      Object.values(store).map((record) => ({ store, record })),
+    );
+    const latest = entries.toSorted((a, b) => b.record.cachedTo - a.record.cachedTo);
+    const kept = new Set(withinRoom(latest, ({ record }) => JSON.stringify(record).length));
+    for (const entry of latest) if (!kept.has(entry)) delete entry.store[entry.record.id];
+  }
+
   #write(): void {
+    this.#forgetOldest();
     try {
       this.#storage.setItem(this.#image.name, JSON.stringify(this.#image));
     } catch (error) {

@@ -28,9 +28,12 @@ const refill = (list: any[], entries: any[]): any[] => {
   return list;
 };
 
+/** An entry may have any name, also one that all objects know. */
+const entryOf = (table: any, name: string) => (table && Object.hasOwn(table, name) ? table[name] : undefined);
+
 function joinTables(mine: any, before: any, theirs: any, joinEntry: Join): any {
   for (const name of new Set([...Object.keys(before ?? {}), ...Object.keys(theirs)])) {
-    mine[name] = joinEntry(mine[name], before?.[name], theirs[name]);
+    mine[name] = joinEntry(entryOf(mine, name), entryOf(before, name), entryOf(theirs, name));
     if (mine[name] === undefined) delete mine[name];
   }
   return mine;

@@ -1,4 +1,5 @@
 /** What is kept in local storage: texts, and tables and lists that several tabs change. */
+import { storeFirst } from "../../src/shared/lib/storageRoom.ts";
 import { joinEntries, type Join } from "./joining.ts";
 
 /** Where a value was read, and as what. */
@@ -69,6 +70,6 @@ export function renewStored<T extends object>(key: string, value: T, join: Join<
 export function writeStored<T extends object>(key: string, value: T, join?: Join<T>): void {
   const place = renewStored(key, value, join);
   const text = JSON.stringify(value);
-  localStorage.setItem(place, text);
+  storeFirst(place, text);
   origins.set(value, { key: place, text });
 }

@@ -81,6 +81,8 @@ test("a comment's preview is short, with pictures for emoji; its deletion names 
   expect(comment.renders.preview()).toMatch(/^<img class="emoji" alt="👋🏽" src="data:image[^"<>]*"> x{85}\.\.\.$/);
   expect(comment.amount).toBe(50_000_000);
   expect(comment.delete().export()).toEqual({ postid: "T", answerid: "", parentid: "", delete: true, id: "C" });
+  comment._import({ msgparsed: { message: "x", images: "https://a.example/1.png" } });
+  expect(comment.images).toEqual(["https://a.example/1.png"]);
 });
 
 test("a relation is loaded once, also for clones, and again after a failure", async () => {

@@ -57,7 +57,12 @@ export class hComment {
   _import(form: any): void {
     if (form.msgparsed) {
       const { url, message, images, info } = form.msgparsed;
-      Object.assign(this, { url: url || "", message: message || "", images: images || [], info: info || "" });
+      Object.assign(this, {
+        url: url || "",
+        message: message || "",
+        images: images ? [images].flat() : [],
+        info: info || "",
+      });
     }
     for (const name of ["postid", "answerid", "parentid", "address"] as const) this[name] = form[name] ?? "";
     this.blck_cmt_cnt = mark(form.blck_cmt_cnt);

@@ -99,6 +99,7 @@ test.each([
   [lib.parameters("page?a=1!!2&b=x=%26%41", true), { a: "1&2", b: "x=%26A" }],
   [lib.b64_to_utf8(btoa("%D0%B0")), "а"],
   [lib.group([1, 0, 2, 3], (n) => n && (n % 2 ? "odd" : "even")), { odd: [1, 3], even: [2] }],
+  [lib.group(["constructor", "__proto__"], (name) => name).constructor, ["constructor"]],
   [lib.lastEls([0, 1, 2], 2), [1, 2]],
   [lib.nextEl(["a", "b", "c"], "c"), "c"],
   [lib.prevElCircle(["a", "b", "c"], "a"), "c"],

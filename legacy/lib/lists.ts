@@ -24,7 +24,7 @@ export function group<T>(
   elements: T[] | Record<string, T>,
   keyOf: (element: T, index: string | number) => string | number | false | null | undefined,
 ): Record<string, T[]> {
-  const groups: Record<string, T[]> = {};
+  const groups: Record<string, T[]> = Object.create(null);
   const entries: [string | number, T][] = Array.isArray(elements) ? [...elements.entries()] : Object.entries(elements);
   for (const [index, element] of entries) {
     const key = keyOf(element, index);

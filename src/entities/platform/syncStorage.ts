@@ -4,7 +4,7 @@ import { makeid } from "./lib/random.ts";
 type Kind = "create" | "change" | "delete";
 type Handler = (event: StorageEvent) => void;
 
-const eventListeners: Record<string, Partial<Record<Kind, Handler>>> = {};
+const eventListeners: Record<string, Partial<Record<Kind, Handler>>> = Object.create(null);
 
 function onStorage(event: StorageEvent): void {
   const handlers = event.key && eventListeners[event.key];

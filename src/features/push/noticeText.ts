@@ -13,15 +13,16 @@ type Event = Partial<IEvent>;
 const TARGETED_FETCH_GRACE_MS = 500;
 const LONGEST_WAIT_MS = 15_000;
 
-const MEDIA: Record<string, TextKey> = {
-  "m.image": "push.photo",
-  "m.video": "push.video",
-  "m.audio": "push.voiceMessage",
-};
+const MEDIA = new Map<string, TextKey>([
+  ["m.image", "push.photo"],
+  ["m.video", "push.video"],
+  ["m.audio", "push.voiceMessage"],
+]);
 
 /** What stands in the room list for a message that only a push has told of. */
 export function formatBody({ msgtype, body }: { msgtype: string; body: string }): string {
-  if (MEDIA[msgtype]) return translate(MEDIA[msgtype]);
+  const media = MEDIA.get(msgtype);
+  if (media) return translate(media);
   return msgtype === "m.file" ? `${translate("push.file")} ${body}` : body;
 }
 

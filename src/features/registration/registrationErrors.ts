@@ -1,7 +1,7 @@
 import type { TextKey } from "#shared/i18n/index";
 
 /** A proxy's words for a refusal. */
-const REFUSALS: Record<string, TextKey | undefined> = {
+const REFUSALS: Record<string, TextKey> = {
   captcha: "register.captchaExpired",
   iplimit: "register.ipLimit",
   uniq: "register.alreadyRequested",
@@ -12,7 +12,7 @@ export const isCaptchaExpired = (failure: unknown): boolean => failure === "capt
 /** What to tell about a failed step. */
 export function registrationErrorKey(failure: unknown, fallback: TextKey): TextKey {
   const text = failure instanceof Error ? failure.message : String(failure);
-  if (REFUSALS[text]) return REFUSALS[text];
+  if (Object.hasOwn(REFUSALS, text)) return REFUSALS[text];
   if (!navigator.onLine) return "register.networkErrorHint";
   if (text.startsWith("All registration proxies failed")) return "register.noProxy";
   const isCutOff = failure instanceof TypeError || text.includes("timed out");

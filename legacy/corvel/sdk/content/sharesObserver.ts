@@ -60,11 +60,16 @@ export class SharesObserver {
   };
 
   #feeds = (): Record<string, Seen> => (this.storage.viewed[this.#platform.app.user.address.value ?? ""] ??= {});
+  /** A feed may have any name, also one that all objects know. */
+  #seen = (feed: string): Seen | undefined => {
+    const feeds = this.#feeds();
+    return Object.hasOwn(feeds, feed) ? feeds[feed] : undefined;
+  };
   #height = (): number => this.#platform.currentBlock || this.#platform.app.api.getCurrentBlock();
 
   view = (feed: string, first: Mark, last: Mark): void => {
     if (feed === "saved") return;
-    const seen = (this.#feeds()[feed] ??= {});
+    const seen = this.#seen(feed) ?? (this.#feeds()[feed] = {});
     if (!seen.first || seen.first <= first) Object.assign(seen, { first, new: 0 });
     if (!seen.last || seen.last > last) seen.last = last;
     Object.assign(seen, { time: Date.now(), block: this.#height() });
@@ -72,7 +77,7 @@ export class SharesObserver {
   };
 
   hasnew = (feed: string): boolean => {
-    const seen = this.#feeds()[feed];
+    const seen = this.#seen(feed);
     if (!seen) return true;
     const height = this.#height();
     const { block = 0, new: count = 0 } = seen;
@@ -81,9 +86,10 @@ export class SharesObserver {
   hasnewkeys = (feeds: string[]): boolean => feeds.every(this.hasnew);
 
   newmaterials = (counts: Record<string, number>): void => {
-    const feeds = this.#feeds();
-    for (const [feed, count] of Object.entries(counts))
-      if (feeds[feed]) feeds[feed].new = (feeds[feed].new ?? 0) + count;
+    for (const [feed, count] of Object.entries(counts)) {
+      const seen = this.#seen(feed);
+      if (seen) seen.new = (seen.new ?? 0) + count;
+    }
     this.save();
   };
 }

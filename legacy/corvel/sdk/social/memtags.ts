@@ -12,6 +12,9 @@ interface RememberedTag {
 }
 
 const SAVING_DELAY_MS = 3000;
+/** Authors choose the tags of their posts. */
+const MOST = 1000;
+const LONGEST = 100;
 
 const page = globalThis as { testhalvora?: boolean };
 
@@ -64,11 +67,13 @@ export class TagMemory {
     if (id && this.added[id]) return;
     const amount = value || 1;
     const remembered = this.storage.tags;
-    for (const tag of tags.filter((name) => !(name in {}))) {
+    for (const tag of tags.filter((name) => !(name in {}) && name.length <= LONGEST)) {
       const known = (remembered[tag] ??= { c: 0 });
       known.c += amount;
       if (amount > 0) known.date = this.#platform.currentTime();
     }
+    const latest = Object.keys(remembered).toSorted((a, b) => (remembered[b].date ?? 0) - (remembered[a].date ?? 0));
+    for (const tag of latest.slice(MOST)) delete remembered[tag];
     if (id) this.added[id] = true;
     this.saveandrun();
   };

@@ -128,6 +128,18 @@ test("counters rise with what blocks bring, and feeds know whether there is some
   expect(sharesObserver.hasnewkeys(["index", "sub"])).toBe(true);
 });
 
+test.each(["__proto__", "constructor"])("a feed called %s changes no other object", (feed) => {
+  const { sharesObserver, syncStorage } = sdk();
+  host.app.platform.currentBlock = 100;
+  sharesObserver.view(feed, 10, 5);
+  syncStorage.on("change", feed, () => {});
+  for (const object of [{}, Object]) for (const name of ["first", "change"]) expect(object).not.toHaveProperty(name);
+  sharesObserver.newmaterials({ [feed]: 1 });
+  sharesObserver.forget();
+  told(sharesObserver.init);
+  expect(sharesObserver.hasnew(feed)).toBe(feed === "__proto__");
+});
+
 test("a guest who changes one setting keeps the others, also where nothing can be stored", async () => {
   const { usersettings } = sdk();
   await told(usersettings.init);

@@ -1,6 +1,7 @@
 /** The notices that the user was shown. The newest ones outlive the page. */
 import { desktopIpc } from "../../../../src/entities/platform/node/desktop/ipc.ts";
 import { kits } from "../../../../src/entities/platform/records/index.ts";
+import { NOTICES_SUFFIX, withinRoom } from "../../../../src/shared/lib/storageRoom.ts";
 import { resultFirst, type Done } from "../../answer.ts";
 import type { Platform } from "../../platform.ts";
 import { keepText, storedKeys, storedText } from "../../stored.ts";
@@ -25,7 +26,6 @@ interface Stored {
   notifications?: object[];
 }
 
-const SUFFIX = "notificationsv15";
 const KEPT = 150;
 /** Of a post. Others write them, and the storage is small. */
 const POST_LENGTH = 1000;
@@ -86,6 +86,12 @@ function worthKeeping(notices: Notice[]): Notice[] {
     .slice(0, KEPT);
 }
 
+/** As JSON. Only as many as have room. */
+function listOf(notices: Notice[]): string {
+  const texts = notices.map((notice) => JSON.stringify(exportNotice(notice)));
+  return `[${withinRoom(texts, ({ length }) => length).join()}]`;
+}
+
 const noListeners = () => ({
   added: {} as Record<string, ((notices: Notice[], isNew: true) => void) | null | undefined>,
   seen: {} as Record<string, (() => void) | null | undefined>,
@@ -120,7 +126,7 @@ export class Notifications {
 
   #key(): string | undefined {
     const address = this.#platform.sdk.address.hvra()?.address;
-    return address && `${address}${SUFFIX}`;
+    return address && `${address}${NOTICES_SUFFIX}`;
   }
 
   init = async (): Promise<void> => {
@@ -170,7 +176,7 @@ export class Notifications {
     const key = this.#key();
     if (!key || !this.#platform.currentBlock || !this.inited) return;
     this.#takeOver(key);
-    this.#written ??= JSON.stringify(worthKeeping(this.storage.notifications ?? []).map(exportNotice));
+    this.#written ??= listOf(worthKeeping(this.storage.notifications ?? []));
     const block = Number(this.missingFrom ?? this.storage.block) || 0;
     keepText(key, `{"block":${block},"notifications":${this.#written}}`);
     this.#known = storedText(key);
@@ -196,7 +202,8 @@ export class Notifications {
   /** Removes lists of earlier formats, of any account. */
   clearlocalstorage = (): void => {
     this.#isCleared = true;
-    for (const key of storedKeys()) if (key.includes("notificationsv") && !key.includes(SUFFIX)) keepText(key, null);
+    for (const key of storedKeys())
+      if (key.includes("notificationsv") && !key.includes(NOTICES_SUFFIX)) keepText(key, null);
   };
 
   addFromWs = (notice: Notice): void => {

@@ -1,4 +1,5 @@
 /** Finds posts that the user has not been offered yet, by the tags and people that he likes. */
+import { withinRoom } from "../../../../src/shared/lib/storageRoom.ts";
 import type { hShare } from "../../../display/index.ts";
 import { slowMade } from "../../../lib/index.ts";
 import { randomizer } from "../../../lib/random.ts";
@@ -105,7 +106,7 @@ export class Recommendations {
   save = (): void => {
     const { comment } = this.#platform.app.hsdk;
     const date = this.#platform.currentTime();
-    this.storage.unseen = this.shares.flatMap((post) => {
+    const unseen = this.shares.flatMap((post) => {
       const last = comment.get(post.lastComment);
       if (post.lastComment && !last) return [];
       return {
@@ -114,6 +115,7 @@ export class Recommendations {
         info: this.sharesinfo[post.txid],
       };
     });
+    this.storage.unseen = withinRoom(unseen, (waiting) => JSON.stringify(waiting).length);
     this.#stored.save();
   };
 

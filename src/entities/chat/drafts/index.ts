@@ -2,6 +2,7 @@
  * What the signed-in account has typed in each room but not sent. Local storage keeps it: unlike a database it has written
  * before the page can crash. Where it is full, the text lasts as long as the page.
  */
+import { storeFirst } from "#shared/lib/storageRoom";
 import { reactive, shallowReactive, shallowRef } from "vue";
 import type { DisplayMessage } from "#entities/chat/types";
 
@@ -86,7 +87,7 @@ export class AccountDrafts {
 
 function store(key: string, text: string): void {
   try {
-    if (text) localStorage.setItem(key, text);
+    if (text) storeFirst(key, text);
     else localStorage.removeItem(key);
   } catch (error) {
     console.warn("[drafts] A text is kept in memory only:", error);

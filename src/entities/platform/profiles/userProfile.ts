@@ -1,3 +1,5 @@
+import { PROFILES_KEY, withinRoom } from "#shared/lib/storageRoom";
+
 /** A person as the chain describes them. Texts are empty when unknown. */
 export interface UserProfile {
   address: string;
@@ -12,10 +14,6 @@ export interface UserProfile {
 }
 
 export const PROFILE_TTL_MS = 7 * 24 * 3_600_000;
-
-const STORAGE_KEY = "merelin-chat-users";
-/** Characters, a tenth of what the browser has for everything. The page stands still while it writes them. */
-const MOST_STORED = 500_000;
 
 export const isEmptyProfile = (profile?: { name?: string } | null): boolean => !profile?.name?.trim();
 
@@ -41,7 +39,7 @@ export function mergeProfile(address: string, known: UserProfile | undefined, lo
 
 export function readStoredProfiles(): Map<string, UserProfile> {
   try {
-    const stored = JSON.parse(localStorage.getItem(STORAGE_KEY) ?? "{}") as Record<string, UserProfile>;
+    const stored = JSON.parse(localStorage.getItem(PROFILES_KEY) ?? "{}") as Record<string, UserProfile>;
     return new Map(Object.entries(stored).filter(([, profile]) => !isEmptyProfile(profile)));
   } catch {
     return new Map();
@@ -50,19 +48,14 @@ export function readStoredProfiles(): Map<string, UserProfile> {
 
 /** Those that came last, as many as have room. */
 export function storeProfiles(profiles: Map<string, UserProfile>): void {
-  const stored: string[] = [];
-  let room = MOST_STORED;
-  for (const [address, profile] of [...profiles].sort(([, a], [, b]) => (b.cachedAt ?? 0) - (a.cachedAt ?? 0))) {
-    const entry = `${JSON.stringify(address)}:${JSON.stringify(profile)}`;
-    if (entry.length >= room) continue;
-    stored.push(entry);
-    room -= entry.length + 1;
-  }
+  const newest = [...profiles].sort(([, a], [, b]) => (b.cachedAt ?? 0) - (a.cachedAt ?? 0));
+  const entries = newest.map(([address, profile]) => `${JSON.stringify(address)}:${JSON.stringify(profile)}`);
+  const stored = withinRoom(entries, ({ length }) => length);
   try {
-    localStorage.setItem(STORAGE_KEY, `{${stored.join(",")}}`);
+    localStorage.setItem(PROFILES_KEY, `{${stored.join(",")}}`);
   } catch {
     // a full storage only means that names are loaded again
   }
 }
 
-export const forgetStoredProfiles = (): void => localStorage.removeItem(STORAGE_KEY);
+export const forgetStoredProfiles = (): void => localStorage.removeItem(PROFILES_KEY);

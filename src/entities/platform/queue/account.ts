@@ -24,6 +24,8 @@ const PAUSE_AFTER_PASS_MS = 1000;
 const COINS_ARRIVE_WITHIN = 280 * SECOND;
 const ASK_STATUS_EVERY = MINUTE;
 const ASK_STATUS_LIMIT = 5 * SECOND;
+/** Anybody can send thousands of small outputs. So many are asked for anew after a reload. */
+const MOST_STORED = 1000;
 /** Rejections that are still worth something after a reload, beside the node's own codes. */
 const SURVIVING: Code[] = ["actions_rejectedFromNodes", "actions_checkFail", "newAttempt"];
 
@@ -221,7 +223,8 @@ export class Account extends Unspents {
   }
 
   export(): AccountExport {
-    const { status, unspents, waitUserAction, actions } = this;
+    const { status, waitUserAction, actions } = this;
+    const unspents = this.unspents.value.length > MOST_STORED ? noOutputs() : this.unspents;
     const value = actions.value.map((action) => action.export());
     return { status, unspents, waitUserAction, actions: { updated: actions.updated, value } };
   }

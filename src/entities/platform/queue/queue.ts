@@ -2,6 +2,7 @@
  * The queue of chain actions. It sends records as transactions when the account can pay, follows them until the chain has
  * them, and keeps them in storage meanwhile, so that neither a reload nor a second tab loses or doubles one.
  */
+import { storeFirst } from "../../../shared/lib/storageRoom.ts";
 import type { ChainRecord } from "../records/index.ts";
 import { Account, type AccountExport } from "./account.ts";
 import type { Action, ActionSettings, ActionStatus } from "./action.ts";
@@ -20,6 +21,8 @@ type Event = keyof QueueEvents;
 type Listener = (payload: any) => void; // each event has its own payload; `on` gives the listener its type
 
 const STORAGE_KEY = "actions_v0";
+/** Nothing is paid before it is stored, so the queue comes before what others have sent. */
+const pageStorage = { getItem: (key: string) => localStorage.getItem(key), setItem: storeFirst };
 const PASS_EVERY_MS = 3000;
 /** Coins per virtual byte. */
 const LEAST_FEE_RATE = 0.00001;
@@ -43,7 +46,7 @@ export class Actions {
   #stored: string | null = null;
   #feeRate = 0;
 
-  constructor(app: QueueApp, api: NodeClient, storage: Pick<Storage, "getItem" | "setItem"> = localStorage) {
+  constructor(app: QueueApp, api: NodeClient, storage: Pick<Storage, "getItem" | "setItem"> = pageStorage) {
     this.app = app;
     this.api = api;
     this.provenOutputs = new ProvenOutputs(api);

@@ -20,13 +20,13 @@ const MOTIONS = {
   },
 };
 
-const EFFECTS: Record<string, [count: number, motion: keyof typeof MOTIONS]> = {
-  "❤️": [15, "up"],
-  "🔥": [12, "up"],
-  "🎉": [25, "down"],
-  "😂": [12, "down"],
-  "👍": [1, "burst"],
-};
+const EFFECTS = new Map<string, [count: number, motion: keyof typeof MOTIONS]>([
+  ["❤️", [15, "up"]],
+  ["🔥", [12, "up"]],
+  ["🎉", [25, "down"]],
+  ["😂", [12, "down"]],
+  ["👍", [1, "burst"]],
+]);
 
 const between = (low: number, high: number) => low + Math.random() * (high - low);
 
@@ -49,7 +49,7 @@ export async function playReaction(emoji: string): Promise<void> {
   layer.style.cssText =
     "position: fixed; inset: 0; z-index: var(--layer-toast); overflow: hidden; pointer-events: none; font-family: var(--font-emoji)";
   document.body.append(layer);
-  const [count, motion] = EFFECTS[emoji] ?? [8, "burst"];
+  const [count, motion] = EFFECTS.get(emoji) ?? [8, "burst"];
   await Promise.all(Array.from({ length: count }, () => addParticle(layer, emoji, motion)));
   layer.remove();
 }

@@ -20,5 +20,6 @@ const KINDS: Record<MediaCacheEntry["category"], Record<string, TextKey | undefi
 export function storageItemLabel({ category = "file", fileName, mime }: MediaCacheEntry, t: (key: TextKey) => string) {
   if (fileName && category !== "voice" && !GENERIC_NAME.test(fileName)) return fileName;
   const kinds = KINDS[category];
-  return t(kinds[mime.split("/", 1)[0].toLowerCase()] ?? kinds.other);
+  const kind = mime.split("/", 1)[0].toLowerCase(); // the sender's word
+  return t((Object.hasOwn(kinds, kind) && kinds[kind]) || kinds.other);
 }

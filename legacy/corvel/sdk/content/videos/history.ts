@@ -1,5 +1,6 @@
 /** How far the signed-in user has watched which videos, on this device. */
 import type { hShare } from "../../../../display/index.ts";
+import { withinRoom } from "../../../../../src/shared/lib/storageRoom.ts";
 import type { Platform } from "../../../platform.ts";
 import { storedKeys, storedText } from "../../../stored.ts";
 
@@ -72,11 +73,18 @@ export class WatchHistory {
       const isNew = storedText(key) === null;
       localStorage.setItem(key, JSON.stringify(record));
       if (key !== PREFIX + txid && this.#read(PREFIX + txid)) localStorage.removeItem(PREFIX + txid);
-      if (isNew) for (const [old] of this.#all().slice(MOST)) localStorage.removeItem(old);
+      if (isNew) this.#forgetOldest();
     } catch (error) {
       console.warn("[corvel] watch history not kept:", error);
     }
   };
+
+  /** With each video lies its whole post. */
+  #forgetOldest(): void {
+    const keys = this.#all().map(([key]) => key);
+    const kept = new Set(withinRoom(keys.slice(0, MOST), (key) => storedText(key)!.length));
+    for (const key of keys) if (!kept.has(key)) localStorage.removeItem(key);
+  }
 
   all = (): WatchRecord[] => this.#all().map(([, record]) => this.#withPost(record));
 

@@ -1,0 +1,34 @@
+/**
+ * Local storage holds some five million characters for all accounts of the site. Much of what lies there comes from other people,
+ * who decide how long it is: such records have a limit, and those that can be had again give way to what people would miss.
+ */
+
+/** Characters in one such record, a tenth of all. */
+const MOST = 500_000;
+
+/** Names of records that are only a help: the older client's lists of notices, by account, and names and pictures. */
+export const NOTICES_SUFFIX = "notificationsv15";
+export const PROFILES_KEY = "merelin-chat-users";
+const isHelp = (key: string) => key.endsWith(NOTICES_SUFFIX) || key === PROFILES_KEY;
+
+/** Those that have room together. The first ones go first, and one that is too long keeps out no other. */
+export function withinRoom<T>(entries: readonly T[], lengthOf: (entry: T) => number): T[] {
+  let room = MOST;
+  return entries.filter((entry) => {
+    const length = lengthOf(entry) + 1;
+    if (length > room) return false;
+    room -= length;
+    return true;
+  });
+}
+
+/** Stores what must not get lost. Throws when there is no room even so. */
+export function storeFirst(key: string, text: string): void {
+  try {
+    localStorage.setItem(key, text);
+  } catch {
+    const keys = Array.from({ length: localStorage.length }, (_, i) => localStorage.key(i) ?? "");
+    for (const help of keys.filter(isHelp)) localStorage.removeItem(help);
+    localStorage.setItem(key, text);
+  }
+}
