@@ -1,10 +1,11 @@
 /**
  * For whatever holds a search field and what it has found: arrows lead from the field through the rows, and Enter in the field
- * takes the first.
+ * takes the first. Rows of a list with row keys are not found ones.
  */
 export function leadThroughFound(event: KeyboardEvent): void {
-  const field = (event.currentTarget as HTMLElement).querySelector<HTMLInputElement>("input[type=search]");
-  const rows = [...(event.currentTarget as HTMLElement).querySelectorAll<HTMLElement>("button.found:enabled")];
+  const area = event.currentTarget as HTMLElement;
+  const field = area.querySelector<HTMLInputElement>("input[type=search]");
+  const rows = [...area.querySelectorAll<HTMLElement>("button.found:enabled:not([role=listitem])")];
   const place = rows.indexOf(event.target as HTMLElement);
   const isInField = !!field && event.target === field;
   if ((place < 0 && !isInField) || !rows.length || event.isComposing || event.keyCode === 229) return;

@@ -5,6 +5,7 @@ import { createApp, h, nextTick, type App } from "vue";
 import { drafts, useDraftsOf } from "#entities/chat/drafts/index";
 import { leaveChat, useChatStore, type ChatStore } from "#entities/chat/store/index";
 import type { DisplayRoom } from "#entities/chat/types";
+import { useChannelStore, type FeedPost } from "#entities/platform/channels/index";
 import { useUserStore } from "#entities/platform/profiles/index";
 import { hexEncodeName } from "#shared/lib/hexName";
 import { useSidebarTabs } from "#shared/lib/sidebarTabs";
@@ -102,10 +103,14 @@ test("a typed letter draws no row, and news only the one that it concerns", asyn
 });
 
 test("by keyboard the list is one stop, with arrows from row to row and a menu for each", async () => {
+  const lastContent = { time: 3.5, caption: "News" } as FeedPost;
+  app.runWithContext(useChannelStore).channels = [{ address: "PNews", name: "News", avatar: "", lastContent }];
   await tab("All").click();
   await userEvent.keyboard("{Tab}");
   expect(focused()).toMatch("Lake house");
-  await userEvent.keyboard("{ArrowDown}{ArrowDown}{ArrowUp}{Enter}");
+  await userEvent.keyboard("{ArrowDown}{ArrowDown}{ArrowUp}{ArrowUp}");
+  expect(focused()).toMatch("Lake house");
+  await userEvent.keyboard("{ArrowDown}{ArrowDown}{Enter}");
   expect(chat.activeRoomId).toBe(idOf("#4f2a"));
   await userEvent.keyboard("{Tab}{Shift>}{Tab}{/Shift}");
   expect(focused()).toBe("Anna");
