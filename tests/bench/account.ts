@@ -69,7 +69,6 @@ export async function accountWith(rooms: number) {
     },
     /** From the client's event to the list in its new order, without the waits in between. */
     async receive(events: number) {
-      state.lastRecordedSyncState.value = "SYNCING";
       await state.missedTaken.value; // what the first list has left to do moves many rooms at once
       while (state.unsortedRoomIds.size || state.timers.isRunning("rebuild rooms")) await sleep(5);
       const start = performance.now();

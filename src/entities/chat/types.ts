@@ -174,6 +174,11 @@ export interface LocalRoom {
   clearedAtTs?: number;
   /** When the account came in, where the server tells. What was encrypted before is for others. */
   joinedAt?: number;
+  /**
+   * Up to this time the room lacks nothing but the holes that are noted. What is stored of later times may stand behind another
+   * one, until the room is compared with the client. Not there: that goes for all that is stored.
+   */
+  joinedUpTo?: number;
   isDeleted: boolean;
   deletedAt: number | null;
   deleteReason: DeleteReason | null;

@@ -49,7 +49,7 @@ const schemas: Record<number, Record<string, string>> = {
   },
 };
 
-const SCHEMA_VERSION = 19;
+const SCHEMA_VERSION = 20;
 
 export const chatDatabaseName = (address: string) => `merelin-chat-${address}`;
 

@@ -2,7 +2,13 @@
  * The way by which everything from the home server reaches the database. Messages and reactions are written in batches, one
  * transaction for each, so that views see a batch whole or not at all.
  */
-import { ENCRYPTED_PLACEHOLDER, type LocalMessage, type MessageDetails, type MessageType } from "#entities/chat/types";
+import {
+  ENCRYPTED_PLACEHOLDER,
+  type LocalMessage,
+  type LocalRoom,
+  type MessageDetails,
+  type MessageType,
+} from "#entities/chat/types";
 import type { ChatDatabase } from "./database";
 import { sealDecryptionJobs } from "./decryptionJobs";
 import { storeLinkPreview, type FetchPreview } from "./linkPreviews";
@@ -105,15 +111,23 @@ export class EventWriter extends MessageChanges {
 
   /**
    * A page of history, or what was missed. A message that can never be stored does not cost the others; throws when the
-   * database is at fault.
+   * database is at fault. The reactions that came with them are stored together with them.
    */
-  async writeMessages(messages: readonly IncomingMessage[]): Promise<void> {
-    if (!messages.length) return;
-    try {
+  async writeMessages(
+    messages: readonly IncomingMessage[],
+    reactions: readonly IncomingReaction[] = [],
+  ): Promise<void> {
+    if (!messages.length && !reactions.length) return;
+    const store = async () => {
       await this.store(messages);
+      await this.addReactions(reactions);
+    };
+    try {
+      await (reactions.length ? this.db.changeMessages(store) : store());
     } catch (error) {
       const { unstored } = await this.storeOneByOne(messages, error);
       if (!unstored.every((failed) => isUnstorable(failed.error))) throw error;
+      await this.addReactions(reactions);
     }
   }
 
@@ -157,8 +171,7 @@ export class EventWriter extends MessageChanges {
   private async store(messages: readonly IncomingMessage[]): Promise<MergeOutcome[]> {
     const wanted = messages.filter(({ roomId, timestamp }) => timestamp > (this.getClearedAtTs(roomId) ?? 0));
     const outcomes = new Map<IncomingMessage, MergeOutcome>();
-    if (!wanted.length) return messages.map(() => "duplicate");
-    await this.db.changeMessages(async () => {
+    const store = async () => {
       const results = await this.messages.bulkInsert(wanted.map((message) => this.toLocalMessage(message)));
       wanted.forEach((message, i) => outcomes.set(message, results[i]));
       await sealDecryptionJobs(
@@ -166,10 +179,31 @@ export class EventWriter extends MessageChanges {
         wanted.filter(({ isSealed, encryptedRaw }, i) => isSealed && encryptedRaw && results[i] === "inserted"),
       );
       const news = wanted.filter((_, i) => results[i] !== "duplicate");
-      await this.showNewest([...roomsOf(wanted)], roomsOf(news));
-    });
-    await this.applyEarlyChanges(wanted);
+      const added = new Set(wanted.flatMap(({ eventId }, i) => (results[i] === "inserted" ? eventId : [])));
+      await this.showNewest([...roomsOf(wanted)], roomsOf(news), (room, newest) =>
+        this.changesOfJoint(room, newest, new Set(wanted.map(({ eventId }) => eventId)), added),
+      );
+    };
+    if (wanted.length) await this.db.changeMessages(store);
+    for (const { roomId, eventId } of messages) this.unbroken.settle(roomId, [eventId]);
+    if (wanted.length) await this.applyEarlyChanges(wanted);
     return messages.map((message) => outcomes.get(message) ?? "duplicate");
+  }
+
+  /** Where what was stored now may not follow on the rest, that is noted together with it. */
+  private async changesOfJoint(
+    { id, joinedUpTo }: LocalRoom,
+    newest: LocalMessage,
+    arrived: ReadonlySet<string>,
+    added: ReadonlySet<string>,
+  ): Promise<Pick<LocalRoom, "joinedUpTo"> | undefined> {
+    if (!this.unbroken.isWhole(id, arrived))
+      return joinedUpTo === undefined
+        ? { joinedUpTo: await this.messages.getLastTimeOfOthers(id, {}, added) }
+        : undefined;
+    // another tab may have stored something that this one has not heard of yet
+    const isNewestKnown = joinedUpTo !== undefined && arrived.has(newest.eventId ?? "");
+    return isNewestKnown ? { joinedUpTo: undefined } : undefined;
   }
 
   /** For stored messages of a room, whose events did not come themselves: their times at the server, by event id. */
@@ -216,7 +250,8 @@ export class EventWriter extends MessageChanges {
   private async flushReactions(reactions: readonly IncomingReaction[]): Promise<void> {
     await this.writeBuffer?.flushNow(); // the messages that they belong to
     try {
-      await this.addReactions(reactions.filter(({ eventId }) => !this.redacted.get(eventId)));
+      await this.addReactions(reactions);
+      for (const { roomId = "", eventId } of reactions) this.unbroken.settle(roomId, [eventId]);
     } catch (error) {
       this.tellUnstored(reactions);
       throw error;

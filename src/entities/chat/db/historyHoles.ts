@@ -11,7 +11,9 @@ export interface HistoryHole {
   next?: string;
 }
 
-const keyOf = (roomId: string) => `holes:${roomId}`;
+/** Begins the keys of what is noted. */
+export const HOLES = "holes:";
+const keyOf = (roomId: string) => HOLES + roomId;
 
 export class HistoryHoles {
   constructor(private readonly db: ChatDatabase) {}
@@ -21,10 +23,16 @@ export class HistoryHoles {
     return (await this.db.syncState.get(keyOf(roomId)))?.value as HistoryHole[] | undefined;
   }
 
-  async change(roomId: string, change: (holes: HistoryHole[] | undefined) => HistoryHole[] | undefined): Promise<void> {
-    await this.db.transaction("rw", this.db.syncState, async () => {
+  /** `joinedUpTo`, when given, goes into the room's row at the same time. */
+  async change(
+    roomId: string,
+    change: (holes: HistoryHole[] | undefined) => HistoryHole[] | undefined,
+    joinedUpTo?: number,
+  ): Promise<void> {
+    await this.db.transaction("rw", this.db.syncState, this.db.rooms, async () => {
       const value = change(await this.get(roomId));
       if (value) await this.db.syncState.put({ key: keyOf(roomId), value });
+      if (joinedUpTo !== undefined) await this.db.rooms.update(roomId, { joinedUpTo });
     });
   }
 

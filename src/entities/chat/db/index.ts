@@ -30,4 +30,11 @@ export * from "./roomRepository";
 export { mergeRoom, newRoom, type RoomSyncInput } from "./roomSync";
 export type * from "./rows";
 export * from "./smallRepositories";
-export { addReaction, applyVoteToPollInfo, isSafeKey, removeOwnVote, removeReactionOf } from "./votesAndReactions";
+export {
+  addReaction,
+  applyVoteToPollInfo,
+  isSafeKey,
+  removeOwnVote,
+  removeReactionOf,
+  type IncomingReaction,
+} from "./votesAndReactions";

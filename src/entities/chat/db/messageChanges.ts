@@ -138,8 +138,10 @@ export class MessageChanges extends RoomPreviews {
   protected async addReactions(reactions: readonly IncomingReaction[]): Promise<void> {
     const byTarget = new Map<string, IncomingReaction[]>();
     for (const reaction of reactions) {
+      if (this.redacted.get(reaction.eventId)) continue;
       byTarget.set(reaction.targetEventId, [...(byTarget.get(reaction.targetEventId) ?? []), reaction]);
     }
+    if (!byTarget.size) return;
     await this.db.changeMessages(async () => {
       for (const message of await this.messages.getByEventIds([...byTarget.keys()])) {
         const isHere = ({ roomId }: IncomingReaction) => !roomId || roomId === message.roomId;

@@ -62,10 +62,16 @@ export class MessageReader {
     return sortLocalMessagesTimelineAsc(await this.oldest(roomId, { after }, limit));
   }
 
-  /** Whether any of the room's messages was stored by the time that this one was. */
-  async hasAnyUpTo(roomId: string, localId: number): Promise<boolean> {
-    const early = this.inRoom(roomId, {}).filter((row) => row.localId! <= localId);
-    return !!(await early.first());
+  /**
+   * When others wrote last, 0 when they did not; `except` are passed over. Own messages tell nothing of what came before them:
+   * they are stored when they are written.
+   */
+  async getLastTimeOfOthers(roomId: string, range: TimeRange = {}, except?: ReadonlySet<string>): Promise<number> {
+    const last = await this.inRoom(roomId, range)
+      .reverse()
+      .filter(({ eventId, senderId }) => !!eventId && senderId !== this.db.address && !except?.has(eventId))
+      .first();
+    return last?.timestamp ?? 0;
   }
 
   /** Messages that tell of a transfer, the newest first. */

@@ -118,6 +118,12 @@ it("goes on showing old transfers, and has the room list doubt them until they a
   expect(await db.rooms.get("!r")).toMatchObject({ lastMessagePreview: "[transfer]" });
 });
 
+it("takes no stored history for whole", async () => {
+  const whole = { key: "holes:!r", value: [] };
+  const db = await upgrade(19, { syncState: [whole, { key: "other", value: 1 }] });
+  expect(await db.syncState.toCollection().primaryKeys()).toEqual(["other"]);
+});
+
 it("stays deleted when another tab has deleted it, whatever is still written", async () => {
   const db = await upgrade(2, {});
   await Dexie.delete(db.name);

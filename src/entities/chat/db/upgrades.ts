@@ -9,6 +9,7 @@ import {
 } from "#entities/chat/types";
 import type { ChatDatabase } from "./database";
 import type { EarlyChange, EarlyChangesRow } from "./earlyChanges";
+import { HOLES } from "./historyHoles";
 import { transferPreview } from "./messageText";
 import type { DecryptionJob, PendingOp, SyncStateEntry } from "./rows";
 import { removeReactionOf } from "./votesAndReactions";
@@ -179,6 +180,13 @@ async function doubtTransfers(transaction: Transaction): Promise<void> {
     .modify({ lastMessagePreview: transferPreview() });
 }
 
+/**
+ * Messages could be missing between stored ones where no hole was noted. So every room begins anew: at its newest event, joining
+ * what is stored as it is scrolled to.
+ */
+const forgetWholeHistories = (transaction: Transaction) =>
+  transaction.table<SyncStateEntry, string>("syncState").where("key").startsWith(HOLES).delete();
+
 export const upgrades: Record<number, (transaction: Transaction) => Promise<void>> = {
   3: removeDuplicates,
   4: fillReadWatermarks,
@@ -192,4 +200,5 @@ export const upgrades: Record<number, (transaction: Transaction) => Promise<void
     await dropUnsentReactions(transaction);
   },
   19: doubtTransfers,
+  20: async (transaction) => void (await forgetWholeHistories(transaction)),
 };

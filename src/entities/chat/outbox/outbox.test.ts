@@ -9,6 +9,7 @@ const { fetchMedia, getMatrixClientService, resetMatrixClientService } = await i
 const { mediaCacheKey, openMediaCache } = await import("#entities/chat/media/index");
 const { sleep } = await import("#shared/lib/timeout");
 const { useToast } = await import("#shared/lib/toast");
+const { OperationQueue } = await import("./operationQueue");
 const { Outbox, submitEdit, submitPollEnd, submitVote, toggleReaction } = await import("./index");
 
 /** Stands for a room whose members have their keys, or lack them. */
@@ -92,6 +93,18 @@ describe("texts", () => {
     expect(textsIn(otherRoomId)).toEqual(["elsewhere"]);
     const stored = await messages.getByClientId(other.clientId);
     expect(stored).toMatchObject({ status: "synced", eventId: expect.stringMatching(/^\$/) });
+  });
+
+  it("that a closed page was sending go on as soon as the disk has room again", async () => {
+    outbox.dispose();
+    await write("left");
+    await db.pendingOps.toCollection().modify({ status: "syncing", lastAttemptAt: Date.now() });
+    vi.spyOn(console, "error").mockImplementation(() => {});
+    const starting = vi.spyOn(OperationQueue.prototype, "startOver").mockRejectedValueOnce(new Error("disk full"));
+    startOutbox();
+    await until(isIdle);
+    starting.mockRestore();
+    expect(textsIn()).toEqual(["left"]);
   });
 
   it("are never taken for a transfer, whatever somebody types", async () => {
@@ -295,6 +308,16 @@ describe("reactions", () => {
     await until(isIdle);
     await until(() => arrived.some((event) => event.getType() === "m.room.redaction"));
     expect(atServer()).toEqual([]);
+  });
+
+  it("stay taken back on another device, although the answer to the first try was lost", async () => {
+    const id = await sent("nice");
+    server.controls.dropAnswer("/send/m.reaction", 1);
+    await toggleReaction(outbox, id, "👍");
+    await until(() => atServer().length);
+    await getMatrixClientService().redactEvent(roomId, arrived.at(-1)!.getId()!);
+    await until(isIdle);
+    expect(await reactionsOf(id)).toEqual([]);
   });
 
   it("are undone when the server refuses them, or their removal", async () => {

@@ -102,16 +102,24 @@ export class Outbox implements OutboxData {
   /** No other tab works on the operations now, so those in progress are left from a page that went away. */
   private async lead(): Promise<void> {
     const term = ++this.term;
-    try {
-      const stranded = await this.queue.startOver();
-      if (stranded) console.info(`[SyncEngine] Recovering ${stranded} stranded "syncing" ops`);
-    } catch (error) {
-      this.report("recovery failed:", error);
-    }
-    if (this.disposed || term !== this.term) return;
+    const isWanted = () => !this.disposed && term === this.term;
+    // until that is stored, each of them would hold up its room
+    while (isWanted() && !(await this.startOver())) await sleep(STORE_AGAIN_MS);
+    if (!isWanted()) return;
     this.leads = true;
     this.watchdogTimer = setInterval(() => void this.watchdogCheck(), WATCHDOG_MS);
     this.processQueue();
+  }
+
+  private async startOver(): Promise<boolean> {
+    try {
+      const stranded = await this.queue.startOver();
+      if (stranded) console.info(`[SyncEngine] Recovering ${stranded} stranded "syncing" ops`);
+      return true;
+    } catch (error) {
+      this.report("recovery failed:", error);
+      return false;
+    }
   }
 
   /** Another tab leads now and has begun anew. What this one still hears of success counts, but no failure. */

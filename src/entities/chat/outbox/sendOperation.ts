@@ -13,7 +13,7 @@ import type { LocalMessage } from "#entities/chat/types";
 import { withTimeout } from "#shared/lib/timeout";
 import * as contents from "./eventContent";
 import type { OutboxData } from "./operationQueue";
-import { confirmReaction } from "./reactions";
+import { confirmReaction, undoReaction } from "./reactions";
 import { checkReaders, chooseCrypto, type GetRoomCrypto } from "./chooseCrypto";
 import type { UploadedAttachment } from "./uploadFile";
 
@@ -146,10 +146,19 @@ async function deleteMessage(sender: Sender, { roomId, payload }: OperationOf<"d
   await service.redactEvent(roomId, eventId, payload.reason);
 }
 
+/** What an earlier try has sent without an answer may have been replaced on another device since. */
+async function wasTakenBack({ service }: Sender, roomId: string, eventId: string): Promise<boolean> {
+  const event = await service.fetchRoomEvent(roomId, eventId);
+  if (!event) throw new Error("The server does not say what became of the reaction");
+  return !!(event.unsigned as { redacted_because?: object } | undefined)?.redacted_because;
+}
+
 async function sendReaction(sender: Sender, op: OperationOf<"send_reaction">): Promise<void> {
   const { eventId, emoji } = op.payload;
   try {
-    await confirmReaction(sender, op, await sender.service.sendReaction(op.roomId, eventId, emoji, op.clientId));
+    const reactionId = await sender.service.sendReaction(op.roomId, eventId, emoji, op.clientId);
+    if (op.lastAttemptAt && (await wasTakenBack(sender, op.roomId, reactionId))) await undoReaction(sender, op);
+    else await confirmReaction(sender, op, reactionId);
   } catch (error) {
     // The server has it already; the sync tells which event it is.
     if (!(error instanceof MatrixError && error.errcode === "M_DUPLICATE_ANNOTATION")) throw error;

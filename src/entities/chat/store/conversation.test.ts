@@ -121,6 +121,40 @@ it("misses nothing of a burst that comes while a page of history is on its way",
   }
 });
 
+it.each(["after a start", "after a new client within the page"])(
+  "misses nothing of a chat that was not looked at %s",
+  async (when) => {
+    const { anna, roomId, say } = await group();
+    const said = await say(3);
+    await open(anna, roomId);
+    await sees(anna, said);
+    anna.run(() => setActiveRoom(anna.state, null));
+    if (when === "after a start") await anna.close();
+    else anna.client.destroy();
+    said.push(...(await say(60)));
+    const later = when === "after a start" ? await signIn({ address: anna.address }) : anna;
+    if (later === anna) await anna.run(() => anna.client.init());
+    await until(async () => (await later.kit.messages.getMessages(roomId, 1))[0].content === said.at(-1));
+    await later.close();
+    said.push(...(await say(when === "after a start" ? 6 : 3)));
+    const last = await signIn({ address: anna.address });
+    await open(last, roomId);
+    await expect.poll(() => texts(last).slice(-20)).toEqual(said.slice(-20));
+    expect(await readAll(last, "Older")).toEqual(said);
+  },
+);
+
+it("stores the reactions of a page of history together with it", async () => {
+  const { anna, ben, roomId } = await group();
+  const liked = await ben.client.sendText(roomId, "liked");
+  await ben.client.sendReaction(roomId, liked, "👍");
+  await ben.client.sendText(roomId, "later");
+  const tablet = await signIn({ address: anna.address, device: "-tablet" });
+  vi.spyOn(tablet.kit.eventWriter, "writeReaction").mockResolvedValue(); // as if the page closed before the buffer is written
+  await open(tablet, roomId);
+  expect(await tablet.kit.messages.getByEventId(liked)).toMatchObject({ reactions: { "👍": { count: 1 } } });
+});
+
 it("finds again what could not be stored when it came", async () => {
   const { anna, roomId, say } = await group();
   await open(anna, roomId);

@@ -93,7 +93,8 @@ const roomRefreshState = () => ({
   unstoredRooms: new Map<string, RoomSyncInput>(),
   /** Rooms being left: gone for the user, while the client still has them. */
   leavingRoomIds: new Set<string>(),
-  lastRecordedSyncState: ref<string | null>(null),
+  /** A client has started, or the connection was broken: all rooms are to be read again. */
+  isRefreshDue: ref(true),
   lastFullRefreshAt: ref(0),
   fullRefreshRunning: ref(false),
   /** Resolves when what was missed before the last full refresh is stored. */
@@ -144,15 +145,12 @@ const historyState = () => ({
   missedNews: shallowRef<Promise<unknown>>(Promise.resolve()),
   /** Some of them are still being stored. */
   takesMissedNews: ref(false),
-  /** Resolves when it is known what the last sync has left out. */
-  gapNoted: shallowRef<Promise<unknown>>(Promise.resolve()),
   /** Room id to the page of older messages that is being loaded; one at a time. */
   historyLoads: new Map<string, Promise<unknown>>(),
   /** The client's rooms whose events were compared with the stored history, or are being. */
   comparedRooms: new WeakMap<Room, Promise<void>>(),
-  /** The client in use, and the local id of the newest message that was stored before it started. */
+  /** The client in use. */
   startedClient: shallowRef<MatrixClient | null>(null),
-  newestBeforeStart: shallowRef(Promise.resolve(0)),
 });
 
 const readMarkerState = () => ({

@@ -1,13 +1,13 @@
 /** The history of a room: page by page from the home server into the database, where the views find it. */
 import type { HistoryHole } from "#entities/chat/db/index";
 import type { DisplayMessage } from "#entities/chat/types";
-import { applyChanges, changesAnotherMessage } from "../events/changedMessages";
+import { changesAnotherMessage } from "../events/changedMessages";
 import { clearedAtOf } from "./clearedHistory";
 import type { RawEvent } from "../clientRoom";
 import { readMessage, toIncoming } from "../events/eventMessage";
-import { holesOf, isBefore } from "./findHoles";
-import { redact, redactedIdOf } from "../events/redactions";
+import { holesOf, isBefore, withHole } from "./findHoles";
 import { resolveQuotes } from "../events/replyQuotes";
+import { storeEvents } from "../events/storeEvents";
 import type { ChatState } from "../state";
 
 const AROUND = 50;
@@ -41,12 +41,8 @@ async function storeHistory(state: ChatState, roomId: string, page: RawEvent[], 
   );
   if (!kit) return;
   const byId = new Map(events.map((event) => [event.event_id, event]));
-  await kit.eventWriter.writeMessages(messages.map((message) => toIncoming(message, byId.get(message.id)!)));
-  await applyChanges(state, events.filter(changesAnotherMessage), roomId);
-  for (const event of isAmidStored ? events : []) {
-    const redactedId = event.type === "m.room.redaction" && redactedIdOf(event);
-    if (redactedId) await redact(state, roomId, redactedId, event);
-  }
+  const incoming = messages.map((message) => toIncoming(message, byId.get(message.id)!));
+  await storeEvents(state, roomId, events, incoming, isAmidStored);
 }
 
 /** What is stored now, and where the server goes on before it and after it; without a place there is nothing more. */
@@ -103,6 +99,7 @@ async function fillHole(
   const token = forwards ? hole.next : hole.token;
   const direction = forwards ? "f" : "b";
   const isThis = (other: HistoryHole) => other.after === hole.after && other.before === hole.before;
+  const joint = kit.eventWriter.unbroken.jointOf(roomId);
   await kit.historyHoles.change(roomId, (holes) => holes ?? [hole]); // else none that comes meanwhile would be noted
   try {
     const { events, end } = await fetchPage(roomId, token, limit, direction);
@@ -113,12 +110,18 @@ async function fillHole(
     const loaded = forwards
       ? { oldest: hole.after, newest: end ? Math.max(...times) : Infinity, after: end, hole }
       : { oldest: end ? Math.min(...times) : -Infinity, newest: hole.before, before: end, hole };
-    await kit.historyHoles.change(roomId, (holes = []) => {
+    // What arrived since follows on the newest event of all only if nothing was passed over meanwhile.
+    const latestJoint = kit.eventWriter.unbroken.jointOf(roomId);
+    const isInDoubt = !forwards && hole.before === Infinity && (!latestJoint || latestJoint !== joint);
+    const newest = Math.max(hole.after, ...times);
+    const takeOut = (holes: HistoryHole[] = []) => {
       // Those noted since the page was asked for stand before this one, and it knows nothing of them.
       const place = forwards ? 0 : holes.findIndex(isThis);
       const newer = place < 0 ? holes.length : place;
-      return [...holes.slice(0, newer), ...withoutLoaded(holes.slice(newer), loaded)];
-    });
+      const left = [...holes.slice(0, newer), ...withoutLoaded(holes.slice(newer), loaded)];
+      return isInDoubt && latestJoint ? withHole(left, newest) : left;
+    };
+    await kit.historyHoles.change(roomId, takeOut, isInDoubt && !latestJoint ? newest : undefined);
   } catch (error) {
     if (!token || !isRefused(error)) throw error;
     // the server no longer knows the place: from the hole's other end, or from the newest event once more

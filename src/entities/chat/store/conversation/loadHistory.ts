@@ -1,9 +1,10 @@
 /** When older messages of a room are loaded, and how many. */
 import type { Room } from "matrix-js-sdk";
+import { yieldToEventLoop } from "#shared/lib/eventLoop";
 import { sleep } from "#shared/lib/timeout";
 import { fetchAhead, loadAround, loadOlder } from "./historyPages";
 import { createdAt } from "../clientRoom";
-import { compareWithClient, holesOf, noteTimelineReset, shownAfter } from "./findHoles";
+import { compareWithClient, holesOf, shownAfter } from "./findHoles";
 import { applyExistingReceipts } from "../reading/peerReceipts";
 import { findFirstUnread } from "../reading/unreadMessages";
 import { loadPinnedMessages } from "./pinnedMessages";
@@ -124,6 +125,7 @@ function loadSoon(state: ChatState, roomId: string): void {
 export function loadUnstored(state: ChatState, roomId: string): void {
   const room = state.service.getRoom(roomId);
   if (room) state.comparedRooms.delete(room);
+  state.chatDbKitRef.value?.eventWriter.unbroken.breakOff(roomId);
   loadSoon(state, roomId);
 }
 
@@ -133,15 +135,12 @@ export function completeOpenRoom(state: ChatState): void {
   if (room && !state.comparedRooms.has(room)) void loadRoomMessages(state, room.roomId);
 }
 
-/** The sync left a hole before the room's newest events. In the open room it is filled at once, else when it is opened. */
+/** The sync passed over events before those that it brings now. They are loaded at once in the open room, else later. */
 export async function handleTimelineReset(state: ChatState, room: Room): Promise<void> {
   state.pushedAhead.delete(room.roomId); // their events may be among those that were passed over
-  const noting = noteTimelineReset(state, room).catch((error: unknown) => {
-    console.warn("[chat-store] gap not noted:", room.roomId, error);
-    loadUnstored(state, room.roomId);
-  });
-  state.gapNoted.value = Promise.all([state.gapNoted.value, noting]);
-  await state.gapNoted.value;
+  state.comparedRooms.delete(room);
+  state.chatDbKitRef.value?.eventWriter.unbroken.breakOff(room.roomId);
+  await yieldToEventLoop(); // the new events are added meanwhile
   if (room.roomId === state.activeRoomId.value) await loadRoomMessages(state, room.roomId);
 }
 

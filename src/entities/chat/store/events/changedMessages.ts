@@ -1,5 +1,5 @@
 /** Events that change a message: edits, reactions, votes and the end of a poll. Each may come before its message. */
-import { resolveEditBody, withoutEditMark, type EventWriter } from "#entities/chat/db/index";
+import { resolveEditBody, withoutEditMark, type EventWriter, type IncomingReaction } from "#entities/chat/db/index";
 import { addressFromMatrixId } from "#entities/chat/messages/index";
 import { ENCRYPTED_PLACEHOLDER, type DisplayMessage } from "#entities/chat/types";
 import { latestEditOf, type RawEvent } from "../clientRoom";
@@ -61,13 +61,20 @@ async function edit({ state, event, roomId, targetId, senderAddress, writer }: C
   return () => writer?.writeEdit(roomId, incoming);
 }
 
-/** Reactions wait for each other, so that many are written at once. */
-async function react({ state, event, roomId, targetId, senderAddress, writer }: Change): Promise<undefined> {
-  const emoji: unknown = event.content?.["m.relates_to"]?.key;
-  if (typeof emoji !== "string" || !event.event_id) return;
+/** What a reaction says; nothing for other events. */
+export function reactionOf(state: ChatState, event: RawEvent, roomId: string): IncomingReaction | undefined {
+  const { key: emoji, event_id: targetEventId } = (event.content?.["m.relates_to"] ?? {}) as Record<string, unknown>;
+  if (event.type !== "m.reaction" || !event.event_id || isRedacted(event)) return undefined;
+  if (typeof emoji !== "string" || typeof targetEventId !== "string") return undefined;
+  const senderAddress = addressFromMatrixId(event.sender ?? "");
   const isMine = state.service.isMe(event.sender ?? "");
-  const reaction = { roomId, eventId: event.event_id, targetEventId: targetId, emoji, senderAddress, isMine };
-  await writer?.writeReaction(reaction);
+  return { roomId, eventId: event.event_id, targetEventId, emoji, senderAddress, isMine };
+}
+
+/** Reactions wait for each other, so that many are written at once. */
+async function react({ state, event, roomId, writer }: Change): Promise<undefined> {
+  const reaction = reactionOf(state, event, roomId);
+  if (reaction) await writer?.writeReaction(reaction);
 }
 
 function vote({ state, event, roomId, targetId, senderAddress, writer }: Change): Write | undefined {

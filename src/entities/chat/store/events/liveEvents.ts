@@ -5,7 +5,7 @@ import { addressFromMatrixId } from "#entities/chat/messages/index";
 import { translate } from "#shared/i18n/index";
 import { yieldToEventLoop } from "#shared/lib/eventLoop";
 import { isNative } from "#shared/native/platform";
-import { applyChange, changesAnotherMessage } from "./changedMessages";
+import { applyChange, changesAnotherMessage, reactionOf } from "./changedMessages";
 import { rawEventOf, type RawEvent } from "../clientRoom";
 import { getDisplayName } from "../people/displayNames";
 import { editTargetOf, readMessage, toIncoming } from "./eventMessage";
@@ -31,7 +31,7 @@ export async function handleTimelineEvent(state: ChatState, event: MatrixEvent, 
   // what comes right behind it was missed as well, though on a slow way it seems to be younger
   if (roomId === state.activeRoomId.value && (takesMissedNews.value || state.service.wasMissed(event))) {
     takesMissedNews.value = true;
-    const news = Promise.all([missedNews.value, state.gapNoted.value, taken])
+    const news = Promise.all([missedNews.value, taken])
       .then(() => state.chatDbKitRef.value?.eventWriter.flushWriteBuffer())
       .finally(() => (takesMissedNews.value = missedNews.value !== news));
     missedNews.value = news;
@@ -43,10 +43,15 @@ async function takeEvent(state: ChatState, event: MatrixEvent, roomId: string): 
   const raw = rawEventOf(event);
   if (!raw.event_id || raw.event_id.startsWith("~")) return; // not at the server yet
   noteRoomState(state, raw, roomId);
+  const unbroken = state.chatDbKitRef.value?.eventWriter.unbroken;
+  unbroken?.expect(roomId, raw.event_id);
   await untilTaken(state, raw, roomId, async () => {
-    if (!changesAnotherMessage(raw)) return await receiveMessage(state, raw, roomId);
-    await applyChange(state, raw, roomId);
-    await updatePinned(state, roomId, editTargetOf(raw));
+    if (changesAnotherMessage(raw)) {
+      await applyChange(state, raw, roomId);
+      await updatePinned(state, roomId, editTargetOf(raw));
+      if (reactionOf(state, raw, roomId)) return; // it waits in a buffer, as messages do
+    } else if ((await receiveMessage(state, raw, roomId)) || raw.type === "m.room.redaction") return;
+    unbroken?.settle(roomId, [raw.event_id!]);
   });
 }
 
@@ -77,7 +82,10 @@ export async function handleRedactionEvent(
   const redaction = rawEventOf(event);
   const redactedId = redactedIdOf(redaction);
   if (!redactedId) return;
-  await untilTaken(state, redaction, roomId, () => redact(state, roomId, redactedId, redaction));
+  await untilTaken(state, redaction, roomId, async () => {
+    await redact(state, roomId, redactedId, redaction);
+    state.chatDbKitRef.value?.eventWriter.unbroken.settle(roomId, [redaction.event_id!]);
+  });
 }
 
 function noteRoomState(state: ChatState, { type, content }: RawEvent, roomId: string): void {
@@ -85,20 +93,22 @@ function noteRoomState(state: ChatState, { type, content }: RawEvent, roomId: st
   if (type === "m.room.pinned_events" && roomId === state.activeRoomId.value) void loadPinnedMessages(state, roomId);
 }
 
-/** Own messages come back this way too: the database joins them with what is stored by their ids. */
-async function receiveMessage(state: ChatState, raw: RawEvent, roomId: string): Promise<void> {
+/**
+ * Own messages come back this way too: the database joins them with what is stored by their ids. Gives whether there was anything
+ * to store.
+ */
+async function receiveMessage(state: ChatState, raw: RawEvent, roomId: string): Promise<boolean> {
   const kit = state.chatDbKitRef.value;
   const read = await readMessage(state, raw, roomId);
-  if (!read) return;
+  if (!read) return false;
   const [message] = await resolveQuotes(state, [read]);
   const isOfOthers = message.type !== "system" && !message.deleted && message.senderId !== state.accountAddress.value;
   // after a start the client repeats the last minutes
   const isNews = isOfOthers && !isSeen(state, roomId) && !(await kit?.messages.getByEventId(message.id));
-  await state.gapNoted.value; // else a page that closes now would take the history before it for whole
-
   await kit?.eventWriter.writeMessageBuffered(toIncoming(message, raw));
   if (isOfOthers) countSoon(state, roomId);
   if (isNews) await announceMessage(state, message);
+  return true;
 }
 
 /** The user looks at the page, or at least has the room open on a visible one. */

@@ -4,7 +4,6 @@ import type { DeleteReason, LocalRoom } from "#entities/chat/types";
 import { translate } from "#shared/i18n/index";
 import { useToast } from "#shared/lib/toast";
 import { clearHere } from "../conversation/clearedHistory";
-import { noteAbsence } from "../conversation/findHoles";
 import { dropInvitations } from "./groupInvitations";
 import { hideRow, roomOf, showRows } from "../rooms/roomMirror";
 import type { ChatState } from "../state";
@@ -53,7 +52,7 @@ export async function leaveGroup(
     await beforeLeaving?.();
     await service.leaveRoom(roomId);
     forgetRoom(state, roomId, reason === "removed");
-    await noteAbsence(state, roomId).catch((error: unknown) => console.warn("[chat-store] absence not noted:", error));
+    state.chatDbKitRef.value?.eventWriter.unbroken.breakOff(roomId);
     await service.forgetRoom(roomId).catch((error: unknown) => console.warn("[chat-store] not forgotten:", error));
     return true;
   } catch (error) {

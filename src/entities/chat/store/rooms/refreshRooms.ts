@@ -39,7 +39,7 @@ export function refreshRooms(state: ChatState, syncState?: string): void {
   if (syncState) {
     noteClientStart(state);
     state.syncState.value = syncState;
-    state.lastRecordedSyncState.value = syncState;
+    state.isRefreshDue.value ||= syncState === "PREPARED";
   }
   state.timers.start("refresh rooms", DEBOUNCE_MS, () => {
     void refreshRoomsFromSdk(state);
@@ -50,7 +50,7 @@ export function refreshRooms(state: ChatState, syncState?: string): void {
 /** Reads all rooms at once; resolves when the list is there. */
 export async function refreshRoomsNow(state: ChatState): Promise<void> {
   state.timers.clear("refresh rooms");
-  state.lastRecordedSyncState.value = "PREPARED";
+  state.isRefreshDue.value = true;
   await refreshRoomsFromSdk(state);
 }
 
@@ -63,13 +63,14 @@ export async function refreshRoomsFromSdk(state: ChatState): Promise<void> {
   const changed = [...state.changedRoomIds];
   state.changedRoomIds.clear();
   const isFull =
-    state.lastRecordedSyncState.value === "PREPARED" ||
+    state.isRefreshDue.value ||
     !state.roomsInitialized.value ||
     Date.now() - state.lastFullRefreshAt.value > FULL_REFRESH_EVERY_MS;
   try {
     if (isFull) await refreshAllRooms(state, matrixKit);
     else await refreshChangedRooms(state, matrixKit, changed);
   } catch (error) {
+    state.isRefreshDue.value ||= isFull;
     console.warn("[chat-store] room refresh failed:", error);
   }
 }
@@ -83,6 +84,7 @@ function takeIgnoredUsers(state: ChatState): void {
 
 async function refreshAllRooms(state: ChatState, matrixKit: MatrixKit): Promise<void> {
   state.lastFullRefreshAt.value = Date.now();
+  state.isRefreshDue.value = false;
   state.fullRefreshRunning.value = true;
   void syncMutedRoomsFromMatrix(state);
   void syncAliasesFromMatrix(state);
@@ -103,7 +105,7 @@ async function refreshAllRooms(state: ChatState, matrixKit: MatrixKit): Promise<
       state,
       state.sortedRooms.value.slice(0, FIRST_ROOMS).map(({ id }) => id),
     );
-    if (state.changedRoomIds.size) refreshRooms(state);
+    if (state.changedRoomIds.size || state.isRefreshDue.value) refreshRooms(state);
   }
 }
 

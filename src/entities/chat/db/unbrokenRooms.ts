@@ -1,0 +1,42 @@
+/**
+ * Of which rooms it is shown that what arrives follows on what is stored. Nothing is taken for granted: a page knows this of no
+ * room at its start, and no longer once the sync may have passed over something.
+ */
+export class UnbrokenRooms {
+  private readonly joints = new Map<string, symbol>();
+  /** By room id, the events that have arrived and are not stored yet: it may take longer than what came after them. */
+  private readonly awaited = new Map<string, Set<string>>();
+
+  /** Another one each time that it was shown; nothing while it is not. */
+  jointOf(roomId: string): symbol | undefined {
+    return this.joints.get(roomId);
+  }
+
+  /** Whether nothing is missing before what is stored now, `arrived` included. */
+  isWhole(roomId: string, arrived: ReadonlySet<string> = new Set()): boolean {
+    return !!this.jointOf(roomId) && [...(this.awaited.get(roomId) ?? [])].every((eventId) => arrived.has(eventId));
+  }
+
+  /** The room was compared with the client, and what is missing is noted. */
+  join(roomId: string): void {
+    this.joints.set(roomId, Symbol());
+  }
+
+  /** What arrives from now on, in one room or in all, may have passed over something. */
+  breakOff(roomId?: string): void {
+    for (const rooms of [this.joints, this.awaited])
+      if (roomId === undefined) rooms.clear();
+      else rooms.delete(roomId);
+  }
+
+  expect(roomId: string, eventId: string): void {
+    this.awaited.set(roomId, (this.awaited.get(roomId) ?? new Set()).add(eventId));
+  }
+
+  /** They are stored, or will never be. */
+  settle(roomId: string, eventIds: readonly string[]): void {
+    const awaited = this.awaited.get(roomId);
+    for (const eventId of eventIds) awaited?.delete(eventId);
+    if (!awaited?.size) this.awaited.delete(roomId);
+  }
+}
