@@ -3,28 +3,27 @@
  * room at its start, and no longer once the sync may have passed over something.
  */
 export class UnbrokenRooms {
-  private readonly joints = new Map<string, symbol>();
+  private readonly joined = new Set<string>();
   /** By room id, the events that have arrived and are not stored yet: it may take longer than what came after them. */
   private readonly awaited = new Map<string, Set<string>>();
 
-  /** Another one each time that it was shown; nothing while it is not. */
-  jointOf(roomId: string): symbol | undefined {
-    return this.joints.get(roomId);
+  has(roomId: string): boolean {
+    return this.joined.has(roomId);
   }
 
   /** Whether nothing is missing before what is stored now, `arrived` included. */
   isWhole(roomId: string, arrived: ReadonlySet<string> = new Set()): boolean {
-    return !!this.jointOf(roomId) && [...(this.awaited.get(roomId) ?? [])].every((eventId) => arrived.has(eventId));
+    return this.has(roomId) && [...(this.awaited.get(roomId) ?? [])].every((eventId) => arrived.has(eventId));
   }
 
   /** The room was compared with the client, and what is missing is noted. */
   join(roomId: string): void {
-    this.joints.set(roomId, Symbol());
+    this.joined.add(roomId);
   }
 
   /** What arrives from now on, in one room or in all, may have passed over something. */
   breakOff(roomId?: string): void {
-    for (const rooms of [this.joints, this.awaited])
+    for (const rooms of [this.joined, this.awaited])
       if (roomId === undefined) rooms.clear();
       else rooms.delete(roomId);
   }

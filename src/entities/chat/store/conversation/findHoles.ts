@@ -9,6 +9,7 @@ import { isErased, liveTimelineEvents } from "../clientRoom";
 import { editTargetOf, POLL_START } from "../events/eventMessage";
 import { storeEvents } from "../events/storeEvents";
 import type { ChatState } from "../state";
+import { inTurn } from "./historyTurns";
 
 /** The holes still to be filled, the newest first. Nothing is known of a room that was never loaded. */
 export async function holesOf(kit: ChatDbKit, roomId: string): Promise<HistoryHole[]> {
@@ -49,7 +50,7 @@ export async function wholeAround(kit: ChatDbKit, roomId: string, time = Infinit
 export const shownAfter = async (kit: ChatDbKit, roomId: string) => (await wholeAround(kit, roomId)).after;
 
 /** The holes with one from a time up to the newest event of all: there, the next load begins. */
-export const withHole = (holes: HistoryHole[], after: number): HistoryHole[] =>
+const withHole = (holes: HistoryHole[], after: number): HistoryHole[] =>
   holes.some((hole) => !hole.token && hole.after <= after)
     ? holes
     : [{ after, before: Infinity }, ...holes.filter((hole) => hole.after < after)];
@@ -77,7 +78,7 @@ export async function compareWithClient(state: ChatState, room: Room): Promise<b
   if (!comparing) {
     // something may be passed over once more meanwhile
     const isValid = () => state.comparedRooms.get(room) === comparing && state.service.getRoom(room.roomId) === room;
-    comparing = compare(state, kit, room, isValid);
+    comparing = inTurn(state, room.roomId, () => compare(state, kit, room, isValid));
     state.comparedRooms.set(room, comparing);
     comparing.catch(() => state.comparedRooms.delete(room));
   }
@@ -115,8 +116,9 @@ async function compare(state: ChatState, kit: ChatDbKit, room: Room, isValid: ()
   if (!isWhole) await kit.historyHoles.change(roomId, (holes) => holes && withHole(holes, joined));
   if (!isValid()) return;
   kit.eventWriter.unbroken.join(roomId);
+  if ((await kit.rooms.getRoom(roomId))?.joinedUpTo === undefined) return;
   // another tab may have stored something that this client has not heard of yet
   const [newest] = await kit.messages.getMessages(roomId, 1);
-  const isNewestKnown = newest && newest.timestamp <= (known.at(-1)?.getTs() ?? 0);
-  if (isNewestKnown) await kit.rooms.updateRoom(roomId, { joinedUpTo: undefined });
+  const lastKnown = liveTimelineEvents(room).at(-1)?.getTs() ?? 0;
+  if (!newest || newest.timestamp <= lastKnown) await kit.rooms.updateRoom(roomId, { joinedUpTo: undefined });
 }

@@ -5,7 +5,8 @@ import { changesAnotherMessage } from "../events/changedMessages";
 import { clearedAtOf } from "./clearedHistory";
 import type { RawEvent } from "../clientRoom";
 import { readMessage, toIncoming } from "../events/eventMessage";
-import { holesOf, isBefore, withHole } from "./findHoles";
+import { holesOf, isBefore } from "./findHoles";
+import { inTurn } from "./historyTurns";
 import { resolveQuotes } from "../events/replyQuotes";
 import { storeEvents } from "../events/storeEvents";
 import type { ChatState } from "../state";
@@ -99,7 +100,6 @@ async function fillHole(
   const token = forwards ? hole.next : hole.token;
   const direction = forwards ? "f" : "b";
   const isThis = (other: HistoryHole) => other.after === hole.after && other.before === hole.before;
-  const joint = kit.eventWriter.unbroken.jointOf(roomId);
   await kit.historyHoles.change(roomId, (holes) => holes ?? [hole]); // else none that comes meanwhile would be noted
   try {
     const { events, end } = await fetchPage(roomId, token, limit, direction);
@@ -110,18 +110,15 @@ async function fillHole(
     const loaded = forwards
       ? { oldest: hole.after, newest: end ? Math.max(...times) : Infinity, after: end, hole }
       : { oldest: end ? Math.min(...times) : -Infinity, newest: hole.before, before: end, hole };
-    // What arrived since follows on the newest event of all only if nothing was passed over meanwhile.
-    const latestJoint = kit.eventWriter.unbroken.jointOf(roomId);
-    const isInDoubt = !forwards && hole.before === Infinity && (!latestJoint || latestJoint !== joint);
-    const newest = Math.max(hole.after, ...times);
+    // what arrives follows on the newest event of all only if nothing is passed over
+    const isInDoubt = !forwards && hole.before === Infinity && !kit.eventWriter.unbroken.has(roomId);
     const takeOut = (holes: HistoryHole[] = []) => {
       // Those noted since the page was asked for stand before this one, and it knows nothing of them.
       const place = forwards ? 0 : holes.findIndex(isThis);
       const newer = place < 0 ? holes.length : place;
-      const left = [...holes.slice(0, newer), ...withoutLoaded(holes.slice(newer), loaded)];
-      return isInDoubt && latestJoint ? withHole(left, newest) : left;
+      return [...holes.slice(0, newer), ...withoutLoaded(holes.slice(newer), loaded)];
     };
-    await kit.historyHoles.change(roomId, takeOut, isInDoubt && !latestJoint ? newest : undefined);
+    await kit.historyHoles.change(roomId, takeOut, isInDoubt ? Math.max(hole.after, ...times) : undefined);
   } catch (error) {
     if (!token || !isRefused(error)) throw error;
     // the server no longer knows the place: from the hole's other end, or from the newest event once more
@@ -132,18 +129,6 @@ async function fillHole(
         return other.before > hole.before && !forwards ? [] : [other];
       }),
     );
-  }
-}
-
-/** Loads of a room come one after the other, whoever asks for them. */
-async function inTurn<Result>(state: ChatState, roomId: string, load: () => Promise<Result>): Promise<Result> {
-  const running = state.historyLoads.get(roomId) ?? Promise.resolve();
-  const turn = running.catch(() => {}).then(load);
-  state.historyLoads.set(roomId, turn);
-  try {
-    return await turn;
-  } finally {
-    if (state.historyLoads.get(roomId) === turn) state.historyLoads.delete(roomId);
   }
 }
 
