@@ -108,9 +108,9 @@ async function compare(state: ChatState, kit: ChatDbKit, room: Room, isValid: ()
   );
 
   const missing = messages.find((event) => !stored.has(event.getId()!));
-  const { joinedUpTo } = (await kit.rooms.getRoom(roomId)) ?? {};
+  // in this order: what is stored meanwhile may change the first, but leaves a mark in the room's row
   const lastTime = await kit.messages.getLastTimeOfOthers(roomId, { after: clearedAt, before: missing?.getTs() });
-  const joined = Math.min(joinedUpTo ?? Infinity, lastTime);
+  const joined = Math.min((await kit.rooms.getRoom(roomId))?.joinedUpTo ?? Infinity, lastTime);
   const isWhole = !missing && (isBeginning || first <= Math.max(joined, clearedAt));
   // the first load of a room begins at its newest event anyway
   if (!isWhole) await kit.historyHoles.change(roomId, (holes) => holes && withHole(holes, joined));
