@@ -208,6 +208,6 @@ export class Transactions {
     if (!address) throw "actions_noAddress"; // a guest's
     const account = this.#platform.app.Actions.addAccount(address);
     if (!(await account.updateUnspents(refresh ? 0 : undefined))) throw "network";
-    return account.actualBalance();
+    return account.shownBalance();
   }
 }

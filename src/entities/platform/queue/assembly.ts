@@ -52,7 +52,8 @@ export async function assemble(action: Action, isRetry = false, fee?: number): P
   do {
     candidates = usableOutputs(action, source);
     const claimed = action.spendsCoins ? claimedOutputs(action, candidates) : [];
-    inputs = getBestInputs(candidates, toCoins(needed), claimed);
+    const sure = candidates.filter(({ witness }) => witness !== "missing");
+    inputs = getBestInputs(sumUnits(sure) > needed ? sure : candidates, toCoins(needed), claimed);
   } while (!(await account.areTrue(inputs)));
   const total = sumUnits(inputs);
   const shortage = findShortage(action, source, needed, total, feeUnits);

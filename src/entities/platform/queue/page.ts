@@ -41,6 +41,8 @@ interface StorageChange {
   newValue: string | null;
 }
 
-export type NodeClient = Pick<Api, "rpc" | "rpcwide" | "fetchauth"> & { get: Pick<Api["get"], "proxywithwalletls"> };
+export type NodeClient = Pick<Api, "rpc" | "rpcwide" | "fetchauth"> & {
+  get: Pick<Api["get"], "proxies" | "proxywithwalletls">;
+};
 
 export const page = globalThis as { testhalvora?: boolean };

@@ -50,7 +50,7 @@ function reckon(action: Action, source: string[], rate: number, agreedFee: numbe
   const inputs: UnspentOutput[] = [];
   let [held, fee, needed] = [0, 0, amount];
   const claimed = claimedOutputs(action, usable);
-  const others = usable.filter((output) => !claimed.includes(output)).toSorted((a, b) => b.amount - a.amount);
+  const others = usable.filter((output) => !claimed.includes(output)).toSorted(surestFirst);
   for (const output of [...claimed, ...others].slice(0, MOST_INPUTS)) {
     inputs.push(output);
     held += toUnits(output.amount);
@@ -70,6 +70,10 @@ function reckon(action: Action, source: string[], rate: number, agreedFee: numbe
   if (!Number.isSafeInteger(cost) || cost < 1 || cost > limit) throw "actions_feeChanged";
   return { inputs, outputs, fee: toCoins(cost) };
 }
+
+/** Then the largest. */
+const surestFirst = (a: UnspentOutput, b: UnspentOutput) =>
+  Number(a.witness === "missing") - Number(b.witness === "missing") || b.amount - a.amount;
 
 /** Bytes, with signatures of their greatest length. */
 const sizeOf = (inputs: number, outputs: number, note: number) =>

@@ -51,6 +51,19 @@ export class ProvenOutputs {
     return ins.filter(({ script }) => script.length).map(signerOf);
   }
 
+  /** Whether the owner of the address has truly signed one of its inputs. */
+  async isSignedBy(txid: string, address: string): Promise<boolean> {
+    const { ECPair, payments, script } = bitcoin;
+    const transaction = await this.transaction(txid);
+    return transaction.ins.some((input, position) => {
+      if (signerOf(input) !== address) return false;
+      const [signed, key] = script.decompile(input.script) as Uint8Array[];
+      const { signature, hashType } = script.signature.decode(signed);
+      const hash = transaction.hashForSignature(position, payments.p2pkh({ address }).output!, hashType);
+      return ECPair.fromPublicKey(key).verify(hash, signature);
+    });
+  }
+
   /** Who wrote the post or comment with that id: the owner of the first input. */
   async author(txid: string): Promise<string | undefined> {
     return signerOf((await this.transaction(txid)).ins[0]) || undefined;

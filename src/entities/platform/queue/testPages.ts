@@ -55,7 +55,7 @@ export function openPage(): Actions {
     rpc,
     rpcwide,
     fetchauth: unavailable,
-    get: { proxywithwalletls: unavailable },
+    get: { proxies: () => Array(second.answer ? 2 : 1), proxywithwalletls: unavailable },
   };
   const entry = { getItem: (key: string) => storage.get(key) ?? null, setItem: storage.set.bind(storage) };
   const queue = new Actions(app, api, entry as unknown as Storage);

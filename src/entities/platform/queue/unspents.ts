@@ -8,6 +8,7 @@ import { resume } from "./lostAnswers.ts";
 import { page } from "./page.ts";
 import type { Actions } from "./queue.ts";
 import { isWithin, SECOND, type Time } from "./times.ts";
+import { findWitnesses } from "./witnessedOutputs.ts";
 
 /** As the node lists it. */
 export interface UnspentOutput {
@@ -24,6 +25,8 @@ export interface UnspentOutput {
   scriptPubKey: string;
   type?: string;
   height?: number;
+  /** Whether another node lists it too. Nothing while nobody could tell. */
+  witness?: "found" | "missing";
 }
 
 /** A request for free coins that the proxy has taken. */
@@ -125,6 +128,7 @@ export abstract class Unspents {
     }
     // at the start the wallet addresses come late
     if (this.isSignedIn && this.allAddresses().length > addresses.length) return this.#load();
+    await findWitnesses(this, answer, addresses);
     const state = this.unspents;
     const isDoubtful = !answer.length && state.value.length > 2 && (state.buganswer ?? 0) < DOUBTED_ANSWERS;
     if (isDoubtful) {
@@ -211,13 +215,21 @@ export abstract class Unspents {
     return turn;
   }
 
+  /** What is shown as the account's coins: those that one node alone lists are missing. */
+  shownBalance(addresses: string[] = [this.address]): ReturnType<Unspents["actualBalance"]> {
+    return this.actualBalance(addresses, ({ witness }) => witness !== "missing");
+  }
+
   /** In coins. Change counts from the moment it is on its way until the node lists it, since what it comes from doesn't. */
-  actualBalance(addresses: string[] = [this.address]): { total: number; actual: number; tempbalance: number } {
+  actualBalance(
+    addresses: string[] = [this.address],
+    counts: (output: UnspentOutput) => boolean = () => true,
+  ): { total: number; actual: number; tempbalance: number } {
     const listed = new Set(this.unspents.value.map(({ txid }) => txid));
     const income = this.pending
       .filter(({ transaction, ttxid }) => !listed.has(transaction ?? ttxid ?? ""))
       .flatMap(({ outputs = [] }) => outputs.filter(({ address }) => addresses.includes(address)));
-    const usable = this.getActualUnspents("withUnconfirmed", addresses);
+    const usable = this.getActualUnspents("withUnconfirmed", addresses).filter(counts);
     const unready = usable.filter((output) => !checkUnspentReadyBlockChain(output));
     const total = toCoins(sumUnits(usable) + sumUnits(income));
     return { total, actual: total, tempbalance: toCoins(sumUnits(income) + sumUnits(unready)) };

@@ -20,6 +20,8 @@ export const useWalletStore = defineStore("wallet", () => {
   const queue = shallowRef<Actions | null>(null);
   /** Coins, with the change that is on its way; null until a node has told. */
   const balance = ref<number | null>(null);
+  /** What a transfer can try to spend: also coins that only one node lists. */
+  const units = ref<number | null>(null);
   const status = ref<"idle" | "loading" | "ready" | "error">("idle");
   const error = ref<string | null>(null);
   /** Until it is known whether this one went out, there must be no other. */
@@ -48,7 +50,10 @@ export const useWalletStore = defineStore("wallet", () => {
   function readQueue(): void {
     const account = queue.value?.getAccounts()[address.value ?? ""];
     if (!account) return;
-    if (account.unspents.updated) balance.value = account.actualBalance().total;
+    if (account.unspents.updated) {
+      balance.value = account.shownBalance().total;
+      units.value = toUnits(account.actualBalance().total);
+    }
     const before = openTransfer.value;
     openTransfer.value = transfers.openTransfer(queue.value!, account.address);
     if (before && !openTransfer.value && !isSending && account.getActionById(before.id)?.rejected) showUnsent(before);
@@ -110,7 +115,7 @@ export const useWalletStore = defineStore("wallet", () => {
 
   function reset(): void {
     timers.clearAll();
-    balance.value = error.value = openTransfer.value = unsentTransfer.value = null;
+    balance.value = units.value = error.value = openTransfer.value = unsentTransfer.value = null;
     untoldTransfers.value = [];
     status.value = "idle";
   }
@@ -144,8 +149,7 @@ export const useWalletStore = defineStore("wallet", () => {
     isAvailable,
     canPay,
     balance,
-    /** The balance in whole units. */
-    units: computed(() => (balance.value === null ? null : toUnits(balance.value))),
+    units,
     status,
     error,
     refresh,

@@ -1,0 +1,64 @@
+/** What one lying node of two can do to a balance, and what an honest one that is dead or behind can't. */
+import { beforeEach, expect, test, vi } from "vitest";
+import { Comment, UserInfo } from "../records/index.ts";
+import { address, chain, disconnected, disturb, fund, openPage, second } from "./testPages.ts";
+import type { UnspentOutput } from "./unspents.ts";
+
+type List = UnspentOutput[];
+
+const honest = (_method: string, call: () => unknown) => call();
+const profile = new UserInfo();
+profile.name.set("Alice");
+profile.keys.set(Array(12).fill("key"));
+
+beforeEach(() => {
+  chain.publish(address, { kind: "userInfo", data: profile.export() });
+  fund(2, 3);
+  second.answer = honest;
+});
+
+async function balance(page = openPage()): Promise<number> {
+  const account = page.addAccount(address);
+  await account.loadUnspents();
+  return account.shownBalance().total;
+}
+
+test.each<[string, (listed: List) => List]>([
+  ["coins that nobody has", (listed) => [...listed, { ...listed[0], txid: "f".repeat(64), amount: 1000 }]],
+  ["too large amounts", (listed) => listed.map((output) => ({ ...output, amount: 1000 }))],
+])("a node that lists %s changes no balance", async (_what, lie) => {
+  disturb.txunspent = Array(9).fill((call: () => unknown) => lie(call() as List));
+  const page = openPage();
+  expect([await balance(page), await balance(page)]).toEqual([5, 5]);
+});
+
+test("all coins are there at once while the other node is dead, and soon while it never answers", async () => {
+  second.answer = disconnected;
+  expect(await balance()).toBe(5);
+  second.answer = () => new Promise(() => {});
+  const asked = balance();
+  await vi.advanceTimersByTimeAsync(1000);
+  expect(await asked).toBe(5);
+});
+
+test("change counts while the other node is behind, but not once it is spent", async () => {
+  const page = openPage();
+  const write = async (text: string) => {
+    const comment = new Comment("a".repeat(64));
+    comment.message.set(text);
+    await page.addActionAndSendIfCan(comment, null, address);
+    chain.mine(11);
+  };
+  const before = chain.unspent([address]);
+  await write("one");
+  const after = (await page.api.rpc("txunspent", [[address]])) as List;
+  second.answer = (method, call) => {
+    if (method !== "txunspent") return Promise.reject({ code: -5 });
+    return (call() as List).filter(({ txid }) => before.some((output) => output.txid === txid));
+  };
+  expect(await balance()).toBeCloseTo(5, 7);
+  await write("two");
+  second.answer = honest;
+  disturb.txunspent = Array(9).fill(() => after);
+  expect(await balance()).toBeLessThan(5 - 1e-8);
+});
