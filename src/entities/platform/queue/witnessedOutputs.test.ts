@@ -47,7 +47,7 @@ test("change counts while the other node is behind, but not once it is spent", a
     const comment = new Comment("a".repeat(64));
     comment.message.set(text);
     await page.addActionAndSendIfCan(comment, null, address);
-    chain.mine(11);
+    for (let i = 0; i < 11; i++) chain.mine();
   };
   const before = chain.unspent([address]);
   await write("one");
