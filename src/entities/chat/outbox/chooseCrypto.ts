@@ -9,8 +9,8 @@ import { isSentInClear } from "./openRooms";
 export interface RoomCrypto {
   /** In a conversation of two: who the others are, whatever the server says of the room. */
   readers?: readonly string[];
-  /** Asks for the members' keys, where some are missing. */
-  prepare(): Promise<unknown>;
+  /** Asks for the members' keys, where some are missing; for all of them anew when forced. */
+  prepare(forceUpdate?: boolean): Promise<unknown>;
   canBeEncrypt(): boolean;
   requiresEncryption(): boolean;
   /** Hex names of those whose new keys only one server confirms. */
@@ -64,7 +64,7 @@ export async function chooseCrypto(
   const crypto = await getRoomCrypto(roomId);
   const row = await db.rooms.get(roomId);
   if (crypto) crypto.readers = row && readersOf(row);
-  await crypto?.prepare();
+  await crypto?.prepare(!!row?.changedKeys); // an earlier page has asked the user: this one may not know of the change
   await checkReaders(rooms, roomId);
   if (crypto?.canBeEncrypt()) {
     const changedKeys = crypto.withChangedKeys().join() || undefined;
