@@ -46,6 +46,7 @@ test("fields of every kind, by their names or positions", async () => {
     { select: { values: ["a", "b"].map((v) => ({ v, l: `<i>${v}` })), default: "b" } },
     { text: true, defValue: "\nlines" },
     { upload: true, placeholder: "Choose" },
+    { text: true, defValue: 0 },
   ];
   inputDialogNew({ values, success });
   accept();
@@ -67,7 +68,7 @@ test("fields of every kind, by their names or positions", async () => {
   accept();
   const file = expect.objectContaining({ ext: "png" });
   const time = { d: 0, h: 2, m: 5, s: 0 };
-  expect(success).toHaveBeenLastCalledWith({ name: "Anna", 1: time, 2: true, 3: "b", 4: "\nlines", 5: file });
+  expect(success).toHaveBeenLastCalledWith({ name: "Anna", 1: time, 2: true, 3: "b", 4: "\nlines", 5: file, 6: "" });
   expect(isOpen()).toBe(false);
   expect(document.querySelector(".loading")).toBeNull();
 });

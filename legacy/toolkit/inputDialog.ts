@@ -73,7 +73,7 @@ function control(field: Field, index: number): Markup {
     return markup`<input type="checkbox" class="checkbox" ${place} ${isTicked && "checked"}><label for="value${index}">${new Markup(label)}</label>`;
   }
   if (field.text)
-    return markup`<textarea ${place} elementsid="textarea_${index}" class="${kind}" placeholder="${placeholder || label}">\n${defValue}</textarea>`;
+    return markup`<textarea ${place} elementsid="textarea_${index}" class="${kind}" placeholder="${placeholder || label}">\n${defValue || ""}</textarea>`;
   if (field.upload)
     return markup`<div class="upload" index="${index}">${new Markup(placeholder)}</div><div class="uploaded"></div>`;
   if (field.select) {

@@ -71,3 +71,8 @@ test("where moving pictures are off, their first frame is shown", async () => {
   expect(element.style.backgroundImage).toMatch(/^url\("data:image\/jpeg;base64,/);
   vi.unstubAllGlobals();
 });
+
+test.each(["shorts", "embed"])("a video's address under /%s stands for its picture", (path) => {
+  const markup = bgImagesClApplyTemplate(`https://www.youtube.com/${path}/dQw4w9WgXcQ?rel=0`);
+  expect(markup).toMatch(/^image="https:\/\/[^/]+\/vi\/dQw4w9WgXcQ\/\w+\.jpg"$/);
+});

@@ -24,8 +24,8 @@ const stills: string[] = [];
 
 function currentAddress(found: string): string {
   const address = replaceArchiveInImage(found);
-  const isVideo = /\/(?:shorts|embed)\/[^?]+\?/.test(address) && parseVideo(address).type === "youtube";
-  return (isVideo && videoImage(address)) || address;
+  const id = /\/(?:shorts|embed)\/([^/?]+)\?/.exec(address)?.[1];
+  return (id && parseVideo(address).type === "youtube" && videoImage({ type: "youtube", id })) || address;
 }
 
 const isStill = (address: string): boolean => address.includes(".gif") && Boolean(page.app?.disablegif?.());

@@ -50,3 +50,13 @@ test("one that the mouse has opened stays while the mouse is there", async () =>
   await userEvent.unhover(page.getByText("Told"));
   await expect.poll(shown).toEqual([]);
 });
+
+test("another element's click can open one, and the next click closes it", async () => {
+  const { instance } = tooltip({ el: button("Place"), content: "Told", options: { autoClose: true } });
+  button("Opener").addEventListener("click", instance.open);
+  await page.getByText("Opener").click();
+  await new Promise((done) => setTimeout(done));
+  expect(shown()).toEqual(["Told"]);
+  document.body.click();
+  expect(shown()).toEqual([]);
+});

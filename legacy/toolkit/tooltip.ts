@@ -100,7 +100,8 @@ export function tooltip({ el, content = "", event = "click", options = {}, clbk,
         part.addEventListener(HOVER, () => clearTimeout(timer), { signal });
       }
     const isOutside = ({ target }: Event) => ![origin, element].some((part) => part.contains(target as Node));
-    if (autoClose) document.addEventListener("click", (click) => isOutside(click) && close(), { signal });
+    const follow = () => document.addEventListener("click", (click) => isOutside(click) && close(), { signal });
+    if (autoClose) setTimeout(follow); // the click that has opened it may still be on its way
     clbk?.({ el: forCaller(element) });
   }
   function later(run: () => void, time: number): void {

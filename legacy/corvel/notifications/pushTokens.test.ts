@@ -73,6 +73,17 @@ test("the last proxy that answers sends the pushes, also after the token has cha
   expect([listeners.message.size, listeners.token.size]).toEqual([0, 0]);
 });
 
+test("a token that comes after the sign-out starts nothing", async () => {
+  let give!: (token: string) => void;
+  const getToken = vi.spyOn(pushClient, "getToken").mockReturnValue(new Promise((done) => (give = done)));
+  firebase.init();
+  await vi.waitFor(() => expect(getToken).toHaveBeenCalled());
+  firebase.destroy();
+  give("late");
+  await new Promise((done) => setTimeout(done));
+  expect([listeners.message.size, listeners.token.size]).toEqual([0, 0]);
+});
+
 test("a push that arrives is a notice, and one that is opened leads to its place", async () => {
   const { app } = host;
   const { load } = app.nav.api;

@@ -55,6 +55,8 @@ export class Firebase {
   #registered: Registered = {};
   #isRefused = false;
   #listening: (() => void)[] = [];
+  /** Another one after each sign-out: what was asked for before comes too late. */
+  #session = {};
 
   constructor(platform: Platform) {
     this.#platform = platform;
@@ -84,6 +86,7 @@ export class Firebase {
 
   /** The proxies go on until `revokeall`. */
   destroy = (done?: () => void): void => {
+    this.#session = {};
     for (const end of this.#listening.splice(0)) end();
     this.#token = undefined;
     this.storage.clear();
@@ -92,6 +95,7 @@ export class Firebase {
 
   /** For a sign-out, while the key is still there: the request is signed. */
   revokeall = async (): Promise<unknown> => {
+    this.#session = {};
     if (page.cordova) await this.#client()?.unregister().catch(warn);
     this.storage.clear();
     return this.request.revokeall();
@@ -101,9 +105,11 @@ export class Firebase {
 
   permissions = (done?: (token?: string) => void): void => {
     const client = this.#client()!;
+    const session = this.#session;
     const isAllowed = async () => (await client.isPermitted()) || (await client.askPermission());
     isAllowed()
       .then((isGranted) => {
+        if (session !== this.#session) return;
         if (isGranted) this.get(done);
         else this.#isRefused = true;
       })
@@ -112,6 +118,7 @@ export class Firebase {
 
   get = (done?: (token?: string) => void): void => {
     const client = this.#client()!;
+    const session = this.#session;
     const ask = async () => {
       if (page.cordova) return client.getToken();
       const configuration = page.project_config?.firebaseweb;
@@ -120,6 +127,7 @@ export class Firebase {
     };
     ask().then(
       (token) => {
+        if (session !== this.#session) return;
         this.#keep(token);
         if (page.cordova) this.events();
         done?.(token);

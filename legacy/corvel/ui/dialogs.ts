@@ -45,11 +45,12 @@ export function dialogs(platform: Platform) {
     });
 
   /** The video goes on beside the page. */
-  function pipvideo(txid: string, clbk?: unknown, { startTime = 0 }: { startTime?: number } = {}): void {
+  function pipvideo(txid: string, clbk?: unknown, from?: { startTime?: number } | null): void {
+    const startTime = from?.startTime ?? 0;
     const href = `post?s=${txid}`;
     const video = { share: txid, video: true, autoplay: true };
-    const expand = (from: { startTime?: number } = {}) =>
-      void setTimeout(() => openPage(href, { ...video, startTime: from.startTime ?? 0 }), EXPAND_MS);
+    const expand = (end?: { startTime?: number } | null) =>
+      void setTimeout(() => openPage(href, { ...video, startTime: end?.startTime ?? 0 }), EXPAND_MS);
     app.actions?.playingvideo?.(null);
     app.actions?.pipwindow?.({ href, clbk, expand, essenseData: { ...video, pip: true, startTime } });
   }

@@ -81,7 +81,7 @@ function dropDown(parameter: Parameter): Markup {
     markup`<button type="button" class="vc_iconWrapper" aria-label="${parameter.name || parameter.placeholder}" ${disabled && "disabled"}><span class="vc_iconSpinWrapper">${icon("fas fa-caret-down")}</span></button>`,
   ];
   const box = (attributes?: Markup) =>
-    markup`<div class="vc_valuecustom ${isMultiple && "tvfocusedopacity"}" ${attributes}><div class="vc_textInput table">${format.right ? row.toReversed() : row}</div><div class="vc_selectInput customscroll">${choiceList(parameter)}</div></div>`;
+    markup`<div class="vc_valuecustom tvfocusedopacity" ${attributes}><div class="vc_textInput table">${format.right ? row.toReversed() : row}</div><div class="vc_selectInput customscroll">${choiceList(parameter)}</div></div>`;
   if (!isMultiple) return box(pid(parameter));
   const chosen = value.map(
     (choice: unknown) =>

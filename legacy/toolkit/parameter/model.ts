@@ -104,6 +104,13 @@ function isEmpty(value: unknown): boolean {
   return !value || (typeof value === "string" && Number(value) === 0);
 }
 
+/** Functions and objects of classes stay what they are. */
+function copyOf(value: unknown): unknown {
+  if (Array.isArray(value)) return value.map(copyOf);
+  if (!value || Object.getPrototypeOf(value) !== Object.prototype) return value;
+  return Object.fromEntries(Object.entries(value).map(([name, inner]) => [name, copyOf(inner)]));
+}
+
 export class Parameter extends (ChoiceTree as new () => ChoiceTree & Fields) {
   constructor(options: ParameterOptions = {}) {
     super();
@@ -123,7 +130,7 @@ export class Parameter extends (ChoiceTree as new () => ChoiceTree & Fields) {
   };
 
   /** A copy: changes of a list must not change what a reset brings back. */
-  #first = (): unknown => structuredClone(this.default());
+  #first = (): unknown => copyOf(this.default());
 
   /** Of a range: the position, of hours: the day and "start" or "end". */
   set = (value?: unknown, index?: unknown, bound?: unknown): void => {
@@ -182,7 +189,7 @@ export class Parameter extends (ChoiceTree as new () => ChoiceTree & Fields) {
   render = (_clear?: boolean, index?: number): any => {
     if (this.type === "boolean") return this.renders.boolean();
     if (this.type === "category") return this.app?.store?.categories.find(this.value || "0")?.htmlpath() ?? "";
-    return Array.isArray(this.value) && index !== undefined ? this.value[index] || "" : this.value;
+    return Array.isArray(this.value) && index !== undefined ? (this.value[index] ?? "") : this.value;
   };
   /** To look at only. */
   renders = { boolean: (): string => String(checkbox(this, true)) };

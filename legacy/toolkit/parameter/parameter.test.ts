@@ -28,6 +28,10 @@ test("a reset brings back the default, also after the value has changed", () => 
   parameter.set();
   expect(parameter.value).toEqual(["a"]);
 
+  const act = () => {};
+  expect(new Parameter({ type: "valuesmulti", defaultValue: [{ act }] }).value).toEqual([{ act }]);
+  expect(new Parameter({ type: "numberrange", value: [0, 5] }).render(false, 0)).toBe(0);
+
   const place = new Parameter({ type: "location" });
   place.set({ using: false, place: "Oslo" });
   expect(place.value).toMatchObject({ using: false, place: "Oslo", zip: "10003" });

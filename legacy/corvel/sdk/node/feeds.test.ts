@@ -81,15 +81,20 @@ test("an author's feed begins with what is on its way; a failure is told and los
   const post = new Share("en");
   post.caption.set("On its way");
   post.tags.set("birds");
-  host.app.Actions.addAction(boris.address, post);
+  const action = host.app.Actions.addAction(boris.address, post);
   const query = { author: boris.address, count: 10 };
   const [first, ...others] = await page(query, "getprofilefeed");
   expect([first.caption, ...txids(others)]).toEqual(["On its way", ...ids.slice(0, 10)]);
+  const sent = (action.transaction = host.controls.publish(boris.address, "share", { c: "Sent", t: ["x"], l: "en" }));
+  host.controls.mine();
+  host.app.hsdk.share.forgetAnswers();
+  expect(txids(await page({ ...query }, "getprofilefeed", "clear"))).toEqual([sent, ...ids.slice(0, 9)]);
+  action.complete();
   expect(callsOf("getprofilefeed")[0].body.parameters.slice(-5)).toEqual(["", boris.address, "", "", "desc"]);
   vi.spyOn(console, "warn").mockImplementation(() => {});
   host.controls.fail("getprofilefeed", { error: -32000 });
   await expect(page(query, "getprofilefeed")).rejects.toMatchObject({ code: -32000 });
-  expect(txids(await page(query, "getprofilefeed"))).toEqual(ids.slice(10, 20));
+  expect(txids(await page(query, "getprofilefeed"))).toEqual(ids.slice(9, 19));
 });
 
 test("a list of ids comes in pages of its own; boosted posts are found with their authors", async () => {

@@ -114,9 +114,11 @@ export class Feeds {
         .then(async ({ contents, height }) => {
           const { author } = query;
           const isFirst = !!author && !txid;
-          const posts = isFirst
-            ? this.platform.app.hsdk.share.tempAdd(contents, ({ actor }) => actor === author)
-            : contents;
+          const { share } = this.platform.app.hsdk;
+          const mined = new Set(contents.map((post) => post.txid));
+          // the queue learns late that a block has a post
+          const waiting = isFirst ? share.tempAdd([], ({ actor, txid: id }) => actor === author && !mined.has(id)) : [];
+          const posts = [...waiting, ...contents];
           await new Promise<void>((ready) => this.loadvideoinfoifneed(posts, !query.skipvideo, ready));
           return { posts: this.#remember(key, list, posts, query), height };
         })

@@ -16,7 +16,7 @@ beforeEach(() => localStorage.clear());
 test("a theme colours the page and what surrounds it, and follows other tabs", () => {
   document.head.insertAdjacentHTML(
     "beforeend",
-    `<meta name="theme-color" content=""><style>:root[theme="black"] { --text: 5px }</style>`,
+    `<meta name="theme-color" content=""><meta name="theme-color" content="" media="print"><style>:root[theme="black"] { --text: 5px }</style>`,
   );
   const theme = new Theme(platform);
   expect(theme.getstyle("--text")).toBe("");
@@ -24,7 +24,8 @@ test("a theme colours the page and what surrounds it, and follows other tabs", (
   expect([theme.current, root.getAttribute("theme")]).toEqual(["white", ""]);
   theme.set("black");
   theme.set("constructor");
-  expect(document.querySelector<HTMLMetaElement>("meta[name=theme-color]")!.content).toBe("#1e2235");
+  const tags = document.querySelectorAll<HTMLMetaElement>("meta[name=theme-color]");
+  expect([...tags].map(({ content }) => content)).toEqual(["#1e2235", "#1e2235"]);
   expect([localStorage.usertheme, theme.getstyle("--text")]).toEqual(["black", "5px"]);
   expect(emit).toHaveBeenLastCalledWith("theme", theme.all.black);
 

@@ -70,7 +70,8 @@ export class Theme {
     app.modules?.menu?.module?.restart?.();
     document.documentElement.setAttribute("theme", theme.rootid);
     this.setstyles();
-    for (const tag of COLOR_TAGS) document.querySelector(`meta[name="${tag}"]`)?.setAttribute("content", theme.color);
+    const tags = document.querySelectorAll(COLOR_TAGS.map((name) => `meta[name="${name}"]`).join());
+    for (const tag of tags) tag.setAttribute("content", theme.color);
     app.apps?.emit?.("theme", theme);
   }
 
