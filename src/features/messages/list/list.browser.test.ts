@@ -145,6 +145,24 @@ test("a screen reader hears what others say, once each, and nothing of what was 
   listener.disconnect();
 });
 
+test("however much was said before the account came in, it takes one line, and what came since stays", async () => {
+  await fillChat(410);
+  const { chat, kit } = opened;
+  const joinedAt = START + 400.5 * MINUTE;
+  await kit.db.messages.filter(({ timestamp }) => timestamp < joinedAt).modify({ decryptionStatus: "failed" });
+  await chat.addRoom({ id: ROOM, name: "Lake house", isGroup: true, joinedAt });
+  openList();
+  await expect.element(page.getByText("Messages from before you joined can't be read")).toBeInTheDocument();
+  await expect.poll(() => chat.timeline.messages.length).toBeGreaterThan(150);
+  const loadOlder = vi.spyOn(chat.timeline, "loadOlder");
+  await frame(
+    () => {},
+    () => {},
+  );
+  expect(loadOlder).not.toHaveBeenCalled();
+  expect([rows().length, inView().at(-1)]).toEqual([10, 410]);
+});
+
 test("who follows the newest messages goes on with it when a burst leaves a gap before them", async () => {
   await fillChat(100);
   openList();
