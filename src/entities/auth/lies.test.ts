@@ -81,6 +81,16 @@ describe.each([0, 1])("proxy %i is asked first, the first one names", (asked) =>
     expect(await published()).toMatchObject({ n: "Alice", a: about, k: alice.chatKeys.join() });
   });
 
+  it("nothing wrong, and the profile was changed on another device", async () => {
+    await fetchUserInfo(auth);
+    const profile = { n: "Alice", l: "en", a: `From my phone ${asked}`, s: "", i: "", b: "[]", r: "" };
+    controls.publish(alice.address, "userInfo", { ...profile, k: alice.chatKeys.join() });
+    controls.mine();
+    userInfo.expire();
+    await fetchUserInfo(auth);
+    await expect.poll(() => auth.userInfo.value?.about).toBe(profile.a);
+  });
+
   it.each(lies)("%s, to a new device", async (name, lie) => {
     controls.lie(0, "getuserprofile", ([profile]: object[]) => lie(profile));
     await fetchUserInfo(auth);

@@ -77,10 +77,15 @@ export class AppInitializer {
     callback?: (profile: PlatformProfile) => void,
     { update = false } = {},
   ): Promise<PlatformProfile | null> {
+    const [address] = addresses;
+    const tell = () => {
+      const profile = this.getUserData(address);
+      if (profile) callback?.(profile);
+      return profile;
+    };
     await this.hsdk.userInfo.load(addresses, false, update);
-    const profile = this.getUserData(addresses[0]);
-    if (profile) callback?.(profile);
-    return profile;
+    this.hsdk.userInfo.settling(address)?.then(tell, () => {}); // a change that other proxies are asked about
+    return tell();
   }
 
   async loadUsersInfo(addresses: string[], { update = false } = {}): Promise<void> {

@@ -1,4 +1,4 @@
-import type { MemberKeys } from "#entities/chat/crypto/index";
+import { HCRYPTO_KEY_COUNT, type MemberKeys } from "#entities/chat/crypto/index";
 import { hexDecodeName } from "#shared/lib/hexName";
 import { loadPlatform } from "#entities/platform/appInitializer";
 
@@ -19,6 +19,8 @@ export async function loadMemberKeys(
     // without its number nobody could read what the account writes
     if (id === own?.id) return { id, keys: profile?.id === undefined ? [] : own.keys, source: profile ?? undefined };
     const keys = profile?.k?.split(",").filter(Boolean) ?? [];
-    return { id, keys, changedKeys: platform.getChangedKeys(addresses[i]), source: profile ?? undefined };
+    const others = platform.getChangedKeys(addresses[i]);
+    const changedKeys = others?.length === HCRYPTO_KEY_COUNT ? others : undefined;
+    return { id, keys, changedKeys, source: profile ?? undefined };
   });
 }

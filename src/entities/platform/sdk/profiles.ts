@@ -48,6 +48,18 @@ function withTexts(profile: RawProfile): RawProfile {
   return clean;
 }
 
+interface Loading {
+  /** There is something to go on with: a known person stays as they are while others are asked about a change. */
+  usable: Promise<unknown>;
+  settled: Promise<unknown>;
+}
+
+interface Batch {
+  addresses: string[];
+  /** Once the first proxy has answered: what else is asked about each address. */
+  answered: Promise<(address: string) => { settling?: Promise<unknown>; isUsable: boolean }>;
+}
+
 type ProfileApi = Pick<Api, "rpc" | "rpcwide"> & { get: Pick<Api["get"], "proxies"> };
 
 const BATCH_SIZE = 70;
@@ -60,8 +72,8 @@ export class Profiles {
   readonly #api: ProfileApi;
   readonly #owner: () => string | null;
   #opened = new ProfileCache("");
-  #loading = new Map<string, Promise<unknown>>();
-  #nextBatch?: { addresses: string[]; loaded: Promise<(address: string) => Promise<unknown> | undefined> };
+  readonly #loading = new Map<string, Loading>();
+  #nextBatch?: Batch;
 
   constructor(api: ProfileApi, owner: () => string | null) {
     this.#api = api;
@@ -71,12 +83,14 @@ export class Profiles {
   /** Each account has its own. */
   get #cache(): ProfileCache {
     const owner = this.#owner() ?? "";
-    if (this.#opened.owner !== owner) {
-      this.#opened = new ProfileCache(owner);
-      this.#loading = new Map(); // what is on its way goes to the former account's
-      this.#nextBatch = undefined;
-    }
+    if (this.#opened.owner !== owner) this.#open(owner);
     return this.#opened;
+  }
+
+  #open(owner: string): void {
+    this.#opened = new ProfileCache(owner);
+    this.#loading.clear(); // for another account
+    this.#nextBatch = undefined;
   }
 
   /**
@@ -85,21 +99,22 @@ export class Profiles {
    * chat needs the keys that a light profile would lack.
    */
   async load(addresses: string[], _light = false, update = false): Promise<void> {
-    if (!update) await this.#cache.recall(addresses);
-    const wanted = [...new Set(addresses)].filter((address) => address && (update || !this.#cache.isFresh(address)));
+    const cache = this.#cache;
+    if (!update) await cache.recall(addresses);
+    const wanted = [...new Set(addresses)].filter((address) => address && (update || !cache.isFresh(address)));
     await Promise.all(
-      wanted.map((address) =>
-        this.#loadOne(address).catch((error) => {
-          if (update || !this.#cache.get(address)) throw error;
-        }),
-      ),
+      wanted.map(async (address) => {
+        const { usable, settled } = this.#loadOne(address);
+        if (update) await settled;
+        else await usable.catch((error) => cache.get(address) ?? Promise.reject(error));
+      }),
     );
   }
 
   /** For a logout: the profiles tell whom somebody knows. */
   async forget(owner = this.#owner() ?? ""): Promise<void> {
     const former = this.#opened.owner === owner ? this.#opened : new ProfileCache(owner);
-    if (former === this.#opened) this.#opened = new ProfileCache("");
+    if (former === this.#opened) this.#open("");
     await former.close();
   }
 
@@ -111,7 +126,7 @@ export class Profiles {
     const cache = this.#cache;
     await cache.recall(addresses);
     const asked = addresses.map((address) =>
-      address === cache.owner ? this.#settle(cache, [address]) : this.#loadOne(address),
+      address === cache.owner ? this.#settle(cache, [address]) : this.#loadOne(address).settled,
     );
     await Promise.all(asked);
     if (addresses.some((address) => cache.unclear.has(address))) throw PROXIES_DISAGREE;
@@ -142,6 +157,9 @@ export class Profiles {
   /** What is known serves until the next load, which asks a node. */
   expire = (address?: string): void => this.#cache.expire(address);
 
+  /** While proxies are being asked about the address. */
+  settling = (address: string): Promise<unknown> | undefined => this.#loading.get(address)?.settled;
+
   /** Each proxy tells something else. */
   isUnclear = (address: string): boolean => this.#cache.unclear.has(address);
 
@@ -167,28 +185,30 @@ export class Profiles {
     };
   }
 
-  #loadOne(address: string): Promise<unknown> {
-    const all = this.#loading;
-    let loading = all.get(address);
-    if (!loading) {
-      loading = this.#joinBatch(address).finally(() => all.delete(address));
-      all.set(address, loading);
-    }
+  #loadOne(address: string): Loading {
+    const running = this.#loading.get(address);
+    if (running) return running;
+    const asked = this.#joinBatch(address).answered.then((about) => about(address));
+    const usable = asked.then(({ settling, isUsable }) => (isUsable ? undefined : settling));
+    const settled = asked.then(({ settling }) => settling);
+    const loading = { usable, settled };
+    this.#loading.set(address, loading);
+    const end = () => this.#loading.get(address) === loading && this.#loading.delete(address);
+    settled.then(end, end);
+    usable.catch(() => {}); // whoever waits for the other one hears of it
     return loading;
   }
 
-  #joinBatch(address: string): Promise<unknown> {
+  #joinBatch(address: string): Batch {
     if (!this.#nextBatch || this.#nextBatch.addresses.length === BATCH_SIZE) {
       const addresses: string[] = [];
-      const batch = { addresses, loaded: this.#loadBatch(addresses) };
-      this.#nextBatch = batch;
+      this.#nextBatch = { addresses, answered: this.#loadBatch(addresses) };
     }
     this.#nextBatch.addresses.push(address);
-    return this.#nextBatch.loaded.then((settled) => settled(address));
+    return this.#nextBatch;
   }
 
-  /** Gives who is still being asked for at other proxies: nobody else waits for that. */
-  async #loadBatch(addresses: string[]): Promise<(address: string) => Promise<unknown> | undefined> {
+  async #loadBatch(addresses: string[]): Promise<Awaited<Batch["answered"]>> {
     const cache = this.#cache;
     await new Promise((resolve) => setTimeout(resolve, BATCH_DELAY));
     if (this.#nextBatch?.addresses === addresses) this.#nextBatch = undefined;
@@ -206,19 +226,27 @@ export class Profiles {
       else if (profile)
         cache.save(address, { ...profile, unconfirmed: known ? known.unconfirmed : this.#hasWitnesses });
     }
-    const isUsable = (address: string) => Boolean(cache.get(address)?.n);
-    const waiting = unsure.filter((address) => !isUsable(address));
-    const settling = [this.#settle(cache, changed), this.#settle(cache, unsure, SHORT_PATIENCE_MS)];
-    settling[1].catch(() => {}); // where nobody waits for it
-    return (address) => settling[[changed, waiting].findIndex((asked) => asked.includes(address))];
+    const settling = [this.#settle(cache, changed, named), this.#settle(cache, unsure, named, SHORT_PATIENCE_MS)];
+    return (address) => {
+      const copy = cache.get(address);
+      const hasOtherKeys = changed.includes(address) && copy?.k !== named.get(address)?.k;
+      const index = [changed, unsure].findIndex((asked) => asked.includes(address));
+      return { settling: settling[index], isUsable: Boolean(copy?.n) && !hasOtherKeys };
+    };
   }
 
-  /** Gives what each proxy says. */
-  async #settle(cache: ProfileCache, addresses: string[], patienceMs?: number): Promise<Map<string, RawProfile>[]> {
+  /** Gives what each proxy says. Where none answers any more, the first answer counts alone. */
+  async #settle(
+    cache: ProfileCache,
+    addresses: string[],
+    first?: Map<string, RawProfile>,
+    patienceMs?: number,
+  ): Promise<Map<string, RawProfile>[]> {
     if (!addresses.length) return [];
     const answers = await askAll<unknown>(this.#api, nodeMethods.profiles, [addresses], patienceMs);
-    if (!answers.length) throw new Error("[hsdk] no proxy answers");
     const lists = answers.map(readProfiles);
+    if (!lists.length && first) lists.push(first);
+    if (!lists.length) throw new Error("[hsdk] no proxy answers");
     for (const address of addresses)
       this.#decide(
         cache,
