@@ -61,7 +61,7 @@ export const app = {
   "boot.clearCache": "Очистить кэш и повторить",
   "boot.withoutTor": "Запустить без Tor",
 
-  "sync.offline": "Ждём сеть...",
+  "sync.offline": "Нет сети",
   "sync.connecting": "Подключаемся...",
   "sync.catchingUp": "Обновляем...",
   "sync.upToDate": "Всё обновлено",
