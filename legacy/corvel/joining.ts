@@ -94,6 +94,8 @@ function replace(mine: any, theirs: any): any {
 
 /** Documents that hold another tab's text now. An editor that was open before may still show the older one. */
 const renewed = new WeakSet<object>();
+/** Other tabs' versions that were kept here. A longer one takes the place of the one that it continues. */
+const setAside = new WeakSet<object>();
 
 /**
  * For lists of what people write: each document as a whole, since halves of two make no text. Where both have changed one,
@@ -114,8 +116,12 @@ export const joinDocuments: Join<any[]> = (mine, before, theirs) => {
     renewed.delete(own);
     return own;
   };
-  const documents = Object.values(joinTables(byId(mine), byId(before), byId(theirs), join));
-  for (const other of others)
-    if (!documents.some((document) => contains(document, other))) documents.push({ ...other, id: makeid() });
+  let documents: any[] = Object.values(joinTables(byId(mine), byId(before), byId(theirs), join));
+  for (const other of others) {
+    if (documents.some((document) => contains(document, other))) continue;
+    const kept = { ...other, id: makeid() };
+    setAside.add(kept);
+    documents = [...documents.filter((document) => !setAside.has(document) || !contains(other, document)), kept];
+  }
   return refill(mine, documents);
 };

@@ -93,6 +93,23 @@ test("what two tabs write into one draft stays, also when an editor shows an old
   expect(texts(articles().load())).toContainEqual(["a", "changed"]);
 });
 
+test("whoever goes on writing in two tabs by turns finds both drafts, and not one for each turn", () => {
+  articles().storage.push(draft("a"));
+  articles().save();
+  const tabs = [articles(), new Articles(host.app.platform)];
+  tabs[1].init();
+  const written = [["a"], ["a"]];
+  for (let turn = 0; turn < 20; turn++) {
+    written[turn % 2].push(`turn ${turn}`);
+    tabs[turn % 2].getbyid("a")!.content = { blocks: written[turn % 2].map(paragraph) };
+    tabs[turn % 2].save();
+  }
+  articles().init();
+  const longest = articles().storage.filter(({ content }: any) => content.blocks.length === 11);
+  expect(longest).toHaveLength(2);
+  expect(articles().storage.length).toBeLessThan(4);
+});
+
 test("a draft that has no room is told of, once", () => {
   articles().storage.push(draft("a"));
   vi.spyOn(localStorage, "setItem").mockImplementation(() => {
