@@ -12,6 +12,7 @@ import { fetchProfileFeed, fetchSubscribedChannels, type ProfileFeedOptions } fr
 import { legacyAppConfig, LegacyInstanceBridge } from "./instance";
 import { legacy, type Action, type Api } from "./legacy";
 import type { PlatformProfile, RawProfile } from "./legacy";
+import { chainAhead } from "./node/chainTime";
 import { callNodeWithFailover, configureNodes, unwrapRpcResult } from "./nodeFailover";
 import { ProfileBroadcasts } from "./profileBroadcasts";
 import { sendProfile, type EditUserDataResult } from "./profileEdit";
@@ -53,7 +54,7 @@ export class AppInitializer {
 
   async syncNodeTime(): Promise<void> {
     const { time }: { time: number } = await this.api.rpc("getnodeinfo");
-    LegacyInstanceBridge.setTimeDifference(time - Math.floor(Date.now() / 1000));
+    LegacyInstanceBridge.setTimeDifference(await chainAhead(this.api, time));
     await this.actions.prepare();
   }
 

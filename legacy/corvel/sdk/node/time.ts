@@ -1,4 +1,5 @@
 /** The chain's height and clock, as the platform object keeps them for everybody. */
+import { chainAhead } from "../../../../src/entities/platform/node/chainTime.ts";
 import { pretry } from "../../../../src/entities/platform/lib/waiting.ts";
 import { resultFirst, type Done } from "../../answer.ts";
 import type { Platform } from "../../platform.ts";
@@ -46,10 +47,10 @@ export class NodeTime {
     keepText(KEY, String(platform.currentBlock));
     platform.timeDifference = 0;
     if (!time) return;
+    const ahead = await chainAhead(platform.app.api, time);
     const now = new Date();
     platform.lasttimecheck = now;
-    platform.timeDifference = time - Math.floor(now.getTime() / 1000);
-    const utc = now.getTime() + now.getTimezoneOffset() * 60_000;
-    platform.timeDifferenceTimeZone = time - Math.floor(utc / 1000);
+    platform.timeDifference = ahead;
+    platform.timeDifferenceTimeZone = ahead - now.getTimezoneOffset() * 60;
   }
 }

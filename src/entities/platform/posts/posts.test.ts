@@ -2,6 +2,8 @@
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from "vitest";
 import { accountFromKey } from "../../../../devnet/accounts.ts";
 import { alice, boris, openPlatform, signIn } from "../testPlatform";
+import { loadPlatform } from "../appInitializer";
+import { legacyAppConfig } from "../instance";
 import * as posts from "./index";
 
 let platform: Awaited<ReturnType<typeof openPlatform>>;
@@ -73,4 +75,27 @@ test("whoever has no coins hears so at once", async () => {
   expect(await posts.submitUpvote(post, 5)).toBe(false);
   expect(told).toHaveBeenCalledWith({ kind: "upvoteShare", txid: post, status: "rejected", code: "actions_noinputs" });
   stop();
+});
+
+test("one proxy can't set the clock of what is signed; two can correct the device's", async () => {
+  const service = await loadPlatform();
+  const { controls } = platform;
+  const ahead = () => legacyAppConfig.platform.timeDifference;
+  controls.answer("getnodeinfo", { time: Math.floor(Date.now() / 1000) + 1e7 }, 2);
+  await service.syncNodeTime();
+  expect(ahead()).toBeCloseTo(0, -1);
+  controls.shiftClock(7200);
+  await service.syncNodeTime();
+  controls.shiftClock(0);
+  expect(ahead()).toBeCloseTo(7200, -1);
+});
+
+test("a rating names the author who has signed the post, not the one whom a proxy names", async () => {
+  signIn(alice);
+  const post = write(boris.address);
+  platform.controls.answer("getrawtransactionwithmessagebyid", [{ txid: post, address: alice.address }]);
+  expect(await posts.submitUpvote(post, 5)).toBe(true);
+  const { actions } = await loadPlatform();
+  const [rating] = actions.addAccount(alice.address).getActions("upvoteShare").slice(-1);
+  expect(rating.object.opreturn!()).toBe(`${boris.address} 5`);
 });

@@ -1,0 +1,17 @@
+/** The chain's clock stands in what is signed, so one proxy must not set it alone. The device's own clock is a witness too. */
+import { askAll, type Witnesses } from "./witnesses.ts";
+
+/** Seconds that change nothing for anybody. */
+const CLOSE = 120;
+
+const aheadOfDevice = (time: number) => time - Math.floor(Date.now() / 1000);
+
+/** Seconds that the chain is ahead of this device, where a proxy has told this time. */
+export async function chainAhead(api: Witnesses, time: number): Promise<number> {
+  const ahead = aheadOfDevice(time);
+  if (Math.abs(ahead) <= CLOSE) return ahead;
+  const answers = await askAll<{ time?: number }>(api, "getnodeinfo", []);
+  const told = answers.flatMap((answer) => (answer.time ? aheadOfDevice(answer.time) : []));
+  if (told.length < 2) return ahead;
+  return [0, ...told].toSorted((a, b) => a - b)[Math.floor(told.length / 2)];
+}
