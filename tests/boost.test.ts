@@ -1,0 +1,31 @@
+/** Who is paid for a post when a proxy names somebody else as its author. */
+import type { Route } from "playwright";
+import { expect, test } from "vitest";
+import { useChromium } from "./chromium";
+import { control, newAccount, signIn } from "./people";
+
+useChromium();
+
+test("only a post's author is paid for it", async () => {
+  const [reader, author, stranger] = await Promise.all(["Odile", "River news", "Mallory_B"].map(newAccount));
+  const page = await signIn(reader);
+  await control("publish", reader.address, "subscribe", { address: author.address });
+  await control("writeMany", author.address, 1);
+  await control("mine");
+  const open = async () => {
+    await page.reload();
+    await page.getByRole("tab", { name: "Channels" }).click();
+    await page.getByRole("listitem", { name: /^River news/ }).click();
+    await page.getByRole("button", { name: "Boost" }).click();
+  };
+  await open();
+  await page.getByRole("dialog").getByText(author.address).waitFor();
+  await page.route("**/rpc/getprofilefeed", async (route: Route) => {
+    const response = await route.fetch();
+    const text = (await response.text()).replaceAll(author.address, stranger.address);
+    await route.fulfill({ response, body: text });
+  });
+  await open();
+  await page.getByText("This post was signed by somebody else").waitFor();
+  expect(await page.getByRole("dialog").count()).toBe(0);
+});
