@@ -69,11 +69,14 @@ describe("an own message and the server's copy of it", () => {
     expect(await stored("$own")).toMatchObject({ clientId, content: "hello", reactions: { "👍": { count: 1 } } });
   });
 
-  it("written by a clock that was days ahead, stands where the server has it", async () => {
+  it.each<[string, () => Promise<unknown>]>([
+    ["the sync", echo],
+    ["the answer alone", async () => {}],
+  ])("written by a clock that was days ahead, stands where %s puts it", async (_, arrive) => {
     await writer.ensureRoomExists(ROOM);
     const { clientId, localId } = await submit("hi");
     await db.messages.update(localId!, { timestamp: Date.now() + 3 * 86_400_000 });
-    await echo();
+    await arrive();
     await writer.writeMessage(incoming({ content: "newer", timestamp: Date.now() + 10_000 }));
     await confirm(clientId);
     expect(await texts()).toEqual(["hi", "newer"]);

@@ -162,7 +162,10 @@ export class OwnMessages extends MessageReader {
       .filter(({ status }) => status !== "syncing") // that one is being completed by the outbox
       .delete();
     await refreshLast(this.db, message.localId!, message.clientId);
-    if (copy) await placeAsServer(this.db, new Map([[message.localId!, copy.timestamp]]));
+    // the server has no messages from the future: the device's clock was ahead
+    const isAhead = message.timestamp > this.serverNow() + CLOCK_TOLERANCE_MS;
+    const serverTime = copy?.timestamp ?? (isAhead ? this.serverNow() : undefined);
+    if (serverTime) await placeAsServer(this.db, new Map([[message.localId!, serverTime]]));
     if (message.eventId) return;
     await this.renameInQuotes(message, eventId);
     if (isDeletedMessage(message)) await this.queueRedaction(message.roomId, eventId);

@@ -144,6 +144,21 @@ it.each(["after a start", "after a new client within the page"])(
   },
 );
 
+it("finds what an earlier version lost between stored messages", async () => {
+  const { anna, roomId, say } = await group();
+  const said = await say(90);
+  await open(anna, roomId);
+  await anna.run(() => anna.timeline.loadOlder());
+  const { db, historyHoles } = anna.kit;
+  await db.messages.filter(({ content }) => said.slice(20, 40).includes(content)).delete();
+  await historyHoles.forget(roomId); // as its update does
+  await anna.close();
+  const again = await signIn({ address: anna.address });
+  await open(again, roomId);
+  await expect.poll(() => texts(again).slice(-20)).toEqual(said.slice(-20));
+  expect(await readAll(again, "Older")).toEqual(said);
+});
+
 it("stores the reactions of a page of history together with it", async () => {
   const { anna, ben, roomId } = await group();
   const liked = await ben.client.sendText(roomId, "liked");

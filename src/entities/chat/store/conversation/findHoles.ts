@@ -65,6 +65,13 @@ export function noteClientStart(state: ChatState): void {
   kit.eventWriter.unbroken.breakOff();
 }
 
+/** Something may have been passed over in a room, or could not be stored: it is compared once more. */
+export function doubtRoom(state: ChatState, roomId: string): void {
+  const room = state.service.getRoom(roomId);
+  if (room) state.comparedRooms.delete(room);
+  state.chatDbKitRef.value?.eventWriter.unbroken.breakOff(roomId);
+}
+
 const MESSAGE_TYPES = ["m.room.message", "m.call.hangup", POLL_START];
 
 /**

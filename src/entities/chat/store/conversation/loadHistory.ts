@@ -4,7 +4,7 @@ import { yieldToEventLoop } from "#shared/lib/eventLoop";
 import { sleep } from "#shared/lib/timeout";
 import { fetchAhead, loadAround, loadOlder } from "./historyPages";
 import { createdAt } from "../clientRoom";
-import { compareWithClient, holesOf, shownAfter } from "./findHoles";
+import { compareWithClient, doubtRoom, holesOf, shownAfter } from "./findHoles";
 import { applyExistingReceipts } from "../reading/peerReceipts";
 import { findFirstUnread } from "../reading/unreadMessages";
 import { loadPinnedMessages } from "./pinnedMessages";
@@ -123,9 +123,7 @@ function loadSoon(state: ChatState, roomId: string): void {
 
 /** Something that arrived in the room was not stored: the client still has it, and is compared once more. */
 export function loadUnstored(state: ChatState, roomId: string): void {
-  const room = state.service.getRoom(roomId);
-  if (room) state.comparedRooms.delete(room);
-  state.chatDbKitRef.value?.eventWriter.unbroken.breakOff(roomId);
+  doubtRoom(state, roomId);
   loadSoon(state, roomId);
 }
 
@@ -138,8 +136,7 @@ export function completeOpenRoom(state: ChatState): void {
 /** The sync passed over events before those that it brings now. They are loaded at once in the open room, else later. */
 export async function handleTimelineReset(state: ChatState, room: Room): Promise<void> {
   state.pushedAhead.delete(room.roomId); // their events may be among those that were passed over
-  state.comparedRooms.delete(room);
-  state.chatDbKitRef.value?.eventWriter.unbroken.breakOff(room.roomId);
+  doubtRoom(state, room.roomId);
   await yieldToEventLoop(); // the new events are added meanwhile
   if (room.roomId === state.activeRoomId.value) await loadRoomMessages(state, room.roomId);
 }

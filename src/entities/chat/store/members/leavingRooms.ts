@@ -4,6 +4,7 @@ import type { DeleteReason, LocalRoom } from "#entities/chat/types";
 import { translate } from "#shared/i18n/index";
 import { useToast } from "#shared/lib/toast";
 import { clearHere } from "../conversation/clearedHistory";
+import { doubtRoom } from "../conversation/findHoles";
 import { dropInvitations } from "./groupInvitations";
 import { hideRow, roomOf, showRows } from "../rooms/roomMirror";
 import type { ChatState } from "../state";
@@ -28,6 +29,7 @@ export function tombstoneAndRedirect(state: ChatState, roomId: string, reason: D
  * those of a chat that the user has deleted.
  */
 function forgetRoom(state: ChatState, roomId: string, isDeleted = false): void {
+  doubtRoom(state, roomId);
   removeDraft(state.accountAddress.value, roomId);
   state.chatDbKitRef.value?.db.onForgotten?.(roomId);
   if (isDeleted)
@@ -52,7 +54,6 @@ export async function leaveGroup(
     await beforeLeaving?.();
     await service.leaveRoom(roomId);
     forgetRoom(state, roomId, reason === "removed");
-    state.chatDbKitRef.value?.eventWriter.unbroken.breakOff(roomId);
     await service.forgetRoom(roomId).catch((error: unknown) => console.warn("[chat-store] not forgotten:", error));
     return true;
   } catch (error) {
