@@ -1,6 +1,6 @@
 import { useEventListener, useTimeoutFn } from "@vueuse/core";
 import { onBeforeUnmount, ref, shallowRef, watch } from "vue";
-import { currentDrafts, type SentText } from "#entities/chat/drafts/index";
+import { currentDrafts, keepUntilStored, type SentText } from "#entities/chat/drafts/index";
 
 const SAVE_AFTER_MS = 500;
 
@@ -59,7 +59,7 @@ export function useDraft(currentRoomId: () => string) {
       const origin = place.value;
       const { drafts } = origin;
       const { roomId, typed } = sent;
-      const release = typed ? drafts?.keepUntilStored(sent) : undefined;
+      const release = typed && drafts ? keepUntilStored(drafts, sent) : undefined;
       if (isDraft) drafts?.set(roomId, "");
       return (isStored) => {
         if (!isStored) {

@@ -1,6 +1,14 @@
 import { beforeEach, expect, test, vi } from "vitest";
 import { computed } from "vue";
-import { adoptOldDrafts, currentDrafts, drafts, removeDraft, useDraftsOf } from "./index";
+import {
+  adoptOldDrafts,
+  currentDrafts,
+  drafts,
+  keepUntilStored,
+  removeDraft,
+  restoreUnstored,
+  useDraftsOf,
+} from "./index";
 
 beforeEach(() => {
   localStorage.clear();
@@ -36,9 +44,9 @@ test("each account has drafts of its own, which outlast the page and not the acc
 test("a text that is being sent is no draft, until a page starts that does not find it stored", async () => {
   const sent = (typed: string) => ({ id: typed, roomId: "!a", typed, content: typed });
   const annas = currentDrafts()!;
-  annas.keepUntilStored(sent("lost"));
-  annas.keepUntilStored(sent("stored"));
-  const release = annas.keepUntilStored(sent("stored here"));
+  keepUntilStored(annas, sent("lost"));
+  keepUntilStored(annas, sent("stored"));
+  const release = keepUntilStored(annas, sent("stored here"));
   drafts.set("!a", "typed since");
   reload("PAnna");
   expect(drafts.get("!a")).toBe("typed since");
@@ -47,7 +55,7 @@ test("a text that is being sent is no draft, until a page starts that does not f
     release();
     return id === "stored";
   };
-  await Promise.all([1, 2].map(() => currentDrafts()!.restoreUnstored(isStored))); // two tabs
+  await Promise.all([1, 2].map(() => restoreUnstored(currentDrafts()!, isStored))); // two tabs
   reload("PAnna");
   expect(drafts.get("!a")).toBe("lost\ntyped since");
   expect(localStorage).toHaveLength(1);

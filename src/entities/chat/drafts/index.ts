@@ -6,8 +6,9 @@ import { storeFirst } from "#shared/lib/storageRoom";
 import { reactive, shallowReactive, shallowRef } from "vue";
 import type { DisplayMessage } from "#entities/chat/types";
 
+export { keepUntilStored, restoreUnstored, type SentText } from "./unstored";
+
 const PREFIX = "merelin-chat:draft:";
-const UNSTORED_PREFIX = "merelin-chat:unstored:";
 /** Once, all drafts stood in one record: room id to text. */
 const OLD_RECORD = "merelin-chat:drafts";
 
@@ -19,16 +20,6 @@ export interface PollDraft {
   options: { text: string }[];
 }
 
-/** A text on its way into the database: a new message, or a new wording of one. */
-export interface SentText {
-  /** The event id or client id of its message. */
-  id: string;
-  roomId: string;
-  typed: string;
-  /** What the message will say: mentions read differently there. */
-  content: string;
-}
-
 export class AccountDrafts {
   private readonly texts = shallowReactive(new Map<string, string>());
   /** Edits that were left for another room, by room, for as long as the page lasts. */
@@ -36,7 +27,7 @@ export class AccountDrafts {
   /** Polls that are being written, by room, for as long as the page lasts. */
   readonly polls = reactive(new Map<string, PollDraft>());
 
-  constructor(private readonly address: string) {
+  constructor(readonly address: string) {
     for (const key of keysFrom(prefixOf(address))) this.note(key, localStorage.getItem(key));
   }
 
@@ -54,27 +45,6 @@ export class AccountDrafts {
   /** Puts a text before what is typed in its room since. */
   prepend(roomId: string, text: string): void {
     this.set(roomId, [text, this.get(roomId)].filter((part) => part.trim()).join("\n"));
-  }
-
-  /**
-   * Makes a text that is being sent outlast the page. To be ended once it is stored. No draft: another tab, which shows
-   * those, would send it again.
-   */
-  keepUntilStored(text: SentText): () => void {
-    const key = `${UNSTORED_PREFIX}${this.address}:${crypto.randomUUID()}`;
-    store(key, JSON.stringify(text));
-    return () => localStorage.removeItem(key);
-  }
-
-  /** At a start: what was being sent when a page went away is a draft again, unless the database has it. */
-  async restoreUnstored(isStored: (text: SentText) => Promise<boolean>): Promise<void> {
-    for (const key of keysFrom(`${UNSTORED_PREFIX}${this.address}:`)) {
-      const text = JSON.parse(localStorage.getItem(key) ?? "null") as SentText | null;
-      const isLost = text && !(await isStored(text));
-      if (!localStorage.getItem(key)) continue; // the tab that sends it, or another that has started, was faster
-      localStorage.removeItem(key);
-      if (isLost) this.prepend(text.roomId, text.typed);
-    }
   }
 
   /** Takes over what was stored, here or by another tab. */

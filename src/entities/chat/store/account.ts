@@ -1,6 +1,6 @@
 /** Binds the state to its account. */
 import type { Hcrypto } from "#entities/chat/crypto/index";
-import { currentDrafts } from "#entities/chat/drafts/index";
+import { currentDrafts, restoreUnstored } from "#entities/chat/drafts/index";
 import type { ChatDbKit } from "#entities/chat/kit/index";
 import type { MatrixKit } from "#entities/chat/matrix/index";
 import { loadUnstored } from "./conversation/loadHistory";
@@ -16,9 +16,11 @@ export function setChatDbKit(state: ChatState, kit: ChatDbKit): void {
   state.invitationsRead.value = loadInvitations(state).catch((error: unknown) =>
     console.warn("[chat-store] invitations not loaded:", error),
   );
-  currentDrafts()
-    ?.restoreUnstored(async ({ id, content }) => (await kit.messages.getById(id))?.content === content)
-    .catch((error: unknown) => console.warn("[chat-store] unsent texts not restored:", error));
+  const drafts = currentDrafts();
+  if (!drafts) return;
+  restoreUnstored(drafts, async ({ id, content }) => (await kit.messages.getById(id))?.content === content).catch(
+    (error: unknown) => console.warn("[chat-store] unsent texts not restored:", error),
+  );
 }
 
 export function getDbKit(state: ChatState): ChatDbKit {

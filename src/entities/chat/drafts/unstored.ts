@@ -1,0 +1,39 @@
+/** Texts on their way into the database. They are no drafts: another tab, which shows those, would send them again. */
+const PREFIX = "merelin-chat:unstored:";
+
+/** A new message, or a new wording of one. */
+export interface SentText {
+  /** The event id or client id of its message. */
+  id: string;
+  roomId: string;
+  typed: string;
+  /** What the message will say: mentions read differently there. */
+  content: string;
+}
+
+interface Drafts {
+  readonly address: string;
+  prepend(roomId: string, text: string): void;
+}
+
+/** Makes a text that is being sent outlast the page. To be ended once it is stored. */
+export function keepUntilStored({ address }: Drafts, text: SentText): () => void {
+  const key = `${PREFIX}${address}:${crypto.randomUUID()}`;
+  try {
+    localStorage.setItem(key, JSON.stringify(text));
+  } catch (error) {
+    console.warn("[drafts] A text is kept in memory only:", error);
+  }
+  return () => localStorage.removeItem(key);
+}
+
+/** At a start: what was being sent when a page went away is a draft again, unless the database has it. */
+export async function restoreUnstored(drafts: Drafts, isStored: (text: SentText) => Promise<boolean>): Promise<void> {
+  for (const key of Object.keys(localStorage).filter((one) => one.startsWith(`${PREFIX}${drafts.address}:`))) {
+    const text = JSON.parse(localStorage.getItem(key) ?? "null") as SentText | null;
+    const isLost = text && !(await isStored(text));
+    if (!localStorage.getItem(key)) continue; // the tab that sends it, or another that has started, was faster
+    localStorage.removeItem(key);
+    if (isLost) drafts.prepend(text.roomId, text.typed);
+  }
+}
