@@ -1,6 +1,6 @@
 import { useEventListener, useTimeoutFn } from "@vueuse/core";
 import { onBeforeUnmount, ref, shallowRef, watch } from "vue";
-import { currentDrafts, keepUntilStored, type SentText } from "#entities/chat/drafts/index";
+import { currentDrafts, keepUntilStored, prependTo, type SentText } from "#entities/chat/drafts/index";
 
 const SAVE_AFTER_MS = 500;
 
@@ -50,7 +50,10 @@ export function useDraft(currentRoomId: () => string) {
       showDraft();
     },
     /** Puts a text before the draft, which may not be shown. */
-    prepend: (other: string): void => place.value.drafts?.prepend(place.value.roomId, other),
+    prepend(other: string): void {
+      const { drafts, roomId } = place.value;
+      if (drafts) prependTo(drafts, roomId, other);
+    },
     /**
      * To be called before a text is sent, and what it gives once that is stored or has failed: then it puts the text back,
      * before anything that was typed there since.
@@ -64,7 +67,7 @@ export function useDraft(currentRoomId: () => string) {
       return (isStored) => {
         if (!isStored) {
           saveNow();
-          drafts?.prepend(roomId, typed);
+          if (drafts) prependTo(drafts, roomId, typed);
           if (isDraft && origin === place.value) showDraft();
         }
         release?.();

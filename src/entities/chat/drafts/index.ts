@@ -6,14 +6,13 @@ import { storeFirst } from "#shared/lib/storageRoom";
 import { reactive, shallowReactive, shallowRef } from "vue";
 import type { DisplayMessage } from "#entities/chat/types";
 
-export { keepUntilStored, restoreUnstored, type SentText } from "./unstored";
+export { keepUntilStored, prependTo, restoreUnstored, type SentText } from "./unstored";
 
 const PREFIX = "merelin-chat:draft:";
 /** Once, all drafts stood in one record: room id to text. */
 const OLD_RECORD = "merelin-chat:drafts";
 
 const prefixOf = (address: string) => `${PREFIX}${address}:`;
-const keysFrom = (prefix: string) => Object.keys(localStorage).filter((key) => key.startsWith(prefix));
 
 export interface PollDraft {
   question: string;
@@ -28,7 +27,7 @@ export class AccountDrafts {
   readonly polls = reactive(new Map<string, PollDraft>());
 
   constructor(readonly address: string) {
-    for (const key of keysFrom(prefixOf(address))) this.note(key, localStorage.getItem(key));
+    for (const key of Object.keys(localStorage)) this.note(key, localStorage.getItem(key)); // others are passed over
   }
 
   get(roomId: string): string {
@@ -38,13 +37,14 @@ export class AccountDrafts {
   /** A blank text is none. */
   set(roomId: string, text: string): void {
     const key = prefixOf(this.address) + roomId;
-    this.note(key, text.trim() ? text : null);
-    store(key, this.get(roomId));
-  }
-
-  /** Puts a text before what is typed in its room since. */
-  prepend(roomId: string, text: string): void {
-    this.set(roomId, [text, this.get(roomId)].filter((part) => part.trim()).join("\n"));
+    const isBlank = !text.trim();
+    this.note(key, isBlank ? null : text);
+    try {
+      if (isBlank) localStorage.removeItem(key);
+      else storeFirst(key, text);
+    } catch (error) {
+      console.warn("[drafts] Kept in memory only:", error);
+    }
   }
 
   /** Takes over what was stored, here or by another tab. */
@@ -52,15 +52,6 @@ export class AccountDrafts {
     if (!key.startsWith(prefixOf(this.address))) return;
     if (text === null) this.texts.delete(key);
     else this.texts.set(key, text);
-  }
-}
-
-function store(key: string, text: string): void {
-  try {
-    if (text) storeFirst(key, text);
-    else localStorage.removeItem(key);
-  } catch (error) {
-    console.warn("[drafts] A text is kept in memory only:", error);
   }
 }
 

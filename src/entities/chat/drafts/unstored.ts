@@ -13,8 +13,13 @@ export interface SentText {
 
 interface Drafts {
   readonly address: string;
-  prepend(roomId: string, text: string): void;
+  get(roomId: string): string;
+  set(roomId: string, text: string): void;
 }
+
+/** Puts a text before what is typed in its room since. */
+export const prependTo = (drafts: Drafts, roomId: string, text: string): void =>
+  drafts.set(roomId, [text, drafts.get(roomId)].filter((part) => part.trim()).join("\n"));
 
 /** Makes a text that is being sent outlast the page. To be ended once it is stored. */
 export function keepUntilStored({ address }: Drafts, text: SentText): () => void {
@@ -34,6 +39,6 @@ export async function restoreUnstored(drafts: Drafts, isStored: (text: SentText)
     const isLost = text && !(await isStored(text));
     if (!localStorage.getItem(key)) continue; // the tab that sends it, or another that has started, was faster
     localStorage.removeItem(key);
-    if (isLost) drafts.prepend(text.roomId, text.typed);
+    if (isLost) prependTo(drafts, text.roomId, text.typed);
   }
 }
