@@ -12,7 +12,7 @@ const composer = (page: Page) => page.getByRole("textbox", { name: "Message" });
 const said = (page: Page, text: string) => page.getByRole("log").getByText(text);
 
 async function manage(page: Page, person: string, action: string): Promise<void> {
-  await page.getByRole("region", { name: "Members" }).getByRole("button", { name: person }).click();
+  await page.getByRole("region", { name: "Members" }).getByRole("button", { name: person, exact: true }).click();
   await page.getByRole("menuitem", { name: action }).click();
 }
 
