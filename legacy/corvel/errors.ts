@@ -101,8 +101,8 @@ export function createErrors(platform: Platform): Record<string, Entry> {
     const state = platform.app.hsdk.userState.getmy();
     return (state?.[`${kind}_spent`] ?? 0) + (state?.[`${kind}_unspent`] ?? 0);
   };
-  const own = (key: keyof typeof english) => ({
-    message: () => (platform.app.localization.key === "ru" ? russian : english)[key],
+  const own = (inEnglish: string, inRussian: string) => ({
+    message: () => (platform.app.localization.key === "ru" ? inRussian : inEnglish),
   });
   const plain = Object.entries({ ...TEXTS, ...Object.fromEntries(QUEUE_CODES.map((code) => [code, code])) });
   return {
@@ -121,8 +121,11 @@ export function createErrors(platform: Platform): Record<string, Entry> {
     2: { text: () => e("postLimitLight", allowance("post")) },
     1: { text: () => e("checkScoreErrorLight"), action: () => globalpreloader(true), relay: true },
     /** Whoever took it for a failure would pay a second time. */
-    actions_arrivedLate: own("wallet.arrivedLate"),
-    htlclock: own("wallet.unclearHeight"),
+    actions_arrivedLate: own(english["wallet.arrivedLate"], russian["wallet.arrivedLate"]),
+    htlclock: own(
+      "The servers disagree about the newest block. Nothing was paid. Please try again later.",
+      "Серверы называют разные последние блоки. Ничего не оплачено. Попробуйте позже.",
+    ),
     tosmallamount: { message: () => "Too small amount" },
   };
 }

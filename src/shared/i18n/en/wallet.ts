@@ -29,7 +29,6 @@ export const wallet = {
   "wallet.close": "Close",
   "wallet.notAnAmount": "Enter the amount like this: 1250.75",
   "wallet.arrivedLate": "An earlier transfer has gone out after all. This one was not sent.",
-  "wallet.unclearHeight": "The servers disagree about the newest block. Nothing was paid. Please try again later.",
   "wallet.stillOpen": "Another transfer is being sent. This one was not sent.",
   "wallet.anotherAuthor":
     "This post was signed by somebody else than the author it names, so nobody can be paid for it.",
