@@ -15,6 +15,9 @@ export const isDeletedMessage = (row: LocalMessage): boolean => row.softDeleted 
 /** The quote of a deleted message tells nothing but that. */
 export const emptiedQuote = (quote: ReplyQuote): ReplyQuote => ({ ...quote, deleted: true, senderId: "", content: "" });
 
+/** A deleted message that never got out is quoted nowhere else. It may turn out that it did: then the quote has its event id. */
+const shownQuote = (quote?: ReplyQuote) => (quote?.deleted && !quote.id.startsWith("$") ? undefined : quote);
+
 export const awaitsDecryption = ({ decryptionStatus }: LocalMessage): boolean =>
   decryptionStatus === "pending" || decryptionStatus === "failed";
 
@@ -90,7 +93,7 @@ export function localToMessage(row: LocalMessage, outboundWatermarkTs?: number, 
     content: row.content,
     edited: row.edited,
     fileInfo: row.fileInfo && { ...row.fileInfo, url: row.localBlobUrl || row.fileInfo.url },
-    replyTo: row.replyTo,
+    replyTo: shownQuote(row.replyTo),
     reactions: row.reactions,
     forwardedFrom: row.forwardedFrom,
     pollInfo: row.pollInfo,

@@ -1,6 +1,7 @@
 import "fake-indexeddb/auto";
 import { beforeEach, describe, expect, it, vi } from "vitest";
 import { ENCRYPTED_PLACEHOLDER, type LocalMessage, type LocalRoom } from "#entities/chat/types";
+import { localToMessage } from "./displayMessage";
 import { incoming, ME, openTestDatabase, PEER, ROOM, undecrypted } from "./testSetup";
 
 let { db, messages, rooms, writer } = openTestDatabase();
@@ -116,6 +117,22 @@ describe("an own message and the server's copy of it", () => {
     await writer.writeRedaction({ redactedEventId: "$own", roomId: ROOM });
     const emptied = { id: "$own", content: "", deleted: true };
     expect((await messages.getByClientId(answer.clientId))?.replyTo).toMatchObject(emptied);
+  });
+
+  it("deleted while it waits, is quoted as deleted only if it got out all the same", async () => {
+    const { clientId } = await submit("secret");
+    const replyTo = { id: clientId, senderId: ME, content: "secret", type: "text" } as const;
+    const answer = await messages.createLocal({ roomId: ROOM, senderId: ME, content: "answer", replyTo });
+    await writer.delete(ROOM, clientId);
+    const late = await messages.createLocal({ roomId: ROOM, senderId: ME, content: "begun before", replyTo });
+    const quotes = async () =>
+      (await messages.getMessages(ROOM, 9))
+        .filter((row) => [answer.clientId, late.clientId].includes(row.clientId))
+        .map((row) => localToMessage(row).replyTo);
+    expect(await quotes()).toEqual([undefined, undefined]);
+    await confirm(clientId);
+    const emptied = expect.objectContaining({ id: "$own", content: "", deleted: true });
+    expect(await quotes()).toEqual([emptied, emptied]);
   });
 
   it("leaves nothing behind when its operation cannot be stored", async () => {

@@ -55,8 +55,7 @@ export class MessageRepository extends ServerMessages {
       : await this.inRoom(roomId).reverse().limit(QUOTE_WINDOW).toArray();
     for (const { localId, replyTo } of candidates) {
       if (replyTo?.id !== eventId) continue;
-      // one that was never sent is quoted nowhere else
-      await this.db.messages.update(localId!, { replyTo: eventId.startsWith("$") ? emptiedQuote(replyTo) : undefined });
+      await this.db.messages.update(localId!, { replyTo: emptiedQuote(replyTo) });
     }
   }
 

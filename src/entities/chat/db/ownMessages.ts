@@ -82,8 +82,9 @@ export class OwnMessages extends MessageReader {
     const { timestamp: now } = message;
     const afterLast = (room?.lastMessageTimestamp ?? 0) + 1;
     if (afterLast > now && afterLast < now + CLOCK_TOLERANCE_MS) message.timestamp = afterLast;
-    const quotedId = message.replyTo && (await this.getByClientId(message.replyTo.id))?.eventId;
-    if (quotedId) message.replyTo = { ...message.replyTo!, id: quotedId }; // sent since the answer was begun
+    const quoted = message.replyTo && (await this.getByClientId(message.replyTo.id));
+    if (quoted?.eventId) message.replyTo = { ...message.replyTo!, id: quoted.eventId }; // sent since the answer was begun
+    if (quoted && isDeletedMessage(quoted)) message.replyTo = emptiedQuote(message.replyTo!);
     await this.emptyQuotesOfDeleted([message]);
     message.localId = await this.db.messages.add(message);
     await this.db.rooms.update(message.roomId, {
