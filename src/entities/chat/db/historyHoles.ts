@@ -9,6 +9,11 @@ export interface HistoryHole {
   token?: string;
   /** Where it goes on forwards, after messages that were jumped to. */
   next?: string;
+  /**
+   * An earlier version took the messages stored after this time for whole. They may be: who scrolls or jumps there sees them, while
+   * the home server is asked, or can't be.
+   */
+  believedAfter?: number;
 }
 
 /** Begins the keys of what is noted. */

@@ -118,10 +118,19 @@ it("goes on showing old transfers, and has the room list doubt them until they a
   expect(await db.rooms.get("!r")).toMatchObject({ lastMessagePreview: "[transfer]" });
 });
 
-it("takes no stored history for whole", async () => {
-  const whole = { key: "holes:!r", value: [] };
-  const db = await upgrade(19, { syncState: [whole, { key: "other", value: 1 }] });
-  expect(await db.syncState.toCollection().primaryKeys()).toEqual(["other"]);
+it("takes no stored history for whole, and remembers what was shown", async () => {
+  const hole = { after: 3, before: 8, token: "t" };
+  const syncState = [[], [hole, { after: 0, before: 2, token: "u" }]].map((value, i) => ({
+    key: `holes:!${i}`,
+    value,
+  }));
+  const db = await upgrade(19, { syncState: [...syncState, { key: "other", value: 1 }] });
+  const doubt = { after: 0, before: Infinity };
+  expect((await db.syncState.toArray()).map(({ value }) => value)).toEqual([
+    [{ ...doubt, believedAfter: 0 }],
+    [{ ...doubt, believedAfter: 7 }],
+    1,
+  ]);
 });
 
 it("stays deleted when another tab has deleted it, whatever is still written", async () => {

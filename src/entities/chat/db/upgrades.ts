@@ -9,7 +9,7 @@ import {
 } from "#entities/chat/types";
 import type { ChatDatabase } from "./database";
 import type { EarlyChange, EarlyChangesRow } from "./earlyChanges";
-import { HOLES } from "./historyHoles";
+import { HOLES, type HistoryHole } from "./historyHoles";
 import { transferPreview } from "./messageText";
 import type { DecryptionJob, PendingOp, SyncStateEntry } from "./rows";
 import { removeReactionOf } from "./votesAndReactions";
@@ -182,10 +182,19 @@ async function doubtTransfers(transaction: Transaction): Promise<void> {
 
 /**
  * Messages could be missing between stored ones where no hole was noted. So every room begins anew: at its newest event, joining
- * what is stored as it is scrolled to.
+ * what is stored as it is scrolled to. What was shown stays in sight meanwhile.
  */
-const forgetWholeHistories = (transaction: Transaction) =>
-  transaction.table<SyncStateEntry, string>("syncState").where("key").startsWith(HOLES).delete();
+const doubtHistories = (transaction: Transaction) =>
+  transaction
+    .table<SyncStateEntry, string>("syncState")
+    .where("key")
+    .startsWith(HOLES)
+    .modify((entry) => {
+      const begun = (entry.value as HistoryHole[]).find(({ token }) => token);
+      entry.value = [
+        { after: 0, before: Infinity, believedAfter: begun ? begun.before - 1 : 0 },
+      ] satisfies HistoryHole[];
+    });
 
 export const upgrades: Record<number, (transaction: Transaction) => Promise<void>> = {
   3: removeDuplicates,
@@ -200,5 +209,5 @@ export const upgrades: Record<number, (transaction: Transaction) => Promise<void
     await dropUnsentReactions(transaction);
   },
   19: doubtTransfers,
-  20: async (transaction) => void (await forgetWholeHistories(transaction)),
+  20: async (transaction) => void (await doubtHistories(transaction)),
 };

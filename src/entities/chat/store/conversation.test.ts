@@ -144,19 +144,32 @@ it.each(["after a start", "after a new client within the page"])(
   },
 );
 
-it("finds what an earlier version lost between stored messages", async () => {
+it("shows all that an earlier version has stored, also without the server, and finds what it lost in between", async () => {
   const { anna, roomId, say } = await group();
-  const said = await say(90);
+  const said = await say(150);
   await open(anna, roomId);
-  await anna.run(() => anna.timeline.loadOlder());
+  expect(await readAll(anna, "Older")).toEqual(said);
+  await anna.run(() => markRoomAsRead(anna.state, roomId)); // what is unread would be loaded at once
+  await until(async () => !(await anna.kit.rooms.getRoom(roomId))!.unreadCount);
   const { db, historyHoles } = anna.kit;
-  await db.messages.filter(({ content }) => said.slice(20, 40).includes(content)).delete();
-  await historyHoles.forget(roomId); // as its update does
+  const lost = said.slice(20, 40);
+  await db.messages.filter(({ content }) => lost.includes(content)).delete();
+  await historyHoles.change(roomId, () => [{ after: 0, before: Infinity, believedAfter: 0 }]); // as its update does
   await anna.close();
   const again = await signIn({ address: anna.address });
-  await open(again, roomId);
-  await expect.poll(() => texts(again).slice(-20)).toEqual(said.slice(-20));
-  expect(await readAll(again, "Older")).toEqual(said);
+  await open(again, roomId); // its newest page is compared
+  server.controls.fail("/messages", 503, "M_UNKNOWN", Infinity);
+  const kept = said.filter((text) => !lost.includes(text));
+  for (let n = 0; n < 9; n++) await again.run(() => again.timeline.loadOlder());
+  await sees(again, kept);
+  const place = (await again.kit.messages.getMessages(roomId, 200)).find(({ content }) => content === said[60])!;
+  expect(await again.run(() => again.timeline.showAround(place.eventId!))).toBe("shown");
+  expect(texts(again)).toContain(said[59]);
+
+  server.controls.calm();
+  await again.run(() => again.timeline.showNewest());
+  await readAll(again, "Older");
+  await sees(again, said);
 });
 
 it("stores the reactions of a page of history together with it", async () => {

@@ -32,14 +32,24 @@ export interface WholeStretch {
 /** A time within a hole belongs to what follows it. */
 export const isBefore = (hole: HistoryHole, time: number) => hole.after < time;
 
-/** The times around one, by default the newest, between which no message is missing. A hole not yet begun hides nothing. */
-export async function wholeAround(kit: ChatDbKit, roomId: string, time = Infinity): Promise<WholeStretch> {
+/**
+ * The times around one, by default the newest, between which no message is missing. A hole not yet begun hides nothing but what
+ * lay behind an older one. `isBelieved`: also those between which none was missing by the word of an earlier version.
+ */
+export async function wholeAround(
+  kit: ChatDbKit,
+  roomId: string,
+  time = Infinity,
+  isBelieved = false,
+): Promise<WholeStretch> {
   const holes = await holesOf(kit, roomId);
-  const begun = holes.filter(({ token }) => token);
+  const begun = holes.filter(({ token, believedAfter }) => token || believedAfter);
+  const spans = ({ believedAfter = Infinity, token }: HistoryHole) => (isBelieved || !token) && believedAfter < time;
   const older = begun.find((hole) => isBefore(hole, time));
-  const newer = begun.findLast((hole) => !isBefore(hole, time));
+  const newer = begun.findLast((hole) => !isBefore(hole, time) && !spans(hole));
+  const olderEnd = older && Math.min(older.before - 1, spans(older) ? older.believedAfter! : Infinity);
   return {
-    after: Math.max(kit.eventWriter.getClearedAtTs(roomId) ?? 0, older ? older.before - 1 : 0),
+    after: Math.max(kit.eventWriter.getClearedAtTs(roomId) ?? 0, olderEnd ?? 0),
     upTo: newer?.after ?? Infinity,
     isContinued: !!older || holes.length > begun.length,
     holeAfter: older?.after,

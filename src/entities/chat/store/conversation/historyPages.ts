@@ -122,7 +122,8 @@ async function fillHole(
   } catch (error) {
     if (!token || !isRefused(error)) throw error;
     // the server no longer knows the place: from the hole's other end, or from the newest event once more
-    const anew = forwards ? { ...hole, next: undefined } : { after: hole.after, before: Infinity };
+    const { after, believedAfter } = hole;
+    const anew = forwards ? { ...hole, next: undefined } : { after, before: Infinity, believedAfter };
     await kit.historyHoles.change(roomId, (holes = []) =>
       holes.flatMap((other) => {
         if (other.before === hole.before) return [anew];

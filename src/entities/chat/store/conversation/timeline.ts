@@ -8,6 +8,7 @@ import { localToMessages, oneRecordPerCall, useLiveQuery } from "#entities/chat/
 import type { ChatDbKit } from "#entities/chat/kit/index";
 import type { DisplayMessage, LocalMessage } from "#entities/chat/types";
 import { isEqual } from "#shared/lib/isEqual";
+import { sleep } from "#shared/lib/timeout";
 import { clearedAtOf } from "./clearedHistory";
 import { wholeAround, type WholeStretch } from "./findHoles";
 import { loadAround, loadNewer, loadOlder } from "./historyPages";
@@ -22,6 +23,8 @@ const FIRST_SHOWN = 30;
 const STEP = 20;
 const AROUND = 25;
 const SERVER_PAGE = 50;
+/** Whoever scrolls waits so long for the home server, where all that is known to be missing is loaded. */
+const PATIENCE_MS = 500;
 
 interface Stretch {
   roomId: string;
@@ -61,7 +64,7 @@ async function read(state: ChatState, stretch?: Stretch): Promise<Reading> {
   if (!stretch || !kit) return { ...nothing, stretch };
   const { roomId, from } = stretch;
   const { messages } = kit;
-  const whole = await wholeAround(kit, roomId, from);
+  const whole = await wholeAround(kit, roomId, from, true);
   if (from === undefined) {
     const rows = await messages.getMessages(roomId, FIRST_SHOWN, undefined, whole.after);
     const isFull = rows.length === FIRST_SHOWN;
@@ -141,25 +144,41 @@ export function createTimeline(state: ChatState) {
       });
     });
 
-  /** Looks in the database, then at the server, until `extend` finds a stretch that shows more. */
+  /**
+   * Looks in the database, then at the server, until `extend` finds a stretch that shows more. A server that does not answer
+   * keeps nobody from what is stored: what it tells later comes in between.
+   */
   async function page(
-    extend: (shown: Stretch & { from: number }) => Promise<Stretch | undefined>,
+    extend: (shown: Stretch & { from: number }, isBelieved?: boolean) => Promise<Stretch | undefined>,
     load: (from: number) => Promise<boolean>,
   ): Promise<void> {
     const roomId = stretch.value?.roomId;
+    const patience = sleep(PATIENCE_MS);
     while (roomId && stretch.value?.roomId === roomId) {
       const shown = stretch.value;
       const { from } = shown;
       const wanted = from === undefined ? undefined : await extend({ ...shown, from });
       if (shown !== stretch.value) continue;
       if (wanted) return await show(wanted);
-      const isLoaded = await load(from ?? Infinity).catch((error: unknown) => {
+      const loading = load(from ?? Infinity).catch((error: unknown) => {
         console.warn("[chat-store] history not loaded:", roomId, error);
         return false;
       });
+      const believed = from === undefined ? undefined : await extend({ ...shown, from }, true);
+      const isLoaded = await (believed ? Promise.race([loading, patience]) : loading);
+      if (believed && !isLoaded && stretch.value === shown) return await show(believed);
       // where the stretch is open, what was loaded belongs to it; where nothing is left, it says so
       if ((!isLoaded || from === undefined) && stretch.value === shown) return await show({ ...shown });
     }
+  }
+
+  /** Loads what may be missing between the newest message and the oldest one on screen. */
+  async function completeShown(kit: ChatDbKit, roomId: string): Promise<void> {
+    const isWanted = async () => {
+      const { roomId: shownId, from = Infinity, to } = stretch.value ?? {};
+      return shownId === roomId && to === Infinity && (await wholeAround(kit, roomId)).after >= from;
+    };
+    while (await loadOlder(state, roomId, SERVER_PAGE, Infinity, isWanted));
   }
 
   /** Ends when they are in `messages`, or cannot be had now. */
@@ -168,13 +187,14 @@ export function createTimeline(state: ChatState) {
     const roomId = stretch.value?.roomId;
     if (!kit || !roomId) return;
     await page(
-      async (shown) => {
-        const { after } = await wholeAround(kit, roomId, shown.from);
+      async (shown, isBelieved) => {
+        const { after } = await wholeAround(kit, roomId, shown.from, isBelieved);
         const rows = await kit.messages.getMessages(roomId, STEP, shown.from, after);
         return rows.length ? { ...shown, from: rows[0].timestamp } : undefined;
       },
       (time) => loadOlder(state, roomId, SERVER_PAGE, time),
     );
+    completeShown(kit, roomId).catch(() => {}); // whoever scrolls on tries it again
   }
 
   async function newer(): Promise<void> {
@@ -183,8 +203,8 @@ export function createTimeline(state: ChatState) {
     if (!kit || !roomId) return;
     const newest = () => reading.value.rows.at(-1)?.timestamp ?? 0;
     await page(
-      async (shown) => {
-        const { upTo } = await wholeAround(kit, roomId, shown.from);
+      async (shown, isBelieved) => {
+        const { upTo } = await wholeAround(kit, roomId, shown.from, isBelieved);
         const rows = await kit.messages.getMessagesBetween(roomId, newest() + 1, upTo, STEP);
         const all = [...reading.value.rows, ...rows];
         const from = all.at(-MOST_SHOWN)?.timestamp ?? shown.from;
@@ -206,16 +226,20 @@ export function createTimeline(state: ChatState) {
     const roomId = state.activeRoomId.value;
     if (!kit || !roomId) return "unknown";
     let eventId = id;
-    const find = async () => {
+    const find = async (isBelieved?: boolean) => {
       const row = (await kit.messages.getByEventId(id)) ?? (await kit.messages.getByClientId(id));
       eventId = row?.eventId ?? id;
       if (row?.roomId !== roomId || row.timestamp <= clearedAtOf(state, roomId)) return undefined;
-      const whole = await wholeAround(kit, roomId, row.timestamp);
+      const whole = await wholeAround(kit, roomId, row.timestamp, isBelieved);
       return row.timestamp > whole.after ? { row, ...whole } : undefined;
     };
     let found = await find();
     try {
-      if (!found && (await loadAround(state, roomId, eventId))) found = await find();
+      const believed = found ?? (await find(true));
+      const loading = found ? undefined : loadAround(state, roomId, eventId);
+      loading?.catch(() => {}); // maybe nobody waits for it any more
+      await (believed ? Promise.race([loading?.catch(() => {}), sleep(PATIENCE_MS)]) : loading);
+      found ??= (await find()) ?? believed;
     } catch (error) {
       console.warn("[chat-store] message not loaded:", id, error);
       return "unreachable";
