@@ -307,4 +307,6 @@ test("a poll needs a question and two answers; until it is stored, it waits in i
   const [{ pollInfo }] = await chat.getDbKit().messages.getMessages(GROUP, 1);
   expect(pollInfo?.options.map(({ text }) => text)).toEqual(["By boat", "On foot"]);
   await expect.element(create).not.toBeInTheDocument();
+  await userEvent.keyboard("Well?"); // not pressed on "Attach", which opened the poll
+  await expect.element(page.getByRole("textbox", { name: "Message" })).toHaveValue("Well?");
 });
