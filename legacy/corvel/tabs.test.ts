@@ -333,9 +333,11 @@ async function step(tab: Tab): Promise<void> {
   const account = table === ofUser ? me : "";
   await running
     .run(tab, async () => table[name](tab, keepFor(account), (gone) => told.delete(`${account} ${gone}`)))
-    .catch((error: Error) => {
-      if (error.message !== "full") throw error;
+    .catch((error: unknown) => {
+      if (!refusals) throw error;
     });
+  // notices give way to what people would miss
+  if (refusals) for (const known of told.keys()) if (known.includes(" notice")) told.delete(known);
   isFull = false;
 }
 
