@@ -23,8 +23,11 @@ interface ListedDeal {
   Address: string;
 }
 
-/** Of any currency, also with a note for the receiver behind it. Words such as "error" are none. */
-const ADDRESS = /^(?=.*[a-z\d]{20})(?=.*\d)[\w.:?=&/-]+$/i;
+/** Of any currency: some chains give their accounts short names. A note for the receiver may stand behind it. */
+const ADDRESS = /^[\w.:?=&/-]+$/;
+/** What a server says that has none. */
+const REFUSAL =
+  /^(?:\d{1,3}|null|undefined|none|nan|true|false|[a-z_-]*(?:error|fail|invalid|denied|unavailable|unauthorized|forbidden|request|not_?found|time_?out)[a-z_-]*(?:\W.*)?)$/i;
 const UNITS = 100_000_000;
 const own = <T>(table: Record<string, T>, name: string): T | undefined =>
   Object.hasOwn(table, name) ? table[name] : undefined;
@@ -97,7 +100,7 @@ export class Exchanges {
     const to = [currency, user.address.value ?? ""].map(encodeURIComponent).join("/");
     const answer = (await this.#fetch(`donations/${to}`)).trim();
     if (answer.includes("is not available at the moment")) throw localization.e("addrNotAvailable", currency);
-    if (!ADDRESS.test(answer)) throw localization.e("e13094");
+    if (!ADDRESS.test(answer) || REFUSAL.test(answer)) throw localization.e("e13094");
     return answer;
   }
 

@@ -75,6 +75,10 @@ test("only an address is given out to pay to", async () => {
   });
   const addressFor = (currency: string) => answerOf((done) => exchanges.address(currency, done));
   expect(await addressFor("btc")).toEqual([BITCOIN]);
+  for (const honest of ["exchange", "eosaccount12?memo=77", "0.0.48213", "NHvFgSjQxWbKcRtYpLmZaDeUiPqVnXoBsT"]) {
+    answers[path("eos")] = [200, honest];
+    expect(await addressFor("eos")).toEqual([honest]);
+  }
   for (const currency of ["ltc", "eth", "xrp"]) expect(await addressFor(currency)).toEqual([null, "e13094"]);
   expect(await addressFor("xmr")).toEqual([null, "addrNotAvailable"]);
   expect((await addressFor("../../steal"))[0]).toBeNull();
