@@ -120,6 +120,15 @@ test("the chain's height and clock are read once in a while, and a silent node c
   expect(platform.currentBlock).toBe(host.controls.mine() - 1);
   expect(Math.abs(platform.timeDifference! - 30)).toBeLessThanOrEqual(1);
   expect(callsOf("getnodeinfo")).toHaveLength(1);
+
+  host.controls.shiftClock(1000); // other nodes are asked about so much, and meanwhile something may be signed
+  const seen = new Set<number | undefined>();
+  const watching = setInterval(() => seen.add(platform.timeDifference), 1);
+  platform.lasttimecheck = null;
+  await platform.sdk.node.get.timepr();
+  clearInterval(watching);
+  expect(platform.timeDifference).toBeGreaterThan(900);
+  expect(seen).not.toContain(0);
 });
 
 test("a post is hidden from those whom its author has not meant", async () => {

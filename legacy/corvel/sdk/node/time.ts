@@ -45,8 +45,7 @@ export class NodeTime {
       await platform.app.api.rpc("getnodeinfo");
     platform.currentBlock = lastblock?.height || Number(storedText(KEY)) || 0;
     keepText(KEY, String(platform.currentBlock));
-    platform.timeDifference = 0;
-    if (!time) return;
+    if (!time) return void (platform.timeDifference = 0);
     const ahead = await chainAhead(platform.app.api, time);
     const now = new Date();
     platform.lasttimecheck = now;
