@@ -3,7 +3,7 @@ import { hexToBytes } from "@noble/hashes/utils.js";
 import { bitcoin } from "../../../../src/entities/platform/chain/index.ts";
 import type { Account, UnspentOutput } from "../../../../src/entities/platform/queue/index.ts";
 import type { FullTransaction } from "../../../../src/entities/platform/queue/lookup.ts";
-import { agreed } from "../../../../src/entities/platform/node/witnesses.ts";
+import { askAll, type Witnesses } from "../../../../src/entities/platform/node/witnesses.ts";
 import { withoutTags } from "../../../lib/index.ts";
 import { resultFirst, type Done } from "../../answer.ts";
 import type { PaidAmount } from "../../../sdk/index.ts";
@@ -59,6 +59,17 @@ function unspentOutput(transaction: NodeTransaction, address: string, output?: O
   };
 }
 
+const sum = (payments: PaidAmount[]) => payments.reduce((total, { amount }) => total + amount, 0);
+
+/** A node that is behind, or lies, must not have anybody pay twice. */
+async function fullestList(api: Witnesses, parameters: unknown[]): Promise<PaidAmount[]> {
+  const method = "getfromtotransactions";
+  const answers = await askAll<unknown>(api, method, parameters);
+  if (!answers.length) answers.push(await api.rpc(method, parameters)); // tells why
+  const lists = answers.filter((answer): answer is PaidAmount[] => Array.isArray(answer));
+  return lists.toSorted((a, b) => sum(b) - sum(a))[0] ?? [];
+}
+
 export class Transactions {
   readonly #platform: Platform;
   /** By address. */
@@ -91,15 +102,15 @@ export class Transactions {
     const { app, sdk } = this.#platform;
     const height = await sdk.node.get.height();
     const since = lowest ?? height - YEAR_OF_BLOCKS;
-    const ask = () => agreed(app.api, "getfromtotransactions", [from, to, since, ...(note ? [note] : [])]);
+    const ask = () => fullestList(app.api, [from, to, since, ...(note ? [note] : [])]);
     const { request, tempAdd } = app.hsdk.getfromtotransactions;
     const mined = new Set<string | undefined>();
     for (let isNew = update; ; isNew = true) {
-      const paid: unknown = await request(ask, [from, to, lowest, note], { update: isNew });
+      const paid = await request(ask, [from, to, lowest, note], { update: isNew });
       const waiting = tempAdd([], from, to, note).filter(({ txid }) => !mined.has(txid));
       const ids = waiting.flatMap(({ txid }) => txid ?? []);
       const areMined = await Promise.all(ids.map(this.#isMined));
-      if (!areMined.includes(true)) return [...waiting, ...(Array.isArray(paid) ? paid : [])];
+      if (!areMined.includes(true)) return [...waiting, ...paid];
       // the queue learns of a block late, and the list may be older than that
       for (const id of ids.filter((_, i) => areMined[i])) mined.add(id);
     }

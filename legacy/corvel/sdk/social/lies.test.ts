@@ -49,7 +49,6 @@ test("what was paid is not asked for again because one proxy denies it", async (
   app.platform.currentBlock = 100;
   const payments = [{ amount: 1e8, time: Math.floor(Date.now() / 1000) }];
   const check = () => app.platform.sdk.paidsubscription.checkvisibilityStrong(boris.address, true);
-  for (const answer of [[], payments, payments, payments]) controls.answer("getfromtotransactions", answer);
-  expect(await check()).toHaveProperty("error");
+  for (const answer of [[], payments]) controls.answer("getfromtotransactions", answer);
   expect(await check()).toHaveProperty("result", "paid_success");
 });
