@@ -1,8 +1,10 @@
 /** What the older client's users read when something fails, by the codes of the queue, the nodes and the client itself. */
 import { wallet as english } from "../../src/shared/i18n/en/wallet.ts";
 import { wallet as russian } from "../../src/shared/i18n/ru/wallet.ts";
+import { PROXIES_DISAGREE } from "../../src/entities/platform/node/witnesses.ts";
 import { dialog, globalpreloader, sitemessage } from "../toolkit/index.ts";
 import type { Platform } from "./platform.ts";
+import { NO_ROOM } from "./sdk/content/localshares/types.ts";
 
 interface Failure {
   code?: string | number;
@@ -125,6 +127,14 @@ export function createErrors(platform: Platform): Record<string, Entry> {
     htlclock: own(
       "The servers disagree about the newest block. Nothing was paid. Please try again later.",
       "Серверы называют разные последние блоки. Ничего не оплачено. Попробуйте позже.",
+    ),
+    [PROXIES_DISAGREE]: own(
+      "The servers say different things, so nothing was changed. Please try again later.",
+      "Серверы отвечают по-разному, поэтому ничего не изменено. Попробуйте позже.",
+    ),
+    [NO_ROOM]: own(
+      "There is no room for more saved posts. Delete some of them first.",
+      "Для новых сохранённых постов нет места. Сначала удалите некоторые из них.",
     ),
     tosmallamount: { message: () => "Too small amount" },
   };

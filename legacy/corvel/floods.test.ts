@@ -45,6 +45,21 @@ test("long posts fill no storage, by whatever way they come", () => {
   expect(used()).toBeLessThan(1_600_000);
 });
 
+test("saved posts leave room for payments, and who saves one too many is told", async () => {
+  const { localshares } = host.app.platform.sdk;
+  host.app.hsdk.userInfo.insertFromResponseSmall([{ address: boris.address, n: "Boris" }]);
+  const save = (n: number) => localshares.saveShare(Object.assign(longPost(`post${n}`), { address: boris.address }));
+  const saveAll = async () => {
+    for (let n = 0; n < 80; n++) await save(n);
+  };
+  const reason = await saveAll().catch((error: unknown) => error);
+  expect(host.app.platform.errorHandlerSimple(reason as string)).toContain("no room");
+  expect(localshares.getShareIds().length).toBeGreaterThan(30);
+  expect(used()).toBeLessThan(2_100_000);
+  await localshares.deleteShare("post0");
+  await save(90);
+});
+
 test("what others have sent makes room for payments and drafts", async () => {
   const { platform, Actions } = host.app;
   for (let n = 0; n < 9; n++) localStorage.setItem(`P${n}notificationsv15`, "x".repeat(500_000));

@@ -4,6 +4,7 @@ import { settings } from "../../../src/shared/config/settings.ts";
 import { elementsOf, type Elements } from "../../toolkit/selection.ts";
 import type { Opened, PageRequest } from "../host.ts";
 import type { Platform } from "../platform.ts";
+import { NO_ROOM } from "../sdk/content/localshares/types.ts";
 import { tellSaved } from "../ui/savedPosts.ts";
 
 const page = globalThis as {
@@ -70,7 +71,10 @@ export function postActions(platform: Platform) {
     const keep = (isWithoutMedia: boolean): void =>
       void sdk.localshares.saveShare(post, isWithoutMedia ? { doNotSaveMedia: true } : {}).then(
         () => tellSaved(platform, "postsaved", "gotosaved2", () => app.actions?.scrollToTop?.()),
-        (error: unknown) => console.warn("[corvel] post not saved:", error),
+        (error: unknown) => {
+          console.warn("[corvel] post not saved:", error);
+          if (error === NO_ROOM) platform.errorHandler(error);
+        },
       );
     if (!onDevice || !post.itisvideo()) return keep(!onDevice);
     const success = (withMedia: boolean) => (withMedia ? platform.ui.saveShare(post, nothing) : keep(true));

@@ -37,10 +37,10 @@ test("a browser keeps posts without their videos, and a full storage is told of"
   vi.spyOn(localStorage, "setItem").mockImplementation(() => {
     throw new Error("full");
   });
-  await expect(localshares.saveShare(post(2))).rejects.toThrow("full");
+  await expect(localshares.saveShare(post(2))).rejects.toBe("savedPostsFull");
   const { LocalShares } = await import("./localshares.ts");
   const tab = new LocalShares(host.app.platform); // opened before the others were saved
-  await expect(tab.saveShare(post(1))).rejects.toThrow("full");
+  await expect(tab.saveShare(post(1))).rejects.toBe("savedPostsFull");
 
   host.app.hsdk.clearStorageAndObjects();
   host.app.platform.sdk.localshares = new LocalShares(host.app.platform);

@@ -42,6 +42,9 @@ export interface SaveOptions {
   doNotSaveMedia?: boolean;
 }
 
+/** Why a post was not saved: those saved before fill the storage. */
+export const NO_ROOM = "savedPostsFull";
+
 export interface Place {
   /** Gives the shell's handle of the post's folder. */
   write(stored: StoredShare): Promise<any>;
