@@ -151,12 +151,15 @@ test("an edit waits in its room with what was typed; when its message is deleted
 });
 
 test("a comment goes first, in one's own name; what is forwarded follows, also into the chat that it comes from", async () => {
+  await chat.setContactAlias(ANNA, "Anna, boats");
   chat.setForwarding(GROUP, { messages: [messageOf({})], withSender: true });
   await expect.element(button("Anna")).toHaveTextContent("Who takes the boats?");
   await press("Still open:{Enter}");
   await expect.poll(sent).toEqual(["Still open:", "Who takes the boats?"]);
   const [comment, forwarded] = await chat.getDbKit().messages.getMessages(GROUP, 2);
-  expect([comment.forwardedFrom, forwarded.forwardedFrom?.senderId]).toEqual([undefined, ANNA]);
+  const senderName = expect.not.stringContaining("boats"); // the user's own name for her is nobody's business
+  expect([comment.forwardedFrom, forwarded.forwardedFrom]).toEqual([undefined, { senderId: ANNA, senderName }]);
+  await chat.setContactAlias(ANNA, "");
   await expect.element(button("Anna")).not.toBeInTheDocument();
 
   chat.setForwarding(GROUP, { messages: [messageOf({}), messageOf({ id: "$2" })], withSender: true });

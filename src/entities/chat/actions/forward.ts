@@ -26,7 +26,8 @@ export async function forward(
 
   const batchId = crypto.randomUUID();
   for (const message of [...messages].sort((a, b) => (a.timestamp ?? 0) - (b.timestamp ?? 0))) {
-    const { senderId, forwardedFrom = { senderId, senderName: chat.getDisplayName(senderId) } } = message;
+    // it leaves in clear: the user's own name for the person stays here
+    const { senderId, forwardedFrom = { senderId, senderName: chat.getCanonicalDisplayName(senderId) } } = message;
     const isStored = await forwardOne(kit, message, toRoomId, { batchId, ...(withSender && { forwardedFrom }) }).catch(
       (error) => {
         console.warn("[actions] not forwarded:", error);
