@@ -1,12 +1,12 @@
 /** Rooms carry hashed names, members hex names, and profiles come late: here they become the title that people see. */
 import { shallowReactive } from "vue";
 import { useAuthStore } from "#entities/auth/index";
-import { humanizeHexIds, looksLikeHashName } from "#entities/chat/messages/index";
+import { addressFromMatrixId, humanizeHexIds, looksLikeHashName } from "#entities/chat/messages/index";
 import { PROFILE_AVATAR, useChatStore } from "#entities/chat/store/index";
 import type { DisplayRoom } from "#entities/chat/types";
 import { useUserStore } from "#entities/platform/profiles/index";
 import { useTranslator } from "#shared/i18n/index";
-import { hexDecodeName, hexEncodeName } from "#shared/lib/hexName";
+import { hexEncodeName } from "#shared/lib/hexName";
 
 /** Rooms whose title was asked for in vain. */
 const untitled = shallowReactive(new Set<string>());
@@ -27,7 +27,7 @@ export function peerOf(room: DisplayRoom): string | undefined {
 export function othersIn({ members, invitedMembers = [] }: DisplayRoom): string[] {
   const own = hexEncodeName(useAuthStore().address ?? "");
   const others = [...members, ...invitedMembers].filter((member) => member !== own);
-  return others.map(hexDecodeName).filter(isAddress);
+  return others.map(addressFromMatrixId).filter(isAddress);
 }
 
 function nameOf(address: string): string | undefined {

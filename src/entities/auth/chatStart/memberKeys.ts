@@ -1,5 +1,5 @@
 import { HCRYPTO_KEY_COUNT, type MemberKeys } from "#entities/chat/crypto/index";
-import { hexDecodeName } from "#shared/lib/hexName";
+import { addressFromMatrixId } from "#entities/chat/messages/index";
 import { loadPlatform } from "#entities/platform/appInitializer";
 
 /**
@@ -12,7 +12,7 @@ export async function loadMemberKeys(
   own?: MemberKeys,
 ): Promise<MemberKeys[]> {
   const platform = await loadPlatform();
-  const addresses = ids.map(hexDecodeName);
+  const addresses = ids.map(addressFromMatrixId);
   await platform.loadUsersInfo(addresses, { update: forceUpdate });
   return ids.map((id, i) => {
     const profile = platform.getRawUserProfile(addresses[i]);

@@ -50,6 +50,7 @@ const cases: [(...args: never[]) => unknown, [unknown[], unknown][]][] = [
     [
       [[`@${HEX}:${DEFAULT_MATRIX_HOST}`], ADDRESS],
       [[`@${HEX}:elsewhere`], `@${HEX}:elsewhere`],
+      [[`@${HEX}0:${DEFAULT_MATRIX_HOST}`], `${HEX}0`],
       [["@bot:" + DEFAULT_MATRIX_HOST], "bot"],
     ],
   ],

@@ -2,10 +2,13 @@
 import { accountHexId } from "#shared/lib/chatIdentifiers";
 import { hexDecodeName } from "#shared/lib/hexName";
 
-/** The text behind a hex name, when it reads like a chain address. */
+/**
+ * The text behind a hex name, when it reads like a chain address. Decoding passes over an odd digit and takes capitals, so only
+ * a whole name counts: else anybody could sign up as somebody else, with one digit more.
+ */
 function decodedName(hex: string): string | undefined {
   const text = hexDecodeName(hex);
-  return text !== hex && /^[a-z0-9]+$/i.test(text) ? text : undefined;
+  return /^([0-9a-f]{2})+$/.test(hex) && /^[a-z0-9]+$/i.test(text) ? text : undefined;
 }
 
 const shortened = (hex: string) => (hex.length > 16 ? `${hex.slice(0, 8)}…` : hex);

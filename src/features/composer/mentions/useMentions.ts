@@ -1,8 +1,9 @@
 import { computed, ref, watch, type Ref } from "vue";
 import { useUserStore } from "#entities/platform/profiles/index";
+import { addressFromMatrixId } from "#entities/chat/messages/index";
 import { useChatStore } from "#entities/chat/store/index";
 import type { DisplayRoom } from "#entities/chat/types";
-import { hexDecodeName, hexEncodeName } from "#shared/lib/hexName";
+import { hexEncodeName } from "#shared/lib/hexName";
 import { moveMarks, readMentions, safeName, withMentions, type Mark } from "./marks";
 
 const LIST_LENGTH = 50;
@@ -33,7 +34,7 @@ export function useMentions(
     /** Names that begin so, names that contain it, addresses. */
     const groups: [string[], string[], string[]] = [[], [], []];
     for (const hexId of others.value) {
-      const address = hexDecodeName(hexId);
+      const address = addressFromMatrixId(hexId);
       const names = [chat.getDisplayName(hexId), users.getUser(address)?.name ?? ""].map((name) => name.toLowerCase());
       if (names.some((name) => name.startsWith(query))) groups[0].push(hexId);
       else if (names.some((name) => name.includes(query))) groups[1].push(hexId);
@@ -43,7 +44,8 @@ export function useMentions(
   });
   watch(members, ({ length }) => (selectedIndex.value = Math.max(0, Math.min(selectedIndex.value, length - 1))));
   watch([() => trigger.value !== null, () => room()?.id], ([isWanted]) => {
-    if (isWanted) users.enqueueProfiles(others.value.map(hexDecodeName).filter((address) => !users.getUser(address)));
+    if (isWanted)
+      users.enqueueProfiles(others.value.map(addressFromMatrixId).filter((address) => !users.getUser(address)));
   });
 
   function findTrigger(): typeof trigger.value {

@@ -1,6 +1,6 @@
 import { triggerRef } from "vue";
+import { addressFromMatrixId } from "#entities/chat/messages/index";
 import { isSentInClear } from "#entities/chat/outbox/index";
-import { hexDecodeName } from "#shared/lib/hexName";
 import type { ChatState, PeerKeysStatus } from "../state";
 
 function statusOf(state: ChatState, roomId: string): PeerKeysStatus {
@@ -24,5 +24,5 @@ export function checkPeerKeys(state: ChatState, roomId: string): PeerKeysStatus 
 /** The others in the room to whom nothing can be encrypted. What is known now: prepare the room's encryption first. */
 export function missingKeysOf(state: ChatState, roomId: string): string[] {
   const ids = state.hcrypto.value?.rooms.get(roomId)?.withoutKeys() ?? [];
-  return ids.map(hexDecodeName).filter((address) => address !== state.accountAddress.value);
+  return ids.map(addressFromMatrixId).filter((address) => address !== state.accountAddress.value);
 }

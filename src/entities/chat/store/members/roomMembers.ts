@@ -1,6 +1,7 @@
 /** Inviting, removing and ranking the members of a room. Screens name them by chain address. */
 import { getMemberPowerLevelExplicit, mayPerform } from "#entities/chat/matrix/index";
 import { addressFromMatrixId } from "#entities/chat/messages/index";
+import { CHAIN_ADDRESS_PATTERN } from "#shared/lib/chainAddress";
 import { accountHexId, matrixId } from "#shared/lib/chatIdentifiers";
 import { hexEncodeName } from "#shared/lib/hexName";
 import { isPlainName } from "../clientRoom";
@@ -8,7 +9,11 @@ import { roomOf } from "../rooms/roomMirror";
 import { changeRoom } from "../rooms/writeRooms";
 import type { ChatState } from "../state";
 
-export const userIdOf = (address: string): string => matrixId(hexEncodeName(address).toLowerCase());
+/** Who is no account of the platform is known by the name or id at the server. */
+export function userIdOf(address: string): string {
+  if (address.startsWith("@")) return address;
+  return matrixId(CHAIN_ADDRESS_PATTERN.test(address) ? hexEncodeName(address).toLowerCase() : address);
+}
 
 /** False, with a warning, when the account's rank does not allow the change or the server refuses it. */
 export async function administrate(

@@ -4,9 +4,9 @@
  */
 import { openRecord, sealRecord } from "#entities/chat/crypto/index";
 import { CLEAR_ALIASES_TYPE, SEALED_ALIASES_TYPE } from "#entities/chat/matrix/index";
+import { addressFromMatrixId } from "#entities/chat/messages/index";
 import { isPlainName } from "../clientRoom";
 import type { ChatState } from "../state";
-import { addressKey } from "./displayNames";
 
 /** An empty name says that the alias was removed. */
 interface AliasEntry {
@@ -23,7 +23,7 @@ function readEntries(aliases: unknown): AliasEntries {
   const entries: AliasEntries = new Map();
   for (const [key, value] of Object.entries(aliases ?? {})) {
     const { name, updatedAt } = (value ?? {}) as Partial<AliasEntry>;
-    const address = addressKey(key);
+    const address = addressFromMatrixId(key);
     if (!isPlainName(address) || typeof updatedAt !== "number") continue;
     if (updatedAt > (entries.get(address)?.updatedAt ?? -1))
       entries.set(address, { name: typeof name === "string" ? name.trim() : "", updatedAt });

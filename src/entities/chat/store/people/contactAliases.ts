@@ -5,9 +5,9 @@
 import type { MatrixEvent } from "matrix-js-sdk";
 import { readUserAliases } from "#entities/chat/kit/index";
 import { SEALED_ALIASES_TYPE } from "#entities/chat/matrix/index";
+import { addressFromMatrixId } from "#entities/chat/messages/index";
 import { withTimeout } from "#shared/lib/timeout";
 import { readAliasRecord, takeClearAliases, writeAliasRecord, type AliasEntries } from "./aliasRecord";
-import { addressKey } from "./displayNames";
 import type { ChatState } from "../state";
 
 const SYNC_TIMEOUT_MS = 5000;
@@ -47,7 +47,7 @@ function publishSoon(state: ChatState): void {
 /** A blank name removes the alias. */
 export async function setContactAlias(state: ChatState, id: string, name: string): Promise<void> {
   if (!id) return;
-  const address = addressKey(id);
+  const address = addressFromMatrixId(id);
   const updatedAt = Math.max(Date.now(), (state.aliasTimes.get(address) ?? 0) + 1);
   const storing = applyAlias(state, address, name.trim(), updatedAt);
   publishSoon(state);

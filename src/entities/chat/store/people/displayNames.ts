@@ -1,21 +1,9 @@
 /** What a person is called: the user's own name for the contact, then the chain's, then what rooms say. */
-import { isUsableDisplayName } from "#entities/chat/messages/index";
-import { hexDecodeName } from "#shared/lib/hexName";
+import { addressFromMatrixId, isUsableDisplayName } from "#entities/chat/messages/index";
 import type { ChatState } from "../state";
 
-/** The address behind a hex name; any other text is taken as an address. */
-export function addressKey(id: string): string {
-  if (!/^[0-9a-f]+$/i.test(id)) return id;
-  try {
-    const decoded = hexDecodeName(id);
-    return /^[a-z0-9]+$/i.test(decoded) ? decoded : id;
-  } catch {
-    return id;
-  }
-}
-
 export const getLocalAlias = (state: ChatState, id: string): string | undefined =>
-  id ? state.localAliases.value.get(addressKey(id)) : undefined;
+  id ? state.localAliases.value.get(addressFromMatrixId(id)) : undefined;
 
 export const hasLocalAlias = (state: ChatState, id: string): boolean => getLocalAlias(state, id) !== undefined;
 
@@ -34,7 +22,7 @@ export function getCanonicalDisplayName(state: ChatState, id: string): string {
  */
 function nameWithoutAlias(state: ChatState, id: string, isUsable: (name?: string) => boolean): string {
   if (!id) return "?";
-  const address = addressKey(id);
+  const address = addressFromMatrixId(id);
   const memberNames = state.memberDisplayNames.value;
   const chosen = state.profiles.hasNone(address) ? [] : [memberNames.get(id), memberNames.get(address)];
   const names = [state.profiles.getUser(address)?.name, ...chosen];

@@ -2,7 +2,6 @@
 import type { Room } from "matrix-js-sdk";
 import { triggerRef } from "vue";
 import { addressFromMatrixId } from "#entities/chat/messages/index";
-import { hexDecodeName } from "#shared/lib/hexName";
 import { isPlainName, membersOf } from "../clientRoom";
 import { isRoomShareableByLink } from "../members/roomAccess";
 import { roomOf } from "../rooms/roomMirror";
@@ -29,7 +28,7 @@ export function collectMemberNames(state: ChatState, rooms: Room[]): void {
 function peopleOf(state: ChatState, roomId: string): string[] {
   const room = state.service.getRoom(roomId);
   if (room) return membersOf(room).addresses;
-  return (roomOf(state, roomId)?.members ?? []).map(hexDecodeName).filter(isPlainName);
+  return (roomOf(state, roomId)?.members ?? []).map(addressFromMatrixId).filter(isPlainName);
 }
 
 /** Asks for the profiles that these rooms still lack; of a room open to everybody only for that of the last speaker. */

@@ -1,6 +1,5 @@
 import { triggerRef } from "vue";
-import { matrixIdLocalPart } from "#shared/lib/chatIdentifiers";
-import { hexDecodeName } from "#shared/lib/hexName";
+import { addressFromMatrixId } from "#entities/chat/messages/index";
 import type { ChatState } from "../state";
 
 export function setTypingUsers(state: ChatState, roomId: string, addresses: string[]): void {
@@ -12,7 +11,7 @@ export function setTypingUsers(state: ChatState, roomId: string, addresses: stri
 export const getTypingUsers = (state: ChatState, roomId: string): string[] => state.typing.value.get(roomId) ?? [];
 
 export function showTyping(state: ChatState, roomId: string, userId: string, isTyping: boolean): void {
-  const address = hexDecodeName(matrixIdLocalPart(userId));
+  const address = addressFromMatrixId(userId);
   const rest = getTypingUsers(state, roomId).filter((other) => other !== address);
   setTypingUsers(state, roomId, isTyping ? [...rest, address] : rest);
 }
