@@ -21,15 +21,18 @@ function messages(call: Call) {
   const from = query.get("from") ? tokenPosition(query.get("from")!) : back ? world.position : 0;
   const index = indexAfter(room, from);
   const candidates = back ? room.events.slice(0, index).reverse() : room.events.slice(index);
-  const chunk = candidates
-    .filter((event) => canSee(room, session.userId, event) && passes(filter, event))
-    .slice(0, number(query, "limit", 10));
-  const last = chunk.at(-1);
+  const page = candidates.filter((event) => passes(filter, event)).slice(0, number(query, "limit", 10));
+  const last = page.at(-1);
   return {
     start: syncToken(from),
     // no end: there is nothing more in this direction
     ...(last && { end: syncToken(back ? last.position - 1 : last.position) }),
-    chunk: shown(call, room, chunk),
+    // as many as are hidden from the reader are lacking, maybe all
+    chunk: shown(
+      call,
+      room,
+      page.filter((event) => canSee(room, session.userId, event)),
+    ),
   };
 }
 

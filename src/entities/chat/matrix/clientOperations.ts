@@ -23,6 +23,15 @@ interface ContextAnswer {
   end?: string;
 }
 
+interface Page {
+  chunk: RoomEvent[];
+  start?: string;
+  end?: string;
+}
+
+/** An empty page is not the end: all of its events may be hidden from this account. Some servers name the same place for ever. */
+const nextPlace = ({ start, end }: Page) => (end === start ? undefined : end);
+
 export interface EventContext extends Pick<ContextAnswer, "start" | "end"> {
   events: RoomEvent[];
 }
@@ -139,8 +148,11 @@ export class ClientOperations extends AccountOperations {
     limit = 50,
     direction: `${Direction}` = "b",
   ): Promise<{ events: RoomEvent[]; end?: string }> {
-    const page = await this.running.createMessagesRequest(roomId, from ?? null, limit, direction as Direction);
-    return { events: page.chunk, end: page.chunk.length ? page.end : undefined };
+    for (let place = from; ;) {
+      const page = await this.running.createMessagesRequest(roomId, place ?? null, limit, direction as Direction);
+      place = nextPlace(page);
+      if (page.chunk.length || !place) return { events: page.chunk, end: place };
+    }
   }
 
   /**
@@ -163,9 +175,9 @@ export class ClientOperations extends AccountOperations {
     let from: string | undefined;
     do {
       const query = { dir: "b", limit: "100", filter, from };
-      const page = await client.http.authedRequest<{ chunk: RoomEvent[]; end?: string }>(Method.Get, path, query);
+      const page = await client.http.authedRequest<Page>(Method.Get, path, query);
       yield* page.chunk;
-      from = page.chunk.length ? page.end : undefined;
+      from = nextPlace(page);
     } while (from);
   }
 

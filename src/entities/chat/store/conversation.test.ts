@@ -172,6 +172,20 @@ it("shows all that an earlier version has stored, also without the server, and f
   await sees(again, said);
 });
 
+it("reads what was said before an absence, however much was said in it", async () => {
+  const { anna, ben, roomId, say } = await group();
+  await ben.client.sendStateEvent(roomId, "m.room.history_visibility", { history_visibility: "joined" });
+  const before = await say(3);
+  await anna.client.leaveRoom(roomId);
+  await say(120);
+  await anna.client.joinRoom(roomId);
+  const after = await say(3);
+  const tablet = await signIn({ address: anna.address, device: "-tablet" });
+  await open(tablet, roomId);
+  await expect.poll(() => texts(tablet).at(-1)).toBe(after.at(-1));
+  expect(await readAll(tablet, "Older")).toEqual([...before, ...after]);
+});
+
 it("stores the reactions of a page of history together with it", async () => {
   const { anna, ben, roomId } = await group();
   const liked = await ben.client.sendText(roomId, "liked");
