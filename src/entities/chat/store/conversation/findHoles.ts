@@ -134,6 +134,7 @@ async function compare(state: ChatState, kit: ChatDbKit, room: Room, isValid: ()
   if (!isValid()) return;
   kit.eventWriter.unbroken.join(roomId);
   if ((await kit.rooms.getRoom(roomId))?.joinedUpTo === undefined) return;
+  if (!kit.eventWriter.unbroken.isWhole(roomId)) return; // something has arrived since, and may never be stored
   // another tab may have stored something that this client has not heard of yet
   const [newest] = await kit.messages.getMessages(roomId, 1);
   const lastKnown = liveTimelineEvents(room).at(-1)?.getTs() ?? 0;
