@@ -62,6 +62,11 @@ export class AppInitializer {
     return this.height.get();
   }
 
+  /** The height to go by after a notice of one proxy. */
+  hearBlockHeight(height: number): number {
+    return this.height.hear(height);
+  }
+
   async initializeAndFetchUserData(
     address: string,
     callback?: (profile: PlatformProfile) => void,

@@ -1,10 +1,9 @@
 import type { Api } from "./legacy";
+import { BlockHeight, heightIn, type NodeInfo } from "./node/blockHeight";
 import { callNodeWithFailover, unwrapRpcResult } from "./nodeFailover";
 
 /** After a fetch that found nothing, nodes are left alone for so long. */
 const COOLDOWN_MS = 45_000;
-
-const heightOf = (answer: unknown) => Number((answer as { height?: number } | null)?.height) || 0;
 
 /** The chain's height, asked for once at a time: through the node client, else straight from the nodes. */
 export class ChainHeight {
@@ -12,7 +11,16 @@ export class ChainHeight {
   private cooldownUntil = 0;
   private lastResult = 0;
 
-  constructor(private readonly api: Api) {}
+  private readonly believed: BlockHeight;
+
+  constructor(private readonly api: Api) {
+    this.believed = new BlockHeight(api);
+  }
+
+  /** The height to go by after one proxy has told this one. */
+  hear(height: number): number {
+    return this.believed.hear(height);
+  }
 
   /** The last known height (or 0) while nodes are not asked again. */
   get(): Promise<number> {
@@ -23,7 +31,8 @@ export class ChainHeight {
   }
 
   private async fetch(): Promise<number> {
-    const height = (await this.fromClient()) || (await this.fromNodes());
+    const told = (await this.fromClient()) || (await this.fromNodes());
+    const height = told && (await this.believed.check(told));
     if (height > 0) this.lastResult = height;
     this.cooldownUntil = height > 0 ? 0 : Date.now() + COOLDOWN_MS;
     return height;
@@ -31,7 +40,7 @@ export class ChainHeight {
 
   private async fromClient(): Promise<number> {
     try {
-      const height = heightOf(await this.api.rpc("getnodeinfo"));
+      const height = heightIn(await this.api.rpc("getnodeinfo"));
       if (!height) console.warn("[appInit] getBlockHeight via SDK returned 0 — falling back to direct node failover");
       return height;
     } catch (error) {
@@ -42,7 +51,7 @@ export class ChainHeight {
 
   private async fromNodes(): Promise<number> {
     try {
-      return heightOf(unwrapRpcResult(await callNodeWithFailover({ method: "getnodeinfo" })));
+      return heightIn(unwrapRpcResult(await callNodeWithFailover({ method: "getnodeinfo" })) as NodeInfo);
     } catch (error) {
       console.warn("[appInit] getBlockHeight error (all nodes failed):", error);
       return 0;

@@ -14,6 +14,7 @@ const seen: string[] = [];
 let platform: Platform;
 let api: Api;
 let client: BlockchainSocketClient;
+let known = 0;
 
 beforeEach(async () => {
   vi.stubGlobal("WebSocket", WebSocket);
@@ -25,16 +26,16 @@ beforeEach(async () => {
   const user = { getstate: () => 1, signature: () => signRequest(anna) };
   api = new Api({ options: { listofproxies: platform.proxies }, user, apiHandlers: { success() {}, error() {} } });
   await api.initIf();
-  seen.length = 0;
+  seen.length = known = 0;
   client = new BlockchainSocketClient();
   client.start({
     address: anna.address,
     deviceId: "device",
     getSignature: () => signRequest(anna) as never,
     getApi: () => api as unknown as Api,
-    getLastKnownBlock: () => 0,
+    getLastKnownBlock: () => known,
     handlers: {
-      onBlock: ({ height }) => seen.push(`block ${height}`),
+      onBlock: ({ height }) => seen.push(`block ${(known = height)}`),
       onTransaction: ({ txid }) => seen.push(txid),
       onUserInfo: ({ addrFrom }) => seen.push(`profile of ${addrFrom}`),
     },
@@ -74,8 +75,8 @@ test("tells of blocks, own transactions and changed profiles; after a cut of wha
 test("where everything goes through Tor, no socket opens, and news are asked for each minute", async () => {
   const { controls } = platform;
   await expect.poll(() => controls.calls.map(({ call }) => call)).toContain("register");
-  const known = controls.mine();
-  await expect.poll(() => seen).toEqual([`block ${known}`]);
+  const height = controls.mine();
+  await expect.poll(() => seen).toEqual([`block ${height}`]);
   vi.useFakeTimers({ toFake: ["setInterval", "clearInterval"] });
   onTestFinished(() => void vi.useRealTimers());
   storeTorMode("always");

@@ -166,8 +166,9 @@ export class BlockchainSocketClient {
     try {
       if (msg === "new block" || msg === "newblocks") {
         const height = number(message.height) ?? number(message.block) ?? 0;
-        this.lastBlockHeight = Math.max(this.lastBlockHeight, height);
         onBlock({ height, time: number(message.time) });
+        // one far ahead would hide whatever is missed from now on
+        this.lastBlockHeight = Math.max(this.lastBlockHeight, Math.min(height, this.options.getLastKnownBlock()));
       } else if (msg === "transaction" || bareTransaction) {
         onTransaction({
           txid: text(message.txid) ?? "",

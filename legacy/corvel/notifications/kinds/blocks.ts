@@ -9,8 +9,9 @@ const KEY = "lastblock";
 
 export function blockKinds({ platform }: KindHelp): Record<string, Kind> {
   /** False for one that is known. */
-  function grow(height: number, summary: BlockSummary): boolean {
+  async function grow(told: number, summary: BlockSummary): Promise<boolean> {
     const { app, matrixchat, sdk } = platform;
+    const height = await sdk.node.get.checked(told);
     if (height <= platform.currentBlock) {
       sdk.notifications.wsBlock(height);
       return false;
@@ -33,7 +34,7 @@ export function blockKinds({ platform }: KindHelp): Record<string, Kind> {
   return {
     /** Of one block, or of all that came while nobody listened. */
     newblocks: {
-      loadMore: loading(async (notice: Notice) => void grow(notice.block ?? notice.height, notice)),
+      loadMore: loading(async (notice: Notice) => void (await grow(notice.block ?? notice.height, notice))),
       clbks: { transactions },
     },
     "new block": {

@@ -119,7 +119,7 @@ test("the chain's height and clock are read once in a while, and a silent node c
   await Promise.all([platform.sdk.node.get.timepr(), platform.sdk.node.get.timepr()]);
   expect(platform.currentBlock).toBe(host.controls.mine() - 1);
   expect(Math.abs(platform.timeDifference! - 30)).toBeLessThanOrEqual(1);
-  expect(callsOf("getnodeinfo")).toHaveLength(1);
+  expect(callsOf("getnodeinfo")).toHaveLength(3); // the first height that is heard is compared with what both proxies tell
 
   host.controls.shiftClock(1000); // other nodes are asked about so much, and meanwhile something may be signed
   const seen = new Set<number | undefined>();

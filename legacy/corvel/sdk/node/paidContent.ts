@@ -10,7 +10,7 @@ import {
   type Payment,
   type TransactionBuilder,
 } from "../../../../src/entities/platform/chain/index.ts";
-import { askAll } from "../../../../src/entities/platform/node/witnesses.ts";
+import { witnessedHeight } from "../../../../src/entities/platform/node/blockHeight.ts";
 import { sumUnits, toUnits, UNITS_PER_COIN } from "../../../../src/entities/platform/queue/coins.ts";
 import type { Account, UnspentOutput } from "../../../../src/entities/platform/queue/index.ts";
 import { keyOf, type FullTransaction } from "../../../../src/entities/platform/queue/lookup.ts";
@@ -52,8 +52,6 @@ interface Draft {
 }
 
 const LOCK_BLOCKS = 200;
-/** A week of blocks: a node that catches up. */
-const MOST_BEHIND = 10_080;
 /** A lock of another length makes an output that nobody can spend. */
 const LOCKS = { least: 0x8000, most: 0x7fffff };
 /** With the greatest sequence no lock would count. */
@@ -104,20 +102,11 @@ export class PaidContent {
     await app.hsdk.share.load(postId);
     const address = app.hsdk.share.get(postId)?.address;
     if (!address || (await app.Actions.provenOutputs.author(postId)) !== address) throw "item";
-    const time = (await this.#height()) + LOCK_BLOCKS;
+    const known = await this.#platform.sdk.node.get.height();
+    const time = ((await witnessedHeight(app.api)) ?? known) + LOCK_BLOCKS; // one far ahead would lock the coins for years
     const { txb, payment } = await this.create(inputs, outputs, postId, address, amount, time);
     const tdif = time - this.#platform.currentBlock;
     return { txb, details: { address, time, payment, htlc: payment.htlc!, tdif } };
-  }
-
-  /** The highest that no other node shows to be far ahead of the chain: it would lock the payer's coins for years. */
-  async #height(): Promise<number> {
-    const { app, sdk } = this.#platform;
-    const known = await sdk.node.get.height();
-    const answers = await askAll<{ lastblock?: { height?: number } }>(app.api, "getnodeinfo", []);
-    const heights = answers.flatMap(({ lastblock }) => Number(lastblock?.height) || []).toSorted((a, b) => b - a);
-    const isNearNext = (height: number, i: number) => height - heights[i + 1] <= MOST_BEHIND;
-    return heights.find(isNearNext) ?? heights.at(-1) ?? known;
   }
 
   /** The locked amount is that of the output "htlc". What the outputs leave over comes back, but for the fee. */

@@ -1,4 +1,5 @@
 /** The chain's height and clock, as the platform object keeps them for everybody. */
+import { BlockHeight, heightIn, type NodeInfo } from "../../../../src/entities/platform/node/blockHeight.ts";
 import { chainAhead } from "../../../../src/entities/platform/node/chainTime.ts";
 import { pretry } from "../../../../src/entities/platform/lib/waiting.ts";
 import { resultFirst, type Done } from "../../answer.ts";
@@ -11,11 +12,16 @@ const KEY = "lastblock";
 
 export class NodeTime {
   readonly #platform: Platform;
+  readonly #believed: BlockHeight;
   #reading?: Promise<void>;
   #waiting?: Promise<void>;
 
   constructor(platform: Platform) {
     this.#platform = platform;
+    this.#believed = new BlockHeight({
+      rpc: (...call) => platform.app.api.rpc(...call),
+      rpcwide: (...call) => platform.app.api.rpcwide(...call),
+    });
   }
 
   info = (done?: Done<object>): void => resultFirst(this.#platform.app.api.rpc("getnodeinfo"), done);
@@ -39,11 +45,14 @@ export class NodeTime {
     return this.#platform.currentBlock;
   };
 
+  /** The height to go by after one proxy has told this one. */
+  checked = (height: number): Promise<number> => this.#believed.check(height);
+
   async #read(): Promise<void> {
     const platform = this.#platform;
-    const { time = 0, lastblock }: { time?: number; lastblock?: { height?: number } } =
-      await platform.app.api.rpc("getnodeinfo");
-    platform.currentBlock = lastblock?.height || Number(storedText(KEY)) || 0;
+    const info: NodeInfo = await platform.app.api.rpc("getnodeinfo");
+    const { time = 0 } = info;
+    platform.currentBlock = (await this.checked(heightIn(info))) || Number(storedText(KEY)) || 0;
     keepText(KEY, String(platform.currentBlock));
     if (!time) return void (platform.timeDifference = 0);
     const ahead = await chainAhead(platform.app.api, time);

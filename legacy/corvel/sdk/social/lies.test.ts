@@ -52,3 +52,15 @@ test("what was paid is not asked for again because one proxy denies it", async (
   for (const answer of [[], payments]) controls.answer("getfromtotransactions", answer);
   expect(await check()).toHaveProperty("result", "paid_success");
 });
+
+test("a height that one proxy makes up neither counts nor hides the next block", async () => {
+  const { app, controls } = host;
+  const { platform } = app;
+  await app.api.set.current(app.api.get.proxies()[0].id);
+  controls.lie(0, "getnodeinfo", { height: 1e9, lastblock: { height: 1e9 } });
+  platform.lasttimecheck = null;
+  await platform.sdk.node.get.timepr();
+  expect(platform.currentBlock).toBe(controls.mine(0));
+  expect(await platform.sdk.node.get.checked(1e9)).toBe(controls.mine(0));
+  expect(await platform.sdk.node.get.checked(controls.mine())).toBe(controls.mine(0));
+});

@@ -57,9 +57,12 @@ export function followChain(
   signal: AbortSignal,
   onOwnProfileChange: () => void,
 ): void {
+  let told = 0;
+  /** Whoever listens looks for themselves, so any height is news to them; the encryption gets one that can be true. */
   const noticeBlock = (height: number) => {
-    if (signal.aborted || height <= hcrypto.currentblock.height) return;
-    hcrypto.setBlock({ height });
+    if (signal.aborted || !height || height === told) return;
+    told = height;
+    hcrypto.setBlock({ height: platform.hearBlockHeight(height) });
     announce();
   };
   const fetchHeight = () => void platform.getBlockHeight().then(noticeBlock);

@@ -8,7 +8,7 @@ import { readChannel } from "./readChannel";
 import { readStoredChannels, storeChannels } from "./storage";
 import type { Channel } from "./types";
 
-/** Asked for when no node tells the present one. */
+/** Asked for when no node tells the present one, or one that has long passed. */
 const CHANNELS_RESET_HEIGHT = 4_675_546;
 const PAGE = 20;
 /** Blocks come about once a minute. */
@@ -38,7 +38,7 @@ export const useChannelStore = defineStore("channel", () => {
     const asked = session;
     const height = (await (await loadPlatform()).getBlockHeight()) || blockHeight;
     if (asked === session) noticeHeight(height);
-    return height || CHANNELS_RESET_HEIGHT;
+    return Math.max(height, CHANNELS_RESET_HEIGHT);
   }
 
   function noticeHeight(height: number): void {
@@ -62,7 +62,7 @@ export const useChannelStore = defineStore("channel", () => {
       const [platform, height] = await Promise.all([loadPlatform(), heightNow()]);
       const answer = await platform.getSubscribesChannels(address, height, page, PAGE);
       if (asked !== session) return;
-      if (answer.height) noticeHeight(answer.height);
+      noticeHeight(platform.hearBlockHeight(answer.height));
 
       const before = reset ? [] : channels.value.slice(0, confirmed);
       const known = new Set(before.map((channel) => channel.address));

@@ -1,0 +1,42 @@
+import { expect, it, vi } from "vitest";
+import { BlockHeight, witnessedHeight } from "./blockHeight";
+
+const NOW = 3_000_000;
+
+/** Proxies that tell these heights; nothing stands for one that doesn't answer. */
+function proxies(...heights: (number | undefined)[]) {
+  const rpcwide = vi.fn(
+    async (_method: string, _parameters: unknown, { changedata }: { changedata(data: object): void }) => {
+      for (const height of heights) if (height) changedata({ height });
+      return {};
+    },
+  );
+  return { rpc: vi.fn(), rpcwide } as never;
+}
+
+it.each([
+  ["both agree", [NOW, NOW], NOW],
+  ["one is behind", [NOW - 200, NOW], NOW],
+  ["one is absurdly high", [1e12, NOW], NOW],
+  ["one of three is absurdly low", [5, NOW, NOW - 1], NOW],
+  ["only one answers", [undefined, NOW], NOW],
+  ["none answers", [], undefined],
+])("%s", async (_case, told, believed) => expect(await witnessedHeight(proxies(...told))).toBe(believed));
+
+it("goes on with the chain whatever one proxy tells later", async () => {
+  const height = new BlockHeight(proxies(NOW, NOW));
+  expect(height.hear(NOW), "nobody was asked yet").toBe(0);
+  expect(await height.check(1e12)).toBe(NOW);
+  expect(height.hear(1e12)).toBe(NOW);
+  expect(height.hear(NOW + 1)).toBe(NOW + 1);
+  expect(height.hear(NOW - 200)).toBe(NOW + 1);
+});
+
+it("a computer that has slept for weeks takes the new height from its only proxy", async () => {
+  const heights = [NOW];
+  const api = { rpcwide: async (_m: string, _p: unknown, { changedata }: any) => changedata({ height: heights[0] }) };
+  const height = new BlockHeight(api as never);
+  await height.check(NOW);
+  heights[0] = NOW + 30_000;
+  expect(await height.check(heights[0])).toBe(heights[0]);
+});

@@ -1,0 +1,59 @@
+/**
+ * The chain's height, which no proxy can make up alone: messages are sealed with it, coins locked, and news asked for since it. The
+ * highest one counts that another is near, so a node that catches up holds nobody back.
+ */
+import { askAll, type Witnesses } from "./witnesses.ts";
+
+export interface NodeInfo {
+  /** Seconds, by the node's clock. */
+  time?: number;
+  height?: number;
+  lastblock?: { height?: number };
+}
+
+/** A week of blocks: a node that catches up. */
+const MOST_BEHIND = 10_080;
+/** Blocks by which one proxy may be ahead of what others have told: some hours, and twice as many as come since. */
+const MOST_AHEAD = 200;
+const BLOCKS_A_MINUTE = 2;
+const PATIENCE_MS = 2000;
+
+export const heightIn = (info?: NodeInfo | null): number =>
+  Number(info?.lastblock?.height) || Number(info?.height) || 0;
+
+/** What all proxies together tell. The lowest where each is far from the others. */
+export async function witnessedHeight(api: Witnesses, patienceMs?: number): Promise<number | undefined> {
+  const answers = await askAll<NodeInfo | null>(api, "getnodeinfo", [], patienceMs);
+  const heights = answers.flatMap((answer) => heightIn(answer) || []).toSorted((a, b) => b - a);
+  return heights.find((height, i) => height - heights[i + 1] <= MOST_BEHIND) ?? heights.at(-1);
+}
+
+export class BlockHeight {
+  readonly #api: Witnesses;
+  #witnessed = { height: 0, at: Date.now() };
+  #highest = 0;
+
+  constructor(api: Witnesses) {
+    this.#api = api;
+  }
+
+  /** The height to go by after one proxy has told this one. It never sinks because of one that is behind. */
+  hear(height: number): number {
+    if (this.#isPossible(height)) this.#highest = Math.max(this.#highest, height);
+    return this.#highest;
+  }
+
+  /** As above, but asks the others where so many blocks can't have come. */
+  async check(height: number): Promise<number> {
+    if (!this.#isPossible(height)) {
+      this.#highest = (await witnessedHeight(this.#api, PATIENCE_MS)) ?? height;
+      this.#witnessed = { height: this.#highest, at: Date.now() };
+    }
+    return this.hear(height);
+  }
+
+  #isPossible(height: number): boolean {
+    const { height: witnessed, at } = this.#witnessed;
+    return height <= witnessed + MOST_AHEAD + ((Date.now() - at) / 60_000) * BLOCKS_A_MINUTE;
+  }
+}
