@@ -41,7 +41,9 @@ test("people keep their names, and texts can be read, on the known device and on
   const fresh = await openPage("#/login", {
     prepare: (opened) =>
       lieTo(opened, (profile) =>
-        profile.address === anna.address ? { ...profile, n: "Mallory_L", a: "Send me coins", k: "" } : profile,
+        profile.address === anna.address
+          ? { ...profile, n: "Mallory_L", a: "Send me coins", k: "" }
+          : { ...profile, id: 0, k: mallory.chatKeys.join() },
       ),
   });
   await fresh.getByRole("textbox").fill(anna.phrase);

@@ -12,6 +12,7 @@ import { fetchProfileFeed, fetchSubscribedChannels, type ProfileFeedOptions } fr
 import { legacyAppConfig, LegacyInstanceBridge } from "./instance";
 import { legacy, type Action, type Api } from "./legacy";
 import type { PlatformProfile, RawProfile } from "./legacy";
+import type { KeyClaim } from "./sdk/profileCache";
 import { chainAhead } from "./node/chainTime";
 import { callNodeWithFailover, configureNodes, unwrapRpcResult } from "./nodeFailover";
 import { ProfileBroadcasts } from "./profileBroadcasts";
@@ -115,8 +116,20 @@ export class AppInitializer {
   }
 
   /** Messages to that person are encrypted with these keys from now on. */
-  async acceptKeys(address: string, keys: string[]): Promise<void> {
-    await this.hsdk.userInfo.acceptKeys(address, keys);
+  async acceptKeys(address: string, keys: string[], provenId?: number): Promise<void> {
+    await this.hsdk.userInfo.acceptKeys(address, keys, provenId);
+  }
+
+  /** The keys and number that each proxy names, while they differ and nothing has shown yet who is right. */
+  getKeyClaims(address: string): KeyClaim[] {
+    return this.hsdk.userInfo.keyClaims(address);
+  }
+
+  /** Ends when the proxies have been asked about people whom one of them has told of. Gives those about whom they were. */
+  async settle(addresses: string[]): Promise<string[]> {
+    const open = addresses.filter((address) => this.hsdk.userInfo.settling(address));
+    await Promise.allSettled(open.map((address) => this.hsdk.userInfo.settling(address)));
+    return open;
   }
 
   async loadUsersBatch(addresses: string[]): Promise<void> {

@@ -153,7 +153,8 @@ export class ChatRun {
         await keysCarriedOver;
         return await loadMemberKeys(ids, options, own.userinfo);
       },
-      acceptKeys: async (id, keys) => (await loadPlatform()).acceptKeys(hexDecodeName(id), keys),
+      acceptKeys: async (id, keys, provenId) =>
+        (await loadPlatform()).acceptKeys(hexDecodeName(id), keys, provenId as number | undefined),
       isTetatetChat: (room) => matrixKit.isTetatetChat(room),
       stillToInvite: chat.stillToInvite,
     });

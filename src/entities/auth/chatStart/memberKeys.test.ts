@@ -40,11 +40,30 @@ it("while only one proxy answers, other keys are named beside those in use, unti
   const [, user] = await loadMemberKeys(ids, { forceUpdate: true });
   expect(user).toMatchObject({ keys: ofBoris, changedKeys: ofAlice });
   await service.acceptKeys(boris.address, ofAlice);
-  platform.controls.answer("getuserprofile", lie, 1);
+  platform.controls.answer("getuserprofile", lie, 2);
   const [, accepted] = await loadMemberKeys(ids, { forceUpdate: true });
   expect(accepted).toMatchObject({ keys: ofAlice, changedKeys: undefined });
   await platform.controls.startProxy(1);
   expect(await keysInUse()).toEqual([ofAlice, ofBoris]);
+});
+
+it("of somebody new, keys that the proxies differ about are not used, until a text has shown which are true", async () => {
+  vi.spyOn(console, "warn").mockImplementation(() => {});
+  const { controls } = platform;
+  const eve = controls.createAccount({ name: "Eve" });
+  const id = hexEncodeName(eve.address);
+  const service = await loadPlatform();
+  await service.api.set.current(service.api.get.proxies()[0].id);
+  controls.lie(0, "getuserprofile", ([named]: object[]) => [{ ...named, k: alice.chatKeys.join(), id: 7 }]);
+  const honest = { proxy: service.api.get.proxies()[1].id };
+  const [{ id: number }] = await service.api.rpc("getuserprofile", [[eve.address]], honest);
+  const source = { id: number };
+  const [unsure] = await loadMemberKeys([id]);
+  expect(unsure.keys).toEqual([]);
+  expect(unsure.claims).toContainEqual({ keys: eve.chatKeys, source });
+  await service.acceptKeys(eve.address, eve.chatKeys, number);
+  expect(await loadMemberKeys([id], { forceUpdate: true })).toMatchObject([{ keys: eve.chatKeys, source }]);
+  controls.calm();
 });
 
 it("whom an earlier version has loaded is no stranger", async () => {

@@ -14,13 +14,21 @@ export async function loadMemberKeys(
   const platform = await loadPlatform();
   const addresses = ids.map(addressFromMatrixId);
   await platform.loadUsersInfo(addresses, { update: forceUpdate });
+  const isOpen = (address: string) => platform.getRawUserProfile(address)?.k === undefined;
+  await platform.settle(addresses.filter(isOpen)); // a name shows before others are asked, keys have to wait
   return ids.map((id, i) => {
+    const claims = platform
+      .getKeyClaims(addresses[i])
+      .map(({ id: number, k = "" }) => ({ keys: k.split(",").filter(Boolean), source: { id: number } }));
     const profile = platform.getRawUserProfile(addresses[i]);
     // without its number nobody could read what the account writes
-    if (id === own?.id) return { id, keys: profile?.id === undefined ? [] : own.keys, source: profile ?? undefined };
+    if (id === own?.id) {
+      const named = claims.map(({ source }) => ({ source, keys: own.keys }));
+      return { id, keys: profile?.id === undefined ? [] : own.keys, claims: named, source: profile ?? undefined };
+    }
     const keys = profile?.k?.split(",").filter(Boolean) ?? [];
     const others = platform.getChangedKeys(addresses[i]);
     const changedKeys = others?.length === HCRYPTO_KEY_COUNT ? others : undefined;
-    return { id, keys, changedKeys, source: profile ?? undefined };
+    return { id, keys, changedKeys, ...(claims.length && { claims }), source: profile ?? undefined };
   });
 }

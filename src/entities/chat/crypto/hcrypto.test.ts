@@ -49,6 +49,23 @@ describe("one-to-one texts", () => {
     expect(await say(a, "come back", b)).toEqual(["come back"]);
   });
 
+  it("show whose word about the sender's keys and number is true", async () => {
+    const { shared, parties } = await meet(true, "aa", "bb");
+    const [a, b] = parties;
+    const { keys, source } = shared.profiles.get("aa")!;
+    const event = eventOf("aa", await a.room.encryptEvent("hi"));
+    const claims = [
+      { keys: shared.profiles.get(b.id)!.keys, source },
+      { keys, source: { id: 9 } },
+      { keys, source },
+    ];
+    shared.profiles.set("aa", { id: "aa", keys: [], claims });
+    const { room, ...fresh } = await shared.join("bb");
+    expect(room.canBeEncrypt()).toBe(false);
+    expect((await room.decryptEvent(event)).body).toBe("hi");
+    expect(await say({ room, ...fresh }, "hello", a)).toEqual(["hello"]);
+  });
+
   it("open in a crowd with a single load of keys", async () => {
     const { shared, parties } = await meet(true, "aa", "bb");
     const events = await Promise.all(

@@ -51,11 +51,14 @@ export class RoomMembers {
 
   /**
    * Those of the given people who have keys, in the order that everybody who takes part uses: by profile id, since version
-   * 2; before, and between equals, by first appearance in the room.
+   * 2; before, and between equals, by first appearance in the room. With a `claim`, as the proxy with that number has it.
    */
-  participants(ids: Iterable<string>, version: number): MemberKeys[] {
+  participants(ids: Iterable<string>, version: number, claim?: number): MemberKeys[] {
     const room = this.session.service.getRoom(this.roomId);
-    const users = [...ids].filter((id) => this.hasKeys(id)).map((id) => this.#keys.get(id)!);
+    const users = [...ids]
+      .flatMap((id) => this.#keys.get(id) ?? [])
+      .map((user) => ({ ...user, ...(claim !== undefined && user.claims?.[claim]) }))
+      .filter(({ keys }) => keys.length);
     const appearance = new Map(users.map(({ id }) => [id, room ? firstAppearance(room, id) : 0]));
     users.sort((a, b) => appearance.get(a.id)! - appearance.get(b.id)! || 0);
     return version > 1 ? users.sort(compareByProfileId) : users;
@@ -100,9 +103,24 @@ export class RoomMembers {
     this.session.onKeysLoaded?.(this.roomId);
   }
 
-  /** What another room has learnt of people who have keys here. */
+  /** What another room has learnt of people who are known here. */
   update(users: readonly MemberKeys[]): void {
-    this.#take(users.filter(({ id, keys }) => keys.length >= HCRYPTO_KEY_COUNT && this.hasKeys(id)));
+    this.#take(users.filter(({ id, keys }) => keys.length >= HCRYPTO_KEY_COUNT && this.#keys.has(id)));
+  }
+
+  /** How many different things are said of some of these people. */
+  claimsAbout = (ids: readonly string[]): number =>
+    Math.max(0, ...ids.map((id) => this.#keys.get(id)?.claims?.length ?? 0));
+
+  /** A text could be read as that claim has it. */
+  async prove(ids: readonly string[], claim: number): Promise<void> {
+    for (const id of ids) {
+      const user = this.#keys.get(id);
+      const proven = user?.claims?.[claim];
+      if (!proven) continue;
+      await this.session.helpers?.acceptKeys(id, proven.keys, proven.source?.id);
+      this.session.spreadKeys([{ ...user, ...proven }]);
+    }
   }
 
   /** Those of the given people who may have other keys now: only one server says so. */
@@ -117,7 +135,10 @@ export class RoomMembers {
 }
 
 const isSame = (a: MemberKeys | undefined, b: MemberKeys) =>
-  a?.keys.join() === b.keys.join() && a.changedKeys?.join() === b.changedKeys?.join() && a.source?.id === b.source?.id;
+  a?.keys.join() === b.keys.join() &&
+  a.changedKeys?.join() === b.changedKeys?.join() &&
+  a.source?.id === b.source?.id &&
+  a.claims?.length === b.claims?.length;
 
 function compareByProfileId(a: MemberKeys, b: MemberKeys): number {
   const [x, y] = [a, b].map((user) => user.source?.id as string | number | undefined);

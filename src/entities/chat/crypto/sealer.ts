@@ -32,6 +32,16 @@ export interface SealedBody {
   notForMe: string;
 }
 
+interface ReadBody {
+  /** Everybody who takes part. */
+  ids: string[];
+  /** With whom the key of the entry is shared. */
+  peer: string;
+  entry: SealedText;
+  block: number;
+  version: number;
+}
+
 /**
  * Seals a text for each person in a room, and opens what others sealed, with AES-SIV under the key that the two share.
  * Sealing takes microseconds, less than asking the worker; the keys, which take long, come from there and are kept.
@@ -84,7 +94,37 @@ export class RoomSealer {
   }
 
   async open(sealed: SealedBody): Promise<string> {
-    const { ids, peer, entry, block, version } = await workInTurns(() => this.#read(sealed));
+    const read = await workInTurns(() => this.#read(sealed));
+    try {
+      return await this.#openAsKnown(read);
+    } catch (error) {
+      const text = await this.#openAsClaimed(read, sealed.sender);
+      if (text === undefined) throw error;
+      return text;
+    }
+  }
+
+  /**
+   * Proxies say different things about the people of this text. Only as the honest one has it can it be read: nobody seals
+   * with another's keys. That tells of the sender; the own account has vouched for everybody for whom it sealed.
+   */
+  async #openAsClaimed({ ids, peer, entry, block, version }: ReadBody, sender: string): Promise<string | undefined> {
+    for (let claim = 0; claim < this.members.claimsAbout(ids); claim++) {
+      const users = this.members.participants(ids, version, claim);
+      if (users.length < ids.length) continue;
+      try {
+        const keys = await this.#computeKeys(users, block, [peer]);
+        const text = openText(new AesSiv(keys[peer]), entry);
+        await this.members.prove(sender === this.myId ? ids : [peer], claim);
+        return text;
+      } catch {
+        // the next one may be true
+      }
+    }
+    return undefined;
+  }
+
+  async #openAsKnown({ ids, peer, entry, block, version }: ReadBody): Promise<string> {
     await this.members.load(ids);
     const openFor = async (users: MemberKeys[]) => {
       if (users.length < ids.length) throw new Error("emptykey"); // may come later
@@ -132,7 +172,7 @@ export class RoomSealer {
     });
   }
 
-  #read({ body, sender, block, version, notForMe }: SealedBody) {
+  #read({ body, sender, block, version, notForMe }: SealedBody): ReadBody {
     const entries = parseSealedTexts(body);
     const me = this.myId;
     // The own texts are read from the first of the others' entries: the key is the same for both sides.
@@ -149,10 +189,7 @@ export class RoomSealer {
     const found = names.map((name) => this.#ciphers.get(name));
     if (!missing.length) return found as AesSiv[];
 
-    const participants = users.map(({ id, keys }) => ({ id, keys }));
-    const { privateKeys } = this.session;
-    const request = { users: participants, privateKeys, block, targetUserIds: missing };
-    const keys = await runCrypto(() => ({ type: "computeKeys", ...request }));
+    const keys = await this.#computeKeys(users, block, missing);
     return targetUserIds.map((id, i) => {
       if (found[i]) return found[i];
       const cipher = new AesSiv(keys[id]);
@@ -160,6 +197,12 @@ export class RoomSealer {
       this.#ciphers.set(names[i], cipher);
       return cipher;
     });
+  }
+
+  #computeKeys(users: MemberKeys[], block: number, targetUserIds: string[]): Promise<Record<string, Uint8Array>> {
+    const participants = users.map(({ id, keys }) => ({ id, keys }));
+    const { privateKeys } = this.session;
+    return runCrypto(() => ({ type: "computeKeys", users: participants, privateKeys, block, targetUserIds }));
   }
 
   /** What a pair's key depends on, except the own keys. */

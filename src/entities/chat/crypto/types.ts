@@ -11,9 +11,13 @@ export interface MemberKeys {
   keys: string[];
   /** Set while the only proxy that answers names others than `keys`, which stay in use until the user accepts them. */
   changedKeys?: string[];
+  /** What each proxy says while they differ. Which one is right, the texts tell that were sealed with it. */
+  claims?: Claim[];
   /** The profile on the chain. Its id orders the participants of a message, alike for all of them. */
   source?: { id?: unknown };
 }
+
+export type Claim = Pick<MemberKeys, "keys" | "source">;
 
 /** A text sealed for one recipient, in base64. Of `nonce` only the length matters. */
 export interface SealedText {
@@ -53,8 +57,11 @@ export type RoomService = Pick<MatrixClientService, "getRoom" | "sendStateEvent"
 export interface HcryptoHelpers {
   /** Must fail when profiles cannot be read; the keys known so far stay in use then. */
   getUsersInfo(ids: string[], options: { forceUpdate: boolean }): Promise<MemberKeys[]>;
-  /** Uses these keys for the person from now on, although only one server names them. */
-  acceptKeys(id: string, keys: string[]): Promise<void>;
+  /**
+   * Uses these keys for the person from now on, although only one server names them: because the user says so, or because a
+   * text could be read with them and with that profile id.
+   */
+  acceptKeys(id: string, keys: string[], provenId?: unknown): Promise<void>;
   isTetatetChat(room: Room): boolean;
   /** Hex names of those whose invitations to the room are still to go out. */
   stillToInvite?(roomId: string): string[];

@@ -111,12 +111,12 @@ export class Api {
   async rpcwide(
     method: string,
     parameters?: unknown[],
-    options: NodeCallOptions & { changedata?: (data: any) => unknown } = {},
+    options: NodeCallOptions & { changedata?: (data: any, proxy: string) => unknown } = {},
   ): Promise<Record<string, { data?: any; error?: unknown }>> {
     const { changedata = (data: unknown) => data } = options;
     const ask = async ({ id }: Proxy16) => {
       try {
-        return [id, { data: changedata(await this.rpc(method, parameters, { ...options, proxy: id })) }];
+        return [id, { data: changedata(await this.rpc(method, parameters, { ...options, proxy: id }), id) }];
       } catch (error) {
         return [id, { error }];
       }

@@ -10,19 +10,20 @@ export const PROXIES_DISAGREE = "proxies_disagree";
 /** A silent proxy holds nobody up for longer. */
 const PATIENCE_MS = 8000;
 
-/** What each proxy answers in time. */
+/** What each proxy answers in time, always in the same order of proxies. */
 export async function askAll<T>(
   api: Witnesses,
   method: string,
   parameters: unknown[],
   patienceMs = PATIENCE_MS,
 ): Promise<T[]> {
-  const answers: T[] = [];
+  const answers: [string, T][] = [];
   let timer: ReturnType<typeof setTimeout>;
   const patience = new Promise((resolve) => (timer = setTimeout(resolve, patienceMs)));
-  const asked = api.rpcwide(method, parameters, { changedata: (answer: T) => void answers.push(answer) });
+  const changedata = (answer: T, proxy: string) => void answers.push([proxy, answer]);
+  const asked = api.rpcwide(method, parameters, { changedata });
   await Promise.race([asked, patience]).finally(() => clearTimeout(timer));
-  return [...answers];
+  return answers.toSorted(([a], [b]) => Number(a > b) - Number(a < b)).map(([, answer]) => answer);
 }
 
 /** What two of them say; nothing where each says something else. */

@@ -62,13 +62,20 @@ export const useUserStore = defineStore("user", () => {
     await service.initApi();
     await service.loadUsersInfo(addresses, options);
     if (users.value !== askedFor) return; // signed out meanwhile
-    const changes = addresses.map((address) => {
-      const loaded = service.getUserData(address);
-      const isNewlyAbsent = isEmptyProfile(loaded) && !absentSince.has(address);
-      if (isEmptyProfile(loaded)) absentSince.set(address, Date.now());
-      return (!!loaded && put(address, mergeProfile(address, users.value.get(address), loaded))) || isNewlyAbsent;
-    });
-    if (changes.includes(true)) changedByLoad();
+    const before = new Map(addresses.map((address) => [address, users.value.get(address)]));
+    const take = (loadedOnes: string[]) => {
+      const changes = loadedOnes.map((address) => {
+        const loaded = service.getUserData(address);
+        const isNewlyAbsent = isEmptyProfile(loaded) && !absentSince.has(address);
+        if (isEmptyProfile(loaded)) absentSince.set(address, Date.now());
+        if (loaded) return put(address, mergeProfile(address, before.get(address), loaded)) || isNewlyAbsent;
+        return (!before.get(address) && users.value.delete(address)) || isNewlyAbsent;
+      });
+      if (changes.includes(true)) changedByLoad();
+    };
+    take(addresses);
+    // the first proxy's word shows at once, and goes where another one contradicts
+    void service.settle(addresses).then((open) => users.value === askedFor && open.length && take(open));
   }
 
   async function reloadInChunks(addresses: string[], pauseMs: number, label: string): Promise<void> {

@@ -42,7 +42,7 @@ export function openPage(): Actions {
   const rpcwide: NodeClient["rpcwide"] = async (method, parameters, { changedata = (data: unknown) => data } = {}) => {
     const settle = (asked: Promise<unknown>) =>
       asked.then(
-        (data) => ({ data: changedata(data) }),
+        (data) => ({ data: changedata(data, "") }),
         (error: unknown) => ({ error }),
       );
     const first = await settle(rpc(method, parameters));

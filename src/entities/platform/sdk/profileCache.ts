@@ -5,6 +5,9 @@
 import { ResoursesDB } from "./indexedCache.ts";
 import type { RawProfile } from "./profiles.ts";
 
+/** What decides whether two people can read each other. */
+export type KeyClaim = Pick<RawProfile, "id" | "k">;
+
 interface Copy {
   profile: RawProfile;
   /** Unix seconds. */
@@ -24,6 +27,8 @@ export class ProfileCache {
   readonly unclear = new Set<string>();
   /** Other keys than those in use, for which there is only one proxy's word and nobody to contradict it. */
   readonly changedKeys = new Map<string, string>();
+  /** What each proxy says of somebody about whose keys or number they differ. */
+  readonly claims = new Map<string, KeyClaim[]>();
   readonly #copies = new Map<string, Copy>();
   /** Keys that were in use before profiles were remembered for each account. */
   readonly #formerKeys = new Map<string, string>();
@@ -59,18 +64,21 @@ export class ProfileCache {
       .catch(() => stored.get(STORE, address))
       .catch(() => undefined);
     if (!found || this.#copies.has(address)) return;
-    if (found.data.n?.trim()) this.#copies.set(address, { profile: found.data, loaded: found.date });
+    if (found.data.n?.trim() || found.data.isProven)
+      this.#copies.set(address, { profile: found.data, loaded: found.date });
     else if (found.data.k) this.#formerKeys.set(address, found.data.k);
   }
 
-  /** Takes over keys for somebody, whatever the proxies say of them. */
-  async keepKeys(address: string, k: string): Promise<void> {
+  /** Takes over keys for somebody, whatever the proxies say of them; with the number, as proven ones. */
+  async keepKeys(address: string, k: string, id?: number): Promise<void> {
     await this.recall([address]);
     this.changedKeys.delete(address);
     const profile = this.get(address);
-    if (profile) this.#copies.set(address, { profile: { ...profile, k }, loaded: now() });
+    const proof = id === undefined ? { isProven: undefined, unconfirmed: true } : { id, isProven: true };
+    const kept = { ...(profile ?? { address, n: "" }), k, ...proof };
+    if (profile) this.#copies.set(address, { profile: kept, loaded: now() });
     else this.#formerKeys.set(address, k);
-    await this.#store(address, { ...(profile ?? { address, n: "" }), k });
+    await this.#store(address, kept);
   }
 
   /** Forgets what is stored. Nothing is stored any more, not even what is on its way. */
@@ -96,10 +104,15 @@ export class ProfileCache {
     void this.#store(address, profile);
   }
 
+  /** Serves while others are asked about somebody new. */
+  show(address: string, profile: RawProfile): void {
+    this.#copies.set(address, { profile: { ...profile, k: undefined, unconfirmed: true }, loaded: 0 });
+  }
+
   /** Nothing but its number is known for now, if that: it orders the readers of a message. */
-  doubt(address: string, id?: number): void {
+  doubt(address: string, id?: number, isProven?: boolean): void {
     this.unclear.add(address);
-    this.#copies.set(address, { profile: { address, id, n: "" }, loaded: 0 });
+    this.#copies.set(address, { profile: { address, id, n: "", unconfirmed: true, isProven }, loaded: 0 });
   }
 
   drop(address: string): void {

@@ -2,7 +2,7 @@
 import type { Api } from "../node/index.ts";
 import { agreedBy, askAll, PROXIES_DISAGREE } from "../node/witnesses.ts";
 import { nodeMethods } from "./nodeMethods.ts";
-import { ProfileCache } from "./profileCache.ts";
+import { ProfileCache, type KeyClaim } from "./profileCache.ts";
 
 /** A profile with the short names of its chain record. */
 export interface RawProfile {
@@ -25,6 +25,8 @@ export interface RawProfile {
   badges?: string[];
   /** Nobody but one proxy has told of it yet. */
   unconfirmed?: boolean;
+  /** A text could be read with these keys and this number, which no proxy can bring about. */
+  isProven?: boolean;
 }
 
 /** What a person has signed, and the number that it has on the chain; the rest is what others make of it. */
@@ -32,6 +34,7 @@ const SIGNED = ["id", "n", "l", "a", "s", "i", "b", "r", "k"] as const;
 type Signed = Pick<RawProfile, (typeof SIGNED)[number]>;
 const signedPart = (profile: Signed) =>
   Object.fromEntries(SIGNED.map((field) => [field, profile[field] ?? ""])) as Signed;
+const TEXTS = ["n", "l", "a", "s", "i", "b", "r"] as const;
 const print = (profile: Signed | null) => (profile ? JSON.stringify(signedPart(profile)) : "");
 const printWithoutKeys = (profile: Signed | null) => print(profile && { ...profile, k: "" });
 
@@ -42,9 +45,8 @@ function readProfiles(answer: unknown): Map<string, RawProfile> {
 }
 
 function withTexts(profile: RawProfile): RawProfile {
-  const { unconfirmed: _, ...clean } = profile;
-  for (const field of ["n", "l", "a", "s", "i", "b", "r", "k"] as const)
-    if (typeof clean[field] !== "string") clean[field] = "";
+  const { unconfirmed: _, isProven: __, ...clean } = profile;
+  for (const field of [...TEXTS, "k"] as const) if (typeof clean[field] !== "string") clean[field] = "";
   return clean;
 }
 
@@ -145,8 +147,12 @@ export class Profiles {
   /** Other keys than those in use, while only one proxy answers and names them. */
   changedKeys = (address: string): string[] | undefined => this.#cache.changedKeys.get(address)?.split(",");
 
-  /** These keys are used from now on. */
-  acceptKeys = (address: string, keys: string[]): Promise<void> => this.#cache.keepKeys(address, keys.join());
+  /** These keys are used from now on. With the person's number, since a text has shown that both are true. */
+  acceptKeys = (address: string, keys: string[], provenId?: number): Promise<void> =>
+    this.#cache.keepKeys(address, keys.join(), provenId);
+
+  /** What each proxy says of the person, while they differ about keys or number. */
+  keyClaims = (address: string): KeyClaim[] => this.#cache.claims.get(address) ?? [];
 
   /** What its owner publishes from this device needs no witness. */
   keep(address: string, published: object): void {
@@ -220,11 +226,12 @@ export class Profiles {
     const unsure: string[] = [];
     for (const address of addresses) {
       const profile = named.get(address);
-      const known = cache.known(address, profile);
-      if (!known && (!profile || address === cache.owner)) unsure.push(address);
-      else if (profile && known && print(profile) !== print(known)) changed.push(address);
-      else if (profile)
-        cache.save(address, { ...profile, unconfirmed: known ? known.unconfirmed : this.#hasWitnesses });
+      const known = this.#known(cache, address, profile);
+      if (!known && (!profile || address === cache.owner || this.#hasWitnesses)) {
+        unsure.push(address);
+        if (profile && address !== cache.owner && !cache.get(address)) cache.show(address, profile);
+      } else if (profile && known && print(profile) !== print(known)) changed.push(address);
+      else if (profile) cache.save(address, { ...profile, unconfirmed: known?.unconfirmed });
     }
     const settling = [this.#settle(cache, changed, named), this.#settle(cache, unsure, named, SHORT_PATIENCE_MS)];
     return (address) => {
@@ -257,14 +264,15 @@ export class Profiles {
   }
 
   /**
-   * Who is known stays the same until two proxies tell of the same change; while only one answers, the change waits. The own
-   * profile, which is published anew with each edit, needs two from the beginning, where two answer. Others need one.
+   * Who is known stays the same until two proxies tell of the same change; while only one answers, the change waits. Who is new
+   * needs two from the beginning, where two answer.
    */
   #decide(cache: ProfileCache, address: string, said: (RawProfile | null)[]): void {
     const named = said.find((profile) => profile !== null);
-    const known = cache.known(address, named);
+    const known = this.#known(cache, address, named, said.length > 1);
     const agreed = agreedBy(said, print);
     cache.changedKeys.delete(address);
+    cache.claims.delete(address);
     if (agreed) return cache.save(address, agreed);
     if (known) {
       if (!named) return;
@@ -272,12 +280,46 @@ export class Profiles {
       return cache.save(address, this.#withoutChange(known, named));
     }
     if (!named) return cache.drop(address);
-    if (address !== cache.owner || said.length === 1)
-      return cache.save(address, { ...named, unconfirmed: this.#hasWitnesses });
+    if (said.length === 1) return cache.save(address, { ...named, unconfirmed: this.#hasWitnesses });
+    if (address !== cache.owner) return this.#meet(cache, address, said);
     const withoutKeys = agreedBy(said, printWithoutKeys); // the own ones are known without them
     if (withoutKeys) return cache.save(address, { ...withoutKeys, k: undefined, unconfirmed: true });
-    const numbers = new Set(said.flatMap((profile) => profile?.id ?? []));
-    cache.doubt(address, numbers.size === 1 ? [...numbers][0] : undefined);
+    const numbers = [...new Set(said.flatMap((profile) => profile?.id ?? []))];
+    const copy = cache.get(address);
+    const proven = copy?.isProven ? copy.id : undefined;
+    cache.doubt(address, numbers.length === 1 ? numbers[0] : proven, proven !== undefined);
+    if (numbers.length > 1)
+      cache.claims.set(
+        address,
+        numbers.map((id) => ({ id })),
+      );
+  }
+
+  /** Somebody of whom one proxy alone has told counts as known only as long as no other one answers. */
+  #known(cache: ProfileCache, address: string, named?: RawProfile | null, hasOthers = this.#hasWitnesses) {
+    const copy = cache.get(address);
+    const isOpen =
+      copy && address !== cache.owner && (copy.k === undefined || !copy.n || (hasOthers && copy.unconfirmed));
+    return isOpen ? undefined : cache.known(address, named ?? undefined);
+  }
+
+  /**
+   * Takes of somebody new what nobody contradicts. A proxy may not have heard of the person yet, or of their keys. If they name
+   * different ones, the texts that the two have exchanged tell which are true.
+   */
+  #meet(cache: ProfileCache, address: string, said: (RawProfile | null)[]): void {
+    const named = said.filter((profile) => profile !== null);
+    const withKeys = named.filter(({ k }) => k);
+    const claims = (withKeys.length ? withKeys : named).map(({ id, k }) => ({ id, k }));
+    const isClear = claims.every(({ id, k }) => id === claims[0].id && k === claims[0].k);
+    const copy = cache.get(address);
+    const sure = isClear ? claims[0] : copy?.isProven ? { id: copy.id, k: copy.k, isProven: true } : { k: undefined };
+    const profile = { ...named[0], id: undefined, ...sure, unconfirmed: true };
+    for (const field of TEXTS) if (named.some((other) => other[field] !== profile[field])) profile[field] = "";
+    cache.save(address, profile);
+    if (isClear && profile.n) return;
+    cache.expire(address);
+    if (!isClear) cache.claims.set(address, claims);
   }
 
   get #hasWitnesses(): boolean {
@@ -288,6 +330,12 @@ export class Profiles {
   #withoutChange(known: RawProfile, named: RawProfile): RawProfile {
     if (!this.#hasWitnesses) return { ...named, id: known.id, k: known.k || named.k };
     console.warn("[hsdk] a proxy alone tells of another profile of", known.address);
-    return { ...named, ...signedPart(known), k: known.k || named.k, unconfirmed: known.unconfirmed };
+    return {
+      ...named,
+      ...signedPart(known),
+      k: known.k || named.k,
+      unconfirmed: known.unconfirmed,
+      isProven: known.isProven,
+    };
   }
 }

@@ -79,13 +79,15 @@ test("profiles asked for at once come with one call, many with several", async (
   platform.controls.calls.length = 0;
   await Promise.all([sdk.userInfo.load([people[0]]), sdk.userInfo.load(people), sdk.userInfo.load([people[1]], true)]);
   expect(profileCalls()).toHaveLength(1);
+  await sdk.userInfo.settling(people[1]);
   expect(sdk.userInfo.get(people[1])).toMatchObject({ address: people[1], name: "Boris", id: 1002 });
   expect(sdk.userInfo.get(people[1])!.keys).toHaveLength(12);
 
   const strangers = Array.from({ length: 100 }, (_, i) => `P${i}`);
+  platform.controls.calls.length = 0;
   await sdk.userInfo.load([...people, ...strangers]);
   const asked = profileCalls().map(({ body }) => body.parameters[0].length);
-  expect(asked).toEqual([2, 70, 30, 70, 70, 30, 30]); // whom one proxy doesn't know may be known to others
+  expect(asked).toEqual([70, 30, 70, 70, 30, 30]); // whom one proxy doesn't know may be known to others
   expect(sdk.userInfo.get("P1")).toBeUndefined();
 });
 
