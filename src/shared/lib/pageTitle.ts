@@ -2,8 +2,8 @@
  * Where the focus goes when what had it goes away: a page with all that is in it, a button with its own press. Screen readers
  * then go on at the title of what is open, or nearby, not at the top of the document.
  */
-import { useEventListener } from "@vueuse/core";
 import { onScopeDispose, type ObjectDirective } from "vue";
+import { followEvent } from "./followEvent";
 
 /** As long as a page slides in: `--time-page`. It can't have the focus before. */
 const OPENING_MS = 250;
@@ -58,7 +58,7 @@ export function useLostFocus(): void {
     size.disconnect();
     work.disconnect();
   }
-  useEventListener(document, "focusin", ({ target }) => {
+  followEvent(document, "focusin", ({ target }) => {
     stop();
     element = target as HTMLElement;
     places = [];
