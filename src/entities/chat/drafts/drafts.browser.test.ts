@@ -61,6 +61,16 @@ test("a text that is being sent is no draft, until a page starts that does not f
   expect(localStorage).toHaveLength(1);
 });
 
+test("several texts that a page took with it come back in the order in which they were sent", async () => {
+  const texts = ["one", "two", "three", "four", "five"];
+  for (const [time, typed] of texts.entries()) {
+    vi.spyOn(Date, "now").mockReturnValueOnce(time);
+    keepUntilStored(currentDrafts()!, { id: typed, roomId: "!a", typed, content: typed });
+  }
+  await restoreUnstored(currentDrafts()!, async () => false);
+  expect(drafts.get("!a")).toBe(texts.join("\n"));
+});
+
 test("a full storage takes no words away", () => {
   const setItem = vi.spyOn(Storage.prototype, "setItem").mockImplementation(() => {
     throw new DOMException("full", "QuotaExceededError");

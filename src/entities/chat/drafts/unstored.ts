@@ -11,6 +11,9 @@ export interface SentText {
   content: string;
 }
 
+/** Those that an earlier version has kept have no time. */
+type KeptText = SentText & { sentAt?: number };
+
 interface Drafts {
   readonly address: string;
   get(roomId: string): string;
@@ -25,7 +28,7 @@ export const prependTo = (drafts: Drafts, roomId: string, text: string): void =>
 export function keepUntilStored({ address }: Drafts, text: SentText): () => void {
   const key = `${PREFIX}${address}:${crypto.randomUUID()}`;
   try {
-    localStorage.setItem(key, JSON.stringify(text));
+    localStorage.setItem(key, JSON.stringify({ ...text, sentAt: Date.now() } satisfies KeptText));
   } catch (error) {
     console.warn("[drafts] A text is kept in memory only:", error);
   }
@@ -34,8 +37,11 @@ export function keepUntilStored({ address }: Drafts, text: SentText): () => void
 
 /** At a start: what was being sent when a page went away is a draft again, unless the database has it. */
 export async function restoreUnstored(drafts: Drafts, isStored: (text: SentText) => Promise<boolean>): Promise<void> {
-  for (const key of Object.keys(localStorage).filter((one) => one.startsWith(`${PREFIX}${drafts.address}:`))) {
-    const text = JSON.parse(localStorage.getItem(key) ?? "null") as SentText | null;
+  const keys = Object.keys(localStorage).filter((one) => one.startsWith(`${PREFIX}${drafts.address}:`));
+  const kept = keys.map((key) => ({ key, text: JSON.parse(localStorage.getItem(key) ?? "null") as KeptText | null }));
+  // each is put before the later ones
+  kept.sort((one, other) => (other.text?.sentAt ?? 0) - (one.text?.sentAt ?? 0));
+  for (const { key, text } of kept) {
     const isLost = text && !(await isStored(text));
     if (!localStorage.getItem(key)) continue; // the tab that sends it, or another that has started, was faster
     localStorage.removeItem(key);
