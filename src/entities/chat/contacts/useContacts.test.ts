@@ -92,3 +92,25 @@ it("a new conversation is one of two, although the sync has told of half its roo
     expect(chat.activeRoom).toMatchObject({ name: "Ben", isGroup: false });
   });
 });
+
+it("opens a conversation that was asked for while the page still connected", async () => {
+  const [anna, ben] = [await signIn(), await signIn()];
+  setActivePinia(createPinia());
+  await anna.run(async () => {
+    useUserStore().setUser(ben.address, {
+      address: ben.address,
+      name: "Ben",
+      image: "",
+      about: "",
+      site: "",
+      language: "",
+    });
+    const spies = [vi.spyOn(anna.client, "getUserId"), vi.spyOn(anna.client, "getSyncState")];
+    for (const spy of spies) spy.mockReturnValue(null);
+    const opening = useContacts().getOrCreateRoom(ben.address);
+    await new Promise((done) => setTimeout(done, 100));
+    for (const spy of spies) spy.mockRestore();
+    expect(await opening).toBe(useChatStore().activeRoomId);
+    expect(await opening).toBeTruthy();
+  });
+});

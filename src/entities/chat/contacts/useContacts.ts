@@ -1,7 +1,7 @@
 import { onScopeDispose, getCurrentScope, ref, shallowRef } from "vue";
 import type { SearchUserRecord } from "#entities/platform/index";
 import { useUserStore, type UserProfile } from "#entities/platform/profiles/index";
-import { serverNow } from "#entities/chat/matrix/index";
+import { serverNow, whenConnected } from "#entities/chat/matrix/index";
 import { addressFromMatrixId } from "#entities/chat/messages/index";
 import { PROFILE_AVATAR, useChatStore } from "#entities/chat/store/index";
 import { CHAIN_ADDRESS_PATTERN } from "#shared/lib/chainAddress";
@@ -115,6 +115,7 @@ export function useContacts() {
       return exists;
     };
     try {
+      await whenConnected(chat.service, chat.ending);
       if (!(await chat.unblockPerson(address))) return null;
       const roomId = await findOrCreateDirectRoom(chat.service, address, mayCreate);
       if (!roomId) return null;

@@ -15,4 +15,5 @@ export { EventTooLargeError, MAX_CONTENT_BYTES, whenCallEventsSent } from "./sen
 export { serverNow } from "./serverTime";
 export { signOut, SignInRefusedError } from "./session";
 export { CLEAR_ALIASES_TYPE, CLEAR_TYPE, SEALED_ALIASES_TYPE } from "./syncFilter";
+export { whenConnected } from "./whenConnected";
 export type { MatrixEventHandlers, MediaUploadEndpoint, SyncStateName, UploadProgress, UrlPreview } from "./types";

@@ -1,4 +1,4 @@
-import { serverNow } from "#entities/chat/matrix/index";
+import { serverNow, whenConnected } from "#entities/chat/matrix/index";
 import { resizeAvatarImage } from "#shared/lib/avatarImage";
 import { matrixIdLocalPart } from "#shared/lib/chatIdentifiers";
 import { wishForRoom } from "../conversation/openRoom";
@@ -60,6 +60,7 @@ export async function createGroup(state: ChatState, group: NewGroup): Promise<st
   const { name, picture, people, mark, isRepeated } = group;
   const { service } = state;
   const open = wishForRoom(state);
+  await whenConnected(service, state.ending.signal);
   const url = picture && (await service.uploadContentMxc(await resizeAvatarImage(picture)));
   const ownId = service.getUserId() ?? "";
   const look = [
