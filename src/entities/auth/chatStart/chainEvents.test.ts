@@ -1,8 +1,10 @@
+import { createPinia, setActivePinia } from "pinia";
 import { expect, it, vi } from "vitest";
 import type { Hcrypto } from "#entities/chat/crypto/index";
 import type { AppInitializer } from "#entities/platform/appInitializer";
 import type { ChainNotificationOptions } from "#entities/platform/chainNotifications";
 import { BlockHeight } from "#entities/platform/node/blockHeight";
+import { useUserStore } from "#entities/platform/profiles/index";
 import { followChain, onChainActivity } from "./chainEvents";
 
 const start = vi.hoisted(() => vi.fn<(options: ChainNotificationOptions) => void>());
@@ -12,8 +14,15 @@ vi.mock("#entities/platform/chainNotifications", () => ({
     stop() {}
   },
 }));
-vi.mock("#entities/platform/profiles/index", () => ({}));
-vi.mock("#entities/platform/appInitializer", () => ({}));
+const platform = vi.hoisted(() => ({
+  names: ["Anna", "Anna", "Anna B"],
+  name: "",
+  getBlockHeight: async () => 0,
+  loadUsersInfo: async () => void (platform.name = platform.names.shift() ?? platform.name),
+  getUserData: () => (platform.name ? { name: platform.name } : null),
+}));
+vi.mock("#entities/platform/appInitializer", () => ({ loadPlatform: async () => platform }));
+vi.stubGlobal("localStorage", { getItem: () => null, setItem() {}, removeItem() {} });
 vi.mock("#entities/platform/instance", () => ({ legacyAppConfig: { options: {} } }));
 
 it("a block at a height that can't be stops neither the news of later ones nor the encryption's height", async () => {
@@ -36,4 +45,20 @@ it("a block at a height that can't be stops neither the news of later ones nor t
   onBlock({ height: 5001 });
   expect([hcrypto.currentblock.height, news.mock.calls.length]).toEqual([5001, 3]);
   ending.abort();
+});
+
+it("a new name shows once a second server has heard of it, also when this page has not loaded the person yet", async () => {
+  vi.useFakeTimers();
+  setActivePinia(createPinia());
+  const people = useUserStore();
+  const texts = { about: "", image: "", site: "", language: "" };
+  people.setUser("PAnna", { address: "PAnna", name: "Anna", ...texts, cachedAt: 1 });
+  const ending = new AbortController();
+  const hcrypto = { currentblock: { height: 0 } } as Hcrypto;
+  followChain(platform as unknown as AppInitializer, "PMe", hcrypto, ending.signal, () => {});
+  start.mock.lastCall![0].handlers.onUserInfo({ addrFrom: "PAnna", txid: "", time: 0 });
+  await vi.advanceTimersByTimeAsync(20_000);
+  expect(people.getUser("PAnna")?.name).toBe("Anna B");
+  ending.abort();
+  vi.useRealTimers();
 });

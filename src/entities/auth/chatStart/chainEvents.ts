@@ -1,5 +1,5 @@
 import type { Hcrypto } from "#entities/chat/crypto/index";
-import { useUserStore } from "#entities/platform/profiles/index";
+import { useUserStore, type UserProfile } from "#entities/platform/profiles/index";
 import { loadPlatform, type AppInitializer } from "#entities/platform/appInitializer";
 import { BlockchainSocketClient, type TransactionNotice } from "#entities/platform/chainNotifications";
 import { sleep } from "#shared/lib/timeout";
@@ -26,23 +26,30 @@ const announce = () => listeners.forEach((listener) => listener());
 const LOOK_AFTER_MS = [0, 3000, 15_000, 60_000];
 const looking = new Set<string>();
 
+const textsOf = ({ name = "", about = "", image = "", site = "", language = "" }: Partial<UserProfile>) => ({
+  name,
+  about,
+  image,
+  site,
+  language,
+});
+
 /** The chain tells of everybody's changes: those of strangers are no concern of this page. */
 async function reloadProfile(address: string, signal: AbortSignal): Promise<void> {
-  if (looking.has(address) || !useUserStore().getUser(address)) return;
+  const people = useUserStore();
+  const shown = people.getUser(address);
+  if (looking.has(address) || !shown) return;
   looking.add(address);
   try {
     const platform = await loadPlatform();
-    const texts = () => {
-      const { name = "", about = "", image = "", site = "", language = "" } = platform.getUserData(address) ?? {};
-      return { address, name, about, image, site, language };
-    };
-    const before = JSON.stringify(texts());
+    const before = JSON.stringify(textsOf(platform.getUserData(address) ?? shown)); // after a reload only the latter is there
     for (const pause of LOOK_AFTER_MS) {
       await sleep(pause);
       if (signal.aborted) return;
       await platform.loadUsersInfo([address], { update: true });
-      if (signal.aborted || JSON.stringify(texts()) === before) continue;
-      return useUserStore().setUser(address, { ...texts(), cachedAt: Date.now() });
+      const profile = platform.getUserData(address);
+      if (signal.aborted || !profile || JSON.stringify(textsOf(profile)) === before) continue;
+      return people.setUser(address, { address, ...textsOf(profile), cachedAt: Date.now() });
     }
   } finally {
     looking.delete(address);
