@@ -40,12 +40,13 @@ it("gives what the home server finds when the platform stays silent", async () =
   vi.useRealTimers();
 });
 
-it("finds nobody by a name that is another's on the chain, though the home server lets everybody take it", async () => {
+it("calls nobody by a name that is another's on the chain, though the home server or one proxy does", async () => {
   const names = ["Benjamin", "Mallory", undefined];
   const people = names.map((name, i) => ({ name, address: address.slice(0, -1) + "abc"[i] }));
   const platform = {
-    searchUsers: async () => [],
+    searchUsers: async () => [{ address: people[1].address, name: "Benjamin", image: "" }],
     loadUsersInfo: async () => {},
+    settle: async () => {},
     getUserData: (wanted: string) => people.find((one) => one.address === wanted),
   };
   loadPlatform.mockResolvedValue(platform);
@@ -55,5 +56,5 @@ it("finds nobody by a name that is another's on the chain, though the home serve
   }));
   const service = { isReady: () => true, searchUserDirectory: async () => ({ results }) };
   const { hits } = await searchServers(service as unknown as MatrixClientService, "Benj");
-  expect(hits.map(({ name }) => name)).toEqual(["Benjamin"]);
+  expect(hits.map(({ name }) => name)).toEqual(["Mallory", "Benjamin"]);
 });

@@ -50,30 +50,34 @@ export async function cacheResults(query: string, found: SearchUserRecord[]): Pr
 }
 
 const searchPlatform = (query: string) =>
-  tryToFind("platform search", async () => (await loadPlatform()).searchUsers(query));
+  tryToFind("platform search", async () => {
+    const hits = await (await loadPlatform()).searchUsers(query);
+    return hits.length ? await namedByChain(hits) : [];
+  });
 
 const searchDirectory = (service: MatrixClientService, query: string) =>
   tryToFind("directory search", async () => {
     if (!service.isReady()) return [];
     const { results } = await service.searchUserDirectory(query, DIRECTORY_LIMIT);
     const hits = results.map(parseDirectoryUser).filter((hit) => hit !== undefined);
-    return hits.length ? await withoutImpostors(hits, query) : [];
+    return hits.length ? searchKnown(await namedByChain(hits), query) : [];
   });
 
-/** At the home server anybody can take any name. As long as the chain can be asked, people are found by those that they have there. */
-async function withoutImpostors(hits: SearchUserRecord[], query: string): Promise<SearchUserRecord[]> {
+/**
+ * At the home server anybody can take any name, and one proxy alone could give somebody another's. As long as the chain can be
+ * asked, people are called as they are there, or by their address.
+ */
+async function namedByChain(hits: SearchUserRecord[]): Promise<SearchUserRecord[]> {
   const addresses = hits.map(({ address }) => address);
   const askChain = async () => {
     const platform = await loadPlatform();
     await platform.loadUsersInfo(addresses);
+    await platform.settle(addresses);
     return addresses.map((address) => platform.getUserData(address)?.name);
   };
   try {
     const names = await withTimeout(askChain(), NAMES_MS, "names of people found");
-    return searchKnown(
-      hits.map((hit, i) => ({ ...hit, name: names[i] || hit.address })),
-      query,
-    );
+    return hits.map((hit, i) => ({ ...hit, name: names[i] || hit.address }));
   } catch {
     return hits;
   }
