@@ -9,6 +9,7 @@ vi.mock("#entities/platform/index", () => ({
   loadPlatform: async () => ({
     initApi: async () => {},
     loadUsersInfo: async (addresses: string[]) => void requests.push(addresses),
+    settle: async () => [],
     getUserData: (address: string) => onChain.get(address) ?? null,
   }),
 }));

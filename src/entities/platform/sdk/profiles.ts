@@ -219,24 +219,23 @@ export class Profiles {
     await new Promise((resolve) => setTimeout(resolve, BATCH_DELAY));
     if (this.#nextBatch?.addresses === addresses) this.#nextBatch = undefined;
     const answer: unknown = await this.#api.rpc(nodeMethods.profiles, [addresses]);
-    if (!Array.isArray(answer)) throw new Error("[hsdk] the node's profiles are no list");
-    const named = readProfiles(answer);
+    const named = Array.isArray(answer) ? readProfiles(answer) : undefined; // else the others are asked
     await cache.recall(addresses);
     const changed: string[] = [];
     const unsure: string[] = [];
     for (const address of addresses) {
-      const profile = named.get(address);
+      const profile = named?.get(address);
       const known = this.#known(cache, address, profile);
       if (!known && (!profile || address === cache.owner || this.#hasWitnesses)) {
         unsure.push(address);
         if (profile && address !== cache.owner && !cache.get(address)) cache.show(address, profile);
-      } else if (profile && known && print(profile) !== print(known)) changed.push(address);
+      } else if (!named || (profile && known && print(profile) !== print(known))) changed.push(address);
       else if (profile) cache.save(address, { ...profile, unconfirmed: known?.unconfirmed });
     }
     const settling = [this.#settle(cache, changed, named), this.#settle(cache, unsure, named, SHORT_PATIENCE_MS)];
     return (address) => {
       const copy = cache.get(address);
-      const hasOtherKeys = changed.includes(address) && copy?.k !== named.get(address)?.k;
+      const hasOtherKeys = changed.includes(address) && copy?.k !== named?.get(address)?.k;
       const index = [changed, unsure].findIndex((asked) => asked.includes(address));
       return { settling: settling[index], isUsable: Boolean(copy?.n) && !hasOtherKeys };
     };
@@ -251,7 +250,7 @@ export class Profiles {
   ): Promise<Map<string, RawProfile>[]> {
     if (!addresses.length) return [];
     const answers = await askAll<unknown>(this.#api, nodeMethods.profiles, [addresses], patienceMs);
-    const lists = answers.map(readProfiles);
+    const lists = answers.filter(Array.isArray).map(readProfiles);
     if (!lists.length && first) lists.push(first);
     if (!lists.length) throw new Error("[hsdk] no proxy answers");
     for (const address of addresses)

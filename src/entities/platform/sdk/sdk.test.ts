@@ -66,9 +66,12 @@ test("who is paid has no name while the proxies differ about it", async () => {
   expect(await named()).toBe("Boris");
 });
 
-test("somebody new is found although one proxy has not heard of them", async () => {
+test.each([
+  ["has not heard of them", []],
+  ["gives no list", "none"],
+])("somebody new is found although one proxy %s", async (_case, answer) => {
   await api.set.current(api.get.proxies()[0].id);
-  platform.controls.lie(0, "getuserprofile", []);
+  platform.controls.lie(0, "getuserprofile", answer);
   await sdk.userInfo.load([people[1]]);
   expect(sdk.userInfo.get(people[1])?.name).toBe("Boris");
 });
