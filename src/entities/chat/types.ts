@@ -150,15 +150,13 @@ export interface LocalRoom {
   topic?: string;
   historyVisibility?: string | null;
   /**
-   * Texts were encrypted here. It stays true whatever the server says of the room later, so that they never leave in clear
-   * without the user's yes.
+   * In a conversation of two, the hex name of the other person. It stays whatever the server says of the room later: texts are
+   * for nobody else unasked.
    */
-  wasEncrypted?: true;
-  /** In a conversation of two, the hex name of the other person. It stays as well: texts are for nobody else unasked. */
   peer?: string;
   /** Whether the user lets others read along there, by hex name. */
   readers?: Record<string, boolean>;
-  /** The user knows that the group's texts leave in clear now. */
+  /** The user knows that the group's texts leave in clear. */
   isOpen?: true;
   /** The user is to say whether these, by hex names joined with commas, or "everybody" may read what waits to be sent. */
   newReaders?: string;

@@ -61,9 +61,9 @@ describe("the client's view of a room", () => {
     ["revives a deleted room", { isDeleted: true, deletedAt: 1 }, {}, { isDeleted: false, deletedAt: null }],
     [
       "never changes for whom its texts are",
-      { peer: "ben", wasEncrypted: true },
-      { name: "New", peer: "eve", wasEncrypted: undefined },
-      { name: "New", peer: "ben", wasEncrypted: true },
+      { peer: "ben" },
+      { name: "New", peer: "eve" },
+      { name: "New", peer: "ben" },
     ],
     ["never goes back in time", {}, { name: "New", updatedAt: 1 }, { name: "New", updatedAt: 5000 }],
     [

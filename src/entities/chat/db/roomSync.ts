@@ -22,9 +22,6 @@ const isSame = (a: unknown, b: unknown) =>
   (a ?? null) === (b ?? null) ||
   (Array.isArray(a) && Array.isArray(b) && a.length === b.length && a.every((one, i) => one === b[i]));
 
-/** Once known, no later state of the room changes them. */
-const lasting = ["wasEncrypted", "peer"] as const satisfies (keyof LocalRoom)[];
-
 export function newRoom(input: RoomSyncInput): LocalRoom {
   return {
     name: "",
@@ -52,14 +49,14 @@ export function newRoom(input: RoomSyncInput): LocalRoom {
 export function mergeRoom(stored: LocalRoom, input: RoomSyncInput): LocalRoom | undefined {
   const isNewer = (input.updatedAt ?? 0) > (stored.updatedAt ?? 0);
   const looksDifferent = shown.some((field) => field in input && !isSame(input[field], stored[field]));
-  const isFirstKnown = lasting.some((field) => input[field] && !stored[field]);
-  if (!isNewer && !looksDifferent && !isFirstKnown && !stored.isDeleted) return undefined;
+  const isPeerNew = !!input.peer && !stored.peer;
+  if (!isNewer && !looksDifferent && !isPeerNew && !stored.isDeleted) return undefined;
 
   // the client lists the room: a tombstone no longer holds
   const merged: LocalRoom = { ...stored, isDeleted: false, deletedAt: null, deleteReason: null };
   for (const field of [...shown, "syncedAt"] as const)
     if (field in input) Object.assign(merged, { [field]: input[field] });
-  for (const field of lasting) if (!stored[field]) Object.assign(merged, { [field]: input[field] });
+  if (isPeerNew) merged.peer = input.peer; // once known, no later state of the room changes it
   merged.updatedAt = Math.max(stored.updatedAt ?? 0, input.updatedAt ?? 0);
   return merged;
 }

@@ -7,6 +7,9 @@ import { getJoinRule } from "./powerLevels";
 const DIRECT_ALIAS = /^#[0-9a-f]{56}:/;
 const DIRECT_NAME = /^#[0-9a-f]{56}$/;
 
+/** An alias that was taken has made them use another one: see `directRoom.ts`. */
+const ALIAS_VERSIONS = [undefined, 2, 3];
+
 /** Rooms found to be one-to-one or not; the answer stays for the room's life. */
 const knownAnswers = new WeakMap<Room, boolean>();
 
@@ -21,20 +24,22 @@ export class MatrixKit {
     const name = room.name ?? "";
     const alias = room.getCanonicalAlias() ?? "";
     const members = this.getRoomMembers(room);
+    const [a, b] = members.map((member) => matrixIdLocalPart(member.userId));
     // The patterns first: comparing with the members means going through all rooms.
     const answer =
       DIRECT_ALIAS.test(alias) ||
       (DIRECT_NAME.test(name) && getJoinRule(room) !== "public") ||
-      (members.length === 2 && this.isNamedAfter(room, members));
+      (members.length === 2 && this.isNamedAfter(room, a, b));
     if (members.length > 1 || answer) knownAnswers.set(room, answer);
     return answer;
   }
 
-  private isNamedAfter(room: Room, members: RoomMember[]): boolean {
-    if (!room.name?.startsWith("#") && !room.getCanonicalAlias()) return false;
-    const [a, b] = members.map((member) => matrixIdLocalPart(member.userId));
-    const id = directRoomAliasHash(a, b);
-    return !!id && (room.name === `#${id}` || !!room.getCanonicalAlias()?.includes(id));
+  /** Whether its name or alias is the one that these two, by hex name, compute for their conversation. */
+  isNamedAfter(room: Room, a: string, b: string): boolean {
+    const alias = room.getCanonicalAlias();
+    if (!room.name?.startsWith("#") && !alias) return false;
+    const ids = ALIAS_VERSIONS.map((version) => directRoomAliasHash(a, b, version));
+    return ids.some((id) => !!id && (room.name === `#${id}` || !!alias?.includes(id)));
   }
 
   canInteractWithRoom(room: Room): boolean {

@@ -75,6 +75,6 @@ export async function chooseCrypto(
   }
   const room = service.getRoom(roomId);
   if (!room) throw new RoomUnknownError(step);
-  if (isSentInClear(service, room, row) && !crypto?.requiresEncryption()) return null;
+  if (row?.isOpen && isSentInClear(service, room, row) && !crypto?.requiresEncryption()) return null;
   throw new EncryptionUnavailableError(step);
 }

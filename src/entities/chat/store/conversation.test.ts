@@ -229,6 +229,8 @@ it("keeps own messages in view while a hole beside them waits to be filled", asy
     anna.kit.outbox.submit({ roomId, senderId: anna.address, content }, "send_message", { content });
   const before = await say(3);
   await open(anna, roomId);
+  await until(() => anna.kit.rooms.getRoom(roomId));
+  await anna.kit.rooms.updateRoom(roomId, { isOpen: true });
   await write("mine");
   await expect.poll(() => anna.shown().at(-1)).toMatchObject({ content: "mine", status: "sent" });
 

@@ -84,6 +84,8 @@ const groupState = () => ({
   invitingRoomIds: new Set<string>(),
   /** By user id: what the client's room had of the person before. See `justInvited.ts`. */
   justInvited: new Map<string, Map<string, string | undefined>>(),
+  /** Groups that the user entered knowing that nothing is encrypted there; see `LocalRoom.isOpen`. */
+  joinedOpenIds: new Set<string>(),
   groupRemovals: shallowReactive(new Map<string, GroupRemoval>()),
 });
 

@@ -30,9 +30,9 @@ export const conversation = {
     "Your messages will be sent once {names} publish encryption keys.",
   ],
   "chat.openToAll":
-    "Everybody can come into this group now, so what you write here is no longer encrypted. Your messages are waiting. Send them all the same?",
+    "Everybody can come into this group, so what you write here is not encrypted. Your messages are waiting. Send them all the same?",
   "chat.tooLarge":
-    "This group has 50 people or more now, so what you write here is no longer encrypted. Your messages are waiting. Send them all the same?",
+    "This group has 50 people or more, so what you write here is not encrypted. Your messages are waiting. Send them all the same?",
   "chat.newReaders": [
     "{names} has come into your conversation. Your messages are waiting. May {names} read what you write here?",
     "{names} have come into your conversation. Your messages are waiting. May they read what you write here?",

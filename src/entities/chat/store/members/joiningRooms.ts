@@ -57,16 +57,22 @@ export async function joinRoomById(state: ChatState, roomId: string): Promise<Jo
   if (!isValidRoomId(roomId)) return failed("invalid_id");
   if (amBanned(state, roomId)) return failed("banned");
   const open = wishForRoom(state);
+  const isNew = state.service.getRoom(roomId)?.getMyMembership() !== "join";
+  // the user has just read what the room says of itself
+  const isOpen = isNew && (await peekRoom(state, roomId))?.isEncrypted === false;
+  if (isOpen) state.joinedOpenIds.add(roomId);
   try {
     await state.service.joinRoom(roomId);
     // until the client hears of it, a room from which one was removed would be closed as left
     for (let tries = 25; tries && state.service.getRoom(roomId)?.getMyMembership() === "leave"; tries--)
       await sleep(200);
     await refreshRoomsNow(state);
+    if (isOpen) await state.chatDbKitRef.value?.rooms.updateRoom(roomId, { isOpen }); // where the user was before
     open(roomId);
     return { ok: true };
   } catch (error) {
     console.warn("[chat-store] joinRoomById error:", error);
+    state.joinedOpenIds.delete(roomId);
     if (amBanned(state, roomId)) return failed("banned");
     const { errcode, message } = refusalOf(error);
     if (errcode === "M_FORBIDDEN") return failed("forbidden");

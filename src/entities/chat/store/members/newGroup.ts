@@ -86,7 +86,6 @@ export async function createGroup(state: ChatState, group: NewGroup): Promise<st
     members: [matrixIdLocalPart(ownId), ...stillToInvite(state, id)],
     membership: "join",
     unreadCount: 0,
-    wasEncrypted: true, // before the server can say that it is open to all
     updatedAt: serverNow(),
   });
   open(id);

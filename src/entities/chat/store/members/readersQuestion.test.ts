@@ -6,7 +6,7 @@ const { getJoinRule } = await import("#entities/chat/matrix/index");
 const { findOrCreateDirectRoom } = await import("#entities/chat/contacts/directRoom");
 const { hexEncodeName } = await import("#shared/lib/hexName");
 const { answerChangedKeys, answerNewReaders } = await import("./readersQuestion");
-const { peekRoom } = await import("./joiningRooms");
+const { joinRoomById, peekRoom } = await import("./joiningRooms");
 const { createGroup } = await import("./newGroup");
 const { loadRoomMessages } = await import("../conversation/loadHistory");
 const { setActiveRoom } = await import("../conversation/openRoom");
@@ -55,7 +55,7 @@ async function group(...people: Person[]): Promise<string> {
   const addresses = others.map(({ address }) => address);
   const roomId = await anna.run(() => createGroup(anna.state, { name: "Lake house", mark: "1", people: addresses }));
   await Promise.all(others.map((one) => join(one, roomId)));
-  await until(async () => (await rowOf(anna, roomId))?.wasEncrypted && (await rowOf(others[0], roomId))?.wasEncrypted);
+  await until(() => rowOf(others[0], roomId));
   return roomId;
 }
 
@@ -63,7 +63,7 @@ async function pair() {
   const [anna, ben, eve] = [await signIn(), await signIn(), await signIn()];
   const roomId = (await anna.run(() => findOrCreateDirectRoom(anna.client, ben.address)))!;
   await join(ben, roomId);
-  await until(async () => (await rowOf(anna, roomId))?.peer && (await rowOf(anna, roomId))?.wasEncrypted);
+  await until(async () => (await rowOf(anna, roomId))?.peer);
   return { anna, ben, eve, roomId };
 }
 
@@ -107,11 +107,13 @@ it("a device that sees a group only after it was opened to all asks as well, but
   const [anna, ben, eve] = [await signIn(), await signIn(), await signIn()];
   const roomId = await group(anna, ben);
   await anna.client.sendStateEvent(roomId, "m.room.join_rules", { join_rule: "public" });
-  const again = await signIn({ address: ben.address, device: "new" });
-  await write(again, roomId, "for us");
-  await isAsked(again, roomId).toBe("everybody");
-  await eve.client.joinRoom(roomId);
-  await until(() => rowOf(eve, roomId));
+  for (const [device, who] of [ben, anna].entries()) {
+    // the server could say in anybody's name who has opened it
+    const again = await signIn({ address: who.address, device: `new ${device}` });
+    await write(again, roomId, "for us");
+    await isAsked(again, roomId).toBe("everybody");
+  }
+  await eve.run(() => joinRoomById(eve.state, roomId));
   await write(eve, roomId, "for all");
   await expect.poll(() => read(anna, roomId)).toEqual({ read: ["for all"], clear: ["for all"] });
 });
@@ -127,6 +129,19 @@ it("a conversation of two that the other side has dressed up as a public group i
   await write(again, roomId, "between us");
   await isAsked(again, roomId).toBe("everybody");
   expect((await read(ben, roomId)).read).toEqual([]);
+});
+
+it("who came into a conversation of two before a new device saw it can't read along unasked", async () => {
+  const { anna, ben, eve, roomId } = await pair();
+  await ben.client.invite(roomId, eve.userId);
+  await join(eve, roomId);
+  const again = await signIn({ address: anna.address, device: "new" });
+  await write(again, roomId, "for Ben");
+  await isAsked(again, roomId).toBe(hexEncodeName(eve.address));
+  await answer(again, roomId, false);
+  await expect
+    .poll(async () => [(await read(ben, roomId)).read, (await read(eve, roomId)).read])
+    .toEqual([["for Ben"], ["?"]]);
 });
 
 it("a server that claims 50 people in a group of two changes nothing", async () => {

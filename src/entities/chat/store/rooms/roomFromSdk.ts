@@ -3,7 +3,6 @@ import type { MatrixEvent, Room, RoomMember } from "matrix-js-sdk";
 import type { RoomSyncInput } from "#entities/chat/db/index";
 import type { MatrixKit } from "#entities/chat/matrix/index";
 import { addressFromMatrixId, isUsableDisplayName, isUsableRoomName } from "#entities/chat/messages/index";
-import { isSentInClear, wasPrivate } from "#entities/chat/outbox/index";
 import type { LocalRoom } from "#entities/chat/types";
 import { accountHexId } from "#shared/lib/chatIdentifiers";
 import {
@@ -38,6 +37,7 @@ export function roomFromSdk(state: ChatState, matrixKit: MatrixKit, room: Room):
   const ownUserId = state.service.getUserId() ?? "";
   const peer = members.all.find((member) => member.userId !== ownUserId);
   const peerAddress = peer && addressFromMatrixId(peer.userId);
+  const peerId = peerIn(room, members, ownUserId, isGroup, matrixKit);
   const membership = room.getMyMembership() === "invite" ? "invite" : "join";
   const topic: unknown = stateContent(room, "m.room.topic")?.topic;
 
@@ -51,27 +51,28 @@ export function roomFromSdk(state: ChatState, matrixKit: MatrixKit, room: Room):
     membership,
     topic: typeof topic === "string" ? topic : "",
     historyVisibility: readHistoryVisibility(room),
-    ...secrecyOf(state, room, isGroup),
+    ...(peerId && { peer: peerId }),
     ...joiningOf(room, ownUserId),
     updatedAt: activityTime(room) ?? membershipTime(room, ownUserId, membership),
     syncedAt: Date.now(),
     ...(!row && {
       unreadCount: firstUnreadCount(state, room),
       clearedAtTs: clearedAtOf(state, room.roomId) || undefined,
+      isOpen: state.joinedOpenIds.has(room.roomId) || undefined,
     }),
   };
 }
 
-/** For whom the account's texts are, as long as the room is what it was. Nothing for one that is not known well yet. */
-function secrecyOf(state: ChatState, room: Room, isGroup: boolean): Pick<LocalRoom, "wasEncrypted" | "peer"> {
-  if (room.getMyMembership() !== "join" || !stateContent(room, "m.room.join_rules")) return {};
-  const ownUserId = state.service.getUserId() ?? "";
+/**
+ * In a conversation of two, the hex name of the other person: also where a third one has come in before this device saw the
+ * room. Nothing for a room that is not known well yet.
+ */
+function peerIn(room: Room, members: RoomMembers, ownUserId: string, isGroup: boolean, matrixKit: MatrixKit) {
+  if (room.getMyMembership() !== "join" || !stateContent(room, "m.room.join_rules")) return undefined;
   const own = accountHexId(ownUserId);
-  const { joined, invited } = membersOf(room);
-  const [peer] = isGroup ? [] : [...joined, ...invited].filter((member) => member !== own);
-  const row = roomOf(state, room.roomId);
-  const wasEncrypted = !isSentInClear(state.service, room, row) || wasPrivate(room, ownUserId, { isNewHere: !row });
-  return { ...(wasEncrypted && { wasEncrypted }), ...(peer && { peer }) };
+  if (!isGroup) return [...members.joined, ...members.invited].find((member) => member !== own);
+  if (!matrixKit.isTetatetChat(room)) return undefined;
+  return members.all.map(({ userId }) => accountHexId(userId)).find((id) => matrixKit.isNamedAfter(room, own, id));
 }
 
 /** Nothing once the account has another name or picture: its membership is told anew then. */
