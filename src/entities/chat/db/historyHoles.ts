@@ -10,8 +10,8 @@ export interface HistoryHole {
   /** Where it goes on forwards, after messages that were jumped to. */
   next?: string;
   /**
-   * An earlier version took the messages stored after this time for whole. They may be: who scrolls or jumps there sees them, while
-   * the home server is asked, or can't be.
+   * Hardly anything is missing between the messages stored after this time, though nothing shows it: an earlier version took them
+   * for whole, or the newest are the user's own. Who scrolls or jumps there sees them, while the home server is asked or can't be.
    */
   believedAfter?: number;
 }

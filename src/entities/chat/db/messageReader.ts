@@ -62,16 +62,26 @@ export class MessageReader {
     return sortLocalMessagesTimelineAsc(await this.oldest(roomId, { after }, limit));
   }
 
+  private async lastSentTime(roomId: string, range: TimeRange, isMeant: (row: LocalMessage) => boolean) {
+    const last = await this.inRoom(roomId, range)
+      .reverse()
+      .filter((row) => !!row.eventId && isMeant(row))
+      .first();
+    return last?.timestamp ?? 0;
+  }
+
+  /** Of the newest message that the server has, 0 when there is none. */
+  async getLastSentTime(roomId: string, range: TimeRange = {}): Promise<number> {
+    return this.lastSentTime(roomId, range, () => true);
+  }
+
   /**
    * When others wrote last, 0 when they did not; `except` are passed over. Own messages tell nothing of what came before them:
    * they are stored when they are written.
    */
   async getLastTimeOfOthers(roomId: string, range: TimeRange = {}, except?: ReadonlySet<string>): Promise<number> {
-    const last = await this.inRoom(roomId, range)
-      .reverse()
-      .filter(({ eventId, senderId }) => !!eventId && senderId !== this.db.address && !except?.has(eventId))
-      .first();
-    return last?.timestamp ?? 0;
+    const isMeant = ({ eventId, senderId }: LocalMessage) => senderId !== this.db.address && !except?.has(eventId!);
+    return this.lastSentTime(roomId, range, isMeant);
   }
 
   /** Messages that tell of a transfer, the newest first. */

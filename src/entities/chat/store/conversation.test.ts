@@ -115,7 +115,8 @@ it("misses nothing of a burst that comes while a page of history is on its way",
     };
     await open(anna, roomId);
     await expect.poll(() => texts(anna).at(-1)).toBe(said.at(-1));
-    expect(await readAll(anna, "Older")).toEqual(said);
+    await readAll(anna, "Older");
+    await sees(anna, said); // a slow machine shows the newest before those between
     anna.run(() => setActiveRoom(anna.state, null));
     await anna.kit.historyHoles.change(roomId, () => [{ after: 1, before: Infinity }]); // as after a start
   }
@@ -184,6 +185,19 @@ it("reads what was said before an absence, however much was said in it", async (
   await open(tablet, roomId);
   await expect.poll(() => texts(tablet).at(-1)).toBe(after.at(-1));
   expect(await readAll(tablet, "Older")).toEqual([...before, ...after]);
+});
+
+it("shows all that is stored without the server, also where nobody but the reader has written", async () => {
+  const { ben, roomId, say } = await group();
+  await open(ben, roomId);
+  const said = await say(130);
+  await sees(ben, said);
+  await ben.close();
+  const again = await signIn({ address: ben.address });
+  await open(again, roomId);
+  server.controls.fail("/messages", 503, "M_UNKNOWN", Infinity);
+  for (let n = 0; n < 9; n++) await again.run(() => again.timeline.loadOlder());
+  await sees(again, said);
 });
 
 it("stores the reactions of a page of history together with it", async () => {

@@ -34,7 +34,7 @@ export const isBefore = (hole: HistoryHole, time: number) => hole.after < time;
 
 /**
  * The times around one, by default the newest, between which no message is missing. A hole not yet begun hides nothing but what
- * lay behind an older one. `isBelieved`: also those between which none was missing by the word of an earlier version.
+ * lay behind an older one. `isBelieved`: also those between which hardly any is.
  */
 export async function wholeAround(
   kit: ChatDbKit,
@@ -60,10 +60,10 @@ export async function wholeAround(
 export const shownAfter = async (kit: ChatDbKit, roomId: string) => (await wholeAround(kit, roomId)).after;
 
 /** The holes with one from a time up to the newest event of all: there, the next load begins. */
-const withHole = (holes: HistoryHole[], after: number): HistoryHole[] =>
+const withHole = (holes: HistoryHole[], after: number, believedAfter?: number): HistoryHole[] =>
   holes.some((hole) => !hole.token && hole.after <= after)
     ? holes
-    : [{ after, before: Infinity }, ...holes.filter((hole) => hole.after < after)];
+    : [{ after, before: Infinity, believedAfter }, ...holes.filter((hole) => hole.after < after)];
 
 /** A client that starts, also one that takes over from another, may pass over events. */
 export function noteClientStart(state: ChatState): void {
@@ -126,11 +126,19 @@ async function compare(state: ChatState, kit: ChatDbKit, room: Room, isValid: ()
 
   const missing = messages.find((event) => !stored.has(event.getId()!));
   // in this order: what is stored meanwhile may change the first, but leaves a mark in the room's row
-  const lastTime = await kit.messages.getLastTimeOfOthers(roomId, { after: clearedAt, before: missing?.getTs() });
-  const joined = Math.min((await kit.rooms.getRoom(roomId))?.joinedUpTo ?? Infinity, lastTime);
+  const range = { after: clearedAt, before: missing?.getTs() };
+  const lastTimeOfOthers = await kit.messages.getLastTimeOfOthers(roomId, range);
+  const joinedUpTo = (await kit.rooms.getRoom(roomId))?.joinedUpTo ?? Infinity;
+  const joined = Math.min(joinedUpTo, lastTimeOfOthers);
   const isWhole = !missing && (isBeginning || first <= Math.max(joined, clearedAt));
-  // the first load of a room begins at its newest event anyway
-  if (!isWhole) await kit.historyHoles.change(roomId, (holes) => holes && withHole(holes, joined));
+  if (!isWhole) {
+    // Where only the user has written of late, hardly anything is missing, though nothing shows it.
+    const lastTime = await kit.messages.getLastSentTime(roomId, range);
+    const isBelieved = first <= Math.min(joinedUpTo, lastTime);
+    const believedAfter = isBelieved ? (await wholeAround(kit, roomId, joined, true)).after : undefined;
+    // the first load of a room begins at its newest event anyway
+    await kit.historyHoles.change(roomId, (holes) => holes && withHole(holes, joined, believedAfter));
+  }
   if (!isValid()) return;
   kit.eventWriter.unbroken.join(roomId);
   if ((await kit.rooms.getRoom(roomId))?.joinedUpTo === undefined) return;
