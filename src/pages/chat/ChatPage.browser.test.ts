@@ -1,29 +1,49 @@
 import "#shared/lib/polyfills";
 import { createPinia } from "pinia";
-import { expect, test } from "vitest";
+import { afterEach, beforeEach, expect, test } from "vitest";
 import { page, userEvent } from "vitest/browser";
-import { createApp } from "vue";
+import { createApp, type App } from "vue";
 import { createMemoryHistory, createRouter } from "vue-router";
 import { incoming, ME } from "#entities/chat/db/testSetup";
 import { deleteChatDb, initChatDb } from "#entities/chat/kit/index";
 import { leaveChat, useChatStore } from "#entities/chat/store/index";
+import { useChannelStore } from "#entities/platform/channels/index";
 import ChatPage from "./ChatPage.vue";
 
-test("typing draws no message and no row of the sidebar anew", async () => {
+let app: App;
+let chat: ReturnType<typeof useChatStore>;
+
+beforeEach(async () => {
   await page.viewport(1400, 900);
-  const app = createApp(ChatPage);
+  app = createApp(ChatPage);
   app.config.performance = true;
   const routes = [{ path: "/:any*", component: ChatPage }];
   app.use(createPinia()).use(createRouter({ history: createMemoryHistory(), routes }));
-  const chat = app.runWithContext(useChatStore);
+  chat = app.runWithContext(useChatStore);
   const kit = initChatDb(ME, async () => undefined);
   await kit.db.messages.add(kit.eventWriter.toLocalMessage(incoming({ roomId: "!0", content: "Hello" })));
   chat.setChatDbKit(kit);
   const room = { isGroup: true, members: [], membership: "join" as const, unreadCount: 0, updatedAt: 1 };
   for (const n of [0, 1]) void chat.addRoom({ ...room, id: `!${n}`, name: `Room ${n}` });
-  chat.setActiveRoom("!0");
   document.body.innerHTML = `<main style="display: grid; height: 900px"></main>`;
   app.mount("main");
+});
+afterEach(async () => {
+  app.unmount();
+  leaveChat();
+  await deleteChatDb();
+});
+
+test("a conversation takes the place of the channel, also when it opens from a page that covers both", async () => {
+  app.runWithContext(useChannelStore).setActiveChannel("PNews");
+  await page.getByRole("button", { name: "New group" }).click();
+  await expect.element(page.getByRole("heading", { name: "New Group" })).toBeVisible();
+  chat.setActiveRoom("!0");
+  await expect.element(page.getByText("Hello")).toBeVisible();
+});
+
+test("typing draws no message and no row of the sidebar anew", async () => {
+  chat.setActiveRoom("!0");
   await expect.element(page.getByText("Hello")).toBeVisible();
   await userEvent.click(page.getByRole("textbox", { name: "Message" }));
   await userEvent.keyboard("a");
@@ -39,7 +59,4 @@ test("typing draws no message and no row of the sidebar anew", async () => {
   // what comes late from elsewhere may draw a row once
   expect(drawings(/(Row|Bubble)> render/)).toBeLessThan(letters.length / 2);
   observer.disconnect();
-  app.unmount();
-  leaveChat();
-  await deleteChatDb();
 });

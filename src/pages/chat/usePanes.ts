@@ -27,6 +27,10 @@ export function usePanes(chat: ChatStore) {
   const page = computed(() => (settingsSubView.value ? "settings" : isMakingGroup.value ? "group" : null));
   /** What is open: a conversation or a channel. */
   const opened = computed(() => chat.activeRoomId ?? channels.activeChannelAddress);
+  watch(
+    () => chat.activeRoomId,
+    (roomId) => roomId && channels.clearActiveChannel(), // also while a page stands in place of both
+  );
   const isChatInFront = computed(() => !!opened.value && !isLeaving.value);
   /** The only one to be seen on a narrow screen. */
   const front = computed(() => page.value ?? (isChatInFront.value ? "chat" : "sidebar"));
