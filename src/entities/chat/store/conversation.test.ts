@@ -603,6 +603,20 @@ it("the first of many unread messages comes before the rest", async () => {
   await until(async () => (await firstUnread())?.count === 300);
 });
 
+it("no unread message is the first while others may be missing before it", async () => {
+  const { anna, roomId, say } = await group();
+  await say(1);
+  await open(anna, roomId);
+  await anna.run(() => markRoomAsRead(anna.state, roomId));
+  anna.run(() => setActiveRoom(anna.state, null));
+  await say(1);
+  const firstUnread = () => anna.run(() => findFirstUnread(anna.state, roomId));
+  await until(async () => !!(await firstUnread()));
+  const { lastReadInboundTs } = (await anna.kit.rooms.getRoom(roomId))!;
+  await anna.kit.rooms.updateRoom(roomId, { joinedUpTo: lastReadInboundTs }); // as a page leaves it that closes soon
+  expect(await firstUnread()).toBeUndefined();
+});
+
 it("the first unread message comes with a screen full of what follows, also when a burst has left a hole there", async () => {
   const { anna, roomId, say } = await group();
   await say(3);

@@ -18,9 +18,6 @@ export interface FirstUnread {
   shown: number;
 }
 
-const readUntilOf = async (state: ChatState, roomId: string): Promise<number> =>
-  (await state.chatDbKitRef.value?.rooms.getRoom(roomId))?.lastReadInboundTs ?? 0;
-
 const countAfter = async (state: ChatState, roomId: string, time: number): Promise<number> =>
   (await state.chatDbKitRef.value?.messages.countInboundAfter(
     roomId,
@@ -32,12 +29,13 @@ const countAfter = async (state: ChatState, roomId: string, time: number): Promi
 /** Nothing for a room where everything is read, that was never read in, or where what follows is still to be loaded. */
 export async function findFirstUnread(state: ChatState, roomId: string): Promise<FirstUnread | undefined> {
   const kit = state.chatDbKitRef.value;
-  const readUntil = await readUntilOf(state, roomId);
+  const { lastReadInboundTs: readUntil, joinedUpTo = Infinity } = (await kit?.rooms.getRoom(roomId)) ?? {};
   if (!kit || !readUntil) return undefined;
   const clearedAt = clearedAtOf(state, roomId);
   const { after, upTo: wholeUpTo } = await wholeAround(kit, roomId, readUntil);
   const [newestHole] = await holesOf(kit, roomId);
-  const upTo = newestHole && !newestHole.token ? newestHole.after : wholeUpTo; // what it lacks is not known yet
+  // what an unbegun hole lacks is not known yet, nor whether there is one before what was not compared
+  const upTo = Math.min(newestHole && !newestHole.token ? newestHole.after : wholeUpTo, joinedUpTo);
   if (after > Math.max(readUntil, clearedAt)) return undefined;
   const isUnread = (row: LocalMessage) =>
     row.senderId !== state.accountAddress.value && row.type !== "system" && !isDeletedMessage(row);
