@@ -1,6 +1,7 @@
 /** What one lying proxy of two can make of the own profile, on a device that has known it and on a new one. */
 import "fake-indexeddb/auto";
 import { alice, boris, openPlatform, signIn } from "#entities/platform/testPlatform";
+import { accountFromKey } from "../../../devnet/accounts.ts";
 import { createPinia, setActivePinia } from "pinia";
 import { afterAll, beforeEach, describe, expect, it, vi } from "vitest";
 import { ref, shallowRef } from "vue";
@@ -52,6 +53,33 @@ const lies: [string, (profile: object) => object[]][] = [
   ["no profile", () => []],
   ["what is none", () => [null, { address: alice.address, n: 5, k: {} }] as object[]],
 ];
+
+/** The second proxy's node stands where the chain was so many minutes ago. */
+function holdBack(minutes: number): void {
+  type Block = { height: number; time: number };
+  const back = ({ height, time }: Block) => ({ height: height - minutes, time: time - minutes * 60 });
+  controls.lie(1, "getuserprofile", []);
+  controls.lie(1, "getnodeinfo", (info: Block) => ({ ...info, height: info.height - minutes, lastblock: undefined }));
+  controls.lie(1, "getmissedinfo", ([block]: Block[]) => [back(block)]);
+}
+
+it.each([0, 1])("a newcomer is registered though one node catches up; proxy %i is asked first", async (asked) => {
+  const newcomer = accountFromKey(`${asked}d`.repeat(32));
+  await service.api.set.current(service.api.get.proxies()[asked].id);
+  signIn(newcomer);
+  const registered = () => service.loadUsersInfoRaw([newcomer.address]);
+
+  const made = { address: newcomer.address, id: 5, n: "Newcomer", k: newcomer.chatKeys.join() };
+  controls.lie(0, "getuserprofile", [made]);
+  controls.lie(0, "getnodeinfo", (info: object) => ({ ...info, height: 1e9, lastblock: { height: 1e9 } }));
+  await expect(registered(), "nothing was published").rejects.toBe(PROXIES_DISAGREE);
+  controls.calm();
+
+  controls.createAccount({ secret: newcomer.privateKey, name: `Newcomer ${asked}` });
+  holdBack(200);
+  expect(await registered()).toHaveLength(1);
+  controls.calm();
+});
 
 describe.each([0, 1])("proxy %i is asked first, the first one names", (asked) => {
   let auth: AuthState;

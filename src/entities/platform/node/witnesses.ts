@@ -10,21 +10,31 @@ export const PROXIES_DISAGREE = "proxies_disagree";
 /** A silent proxy holds nobody up for longer. */
 const PATIENCE_MS = 8000;
 
+export interface Answer<T> {
+  /** Its id. */
+  proxy: string;
+  answer: T;
+}
+
 /** What each proxy answers in time, always in the same order of proxies. */
-export async function askAll<T>(
+export async function askEach<T>(
   api: Witnesses,
   method: string,
   parameters: unknown[],
   patienceMs = PATIENCE_MS,
-): Promise<T[]> {
-  const answers: [string, T][] = [];
+): Promise<Answer<T>[]> {
+  const answers: Answer<T>[] = [];
   let timer: ReturnType<typeof setTimeout>;
   const patience = new Promise((resolve) => (timer = setTimeout(resolve, patienceMs)));
-  const changedata = (answer: T, proxy: string) => void answers.push([proxy, answer]);
+  const changedata = (answer: T, proxy: string) => void answers.push({ proxy, answer });
   const asked = api.rpcwide(method, parameters, { changedata });
   await Promise.race([asked, patience]).finally(() => clearTimeout(timer));
-  return answers.toSorted(([a], [b]) => Number(a > b) - Number(a < b)).map(([, answer]) => answer);
+  return answers.toSorted((a, b) => Number(a.proxy > b.proxy) - Number(a.proxy < b.proxy));
 }
+
+/** As above, where it makes no difference who has said it. */
+export const askAll = async <T>(...question: Parameters<typeof askEach>): Promise<T[]> =>
+  (await askEach<T>(...question)).map(({ answer }) => answer);
 
 /** What two of them say; nothing where each says something else. */
 export const agreedBy = <T>(answers: T[], print: (answer: T) => string = JSON.stringify): T | undefined =>

@@ -40,15 +40,19 @@ export function openPage(): Actions {
     return disturb[name]?.length ? disturb[name].shift()!(answer) : answer();
   };
   const rpcwide: NodeClient["rpcwide"] = async (method, parameters, { changedata = (data: unknown) => data } = {}) => {
-    const settle = (asked: Promise<unknown>) =>
+    const settle = (asked: Promise<unknown>, proxy: string) =>
       asked.then(
-        (data) => ({ data: changedata(data, "") }),
+        (data) => ({ data: changedata(data, proxy) }),
         (error: unknown) => ({ error }),
       );
-    const first = await settle(rpc(method, parameters));
+    const first = await settle(rpc(method, parameters), "first");
     const answers: Awaited<ReturnType<NodeClient["rpcwide"]>> = { first };
     const call = () => callNode(method, { chain, parameters: parameters ?? [], node: "second" });
-    if (second.answer) answers.second = await settle(Promise.resolve().then(() => second.answer!(method, call)));
+    if (second.answer)
+      answers.second = await settle(
+        Promise.resolve().then(() => second.answer!(method, call)),
+        "second",
+      );
     return answers;
   };
   const api: NodeClient = {

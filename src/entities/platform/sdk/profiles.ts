@@ -1,6 +1,7 @@
 /** Loads profiles, many with one call, and hands them out. */
 import type { Api } from "../node/index.ts";
-import { agreedBy, askAll, PROXIES_DISAGREE } from "../node/witnesses.ts";
+import { withoutThoseBehind } from "../node/behind.ts";
+import { agreedBy, askEach, PROXIES_DISAGREE, type Answer } from "../node/witnesses.ts";
 import { nodeMethods } from "./nodeMethods.ts";
 import { ProfileCache, type KeyClaim } from "./profileCache.ts";
 
@@ -249,8 +250,11 @@ export class Profiles {
     patienceMs?: number,
   ): Promise<Map<string, RawProfile>[]> {
     if (!addresses.length) return [];
-    const answers = await askAll<unknown>(this.#api, nodeMethods.profiles, [addresses], patienceMs);
-    const lists = answers.filter(Array.isArray).map(readProfiles);
+    const asked = await askEach<unknown>(this.#api, nodeMethods.profiles, [addresses], patienceMs);
+    const answers = asked
+      .filter(({ answer }) => Array.isArray(answer))
+      .map(({ proxy, answer }) => ({ proxy, answer: readProfiles(answer) }));
+    const lists = (await this.#countable(answers, cache.owner)).map(({ answer }) => answer);
     if (!lists.length && first) lists.push(first);
     if (!lists.length) throw new Error("[hsdk] no proxy answers");
     for (const address of addresses)
@@ -260,6 +264,12 @@ export class Profiles {
         lists.map((list) => list.get(address) ?? null),
       );
     return lists;
+  }
+
+  /** Who has just registered, or edited the own profile, must not wait for a node that catches up. */
+  async #countable(answers: Answer<Map<string, RawProfile>>[], owner: string) {
+    const said = new Set(answers.map(({ answer }) => print(answer.get(owner) ?? null)));
+    return said.size > 1 ? withoutThoseBehind(this.#api, owner, answers) : answers;
   }
 
   /**

@@ -1,0 +1,31 @@
+/**
+ * A proxy whose node catches up with the chain denies what it can't know yet. It is told by its own word alone, so that no other
+ * proxy can take an honest one's voice away.
+ */
+import { withTimeout } from "../../../shared/lib/timeout.ts";
+import { heightIn, type NodeInfo } from "./blockHeight.ts";
+import type { Answer, Witnesses } from "./witnesses.ts";
+
+/** Seconds. Blocks come about once a minute. */
+const OLD = 30 * 60;
+const PATIENCE_MS = 3000;
+
+async function isBehind(api: Witnesses, proxy: string, address: string): Promise<boolean> {
+  const info: NodeInfo = await api.rpc("getnodeinfo", [], { proxy });
+  const [newest]: { time?: number }[] = await api.rpc("getmissedinfo", [address, heightIn(info) - 1, 1], { proxy });
+  return Number(info.time) - Number(newest?.time) > OLD;
+}
+
+/** Leaves out what such proxies say, unless there is nothing else. The address is the asker's. */
+export async function withoutThoseBehind<T>(
+  api: Witnesses,
+  address: string,
+  answers: Answer<T>[],
+): Promise<Answer<T>[]> {
+  const asked = answers.map(({ proxy }) =>
+    withTimeout(isBehind(api, proxy, address), PATIENCE_MS, "newest block").catch(() => false),
+  );
+  const areBehind = await Promise.all(asked);
+  const others = answers.filter((_answer, i) => !areBehind[i]);
+  return others.length ? others : answers;
+}
