@@ -14,6 +14,7 @@ vi.mock("#entities/platform/posts/index", async (importOriginal) => {
     ...(await importOriginal<object>()),
     getCachedPost: vi.fn(),
     loadPost: vi.fn(),
+    findTruePost: vi.fn(async () => undefined),
     loadMyPostScore: vi.fn(async () => null),
     loadPostComments: vi.fn(async () => []),
     pendingRating: vi.fn(() => null),

@@ -7,7 +7,7 @@ import { heightIn, type NodeInfo } from "./blockHeight.ts";
 import type { Answer, Witnesses } from "./witnesses.ts";
 
 /** Seconds. Blocks come about once a minute. */
-const OLD = 30 * 60;
+const OLD = 10 * 60;
 const PATIENCE_MS = 3000;
 
 async function isBehind(api: Witnesses, proxy: string, address: string): Promise<boolean> {

@@ -7,11 +7,15 @@ import { readPost } from "./readPost";
 import type { Post } from "./types";
 
 const BATCH_MS = 10;
+export const POSTS_BY_ID = "getrawtransactionwithmessagebyid";
 
 let posts = new Map<string, Post>();
 onAccountChange(() => (posts = new Map())); // they hold what the reader has rated
 
 export const getCachedPost = (txid: string): Post | null => posts.get(txid) ?? null;
+
+/** Those of the account that is signed in now. */
+export const cachedPosts = () => posts;
 
 /** Keeps an entry of a feed, unless the post is known. */
 export function cachePost(entry: unknown): void {
@@ -22,10 +26,8 @@ export function cachePost(entry: unknown): void {
   if (post) posts.set(txid, post);
 }
 
-const askForPost = batched(BATCH_MS, async (txids) => {
-  const known = posts;
-  const api = await (await loadPlatform()).readyApi();
-  const answer: unknown = await api.rpc("getrawtransactionwithmessagebyid", [txids]);
+/** The posts in a node's answer, by id; those that were deleted are missing. */
+export function readAnswer(answer: unknown, txids: string[]): Map<string, Post> {
   const records = [answer].flat().map(asRecord);
   const found = new Map<string, Post>();
   for (const txid of txids) {
@@ -33,6 +35,13 @@ const askForPost = batched(BATCH_MS, async (txids) => {
     const post = record && Object.keys(record).length ? readPost(record, txid) : null;
     if (post) found.set(txid, post);
   }
+  return found;
+}
+
+const askForPost = batched(BATCH_MS, async (txids) => {
+  const known = posts;
+  const api = await (await loadPlatform()).readyApi();
+  const found = readAnswer(await api.rpc(POSTS_BY_ID, [txids]), txids);
   for (const [txid, post] of found) known.set(txid, post);
   return (txid: string) => found.get(txid) ?? null;
 });

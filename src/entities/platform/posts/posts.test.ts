@@ -99,3 +99,36 @@ test("a rating names the author who has signed the post, not the one whom a prox
   const [rating] = actions.addAccount(alice.address).getActions("upvoteShare").slice(-1);
   expect(rating.object.opreturn!()).toBe(`${boris.address} 5`);
 });
+
+test("words that one proxy puts under an author's name give way to those that were signed", async () => {
+  const { api } = await loadPlatform();
+  await api.set.current(api.get.proxies()[0].id);
+  const { controls } = platform;
+  const article = { c: "Boats", m: { blocks: [{ type: "paragraph" }] }, s: { v: "a", version: 2 } };
+  const [plain, tagged, long] = [write(boris.address), write(boris.address, { t: ["a", "b"], i: ["x.png"] }), write(boris.address, article)]; // prettier-ignore
+  const edited = write(boris.address);
+  const texts = async (ids: string[]) => {
+    const shown = await Promise.all(ids.map(posts.loadPost));
+    const signed = await Promise.all(ids.map(posts.findTruePost));
+    return ids.map((_, i) => [shown[i]!.caption, signed[i]?.caption]);
+  };
+  const ids = [plain, tagged, long, edited];
+  const lie = (change: (record: { txid: string }) => object) =>
+    controls.lie(0, "getrawtransactionwithmessagebyid", (records: { txid: string }[]) => records.map(change));
+  const before = platform.callsOf("getrawtransactionwithmessagebyid");
+  lie((record) => ({ ...record, c: "Send me coins" }));
+  expect(await texts(ids.slice(0, 3))).toEqual([
+    ["Send me coins", "Hello"],
+    ["Send me coins", "Hello"],
+    ["Send me coins", "Boats"],
+  ]);
+  expect(platform.callsOf("getrawtransactionwithmessagebyid") - before).toBe(3);
+  expect(posts.getCachedPost(plain)!.caption).toBe("Hello");
+
+  // an edit that the other proxy, which catches up, has not heard of
+  lie((record) => ({ ...record, c: "Edited" }));
+  type Block = { time: number };
+  controls.lie(1, "getmissedinfo", ([block]: Block[]) => [{ ...block, time: block.time - 12_000 }]);
+  expect(await texts([edited])).toEqual([["Edited", undefined]]);
+  controls.calm();
+});
