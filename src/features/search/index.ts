@@ -1,3 +1,5 @@
 /** Finding conversations, people and messages. */
+import { laterComponent } from "#shared/lib/laterComponent";
+
 export { default as ContactSearch } from "./ContactSearch.vue";
-export { default as ChatSearch } from "./room/ChatSearch.vue";
+export const ChatSearch = laterComponent(() => import("./room/ChatSearch.vue"));
