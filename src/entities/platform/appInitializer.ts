@@ -95,6 +95,10 @@ export class AppInitializer {
     return tell();
   }
 
+  hasMet(address: string): Promise<boolean> {
+    return this.hsdk.userInfo.hasMet(address);
+  }
+
   async loadUsersInfo(addresses: string[], { update = false } = {}): Promise<void> {
     if (addresses.length) await this.hsdk.userInfo.load(addresses, true, update);
   }

@@ -42,6 +42,7 @@ async function reloadProfile(address: string, signal: AbortSignal): Promise<void
   looking.add(address);
   try {
     const platform = await loadPlatform();
+    if (!(await platform.hasMet(address))) return; // another account of this device has
     const before = JSON.stringify(textsOf(platform.getUserData(address) ?? shown)); // after a reload only the latter is there
     for (const pause of LOOK_AFTER_MS) {
       await sleep(pause);

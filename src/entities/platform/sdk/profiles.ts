@@ -164,6 +164,13 @@ export class Profiles {
   /** What is known serves until the next load, which asks a node. */
   expire = (address?: string): void => this.#cache.expire(address);
 
+  /** Whether the account has met the person, on an earlier page too. */
+  async hasMet(address: string): Promise<boolean> {
+    const cache = this.#cache;
+    await cache.recall([address]);
+    return !!cache.get(address);
+  }
+
   /** While proxies are being asked about the address. */
   settling = (address: string): Promise<unknown> | undefined => this.#loading.get(address)?.settled;
 
