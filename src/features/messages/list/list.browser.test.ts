@@ -299,6 +299,7 @@ test("opens at the first unread message, and only what was on a visible screen i
 
   visibility.mockReturnValue("hidden");
   document.dispatchEvent(new Event("visibilitychange"));
+  opened.kit.eventWriter.unbroken.join(ROOM); // as after a look at the server
   for (let n = 1; n <= 20; n++) await say(`Meanwhile ${n}.`);
   await expect.element(message("Meanwhile 20.")).toBeInViewport();
   visibility.mockReturnValue("visible");
