@@ -852,6 +852,21 @@ it("says what an old reply quotes, although nobody has scrolled to either", asyn
   await expect.poll(() => anna.shown().find(({ id }) => id === reply)?.replyTo).toMatchObject(quote);
 });
 
+it("a reply shows no words of another conversation, whose ids anybody in it knows", async () => {
+  const { anna, ben, roomId } = await group();
+  const quoted = await ben.client.sendText(roomId, "The code is 1234");
+  await open(anna, roomId);
+  await sees(anna, ["The code is 1234"]);
+  const joinRules = [{ type: "m.room.join_rules", state_key: "", content: { join_rule: "public" } }];
+  const { room_id: otherId } = await ben.client.createRoom({ name: "Hall", initial_state: joinRules });
+  await anna.client.joinRoom(otherId);
+  const answer = { msgtype: "m.text", body: "me", "m.relates_to": { "m.in_reply_to": { event_id: quoted } } };
+  await ben.client.sendEncryptedText(otherId, answer);
+  await open(anna, otherId);
+  await sees(anna, ["me"]);
+  expect(anna.shown().at(-1)?.replyTo?.content).toBe("");
+});
+
 it("what is being read stays, whatever arrives", async () => {
   const { anna, roomId, say } = await group();
   const said = await say(60);

@@ -14,19 +14,20 @@ const isUnresolved = (quote?: ReplyQuote): quote is ReplyQuote =>
 /** A quote of undecrypted words would keep the placeholder for ever. */
 const isReadable = ({ content }: { content: string }) => content !== ENCRYPTED_PLACEHOLDER;
 
-async function storedMessages(kit: ChatDbKit, ids: string[]): Promise<Quoted[]> {
-  const rows = await kit.messages.getByEventIds(ids);
+/** Of this room only: whoever answers can name any message. */
+async function storedMessages(kit: ChatDbKit, roomId: string, ids: string[]): Promise<Quoted[]> {
+  const rows = (await kit.messages.getByEventIds(ids)).filter((row) => row.roomId === roomId);
   return rows.filter(isReadable).map((row) => ({ ...row, id: row.eventId!, deleted: isDeletedMessage(row) }));
 }
 
-/** The messages with the quotes that can be told from them and from the database. */
+/** The messages, all of one room, with the quotes that can be told from them and from the database. */
 export async function resolveQuotes(state: ChatState, messages: DisplayMessage[]): Promise<DisplayMessage[]> {
   const kit = state.chatDbKitRef.value;
   const ids = new Set(messages.flatMap(({ replyTo }) => (isUnresolved(replyTo) ? replyTo.id : [])));
   if (!ids.size) return messages;
   const known = new Map<string, Quoted>(messages.filter(isReadable).map((message) => [message.id, message]));
   const elsewhere = [...ids].filter((id) => !known.has(id));
-  if (kit) for (const quoted of await storedMessages(kit, elsewhere)) known.set(quoted.id, quoted);
+  if (kit) for (const quoted of await storedMessages(kit, messages[0].roomId, elsewhere)) known.set(quoted.id, quoted);
   return messages.map((message) => {
     const quoted = isUnresolved(message.replyTo) && known.get(message.replyTo.id);
     return quoted ? { ...message, replyTo: quoteOf(quoted) } : message;
@@ -52,7 +53,7 @@ export async function resolveReplyQuotes(
     return kit.messages.patchUnresolvedReplies(patches);
   };
   const ids = [...new Set(replies.map(({ replyTo }) => replyTo!.id))];
-  const stored = await storedMessages(kit, ids);
+  const stored = await storedMessages(kit, roomId, ids);
   await patch(stored);
   const missing = ids.filter((id) => !asked.has(id) && !stored.some((quoted) => quoted.id === id));
   for (const id of missing) asked.add(id);
