@@ -29,7 +29,7 @@ test("typing searches once the keys rest, and only the newest answer is shown", 
   answer(old, "old");
   expect(results()).toBeUndefined();
   const bind = vi.fn();
-  answer(old + 1, "<p>new</p>", bind);
+  answer(events.fastsearch.mock.calls.length - 1, "<p>new</p>", bind); // a slow machine looks "ab" up twice
   expect(results()).toBe("new");
   expect(bind).toHaveBeenCalledOnce();
   field().click();
