@@ -29,6 +29,9 @@ export async function loadMemberKeys(
     const keys = profile?.k?.split(",").filter(Boolean) ?? [];
     const others = platform.getChangedKeys(addresses[i]);
     const changedKeys = others?.length === HCRYPTO_KEY_COUNT ? others : undefined;
-    return { id, keys, changedKeys, ...(claims.length && { claims }), source: profile ?? undefined };
+    const earlierKeys = profile?.earlierKeys
+      ?.map((former) => former.split(","))
+      .filter(({ length }) => length === HCRYPTO_KEY_COUNT);
+    return { id, keys, changedKeys, earlierKeys, ...(claims.length && { claims }), source: profile ?? undefined };
   });
 }

@@ -88,7 +88,8 @@ export class HcryptoRoom {
     const { helpers } = this.session;
     for (const { changedKeys, ...user } of this.#sealer.members.withChangedKeys(ids)) {
       await helpers!.acceptKeys(user.id, changedKeys!);
-      this.session.spreadKeys([{ ...user, keys: changedKeys! }]);
+      const earlierKeys = [user.keys, ...(user.earlierKeys ?? [])];
+      this.session.spreadKeys([{ ...user, keys: changedKeys!, earlierKeys }]);
     }
   }
 

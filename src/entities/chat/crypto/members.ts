@@ -49,6 +49,8 @@ export class RoomMembers {
     return !!this.#keys.get(id)?.keys.length;
   }
 
+  hadOtherKeys = (id: string): boolean => !!this.#keys.get(id)?.earlierKeys?.length;
+
   /**
    * Those of the given people who have keys, in the order that everybody who takes part uses: by profile id, since version
    * 2; before, and between equals, by first appearance in the room. With a `claim`, as the proxy with that number has it.

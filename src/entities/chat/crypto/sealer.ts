@@ -93,15 +93,35 @@ export class RoomSealer {
     return base64Text.encode(JSON.stringify(Object.fromEntries(entries)));
   }
 
-  async open(sealed: SealedBody): Promise<string> {
+  async open(sealed: SealedBody, { withEarlierKeys = true } = {}): Promise<string> {
     const read = await workInTurns(() => this.#read(sealed));
     try {
       return await this.#openAsKnown(read);
     } catch (error) {
-      const text = await this.#openAsClaimed(read, sealed.sender);
+      let text = await this.#openAsClaimed(read, sealed.sender);
+      if (withEarlierKeys && isSealBroken(error)) text ??= await this.#openWithEarlierKeys(this.#read(sealed));
       if (text === undefined) throw error;
       return text;
     }
+  }
+
+  /**
+   * The keys of everybody who takes part go into a pair's key, and its sender may not have heard yet that a third person has
+   * others. The sender's own earlier ones don't count: whoever has got hold of them could write in that name.
+   */
+  async #openWithEarlierKeys({ ids, peer, entry, block, version }: ReadBody): Promise<string | undefined> {
+    const users = this.members.participants(ids, version);
+    for (const [i, user] of users.entries()) {
+      for (const keys of (user.id !== peer && user.earlierKeys) || []) {
+        const computed = await this.#computeKeys(users.with(i, { ...user, keys }), block, [peer]);
+        try {
+          return openText(new AesSiv(computed[peer]), entry);
+        } catch {
+          // it may have been earlier still, or somebody else
+        }
+      }
+    }
+    return undefined;
   }
 
   /**
@@ -159,29 +179,33 @@ export class RoomSealer {
   readersOf = ({ keys }: NonNullable<RawEvent["content"]>): string[] => Object.keys(parseSealedTexts(String(keys)));
 
   /** The key text of a file, from its message, or of a group, from its key event. */
-  async openKey(event: RawEvent): Promise<string> {
+  async openKey(event: RawEvent, options?: { withEarlierKeys: boolean }): Promise<string> {
     const content = event.content ?? {};
     const secrets = content.keys ? content : (content.info?.secrets ?? content.secrets ?? content.pbody?.secrets);
     if (!secrets?.keys || !secrets.block) throw new Error("Missing secrets or block");
-    return await this.open({
+    const sealed = {
       body: String(secrets.keys),
       sender: accountHexId(event.sender ?? ""),
       block: secrets.block,
       version: secrets.version ?? secrets.v,
       notForMe: "emptyforme",
-    });
+    };
+    return await this.open(sealed, options);
   }
 
   #read({ body, sender, block, version, notForMe }: SealedBody): ReadBody {
     const entries = parseSealedTexts(body);
     const me = this.myId;
-    // The own texts are read from the first of the others' entries: the key is the same for both sides.
-    const peer = sender === me ? Object.keys(entries).find((id) => id !== me) : sender;
+    // The own texts are read from another's entry: the key is the same for both sides.
+    const peer = sender === me ? this.#surest(Object.keys(entries).filter((id) => id !== me)) : sender;
     const entry = peer && entries[sender === me ? peer : me];
     if (!entry) throw new Error(notForMe);
     const ids = [...new Set([...Object.keys(entries), sender])];
     return { ids, peer, entry, block: Number(block), version: Number(version) || 1 };
   }
+
+  /** The first of them who has had the same keys all along. */
+  #surest = (ids: string[]) => ids.find((id) => !this.members.hadOtherKeys(id)) ?? ids[0];
 
   async #ciphersFor(users: MemberKeys[], block: number, targetUserIds: string[]): Promise<AesSiv[]> {
     const names = targetUserIds.map((id) => this.#cipherName(users, block, id));

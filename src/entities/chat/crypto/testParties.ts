@@ -61,7 +61,9 @@ export class TestRoom {
   async join(id: string, { live = true, keySeed = id, service }: JoinOptions = {}): Promise<Party> {
     const secrets = Array.from({ length: 12 }, (_, i) => sha256(utf8ToBytes(`${keySeed}${i}`)));
     const keys = secrets.map((secret) => bytesToHex(secp256k1.getPublicKey(secret)));
-    this.profiles.set(id, { id, keys, source: { id: this.profiles.get(id)?.source?.id ?? this.profiles.size + 1 } });
+    const former = this.profiles.get(id);
+    const earlierKeys = former && former.keys.join() !== keys.join() ? [former.keys] : [];
+    this.profiles.set(id, { id, keys, earlierKeys, source: { id: former?.source?.id ?? this.profiles.size + 1 } });
     this.setMembership(id, "join");
 
     const seen = this.state;

@@ -19,6 +19,7 @@ const page = globalThis as { testhalvora?: boolean };
 const STORE = "userInfoFull";
 const KEPT_FOR = 365 * 24 * 3600;
 const FRESH_FOR = 10 * 60;
+const MAX_EARLIER_KEYS = 3;
 
 const now = () => Math.floor(Date.now() / 1000);
 
@@ -75,7 +76,7 @@ export class ProfileCache {
     this.changedKeys.delete(address);
     const profile = this.get(address);
     const proof = id === undefined ? { isProven: undefined, unconfirmed: true } : { id, isProven: true };
-    const kept = { ...(profile ?? { address, n: "" }), k, ...proof };
+    const kept = this.#withEarlierKeys({ ...(profile ?? { address, n: "" }), k, ...proof });
     if (profile) this.#copies.set(address, { profile: kept, loaded: now() });
     else this.#formerKeys.set(address, k);
     await this.#store(address, kept);
@@ -100,8 +101,15 @@ export class ProfileCache {
 
   save(address: string, profile: RawProfile): void {
     this.unclear.delete(address);
-    this.#copies.set(address, { profile, loaded: now() });
-    void this.#store(address, profile);
+    const kept = this.#withEarlierKeys(profile);
+    this.#copies.set(address, { profile: kept, loaded: now() });
+    void this.#store(address, kept);
+  }
+
+  #withEarlierKeys(profile: RawProfile): RawProfile {
+    const { k, earlierKeys = [] } = this.get(profile.address) ?? {};
+    const others = [...new Set([k, ...earlierKeys])].filter((keys) => keys && keys !== profile.k) as string[];
+    return { ...profile, earlierKeys: others.slice(0, MAX_EARLIER_KEYS) };
   }
 
   /** Serves while others are asked about somebody new. */

@@ -28,6 +28,8 @@ export interface RawProfile {
   unconfirmed?: boolean;
   /** A text could be read with these keys and this number, which no proxy can bring about. */
   isProven?: boolean;
+  /** Keys that were in use before, the latest first: texts of others that were sealed with them are still on their way. */
+  earlierKeys?: string[];
 }
 
 /** What a person has signed, and the number that it has on the chain; the rest is what others make of it. */
@@ -46,7 +48,7 @@ function readProfiles(answer: unknown): Map<string, RawProfile> {
 }
 
 function withTexts(profile: RawProfile): RawProfile {
-  const { unconfirmed: _, isProven: __, ...clean } = profile;
+  const { unconfirmed: _, isProven: __, earlierKeys: ___, ...clean } = profile;
   for (const field of [...TEXTS, "k"] as const) if (typeof clean[field] !== "string") clean[field] = "";
   return clean;
 }
