@@ -73,9 +73,10 @@ it.each<[string, object, object, string | undefined]>([
   ["m.room.power_levels", levels(10), { unsigned: { prev_content: levels(0) } }, undefined],
   ["m.room.power_levels", levels(50), {}, undefined],
   ["m.room.topic", {}, {}, "Anna cleared description"],
+  ["m.room.topic", {}, { state_key: undefined }, undefined], // a message, which any member may send
   ["m.room.encryption", {}, {}, undefined],
 ])("%s %j %j", async (type, content, more, expected) => {
-  expect((await read(type, content, more))?.content).toBe(expected);
+  expect((await read(type, content, { state_key: "", ...more }))?.content).toBe(expected);
 });
 
 it("a poll with thousands of answers has the first ones", async () => {

@@ -19,6 +19,7 @@ import { formatPreview } from "../rooms/roomPreview";
 import { roomOf } from "../rooms/roomMirror";
 import { changeRoom } from "../rooms/writeRooms";
 import type { ChatState } from "../state";
+import { isStateEvent } from "./systemMessage";
 import { countSoon } from "../rooms/unreadCounts";
 
 const AGAIN_MS = 3000;
@@ -88,7 +89,9 @@ export async function handleRedactionEvent(
   });
 }
 
-function noteRoomState(state: ChatState, { type, content }: RawEvent, roomId: string): void {
+function noteRoomState(state: ChatState, event: RawEvent, roomId: string): void {
+  const { type, content } = event;
+  if (!isStateEvent(event)) return;
   if (type === "m.room.topic") changeRoom(state, roomId, { topic: String(content?.topic ?? "") });
   if (type === "m.room.pinned_events" && roomId === state.activeRoomId.value) void loadPinnedMessages(state, roomId);
 }

@@ -90,9 +90,12 @@ function changeOf(state: ChatState, event: RawEvent, roomId: string): Change | u
   }
 }
 
+/** Whether the event has changed the room. Any member may send a message of the same type, which changes nothing. */
+export const isStateEvent = (event: RawEvent): boolean => event.state_key !== undefined;
+
 /** The line for a state event; none for one that says nothing to the members. */
 export function buildSystemMessage(state: ChatState, event: RawEvent, roomId: string): DisplayMessage | undefined {
-  const change = changeOf(state, event, roomId);
+  const change = isStateEvent(event) ? changeOf(state, event, roomId) : undefined;
   if (!change) return undefined;
   const senderAddr = addressFromMatrixId(event.sender ?? "");
   // for places that cannot translate: "Anna changed name"
