@@ -91,6 +91,21 @@ it("clears a history everywhere up to the newest message, whatever the device's 
   await until(() => lastWords(laptop) === "new" && lastWords(phone) === "new");
 });
 
+it("loses no later message to a device that cleared with a clock far ahead", async () => {
+  const [laptop, ben] = [await signIn(), await signIn()];
+  const { room_id: roomId } = await laptop.client.createRoom({ name: "Garden", invite: [ben.userId] });
+  await ben.client.joinRoom(roomId);
+  await ben.client.sendText(roomId, "old");
+  const lastWords = (device: typeof ben) => shownRoom(device.state, roomId)?.lastMessage?.content;
+  await until(() => lastWords(laptop) === "old");
+  await laptop.client.setRoomAccountData(roomId, "m.merelin.clear_history", { cleared_at_ts: Date.now() + 1e10 });
+  await until(() => !lastWords(laptop));
+  await ben.client.sendText(roomId, "new");
+  await until(() => lastWords(laptop) === "new");
+  const phone = await signIn({ address: laptop.address, device: "-phone" });
+  await until(() => lastWords(phone) === "new");
+});
+
 it("marks a room as read for all devices, also one that was never opened here", async () => {
   const address = newAddress();
   const [laptop, ben] = [await signIn({ address }), await signIn()];

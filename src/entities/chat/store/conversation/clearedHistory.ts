@@ -3,7 +3,7 @@
  * newest known event's, not the clock's: a fast clock would swallow messages still to come.
  */
 import type { MatrixEvent, Room } from "matrix-js-sdk";
-import { CLEAR_TYPE } from "#entities/chat/matrix/index";
+import { CLEAR_TYPE, serverNow } from "#entities/chat/matrix/index";
 import { liveTimelineEvents } from "../clientRoom";
 import { roomOf } from "../rooms/roomMirror";
 import type { ChatState } from "../state";
@@ -60,18 +60,23 @@ async function applyClearedAt(state: ChatState, roomId: string, clearedAt: numbe
   await kit.messages.purgeBeforeTimestamp(roomId, clearedAt);
 }
 
-/** Another device cleared the room. Also called with what the client knows when a room is opened. Never fails. */
+/**
+ * Another device cleared the room. Also called with what the client knows when a room is opened. Never fails. A time to come
+ * would swallow all messages until then: that is put right here, and for the other devices.
+ */
 export async function handleRoomAccountData(
   state: ChatState,
   event: Pick<MatrixEvent, "getType" | "getContent">,
   room: Pick<Room, "roomId">,
 ): Promise<void> {
   if (event.getType() !== CLEAR_TYPE) return;
-  const clearedAt: unknown = event.getContent().cleared_at_ts;
-  if (typeof clearedAt !== "number") return;
+  const told: unknown = event.getContent().cleared_at_ts;
+  if (typeof told !== "number") return;
+  const clearedAt = Math.min(told, serverNow());
   await applyClearedAt(state, room.roomId, clearedAt).catch((error: unknown) =>
     console.warn("[chat-store] history not cleared here:", room.roomId, error),
   );
+  if (clearedAt < told && clearedAtOf(state, room.roomId) === clearedAt) void tellClearedAt(state, room.roomId);
 }
 
 /**
