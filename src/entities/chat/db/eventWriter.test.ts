@@ -226,6 +226,12 @@ describe("what changes a message", () => {
       "first",
     ],
     [
+      "a reaction given again, before it is told that the first was taken back",
+      [write, react("👍"), react("👍", "$again"), () => writer.writeRedaction({ redactedEventId: "$r", roomId: ROOM })],
+      { reactions: { "👍": { count: 1, users: [ME], myEventId: "$again", eventIds: { $again: ME } } } },
+      "first",
+    ],
+    [
       "a reaction named like an object's field",
       [write, react("__proto__"), react("constructor")],
       { content: "first" },

@@ -86,11 +86,18 @@ export function removeReactionOf(reactions: Reactions, emoji: string, address: s
   );
 }
 
-/** The same for a reaction known by its event id only; nothing when it is not among them. */
+/**
+ * The same for a reaction known by its event id only; nothing when it is not among them. Who has given the same one again keeps
+ * it: that may have arrived before the end of the first.
+ */
 export function removeReactionEvent(reactions: Reactions | undefined, eventId: string): Reactions | undefined {
-  for (const [emoji, { eventIds = {}, myEventId }] of Object.entries(reactions ?? {})) {
-    if (Object.hasOwn(eventIds, eventId))
-      return removeReactionOf(reactions!, emoji, eventIds[eventId], myEventId === eventId);
+  for (const [emoji, summary] of Object.entries(reactions ?? {})) {
+    if (!Object.hasOwn(summary.eventIds ?? {}, eventId)) continue;
+    const { [eventId]: address, ...eventIds } = summary.eventIds!;
+    const isMine = summary.myEventId === eventId;
+    const again = Object.keys(eventIds).find((id) => eventIds[id] === address);
+    if (!again) return removeReactionOf(reactions!, emoji, address, isMine);
+    return { ...reactions, [emoji]: { ...summary, eventIds, ...(isMine && { myEventId: again }) } };
   }
   return undefined;
 }
