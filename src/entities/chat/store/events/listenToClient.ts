@@ -10,6 +10,7 @@ import { handleAccountDataEvent } from "../people/contactAliases";
 import { showTyping } from "../people/typing";
 import { handleReceiptEvent } from "../reading/peerReceipts";
 import { setSyncState } from "../readiness";
+import { loadHiddenLast } from "../rooms/missedMessages";
 import { markRoomChanged, refreshRooms } from "../rooms/refreshRooms";
 import type { ChatState } from "../state";
 import { announceInvitation, handleRedactionEvent, handleTimelineEvent } from "./liveEvents";
@@ -69,7 +70,10 @@ export function listenToClient(state: ChatState, others?: Others): void {
     onRoomAccountData: (event, room) => void handleRoomAccountData(state, event, room),
     onAccountData: (event) => void handleAccountDataEvent(state, event),
     onIncomingCall: (call) => others?.onIncomingCall(call),
-    onTimelineReset: (room) => void handleTimelineReset(state, room),
+    async onTimelineReset(room) {
+      await handleTimelineReset(state, room);
+      await loadHiddenLast(state, room);
+    },
     onEncryptionKeyArrived: (roomId) => state.chatDbKitRef.value?.retryRoomDecryption(roomId),
   });
 }

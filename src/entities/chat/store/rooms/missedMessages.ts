@@ -2,12 +2,14 @@
  * What the client has beyond the last messages of the rooms, after a start or a break in the connection: it came before
  * anybody listened. Of each room the newest message is stored; the others follow when the room comes into sight.
  */
-import type { Room } from "matrix-js-sdk";
+import type { Direction, Room } from "matrix-js-sdk";
 import { shallowRef } from "vue";
 import { DELETED_PREVIEW, isFromPush, type IncomingMessage } from "#entities/chat/db/index";
+import { patiently } from "#entities/chat/matrix/index";
 import { yieldToEventLoop } from "#shared/lib/eventLoop";
 import { liveTimelineEvents, rawEventOf } from "../clientRoom";
 import { clearedAtOf } from "../conversation/clearedHistory";
+import { fetchRecentMessages } from "../conversation/loadHistory";
 import { isInvitationTo } from "../events/callInvitation";
 import { applyChange } from "../events/changedMessages";
 import { editTargetOf, isRedacted, readMessage, toIncoming } from "../events/eventMessage";
@@ -21,11 +23,17 @@ const DECRYPTED_ROOMS = 20;
 
 const lastActivity = (room: Room) => liveTimelineEvents(room).at(-1)?.getTs() ?? 0;
 
-async function newestMissed(state: ChatState, room: Room): Promise<IncomingMessage | undefined> {
-  const { roomId } = room;
+/** The time of the room's last message, as far as it is stored. */
+function lastTimeOf(state: ChatState, roomId: string): number {
   const row = roomOf(state, roomId);
   const known = row && !isFromPush(row) ? (row.lastMessageTimestamp ?? 0) : 0;
-  const since = Math.max(known, clearedAtOf(state, roomId));
+  return Math.max(known, clearedAtOf(state, roomId));
+}
+
+async function newestMissed(chat: ChatState, room: Room): Promise<IncomingMessage | undefined> {
+  const { roomId } = room;
+  const state = { ...chat, hcrypto: shallowRef(null) }; // it is decrypted later
+  const since = lastTimeOf(state, roomId);
   const events = liveTimelineEvents(room).map(rawEventOf);
   for (const event of events.toReversed()) {
     if ((event.origin_server_ts ?? 0) <= since) return undefined;
@@ -38,6 +46,20 @@ async function newestMissed(state: ChatState, room: Room): Promise<IncomingMessa
     if (message) return { ...toIncoming(message, event), isSealed: true };
   }
   return undefined;
+}
+
+/**
+ * The sync brings only the last few events of a room. Where all of them are reactions, votes or edits, what was said last lies
+ * before them, and only the server has it.
+ */
+export async function loadHiddenLast(state: ChatState, room: Room): Promise<void> {
+  const { roomId } = room;
+  const [first] = liveTimelineEvents(room);
+  const isBeginning = !room.getLiveTimeline().getPaginationToken("b" as Direction.Backward);
+  if (!first || isBeginning || first.getTs() <= lastTimeOf(state, roomId) || (await newestMissed(state, room))) return;
+  await patiently(() => fetchRecentMessages(state, roomId), state.ending.signal).catch((error: unknown) => {
+    if (!state.ending.signal.aborted) console.warn("[chat-store] last message not loaded:", roomId, error);
+  });
 }
 
 /** The last message may have been edited or deleted since it was stored. */
@@ -66,6 +88,7 @@ async function completeLast(
     if (isWaiting && !(await kit?.decryptionWorker.decryptMessageNow(missed.eventId)))
       kit?.retryRoomDecryption(room.roomId);
     await takeChangesOfLast(state, room, isDecrypted);
+    if (isDecrypted && !missed) await loadHiddenLast(state, room);
   } catch (error) {
     if (!state.ending.signal.aborted) console.warn("[chat-store] last message not complete:", room.roomId, error);
   }
@@ -77,11 +100,10 @@ export async function takeMissedMessages(state: ChatState, rooms: readonly Room[
   if (!kit) return;
   const latestFirst = rooms.toSorted((a, b) => lastActivity(b) - lastActivity(a));
   const areKeysKnown = ({ roomId }: Room) => !!state.hcrypto.value?.rooms.has(roomId);
-  const withoutKeys = { ...state, hcrypto: shallowRef(null) };
   for (let start = 0; start < latestFirst.length; start += ROOMS_AT_ONCE) {
     if (start) await yieldToEventLoop();
     const some = latestFirst.slice(start, start + ROOMS_AT_ONCE);
-    const missed = await Promise.all(some.map((room) => newestMissed(withoutKeys, room)));
+    const missed = await Promise.all(some.map((room) => newestMissed(state, room)));
     await kit.eventWriter.writeMessages(missed.filter((message) => message !== undefined));
     for (const [i, room] of some.entries()) {
       const isDecrypted = start + i < DECRYPTED_ROOMS || areKeysKnown(room);

@@ -119,6 +119,27 @@ it("lists the same in a second tab of the account", async () => {
   await until(() => [anna, second].every((tab) => !rowOf(tab).unreadCount));
 });
 
+it.each(["an absence", "a burst"])(
+  "shows what was said last although only reactions are newer after %s",
+  async (what) => {
+    const [anna, ben] = [await signIn(), await signIn()];
+    const { room_id: roomId } = await ben.client.createRoom({ name: "Garden", invite: [anna.userId] });
+    await until(() => anna.membershipOf(roomId) === "invite");
+    await anna.run(() => acceptInvite(anna.state, roomId));
+    await ben.client.sendText(roomId, "tomatoes");
+    const lastOf = ({ state }: typeof anna) => shownRoom(state, roomId)?.lastMessage?.content;
+    await until(() => lastOf(anna) === "tomatoes");
+
+    if (what === "an absence") await anna.close();
+    else server.controls.delay("/sync", 500, 2);
+    await ben.client.sendText(roomId, "plums");
+    const eventId = await ben.client.sendText(roomId, "cherries");
+    for (const emoji of "🍒🍅🌶🥕🥦") await ben.client.sendReaction(roomId, eventId, emoji);
+    const later = what === "an absence" ? await signIn({ address: anna.address }) : anna;
+    await expect.poll(() => lastOf(later), { timeout: 5000 }).toBe("cherries");
+  },
+);
+
 it("makes encrypted last messages readable, and keeps them so", async () => {
   const [anna, ben] = [await signIn(), await signIn()];
   const roomId = (await anna.run(() => findOrCreateDirectRoom(anna.client, ben.address)))!;
