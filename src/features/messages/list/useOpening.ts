@@ -79,6 +79,7 @@ export function useOpening(roomId: string, { showWanted, showUnread, showEnd, is
       if (!(await chat.isUpToDate(roomId))) await chat.loadRoomMessages(roomId);
       const first = await findUnread();
       if (isEnded || hasScrolled()) break;
+      if (news !== chat.missedNews) continue; // one move for all of them: a second one could not be told from scrolling
       const isShown = !!first && (await timeline.showAround(first.id)) === "shown";
       if (isEnded) return;
       if (isShown) await showUnread();
