@@ -8,7 +8,7 @@ export { EventWriter, type IncomingMessage } from "./eventWriter";
 export { HistoryHoles, type HistoryHole } from "./historyHoles";
 export { useLiveQuery } from "./liveQuery";
 export { previewAfterEdit, type FetchPreview } from "./linkPreviews";
-export type { RawEvent } from "./messageChanges";
+export type { IncomingEdit, RawEvent } from "./messageChanges";
 export { readNewestFirst, searchMessages, SHORTEST_QUERY } from "./messageSearch";
 export { MessageRepository } from "./messageRepository";
 export {

@@ -16,6 +16,7 @@ import {
 import { EarlyChanges, type EarlyChange } from "./earlyChanges";
 import { withoutEditMark } from "./editBody";
 import { refreshLast } from "./lastMessage";
+import type { Edit } from "./messageRepository";
 import { readMessageText } from "./messageText";
 import { withoutTakenBack } from "./ownReactions";
 import { RoomPreviews } from "./roomPreviews";
@@ -73,15 +74,30 @@ export class MessageChanges extends RoomPreviews {
   }
 
   async writeEdit(roomId: string, edit: IncomingEdit): Promise<void> {
-    const { targetEventId, senderAddress, newContent, editTs, encryptedRaw } = edit;
-    // The message keeps its readable text until the edit can be read too.
-    if (newContent === ENCRYPTED_PLACEHOLDER) return this.queueEdit(roomId, encryptedRaw);
+    await this.writeEdits(roomId, [edit]);
+  }
+
+  /** Those of a page of history are many, and one by one they would take longer than its messages. */
+  async writeEdits(roomId: string, edits: readonly IncomingEdit[]): Promise<void> {
+    // A message keeps its readable text until the edit can be read too.
+    const isReadable = ({ newContent }: IncomingEdit) => newContent !== ENCRYPTED_PLACEHOLDER;
+    for (const { encryptedRaw } of edits.filter((edit) => !isReadable(edit)))
+      await this.queueEdit(roomId, encryptedRaw);
+    const readable = edits.filter(isReadable);
+    if (!readable.length) return;
     await this.db.changeMessages(async () => {
-      const message = await this.messages.getByEventId(targetEventId);
-      if (!message) return this.early.add(roomId, targetEventId, [{ edit }]);
-      if (message.senderId !== senderAddress || message.roomId !== roomId) return;
-      const isApplied = await this.messages.editLocal(targetEventId, newContent, editTs);
-      if (isApplied) await refreshLast(this.db, message.localId!);
+      const rows = await this.messages.getByEventIds(readable.map(({ targetEventId }) => targetEventId));
+      const byId = new Map(rows.map((row) => [row.eventId!, row]));
+      const own: Edit[] = [];
+      for (const edit of readable) {
+        const message = byId.get(edit.targetEventId);
+        if (!message) await this.early.add(roomId, edit.targetEventId, [{ edit }]);
+        else if (message.senderId === edit.senderAddress && message.roomId === roomId) own.push({ ...edit, message });
+      }
+      const changed = await this.messages.edit(own);
+      const lastId = (await this.rooms.getRoom(roomId))?.lastMessageEventId;
+      const last = changed.find((message) => localMessageTimelineId(message) === lastId);
+      if (last) await refreshLast(this.db, last.localId!);
     });
   }
 

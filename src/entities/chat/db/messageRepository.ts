@@ -13,6 +13,27 @@ const QUOTE_WINDOW = 200;
 
 const isSame = (a: unknown, b: unknown) => JSON.stringify(a) === JSON.stringify(b);
 
+export interface Edit {
+  /** Its row, which changes with it. */
+  message: LocalMessage;
+  newContent: string;
+  editTs?: number;
+}
+
+function applyEdit({ message, newContent, editTs }: Edit): boolean {
+  const { lastEditTs } = message;
+  if (isDeletedMessage(message) || (editTs && lastEditTs && editTs < lastEditTs)) return false;
+  if (editTs && editTs === lastEditTs && newContent === message.content) return false;
+  message.content = newContent;
+  message.linkPreview = previewAfterEdit(message.linkPreview, newContent);
+  message.edited = true;
+  message.version++;
+  message.decryptionStatus = "ok";
+  delete message.encryptedBody;
+  if (editTs) message.lastEditTs = editTs;
+  return true;
+}
+
 export class MessageRepository extends ServerMessages {
   private async modify(eventId: string, change: (row: LocalMessage) => boolean | void): Promise<number> {
     let changed = 0;
@@ -27,22 +48,13 @@ export class MessageRepository extends ServerMessages {
   }
 
   /**
-   * Applies an edit, unless the message is deleted or shows a newer one. The text counts as readable from then on, whether or
-   * not the first one could be decrypted. Returns whether it was applied.
+   * Applies edits to their messages, each unless the message is deleted or shows a newer one. A text counts as readable from
+   * then on, whether or not the first one could be decrypted. Returns the messages that have changed.
    */
-  async editLocal(eventId: string, newContent: string, editTs?: number): Promise<boolean> {
-    const count = await this.modify(eventId, (row) => {
-      if (isDeletedMessage(row) || (editTs && row.lastEditTs && editTs < row.lastEditTs)) return false;
-      if (editTs && editTs === row.lastEditTs && newContent === row.content) return false;
-      row.content = newContent;
-      row.linkPreview = previewAfterEdit(row.linkPreview, newContent);
-      row.edited = true;
-      row.version++;
-      row.decryptionStatus = "ok";
-      delete row.encryptedBody;
-      if (editTs) row.lastEditTs = editTs;
-    });
-    return count > 0;
+  async edit(edits: readonly Edit[]): Promise<LocalMessage[]> {
+    const changed = [...new Set(edits.filter(applyEdit).map(({ message }) => message))];
+    await this.db.messages.bulkPut(changed);
+    return changed;
   }
 
   /** Empties the quotes of a deleted message; they can only stand in its room, after it. */

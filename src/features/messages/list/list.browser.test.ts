@@ -11,6 +11,8 @@ const fillChat = (count: number) => opened.fill(ROOM, count, START);
 const openList = () => opened.chat.setActiveRoom(ROOM);
 const say = (text: string, senderId = PEER) =>
   opened.kit.eventWriter.writeMessage(incoming({ content: text, senderId, eventId: `$${text}` }));
+const edit = (eventId: string, content: string) =>
+  opened.kit.db.messages.where("eventId").equals(eventId).modify({ content });
 
 beforeEach(() => {
   opened = openMessageList();
@@ -139,7 +141,7 @@ test("a screen reader hears what others say, once each, and nothing of what was 
   );
   await say("Mine", ME);
   await Promise.all([say("One"), say("Two")]);
-  await opened.kit.messages.editLocal("$One", "One!");
+  await edit("$One", "One!");
   await expect.element(message("One!")).toBeInViewport();
   await expect.poll(() => heard.sort()).toEqual([expect.stringMatching(/: One$/), expect.stringMatching(/: Two$/)]);
   listener.disconnect();
@@ -225,8 +227,7 @@ test("the place is kept in every frame while older messages load and others arri
 
   const top = scroller().getBoundingClientRect().top;
   const above = rows().filter((row) => row.getBoundingClientRect().bottom < top);
-  const grow = (n: number) =>
-    opened.kit.messages.editLocal(above[n].dataset.messageId!, `Grown. ${"More words than before. ".repeat(40)}`);
+  const grow = (n: number) => edit(above[n].dataset.messageId!, `Grown. ${"More words than before. ".repeat(40)}`);
   expect(await largestJump(Math.min(20, above.length), 0, grow)).toBeLessThanOrEqual(1);
   expect(await largestJump(40, 0, (n) => (main().style.width = `${390 + 20 * n}px`))).toBeLessThanOrEqual(1);
   expect(await largestJump(40, 0, (n) => (main().style.height = `${600 - 8 * n}px`))).toBeLessThanOrEqual(1);

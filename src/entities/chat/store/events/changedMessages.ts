@@ -1,5 +1,11 @@
 /** Events that change a message: edits, reactions, votes and the end of a poll. Each may come before its message. */
-import { resolveEditBody, withoutEditMark, type EventWriter, type IncomingReaction } from "#entities/chat/db/index";
+import {
+  resolveEditBody,
+  withoutEditMark,
+  type EventWriter,
+  type IncomingEdit,
+  type IncomingReaction,
+} from "#entities/chat/db/index";
 import { addressFromMatrixId } from "#entities/chat/messages/index";
 import { ENCRYPTED_PLACEHOLDER, type DisplayMessage } from "#entities/chat/types";
 import { latestEditOf, type RawEvent } from "../clientRoom";
@@ -53,12 +59,12 @@ export async function fetchMessage(state: ChatState, roomId: string, id: string)
 /** Waits for nothing but the database. */
 type Write = () => Promise<void> | undefined;
 
-async function edit({ state, event, roomId, targetId, senderAddress, writer }: Change): Promise<Write | undefined> {
+/** Gives the edit itself, so that many are written at once. */
+async function edit({ state, event, roomId, targetId, senderAddress }: Change): Promise<IncomingEdit | undefined> {
   const newContent = await readEdit(state, event, roomId);
   if (isRedacted(event)) return undefined;
   const editTs = event.origin_server_ts;
-  const incoming = { targetEventId: targetId, senderAddress, newContent, editTs, encryptedRaw: event };
-  return () => writer?.writeEdit(roomId, incoming);
+  return { targetEventId: targetId, senderAddress, newContent, editTs, encryptedRaw: event };
 }
 
 /** What a reaction says; nothing for other events. */
@@ -107,7 +113,11 @@ function readerOf(event: RawEvent) {
 
 export const changesAnotherMessage = (event: RawEvent): boolean => !!readerOf(event);
 
-async function readChange(state: ChatState, event: RawEvent, roomId: string): Promise<Write | undefined> {
+async function readChange(
+  state: ChatState,
+  event: RawEvent,
+  roomId: string,
+): Promise<Write | IncomingEdit | undefined> {
   const targetId: unknown = event.content?.["m.relates_to"]?.event_id;
   if (typeof targetId !== "string" || isRedacted(event)) return undefined;
   const senderAddress = addressFromMatrixId(event.sender ?? "");
@@ -116,17 +126,20 @@ async function readChange(state: ChatState, event: RawEvent, roomId: string): Pr
 }
 
 export async function applyChange(state: ChatState, event: RawEvent, roomId: string): Promise<void> {
-  await (
-    await readChange(state, event, roomId)
-  )?.();
+  const change = await readChange(state, event, roomId);
+  if (typeof change === "function") await change();
+  else if (change) await state.chatDbKitRef.value?.eventWriter.writeEdit(roomId, change);
 }
 
 /** A page of history, in one step: after each one all that is shown is read anew. */
 export async function applyChanges(state: ChatState, events: readonly RawEvent[], roomId: string): Promise<void> {
   const read = await Promise.all(events.map((event) => readChange(state, event, roomId)));
-  const writes = read.filter((write) => write !== undefined);
-  if (!writes.length) return;
-  await state.chatDbKitRef.value?.db.changeMessages(async () => {
+  const writes = read.filter((change) => typeof change === "function");
+  const edits = read.filter((change) => typeof change === "object");
+  const kit = state.chatDbKitRef.value;
+  if (!kit || !(writes.length + edits.length)) return;
+  await kit.db.changeMessages(async () => {
+    await kit.eventWriter.writeEdits(roomId, edits);
     for (const write of writes) await write();
   });
 }
