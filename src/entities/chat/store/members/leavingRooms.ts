@@ -3,11 +3,14 @@ import { removeDraft } from "#entities/chat/drafts/index";
 import type { DeleteReason, LocalRoom } from "#entities/chat/types";
 import { translate } from "#shared/i18n/index";
 import { useToast } from "#shared/lib/toast";
+import { isListed } from "../clientRoom";
 import { clearHere } from "../conversation/clearedHistory";
 import { doubtRoom } from "../conversation/findHoles";
 import { dropInvitations } from "./groupInvitations";
 import { hideRow, roomOf, showRows } from "../rooms/roomMirror";
 import type { ChatState } from "../state";
+
+const AGAIN_MS = 3000;
 
 /** Takes a room out of memory; its row in the database is not touched. */
 export function removeRoomLocally(state: ChatState, roomId: string): void {
@@ -15,11 +18,23 @@ export function removeRoomLocally(state: ChatState, roomId: string): void {
   if (state.activeRoomId.value === roomId) state.activeRoomId.value = null;
 }
 
+/** The device may be short of storage for a moment, and nobody will tell again that the room is gone. */
+function storeTombstone(state: ChatState, roomId: string, reason: DeleteReason): void {
+  const again = () => {
+    const room = state.service.getRoom(roomId);
+    const isBack = !!room && isListed(room) && !state.leavingRoomIds.has(roomId);
+    if (!isBack) storeTombstone(state, roomId, reason);
+  };
+  state.chatDbKitRef.value?.rooms.tombstoneRoom(roomId, reason).catch((error: unknown) => {
+    if (state.ending.signal.aborted) return;
+    console.warn("[chat-store] tombstoneAndRedirect failed:", error);
+    state.timers.start(`tombstone ${roomId}`, AGAIN_MS, again);
+  });
+}
+
 /** Marks the stored room as left, so that it stays out of the list after a restart, and removes it here. */
 export function tombstoneAndRedirect(state: ChatState, roomId: string, reason: DeleteReason): void {
-  state.chatDbKitRef.value?.rooms
-    .tombstoneRoom(roomId, reason)
-    .catch((error: unknown) => console.warn("[chat-store] tombstoneAndRedirect failed:", error));
+  storeTombstone(state, roomId, reason);
   void dropInvitations(state, roomId);
   removeRoomLocally(state, roomId);
 }
@@ -87,6 +102,7 @@ export function handleKicked(state: ChatState, roomId: string, reason: DeleteRea
 
 /** Brings a room back that was left or deleted, before it is opened again. */
 export async function clearDeletedRoom(state: ChatState, roomId: string): Promise<void> {
+  state.timers.clear(`tombstone ${roomId}`);
   try {
     await state.chatDbKitRef.value?.rooms.reviveRoom(roomId);
   } catch (error) {

@@ -198,6 +198,16 @@ it("shows the text written last while earlier ones are on their way, and that it
   await expect.poll(lastMessage).toMatchObject({ content: "second", status: "read" });
 });
 
+it("a room stays away that was left while nothing could be stored", async () => {
+  const anna = await signIn();
+  const { room_id: roomId } = await anna.client.createRoom({ name: "Garden" });
+  await until(async () => (await anna.kit.rooms.getRoom(roomId))?.membership === "join");
+  vi.spyOn(anna.kit.rooms, "tombstoneRoom").mockRejectedValueOnce(new Error("no room on the disk"));
+  await anna.run(() => leaveGroup(anna.state, roomId));
+  await until(async () => (await anna.kit.rooms.getRoom(roomId))?.isDeleted);
+  await until(() => !anna.listed().length);
+});
+
 it("forgets a room that was left, declined or closed to the account, and keeps one that could not be left", async () => {
   const [anna, ben] = [await signIn(), await signIn()];
   const invite = async (name: string) => (await ben.client.createRoom({ name, invite: [anna.userId] })).room_id;
