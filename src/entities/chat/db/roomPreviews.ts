@@ -1,5 +1,6 @@
 /** Keeps each room's last message in the room list what the stored messages say. */
 import type { LocalMessage, LocalRoom } from "#entities/chat/types";
+import { isEqual } from "#shared/lib/isEqual";
 import type { ChatDatabase } from "./database";
 import type { MessageRepository } from "./messageRepository";
 import { changesForLast, isFromPush, type RoomRepository } from "./roomRepository";
@@ -37,7 +38,8 @@ export class RoomPreviews {
         changed.has(roomId) || !room.lastMessagePreview ? await this.messages.getMessages(roomId, 1) : [];
       const last = newest && changesForLast(room, newest, isFromPush(room));
       const rest = newest && changed.has(roomId) ? await change(room, newest) : undefined;
-      return last || rest || !row ? [{ ...room, ...last, ...rest }] : [];
+      const shown = { ...room, ...last, ...rest };
+      return row && isEqual(row, shown) ? [] : [shown];
     };
     await this.db.rooms.bulkPut((await Promise.all(roomIds.map((roomId, i) => update(roomId, stored[i])))).flat());
   }
