@@ -457,6 +457,16 @@ describe("files", () => {
     expect(answer.getWireContent()["m.relates_to"]).toEqual({ "m.in_reply_to": { event_id: file.getId() } });
   });
 
+  it("that had got out as the page closed keep nobody busy after a start", async () => {
+    await submitFile("a");
+    const operation = (await db.pendingOps.toCollection().first())!;
+    await until(isIdle);
+    outbox.dispose();
+    await db.pendingOps.add({ ...operation, status: "syncing" });
+    startOutbox();
+    await until(isIdle, 1500);
+  });
+
   it("taken back while they are uploaded, by any tab, leave nothing behind", async () => {
     server.controls.delay("/upload", 300, 1);
     const upload = vi.spyOn(getMatrixClientService(), "uploadContent");

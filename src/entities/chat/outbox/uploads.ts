@@ -65,6 +65,8 @@ type UploadOp = OperationOf<"send_file">;
 async function upload(sender: Sender, op: UploadOp, controller: AbortController): Promise<void> {
   const { db, messages, beforeSending } = sender;
   const { roomId, clientId, payload } = op;
+  const message = await messages.getByClientId(clientId);
+  if (message?.eventId && message.status === "synced") return; // the page closed right after it had got out
   const attachment = await db.attachments.get(payload.attachmentId);
   if (!attachment?.localBlob) throw new Error("Attachment blob not found");
   await beforeSending?.(roomId);
