@@ -22,7 +22,7 @@ export async function fetchSubscribedChannels(
   pageSize: number,
 ): Promise<{ height: number; channels: NodeRecord[] }> {
   const { height: at, channels } = asRecord(await ask("getsubscribeschannels", [address, height, page, pageSize]));
-  return { height: Number(at) || 0, channels: Array.isArray(channels) ? channels.map(asRecord) : [] };
+  return { height: Number(at) || 0, channels: Array.isArray(channels) ? channels.slice(0, pageSize).map(asRecord) : [] };
 }
 
 /** A page of an address's posts, newest first. */
@@ -31,5 +31,5 @@ export async function fetchProfileFeed(address: string, options: ProfileFeedOpti
   const parameters = [Number(height) || 0, startTxid, count, "", [], [], [], [], [], "", address];
   const result = await ask("getprofilefeed", parameters);
   const posts = Array.isArray(result) ? result : asRecord(result).contents;
-  return Array.isArray(posts) ? posts.map(asRecord) : [];
+  return Array.isArray(posts) ? posts.slice(0, count).map(asRecord) : [];
 }

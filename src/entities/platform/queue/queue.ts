@@ -3,6 +3,7 @@
  * them, and keeps them in storage meanwhile, so that neither a reload nor a second tab loses or doubles one.
  */
 import { storeFirst } from "../../../shared/lib/storageRoom.ts";
+import { askAll } from "../node/witnesses.ts";
 import type { ChainRecord } from "../records/index.ts";
 import { Account, type AccountExport } from "./account.ts";
 import type { Action, ActionSettings, ActionStatus } from "./action.ts";
@@ -26,6 +27,7 @@ const pageStorage = { getItem: (key: string) => localStorage.getItem(key), setIt
 const PASS_EVERY_MS = 3000;
 /** Coins per virtual byte. */
 const LEAST_FEE_RATE = 0.00001;
+const FEE_PATIENCE_MS = 2000;
 
 export class Actions {
   readonly app: QueueApp;
@@ -235,13 +237,13 @@ export class Actions {
     );
   }
 
-  /** Coins per virtual byte. Asked once; whoever asks meanwhile gets the least rate. */
+  /** Coins per virtual byte: the lowest that a proxy names. Asked once; whoever asks meanwhile gets the least rate. */
   async estimateFee(): Promise<number> {
     if (this.#feeRate) return this.#feeRate;
     this.#feeRate = LEAST_FEE_RATE;
-    const answer = await this.api.rpc("estimateSmartFee", [1]).catch(() => undefined);
-    const rate = Number(answer?.feerate);
-    return (this.#feeRate = rate > LEAST_FEE_RATE ? rate : LEAST_FEE_RATE);
+    const answers = await askAll<{ feerate?: number } | null>(this.api, "estimateSmartFee", [1], FEE_PATIENCE_MS);
+    const rates = answers.map((answer) => Number(answer?.feerate) || 0);
+    return (this.#feeRate = rates.length ? Math.max(LEAST_FEE_RATE, Math.min(...rates)) : LEAST_FEE_RATE);
   }
 
   // ---- events ----

@@ -41,10 +41,13 @@ const TEXTS = ["n", "l", "a", "s", "i", "b", "r"] as const;
 const print = (profile: Signed | null) => (profile ? JSON.stringify(signedPart(profile)) : "");
 const printWithoutKeys = (profile: Signed | null) => print(profile && { ...profile, k: "" });
 
-/** What is no profile is left out, so that it can't hide the others. */
-function readProfiles(answer: unknown): Map<string, RawProfile> {
-  const profiles = [answer].flat().filter((profile) => typeof (profile as RawProfile)?.address === "string");
-  return new Map((profiles as RawProfile[]).map((profile) => [profile.address, withTexts(profile)]));
+/** What is no profile is left out, so that it can't hide the others; and so is what nobody has asked for, however much it is. */
+function readProfiles(answer: unknown[], addresses: string[]): Map<string, RawProfile> {
+  const awaited = new Set(addresses);
+  const profiles = new Map<string, RawProfile>();
+  for (const profile of answer as (RawProfile | null)[])
+    if (profile && awaited.delete(profile.address)) profiles.set(profile.address, withTexts(profile));
+  return profiles;
 }
 
 function withTexts(profile: RawProfile): RawProfile {
@@ -229,7 +232,7 @@ export class Profiles {
     await new Promise((resolve) => setTimeout(resolve, BATCH_DELAY));
     if (this.#nextBatch?.addresses === addresses) this.#nextBatch = undefined;
     const answer: unknown = await this.#api.rpc(nodeMethods.profiles, [addresses]);
-    const named = Array.isArray(answer) ? readProfiles(answer) : undefined; // else the others are asked
+    const named = Array.isArray(answer) ? readProfiles(answer, addresses) : undefined; // else the others are asked
     await cache.recall(addresses);
     const changed: string[] = [];
     const unsure: string[] = [];
@@ -260,9 +263,9 @@ export class Profiles {
   ): Promise<Map<string, RawProfile>[]> {
     if (!addresses.length) return [];
     const asked = await askEach<unknown>(this.#api, nodeMethods.profiles, [addresses], patienceMs);
-    const answers = asked
-      .filter(({ answer }) => Array.isArray(answer))
-      .map(({ proxy, answer }) => ({ proxy, answer: readProfiles(answer) }));
+    const answers = asked.flatMap(({ proxy, answer }) =>
+      Array.isArray(answer) ? { proxy, answer: readProfiles(answer, addresses) } : [],
+    );
     const lists = (await this.#countable(answers, cache.owner)).map(({ answer }) => answer);
     if (!lists.length && first) lists.push(first);
     if (!lists.length) throw new Error("[hsdk] no proxy answers");

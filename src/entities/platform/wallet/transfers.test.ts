@@ -67,6 +67,14 @@ describe("exactly what was shown is paid", () => {
     expect(held(from)).toBeGreaterThan(98.9 * COIN);
   });
 
+  test("one proxy alone raises no fee", async () => {
+    fund(100);
+    const { fee } = await reckon(openPage(), 1);
+    disturb.estimateSmartFee = [() => ({ feerate: 0.0000124 })];
+    second.answer = (_method, call) => call();
+    expect(await reckon(openPage(), 1)).toMatchObject({ fee });
+  });
+
   test("also when the nodes name less than an output holds", async () => {
     fund(10);
     const lie = (call: () => unknown) => (call() as object[]).map((output) => ({ ...output, amount: 0.2 }));
