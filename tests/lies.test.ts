@@ -55,6 +55,25 @@ test("people keep their names, and texts can be read, on the known device and on
   await his.getByRole("log").getByText("From my new phone").waitFor();
 });
 
+test("what is written to somebody new waits while the servers differ about their keys, and then goes out", async () => {
+  const [anna, clara, mallory] = await Promise.all(["Anna_K", "Clara_K", "Mallory_K"].map(newAccount));
+  const [page, hers] = await Promise.all([signIn(anna), signIn(clara)]);
+  let isLying = true;
+  const lie = (profile: Profile) => ({ ...profile, k: mallory.chatKeys.join() });
+  await lieTo(page, (profile) => (isLying && profile.address === clara.address ? lie(profile) : profile));
+  await page.reload();
+  await page.getByRole("searchbox").fill("Clara_K");
+  await page.getByRole("button", { name: /^Clara_K/ }).click();
+  await page.getByText("say different things about the encryption keys of Clara_K").waitFor();
+  await say(page, "Can you read me?");
+  await hers.getByText("Anna_K", { exact: true }).first().click();
+  await hers.getByRole("button", { name: "Accept" }).click();
+  expect(await hers.getByRole("log").getByText("Can you read me?").count()).toBe(0);
+  isLying = false;
+  await hers.getByRole("log").getByText("Can you read me?").waitFor();
+  await page.getByText("say different things").waitFor({ state: "detached" });
+});
+
 test("a new name arrives although one server hears of it seconds later", async () => {
   const [anna, boris] = await Promise.all(["Anna_M", "Boris_M"].map(newAccount));
   const [page, his] = await Promise.all([signIn(anna), signIn(boris)]);

@@ -133,7 +133,8 @@ describe.each([0, 1])("proxy %i is asked first, the first one names", (asked) =>
       name === "another number" ? "number" : "texts",
       0,
     ]);
-    await fetchUserInfo(auth); // the proxies agree again
-    expect([auth.userInfo.value?.name, auth.profileDoubt.value]).toEqual(["Alice", null]);
+    // the proxies agree again, which the page finds out by itself after a while
+    if (asked || name !== "another number") await fetchUserInfo(auth);
+    await expect.poll(() => [auth.userInfo.value?.name, auth.profileDoubt.value]).toEqual(["Alice", null]);
   });
 });

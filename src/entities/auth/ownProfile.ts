@@ -30,7 +30,7 @@ function adoptProfile(state: AuthState, address: string, profile: PlatformProfil
 const RETRY_MS = 15_000;
 let retryTimer: ReturnType<typeof setTimeout> | undefined;
 
-/** Loads the own profile, as soon as the platform can be reached. Never rejects: the chat works without it. */
+/** Loads the own profile, as soon as the platform can be reached and its servers agree. Never rejects: the chat works without it. */
 export async function fetchUserInfo(state: AuthState, { update = false } = {}): Promise<void> {
   clearTimeout(retryTimer);
   const account = activeKeys(state);
@@ -47,6 +47,8 @@ export async function fetchUserInfo(state: AuthState, { update = false } = {}): 
     if (state.activeAddress.value !== address) return;
     state.isPlatformSilent.value = false;
     state.profileDoubt.value = platform.profileDoubt(address);
+    if (state.profileDoubt.value) retryTimer = setTimeout(() => void fetchUserInfo(state, { update: true }), RETRY_MS);
+    else void platform.hearLateWord([address]).then((isNews) => (isNews ? fetchUserInfo(state) : undefined));
   } catch (error) {
     console.warn("[auth] fetchUserInfo failed:", error);
     state.isPlatformSilent.value = true;

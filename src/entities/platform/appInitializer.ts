@@ -136,6 +136,13 @@ export class AppInitializer {
     return open;
   }
 
+  /** Waits for proxies that were too slow to say whether what others tell of these people is true. False when there are none. */
+  async hearLateWord(addresses: string[]): Promise<boolean> {
+    const late = addresses.flatMap((address) => this.hsdk.userInfo.lateWord(address) ?? []);
+    await Promise.all(late);
+    return late.length > 0;
+  }
+
   async loadUsersBatch(addresses: string[]): Promise<void> {
     await this.hsdk.userInfo.load(addresses);
   }

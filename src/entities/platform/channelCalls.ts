@@ -22,7 +22,10 @@ export async function fetchSubscribedChannels(
   pageSize: number,
 ): Promise<{ height: number; channels: NodeRecord[] }> {
   const { height: at, channels } = asRecord(await ask("getsubscribeschannels", [address, height, page, pageSize]));
-  return { height: Number(at) || 0, channels: Array.isArray(channels) ? channels.slice(0, pageSize).map(asRecord) : [] };
+  return {
+    height: Number(at) || 0,
+    channels: Array.isArray(channels) ? channels.slice(0, pageSize).map(asRecord) : [],
+  };
 }
 
 /** A page of an address's posts, newest first. */

@@ -6,7 +6,7 @@ import type { DisplayRoom } from "#entities/chat/types";
 /** The keys of a room that was just opened may still be on their way. */
 const GRACE_MS = 2000;
 
-/** Whether a text can leave: to one person it must be encrypted, and that takes the keys that they have published. */
+/** Whether a text can leave, now or later: to one person it must be encrypted, and that takes the keys that they have published. */
 export function useKeysReady(room: () => DisplayRoom | undefined) {
   const chat = useChatStore();
   const grace = useTimeoutFn(() => {}, GRACE_MS);

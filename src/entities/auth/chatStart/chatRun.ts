@@ -25,7 +25,7 @@ import { followChain } from "./chainEvents";
 import { connectMatrixWithRetry } from "./connect";
 import { hcryptoUser, matrixCredentials } from "./credentials";
 import { runChatHooks } from "./hooks";
-import { loadMemberKeys } from "./memberKeys";
+import { correctMemberKeys, loadMemberKeys } from "./memberKeys";
 import { pushDisplayName } from "./displayName";
 
 /** The start goes on without the list when a page in the background draws nothing. */
@@ -153,6 +153,7 @@ export class ChatRun {
         await keysCarriedOver;
         return await loadMemberKeys(ids, options, own.userinfo);
       },
+      correctUsersInfo: (ids) => correctMemberKeys(ids, own.userinfo),
       acceptKeys: async (id, keys, provenId) =>
         (await loadPlatform()).acceptKeys(hexDecodeName(id), keys, provenId as number | undefined),
       isTetatetChat: (room) => matrixKit.isTetatetChat(room),

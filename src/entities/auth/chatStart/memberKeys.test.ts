@@ -6,7 +6,7 @@ import { ChatDatabase } from "#entities/chat/db/index";
 import { loadPlatform } from "#entities/platform/appInitializer";
 import { hexEncodeName } from "#shared/lib/hexName";
 import { carryKeysOver } from "./carryKeysOver";
-import { loadMemberKeys } from "./memberKeys";
+import { correctMemberKeys, loadMemberKeys } from "./memberKeys";
 
 const platform = await openPlatform();
 signIn(alice);
@@ -64,6 +64,25 @@ it("of somebody new, keys that the proxies differ about are not used, until a te
   await service.acceptKeys(eve.address, eve.chatKeys, number);
   expect(await loadMemberKeys([id], { forceUpdate: true })).toMatchObject([{ keys: eve.chatKeys, source }]);
   controls.calm();
+});
+
+it("keys of somebody new are put right once a slow proxy has contradicted the other", async () => {
+  vi.spyOn(console, "warn").mockImplementation(() => {});
+  const { controls } = platform;
+  const fay = controls.createAccount({ name: "Fay" });
+  const id = hexEncodeName(fay.address);
+  const { api } = await loadPlatform();
+  await api.set.current(api.get.proxies()[0].id);
+  controls.lie(0, "getuserprofile", ([named]: object[]) => [{ ...named, k: alice.chatKeys.join() }]);
+  controls.lie(1, "getuserprofile", async (honest: object[]) => {
+    await new Promise((resolve) => setTimeout(resolve, 3000));
+    return honest;
+  });
+  expect(await loadMemberKeys([id])).toMatchObject([{ keys: alice.chatKeys }]);
+  expect(await correctMemberKeys([id])).toMatchObject([{ keys: [], claims: [{}, { keys: fay.chatKeys }] }]);
+  controls.calm();
+  expect(await loadMemberKeys([id])).toMatchObject([{ keys: fay.chatKeys }]);
+  expect(await correctMemberKeys([id])).toEqual([]);
 });
 
 it("whom an earlier version has loaded is no stranger", async () => {

@@ -1,6 +1,6 @@
 import { HCRYPTO_KEY_COUNT, type MemberKeys } from "#entities/chat/crypto/index";
 import { addressFromMatrixId } from "#entities/chat/messages/index";
-import { loadPlatform } from "#entities/platform/appInitializer";
+import { loadPlatform, type AppInitializer } from "#entities/platform/appInitializer";
 
 /**
  * The published encryption keys of room members. Throws when they could not be read: empty keys would replace good ones
@@ -16,6 +16,17 @@ export async function loadMemberKeys(
   await platform.loadUsersInfo(addresses, { update: forceUpdate });
   const isOpen = (address: string) => platform.getRawUserProfile(address)?.k === undefined;
   await platform.settle(addresses.filter(isOpen)); // a name shows before others are asked, keys have to wait
+  return readMemberKeys(platform, ids, own);
+}
+
+/** What has become of them once a slow server has been heard too; nothing when none was slow. */
+export async function correctMemberKeys(ids: string[], own?: MemberKeys): Promise<MemberKeys[]> {
+  const platform = await loadPlatform();
+  return (await platform.hearLateWord(ids.map(addressFromMatrixId))) ? readMemberKeys(platform, ids, own) : [];
+}
+
+function readMemberKeys(platform: AppInitializer, ids: string[], own?: MemberKeys): MemberKeys[] {
+  const addresses = ids.map(addressFromMatrixId);
   return ids.map((id, i) => {
     const claims = platform
       .getKeyClaims(addresses[i])

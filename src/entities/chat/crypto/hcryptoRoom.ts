@@ -68,6 +68,11 @@ export class HcryptoRoom {
     return this.#readers().filter((id) => !this.#sealer.members.hasKeys(id));
   }
 
+  /** Those among them about whose keys the servers differ. */
+  withDisputedKeys(): string[] {
+    return this.withoutKeys().filter((id) => this.#sealer.members.isDisputed(id));
+  }
+
   /** Loads the members' keys; all of them anew when forced. */
   async prepare(forceUpdate = false): Promise<this> {
     const { members } = this.#sealer;
@@ -76,6 +81,11 @@ export class HcryptoRoom {
     const unsure = members.withChangedKeys(ids).map(({ id }) => id);
     await members.load(unsure, { force: true }); // another server may answer by now
     return this;
+  }
+
+  /** Before, one server alone may have made up the keys of somebody new. */
+  async whenCompared(): Promise<void> {
+    await this.#sealer.members.comparing;
   }
 
   /** Hex names of the members whose keys seem to have changed, while only one server says so. */

@@ -21,6 +21,8 @@ export class RoomMembers {
   readers?: readonly string[];
   /** Changes with the keys. */
   revision = 0;
+  /** Until it ends, loaded keys may be those that one server alone has made up. */
+  comparing: Promise<unknown> = Promise.resolve();
   readonly #keys = new Map<string, MemberKeys>();
   readonly #askedAt = new Map<string, number>();
   #loading: Promise<unknown> = Promise.resolve();
@@ -50,6 +52,11 @@ export class RoomMembers {
   }
 
   hadOtherKeys = (id: string): boolean => !!this.#keys.get(id)?.earlierKeys?.length;
+
+  /** Each server names other keys, or another number, and no text has shown yet who is right. */
+  isDisputed(id: string): boolean {
+    return !this.hasKeys(id) && !!this.#keys.get(id)?.claims?.length;
+  }
 
   /**
    * Those of the given people who have keys, in the order that everybody who takes part uses: by profile id, since version
@@ -92,8 +99,17 @@ export class RoomMembers {
       if (this.#closed) return;
       this.#take(loaded.map((user) => (user.keys.length < HCRYPTO_KEY_COUNT ? { ...user, keys: [] } : user)));
       this.session.spreadKeys(loaded);
+      this.comparing = Promise.all([this.comparing, this.#correct(ids)]);
     } catch (error) {
       console.warn("[hcrypto] getusersinfo timed out/failed:", error);
+    }
+  }
+
+  async #correct(ids: string[]): Promise<void> {
+    try {
+      this.session.spreadKeys((await this.session.helpers?.correctUsersInfo?.(ids)) ?? []);
+    } catch (error) {
+      console.warn("[hcrypto] keys not compared:", error);
     }
   }
 
@@ -107,7 +123,9 @@ export class RoomMembers {
 
   /** What another room has learnt of people who are known here. */
   update(users: readonly MemberKeys[]): void {
-    this.#take(users.filter(({ id, keys }) => keys.length >= HCRYPTO_KEY_COUNT && this.#keys.has(id)));
+    const isNews = ({ id, keys, claims }: MemberKeys) =>
+      (keys.length >= HCRYPTO_KEY_COUNT || claims?.length) && this.#keys.has(id);
+    this.#take(users.filter(isNews));
   }
 
   /** How many different things are said of some of these people. */

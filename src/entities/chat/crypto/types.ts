@@ -59,6 +59,8 @@ export type RoomService = Pick<MatrixClientService, "getRoom" | "sendStateEvent"
 export interface HcryptoHelpers {
   /** Must fail when profiles cannot be read; the keys known so far stay in use then. */
   getUsersInfo(ids: string[], options: { forceUpdate: boolean }): Promise<MemberKeys[]>;
+  /** What a slow server has put right since; nothing when there was none. May take some seconds. */
+  correctUsersInfo?(ids: string[]): Promise<MemberKeys[]>;
   /**
    * Uses these keys for the person from now on, although only one server names them: because the user says so, or because a
    * text could be read with them and with that profile id.

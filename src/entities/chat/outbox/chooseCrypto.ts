@@ -11,6 +11,8 @@ export interface RoomCrypto {
   readers?: readonly string[];
   /** Asks for the members' keys, where some are missing; for all of them anew when forced. */
   prepare(forceUpdate?: boolean): Promise<unknown>;
+  /** Waits for servers that were slow to confirm the keys. */
+  whenCompared(): Promise<unknown>;
   canBeEncrypt(): boolean;
   requiresEncryption(): boolean;
   /** Hex names of those whose new keys only one server confirms. */
@@ -65,6 +67,7 @@ export async function chooseCrypto(
   const row = await db.rooms.get(roomId);
   if (crypto) crypto.readers = row && readersOf(row);
   await crypto?.prepare(!!row?.changedKeys); // an earlier page has asked the user: this one may not know of the change
+  await crypto?.whenCompared();
   await checkReaders(rooms, roomId);
   if (crypto?.canBeEncrypt()) {
     const changedKeys = crypto.withChangedKeys().join() || undefined;

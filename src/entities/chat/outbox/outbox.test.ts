@@ -19,6 +19,7 @@ const crypto: RoomCrypto & { hasKeys: boolean } = {
   canBeEncrypt: () => crypto.hasKeys,
   requiresEncryption: () => true,
   withChangedKeys: () => [],
+  whenCompared: async () => {},
   encryptEvent: async (text) => ({ msgtype: "m.encrypted", body: btoa(text), block: 1 }),
   encryptFile: async (file) => ({ file: new Blob(["sealed", file]), secrets: { block: 1, keys: "k", v: 2 } }),
 };

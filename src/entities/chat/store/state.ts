@@ -24,7 +24,8 @@ import { Timers } from "#shared/lib/timers";
 export type InitialSyncStatus = "loading" | "ready" | "degraded";
 
 /** Whether messages to a room can be encrypted for all its members. */
-export type PeerKeysStatus = "not-encrypted" | "unknown" | "missing" | "available";
+/** "disputed": all have keys, but the servers differ about some. */
+export type PeerKeysStatus = "not-encrypted" | "unknown" | "missing" | "disputed" | "available";
 
 export interface RoomFetchState {
   status: "idle" | "loading" | "success" | "error";

@@ -16,21 +16,26 @@ export interface Answer<T> {
   answer: T;
 }
 
-/** What each proxy answers in time, always in the same order of proxies. */
-export async function askEach<T>(
+/** Asks each proxy once. The result gives what they answer in time, always in the same order of proxies, and may be called again. */
+export function asking<T>(api: Witnesses, method: string, parameters: unknown[]) {
+  const answers: Answer<T>[] = [];
+  const changedata = (answer: T, proxy: string) => void answers.push({ proxy, answer });
+  const asked = api.rpcwide(method, parameters, { changedata });
+  return async (patienceMs = PATIENCE_MS): Promise<Answer<T>[]> => {
+    let timer: ReturnType<typeof setTimeout>;
+    const patience = new Promise((resolve) => (timer = setTimeout(resolve, patienceMs)));
+    await Promise.race([asked, patience]).finally(() => clearTimeout(timer));
+    return answers.toSorted((a, b) => Number(a.proxy > b.proxy) - Number(a.proxy < b.proxy));
+  };
+}
+
+/** What each proxy answers in time. */
+export const askEach = <T>(
   api: Witnesses,
   method: string,
   parameters: unknown[],
-  patienceMs = PATIENCE_MS,
-): Promise<Answer<T>[]> {
-  const answers: Answer<T>[] = [];
-  let timer: ReturnType<typeof setTimeout>;
-  const patience = new Promise((resolve) => (timer = setTimeout(resolve, patienceMs)));
-  const changedata = (answer: T, proxy: string) => void answers.push({ proxy, answer });
-  const asked = api.rpcwide(method, parameters, { changedata });
-  await Promise.race([asked, patience]).finally(() => clearTimeout(timer));
-  return answers.toSorted((a, b) => Number(a.proxy > b.proxy) - Number(a.proxy < b.proxy));
-}
+  patienceMs?: number,
+): Promise<Answer<T>[]> => asking<T>(api, method, parameters)(patienceMs);
 
 /** As above, where it makes no difference who has said it. */
 export const askAll = async <T>(...question: Parameters<typeof askEach>): Promise<T[]> =>

@@ -1,7 +1,7 @@
 /** Loads profiles, many with one call, and hands them out. */
 import type { Api } from "../node/index.ts";
 import { withoutThoseBehind } from "../node/behind.ts";
-import { agreedBy, askEach, PROXIES_DISAGREE, type Answer } from "../node/witnesses.ts";
+import { agreedBy, asking, PROXIES_DISAGREE, type Answer } from "../node/witnesses.ts";
 import { nodeMethods } from "./nodeMethods.ts";
 import { ProfileCache, type KeyClaim } from "./profileCache.ts";
 
@@ -81,6 +81,7 @@ export class Profiles {
   readonly #owner: () => string | null;
   #opened = new ProfileCache("");
   readonly #loading = new Map<string, Loading>();
+  readonly #lateWord = new Map<string, Promise<void>>();
   #nextBatch?: Batch;
 
   constructor(api: ProfileApi, owner: () => string | null) {
@@ -98,6 +99,7 @@ export class Profiles {
   #open(owner: string): void {
     this.#opened = new ProfileCache(owner);
     this.#loading.clear(); // for another account
+    this.#lateWord.clear();
     this.#nextBatch = undefined;
   }
 
@@ -176,6 +178,9 @@ export class Profiles {
     return !!cache.get(address);
   }
 
+  /** While a proxy that was too slow may still contradict what another has told of the address. */
+  lateWord = (address: string): Promise<void> | undefined => this.#lateWord.get(address);
+
   /** While proxies are being asked about the address. */
   settling = (address: string): Promise<unknown> | undefined => this.#loading.get(address)?.settled;
 
@@ -245,7 +250,11 @@ export class Profiles {
       } else if (!named || (profile && known && print(profile) !== print(known))) changed.push(address);
       else if (profile) cache.save(address, { ...profile, unconfirmed: known?.unconfirmed });
     }
-    const settling = [this.#settle(cache, changed, named), this.#settle(cache, unsure, named, SHORT_PATIENCE_MS)];
+    const isDisputed = unsure.some((address) => cache.claims.has(address)); // one answer can't end that
+    const settling = [
+      this.#settle(cache, changed, named),
+      this.#settle(cache, unsure, named, isDisputed ? undefined : SHORT_PATIENCE_MS),
+    ];
     return (address) => {
       const copy = cache.get(address);
       const hasOtherKeys = changed.includes(address) && copy?.k !== named?.get(address)?.k;
@@ -262,7 +271,26 @@ export class Profiles {
     patienceMs?: number,
   ): Promise<Map<string, RawProfile>[]> {
     if (!addresses.length) return [];
-    const asked = await askEach<unknown>(this.#api, nodeMethods.profiles, [addresses], patienceMs);
+    const answersWithin = asking<unknown>(this.#api, nodeMethods.profiles, [addresses]);
+    const asked = await answersWithin(patienceMs);
+    if (patienceMs && asked.length < 2) this.#waitForOthers(cache, addresses, answersWithin());
+    return this.#judge(cache, addresses, asked, first);
+  }
+
+  #waitForOthers(cache: ProfileCache, addresses: string[], answering: Promise<Answer<unknown>[]>): void {
+    const heard = answering
+      .then(async (asked) => void (asked.length > 1 && (await this.#judge(cache, addresses, asked))))
+      .catch((error: unknown) => console.warn("[hsdk] a late answer was not heard:", error))
+      .finally(() => addresses.forEach((address) => this.#lateWord.delete(address)));
+    for (const address of addresses) this.#lateWord.set(address, heard);
+  }
+
+  async #judge(
+    cache: ProfileCache,
+    addresses: string[],
+    asked: Answer<unknown>[],
+    first?: Map<string, RawProfile>,
+  ): Promise<Map<string, RawProfile>[]> {
     const answers = asked.flatMap(({ proxy, answer }) =>
       Array.isArray(answer) ? { proxy, answer: readProfiles(answer, addresses) } : [],
     );

@@ -39,6 +39,8 @@ export const conversation = {
   ],
   "chat.changedKeys":
     "The encryption keys of {names} have changed, and only one server confirms it. Your messages are waiting. Send them all the same?",
+  "chat.keysDisputed":
+    "The platform's servers say different things about the encryption keys of {names}. Your messages will be sent once they agree.",
   "chat.nobodyElse": "Nobody else is in this group. What you write will be sent once somebody joins.",
   "chat.yes": "Yes",
   "chat.no": "No",

@@ -8,7 +8,9 @@ function statusOf(state: ChatState, roomId: string): PeerKeysStatus {
   if (isSentInClear(service, service.getRoom(roomId), storedRoomMap.value.get(roomId))) return "not-encrypted";
   const crypto = state.hcrypto.value?.rooms.get(roomId);
   if (!crypto) return "unknown";
-  return crypto.canBeEncrypt() ? "available" : "missing";
+  if (crypto.canBeEncrypt()) return "available";
+  const disputed = crypto.withDisputedKeys().length;
+  return disputed && disputed === crypto.withoutKeys().length ? "disputed" : "missing";
 }
 
 /** Whether messages to the room can be encrypted for all its members; remembered for the views. */
@@ -21,8 +23,15 @@ export function checkPeerKeys(state: ChatState, roomId: string): PeerKeysStatus 
   return status;
 }
 
-/** The others in the room to whom nothing can be encrypted. What is known now: prepare the room's encryption first. */
+/**
+ * The others in the room to whom nothing can be encrypted: who has no keys, else about whose keys the servers differ. What is known
+ * now: prepare the room's encryption first.
+ */
 export function missingKeysOf(state: ChatState, roomId: string): string[] {
-  const ids = state.hcrypto.value?.rooms.get(roomId)?.withoutKeys() ?? [];
-  return ids.map(addressFromMatrixId).filter((address) => address !== state.accountAddress.value);
+  const crypto = state.hcrypto.value?.rooms.get(roomId);
+  const disputed = crypto?.withDisputedKeys() ?? [];
+  const missing = crypto?.withoutKeys().filter((id) => !disputed.includes(id)) ?? [];
+  return (missing.length ? missing : disputed)
+    .map(addressFromMatrixId)
+    .filter((address) => address !== state.accountAddress.value);
 }
