@@ -63,3 +63,17 @@ it("a new name shows once a second server has heard of it, also when this page h
   ending.abort();
   vi.useRealTimers();
 });
+
+it("thousands of notices of the own profile are one question", () => {
+  vi.useFakeTimers();
+  const ending = new AbortController();
+  const look = vi.fn();
+  followChain(platform as unknown as AppInitializer, "PMe", {} as Hcrypto, ending.signal, look);
+  const { onUserInfo } = start.mock.lastCall![0].handlers;
+  for (let i = 0; i < 5000; i++) onUserInfo({ addrFrom: "PMe", txid: String(i) });
+  vi.advanceTimersByTime(1000);
+  onUserInfo({ addrFrom: "PMe" });
+  expect(look).toHaveBeenCalledOnce();
+  ending.abort();
+  vi.useRealTimers();
+});

@@ -6,6 +6,8 @@ import { sleep } from "#shared/lib/timeout";
 import { legacyAppConfig } from "#entities/platform/instance";
 
 const BLOCK_HEIGHT_INTERVAL_MS = 60_000;
+/** However often a proxy tells of it, the own profile is asked for once in so long. */
+const OWN_PROFILE_PAUSE_MS = 1000;
 
 const socket = new BlockchainSocketClient();
 const listeners = new Set<() => void>();
@@ -74,6 +76,11 @@ export function followChain(
     announce();
   };
   const fetchHeight = () => void platform.getBlockHeight().then(noticeBlock);
+  let ownProfileTimer: ReturnType<typeof setTimeout> | undefined;
+  const lookAtOwnProfile = () => {
+    ownProfileTimer = undefined;
+    onOwnProfileChange();
+  };
   fetchHeight();
   const timer = setInterval(fetchHeight, BLOCK_HEIGHT_INTERVAL_MS);
 
@@ -90,7 +97,7 @@ export function followChain(
         announce();
       },
       onUserInfo({ addrFrom }) {
-        if (addrFrom === address) return onOwnProfileChange();
+        if (addrFrom === address) return void (ownProfileTimer ??= setTimeout(lookAtOwnProfile, OWN_PROFILE_PAUSE_MS));
         reloadProfile(addrFrom, signal).catch((error: unknown) => console.warn("[auth] profile not reloaded:", error));
       },
     },
@@ -98,6 +105,7 @@ export function followChain(
 
   signal.addEventListener("abort", () => {
     clearInterval(timer);
+    clearTimeout(ownProfileTimer);
     socket.stop();
     lastTransactionNode = null;
   });
