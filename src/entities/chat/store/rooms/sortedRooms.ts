@@ -11,9 +11,16 @@ const LONGEST_WAIT_MS = 1500;
 const REBUILD_ABOVE = 100;
 const ROWS_PER_TURN = 5000;
 
-/** World-readable rooms are streams, not conversations; nor is one with a person whom the account ignores shown. */
+/**
+ * World-readable rooms are streams, not conversations. A chat of two never becomes one: else either of them could make it vanish
+ * for the other.
+ */
+export const isStream = ({ isGroup, peer }: LocalRoom, visibility?: string | null): boolean =>
+  visibility === "world_readable" && isGroup !== false && !peer;
+
+/** Nor is a conversation with a person shown whom the account ignores. */
 export function isHiddenRoom(state: ChatState, row: LocalRoom): boolean {
-  if (row.historyVisibility === "world_readable") return true;
+  if (isStream(row, row.historyVisibility)) return true;
   if (row.isGroup || !state.ignoredUserIds.value.size) return false;
   const own = accountHexId(state.service.getUserId() ?? "");
   const peers = row.members.filter((member) => member !== own);

@@ -15,6 +15,7 @@ it("removes only rooms that are surely over", async () => {
     { id: "never seen", membership: "join", lastMessageTimestamp: ago(1000) },
     { id: "client: quiet friend", membership: "join", lastMessageTimestamp: ago(1000), syncedAt: ago(1000) },
     { id: "client: silent stream", membership: "join", lastMessageTimestamp: ago(73) },
+    { id: "client: friend turned into a stream", membership: "join", lastMessageTimestamp: ago(1000), peer: "50" },
     { id: "client: lively stream", membership: "join", lastMessageTimestamp: ago(72) },
     { id: "client: sticky stream", membership: "join", lastMessageTimestamp: ago(100) },
   ];

@@ -4,6 +4,7 @@ import { ACTIVE_ROOM_SAFETY_MS, ORPHAN_SYNC_SAFETY_MS } from "#entities/chat/db/
 import type { LocalRoom } from "#entities/chat/types";
 import { readHistoryVisibility } from "../clientRoom";
 import type { ChatState } from "../state";
+import { isStream } from "./sortedRooms";
 
 const IDLE_STREAM_MS = 3 * 24 * 3_600_000;
 
@@ -20,7 +21,7 @@ async function isStale(row: LocalRoom, client: CleanupDependencies): Promise<boo
   const now = Date.now();
   if (row.membership === "leave") return now - (row.lastMessageTimestamp ?? 0) >= ACTIVE_ROOM_SAFETY_MS;
   if (!client.isRoomInSdk(row.id)) return !!row.syncedAt && now - row.syncedAt >= ORPHAN_SYNC_SAFETY_MS;
-  if (client.getRoomHistoryVisibility(row.id) !== "world_readable") return false;
+  if (!isStream(row, client.getRoomHistoryVisibility(row.id))) return false;
   if (now - (row.lastMessageTimestamp || row.updatedAt || 0) <= IDLE_STREAM_MS) return false;
   try {
     await client.leaveForgetStreamRoom?.(row.id);
