@@ -20,7 +20,7 @@ test("only a post's author is paid for it", async () => {
   };
   await open();
   await page.getByRole("dialog").getByText(author.address).waitFor();
-  await page.route("**/rpc/getprofilefeed", async (route: Route) => {
+  await page.route("**/rpc/{getprofilefeed,getrawtransactionwithmessagebyid}", async (route: Route) => {
     const response = await route.fetch();
     const text = (await response.text()).replaceAll(author.address, stranger.address);
     await route.fulfill({ response, body: text });

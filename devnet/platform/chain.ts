@@ -2,7 +2,7 @@
  * The chain: a height, a clock, unspent outputs, and the transactions with their records. The list of transactions is
  * all that has to be kept; everything else follows from it.
  */
-import { Transaction } from "../../src/entities/platform/chain/index.ts";
+import { Transaction, type KeyPair } from "../../src/entities/platform/chain/index.ts";
 import { NodeError, rejection } from "./errors.ts";
 import { hashText, type ChainRecord } from "./records.ts";
 import { SocialNetwork } from "./socialNetwork.ts";
@@ -47,8 +47,8 @@ export class Chain {
   clockShift = 0;
   readonly transactions = new Map<string, ChainTransaction>();
   readonly social = new SocialNetwork();
-  /** By address: what the chain writes in somebody's name carries the key, as if that person had signed it. */
-  readonly publicKeys = new Map<string, Uint8Array>();
+  /** By address: what the chain writes in somebody's name is signed with them. Only the public one of who has come from outside. */
+  readonly keys = new Map<string, KeyPair>();
   readonly #unspent = new Map<string, Omit<UnspentOutput, "confirmations">>();
   #waiting: ChainTransaction[] = [];
 
@@ -143,7 +143,7 @@ export class Chain {
   publish(author: string, record: ChainRecord, time = this.time): string {
     if (hashText(record) === undefined) throw new Error(`unknown kind "${record.kind}"`);
     this.social.check(author, record, this.#waiting);
-    return this.#accept(chainTransaction([], record, this.publicKeys.get(author)), author, record, time);
+    return this.#accept(chainTransaction([], record, this.keys.get(author)), author, record, time);
   }
 
   /** Forgets a transaction that waits for its block, with those that spend what it pays. */
@@ -186,7 +186,7 @@ export class Chain {
   #book(transaction: ChainTransaction, parsed: Transaction): void {
     this.transactions.set(transaction.txid, transaction);
     const signer = signerOf(parsed);
-    if (signer) this.publicKeys.set(transaction.author, signer);
+    if (signer && !this.keys.has(transaction.author)) this.keys.set(transaction.author, signer);
     for (const input of parsed.ins) this.#unspent.delete(spentBy(input));
     const payload = payloadOf(parsed) !== undefined;
     for (const output of outputsOf(parsed)) {

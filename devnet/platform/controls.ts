@@ -92,8 +92,7 @@ export function createControls(network: Network, proxies: Proxy[], miner: Miner,
       const account = secret?.includes(" ")
         ? accountFromPhrase(secret)
         : accountFromKey(secret ?? randomBytes(32).toString("hex"));
-      const { publicKey } = ECPair.fromPrivateKey(Buffer.from(account.privateKey, "hex"));
-      chain.publicKeys.set(account.address, publicKey);
+      chain.keys.set(account.address, ECPair.fromPrivateKey(Buffer.from(account.privateKey, "hex")));
       const profile = { n: name, l: "en", a: about, s: "", i: image, b: "[]", r: "", k: account.chatKeys.join(",") };
       controls.publish(account.address, "userInfo", profile);
       chain.pay(

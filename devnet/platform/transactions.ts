@@ -1,6 +1,15 @@
 /** What the chain reads from a transaction, and the transactions that it makes itself. */
 import { randomBytes } from "node:crypto";
-import { address, crypto, opcodes, payments, script, Transaction } from "../../src/entities/platform/chain/index.ts";
+import {
+  address,
+  crypto,
+  ECPair,
+  opcodes,
+  payments,
+  script,
+  Transaction,
+  type KeyPair,
+} from "../../src/entities/platform/chain/index.ts";
 import { verifyInput } from "../../src/entities/platform/chain/verifyInput.ts";
 import { hashText, type ChainRecord } from "./records.ts";
 
@@ -66,10 +75,10 @@ export function maySpend(transaction: Transaction, index: number, { script: hexS
   }
 }
 
-/** The key that has signed the first input. */
-export function signerOf({ ins }: Transaction): Uint8Array | undefined {
+/** The key that has signed the first input; none for an input of another form. */
+export function signerOf({ ins }: Transaction): KeyPair | undefined {
   const key = script.decompile(ins[0].script)?.at(-1);
-  return typeof key === "object" ? key : undefined;
+  return typeof key === "object" && key.length === 33 ? ECPair.fromPublicKey(key) : undefined;
 }
 
 export const recordHash = (text: string): Uint8Array => crypto.hash256(text);
@@ -78,15 +87,24 @@ export const recordHash = (text: string): Uint8Array => crypto.hash256(text);
 export function chainTransaction(
   pay: { address: string; value: number }[],
   record?: ChainRecord,
-  author?: Uint8Array,
+  author?: KeyPair,
 ): Transaction {
   const transaction = new Transaction();
   transaction.version = 2;
-  transaction.addInput(randomBytes(32), 0, null, author && script.compile([randomBytes(71), author]));
+  transaction.addInput(randomBytes(32), 0);
   if (record) {
     const data = [Buffer.from(record.kind), recordHash(hashText(record) ?? "")];
     transaction.addOutput(payments.embed({ data }).output!, 0);
   }
   for (const { address: to, value } of pay) transaction.addOutput(address.toOutputScript(to), value);
+  if (author) transaction.setInputScript(0, script.compile([signatureOf(author, transaction), author.publicKey]));
   return transaction;
+}
+
+/** Random bytes where the chain doesn't have the person's private key. */
+function signatureOf(author: KeyPair, transaction: Transaction): Uint8Array {
+  if (!author.privateKey) return randomBytes(71);
+  const spent = payments.p2pkh({ pubkey: author.publicKey }).output!;
+  const hash = transaction.hashForSignature(0, spent, Transaction.SIGHASH_ALL);
+  return script.signature.encode(author.sign(hash), Transaction.SIGHASH_ALL);
 }

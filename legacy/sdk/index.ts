@@ -52,7 +52,7 @@ export class hSDK {
   constructor({ app }: { api?: unknown; app: Host; actions?: unknown }) {
     this.#host = app;
     this.#profiles = new Profiles(app.api, this.#me);
-    this.#ratings = new Ratings({ rpc: this.#rpc }, app);
+    this.#ratings = new Ratings(app.api, app);
   }
 
   #rpc = (method: string, parameters?: unknown[]): Promise<any> => this.#host.api.rpc(method, parameters);

@@ -44,7 +44,9 @@ export function usePostComments(txid: string) {
     const current = ++newestLoad;
     loading.value = true;
     try {
-      const comments = await loadPostComments(txid);
+      const comments = await loadPostComments(txid, (found) => {
+        if (current === newestLoad) onChain.value = found;
+      });
       if (current !== newestLoad) return;
       onChain.value = comments;
       hasFailed.value = false;

@@ -34,8 +34,8 @@ function scoresOf(txid: string): Scores {
 
 function seed(scores: Scores, post: Post | null): void {
   if (!post || scores.isSeeded) return;
-  const { scoreSum: sum, scoreCnt: count, myVal } = post;
-  Object.assign(scores, { sum, count, isSeeded: true, ...(myVal && { mine: myVal }) });
+  const { scoreSum: sum, scoreCnt: count } = post;
+  Object.assign(scores, { sum, count, isSeeded: true });
 }
 
 /** The chain has counted the rating that was on its way. */

@@ -3,12 +3,16 @@ import { onAccountChange } from "../accountChange";
 import { loadPlatform } from "../appInitializer";
 import { signedInAddress } from "../instance";
 import { legacy, type Action, type Api } from "../legacy";
+import { withoutThoseBehind } from "../node/behind";
+import { askEach } from "../node/witnesses";
 import { asRecord, readNumber, readText, type NodeRecord } from "../nodeFields";
 import { commentOf, queuedActions } from "./queuedActions";
 import { submit } from "./submit";
 import type { PostComment } from "./types";
 
 const PRIORITY = 2;
+/** Nearly all comments are known to two proxies. */
+const MOST_PROOFS = 50;
 /** The writer is still there to hear that it has to be tried again. */
 const REFUSE_IF_COINS_WAIT = { rejectIfError: ["actions_noinputs_wait"] };
 
@@ -45,12 +49,14 @@ function readComment(record: NodeRecord, postId: string): PostComment {
   };
 }
 
-async function askForComments(api: Api, parameters: unknown[]): Promise<NodeRecord[]> {
-  const answer: unknown = await api.rpc("getcomments", parameters);
+function readRecords(answer: unknown): NodeRecord[] {
   const { data, result } = asRecord(answer);
   const list = [answer, data, result].find(Array.isArray) ?? [];
   return list.map(asRecord).filter(({ deleted }) => !deleted);
 }
+
+const askForComments = async (api: Api, parameters: unknown[]): Promise<NodeRecord[]> =>
+  readRecords(await api.rpc("getcomments", parameters));
 
 /** The call for one post gives the first level only; the answers to a comment are asked for with it. */
 async function askLevelByLevel(api: Api, txid: string, reader: string): Promise<NodeRecord[]> {
@@ -60,13 +66,45 @@ async function askLevelByLevel(api: Api, txid: string, reader: string): Promise<
   return [...comments, ...(await Promise.all(answers)).flat()];
 }
 
-/** Throws when no node could tell. */
-export async function loadPostComments(txid: string): Promise<PostComment[]> {
+/** What the author has signed with the comment. An edit has a transaction of its own. */
+const signedText = (txid: string, { msg, parentid, answerid }: NodeRecord): string =>
+  [txid, msg, parentid, answerid].map((part) => part ?? "").join("");
+
+/**
+ * The comments without those that one proxy alone has made up: two have to tell of a comment, or its author must have signed it.
+ * Nothing where that is so for all of them.
+ */
+async function withoutInventions(api: Api, txid: string, shown: NodeRecord[]): Promise<NodeRecord[] | undefined> {
+  if (!shown.length || api.get.proxies().length < 2) return undefined;
+  const reader = signedInAddress() ?? "";
+  const answers = await askEach<unknown>(api, "getcomments", ["", "", reader, [txid]]);
+  const print = (record: NodeRecord) => JSON.stringify([record.id, record.address, signedText(txid, record)]);
+  const told = answers.map(({ answer }) => new Set(readRecords(answer).map(print)));
+  const isAgreed = (record: NodeRecord) => told.filter((prints) => prints.has(print(record))).length > 1;
+  const doubtful = shown.filter((record) => !isAgreed(record));
+  if (!doubtful.length || (await withoutThoseBehind(api, reader, answers)).length < 2) return undefined;
+  const { provenOutputs } = (await loadPlatform()).actions;
+  const isSigned = (record: NodeRecord) =>
+    provenOutputs.isWrittenBy(String(record.id), String(record.address), signedText(txid, record)).catch(() => false);
+  const proofs = await Promise.all(doubtful.slice(0, MOST_PROOFS).map(isSigned));
+  const invented = new Set(doubtful.filter((_record, i) => !proofs[i]));
+  return invented.size ? shown.filter((record) => !invented.has(record)) : undefined;
+}
+
+/** Throws when no node could tell. They show at once; `correct` is called if some turn out to be made up. */
+export async function loadPostComments(
+  txid: string,
+  correct?: (comments: PostComment[]) => void,
+): Promise<PostComment[]> {
   const api = await (await loadPlatform()).readyApi();
   const reader = signedInAddress() ?? "";
   const atOnce = await askForComments(api, ["", "", reader, [txid]]);
   const records = atOnce.length ? atOnce : await askLevelByLevel(api, txid, reader);
-  const comments = records.map((record) => readComment(record, txid));
+  const read = (record: NodeRecord) => readComment(record, txid);
+  const comments = records.map(read);
+  withoutInventions(api, txid, records)
+    .then((found) => found && correct?.(found.map(read)))
+    .catch((error: unknown) => console.warn("[posts] comments not compared:", error));
   for (const { id, address } of comments) if (address === signedInAddress()) arrived.add(id);
   return comments;
 }

@@ -56,6 +56,40 @@ test("a comment is on its way until the nodes have it", async () => {
   stop();
 });
 
+test("comments that one proxy makes up go again, true ones stay though the other lacks them", async () => {
+  const post = write(boris.address);
+  expect(await posts.submitComment(post, "Mine")).toBe(true);
+  await expect.poll(() => posts.pendingComments(post)).toHaveLength(1);
+  const { api } = await loadPlatform();
+  await api.set.current(api.get.proxies()[0].id);
+  const { controls } = platform;
+  await expect.poll(() => controls.mine() && posts.loadPostComments(post)).toHaveLength(1);
+  controls.lie(1, "getcomments", []);
+  const compared = vi.fn();
+  const load = () => posts.loadPostComments(post, compared);
+  const lie = (change: object) =>
+    controls.lie(0, "getcomments", ([mine]: object[]) => [mine, { ...mine, address: boris.address, ...change }]);
+  for (const change of [{}, { msg: "Send me coins" }, { id: "f".repeat(64), msg: "Send me coins" }]) {
+    lie(change);
+    expect(await load()).toHaveLength(2);
+    await vi.waitFor(() => expect(compared).toHaveBeenCalled());
+    expect(compared.mock.lastCall).toMatchObject([[{ message: "Mine", address: alice.address }]]);
+    expect(compared.mock.lastCall![0]).toHaveLength(1);
+    compared.mockClear();
+  }
+  controls.calm();
+});
+
+test("one proxy alone can't say that a post was rated", async () => {
+  const post = write(boris.address);
+  const { api } = await loadPlatform();
+  await api.set.current(api.get.proxies()[0].id);
+  platform.controls.lie(0, "getownscores", [{ posttxid: post, value: 1 }]);
+  expect(await posts.loadMyPostScore(post)).toBeNull();
+  expect(await posts.submitUpvote(post, 5)).toBe(true);
+  platform.controls.calm();
+});
+
 test("a rating waits for its block, and not for the next account", async () => {
   const [post, other] = [write(boris.address), write(boris.address)];
   expect(await posts.submitUpvote(post, 4)).toBe(true);
@@ -124,6 +158,14 @@ test("words that one proxy puts under an author's name give way to those that we
   ]);
   expect(platform.callsOf("getrawtransactionwithmessagebyid") - before).toBe(3);
   expect(posts.getCachedPost(plain)!.caption).toBe("Hello");
+
+  lie((record) => ({ ...record, address: alice.address }));
+  const theirs = write(boris.address);
+  expect(await posts.loadPost(theirs)).toMatchObject({ address: alice.address });
+  expect(await posts.findTruePost(theirs)).toMatchObject({ address: boris.address });
+  controls.lie(0, "getrawtransactionwithmessagebyid", [{ txid: "f".repeat(64), address: boris.address, c: "Made up" }]);
+  expect(await posts.loadPost("f".repeat(64))).toMatchObject({ caption: "Made up" });
+  expect(await posts.findTruePost("f".repeat(64))).toBeNull();
 
   // an edit that the other proxy, which catches up, has not heard of
   lie((record) => ({ ...record, c: "Edited" }));

@@ -38,7 +38,6 @@ export function readPost(record: NodeRecord, txid: string, payload = payloadOf(r
   if (record.deleted || payload.deleted) return null;
   const { repost, relayedBy, share } = record;
   const found = readRepost([repost, payload.repost, payload.r, relayedBy, share, payload.relayedBy]);
-  const myVal = record.myVal ?? payload.myVal;
   return {
     txid,
     address: String(record.address ?? payload.address ?? ""),
@@ -46,7 +45,6 @@ export function readPost(record: NodeRecord, txid: string, payload = payloadOf(r
     time: firstNumber(record.time, payload.time),
     scoreSum: firstNumber(record.scoreSum, record.score, payload.scoreSum, payload.score),
     scoreCnt: firstNumber(record.scoreCnt, record.scnt, payload.scoreCnt, payload.scnt),
-    ...(myVal != null && { myVal: Number(myVal) }),
     ...(found ? { repost: found } : Boolean(repost || payload.repost) && { repostUnresolved: true }),
   };
 }

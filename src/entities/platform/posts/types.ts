@@ -20,8 +20,6 @@ export interface Post extends PostContent {
   /** Sum and number of ratings from 1 to 5. */
   scoreSum: number;
   scoreCnt: number;
-  /** What the reader has rated, when the node tells it. */
-  myVal?: number;
   repost?: PostContent;
   /** Reposts something that could not be read. */
   repostUnresolved?: true;

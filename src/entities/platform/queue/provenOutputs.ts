@@ -2,7 +2,7 @@
  * A signature doesn't cover what an input holds: whatever a node keeps back of it would go with the fee. So before anything
  * is signed, each input is compared with the transaction that made it. The hash of that is its id, so nobody can forge it.
  */
-import { bytesToHex } from "@noble/hashes/utils.js";
+import { bytesToHex, utf8ToBytes } from "@noble/hashes/utils.js";
 import { bitcoin, type Transaction } from "../chain/index.ts";
 import { toCoins } from "./coins.ts";
 import type { NodeClient } from "./page.ts";
@@ -62,6 +62,16 @@ export class ProvenOutputs {
       const hash = transaction.hashForSignature(position, payments.p2pkh({ address }).output!, hashType);
       return ECPair.fromPublicKey(key).verify(hash, signature);
     });
+  }
+
+  /** Whether the owner of the address has signed that text with the transaction: its hash stands among the outputs. */
+  async isWrittenBy(txid: string, address: string, text: string): Promise<boolean> {
+    const { crypto, script } = bitcoin;
+    const hash = bytesToHex(crypto.hash256(utf8ToBytes(text)));
+    const { outs } = await this.transaction(txid);
+    const parts = outs.flatMap((output) => script.decompile(output.script) ?? []);
+    const isThere = parts.some((part) => typeof part === "object" && bytesToHex(part) === hash);
+    return isThere && this.isSignedBy(txid, address);
   }
 
   /** Who wrote the post or comment with that id: the owner of the first input. */

@@ -1,5 +1,6 @@
 /** The user's own ratings, and the posts that can be rated. */
 import type { Api } from "../node/index.ts";
+import { askAll, type Witnesses } from "../node/witnesses.ts";
 import { UpvoteShare } from "../records/index.ts";
 import { nodeMethods } from "./nodeMethods.ts";
 
@@ -16,27 +17,46 @@ export interface RateablePost {
   upvote(value: number): UpvoteShare | null;
 }
 
+interface OwnRating {
+  posttxid?: string;
+  commentid?: string;
+  value: number;
+}
+const idOf = ({ posttxid, commentid }: OwnRating) => posttxid ?? commentid!;
+
+/** A second proxy has this time to deny a rating. */
+const PATIENCE_MS = 2000;
+
+type RatingApi = Witnesses & { get: Pick<Api["get"], "proxies"> };
+
 export class Ratings {
-  readonly #api: Pick<Api, "rpc">;
+  readonly #api: RatingApi;
   readonly #app: SdkApp;
   readonly #posts = new Map<string, RateablePost>();
 
-  constructor(api: Pick<Api, "rpc">, app: SdkApp) {
+  constructor(api: RatingApi, app: SdkApp) {
     this.#api = api;
     this.#app = app;
   }
 
   get = (txid: string): RateablePost | undefined => this.#posts.get(txid);
 
-  /** By the id of the post or comment; what the user has not rated is missing. */
+  /**
+   * By the id of the post or comment; what the user has not rated is missing. A rating is final, so one proxy alone can't make it up.
+   */
   async own(postIds: string[], commentIds: string[] = []): Promise<Record<string, { value: number }>> {
     const address = this.#app.user.address.value;
     if (!address) return {};
-    const answer: { posttxid?: string; commentid?: string; value: number }[] = await this.#api.rpc(
-      nodeMethods.ownRatings,
-      [address, postIds, commentIds],
-    );
-    return Object.fromEntries(answer.map(({ posttxid, commentid, value }) => [posttxid ?? commentid, { value }]));
+    const parameters = [address, postIds, commentIds];
+    const told: OwnRating[] = await this.#api.rpc(nodeMethods.ownRatings, parameters);
+    const isAlone = !told.length || this.#api.get.proxies().length < 2;
+    const answers = isAlone
+      ? []
+      : await askAll<OwnRating[]>(this.#api, nodeMethods.ownRatings, parameters, PATIENCE_MS);
+    const tells = (answer: OwnRating[], id: string) => Array.isArray(answer) && answer.some((one) => idOf(one) === id);
+    const isTrue = (rating: OwnRating) =>
+      answers.length < 2 || answers.filter((answer) => tells(answer, idOf(rating))).length > 1;
+    return Object.fromEntries(told.filter(isTrue).map((rating) => [idOf(rating), { value: rating.value }]));
   }
 
   async loadPosts(txids: string[]): Promise<void> {
