@@ -204,3 +204,13 @@ test("a post that could not be loaded is asked for again", async () => {
   await page.getByRole("button", { name: "Retry" }).click();
   await expect.element(page.getByText("All are back")).toBeVisible();
 });
+
+test("a post whose words are nobody's but a server's goes away", async () => {
+  const comparing = Promise.withResolvers<null>();
+  vi.mocked(platform.findTruePost).mockReturnValueOnce(comparing.promise);
+  show();
+  await expect.element(page.getByText("All are back")).toBeVisible();
+  comparing.resolve(null);
+  await expect.element(page.getByText("Post not found")).toBeVisible();
+  expect(page.getByText("All are back").query()).toBeNull();
+});
