@@ -200,6 +200,19 @@ it("shows all that is stored without the server, also where nobody but the reade
   await sees(again, said);
 });
 
+it("a new device has the rest of a chat as soon as somebody scrolls again after the line broke", async () => {
+  const { anna, roomId, say } = await group();
+  const said = await say(130);
+  const phone = await signIn({ address: anna.address, device: "-phone" });
+  await open(phone, roomId);
+  await expect.poll(() => texts(phone).at(-1)).toBe(said.at(-1));
+  server.controls.fail("/messages", 503, "M_UNKNOWN", Infinity);
+  for (let n = 0; n < 4; n++) await phone.run(() => phone.timeline.loadOlder());
+  expect(texts(phone).length).toBeLessThan(130);
+  server.controls.calm();
+  expect(await readAll(phone, "Older")).toEqual(said);
+});
+
 it("stores the reactions of a page of history together with it", async () => {
   const { anna, ben, roomId } = await group();
   const liked = await ben.client.sendText(roomId, "liked");
