@@ -1,6 +1,6 @@
 /** A newcomer on the built page. The network is this file's own: its blocks come quickly, or not at all. */
 import { setTimeout as sleep } from "node:timers/promises";
-import type { BrowserContext, Page } from "playwright";
+import type { BrowserContext, Page, Route } from "playwright";
 import { preview, type PreviewServer } from "vite";
 import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
 import { newProfile, notice, useChromium } from "./chromium";
@@ -192,13 +192,16 @@ test("who gives up leaves nothing behind, and may begin again at once", async ()
 
 test("two tabs register side by side, each with its own words after a reload; a picture that fails holds nobody up", async () => {
   const profile = await newProfile();
-  await profile.route("**/up", (route) => setTimeout(() => route.fulfill({ status: 400 }), 1000));
+  const uploads: Route[] = [];
+  await profile.route("**/up", (route) => void uploads.push(route));
   const tabs = [await open(profile), await open(profile)];
   const phrases: string[][] = [];
   for (const [i, page] of tabs.entries()) {
     await fillIn(page, `Sam_${i}`);
     await page.locator("input[type=file]").setInputFiles("public/kavro-icon.png");
     await press(page, "Continue");
+    await expect.poll(() => uploads.length).toBe(i + 1);
+    await uploads[i].fulfill({ status: 400 });
     await page.getByText("Failed to upload avatar").waitFor();
     await press(page, "Continue");
     await solveCaptcha(page);

@@ -35,17 +35,25 @@ const RELATIONS = new Map([
   ["unblocking", ["blocking", false]],
 ] as const);
 
-/** Whom the user follows or blocks counts at once, and in the end as the chain has it. */
-function updateProfile({ app, sdk }: Platform, { type, alias, status }: RelayedAction): void {
+type Alias = RelayedAction["alias"];
+
+function changeRelation({ app }: Platform, type: string, alias: Alias): void {
   const change = RELATIONS.get(type as Parameters<typeof RELATIONS.get>[0]);
-  if (!change && type !== "userInfo") return;
-  if (status === "completed" || status === "rejected") return void sdk.user.meUpdate();
   const me = app.hsdk.userInfo.getmyoriginal();
   if (!me || !change) return;
   const [relation, isAdded] = change;
   const known = me.relation(alias.address.v, relation);
   if (isAdded && !known) me.addRelation({ adddress: alias.address.v }, relation);
   if (!isAdded && known) me.removeRelation(known, relation);
+}
+
+/** Whom the user follows or blocks counts at once, and in the end as the chain has it. */
+async function updateProfile(platform: Platform, { type, alias, status }: RelayedAction): Promise<void> {
+  if (type !== "userInfo" && !RELATIONS.has(type as Parameters<typeof RELATIONS.has>[0])) return;
+  if (status !== "completed" && status !== "rejected") return changeRelation(platform, type, alias);
+  await platform.sdk.user.meUpdate();
+  const onTheirWay = platform.app.Actions.getCurrentAccount()?.getActions(undefined, (action) => action.isOnItsWay);
+  for (const action of onTheirWay ?? []) changeRelation(platform, action.object.type, action.get()); // not on the chain yet
 }
 
 export function relayActions(platform: Platform, listeners: Record<string, Listener | null | undefined>): void {
@@ -56,7 +64,7 @@ export function relayActions(platform: Platform, listeners: Record<string, Liste
     if (type === "share" && (status === "sent" || status === "completed"))
       platform.sdk.videos.unposted.remove(String(relayed.alias.url));
     if (type === "upvoteShare") learn(platform, relayed);
-    updateProfile(platform, relayed);
+    void updateProfile(platform, relayed);
     if (status === "completed") forgetOlderAnswers(platform, relayed);
     rifticker.add(() => Object.values(listeners).forEach((listener) => listener?.(relayed)));
   });
