@@ -1,10 +1,10 @@
 export const bugReports = {
   "bugReport.title": "Сообщить об ошибке",
   "bugReport.description": "Опишите проблему",
-  "bugReport.descriptionPlaceholder": "Что пошло не так? Как это повторить...",
+  "bugReport.descriptionPlaceholder": "Что пошло не так? Как это повторить…",
   "bugReport.attachScreenshot": "Прикрепить картинку",
   "bugReport.send": "Отправить",
-  "bugReport.sending": "Отправляем...",
+  "bugReport.sending": "Отправляем…",
   "bugReport.success": "Сообщение об ошибке отправлено. Спасибо!",
   "bugReport.error": "Не удалось отправить сообщение. Попробуйте позже.",
   "bugReport.screenshotUploadFailed": [
@@ -43,7 +43,7 @@ export const bugReports = {
   "bugReportStatus.notResolvedReasonLabel": "Что по-прежнему не работает?",
   "bugReportStatus.notResolvedReasonPlaceholder": "Расскажите, что вы видите сейчас (необязательно)",
   "bugReportStatus.notResolvedSubmit": "Открыть снова",
-  "bugReportStatus.submitting": "Отправляем...",
+  "bugReportStatus.submitting": "Отправляем…",
   "bugReportStatus.submitError": "Не удалось обновить обращение. Попробуйте позже.",
   "bugReportStatus.manageTitle": "Мои обращения",
   "bugReportStatus.manageSubtitle": "Об ошибках, о которых вы сообщили с этого устройства",

@@ -13,7 +13,7 @@ export const channels = {
   "channels.resetCache": "Обновить",
   "channels.postActions": "Действия с постом",
 
-  "post.loading": "Загружаем пост...",
+  "post.loading": "Загружаем пост…",
   "post.notFound": "Пост не найден",
   "post.openOriginal": "Открыть в Merelin",
   "post.retry": "Повторить",
@@ -29,12 +29,12 @@ export const channels = {
   "postPlayer.share": "Поделиться",
   "postPlayer.comments": "Комментарии",
   "postPlayer.noComments": "Комментариев пока нет",
-  "postPlayer.writeComment": "Написать комментарий...",
+  "postPlayer.writeComment": "Написать комментарий…",
   "postPlayer.send": "Отправить",
   "postPlayer.rated": "Вы оценили этот пост",
   "postPlayer.ratingRestricted": "Оценить этот пост пока нельзя",
   "postPlayer.openPost": "Открыть",
-  "postPlayer.searchChats": "Поиск по чатам...",
+  "postPlayer.searchChats": "Поиск по чатам…",
 
   "video.openExternally": "Открыть отдельно",
   "video.openVideoExternally": "Открыть видео отдельно",

@@ -147,8 +147,8 @@ export const conversation = {
   "voice.playFailed": "Не удалось воспроизвести голосовое сообщение",
   "voice.unsupportedFormat": "Формат звука не поддерживается",
 
-  "chatSearch.placeholder": "Поиск в чате...",
-  "chatSearch.filterPlaceholder": "Отфильтровать сообщения...",
+  "chatSearch.placeholder": "Поиск в чате…",
+  "chatSearch.filterPlaceholder": "Отфильтровать сообщения…",
   "chatSearch.filterByUser": "Выбрать автора",
   "chatSearch.members": "Участники",
   "chatSearch.noResults": "Ничего не найдено",
@@ -168,18 +168,18 @@ export const conversation = {
   "emoji.symbols": "Символы",
   "emoji.results": "Найдено",
   "emoji.noneFound": "Ничего не найдено",
-  "gif.search": "Поиск GIF...",
+  "gif.search": "Поиск GIF…",
   "gif.noneFound": "GIF не найдены",
   "gif.failed": "Сервис GIF не отвечает",
   "emoji.stickers": "Стикеры",
   "emoji.stickersFailed": "Стикеры не загружаются",
-  "emoji.searchPlaceholder": "Поиск эмодзи...",
+  "emoji.searchPlaceholder": "Поиск эмодзи…",
   "emoji.recent": "Недавние",
 
-  "forward.title": "Переслать...",
-  "forward.searchPlaceholder": "Поиск по чатам...",
+  "forward.title": "Переслать…",
+  "forward.searchPlaceholder": "Поиск по чатам…",
   "forward.noChats": "Чаты не найдены",
-  "forward.sending": "Отправляем...",
+  "forward.sending": "Отправляем…",
   "forward.message": "Пересланное сообщение",
   "forward.showSender": "Показать имя отправителя",
   "forward.hideSender": "Скрыть имя отправителя",
@@ -208,7 +208,7 @@ export const conversation = {
   "pinned.unpinQuestion": "Открепить сообщение?",
   "pinned.unpinHint": "Оно будет откреплено у всех в этом чате.",
 
-  "media.addCaption": "Добавьте подпись...",
+  "media.addCaption": "Добавьте подпись…",
   "media.captionBelow": "Подпись снизу",
   "media.captionAbove": "Подпись сверху",
   "media.remove": "Убрать",
@@ -226,7 +226,7 @@ export const conversation = {
   "poll.discardHint": "Написанное пропадёт.",
   "poll.discard": "Удалить",
   "poll.createPoll": "Создать опрос",
-  "poll.askQuestion": "Задайте вопрос...",
+  "poll.askQuestion": "Задайте вопрос…",
   "poll.option": "Вариант {n}",
   "poll.addOption": "Добавить вариант",
   "poll.removeOption": "Удалить вариант {n}",
@@ -239,7 +239,7 @@ export const conversation = {
 
   "reaction.failed": "Не удалось отправить реакцию",
 
-  "linkPreview.loading": "Загрузка...",
+  "linkPreview.loading": "Загружаем…",
   "linkPreview.link": "Ссылка",
 
   // a line that earlier versions have stored
