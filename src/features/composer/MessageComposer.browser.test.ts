@@ -284,6 +284,16 @@ test("who is muted reads so in place of the composer, and finds the text again a
   await expect.element(field).toHaveValue("but I");
 });
 
+test("Enter leads through a poll, to as many answers as there are, and sends it", async () => {
+  await button("Attach").click();
+  await page.getByRole("menuitem", { name: "Poll" }).click();
+  await expect.element(page.getByRole("textbox", { name: "Ask a question..." })).toHaveFocus();
+  await press("Where to?{Enter}{Enter}Home{Enter}Away{Enter}{Enter}");
+  await expect.poll(sent).toEqual(["Where to?"]);
+  const [{ pollInfo }] = await chat.getDbKit().messages.getMessages(GROUP, 1);
+  expect(pollInfo?.options.map(({ text }) => text)).toEqual(["Home", "Away"]);
+});
+
 test("a poll needs a question and two answers; until it is stored, it waits in its room", async () => {
   await button("Attach").click();
   await page.getByRole("menuitem", { name: "Poll" }).click();
