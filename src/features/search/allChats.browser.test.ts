@@ -3,8 +3,10 @@ import { page, userEvent } from "vitest/browser";
 import { h, ref } from "vue";
 import { incoming } from "#entities/chat/db/testSetup";
 import type { ChatStore } from "#entities/chat/store/index";
+import { useUserStore } from "#entities/platform/profiles/index";
 import { openConversation, roomOf } from "#features/messages/testConversation";
 import { leadThroughFound } from "#features/rooms/index";
+import { hexEncodeName } from "#shared/lib/hexName";
 import SearchField from "#shared/ui/SearchField.vue";
 import { ContactSearch } from "./index";
 import QuickSearchModal from "./QuickSearchModal.vue";
@@ -55,6 +57,23 @@ test("from the search field, Enter opens the first conversation found, and arrow
   await expect.element(page.getByRole("list", { name: "Chats" }).getByRole("button").nth(1)).toHaveFocus();
   await userEvent.keyboard("{ArrowUp}{ArrowUp}");
   await expect.element(page.getByRole("searchbox")).toHaveFocus();
+});
+
+test("a conversation that begins while its person is listed moves no row", async () => {
+  const clara = `PCLara${"c".repeat(28)}`;
+  query.value = "";
+  await open(() => h(ContactSearch, { query: query.value }));
+  const person = { address: clara, name: "Clara", image: "" };
+  await chat.chatDbKitRef!.searchCache.put("cla", [person]);
+  useUserStore().setUser(clara, { ...person, about: "", site: "", language: "" });
+  query.value = "cla";
+  await expect.element(page.getByRole("list", { name: "Users" })).toHaveTextContent("Clara");
+  chat.addRoom({ ...roomOf("!clara", "Clara", false), members: [hexEncodeName(clara)], updatedAt: 100 });
+  chat.addRoom({ ...roomOf("!class", "Class of 99"), updatedAt: 50 });
+  const chats = page.getByRole("list", { name: "Chats" }).getByRole("button");
+  await expect.element(chats).toHaveTextContent("Class of 99");
+  query.value = "clar";
+  await expect.element(chats).toHaveTextContent("Clara");
 });
 
 test("arrows and Enter go to a conversation", async () => {
