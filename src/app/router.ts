@@ -17,7 +17,7 @@ import { bootStatus } from "#shared/lib/bootStatus";
 import { CHAIN_ADDRESS_PATTERN } from "#shared/lib/chainAddress";
 import { canStartAgain, offerNewStart } from "#shared/lib/missingCode";
 import { withTimeout } from "#shared/lib/timeout";
-import { fetchForNewcomer, isSignedIn } from "./signedIn/index";
+import { fetchForNewcomer, isSignedIn, openChatPage } from "./signedIn/index";
 import { storedRequests } from "./storedRequests";
 import { tellOfWrongLink } from "./wrongLink";
 
@@ -62,7 +62,7 @@ const routes: RouteRecordRaw[] = [
     },
     meta: forGuests,
   },
-  { path: "/chat", name: AppPages.chat, component: () => import("#pages/chat/ChatPage.vue"), meta: forMembers },
+  { path: "/chat", name: AppPages.chat, component: () => openChatPage(), meta: forMembers },
   {
     path: "/settings/appearance",
     name: AppPages.appearance,

@@ -15,12 +15,17 @@ export function fetchAhead(): void {
 
 export const loadSignedIn = () => import("./signedIn");
 
+const loadChatPage = () => import("#pages/chat/ChatPage.vue");
+let forNewcomer: Promise<unknown> | undefined;
+
 /** What shows after the registration comes while the newcomer writes down the words. */
 export function fetchForNewcomer(): void {
-  for (const load of [
-    loadSignedIn,
-    () => import("./RegistrationProgress.vue"),
-    () => import("#pages/chat/ChatPage.vue"),
-  ])
-    load().catch(() => {}); // the page itself tells of failures
+  const loads = [loadSignedIn(), import("./RegistrationProgress.vue"), loadChatPage()];
+  forNewcomer = Promise.allSettled(loads); // the page itself tells of failures
+}
+
+/** Who was quicker stays where they are until there is something to see. */
+export async function openChatPage() {
+  await forNewcomer;
+  return loadChatPage();
 }
