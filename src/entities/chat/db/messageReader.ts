@@ -131,19 +131,24 @@ export class MessageReader {
       .first();
   }
 
-  /** Who joined or left, and the like, is no message to read; a missed call is. */
+  /** Who joined or left, and the like, is no message to read; a missed call is. Each is read, so `most` ends it early. */
+  async countInbound(roomId: string, range: TimeRange, myAddress: string, most = Infinity): Promise<number> {
+    return this.inRoom(roomId, range)
+      .filter(
+        (row) =>
+          row.senderId !== myAddress && !isDeletedMessage(row) && (row.type !== "system" || !!row.callInfo?.missed),
+      )
+      .limit(most)
+      .count();
+  }
+
   async countInboundAfter(
     roomId: string,
     watermarkTs: number,
     myAddress: string,
     clearedAtTs?: number,
   ): Promise<number> {
-    return this.inRoom(roomId, { after: newestLowerBound(watermarkTs, clearedAtTs) })
-      .filter(
-        (row) =>
-          row.senderId !== myAddress && !isDeletedMessage(row) && (row.type !== "system" || !!row.callInfo?.missed),
-      )
-      .count();
+    return this.countInbound(roomId, { after: newestLowerBound(watermarkTs, clearedAtTs) }, myAddress);
   }
 
   async getCallsAfter(roomId: string, ts: number): Promise<LocalMessage[]> {
@@ -152,12 +157,20 @@ export class MessageReader {
       .toArray();
   }
 
-  /** When an account wrote last in that time, and the server has it; 0 when it did not. */
+  /**
+   * When an account wrote last in that time, and the server has it; 0 when it did not. The messages of others are not read:
+   * there may be thousands, each of many thousand letters.
+   */
   async getLastAnswerTime(roomId: string, myAddress: string, after: number, upTo: number): Promise<number> {
-    const last = await this.inRoom(roomId, { after, upTo })
-      .reverse()
-      .filter((row) => row.senderId === myAddress && row.type !== "system" && !!row.eventId)
-      .first();
-    return last?.timestamp ?? 0;
+    const [there, own] = await Promise.all([
+      this.inRoom(roomId, { after, upTo }).primaryKeys(),
+      this.db.messages.where("senderId").equals(myAddress).primaryKeys(),
+    ]);
+    const isOwn = new Set(own);
+    for (const key of there.toReversed()) {
+      const row = isOwn.has(key) ? await this.db.messages.get(key) : undefined;
+      if (row?.eventId && row.type !== "system") return row.timestamp;
+    }
+    return 0;
   }
 }

@@ -31,6 +31,7 @@ describe("windows of a timeline", () => {
     );
     expect(await messages.countInboundAfter(ROOM, 2, ME)).toBe(3);
     expect(await messages.countInboundAfter(ROOM, 2, PEER)).toBe(0);
+    expect(await messages.countInbound(ROOM, { after: 0, upTo: 3 }, ME, 2)).toBe(2);
     expect((await messages.getLastNonDeleted(ROOM))?.timestamp).toBe(4);
   });
 });

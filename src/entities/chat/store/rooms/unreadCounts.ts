@@ -15,6 +15,8 @@ import { isHiddenRoom } from "./sortedRooms";
 const READING_MS = 500;
 const COLLECT_MS = 100;
 const ROOMS_PER_STEP = 50;
+/** More stored ones are not counted with each new message: all that is shown of them is "99+". */
+const MOST_COUNTED = 100;
 /** On a poor line the server's answer may take a minute: what is new is counted before. */
 const ASKING_MS = 2000;
 
@@ -162,14 +164,19 @@ async function count(state: ChatState, roomId: string, readUntil = 0): Promise<n
     const readNow = room
       ? await withStoredAnswer(state, room, Math.max(readUntil, readBefore, readUntilBy(state, room)))
       : Math.max(readUntil, readBefore);
-    const stored = (after: number) =>
-      kit.messages.countInboundAfter(roomId, after, state.accountAddress.value, clearedAtOf(state, roomId));
+    const stored = (time: number, upTo?: number) => {
+      const after = Math.max(time, clearedAtOf(state, roomId));
+      return kit.messages.countInbound(roomId, { after, upTo }, state.accountAddress.value, MOST_COUNTED);
+    };
     let unread;
     if (room) {
       const { since, from, to, ...client } = countInClient(state, room, readNow);
-      const older = since && since < from ? (await stored(since)) - (await stored(from - 1)) : 0;
-      if (client.older > older) client.older -= await countRungBefore(state, room, from);
-      unread = Math.max(older, client.older) + client.unread + (await stored(Math.max(since, to)));
+      if (client.older < MOST_COUNTED) {
+        const older = since && since < from ? await stored(since, from - 1) : 0;
+        if (client.older > older) client.older -= await countRungBefore(state, room, from);
+        client.older = Math.max(older, client.older);
+      }
+      unread = client.older + client.unread + (await stored(Math.max(since, to)));
     } else if (readNow > readBefore) unread = await stored(readNow);
     else return row.unreadCount; // nothing is known that was not then
     unread += await countPushed(state, roomId);
