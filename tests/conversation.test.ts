@@ -209,7 +209,7 @@ test("who was cut off finds where the missed messages begin, and only what was o
   await message(ylva, "Good morning").getByRole("img", { name: "Read" }).waitFor();
 });
 
-test("what two tabs send at the same moment goes out once; what is sent as the page goes is a message or a draft", async () => {
+test("what two tabs send at the same moment goes out once, and so does what is sent as the page goes", async () => {
   const settings = await readSettings();
   const account = await newAccount("Signe");
   const first = await signIn(settings, account.phrase);
@@ -232,12 +232,11 @@ test("what two tabs send at the same moment goes out once; what is sent as the p
     expect(await composer(tab).inputValue()).toBe("");
   }
 
-  // how far it got before the page went decides whether it is sent or still to be sent
   for (const text of ["Night 1", "Night 2", "Night 3"]) {
     await composer(first).fill(text);
     await composer(first).press("Enter");
     await first.reload();
-    const isDraft = async () => (await composer(first).inputValue()) === text;
-    await expect.poll(async () => Number(await isDraft()) + (await message(first, text).count())).toBe(1);
+    await message(second, text).waitFor();
+    expect(await composer(first).inputValue()).toBe("");
   }
 });

@@ -41,6 +41,21 @@ test("each account has drafts of its own, which outlast the page and not the acc
   expect(shown.value).toBe("Boris's");
 });
 
+const send = vi.fn(async (_text: { id: string }) => true);
+
+test("a text with which nothing else goes is sent by the next page, once and in order", async () => {
+  for (const [time, id] of ["one", "stored", "two", "unsendable"].entries()) {
+    vi.spyOn(Date, "now").mockReturnValueOnce(time);
+    keepUntilStored(currentDrafts()!, { id, roomId: "!a", typed: id, content: id, isAll: true });
+  }
+  send.mockImplementation(async ({ id }) => id !== "unsendable" || Promise.reject(new Error("storage full")));
+  const isStored = async ({ id }: { id: string }) => id === "stored";
+  await Promise.all([1, 2].map(() => restoreUnstored(currentDrafts()!, isStored, send))); // two tabs
+  expect(send.mock.calls.map(([{ id }]) => id)).toEqual(["one", "two", "unsendable"]);
+  expect(drafts.get("!a")).toBe("unsendable");
+  expect(localStorage).toHaveLength(1);
+});
+
 test("a text that is being sent is no draft, until a page starts that does not find it stored", async () => {
   const sent = (typed: string) => ({ id: typed, roomId: "!a", typed, content: typed });
   const annas = currentDrafts()!;
@@ -55,7 +70,7 @@ test("a text that is being sent is no draft, until a page starts that does not f
     release();
     return id === "stored";
   };
-  await Promise.all([1, 2].map(() => restoreUnstored(currentDrafts()!, isStored))); // two tabs
+  await Promise.all([1, 2].map(() => restoreUnstored(currentDrafts()!, isStored, send))); // two tabs
   reload("PAnna");
   expect(drafts.get("!a")).toBe("lost\ntyped since");
   expect(localStorage).toHaveLength(1);
@@ -67,7 +82,7 @@ test("several texts that a page took with it come back in the order in which the
     vi.spyOn(Date, "now").mockReturnValueOnce(time);
     keepUntilStored(currentDrafts()!, { id: typed, roomId: "!a", typed, content: typed });
   }
-  await restoreUnstored(currentDrafts()!, async () => false);
+  await restoreUnstored(currentDrafts()!, async () => false, send);
   expect(drafts.get("!a")).toBe(texts.join("\n"));
 });
 

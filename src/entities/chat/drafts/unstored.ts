@@ -9,6 +9,8 @@ export interface SentText {
   typed: string;
   /** What the message will say: mentions read differently there. */
   content: string;
+  /** Nothing goes with it: it is no answer and no new wording, for example. */
+  isAll?: boolean;
 }
 
 /** Those that an earlier version has kept have no time. */
@@ -35,16 +37,28 @@ export function keepUntilStored({ address }: Drafts, text: SentText): () => void
   return () => localStorage.removeItem(key);
 }
 
-/** At a start: what was being sent when a page went away is a draft again, unless the database has it. */
-export async function restoreUnstored(drafts: Drafts, isStored: (text: SentText) => Promise<boolean>): Promise<void> {
+/**
+ * At a start: what was being sent when a page went away is sent now, unless the database has it. Where more would go with a text
+ * than is known here, it is a draft again.
+ */
+export async function restoreUnstored(
+  drafts: Drafts,
+  isStored: (text: SentText) => Promise<boolean>,
+  send: (text: SentText) => Promise<unknown>,
+): Promise<void> {
   const keys = Object.keys(localStorage).filter((one) => one.startsWith(`${PREFIX}${drafts.address}:`));
   const kept = keys.map((key) => ({ key, text: JSON.parse(localStorage.getItem(key) ?? "null") as KeptText | null }));
-  // each is put before the later ones
-  kept.sort((one, other) => (other.text?.sentAt ?? 0) - (one.text?.sentAt ?? 0));
-  for (const { key, text } of kept) {
+  kept.sort((one, other) => (one.text?.sentAt ?? 0) - (other.text?.sentAt ?? 0));
+  const toSend = kept.filter(({ text }) => text?.isAll);
+  const others = kept.filter(({ text }) => !text?.isAll).toReversed(); // each is put before the later ones
+  for (const { key, text } of [...others, ...toSend]) {
     const isLost = text && !(await isStored(text));
     if (!localStorage.getItem(key)) continue; // the tab that sends it, or another that has started, was faster
     localStorage.removeItem(key);
-    if (isLost) prependTo(drafts, text.roomId, text.typed);
+    if (!isLost) continue;
+    const release = text.isAll && keepUntilStored(drafts, text); // this page may go away as well
+    const isSent = text.isAll && (await send(text).then(Boolean, () => false));
+    if (!isSent) prependTo(drafts, text.roomId, text.typed);
+    if (release) release();
   }
 }

@@ -1,6 +1,6 @@
 /** Binds the state to its account. */
 import type { Hcrypto } from "#entities/chat/crypto/index";
-import { currentDrafts, restoreUnstored } from "#entities/chat/drafts/index";
+import { currentDrafts, restoreUnstored, type SentText } from "#entities/chat/drafts/index";
 import type { ChatDbKit } from "#entities/chat/kit/index";
 import type { MatrixKit } from "#entities/chat/matrix/index";
 import { loadUnstored } from "./conversation/loadHistory";
@@ -18,9 +18,17 @@ export function setChatDbKit(state: ChatState, kit: ChatDbKit): void {
   );
   const drafts = currentDrafts();
   if (!drafts) return;
-  restoreUnstored(drafts, async ({ id, content }) => (await kit.messages.getById(id))?.content === content).catch(
-    (error: unknown) => console.warn("[chat-store] unsent texts not restored:", error),
+  const isStored = async ({ id, content }: SentText) => (await kit.messages.getById(id))?.content === content;
+  restoreUnstored(drafts, isStored, (text) => sendNow(kit, text)).catch((error: unknown) =>
+    console.warn("[chat-store] unsent texts not restored:", error),
   );
+}
+
+async function sendNow({ address, outbox, eventWriter }: ChatDbKit, text: SentText): Promise<true> {
+  const { id: clientId, roomId, content } = text;
+  const stored = await outbox.submit({ clientId, roomId, content, senderId: address }, "send_message", { content });
+  eventWriter.addLinkPreview(stored);
+  return true;
 }
 
 export function getDbKit(state: ChatState): ChatDbKit {
