@@ -74,6 +74,28 @@ test("what is written to somebody new waits while the servers differ about their
   await page.getByText("say different things").waitFor({ state: "detached" });
 });
 
+test("on a new device nothing leaves under made-up keys while the honest server is slow", async () => {
+  const [anna, boris, mallory] = await Promise.all(["Anna_S", "Boris_S", "Mallory_S"].map(newAccount));
+  const [page, his] = await Promise.all([signIn(anna), signIn(boris)]);
+  await meet([page, "Anna_S"], [his, "Boris_S"]);
+  const [, { host, port }] = (await readSettings()).proxies;
+  const fresh = await openPage("#/login", {
+    async prepare(opened) {
+      const lie = (profile: Profile) => ({ ...profile, id: 1, k: mallory.chatKeys.join() });
+      await lieTo(opened, (profile) => (profile.address === boris.address ? lie(profile) : profile));
+      await opened.route(`**://${host}:${port}/rpc/getuserprofile`, async (route: Route) => {
+        await new Promise((resolve) => setTimeout(resolve, 4000));
+        await route.continue();
+      });
+    },
+  });
+  await fresh.getByRole("textbox").fill(anna.phrase);
+  await fresh.keyboard.press("Enter");
+  await fresh.getByText("Boris_S").first().click();
+  await say(fresh, "Written at once");
+  await his.getByRole("log").getByText("Written at once").waitFor();
+});
+
 test("a new name arrives although one server hears of it seconds later", async () => {
   const [anna, boris] = await Promise.all(["Anna_M", "Boris_M"].map(newAccount));
   const [page, his] = await Promise.all([signIn(anna), signIn(boris)]);
