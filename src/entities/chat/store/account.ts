@@ -7,11 +7,16 @@ import { loadUnstored } from "./conversation/loadHistory";
 import { loadInvitations } from "./members/groupInvitations";
 import { checkPeerKeys } from "./members/peerKeys";
 import { startInitialSyncWatch } from "./readiness";
+import { takeMissedLater } from "./rooms/missedMessages";
 import type { ChatState } from "./state";
 
 export function setChatDbKit(state: ChatState, kit: ChatDbKit): void {
   kit.eventWriter.enableBatching();
-  kit.eventWriter.onUnstored = (roomId) => loadUnstored(state, roomId);
+  kit.eventWriter.onUnstored = (roomId) => {
+    loadUnstored(state, roomId);
+    const room = state.service.getRoom(roomId);
+    if (room) takeMissedLater(state, [room]);
+  };
   state.chatDbKitRef.value = kit;
   state.invitationsRead.value = loadInvitations(state).catch((error: unknown) =>
     console.warn("[chat-store] invitations not loaded:", error),

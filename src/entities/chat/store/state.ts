@@ -102,6 +102,8 @@ const roomRefreshState = () => ({
   fullRefreshRunning: ref(false),
   /** Resolves when what was missed before the last full refresh is stored. */
   missedTaken: shallowRef(Promise.resolve()),
+  /** Rooms whose last message there was no room for on the disk. */
+  unstoredLast: new Set<Room>(),
   /** Rooms whose stored row changed since the list was last put in order. */
   unsortedRoomIds: new Set<string>(),
   /** Member lists whose names are collected already. */

@@ -18,6 +18,7 @@ import type { ChatState } from "../state";
 import { roomOf } from "./roomMirror";
 
 const ROOMS_AT_ONCE = 100;
+const AGAIN_MS = 3000;
 /** As many as a screen shows. For more, the platform would be asked for the keys of everybody at once. */
 const DECRYPTED_ROOMS = 20;
 
@@ -104,10 +105,27 @@ export async function takeMissedMessages(state: ChatState, rooms: readonly Room[
     if (start) await yieldToEventLoop();
     const some = latestFirst.slice(start, start + ROOMS_AT_ONCE);
     const missed = await Promise.all(some.map((room) => newestMissed(state, room)));
-    await kit.eventWriter.writeMessages(missed.filter((message) => message !== undefined));
+    try {
+      await kit.eventWriter.writeMessages(missed.filter((message) => message !== undefined));
+    } catch (error) {
+      takeMissedLater(state, latestFirst.slice(start));
+      throw error;
+    }
     for (const [i, room] of some.entries()) {
       const isDecrypted = start + i < DECRYPTED_ROOMS || areKeysKnown(room);
       void completeLast(state, room, isDecrypted, missed[i]);
     }
   }
+}
+
+/** The device was short of storage, maybe for a moment; the client still has what it told. */
+export function takeMissedLater(state: ChatState, rooms: readonly Room[]): void {
+  const { unstoredLast, timers } = state;
+  for (const room of rooms) unstoredLast.add(room);
+  if (timers.isRunning("unstored last messages")) return;
+  timers.start("unstored last messages", AGAIN_MS, () => {
+    const again = [...unstoredLast];
+    unstoredLast.clear();
+    takeMissedMessages(state, again).catch(() => {}); // it comes back here
+  });
 }

@@ -140,6 +140,22 @@ it.each(["an absence", "a burst"])(
   },
 );
 
+it("shows and counts what came while the disk was full as soon as it has room again", async () => {
+  const [anna, ben] = [await signIn(), await signIn()];
+  const { room_id: roomId } = await ben.client.createRoom({ name: "Garden", invite: [anna.userId] });
+  await until(() => anna.membershipOf(roomId) === "invite");
+  await anna.run(() => acceptInvite(anna.state, roomId));
+  const errors = vi.spyOn(console, "error").mockImplementation(() => {});
+  const storing = vi.spyOn(anna.kit.db, "changeMessages").mockRejectedValue(new Error("disk full"));
+  await ben.client.sendText(roomId, "tomatoes");
+  await until(() => errors.mock.calls.length);
+  await sleep(500);
+  storing.mockRestore();
+  await until(() => shownRoom(anna.state, roomId)?.lastMessage?.content === "tomatoes", 8000);
+  await until(() => shownRoom(anna.state, roomId)?.unreadCount === 1, 8000);
+  errors.mockRestore();
+});
+
 it("makes encrypted last messages readable, and keeps them so", async () => {
   const [anna, ben] = [await signIn(), await signIn()];
   const roomId = (await anna.run(() => findOrCreateDirectRoom(anna.client, ben.address)))!;

@@ -14,6 +14,7 @@ import { isHiddenRoom } from "./sortedRooms";
 /** A message in the open conversation is mostly read before this is over. */
 const READING_MS = 500;
 const COLLECT_MS = 100;
+const AGAIN_MS = 3000;
 const ROOMS_PER_STEP = 50;
 /** More stored ones are not counted with each new message: all that is shown of them is "99+". */
 const MOST_COUNTED = 100;
@@ -210,12 +211,16 @@ const isBeingRead = (state: ChatState, roomId: string): boolean =>
 
 /** Something has changed what is unread there. */
 export function countSoon(state: ChatState, roomId: string): void {
-  const { timers, uncountedRoomIds } = state;
   if (isBeingRead(state, roomId))
-    return timers.start(`unread in ${roomId}`, READING_MS, () => void countTogether(state, [roomId]));
-  uncountedRoomIds.add(roomId);
+    return state.timers.start(`unread in ${roomId}`, READING_MS, () => void countTogether(state, [roomId]));
+  countAfter(state, COLLECT_MS, [roomId]);
+}
+
+function countAfter(state: ChatState, pause: number, uncounted: readonly string[]): void {
+  const { timers, uncountedRoomIds } = state;
+  for (const roomId of uncounted) uncountedRoomIds.add(roomId);
   if (timers.isRunning("unread")) return;
-  timers.start("unread", COLLECT_MS, () => {
+  timers.start("unread", pause, () => {
     const roomIds = [...uncountedRoomIds];
     uncountedRoomIds.clear();
     void countTogether(state, roomIds);
@@ -233,7 +238,9 @@ async function countTogether(state: ChatState, roomIds: string[]): Promise<void>
       });
     }
   } catch (error) {
-    if (!state.ending.signal.aborted) console.warn("[chat-store] unread messages not counted:", error);
+    if (state.ending.signal.aborted) return;
+    console.warn("[chat-store] unread messages not counted:", error);
+    countAfter(state, AGAIN_MS, roomIds); // the disk may have room again in a moment
   }
 }
 
