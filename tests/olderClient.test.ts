@@ -106,8 +106,9 @@ test("the object is complete without the libraries that such a page may have, an
   const { privateKey } = accountFromKey("a1".repeat(32));
   for (const key of [privateKey, null, privateKey]) await page.evaluate((next) => older.signIn(next), key);
   expect(await page.evaluate(() => Object.keys(older.app.platform.sdk))).toContain("addresses");
-  // the browser itself mentions sockets that end before they have opened
-  expect(warnings.filter((text) => !text.startsWith("WebSocket"))).toEqual([expect.stringContaining("chat")]);
+  // the browser itself mentions sockets that end before they have opened, and this network counts no tags
+  const isExpected = (text: string) => /^WebSocket|tags not loaded/.test(text);
+  expect(warnings.filter((text) => !isExpected(text))).toEqual([expect.stringContaining("chat")]);
 });
 
 test("after a change of account nothing of the former one is left, and each event counts once", async () => {
