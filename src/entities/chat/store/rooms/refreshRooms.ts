@@ -21,7 +21,7 @@ import { roomFromSdk } from "./roomFromSdk";
 import { preloadVisibleRooms } from "./roomPrefetch";
 import { takeMissedMessages } from "./missedMessages";
 import { roomOf } from "./roomMirror";
-import { rebuildSortedRooms } from "./sortedRooms";
+import { rebuildSortedRooms, showChangedRows } from "./sortedRooms";
 import { runStaleRoomCleanup } from "./staleRooms";
 import type { ChatState } from "../state";
 import { writeChangedRooms } from "./writeRooms";
@@ -92,7 +92,7 @@ async function refreshAllRooms(state: ChatState, matrixKit: MatrixKit): Promise<
     const rooms = listedRooms(state, state.service.getRooms());
     await syncClearedFromMatrix(state, rooms);
     const records = await recordsOf(state, matrixKit, rooms);
-    state.awaitsLastMessages.value = state.initialSyncStatus.value !== "ready";
+    if (state.initialSyncStatus.value !== "ready") state.awaitsLastMessages.value = true; // until they are stored
     const storing = writeChangedRooms(state, records);
     await rebuildSortedRooms(state); // the list does not wait for the database
     showRefreshed(state, rooms);
@@ -124,7 +124,10 @@ function takeMissedSoon(state: ChatState, rooms: Room[]): void {
     .catch((error: unknown) => {
       if (!state.ending.signal.aborted) console.warn("[chat-store] missed messages not stored:", error);
     })
-    .finally(() => (state.awaitsLastMessages.value = false));
+    .finally(() => {
+      if (state.awaitsLastMessages.value) showChangedRows(state); // without them, the rooms would seem empty for a moment
+      state.awaitsLastMessages.value = false;
+    });
 }
 
 /** The rooms to show. Those that the account left, perhaps on another device, go out of the list for good. */
