@@ -46,7 +46,8 @@ test("is used by keyboard: search, arrows, Enter; a reaction closes it", async (
   unmount = () => app.unmount();
 
   await expect.element(page.getByRole("region", { name: "Recent" }).getByRole("button")).toHaveTextContent("🔥");
-  await page.getByRole("searchbox").fill("hundred");
+  await expect.element(page.getByRole("searchbox")).toHaveFocus();
+  await userEvent.keyboard("hundred");
   await userEvent.keyboard("{ArrowDown}{Enter}");
   expect(onSelect).toHaveBeenCalledExactlyOnceWith("💯");
   expect(onClose).toHaveBeenCalledOnce();
