@@ -16,14 +16,15 @@ export function loadLater(load: Load): void {
   if (!areLoaded) loaders.add(load);
 }
 
-export function laterComponent<T extends Component>(load: AsyncComponentLoader<T>) {
+/** Whole screens name what stands for them meanwhile. */
+export function laterComponent<T extends Component>(load: AsyncComponentLoader<T>, loadingComponent?: Component) {
   loadLater(load);
-  return defineAsyncComponent(() =>
+  const loader = () =>
     load().catch((error: unknown) => {
       void offerNewStart();
       throw error;
-    }),
-  );
+    });
+  return defineAsyncComponent({ loader, loadingComponent });
 }
 
 /** One after the other. What fails is tried again when it is opened. */

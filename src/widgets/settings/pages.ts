@@ -4,6 +4,7 @@ import { defineAsyncComponent, type Component, type FunctionalComponent } from "
 import type { TextKey } from "#shared/i18n/index";
 import { laterComponent } from "#shared/lib/laterComponent";
 import { isDesktopShell, isTorCapable } from "#shared/native/platform";
+import ScreenLoading from "#shared/ui/ScreenLoading.vue";
 
 export interface SettingsPage {
   /** In the menu. */
@@ -23,27 +24,27 @@ export const settingsPages: Record<string, SettingsPage> = {
     label: "settings.myProfile",
     title: "settings.editProfile",
     icon: User,
-    component: laterComponent(() => import("#features/profile/UserEditForm.vue")),
+    component: laterComponent(() => import("#features/profile/UserEditForm.vue"), ScreenLoading),
   },
   appearance: {
     label: "settings.appearance",
     icon: Palette,
-    component: laterComponent(() => import("./appearance/AppearanceSettings.vue")),
+    component: laterComponent(() => import("./appearance/AppearanceSettings.vue"), ScreenLoading),
   },
   callMethods: {
     label: "settings.callProviders.title",
     icon: Phone,
-    component: laterComponent(() => import("./callMethods/CallProvidersSection.vue")),
+    component: laterComponent(() => import("./callMethods/CallProvidersSection.vue"), ScreenLoading),
   },
   notifications: {
     label: "settings.notifications",
     icon: Bell,
-    component: laterComponent(() => import("./notifications/NotificationSettings.vue")),
+    component: laterComponent(() => import("./notifications/NotificationSettings.vue"), ScreenLoading),
   },
   storage: {
     label: "settings.storage",
     icon: HardDrive,
-    component: laterComponent(() => import("./storage/StorageSettings.vue")),
+    component: laterComponent(() => import("./storage/StorageSettings.vue"), ScreenLoading),
   },
   networking: {
     label: "tor.networking",
@@ -58,5 +59,9 @@ export const settingsPages: Record<string, SettingsPage> = {
     component: defineAsyncComponent(() => import("./desktop/DesktopSettings.vue")),
     isOffered: isDesktopShell,
   },
-  about: { label: "settings.about", icon: Info, component: laterComponent(() => import("./AboutPage.vue")) },
+  about: {
+    label: "settings.about",
+    icon: Info,
+    component: laterComponent(() => import("./AboutPage.vue"), ScreenLoading),
+  },
 };
