@@ -39,7 +39,7 @@ test("signs in by keyboard with any form of the key, goes where the visitor was 
   const numbered = phrase.split(" ").map((word, i) => `${i + 1}. ${word},`);
   for (const secret of [typedOnPhone, numbered.join("\n"), `"0x${hex.slice(0, 40)}\n${hex.slice(40)}"`, wif]) {
     const page = await openPage("#/chat?from=link", { locale: "ru-RU" });
-    await page.getByRole("link", { name: "Начать" }).press("Enter");
+    await page.getByRole("link", { name: "Войти" }).press("Enter");
     await typeKey(page, secret);
     await page.waitForURL("**/#/chat?from=link");
     await account(page, "Anna Подключено").waitFor();

@@ -28,7 +28,7 @@ export const accounts = {
   "welcome.title": "Kavro Chat",
   "welcome.description": "Децентрализованные сообщения и видеозвонки. Приватно, безопасно и без цензуры.",
   "welcome.invited": "Вас пригласили. Приглашение откроется, когда вы войдёте.",
-  "welcome.getStarted": "Начать",
+  "welcome.getStarted": "Войти",
 
   "register.title": "Создать аккаунт",
   "register.subtitle": "Настройте аккаунт Kavro за несколько шагов",
