@@ -14,10 +14,18 @@ export async function dropWorkFor(db: ChatDatabase, messages: readonly LocalMess
   if (unsent.length) {
     const clientIds = unsent.map(({ clientId }) => clientId);
     await db.pendingOps.where("clientId").anyOf(clientIds).delete();
-    for (const roomId of new Set(unsent.map((message) => message.roomId)))
+    for (const roomId of new Set(unsent.map((message) => message.roomId))) {
       await operationsIn(db, roomId)
         .filter(({ type, payload }) => type === "edit_message" && clientIds.includes(payload.eventId))
         .delete();
+      // then nothing is left that the user could be asked about
+      if (
+        !(await operationsIn(db, roomId)
+          .filter(({ status }) => status !== "failed")
+          .count())
+      )
+        await db.rooms.update(roomId, { newReaders: undefined, changedKeys: undefined });
+    }
     await db.attachments
       .where("messageLocalId")
       .anyOf(unsent.map(({ localId }) => localId!))

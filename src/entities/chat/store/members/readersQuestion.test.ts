@@ -81,6 +81,11 @@ it("nothing written in a private group leaves in clear without a yes when an adm
   ben.kit.outbox.setOnline(false);
   ben.kit.outbox.setOnline(true);
 
+  await write(ben, roomId, "wrong chat");
+  await isAsked(ben, roomId).toBe("everybody");
+  await ben.kit.messages.softDelete((await ben.kit.messages.getMessages(roomId, 1))[0].clientId);
+  await isAsked(ben, roomId).toBeUndefined();
+
   await write(ben, roomId, "late");
   await isAsked(ben, roomId).toBe("everybody");
   expect((await read(anna, roomId)).read).toEqual([]);
