@@ -119,7 +119,7 @@ export const settings = {
   "appearance.chatOptions": "Настройки чата",
   "appearance.showAvatars": "Показывать аватары в чатах",
   "appearance.showTimestamps": "Показывать время сообщений",
-  "appearance.groupMessages": "Группировать последовательные сообщения",
+  "appearance.groupMessages": "Группировать соседние сообщения",
   "appearance.enableAnimations": "Включить анимацию",
   "appearance.animatedReactions": "Анимированные реакции",
   "appearance.quickReactions": "Быстрые реакции",
