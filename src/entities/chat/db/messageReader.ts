@@ -2,6 +2,7 @@
 import { Dexie } from "dexie";
 import type { LocalMessage } from "#entities/chat/types";
 import type { ChatDatabase } from "./database";
+import { isUnplaced } from "./serverOrder";
 import { isDeletedMessage, isLocalOnlyTombstone, sortLocalMessagesTimelineAsc } from "./displayMessage";
 
 interface TimeRange {
@@ -94,6 +95,12 @@ export class MessageReader {
     return this.db.messages.where("eventId").equals(eventId).first();
   }
 
+  /** Nothing for an own message that has only the time of this device, whose clock may be wrong. */
+  async getServerTime(eventId: string): Promise<number | undefined> {
+    const row = await this.getByEventId(eventId);
+    return row && !isUnplaced(row) ? row.timestamp : undefined;
+  }
+
   /** Asked for one by one, but all at once: `anyOf` would wait for each before it goes on to the next. */
   async getByEventIds(eventIds: readonly string[]): Promise<LocalMessage[]> {
     const withId = (eventId: string) => this.db.messages.where("eventId").equals(eventId).toArray();
@@ -158,7 +165,7 @@ export class MessageReader {
   }
 
   /**
-   * When an account wrote last in that time, and the server has it; 0 when it did not. The messages of others are not read:
+   * When an account wrote last in that time, by the server's clock; 0 when it did not. The messages of others are not read:
    * there may be thousands, each of many thousand letters.
    */
   async getLastAnswerTime(roomId: string, myAddress: string, after: number, upTo: number): Promise<number> {
@@ -169,7 +176,7 @@ export class MessageReader {
     const isOwn = new Set(own);
     for (const key of there.toReversed()) {
       const row = isOwn.has(key) ? await this.db.messages.get(key) : undefined;
-      if (row?.eventId && row.type !== "system") return row.timestamp;
+      if (row?.eventId && !isUnplaced(row) && row.type !== "system") return row.timestamp;
     }
     return 0;
   }

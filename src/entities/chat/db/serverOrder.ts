@@ -9,7 +9,7 @@ import { isLocalOnlyTombstone, localMessageTimelineId } from "./displayMessage";
 import { lastMessageOf } from "./lastMessage";
 
 /** Its place at the server is not known yet. */
-const isUnplaced = ({ status, serverTs, timestamp }: LocalMessage) =>
+export const isUnplaced = ({ status, serverTs, timestamp }: LocalMessage) =>
   /^(pending|syncing|synced)$/.test(status) && serverTs !== timestamp;
 
 const newestIn = (db: ChatDatabase, roomId: string) =>

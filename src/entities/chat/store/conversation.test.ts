@@ -6,6 +6,7 @@ import { watch } from "vue";
 const { Dexie } = await import("dexie");
 const { MatrixEvent } = await import("matrix-js-sdk");
 const { hexEncodeName } = await import("#shared/lib/hexName");
+const { MessageRepository } = await import("#entities/chat/db/index");
 const { loadRoomMessages } = await import("./conversation/loadHistory");
 const { getPreOpenUnreadCount, setActiveRoom } = await import("./conversation/openRoom");
 const { pinMessage } = await import("./conversation/pinnedMessages");
@@ -59,6 +60,12 @@ async function edit(device: Device, roomId: string, eventId: string, text: strin
   const relation = { "m.new_content": encrypted, "m.relates_to": { rel_type: "m.replace", event_id: eventId } };
   await device.client.sendEncryptedText(roomId, { ...encrypted, ...relation });
 }
+
+/** What the library has stored of an account: here its devices share it, which in truth they don't. */
+const forgetClient = ({ address }: Device) =>
+  new Promise((resolve) => {
+    indexedDB.deleteDatabase(`matrix-js-sdk:v7:${hexEncodeName(address)}`).onsuccess = resolve;
+  });
 
 /** A group of two that exchange plain texts. */
 async function group() {
@@ -567,6 +574,7 @@ it("calls of former days take nothing from what was missed since the last answer
     await ben.client.client!.sendEvent(roomId, `m.call.${step}` as never, call as never);
   await anna.client.sendReadReceipt(roomId, await ben.say(roomId, "question"));
   server.controls.fail("/read_markers", 503, "M_UNKNOWN", Infinity); // of the answer, the server hears later
+  await ben.say(roomId, "another question");
   await anna.say(roomId, "answer");
   await until(async () => (await anna.kit.messages.getMessages(roomId, 1))[0]?.content === "answer");
   expect(await anna.run(() => recountUnread(anna.state, roomId))).toBe(0);
@@ -575,6 +583,58 @@ it("calls of former days take nothing from what was missed since the last answer
   for (const text of ["1", "2", "3", "4", "5", "6"]) await ben.say(roomId, text); // the sync brings four
   const again = await signIn({ address: anna.address });
   expect(await again.run(() => recountUnread(again.state, roomId))).toBe(6);
+});
+
+it("an answer stored by a clock that was ahead has read nothing of what came after it", async () => {
+  const { anna, ben, roomId } = await pair();
+  const phone = await signIn({ address: anna.address, device: "-phone" });
+  await ben.say(roomId, "question");
+  await until(async () => (await anna.kit.messages.getMessages(roomId, 1))[0]?.content === "question");
+  await anna.close();
+  const answer = await phone.client.sendText(roomId, "answer");
+  const closing = await signIn({ address: anna.address, offline: true }); // it had sent that just before its page closed
+  const written = new MessageRepository(closing.kit.db, () => Date.now() + 3_600_000);
+  const { clientId } = await written.createLocal({ roomId, senderId: anna.address, content: "answer" });
+  await written.confirmSent(clientId, answer);
+  await closing.close();
+  await phone.client.sendReadReceipt(roomId, answer);
+  await phone.close();
+  await forgetClient(phone);
+
+  for (const text of ["1", "2", "3", "4", "5", "6"]) await ben.say(roomId, text); // the sync brings four
+  const again = await signIn({ address: anna.address });
+  expect(await again.run(() => recountUnread(again.state, roomId))).toBe(6);
+});
+
+it("the server hears of an answer that only the history shows, for the devices that have not loaded it", async () => {
+  const { anna, ben, roomId } = await pair();
+  server.controls.fail("/read_markers", 503, "M_UNKNOWN", Infinity);
+  await ben.say(roomId, "question");
+  await anna.say(roomId, "answer");
+  await anna.close();
+  await forgetClient(anna);
+  server.controls.calm();
+  for (const text of ["1", "2", "3", "4", "5", "6"]) await ben.say(roomId, text); // the sync brings four
+  const phone = await signIn({ address: anna.address, device: "-phone" });
+  const atServer = () => phone.client.getRoom(roomId)!.getUnreadNotificationCount();
+  expect(atServer()).toBe(7);
+  await phone.run(() => loadRoomMessages(phone.state, roomId));
+  await until(() => phone.state.sortedRooms.value[0].unreadCount === 6);
+  await phone.client.setAccountData("m.test", {}); // ends the wait for news
+  await expect.poll(atServer).toBe(6);
+});
+
+it("who marks a chat as read has not read what comes later, though an own text waits there with a time to come", async () => {
+  const { anna, ben, roomId } = await pair();
+  const written = new MessageRepository(anna.kit.db, () => Date.now() + 3_600_000);
+  await written.createLocal({ roomId, senderId: anna.address, content: "waiting" });
+  const unread = () => anna.state.sortedRooms.value.find(({ id }) => id === roomId)?.unreadCount;
+  await ben.say(roomId, "one");
+  await until(() => unread() === 1);
+  await anna.run(() => markRoomAsRead(anna.state, roomId));
+  await until(() => unread() === 0);
+  await ben.say(roomId, "two");
+  await expect.poll(unread).toBe(1);
 });
 
 it("who reads what was said before their invitation has nothing unread left at the server", async () => {

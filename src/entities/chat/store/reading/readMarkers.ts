@@ -159,7 +159,8 @@ export async function markRoomAsRead(state: ChatState, roomId: string): Promise<
   const [pushed] = [...(state.pushedAhead.get(roomId) ?? [])].slice(-1);
   state.pushedAhead.delete(roomId);
   if (pushed) void state.service.sendReadReceipt(roomId, pushed); // its time is not known before the sync brings it
-  const [stored] = (await state.chatDbKitRef.value?.messages.getMessages(roomId, 1).catch(() => [])) ?? [];
-  const newest = Math.max(stored?.timestamp ?? 0, clientEvents(state, roomId).at(-1)?.getTs() ?? 0);
+  // own messages may have the time of a clock that is ahead
+  const stored = (await state.chatDbKitRef.value?.messages.getLastTimeOfOthers(roomId).catch(() => 0)) ?? 0;
+  const newest = Math.max(stored, clientEvents(state, roomId).at(-1)?.getTs() ?? 0);
   await commitInboundRead(state, roomId, newest);
 }

@@ -73,13 +73,13 @@ async function findReceiptTime(state: ChatState, room: Room): Promise<void> {
   if (!receipt || receiptTimes.has(receipt.eventId) || room.findEventById(receipt.eventId)) return;
   const kit = state.chatDbKitRef.value;
   const readHere = (await kit?.rooms.getRoom(room.roomId))?.lastReadInboundTs ?? 0;
-  if (receipt.data.ts <= readHere) return;
-  const time =
-    (await kit?.messages.getByEventId(receipt.eventId))?.timestamp ??
-    ((await service.fetchRoomEvent(room.roomId, receipt.eventId)) as RawEvent | null)?.origin_server_ts;
+  const isNews = receipt.data.ts > readHere;
+  const stored = await kit?.messages.getServerTime(receipt.eventId);
+  const event = !stored && isNews ? await service.fetchRoomEvent(room.roomId, receipt.eventId) : null;
+  const time = stored ?? (event as RawEvent | null)?.origin_server_ts;
   if (!time) return;
   receiptTimes.set(receipt.eventId, time);
-  countSoon(state, room.roomId); // a count may have gone on without it
+  if (isNews) countSoon(state, room.roomId); // a count may have gone on without it
 }
 
 /** How the user came. Nothing where a change of name has taken the place of the event. */
@@ -130,9 +130,13 @@ async function withStoredAnswer(state: ChatState, room: Room, readUntil: number)
   return Math.max(readUntil, answer);
 }
 
+/** Up to when the server counts nothing. When it was told is always known, if not of which message. */
+const toldUntil = (state: ChatState, room: Room): number =>
+  receiptTimeOf(state, room) || (ownReceipt(state, room)?.data.ts ?? arrivalIn(state, room)?.getTs() ?? 0);
+
 /** Calls that rang before the client's events: the server counts them, though they were taken, or count by their end. */
 async function countRungBefore(state: ChatState, room: Room, from: number): Promise<number> {
-  const told = receiptTimeOf(state, room) || (ownReceipt(state, room)?.data.ts ?? 0); // when it was told is always known
+  const told = toldUntil(state, room);
   const invited = new Set(liveTimelineEvents(room).map((event) => isInvitation(event) && event.getContent().call_id));
   const calls = await state.chatDbKitRef.value!.messages.getCallsAfter(room.roomId, told);
   return calls.filter(
@@ -165,13 +169,16 @@ async function count(state: ChatState, roomId: string, readUntil = 0): Promise<n
     const readNow = room
       ? await withStoredAnswer(state, room, Math.max(readUntil, readBefore, readUntilBy(state, room)))
       : Math.max(readUntil, readBefore);
-    const stored = (time: number, upTo?: number) => {
+    const stored = (time: number, upTo?: number, most = MOST_COUNTED) => {
       const after = Math.max(time, clearedAtOf(state, roomId));
-      return kit.messages.countInbound(roomId, { after, upTo }, state.accountAddress.value, MOST_COUNTED);
+      return kit.messages.countInbound(roomId, { after, upTo }, state.accountAddress.value, most);
     };
     let unread;
     if (room) {
       const { since, from, to, ...client } = countInClient(state, room, readNow);
+      const told = toldUntil(state, room);
+      // the server counts on, where an answer shows that more was read than it was told of
+      if (client.older && told < since) client.older -= await stored(told, since, client.older);
       if (client.older < MOST_COUNTED) {
         const older = since && since < from ? await stored(since, from - 1) : 0;
         if (client.older > older) client.older -= await countRungBefore(state, room, from);
@@ -181,6 +188,8 @@ async function count(state: ChatState, roomId: string, readUntil = 0): Promise<n
     } else if (readNow > readBefore) unread = await stored(readNow);
     else return row.unreadCount; // nothing is known that was not then
     unread += await countPushed(state, roomId);
+    // the next refresh tells the server of what an answer shows to be read: other devices may not know of it
+    if (!readUntil && readNow > readBefore) state.changedRoomIds.add(roomId);
     if (readNow > readBefore) await kit.rooms.markAsRead(roomId, readNow, unread);
     else if (unread !== row.unreadCount) await kit.rooms.setUnreadCount(roomId, unread);
     return unread;
