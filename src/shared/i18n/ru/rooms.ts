@@ -44,7 +44,7 @@ export const rooms = {
   ],
 
   "contact.renameTitle": "Переименовать контакт",
-  "contact.addAlias": "Добавить имя",
+  "contact.addAlias": "Переименовать",
   "contact.editAlias": "Изменить имя",
   "contact.removeAlias": "Удалить",
   "contact.aliasPlaceholder": "например, дядя Петя",
