@@ -7,7 +7,9 @@ const WRITTEN = [...MESSAGE_OP_TYPES, "edit_message"];
 async function countUnsent(address: string): Promise<number> {
   const db = new ChatDatabase(address);
   try {
-    return await db.pendingOps.filter(({ type }) => WRITTEN.includes(type)).count();
+    const written = await db.pendingOps.filter(({ type }) => WRITTEN.includes(type)).toArray();
+    const rooms = await db.rooms.bulkGet(written.map(({ roomId }) => roomId));
+    return rooms.filter((room) => !room?.isDeleted).length; // nothing is sent to a room that the account is no longer in
   } finally {
     db.close();
   }
