@@ -3,7 +3,7 @@
  * arrives, or lies further back where somebody scrolled or jumped to. Its bounds are times, so what is being read stays,
  * whatever arrives.
  */
-import { computed, reactive, shallowRef, watch } from "vue";
+import { computed, reactive, ref, shallowRef, watch } from "vue";
 import { localToMessages, oneRecordPerCall, useLiveQuery } from "#entities/chat/db/index";
 import type { ChatDbKit } from "#entities/chat/kit/index";
 import type { DisplayMessage, LocalMessage } from "#entities/chat/types";
@@ -172,6 +172,7 @@ export function createTimeline(state: ChatState) {
     }
   }
 
+  const completing = ref(0);
   /** Loads what may be missing between the newest message and the oldest one on screen. */
   async function completeShown(kit: ChatDbKit, roomId: string): Promise<void> {
     const isWanted = async () => {
@@ -194,7 +195,10 @@ export function createTimeline(state: ChatState) {
       },
       (time) => loadOlder(state, roomId, SERVER_PAGE, time),
     );
-    completeShown(kit, roomId).catch(() => {}); // whoever scrolls on tries it again
+    completing.value++;
+    completeShown(kit, roomId)
+      .catch(() => {}) // whoever scrolls on tries it again
+      .finally(() => completing.value--);
   }
 
   async function newer(): Promise<void> {
@@ -267,6 +271,8 @@ export function createTimeline(state: ChatState) {
     /** Also while a part of the history is still to be loaded. */
     hasOlder: computed(() => reading.value.hasOlder),
     hasNewer: computed(() => reading.value.hasNewer),
+    /** Between the messages on screen some may be missing, and are on their way. */
+    isCompleting: computed(() => completing.value > 0),
     /** It was to go on with what arrives; a gap may have ended it before. */
     isOpenEnded: computed(() => stretch.value?.to === Infinity),
     loadOlder: older,
