@@ -7,7 +7,7 @@ const { Dexie } = await import("dexie");
 const { MatrixEvent } = await import("matrix-js-sdk");
 const { hexEncodeName } = await import("#shared/lib/hexName");
 const { MessageRepository } = await import("#entities/chat/db/index");
-const { loadRoomMessages } = await import("./conversation/loadHistory");
+const { loadAllMessages, loadRoomMessages } = await import("./conversation/loadHistory");
 const { getPreOpenUnreadCount, setActiveRoom } = await import("./conversation/openRoom");
 const { pinMessage } = await import("./conversation/pinnedMessages");
 const { handleReceiptEvent } = await import("./reading/peerReceipts");
@@ -606,22 +606,24 @@ it("an answer stored by a clock that was ahead has read nothing of what came aft
   expect(await again.run(() => recountUnread(again.state, roomId))).toBe(6);
 });
 
-it("the server hears of an answer that only the history shows, for the devices that have not loaded it", async () => {
+it("what an answer in the history shows to be read does not count, and the server hears of it", async () => {
   const { anna, ben, roomId } = await pair();
   server.controls.fail("/read_markers", 503, "M_UNKNOWN", Infinity);
-  await ben.say(roomId, "question");
+  for (let i = 0; i < 60; i++) await ben.client.sendText(roomId, `question ${i}`); // more than a page
   await anna.say(roomId, "answer");
   await anna.close();
   await forgetClient(anna);
-  server.controls.calm();
   for (const text of ["1", "2", "3", "4", "5", "6"]) await ben.say(roomId, text); // the sync brings four
   const phone = await signIn({ address: anna.address, device: "-phone" });
   const atServer = () => phone.client.getRoom(roomId)!.getUnreadNotificationCount();
-  expect(atServer()).toBe(7);
+  expect(atServer()).toBe(66);
   await phone.run(() => loadRoomMessages(phone.state, roomId));
-  await until(() => phone.state.sortedRooms.value[0].unreadCount === 6);
-  await phone.client.setAccountData("m.test", {}); // ends the wait for news
-  await expect.poll(atServer).toBe(6);
+  await new Promise((resolve) => setTimeout(resolve, 2000)); // all that comes by itself has come
+  expect(phone.state.sortedRooms.value[0].unreadCount).toBeGreaterThan(6);
+  await phone.run(() => loadAllMessages(phone.state, roomId, new AbortController().signal));
+  await expect.poll(() => phone.state.sortedRooms.value[0].unreadCount).toBe(6);
+  server.controls.calm();
+  await until(() => atServer() === 6);
 });
 
 it("who marks a chat as read has not read what comes later, though an own text waits there with a time to come", async () => {

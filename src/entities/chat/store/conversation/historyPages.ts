@@ -9,6 +9,7 @@ import { holesOf, isBefore } from "./findHoles";
 import { inTurn } from "./historyTurns";
 import { resolveQuotes } from "../events/replyQuotes";
 import { storeEvents } from "../events/storeEvents";
+import { countSoon } from "../rooms/unreadCounts";
 import type { ChatState } from "../state";
 
 const AROUND = 50;
@@ -44,6 +45,8 @@ async function storeHistory(state: ChatState, roomId: string, page: RawEvent[], 
   const byId = new Map(events.map((event) => [event.event_id, event]));
   const incoming = messages.map((message) => toIncoming(message, byId.get(message.id)!));
   await storeEvents(state, roomId, events, incoming, isAmidStored);
+  // the server may have counted them, though a later answer shows that they were read
+  if (state.storedRoomMap.value.get(roomId)?.unreadCount) countSoon(state, roomId);
 }
 
 /** What is stored now, and where the server goes on before it and after it; without a place there is nothing more. */

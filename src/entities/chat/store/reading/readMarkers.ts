@@ -73,6 +73,14 @@ export function tellEarlierReads(state: ChatState, rooms: Room[]): void {
   flushDeferredReceipts(state);
 }
 
+/** Of what an answer in the history shows to be read, the server may not know, nor the devices that have not loaded it. */
+export function tellIfUntold(state: ChatState, roomId: string): void {
+  state.timers.start(`untold reading ${roomId}`, TELL_AGAIN_MS, () => {
+    const room = state.service.getRoom(roomId);
+    if (room) tellEarlierReads(state, [room]);
+  });
+}
+
 async function sendPending(state: ChatState, roomId: string): Promise<void> {
   const pending = state.pendingReceipts.get(roomId);
   if (!pending || !mayTellServer(state)) return;

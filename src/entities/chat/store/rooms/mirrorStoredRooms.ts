@@ -6,6 +6,7 @@ import type { LocalRoom } from "#entities/chat/types";
 import { keepBuiltRoom } from "./roomFromLocal";
 import { queueChangedRows, rebuildSortedRooms } from "./sortedRooms";
 import type { ChatState } from "../state";
+import { tellIfUntold } from "../reading/readMarkers";
 import { countDiffering } from "./unreadCounts";
 
 const SHOWN_FIELDS = [
@@ -60,6 +61,7 @@ function applyChanges(state: ChatState, changes: RoomChange[]): void {
     const row = withUnstored(state, { ...change.room, updatedAt });
     const previous = rows.get(row.id);
     rows.set(row.id, row);
+    if (previous && row.lastReadInboundTs > previous.lastReadInboundTs) tellIfUntold(state, row.id);
     if (previous && isShownAlike(previous, row)) keepBuiltRoom(previous, row);
     else changed.push(row.id);
   }

@@ -188,8 +188,6 @@ async function count(state: ChatState, roomId: string, readUntil = 0): Promise<n
     } else if (readNow > readBefore) unread = await stored(readNow);
     else return row.unreadCount; // nothing is known that was not then
     unread += await countPushed(state, roomId);
-    // the next refresh tells the server of what an answer shows to be read: other devices may not know of it
-    if (!readUntil && readNow > readBefore) state.changedRoomIds.add(roomId);
     if (readNow > readBefore) await kit.rooms.markAsRead(roomId, readNow, unread);
     else if (unread !== row.unreadCount) await kit.rooms.setUnreadCount(roomId, unread);
     return unread;
