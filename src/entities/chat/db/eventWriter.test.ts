@@ -363,3 +363,17 @@ it("writes the rest of a batch when one message cannot be stored", async () => {
   vi.spyOn(db.messages, "bulkAdd").mockRejectedValue(new DOMException("", "QuotaExceededError"));
   await expect(writer.writeMessages([incoming()])).rejects.toThrow(); // it is to be loaded again
 });
+
+it("a message that becomes the room's last again keeps the reaction that it got meanwhile", async () => {
+  await writer.ensureRoomExists(ROOM);
+  await writer.writeMessage(incoming({ eventId: "$m", timestamp: 1000 }));
+  await writer.writeMessage(incoming({ eventId: "$newer", timestamp: 2000 }));
+  const reaction = { eventId: "$r", targetEventId: "$m", emoji: "👍", senderAddress: ME, isMine: true };
+  await writer.writeReaction(reaction);
+  expect((await room()).lastMessageReaction).toBeNull();
+  await writer.writeRedaction({ redactedEventId: "$newer", roomId: ROOM, withoutTraceBy: PEER });
+  expect(await room()).toMatchObject({
+    lastMessageEventId: "$m",
+    lastMessageReaction: { emoji: "👍", senderAddress: ME },
+  });
+});

@@ -1,5 +1,5 @@
 /** What a room's row keeps of its last message: all of it is made here, from the message's own row. */
-import type { LocalMessage, LocalRoom } from "#entities/chat/types";
+import type { LastReaction, LocalMessage, LocalRoom } from "#entities/chat/types";
 import type { ChatDatabase } from "./database";
 import { isDeletedMessage, localMessageTimelineId } from "./displayMessage";
 import { previewText } from "./previewText";
@@ -22,6 +22,13 @@ export function lastMessageOf(message: LocalMessage): Partial<LocalRoom> {
     lastMessageSystemMeta: isDeleted ? undefined : message.systemMeta,
     ...(isDeleted && { lastMessageReaction: null }),
   };
+}
+
+/** Of a message that already had reactions when it became the last. */
+export function lastReactionOf({ reactions, timestamp }: LocalMessage): LastReaction | null {
+  const [emoji, given] = Object.entries(reactions ?? {}).at(-1) ?? [];
+  const senderAddress = given?.users.at(-1);
+  return emoji && senderAddress ? { emoji, senderAddress, timestamp } : null;
 }
 
 /** After every change of a message that its room may show as its last, maybe by an id that it had before. */

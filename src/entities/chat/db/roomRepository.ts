@@ -3,7 +3,7 @@ import type { DeleteReason, LastReaction, LocalMessage, LocalRoom, MessageType }
 import type { ChatDatabase } from "./database";
 import { localMessageTimelineId } from "./displayMessage";
 import { HistoryHoles } from "./historyHoles";
-import { lastMessageOf, PREVIEW_LENGTH } from "./lastMessage";
+import { lastMessageOf, lastReactionOf, PREVIEW_LENGTH } from "./lastMessage";
 import { deleteMessagesOf } from "./messageRemoval";
 import { observeRoomChanges, type RoomChange } from "./roomChanges";
 import { mergeRoom, newRoom, type RoomSyncInput } from "./roomSync";
@@ -41,7 +41,7 @@ export function changesForLast(room: LocalRoom, message: LocalMessage, force = f
   if (!force && !isShown && timestamp < (room.lastMessageTimestamp || 0)) return undefined;
   if (timestamp <= (room.clearedAtTs || 0)) return undefined;
   return {
-    lastMessageReaction: isSame ? room.lastMessageReaction : null,
+    lastMessageReaction: isSame ? room.lastMessageReaction : lastReactionOf(message),
     ...lastMessageOf(message),
     updatedAt: Math.max(timestamp, room.updatedAt || 0),
   };
