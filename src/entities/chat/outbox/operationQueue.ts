@@ -20,8 +20,13 @@ export interface OutboxData {
   readonly queue: OperationQueue;
 }
 
+/** Kinds whose client id names a message; it may be its room's last. */
+export const MESSAGE_OP_TYPES: readonly OperationType[] = ["send_message", "send_file", "send_transfer", "send_poll"];
+
 /** A claim this old is not worked on any more, even where another tab might hold it. */
 const CLAIM_LIFE_MS = 360_000;
+/** What is written after a file waits so long for it: a photo comes first, but nobody is silenced by a film. */
+const FILE_LEAD_MS = 15_000;
 
 /** A file that is uploaded already is not uploaded again. */
 const firstStatusOf = ({ type }: Pick<Operation, "type">) => (type === "send_file" ? "uploading" : "pending");
@@ -42,17 +47,29 @@ export class OperationQueue {
 
   /**
    * The first operation in its room's line; one "syncing" or waiting holds back those behind it. Two kinds step aside while a
-   * file is being uploaded: its answer, which has to name its event id, and what is sent together with it, after it.
+   * file is being uploaded: its answer, which has to name its event id, and what is sent together with it, after it. Any other
+   * message gives the file a lead.
    */
-  private async headOf(roomId: string, uploads: readonly OperationOf<"send_file">[]): Promise<PendingOp | undefined> {
+  private async headOf(
+    roomId: string,
+    uploads: readonly OperationOf<"send_file">[],
+    connectedSince: number,
+  ): Promise<PendingOp | undefined> {
     const stepsAside = ({ id, type, payload }: PendingOp) =>
       (type === "send_message" && uploads.some(({ clientId }) => clientId === payload.replyToEventId)) ||
       ((type === "send_file" || type === "send_message") &&
         !!payload.batchId &&
         uploads.some((upload) => upload.payload.batchId === payload.batchId && upload.id! < id!));
-    return this.ofRoom(roomId)
+    const head = await this.ofRoom(roomId)
       .and((op) => op.status === "syncing" || (op.status === "pending" && !stepsAside(op)))
       .first();
+    if (head?.status !== "pending" || !MESSAGE_OP_TYPES.includes(head.type)) return head;
+    const leads = uploads
+      .filter((upload) => upload.roomId === roomId && upload.id! < head.id!)
+      .map(({ createdAt }) => Math.max(createdAt, connectedSince))
+      .filter((start) => start <= Date.now()) // else the clock has been put back since
+      .map((start) => start + FILE_LEAD_MS);
+    return { ...head, nextAttemptAt: Math.max(head.nextAttemptAt, ...leads) };
   }
 
   private async roomIds(): Promise<string[]> {
@@ -88,15 +105,15 @@ export class OperationQueue {
 
   /**
    * Takes the oldest operation that is due in a room without one in progress; else tells when the next is due. The operation
-   * still names the time of its last attempt, if there was one.
+   * still names the time of its last attempt, if there was one. Files could be uploaded since `connectedSince`.
    */
-  async claim(busyRooms: ReadonlySet<string>): Promise<ClaimResult> {
+  async claim(busyRooms: ReadonlySet<string>, connectedSince: number): Promise<ClaimResult> {
     return this.db.transaction("rw", this.db.pendingOps, async () => {
       const now = Date.now();
       const free = (await this.roomIds()).filter((roomId) => !busyRooms.has(roomId));
       const uploading = this.db.pendingOps.where("status").equals("uploading");
       const uploads = (await uploading.toArray()) as OperationOf<"send_file">[];
-      const heads = (await Promise.all(free.map((roomId) => this.headOf(roomId, uploads)))).filter(
+      const heads = (await Promise.all(free.map((roomId) => this.headOf(roomId, uploads, connectedSince)))).filter(
         (op) => op?.status === "pending",
       ) as PendingOp[];
       const due = heads.filter((op) => isDue(op, now)).sort((a, b) => a.id! - b.id!);

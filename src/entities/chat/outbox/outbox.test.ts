@@ -420,13 +420,42 @@ describe("files", () => {
   const kinds = () =>
     arrived.filter((event) => event.getType() === "m.room.message").map((event) => event.getContent().msgtype);
 
-  it("hold up no text", async () => {
+  afterEach(() => void vi.restoreAllMocks());
+  /** As if those on their way had been sent long ago. */
+  const passTime = () => {
+    const now = Date.now;
+    vi.spyOn(Date, "now").mockImplementation(() => now() + 15_000);
+  };
+
+  it("come before the texts that were written after them", async () => {
+    server.controls.delay("/upload", 700, 1);
+    await submitFile("a");
+    await until(isUploading);
+    await write("after");
+    await until(() => kinds().length === 2);
+    expect(kinds()).toEqual(["m.file", "m.encrypted"]);
+    await until(isIdle);
+  });
+
+  it("hold up no text when they take long", async () => {
     server.controls.delay("/upload", 700, 3);
     for (const name of ["a", "b", "c"]) await submitFile(name);
     await until(isUploading);
+    passTime();
     await write("meanwhile");
     await until(() => kinds().length === 4);
     expect(kinds()).toEqual(["m.encrypted", "m.file", "m.file", "m.file"]);
+    await until(isIdle);
+  });
+
+  it("hold up no text when the account is left", async () => {
+    server.controls.delay("/upload", 700, 1);
+    await submitFile("a");
+    await until(isUploading);
+    await write("farewell");
+    await outbox.finishSending();
+    await until(() => kinds().length);
+    expect(kinds()).toEqual(["m.encrypted"]);
     await until(isIdle);
   });
 
@@ -436,13 +465,14 @@ describe("files", () => {
     for (const name of ["a", "b", "c"]) await submitFile(name, 10, batchId);
     const content = "with them";
     await outbox.submit({ roomId, senderId: "me", content }, "send_message", { content, batchId });
+    passTime();
     await submitFile("by itself");
     await write("meanwhile");
     await until(isIdle);
     await until(() => kinds().length === 6);
     const contents = arrived.filter((event) => event.getType() === "m.room.message").map((event) => event.getContent());
     const said = contents.map(({ msgtype, body }) => (msgtype === "m.file" ? JSON.parse(body).name : atob(body)));
-    expect(said).toEqual(["meanwhile", "by itself", "a", "b", "c", "with them"]);
+    expect(said).toEqual(["by itself", "meanwhile", "a", "b", "c", "with them"]);
   });
 
   it("hold up only what answers them, which names them", async () => {
@@ -450,6 +480,7 @@ describe("files", () => {
     const { clientId } = await submitFile("a");
     const payload = { content: "answer", replyToEventId: clientId };
     await outbox.submit({ roomId, senderId: "me", content: "answer" }, "send_message", payload);
+    passTime();
     await write("meanwhile");
     await until(isIdle);
     await until(() => kinds().length === 3);

@@ -23,11 +23,11 @@ import { toastFailure } from "#shared/lib/bugReportDialog";
 import { leadIfOthersCannot, whenTabLeads } from "#shared/lib/tabLead";
 import { sleep } from "#shared/lib/timeout";
 import { useToast } from "#shared/lib/toast";
-import { OperationQueue, type OutboxData } from "./operationQueue";
+import { MESSAGE_OP_TYPES, OperationQueue, type OutboxData } from "./operationQueue";
 import { retryDelay } from "./retryDelay";
 import type { GetRoomCrypto } from "./chooseCrypto";
 import { isRefusal, isRefusedForSize, NOT_CONNECTED_MS, pauseWithoutBlame } from "./sendFailures";
-import { MESSAGE_OP_TYPES, sendOperation, type Sender } from "./sendOperation";
+import { sendOperation, type Sender } from "./sendOperation";
 import { undoOperation } from "./undoOperation";
 import { Uploads } from "./uploads";
 
@@ -72,6 +72,8 @@ export class Outbox implements OutboxData {
   private leads = false;
   /** Counts how often the lead was won and lost. */
   private term = 0;
+  /** Since when this tab can send; files have a lead from then on. */
+  private sendingSince?: number;
   private disposed = false;
   private processing = false;
   private rekick = false;
@@ -185,6 +187,7 @@ export class Outbox implements OutboxData {
   setOnline(online: boolean): void {
     const isNews = !this.online || !this.hasSeenFirstOnline;
     this.online = online && !this.disposed;
+    if (!this.online) this.sendingSince = undefined;
     if (!this.online || !isNews) return;
     this.hasSeenFirstOnline = true;
     this.retryAllFailed()
@@ -273,6 +276,7 @@ export class Outbox implements OutboxData {
         const times = [await this.claimAll(), await this.uploads.beginDue(this.sender)];
         wakeAt = Math.min(...times.map((time) => time ?? Infinity));
       } else if (await this.queue.isWaiting()) {
+        this.sendingSince = undefined;
         if (this.isConnected) await leadIfOthersCannot(this.db.name);
         wakeAt = Date.now() + (this.isConnected ? ASK_AGAIN_MS : NOT_CONNECTED_MS);
       }
@@ -288,8 +292,9 @@ export class Outbox implements OutboxData {
 
   /** Starts all that can run now; returns when something else will be due. */
   private async claimAll(): Promise<number | undefined> {
+    this.sendingSince ??= Date.now();
     while (this.leads && this.online && this.activeRooms.size < MAX_ROOMS_IN_FLIGHT) {
-      const { op, ...later } = await this.queue.claim(this.activeRooms);
+      const { op, ...later } = await this.queue.claim(this.activeRooms, this.sendingSince);
       if (!op) return "wakeAt" in later ? later.wakeAt : undefined;
       this.activeRooms.add(op.roomId);
       const run = this.runClaimedOp(op).finally(() => {
@@ -309,6 +314,7 @@ export class Outbox implements OutboxData {
   async finishSending(): Promise<void> {
     while (this.online) {
       const canSend = this.isConnected && this.leads;
+      this.sendingSince = Infinity; // no text waits for a file any more
       if (canSend) await this.claimAll();
       if (this.running.size) await Promise.race(this.running);
       else if (canSend || !(await this.queue.hasTexts())) return;

@@ -12,7 +12,7 @@ import { getMediaCache, mediaCacheKey, mediaCategoryOf } from "#entities/chat/me
 import type { LocalMessage } from "#entities/chat/types";
 import { withTimeout } from "#shared/lib/timeout";
 import * as contents from "./eventContent";
-import type { OutboxData } from "./operationQueue";
+import { MESSAGE_OP_TYPES, type OutboxData } from "./operationQueue";
 import { confirmReaction, undoReaction } from "./reactions";
 import { checkReaders, chooseCrypto, type GetRoomCrypto } from "./chooseCrypto";
 import type { UploadedAttachment } from "./uploadFile";
@@ -23,14 +23,6 @@ export interface Sender extends OutboxData {
   getRoomCrypto: GetRoomCrypto;
   beforeSending?: (roomId: string) => Promise<void>;
 }
-
-/** Kinds whose client id names a message; it may be its room's last. */
-export const MESSAGE_OP_TYPES: readonly PendingOp["type"][] = [
-  "send_message",
-  "send_file",
-  "send_transfer",
-  "send_poll",
-];
 
 /** Encryption and sending together. Sending again is safe: the transaction id stays the same. */
 const SEND_TIMEOUT_MS = 60_000;

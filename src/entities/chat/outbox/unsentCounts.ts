@@ -1,6 +1,6 @@
 import type { Ref } from "vue";
 import { ChatDatabase, useLiveQuery } from "#entities/chat/db/index";
-import { MESSAGE_OP_TYPES } from "./sendOperation";
+import { MESSAGE_OP_TYPES } from "./operationQueue";
 
 const WRITTEN = [...MESSAGE_OP_TYPES, "edit_message"];
 
