@@ -16,13 +16,14 @@ const WRITE_DELAY_MS = 200;
 const WRITE_SIZE = 100;
 
 /**
- * A lasting cache of texts with a time to live, one database for each name. Reads of one moment share a transaction, and so
- * do writes: decrypting a page of history would otherwise spend its time on transactions.
+ * A lasting cache of texts with a time to live, one database for each name. What is asked for while a read is under way shares
+ * the next one, and writes are gathered, too: decrypting a page of history would otherwise spend its time on transactions.
  */
 export class ChatStorage {
   readonly #database: Dexie;
   readonly #items: Table<ChatStorageRecord, string>;
   #reading: { keys: string[]; found: Promise<Map<string, string>> } | undefined;
+  #lastRead: Promise<unknown> = Promise.resolve();
   readonly #unwritten = new Map<string, string>();
   #writing: Promise<void> | undefined;
 
@@ -34,9 +35,14 @@ export class ChatStorage {
   async get(key: string): Promise<string | undefined> {
     const unwritten = this.#unwritten.get(key);
     if (unwritten !== undefined) return unwritten;
-    const batch = (this.#reading ??= { keys: [], found: Promise.resolve().then(() => this.#read()) });
-    batch.keys.push(key);
-    return (await batch.found).get(key);
+    if (!this.#reading) {
+      const found = this.#lastRead.then(() => this.#read());
+      this.#reading = { keys: [], found };
+      this.#lastRead = found.catch(() => {});
+    }
+    const { keys, found } = this.#reading;
+    keys.push(key);
+    return (await found).get(key);
   }
 
   async #read(): Promise<Map<string, string>> {

@@ -6,7 +6,10 @@ import { afterEach, beforeAll, describe, expect, it, vi } from "vitest";
 import { base64Text } from "#shared/lib/chatIdentifiers";
 import { encryptedSize } from "./encryptedSize";
 import { encryptBytes } from "./fileCipher";
+import { computePairKeys } from "./pairKeys";
 import { eventOf, say, TestRoom, type Party } from "./testParties";
+
+vi.mock(import("./pairKeys"), { spy: true });
 
 // Node has no web workers: this is the page's own way. The worker's is in worker.browser.test.ts.
 beforeAll(() => {
@@ -66,7 +69,7 @@ describe("one-to-one texts", () => {
     expect(await say({ room, ...fresh }, "hello", a)).toEqual(["hello"]);
   });
 
-  it("open in a crowd with a single load of keys", async () => {
+  it("open in a crowd with a single load of keys, and the pair's own is computed once", async () => {
     const { shared, parties } = await meet(true, "aa", "bb");
     const events = await Promise.all(
       Array.from({ length: 20 }, async (_, i) => eventOf("aa", await parties[0].room.encryptEvent(`text ${i}`))),
@@ -77,11 +80,13 @@ describe("one-to-one texts", () => {
     const onKeysLoaded = vi.fn();
     reader.hcrypto.onKeysLoaded = onKeysLoaded;
     shared.profileRequests.length = 0;
+    vi.mocked(computePairKeys).mockClear();
     const early = reader.hcrypto.rooms.get("!room:server")!;
     const texts = await Promise.all(events.map(async (event) => (await early.decryptEvent(event)).body));
     expect(texts).toEqual(events.map((_, i) => `text ${i}`));
     await room;
     expect(shared.profileRequests).toEqual([["aa", "bb"]]);
+    expect(computePairKeys).toHaveBeenCalledTimes(1);
     expect(onKeysLoaded).toHaveBeenCalledTimes(1);
   });
 

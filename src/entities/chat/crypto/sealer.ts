@@ -49,6 +49,8 @@ interface ReadBody {
 export class RoomSealer {
   readonly members: RoomMembers;
   readonly #ciphers = new Map<string, AesSiv>();
+  /** Those whose keys are being computed. */
+  readonly #awaited = new Map<string, Promise<AesSiv>>();
 
   constructor(
     roomId: string,
@@ -208,19 +210,27 @@ export class RoomSealer {
   #surest = (ids: string[]) => ids.find((id) => !this.members.hadOtherKeys(id)) ?? ids[0];
 
   async #ciphersFor(users: MemberKeys[], block: number, targetUserIds: string[]): Promise<AesSiv[]> {
-    const names = targetUserIds.map((id) => this.#cipherName(users, block, id));
-    const missing = targetUserIds.filter((_, i) => !this.#ciphers.has(names[i]));
-    const found = names.map((name) => this.#ciphers.get(name));
-    if (!missing.length) return found as AesSiv[];
+    const nameOf = (id: string) => this.#cipherName(users, block, id);
+    const find = (id: string) => this.#ciphers.get(nameOf(id)) ?? this.#awaited.get(nameOf(id));
+    const missing = targetUserIds.filter((id) => !find(id));
+    if (missing.length) {
+      const computing = this.#computeKeys(users, block, missing);
+      for (const id of missing) this.#awaitCipher(nameOf(id), computing, id);
+    }
+    return await Promise.all(targetUserIds.map((id) => find(id)!));
+  }
 
-    const keys = await this.#computeKeys(users, block, missing);
-    return targetUserIds.map((id, i) => {
-      if (found[i]) return found[i];
-      const cipher = new AesSiv(keys[id]);
+  /** The texts of a page of history that were sealed in one block ask for it at the same moment. */
+  #awaitCipher(name: string, computing: Promise<Record<string, Uint8Array>>, id: string): void {
+    const cipher = computing.then((keys) => {
+      const added = new AesSiv(keys[id]);
       if (this.#ciphers.size >= MAX_CIPHERS) this.#ciphers.delete(this.#ciphers.keys().next().value!);
-      this.#ciphers.set(names[i], cipher);
-      return cipher;
+      this.#ciphers.set(name, added);
+      return added;
     });
+    this.#awaited.set(name, cipher);
+    const forget = () => this.#awaited.delete(name);
+    cipher.then(forget, forget);
   }
 
   #computeKeys(users: MemberKeys[], block: number, targetUserIds: string[]): Promise<Record<string, Uint8Array>> {
