@@ -74,15 +74,16 @@ test("what is written to somebody new waits while the servers differ about their
   await page.getByText("say different things").waitFor({ state: "detached" });
 });
 
-test("on a new device nothing leaves under made-up keys while the honest server is slow", async () => {
-  const [anna, boris, mallory] = await Promise.all(["Anna_S", "Boris_S", "Mallory_S"].map(newAccount));
+test("the first text from a new device is read, whatever keys and numbers one server makes up while the honest one is slow", async () => {
+  const anna = await newAccount("Anna_S"); // her number is the lowest
+  const [boris, mallory] = await Promise.all(["Boris_S", "Mallory_S"].map(newAccount));
   const [page, his] = await Promise.all([signIn(anna), signIn(boris)]);
   await meet([page, "Anna_S"], [his, "Boris_S"]);
   const [, { host, port }] = (await readSettings()).proxies;
   const fresh = await openPage("#/login", {
     async prepare(opened) {
       const lie = (profile: Profile) => ({ ...profile, id: 1, k: mallory.chatKeys.join() });
-      await lieTo(opened, (profile) => (profile.address === boris.address ? lie(profile) : profile));
+      await lieTo(opened, (profile) => (profile.address === boris.address ? lie(profile) : { ...profile, id: 1e9 }));
       await opened.route(`**://${host}:${port}/rpc/getuserprofile`, async (route: Route) => {
         await new Promise((resolve) => setTimeout(resolve, 4000));
         await route.continue();

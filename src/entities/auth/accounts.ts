@@ -38,7 +38,7 @@ function activate(state: AuthState, account: AccountKeys): void {
   rereadSessions(state);
   state.userInfo.value = null;
   state.keyState.value = "unknown";
-  state.profileDoubt.value = null;
+  state.isProfileUnclear.value = false;
   actAs(account);
   useChatStore()
     .hydrateLocalAliasesEarly(account.address)
@@ -150,7 +150,7 @@ async function leave(state: AuthState, chat: ChatStarter, left: string): Promise
   rereadSessions(state);
   state.userInfo.value = null;
   state.keyState.value = "unknown";
-  state.profileDoubt.value = null;
+  state.isProfileUnclear.value = false;
   if (isRegistering(state, left)) endRegistration(state);
   LegacyInstanceBridge.clearGlobalUser();
   forgetEncryptionKeys();

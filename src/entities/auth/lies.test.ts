@@ -29,7 +29,7 @@ const newState = () =>
     userInfo: shallowRef(null),
     keyState: ref("unknown"),
     isPlatformSilent: ref(false),
-    profileDoubt: ref(null),
+    isProfileUnclear: ref(false),
     matrixReady: ref(false),
     registrationPending: ref(false),
     registrationProfile: ref(null),
@@ -128,13 +128,13 @@ describe.each([0, 1])("proxy %i is asked first, the first one names", (asked) =>
     const { n, k } = await published();
     expect([n, k]).toEqual(["Alice", alice.chatKeys.join()]);
     if (name.endsWith("keys") && !name.includes("name")) return expect(result).toHaveProperty("success", true); // the rest is clear
-    expect([result, auth.profileDoubt.value, sent()]).toEqual([
+    expect([result, auth.isProfileUnclear.value, sent()]).toEqual([
       { success: false, reason: "network", error: PROXIES_DISAGREE },
-      name === "another number" ? "number" : "texts",
+      true,
       0,
     ]);
     // the proxies agree again, which the page finds out by itself after a while
     if (asked || name !== "another number") await fetchUserInfo(auth);
-    await expect.poll(() => [auth.userInfo.value?.name, auth.profileDoubt.value]).toEqual(["Alice", null]);
+    await expect.poll(() => [auth.userInfo.value?.name, auth.isProfileUnclear.value]).toEqual(["Alice", false]);
   });
 });

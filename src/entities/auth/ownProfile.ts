@@ -46,8 +46,9 @@ export async function fetchUserInfo(state: AuthState, { update = false } = {}): 
     await withTimeout(platform.initializeAndFetchUserData(address, adopt, { update }), 15_000, "fetchUserInfo");
     if (state.activeAddress.value !== address) return;
     state.isPlatformSilent.value = false;
-    state.profileDoubt.value = platform.profileDoubt(address);
-    if (state.profileDoubt.value) retryTimer = setTimeout(() => void fetchUserInfo(state, { update: true }), RETRY_MS);
+    state.isProfileUnclear.value = platform.isUnclear(address);
+    if (state.isProfileUnclear.value)
+      retryTimer = setTimeout(() => void fetchUserInfo(state, { update: true }), RETRY_MS);
     else void platform.hearLateWord([address]).then((isNews) => (isNews ? fetchUserInfo(state) : undefined));
   } catch (error) {
     console.warn("[auth] fetchUserInfo failed:", error);

@@ -45,8 +45,8 @@ export function createAuthState() {
     isChatStartSlow: ref(false),
     /** None of the platform's proxies has answered, so there are no names, coins and keys. */
     isPlatformSilent: ref(false),
-    /** The proxies differ about the account's profile, which this device has never known: its texts, or its number too. */
-    profileDoubt: ref<"texts" | "number" | null>(null),
+    /** The proxies differ about the account's profile, which this device has never known. */
+    isProfileUnclear: ref(false),
     matrixKit: shallowRef<MatrixKit | null>(null),
     hcrypto: shallowRef<Hcrypto | null>(null),
     keyState: ref<KeyState>("unknown"),

@@ -108,10 +108,9 @@ export class AppInitializer {
     return this.hsdk.userInfo.confirmedName(address);
   }
 
-  /** What each proxy tells in another way of the own profile. Without its number nobody can read what the account writes. */
-  profileDoubt(address: string): "texts" | "number" | null {
-    if (!this.hsdk.userInfo.isUnclear(address)) return null;
-    return this.getRawUserProfile(address)?.id === undefined ? "number" : "texts";
+  /** Each proxy tells something else of that person. */
+  isUnclear(address: string): boolean {
+    return this.hsdk.userInfo.isUnclear(address);
   }
 
   /** Other keys of that person than those in use, while only one proxy answers and names them. */

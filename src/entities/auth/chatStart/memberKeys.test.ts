@@ -66,6 +66,27 @@ it("of somebody new, keys that the proxies differ about are not used, until a te
   controls.calm();
 });
 
+it("a made-up number keeps nobody from writing: keys that nobody doubts are used", async () => {
+  vi.spyOn(console, "warn").mockImplementation(() => {});
+  const { controls } = platform;
+  const [own, other] = ["New device", "Gil"].map((name) => controls.createAccount({ name }));
+  signIn(own);
+  controls.lie(0, "getuserprofile", (named: object[]) => named.map((profile) => ({ ...profile, id: 7 })));
+  const users = [own, other].map(({ address, chatKeys }) => ({ id: hexEncodeName(address), keys: chatKeys }));
+  const loaded = await loadMemberKeys(
+    users.map(({ id }) => id),
+    {},
+    users[0],
+  );
+  expect(loaded).toMatchObject(users);
+  expect(loaded.map(({ claims, source }) => [claims?.length, source?.id])).toEqual([
+    [2, undefined],
+    [2, undefined],
+  ]);
+  controls.calm();
+  signIn(alice);
+});
+
 it("keys of somebody new are put right once a slow proxy has contradicted the other", async () => {
   vi.spyOn(console, "warn").mockImplementation(() => {});
   const { controls } = platform;
@@ -79,7 +100,9 @@ it("keys of somebody new are put right once a slow proxy has contradicted the ot
     return honest;
   });
   expect(await loadMemberKeys([id])).toMatchObject([{ keys: alice.chatKeys }]);
-  expect(await correctMemberKeys([id])).toMatchObject([{ keys: [], claims: [{}, { keys: fay.chatKeys }] }]);
+  expect(await correctMemberKeys([id])).toMatchObject([
+    { keys: [], claims: expect.arrayContaining([expect.objectContaining({ keys: fay.chatKeys })]) },
+  ]);
   controls.calm();
   expect(await loadMemberKeys([id])).toMatchObject([{ keys: fay.chatKeys }]);
   expect(await correctMemberKeys([id])).toEqual([]);

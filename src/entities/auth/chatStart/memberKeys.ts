@@ -32,12 +32,14 @@ function readMemberKeys(platform: AppInitializer, ids: string[], own?: MemberKey
       .getKeyClaims(addresses[i])
       .map(({ id: number, k = "" }) => ({ keys: k.split(",").filter(Boolean), source: { id: number } }));
     const profile = platform.getRawUserProfile(addresses[i]);
-    // without its number nobody could read what the account writes
+    // who has no number at all is not registered: nobody could read what the account writes
     if (id === own?.id) {
       const named = claims.map(({ source }) => ({ source, keys: own.keys }));
-      return { id, keys: profile?.id === undefined ? [] : own.keys, claims: named, source: profile ?? undefined };
+      const isRegistered = profile?.id !== undefined || claims.length > 0;
+      return { id, keys: isRegistered ? own.keys : [], claims: named, source: profile ?? undefined };
     }
-    const keys = profile?.k?.split(",").filter(Boolean) ?? [];
+    const agreed = claims.every(({ keys }) => keys.join() === claims[0].keys.join()) ? claims[0]?.keys : undefined;
+    const keys = profile?.k?.split(",").filter(Boolean) ?? agreed ?? [];
     const others = platform.getChangedKeys(addresses[i]);
     const changedKeys = others?.length === HCRYPTO_KEY_COUNT ? others : undefined;
     const earlierKeys = profile?.earlierKeys

@@ -155,9 +155,9 @@ export class GroupKeys {
   }
 
   async #newKey(hash: string, recipients: Recipients): Promise<PublishedKey> {
-    const { users, block } = recipients;
+    const { users, block, version } = recipients;
     const keyText = groupKeyText(this.session.privateKeys, this.roomId, users);
-    const content = { hash, keys: await this.sealer.seal(keyText, recipients), block, version: 2 };
+    const content = { hash, keys: await this.sealer.seal(keyText, recipients), block, version };
     return { content, key: { hash, block, key: await deriveFileKey(keyText) } };
   }
 

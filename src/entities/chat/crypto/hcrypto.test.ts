@@ -29,6 +29,26 @@ async function meet(isDirect: boolean, ...ids: string[]) {
 
 const keyEvents = (shared: TestRoom) => shared.state.filter((event) => event.type === "m.room.encryption");
 
+it.each([true, false])(
+  "who writes while the servers differ about numbers is read by all; one to one: %s",
+  async (isDirect) => {
+    const { shared, parties } = await meet(isDirect, "bb", "aa", "cc"); // in the order of their numbers
+    const { keys, source } = shared.profiles.get("aa")!;
+    const early = eventOf("aa", await parties[1].room.encryptEvent("before"));
+    const claims = [7, source?.id, 0].map((id) => ({ keys, source: { id } }));
+    shared.profiles.set("aa", { id: "aa", keys, claims });
+    const unsure = await shared.join("aa", { service: parties[1].hcrypto.service });
+    expect(unsure.room.canBeEncrypt()).toBe(true);
+    expect(await say(unsure, "hi", unsure, ...parties)).toEqual(Array(4).fill("hi"));
+    expect(await say(parties[0], "hello", unsure)).toEqual(["hello"]);
+    const { file, secrets } = await unsure.room.encryptFile(new File(["photo"], "a.jpg"));
+    const carrier = { ...eventOf("aa", {} as never), content: { info: { secrets } } };
+    for (const { room } of [unsure, ...parties])
+      expect(await (await room.decryptFile(file, await room.decryptKey(carrier))).text()).toBe("photo");
+    expect((await unsure.room.decryptEvent(early)).body).toBe("before");
+  },
+);
+
 describe("one-to-one texts", () => {
   it("are sealed as computed by other means", async () => {
     const { parties } = await meet(true, "aa", "bb");

@@ -111,7 +111,7 @@ export class HcryptoRoom {
     if (!isDirect) return await this.#encryptEventGroup(text);
     const recipients = await this.#sealer.recipients(room);
     const body = await this.#sealer.seal(text, recipients);
-    return { msgtype: "m.encrypted", block: recipients.block, version: 2, body };
+    return { msgtype: "m.encrypted", block: recipients.block, version: recipients.version, body };
   }
 
   async #encryptEventGroup(text: string): Promise<EncryptedContent> {
@@ -149,7 +149,11 @@ export class HcryptoRoom {
     if (!room) throw new Error("Room is not known to the client");
     const keyText = randomKey();
     const recipients = await this.#sealer.recipients(room);
-    const secrets = { block: recipients.block, keys: await this.#sealer.seal(keyText, recipients), v: 2 };
+    const secrets = {
+      block: recipients.block,
+      keys: await this.#sealer.seal(keyText, recipients),
+      v: recipients.version,
+    };
     return { file: await encryptFile(file, keyText), secrets };
   }
 

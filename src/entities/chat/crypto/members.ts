@@ -2,7 +2,7 @@ import { accountHexId, matrixId } from "#shared/lib/chatIdentifiers";
 import { withTimeout } from "#shared/lib/timeout";
 import type { Room } from "matrix-js-sdk";
 import { HCRYPTO_KEY_COUNT } from "./pairKeys";
-import type { CryptoSession, MemberKeys } from "./types";
+import type { CryptoSession, MemberKeys, ParticipantOrder } from "./types";
 
 const LOAD_TIMEOUT_MS = 15_000;
 /** People whose keys are missing are asked for again after this time. */
@@ -61,16 +61,18 @@ export class RoomMembers {
   /**
    * Those of the given people who have keys, in the order that everybody who takes part uses: by profile id, since version
    * 2; before, and between equals, by first appearance in the room. With a `claim`, as the proxy with that number has it.
+   * Who has no certain place is left out, too.
    */
-  participants(ids: Iterable<string>, version: number, claim?: number): MemberKeys[] {
+  participants(ids: Iterable<string>, order: ParticipantOrder, claim?: number): MemberKeys[] {
     const room = this.session.service.getRoom(this.roomId);
     const users = [...ids]
       .flatMap((id) => this.#keys.get(id) ?? [])
       .map((user) => ({ ...user, ...(claim !== undefined && user.claims?.[claim]) }))
       .filter(({ keys }) => keys.length);
+    if (typeof order === "object") return users.sort((a, b) => order.indexOf(a.id) - order.indexOf(b.id));
     const appearance = new Map(users.map(({ id }) => [id, room ? firstAppearance(room, id) : 0]));
     users.sort((a, b) => appearance.get(a.id)! - appearance.get(b.id)! || 0);
-    return version > 1 ? users.sort(compareByProfileId) : users;
+    return order > 1 ? users.filter((user) => !lacksNumber(user)).sort(compareByProfileId) : users;
   }
 
   /**
@@ -159,6 +161,8 @@ const isSame = (a: MemberKeys | undefined, b: MemberKeys) =>
   a.changedKeys?.join() === b.changedKeys?.join() &&
   a.source?.id === b.source?.id &&
   a.claims?.length === b.claims?.length;
+
+const lacksNumber = ({ claims, source }: MemberKeys) => !!claims?.length && source?.id === undefined;
 
 function compareByProfileId(a: MemberKeys, b: MemberKeys): number {
   const [x, y] = [a, b].map((user) => user.source?.id as string | number | undefined);

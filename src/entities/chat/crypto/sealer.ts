@@ -6,7 +6,7 @@ import { workInTurns } from "#shared/lib/eventLoop";
 import { AesSiv } from "./aesSiv";
 import { runCrypto } from "./bridge";
 import { RoomMembers } from "./members";
-import type { CryptoSession, MemberKeys, RawEvent, SealedText, SealedTexts } from "./types";
+import type { CryptoSession, MemberKeys, ParticipantOrder, RawEvent, SealedText, SealedTexts } from "./types";
 
 /** Stands for the chain's height where the keys of a room must not change with it. */
 const FIXED_BLOCK = 10;
@@ -19,6 +19,8 @@ export interface Recipients {
   /** The own account included. */
   users: MemberKeys[];
   block: number;
+  /** 1 when somebody's number is in doubt: then the order goes with the text. Earlier versions go by the room's history. */
+  version: 1 | 2;
 }
 
 /** What is sealed, as it stands in an event. */
@@ -39,7 +41,7 @@ interface ReadBody {
   peer: string;
   entry: SealedText;
   block: number;
-  version: number;
+  order: ParticipantOrder;
 }
 
 /**
@@ -74,23 +76,25 @@ export class RoomSealer {
     await this.members.load(ids);
     const missing = ids.filter((id) => !this.members.hasKeys(id)).map((id) => id.slice(0, 10));
     if (missing.length) console.warn(`[hcrypto] ${missing.length} member(s) missing encryption keys:`, missing);
-    return {
-      users: this.members.participants(ids, 2),
-      block: isDirect ? this.session.currentblock.height : FIXED_BLOCK,
-    };
+    const block = isDirect ? this.session.currentblock.height : FIXED_BLOCK;
+    const [users, byNumber] = [1, 2].map((version) => this.members.participants(ids, version));
+    if (byNumber.length === users.length) return { users: byNumber, block, version: 2 };
+    void this.members.load(ids, { force: true, minAgeMs: RELOAD_MS }); // the servers may agree by now
+    return { users, block, version: 1 };
   }
 
   /** The base64 text of what is sealed for each of the others. */
-  async seal(text: string, { users, block }: Recipients): Promise<string> {
+  async seal(text: string, { users, block, version }: Recipients): Promise<string> {
     if (!users.length) throw new Error("No recipients with published keys — refusing to encrypt empty body");
     const others = users.map(({ id }) => id).filter((id) => id !== this.myId);
     // Readers take the sender into account, so without own keys nobody could open it.
     if (!others.length || others.length === users.length) throw new Error("emptykey");
     const ciphers = await this.#ciphersFor(users, block, others);
     const bytes = new TextEncoder().encode(text);
+    const order = version === 1 && { place: users.findIndex(({ id }) => id === this.myId) };
     const entries = others.map((id, i): [string, SealedText] => {
       const encrypted = base64.encode(ciphers[i].seal(bytes, NONCE_BYTES));
-      return [id, { encrypted, nonce: base64.encode(randomBytes(NONCE_BYTES)) }];
+      return [id, { encrypted, nonce: base64.encode(randomBytes(NONCE_BYTES)), ...order }];
     });
     return base64Text.encode(JSON.stringify(Object.fromEntries(entries)));
   }
@@ -111,8 +115,8 @@ export class RoomSealer {
    * The keys of everybody who takes part go into a pair's key, and its sender may not have heard yet that a third person has
    * others. The sender's own earlier ones don't count: whoever has got hold of them could write in that name.
    */
-  async #openWithEarlierKeys({ ids, peer, entry, block, version }: ReadBody): Promise<string | undefined> {
-    const users = this.members.participants(ids, version);
+  async #openWithEarlierKeys({ ids, peer, entry, block, order }: ReadBody): Promise<string | undefined> {
+    const users = this.members.participants(ids, order);
     for (const [i, user] of users.entries()) {
       for (const keys of (user.id !== peer && user.earlierKeys) || []) {
         const computed = await this.#computeKeys(users.with(i, { ...user, keys }), block, [peer]);
@@ -130,14 +134,18 @@ export class RoomSealer {
    * Proxies say different things about the people of this text. Only as the honest one has it can it be read: nobody seals
    * with another's keys. That tells of the sender; the own account has vouched for everybody for whom it sealed.
    */
-  async #openAsClaimed({ ids, peer, entry, block, version }: ReadBody, sender: string): Promise<string | undefined> {
-    for (let claim = 0; claim < this.members.claimsAbout(ids); claim++) {
-      const users = this.members.participants(ids, version, claim);
+  async #openAsClaimed({ ids, peer, entry, block, order }: ReadBody, sender: string): Promise<string | undefined> {
+    const claims = Array.from({ length: this.members.claimsAbout(ids) }, (_, claim) =>
+      this.members.participants(ids, order, claim),
+    );
+    const prints = claims.map((users) => JSON.stringify(users.map(({ id, keys }) => [id, keys])));
+    for (const [claim, users] of claims.entries()) {
       if (users.length < ids.length) continue;
       try {
         const keys = await this.#computeKeys(users, block, [peer]);
         const text = openText(new AesSiv(keys[peer]), entry);
-        await this.members.prove(sender === this.myId ? ids : [peer], claim);
+        const isOnlyOne = prints.indexOf(prints[claim]) === prints.lastIndexOf(prints[claim]); // another number may do as well
+        if (isOnlyOne) await this.members.prove(sender === this.myId ? ids : [peer], claim);
         return text;
       } catch {
         // the next one may be true
@@ -146,21 +154,21 @@ export class RoomSealer {
     return undefined;
   }
 
-  async #openAsKnown({ ids, peer, entry, block, version }: ReadBody): Promise<string> {
+  async #openAsKnown({ ids, peer, entry, block, order }: ReadBody): Promise<string> {
     await this.members.load(ids);
     const openFor = async (users: MemberKeys[]) => {
       if (users.length < ids.length) throw new Error("emptykey"); // may come later
       const [cipher] = await this.#ciphersFor(users, block, [peer]);
       return await workInTurns(() => openText(cipher, entry));
     };
-    const users = this.members.participants(ids, version);
+    const users = this.members.participants(ids, order);
     try {
       return await openFor(users);
     } catch (error) {
       if (!isSealBroken(error)) throw error;
       // Somebody may have published other keys since these were loaded.
       await this.members.load(ids, { force: true, minAgeMs: RELOAD_MS });
-      const reloaded = this.members.participants(ids, version);
+      const reloaded = this.members.participants(ids, order);
       if (reloaded.every((user, i) => user === users[i])) throw error;
       return await openFor(reloaded);
     }
@@ -169,8 +177,8 @@ export class RoomSealer {
   /** The text, when the key for it is at hand. */
   openAtOnce(sealed: SealedBody): string | undefined {
     try {
-      const { ids, peer, entry, block, version } = this.#read(sealed);
-      const cipher = this.#ciphers.get(this.#cipherName(this.members.participants(ids, version), block, peer));
+      const { ids, peer, entry, block, order } = this.#read(sealed);
+      const cipher = this.#ciphers.get(this.#cipherName(this.members.participants(ids, order), block, peer));
       return cipher && openText(cipher, entry);
     } catch {
       return undefined; // `open` gives the reason
@@ -202,8 +210,10 @@ export class RoomSealer {
     const peer = sender === me ? this.#surest(Object.keys(entries).filter((id) => id !== me)) : sender;
     const entry = peer && entries[sender === me ? peer : me];
     if (!entry) throw new Error(notForMe);
-    const ids = [...new Set([...Object.keys(entries), sender])];
-    return { ids, peer, entry, block: Number(block), version: Number(version) || 1 };
+    const others = Object.keys(entries).filter((id) => id !== sender);
+    const { place } = entry;
+    const ids = others.toSpliced(place ?? others.length, 0, sender);
+    return { ids, peer, entry, block: Number(block), order: place === undefined ? Number(version) || 1 : ids };
   }
 
   /** The first of them who has had the same keys all along. */

@@ -63,7 +63,9 @@ export class TestRoom {
     const keys = secrets.map((secret) => bytesToHex(secp256k1.getPublicKey(secret)));
     const former = this.profiles.get(id);
     const earlierKeys = former && former.keys.join() !== keys.join() ? [former.keys] : [];
-    this.profiles.set(id, { id, keys, earlierKeys, source: { id: former?.source?.id ?? this.profiles.size + 1 } });
+    const claims = former?.claims;
+    const source = claims ? undefined : { id: former?.source?.id ?? this.profiles.size + 1 };
+    this.profiles.set(id, { id, keys, earlierKeys, claims, source });
     this.setMembership(id, "join");
 
     const seen = this.state;

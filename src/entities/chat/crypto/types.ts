@@ -25,7 +25,15 @@ export type Claim = Pick<MemberKeys, "keys" | "source">;
 export interface SealedText {
   encrypted: string;
   nonce: string;
+  /**
+   * Set where the servers differ about somebody's number, which else orders those who take part: they stand as in this record, and the
+   * sender comes after so many of them.
+   */
+  place?: number;
 }
+
+/** How those who take part are ordered: as the version of a message has it, or as it tells itself. */
+export type ParticipantOrder = number | readonly string[];
 
 /** Hex name of the recipient to what is sealed for them. */
 export type SealedTexts = Record<string, SealedText>;
@@ -35,7 +43,7 @@ export interface EncryptedContent extends Record<string, unknown> {
   msgtype: "m.encrypted";
   body: string;
   block: number;
-  version?: 2;
+  version?: number;
   hash?: string;
 }
 

@@ -47,8 +47,6 @@ export const app = {
   "boot.noNewAccounts": "This server takes no new accounts.",
   "boot.profileUnclear":
     "The platform's servers say different things about your profile. You can change it once they agree.",
-  "boot.numberUnclear":
-    "The platform's servers say different things about your account. Your messages wait until they agree.",
   "boot.platformUnreachable": "Couldn't reach the platform: names, your balance and channels don't load.",
   "boot.matrixUnreachableHint":
     "Check your connection and try again. If the problem persists, the server may be temporarily unavailable.",
