@@ -192,14 +192,15 @@ export class EventWriter extends MessageChanges {
 
   /** Where what was stored now may not follow on the rest, that is noted together with it. */
   private async changesOfJoint(
-    { id, joinedUpTo }: LocalRoom,
+    { id, joinedUpTo, lastMessageEventId }: LocalRoom,
     newest: LocalMessage,
     arrived: ReadonlySet<string>,
     added: ReadonlySet<string>,
   ): Promise<Pick<LocalRoom, "joinedUpTo"> | undefined> {
+    // a first list asks this of thousands of rooms at once; those without a last message have nothing to follow on
     if (!this.unbroken.isWhole(id, arrived))
       return joinedUpTo === undefined
-        ? { joinedUpTo: await this.messages.getLastTimeOfOthers(id, {}, added) }
+        ? { joinedUpTo: lastMessageEventId ? await this.messages.getLastTimeOfOthers(id, {}, added) : 0 }
         : undefined;
     // another tab may have stored something that this one has not heard of yet
     const isNewestKnown = joinedUpTo !== undefined && arrived.has(newest.eventId ?? "");
