@@ -57,3 +57,23 @@ it("replaces a worker that has fallen silent, not one that is busy", async () =>
   runCrypto(() => job).catch(() => {});
   await expect.poll(() => FakeWorker.made).toHaveLength(2);
 });
+
+it("takes others on while there is much to do", async () => {
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
+  vi.stubGlobal("navigator", { hardwareConcurrency: 8 });
+  const { runCrypto } = await import("./bridge");
+  const answer = (worker: FakeWorker) => {
+    for (const [{ id }] of worker.postMessage.mock.calls) worker.onmessage!({ data: { id, result: id } });
+  };
+  const first = runCrypto(() => job);
+  await expect.poll(() => FakeWorker.made[0].postMessage).toHaveBeenCalled();
+  answer(FakeWorker.made[0]);
+  await first;
+  const results = Array.from({ length: 100 }, () => runCrypto(() => job));
+  await expect.poll(() => FakeWorker.made.flatMap((worker) => worker.postMessage.mock.calls)).toHaveLength(101);
+  expect(FakeWorker.made.map((worker) => worker.postMessage.mock.calls.length)).toEqual([26, 25, 25, 25]);
+  FakeWorker.made.forEach(answer);
+  expect(new Set(await Promise.all(results)).size).toBe(100);
+  vi.advanceTimersByTime(30_000);
+  expect(FakeWorker.made.filter(({ terminate }) => !terminate.mock.calls.length)).toHaveLength(1);
+});

@@ -1,69 +1,89 @@
 /**
- * Runs encryption's heavy work in a worker, and on the page when the worker fails.
+ * Runs encryption's heavy work in workers, and on the page when they fail.
  *
- * The worker lives as long as the page. When it crashes or falls silent, what it owed is done on the page, and the next
- * job starts another; one that never answered anything is not tried again.
+ * The first worker lives as long as the page; others help while there is much to do, such as a long history. When one
+ * crashes or falls silent, what it owed is done on the page, and the next job starts another; if none has ever answered
+ * anything, no other is tried.
  */
 import { settings } from "#shared/config/settings";
 import { runCryptoJob, type CryptoJob, type CryptoJobOf, type CryptoJobResults } from "./jobs";
 import type { CryptoWorkerReply } from "./worker";
 
-/** A worker that owes answers and gives none for so long counts as failed. */
+/** A worker that owes answers and gives none for so long counts as failed; one that helped and has nothing to do ends. */
 const SILENCE_MS = 30_000;
+/** Jobs of milliseconds, for which another worker is worth its start. */
+const MANY_JOBS = 8;
+const MOST_WORKERS = 4;
 
 interface Waiting {
   resolve: (result: unknown) => void;
   reject: (error: Error) => void;
 }
 
-let worker: Worker | undefined;
+interface Helper {
+  worker: Worker;
+  waiting: Map<number, Waiting>;
+  silence?: ReturnType<typeof setTimeout>;
+}
+
+let helpers: Helper[] = [];
 let lastId = 0;
 let hasAnswered = false;
 let available: boolean | undefined;
-let silence: ReturnType<typeof setTimeout> | undefined;
-const waiting = new Map<number, Waiting>();
 
-export function getCryptoWorker(): Worker {
-  if (worker) return worker;
+/** Whoever has the least to do. */
+function findHelper(): Helper {
+  const [free] = helpers.toSorted((a, b) => a.waiting.size - b.waiting.size);
+  if (!free) return startHelper();
+  const isBusy = hasAnswered && free.waiting.size >= MANY_JOBS;
+  return isBusy && helpers.length < Math.min(MOST_WORKERS, navigator.hardwareConcurrency / 2) ? startHelper() : free;
+}
+
+export const getCryptoWorker = (): Worker => findHelper().worker;
+
+function startHelper(): Helper {
+  let worker: Worker;
   try {
     worker = new Worker(new URL("./worker.ts", import.meta.url), { type: "module", name: JSON.stringify(settings) });
   } catch (error) {
     console.error("[CryptoBridge] failed to create worker:", error);
     throw new Error(`Worker error: ${String(error)}`, { cause: error });
   }
-  worker.onmessage = ({ data }: MessageEvent<CryptoWorkerReply>) => onReply(data);
+  const helper: Helper = { worker, waiting: new Map() };
+  worker.onmessage = ({ data }: MessageEvent<CryptoWorkerReply>) => onReply(helper, data);
   worker.onerror = ({ message, filename, lineno }) => {
     console.error("[CryptoBridge] worker error:", message, filename, lineno);
-    dropWorker(`Worker error: ${message}`);
+    drop(helper, `Worker error: ${message}`);
   };
-  return worker;
+  helpers.push(helper);
+  return helper;
 }
 
-function onReply(reply: CryptoWorkerReply): void {
+function onReply(helper: Helper, reply: CryptoWorkerReply): void {
   hasAnswered = true;
-  const caller = waiting.get(reply.id);
-  waiting.delete(reply.id);
-  watchSilence();
+  const caller = helper.waiting.get(reply.id);
+  helper.waiting.delete(reply.id);
+  watchSilence(helper);
   if ("error" in reply) caller?.reject(new Error(reply.error || "worker operation failed"));
   else caller?.resolve(reply.result);
 }
 
-function watchSilence(): void {
-  clearTimeout(silence);
-  if (waiting.size) silence = setTimeout(() => dropWorker("Worker error: no answer"), SILENCE_MS);
+function watchSilence(helper: Helper): void {
+  clearTimeout(helper.silence);
+  helper.silence = setTimeout(() => {
+    if (helper.waiting.size || helpers.length > 1) drop(helper, "Worker error: no answer");
+  }, SILENCE_MS);
 }
 
-function dropWorker(reason: string): void {
-  worker?.terminate();
-  worker = undefined;
+function drop(helper: Helper, reason: string): void {
+  helper.worker.terminate();
+  clearTimeout(helper.silence);
+  helpers = helpers.filter((other) => other !== helper);
   if (!hasAnswered) available = false;
-  const callers = [...waiting.values()];
-  waiting.clear();
-  watchSilence();
-  for (const { reject } of callers) reject(new Error(reason));
+  for (const { reject } of helper.waiting.values()) reject(new Error(reason));
 }
 
-/** Whether work goes to the worker at all. */
+/** Whether work goes to the workers at all. */
 export function isCryptoWorkerAvailable(): boolean {
   if (available === undefined) {
     try {
@@ -79,9 +99,10 @@ export function isCryptoWorkerAvailable(): boolean {
 function callCryptoWorker(job: CryptoJob): Promise<unknown> {
   return new Promise((resolve, reject) => {
     const id = ++lastId;
-    getCryptoWorker().postMessage({ ...job, id }, job.type === "decryptFile" ? [job.data] : []);
-    waiting.set(id, { resolve, reject });
-    if (waiting.size === 1) watchSilence();
+    const helper = findHelper();
+    helper.worker.postMessage({ ...job, id }, job.type === "decryptFile" ? [job.data] : []);
+    helper.waiting.set(id, { resolve, reject });
+    if (helper.waiting.size === 1) watchSilence(helper);
   });
 }
 
