@@ -24,12 +24,12 @@ export interface Place {
 /** So close to it counts as the end. */
 const END = 30;
 
-/** `rows` are the children of `list`; one without `data-mark` is held. `onChange` is called after every move and growth, and told whether somebody scrolled. */
+/** `rows` are the children of `list`; one without `data-mark` is held. `onChange` is called after every move and growth, and told how far somebody has scrolled. */
 export function holdPlace(
   scroller: HTMLElement,
   list: HTMLElement,
   isNewestShown: () => boolean,
-  onChange: (isScrolled: boolean) => void,
+  onChange: (scrolledBy: number) => void,
 ): Place {
   let held: { row: Element; top: number } | undefined;
   let scrolled = 0;
@@ -63,8 +63,8 @@ export function holdPlace(
   }
 
   function settle(isScrolling: boolean): void {
-    const isMoved = isScrolling && scroller.scrollTop !== scrolled; // not by this file
-    if (isMoved) moves++;
+    const movedBy = isScrolling ? scroller.scrollTop - scrolled : 0; // not by this file
+    if (movedBy) moves++;
     if (isAtEnd.value && !isScrolling) scroller.scrollTop = scroller.scrollHeight;
     else if (!isAtEnd.value && held?.row.isConnected) {
       const moved = topOf(held.row) - held.top + scroller.scrollTop - scrolled; // by anything but scrolling
@@ -76,7 +76,7 @@ export function holdPlace(
         ? fromEnd() < END || scroller.scrollTop >= scrolled
         : isNewestShown() && fromEnd() < END;
     hold(middleRow());
-    onChange(isMoved);
+    onChange(movedBy);
   }
 
   const onScroll = () => settle(true);
@@ -95,7 +95,7 @@ export function holdPlace(
       scroller.scrollTop += top - scroller.getBoundingClientRect().top - wanted;
       isAtEnd.value = isNewestShown() && fromEnd() < END;
       hold(row);
-      onChange(false);
+      onChange(0);
     },
     showEnd(isSmooth = false) {
       if (isSmooth) return scroller.scrollTo({ top: scroller.scrollHeight, behavior: "smooth" });

@@ -163,6 +163,15 @@ test("however much was said before the account came in, it takes one line, and w
   );
   expect(loadOlder).not.toHaveBeenCalled();
   expect([rows().length, inView().at(-1)]).toEqual([10, 410]);
+  loadOlder.mockRestore();
+
+  await kit.db.messages.filter(({ timestamp }) => timestamp <= START + 40 * MINUTE).modify({ decryptionStatus: "ok" });
+  const scrollTo = (deltaY: number, n: number) => () => {
+    scroller().dispatchEvent(new WheelEvent("wheel", { deltaY }));
+    return inView().includes(n);
+  };
+  await expect.poll(scrollTo(-100, 40)).toBe(true);
+  await expect.poll(scrollTo(100, 410)).toBe(true);
 });
 
 test("who follows the newest messages goes on with it when a burst leaves a gap before them", async () => {
