@@ -126,6 +126,13 @@ test("links to posts become the posts, but for those beyond the tenth", async ()
   await expect.poll(() => page.getByRole("article").elements().length).toBe(10);
 });
 
+test("of a very long text the beginning shows until somebody reads on", async () => {
+  show({ content: `${"boats ".repeat(8000)}The end` });
+  expect(row("boats").element().textContent.length).toBeLessThan(5000);
+  await button("Read more").click();
+  await expect.element(row("The end")).toBeVisible();
+});
+
 test("a text runs in its own direction, the time beside it in the reader's", async () => {
   show({ content: "שלום Alice" });
   const text = page.getByText("שלום").element();

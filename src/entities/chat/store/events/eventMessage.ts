@@ -22,6 +22,8 @@ export const POLL_START = "org.matrix.msc3381.poll.start";
 const DECRYPTIONS_PER_TURN = 5;
 /** As the protocol has it. A stranger's poll can name thousands, and each takes time to draw. */
 const MOST_ANSWERS = 20;
+/** Five times what can be typed here. */
+const LONGEST_IN_POLL = 1000;
 
 type Content = NonNullable<RawEvent["content"]>;
 type Words = { type: MessageType; content: string } & MessageDetails;
@@ -108,9 +110,9 @@ function readPoll(content: Content): PollInfo {
   const answers: Content[] = Array.isArray(poll.answers) ? poll.answers.slice(0, MOST_ANSWERS) : [];
   const options = answers.map((answer) => ({
     id: text(answer?.id),
-    text: text(answer?.body) || text(answer?.["org.matrix.msc1767.text"]),
+    text: (text(answer?.body) || text(answer?.["org.matrix.msc1767.text"])).slice(0, LONGEST_IN_POLL),
   }));
-  const question = text(poll.question?.body) || text(poll.question);
+  const question = (text(poll.question?.body) || text(poll.question)).slice(0, LONGEST_IN_POLL);
   return { question, options: options.filter(({ id }) => isSafeKey(id)), votes: {} };
 }
 
