@@ -606,6 +606,17 @@ it("an answer stored by a clock that was ahead has read nothing of what came aft
   expect(await again.run(() => recountUnread(again.state, roomId))).toBe(6);
 });
 
+it("a reading noted by a clock that was ahead hides nothing that comes later", async () => {
+  const { anna, ben, roomId } = await pair();
+  await anna.client.sendReadReceipt(roomId, await ben.say(roomId, "read"));
+  await anna.kit.rooms.updateRoom(roomId, { lastReadInboundTs: Date.now() + 86_400_000, unreadCount: 0 });
+  await anna.close();
+  for (const text of ["1", "2"]) await ben.say(roomId, text);
+  const again = await signIn({ address: anna.address });
+  await expect.poll(() => again.state.sortedRooms.value[0].unreadCount).toBe(2);
+  expect((await again.kit.rooms.getRoom(roomId))!.lastReadInboundTs).toBeLessThan(Date.now());
+});
+
 it("what an answer in the history shows to be read does not count, and the server hears of it", async () => {
   const { anna, ben, roomId } = await pair();
   server.controls.fail("/read_markers", 503, "M_UNKNOWN", Infinity);

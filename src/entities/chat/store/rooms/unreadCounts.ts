@@ -3,6 +3,8 @@
  * moment: what was read, here or elsewhere, the events of the client, the stored messages, and what pushes have told of.
  */
 import type { Direction, MatrixEvent, NotificationCountType, Room } from "matrix-js-sdk";
+import { serverNow } from "#entities/chat/matrix/index";
+import type { LocalRoom } from "#entities/chat/types";
 import { sleep } from "#shared/lib/timeout";
 import { clearedAtOf } from "../conversation/clearedHistory";
 import { isErased, liveTimelineEvents, rawEventOf, type RawEvent } from "../clientRoom";
@@ -20,6 +22,7 @@ const ROOMS_PER_STEP = 50;
 const MOST_COUNTED = 100;
 /** On a poor line the server's answer may take a minute: what is new is counted before. */
 const ASKING_MS = 2000;
+const CLOCK_DOUBT_MS = 60_000;
 
 export const serverCountOf = (room: Room): number =>
   room.getUnreadNotificationCount("total" as NotificationCountType.Total) ?? 0;
@@ -72,7 +75,8 @@ async function findReceiptTime(state: ChatState, room: Room): Promise<void> {
   const receipt = ownReceipt(state, room);
   if (!receipt || receiptTimes.has(receipt.eventId) || room.findEventById(receipt.eventId)) return;
   const kit = state.chatDbKitRef.value;
-  const readHere = (await kit?.rooms.getRoom(room.roomId))?.lastReadInboundTs ?? 0;
+  const row = await kit?.rooms.getRoom(room.roomId);
+  const readHere = row ? readHereUntil(room, row) : 0;
   const isNews = receipt.data.ts > readHere;
   const stored = await kit?.messages.getServerTime(receipt.eventId);
   const event = !stored && isNews ? await service.fetchRoomEvent(room.roomId, receipt.eventId) : null;
@@ -86,6 +90,12 @@ async function findReceiptTime(state: ChatState, room: Room): Promise<void> {
 export function arrivalIn({ service }: ChatState, room: Room): MatrixEvent | undefined {
   const event = room.currentState.getStateEvents("m.room.member", service.getUserId() ?? "");
   return event && event.getPrevContent().membership !== "join" ? event : undefined;
+}
+
+/** Up to when this device has read. A clock that was ahead may have noted a time that is still to come: it tells nothing. */
+function readHereUntil(room: Room | null, { lastReadInboundTs: noted = 0 }: LocalRoom): number {
+  const newest = room ? (liveTimelineEvents(room).at(-1)?.getTs() ?? 0) : Infinity;
+  return noted > Math.max(newest, serverNow()) + CLOCK_DOUBT_MS ? 0 : noted;
 }
 
 interface ClientCount {
@@ -165,7 +175,7 @@ async function count(state: ChatState, roomId: string, readUntil = 0): Promise<n
     const row = await kit.rooms.getRoom(roomId);
     if (!row || row.membership === "invite") return undefined;
     const room = state.service.getRoom(roomId);
-    const readBefore = row.lastReadInboundTs ?? 0;
+    const readBefore = readHereUntil(room, row);
     const readNow = room
       ? await withStoredAnswer(state, room, Math.max(readUntil, readBefore, readUntilBy(state, room)))
       : Math.max(readUntil, readBefore);
@@ -188,7 +198,9 @@ async function count(state: ChatState, roomId: string, readUntil = 0): Promise<n
     } else if (readNow > readBefore) unread = await stored(readNow);
     else return row.unreadCount; // nothing is known that was not then
     unread += await countPushed(state, roomId);
-    if (readNow > readBefore) await kit.rooms.markAsRead(roomId, readNow, unread);
+    if (readBefore < (row.lastReadInboundTs ?? 0))
+      await kit.rooms.updateRoom(roomId, { lastReadInboundTs: readNow, unreadCount: unread });
+    else if (readNow > readBefore) await kit.rooms.markAsRead(roomId, readNow, unread);
     else if (unread !== row.unreadCount) await kit.rooms.setUnreadCount(roomId, unread);
     return unread;
   });
@@ -256,7 +268,7 @@ export function countDiffering(state: ChatState, rooms: Room[] = state.service.g
   for (const room of rooms) {
     const row = state.storedRoomMap.value.get(room.roomId);
     if (!row || row.membership === "invite") continue;
-    const { unread, older } = countInClient(state, room, row.lastReadInboundTs ?? 0);
+    const { unread, older } = countInClient(state, room, readHereUntil(room, row));
     const pushed = state.pushedAhead.get(room.roomId)?.size ?? 0;
     if (row.unreadCount !== unread + older + pushed) countSoon(state, room.roomId);
   }
