@@ -128,7 +128,7 @@ export abstract class Unspents {
     }
     // at the start the wallet addresses come late
     if (this.isSignedIn && this.allAddresses().length > addresses.length) return this.#load();
-    await findWitnesses(this, answer, addresses);
+    answer = [...answer, ...(await findWitnesses(this, answer, addresses))];
     const state = this.unspents;
     const isDoubtful = !answer.length && state.value.length > 2 && (state.buganswer ?? 0) < DOUBTED_ANSWERS;
     if (isDoubtful) {
@@ -157,6 +157,12 @@ export abstract class Unspents {
       else action.setCompleted();
     }
     return done.length > 0;
+  }
+
+  /** What another node lists in addition. */
+  addUnspents(outputs: UnspentOutput[]): void {
+    this.unspents.value = withoutDoubles([...this.unspents.value, ...outputs]);
+    this.trigger();
   }
 
   noticeTransaction(transaction: FullTransaction): void {

@@ -1,7 +1,8 @@
 /** What one lying node of two can do to a balance, and what an honest one that is dead or behind can't. */
 import { beforeEach, expect, test, vi } from "vitest";
 import { Comment, UserInfo } from "../records/index.ts";
-import { address, chain, disconnected, disturb, fund, openPage, second } from "./testPages.ts";
+import { address, chain, disconnected, disturb, fund, minutes, openPage, second } from "./testPages.ts";
+import type { Actions } from "./queue.ts";
 import type { UnspentOutput } from "./unspents.ts";
 
 type List = UnspentOutput[];
@@ -23,13 +24,47 @@ async function balance(page = openPage()): Promise<number> {
   return account.shownBalance().total;
 }
 
+/** A comment, which costs a fee, and an hour. */
+async function write(page: Actions, text: string): Promise<void> {
+  const comment = new Comment("a".repeat(64));
+  comment.message.set(text);
+  await page.addActionAndSendIfCan(comment, null, address);
+  await minutes(60);
+  for (let i = 0; i < 11; i++) chain.mine();
+}
+
 test.each<[string, (listed: List) => List]>([
-  ["coins that nobody has", (listed) => [...listed, { ...listed[0], txid: "f".repeat(64), amount: 1000 }]],
+  [
+    "coins that nobody has",
+    (listed) => [...listed, { ...listed[0], txid: "f".repeat(64), amount: 1000, witness: "found" }],
+  ],
   ["too large amounts", (listed) => listed.map((output) => ({ ...output, amount: 1000 }))],
 ])("a node that lists %s changes no balance", async (_what, lie) => {
   disturb.txunspent = Array(9).fill((call: () => unknown) => lie(call() as List));
   const page = openPage();
   expect([await balance(page), await balance(page)]).toEqual([5, 5]);
+});
+
+test.each([0, 1])(
+  "a node that hides coins changes no balance, and they can be spent; it is asked first: %i",
+  async (isFirst) => {
+    for (const text of ["one", "two"]) await write(openPage(), text);
+    const hide = (call: () => unknown) => (call(), []);
+    if (isFirst) disturb.txunspent = Array(99).fill(hide);
+    else second.answer = (method, call) => (method === "txunspent" ? hide(call) : call());
+    const fresh = openPage();
+    expect(await balance(fresh)).toBeCloseTo(5, 6);
+    await write(fresh, "three");
+    expect(await balance(openPage())).toBeCloseTo(5, 6);
+  },
+);
+
+test("spent coins that a node still lists don't count", async () => {
+  const page = openPage();
+  const before = (await page.api.rpc("txunspent", [[address]])) as List;
+  for (const text of ["one", "two", "three"]) await write(page, text);
+  second.answer = (method, call) => (method === "txunspent" ? [...before, ...(call() as List)] : call());
+  expect(await balance()).toBeCloseTo(5, 6);
 });
 
 test("all coins are there at once while the other node is dead, and soon while it never answers", async () => {
@@ -43,21 +78,15 @@ test("all coins are there at once while the other node is dead, and soon while i
 
 test("change counts while the other node is behind, but not once it is spent", async () => {
   const page = openPage();
-  const write = async (text: string) => {
-    const comment = new Comment("a".repeat(64));
-    comment.message.set(text);
-    await page.addActionAndSendIfCan(comment, null, address);
-    for (let i = 0; i < 11; i++) chain.mine();
-  };
   const before = chain.unspent([address]);
-  await write("one");
+  await write(page, "one");
   const after = (await page.api.rpc("txunspent", [[address]])) as List;
   second.answer = (method, call) => {
     if (method !== "txunspent") return Promise.reject({ code: -5 });
     return (call() as List).filter(({ txid }) => before.some((output) => output.txid === txid));
   };
   expect(await balance()).toBeCloseTo(5, 7);
-  await write("two");
+  await write(page, "two");
   second.answer = honest;
   disturb.txunspent = Array(9).fill(() => after);
   expect(await balance()).toBeLessThan(5 - 1e-8);

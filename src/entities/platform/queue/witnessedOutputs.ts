@@ -1,59 +1,84 @@
 /**
- * One proxy could list coins that nobody has, or has any more. So an output counts in the balance once two list it. It may be
- * spent before, since the chain decides about that. Where no second one answers, the first is believed.
+ * One proxy could list coins that nobody has, or has any more, and hide others. So an output counts in the balance once two list it,
+ * or one does and it is proved. It may be spent before, since the chain decides about that. Where no second one answers, the first is
+ * believed.
  */
+import { withoutThoseBehind } from "../node/behind.ts";
+import { findUnspent } from "./loneOutputs.ts";
 import { keyOf } from "./lookup.ts";
 import type { UnspentOutput, Unspents } from "./unspents.ts";
 
 /** A proxy that never answers holds up no balance. */
 const PATIENCE_MS = 1000;
+/** Of what each proxy alone lists: one must not keep the page busy. */
+const MOST_PROVED = 50;
 
-/** Marks what the outputs are worth, at once where they are known from before. */
-export async function findWitnesses(account: Unspents, listed: UnspentOutput[], addresses: string[]): Promise<void> {
+/** Marks what the outputs are worth, at once where they are known from before. Gives those that this proxy has left out. */
+export async function findWitnesses(
+  account: Unspents,
+  listed: UnspentOutput[],
+  addresses: string[],
+): Promise<UnspentOutput[]> {
   const known = new Map(account.unspents.value.map((output) => [keyOf(output), output]));
-  for (const output of listed) {
-    const before = known.get(keyOf(output));
-    if (before?.amount === output.amount) output.witness = before.witness;
-  }
-  const open = listed.filter(({ witness }) => witness !== "found");
-  if (!open.length || account.parent.api.get.proxies().length < 2) return;
+  const isKnown = (output: UnspentOutput) => known.get(keyOf(output))?.amount === output.amount;
+  for (const output of listed) output.witness = isKnown(output) ? known.get(keyOf(output))!.witness : undefined;
+  if (account.parent.api.get.proxies().length < 2) return [];
 
   let isLate = false;
-  const asking = askOthers(account, open, addresses)
-    .catch((error: unknown) => console.warn("[action] no witness for outputs:", error))
-    .then(() => isLate && account.trigger());
+  const asking = askOthers(account, listed, addresses)
+    .catch((error: unknown) => {
+      console.warn("[action] no witness for outputs:", error);
+      return [];
+    })
+    .then((hidden) => {
+      if (isLate) account.addUnspents(hidden);
+      return hidden;
+    });
   let timer: ReturnType<typeof setTimeout>;
-  const patience = new Promise((resolve) => (timer = setTimeout(resolve, PATIENCE_MS)));
-  if (open.some((output) => known.get(keyOf(output))?.amount !== output.amount)) await Promise.race([asking, patience]);
+  const patience = new Promise<UnspentOutput[]>((resolve) => (timer = setTimeout(resolve, PATIENCE_MS, [])));
+  const isNews = listed.length !== known.size || !listed.every(isKnown);
+  const hidden = await (isNews ? Promise.race([asking, patience]) : []);
   clearTimeout(timer!);
   isLate = true;
+  return hidden;
 }
 
-async function askOthers(account: Unspents, open: UnspentOutput[], addresses: string[]): Promise<void> {
-  const answers = await account.parent.api.rpcwide("txunspent", [addresses, 1, 9_999_999]);
+/** Gives the outputs that count although `listed` lacks them. */
+async function askOthers(account: Unspents, listed: UnspentOutput[], addresses: string[]): Promise<UnspentOutput[]> {
+  const { api, provenOutputs } = account.parent;
+  const answers = await api.rpcwide("txunspent", [addresses, 1, 9_999_999]);
   const lists = Object.entries(answers).flatMap(([proxy, { data, error }]) => {
-    const outputs = Array.isArray(data) ? (data as UnspentOutput[]) : [];
-    return error ? [] : [{ proxy, amounts: new Map(outputs.map((output) => [keyOf(output), output.amount])) }];
+    const outputs = (Array.isArray(data) ? (data as UnspentOutput[]) : []).filter(Boolean);
+    for (const output of outputs) delete output.witness; // that is told here, not by a proxy
+    return error ? [] : [{ proxy, answer: new Map(outputs.map((output) => [keyOf(output), output])) }];
   });
-  if (lists.length < 2) return;
-  for (const output of open) {
-    const isListed = ({ amounts }: (typeof lists)[number]) => amounts.has(keyOf(output));
-    const others = lists.filter((list) => !isListed(list)).map(({ proxy }) => proxy);
-    const isReal = lists.length - others.length >= 2 || (await isFreshChange(account, output, others));
-    const agree = lists.filter(isListed).every(({ amounts }) => amounts.get(keyOf(output)) === output.amount);
-    const made = isReal && !agree ? await account.parent.provenOutputs.correct(output) : output;
-    output.witness = isReal && made ? "found" : "missing";
-    if (made) output.amount = made.amount;
-  }
-}
+  if (lists.length < 2) return [];
 
-/** What the account itself has paid back to itself needs no witness, unless one that has heard of it calls it spent. */
-async function isFreshChange(
-  { parent, address }: Unspents,
-  { txid }: UnspentOutput,
-  others: string[],
-): Promise<boolean> {
-  if (!(await parent.provenOutputs.isSignedBy(txid, address).catch(() => false))) return false;
-  const answers = await parent.api.rpcwide("getrawtransaction", [txid, 1]);
-  return !others.some((proxy) => answers[proxy]?.data?.confirmations > 0);
+  const all = new Map(listed.map((output) => [keyOf(output), output]));
+  const hidden = lists
+    .flatMap(({ answer }) => [...answer.values()])
+    .filter((output) => !all.has(keyOf(output)) && addresses.includes(output.address));
+  for (const output of hidden) all.set(keyOf(output), output);
+
+  const open = new Set([...all.values()].filter(({ witness }) => witness !== "found"));
+  for (const output of open) {
+    const told = lists.flatMap(({ answer }) => answer.get(keyOf(output)) ?? []);
+    if (told.length < 2) continue;
+    const made = told.every(({ amount }) => amount === output.amount) ? output : await provenOutputs.correct(output);
+    if (!made) continue;
+    Object.assign(output, { amount: made.amount, witness: "found" });
+    open.delete(output);
+  }
+  if (!open.size) return hidden;
+  const upToDate = await withoutThoseBehind(api, account.address, lists);
+  const lone = upToDate.flatMap(({ answer }) =>
+    [...answer.keys()]
+      .flatMap((key) => all.get(key) ?? [])
+      .filter((output) => open.has(output))
+      .slice(0, MOST_PROVED),
+  );
+  const sure = [...all.values()].filter((output) => !open.has(output));
+  const proved = await findUnspent(account, lone, sure).catch((): UnspentOutput[] => []); // a transaction could not be had
+  for (const output of open) output.witness = proved.includes(output) ? "found" : "missing";
+  return hidden.filter(({ witness }) => witness === "found");
 }

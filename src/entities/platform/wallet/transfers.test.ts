@@ -324,11 +324,11 @@ describe("paid once, also when", () => {
   });
 });
 
-describe("nothing is paid after a payment that counts as lost, while the asked node lists none of its outputs and", () => {
-  test.each<[string, string, (method: string, call: () => unknown, txid: string) => unknown]>([
+describe("nothing is paid twice after a payment that counts as lost, while the asked node lists none of its outputs and", () => {
+  test.each<[string, unknown, (method: string, call: () => unknown, txid: string) => unknown]>([
     ["another has it", "actions_arrivedLate", (method, call, txid) => (method === "txunspent" ? call() : { txid })],
     ["another is silent", "actions_inputs_not_updated", disconnected],
-    ["another lists one", "actions_inputs_not_updated", (_method, call) => call()],
+    ["another lists one", true, (_method, call) => call()],
   ])("%s", async (_case, code, answer) => {
     fund(5);
     const queue = openPage();
@@ -343,7 +343,8 @@ describe("nothing is paid after a payment that counts as lost, while the asked n
     second.answer = (method, call) => answer(method, call, ttxid!);
     const next = pay(queue, 1).catch((failure: unknown) => failure);
     await minutes(1);
-    arrive();
+    if (code === true) expect(arrive, "the new one has taken its place").toThrow("missing or spent");
+    else arrive();
     expect([await next, payments()]).toEqual([code, 1]);
   });
 });
