@@ -48,6 +48,7 @@ export const conversation = {
   "chat.peerHasLeft": "The other person has left this chat. You have a newer one with them.",
   "chat.peerKeysRetry": "Retry",
   "chat.noLongerMember": "You are no longer a member of this chat",
+  "chat.noLongerMemberOf": "You are no longer a member of “{name}”",
   "chat.readOnly": "You can't write in this chat",
   "chat.leaveFailed": "The chat couldn't be left. It stays in your list.",
   "chat.muted": "You are muted in this group",

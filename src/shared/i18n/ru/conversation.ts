@@ -51,6 +51,7 @@ export const conversation = {
   "chat.peerHasLeft": "Собеседник вышел из этого чата. У вас с ним есть другой, новее.",
   "chat.peerKeysRetry": "Повторить",
   "chat.noLongerMember": "Вы больше не участник этого чата",
+  "chat.noLongerMemberOf": "Вы больше не участник чата «{name}»",
   "chat.readOnly": "Вы не можете писать в этот чат",
   "chat.leaveFailed": "Не удалось выйти из чата. Он остаётся в списке.",
   "chat.muted": "Вам нельзя писать в этой группе",

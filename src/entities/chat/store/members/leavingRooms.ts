@@ -1,5 +1,6 @@
 /** How a room leaves the list for good, and how it comes back. */
 import { removeDraft } from "#entities/chat/drafts/index";
+import { looksLikeHashName } from "#entities/chat/messages/index";
 import type { DeleteReason, LocalRoom } from "#entities/chat/types";
 import { translate } from "#shared/i18n/index";
 import { useToast } from "#shared/lib/toast";
@@ -105,8 +106,12 @@ export const declineInvite = (state: ChatState, roomId: string): Promise<boolean
 /** Somebody else, or another device of the account, ended the membership. */
 export function handleKicked(state: ChatState, roomId: string, reason: DeleteReason = "kicked"): void {
   if (state.leavingRoomIds.has(roomId)) return;
-  if (roomId === state.activeRoomId.value) useToast().toast(translate("chat.noLongerMember"));
-  if (!roomOf(state, roomId)) return;
+  const room = roomOf(state, roomId);
+  if (roomId === state.activeRoomId.value) {
+    const name = room?.isGroup && !looksLikeHashName(room.name) ? room.name.replace(/^@/, "") : "";
+    useToast().toast(name ? translate("chat.noLongerMemberOf", { name }) : translate("chat.noLongerMember"));
+  }
+  if (!room) return;
   tombstoneAndRedirect(state, roomId, reason);
   forgetRoom(state, roomId);
 }
