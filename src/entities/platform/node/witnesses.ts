@@ -16,14 +16,18 @@ export interface Answer<T> {
   answer: T;
 }
 
-/** Asks each proxy once. The result gives what they answer in time, always in the same order of proxies, and may be called again. */
+/**
+ * Asks each proxy once. The result gives what they answer in time, always in the same order of proxies, and may be called again: the
+ * time runs from the question on.
+ */
 export function asking<T>(api: Witnesses, method: string, parameters: unknown[]) {
   const answers: Answer<T>[] = [];
   const changedata = (answer: T, proxy: string) => void answers.push({ proxy, answer });
   const asked = api.rpcwide(method, parameters, { changedata });
+  const askedAt = performance.now();
   return async (patienceMs = PATIENCE_MS): Promise<Answer<T>[]> => {
     let timer: ReturnType<typeof setTimeout>;
-    const patience = new Promise((resolve) => (timer = setTimeout(resolve, patienceMs)));
+    const patience = new Promise((resolve) => (timer = setTimeout(resolve, askedAt + patienceMs - performance.now())));
     await Promise.race([asked, patience]).finally(() => clearTimeout(timer));
     return answers.toSorted((a, b) => Number(a.proxy > b.proxy) - Number(a.proxy < b.proxy));
   };

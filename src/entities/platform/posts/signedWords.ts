@@ -1,7 +1,8 @@
 /**
  * One proxy could put any words under an author's name. A post shows at once; meanwhile all proxies are asked for those on the screen.
  * Where they differ, the words count that two tell, or whose hash the author has signed with the post. Where nothing proves any, as may be
- * after an edit, none are shown, unless one of two proxies catches up. The worst that one can do is to undo or to hide an edit.
+ * after an edit, none are shown, unless one of two proxies catches up. No proxy tells which
+ * transaction an edit was signed with, so the worst that one can do is to undo or to hide one.
  */
 import { onAccountChange } from "../accountChange";
 import { loadPlatform } from "../appInitializer";
