@@ -204,6 +204,21 @@ it("keeps no words that were taken back, also when it had stored them before", a
   await expect.poll(stored).toEqual(["three"]);
 });
 
+it("stores no more of an invitation, or of a group's state, than is shown", async () => {
+  const [owner, guest] = [await connected(), await connected()];
+  const long = "Win a prize! ".repeat(2000);
+  const invite = [guest.client!.getUserId()!];
+  const { room_id: roomId } = await owner.createRoom({ name: "Prizes", topic: long, invite });
+  const topicAt = ({ client }: Service) =>
+    client!.getRoom(roomId)?.currentState.getStateEvents("m.room.topic", "")?.getContent().topic;
+  for (const service of [owner, guest]) {
+    await until(() => topicAt(service));
+    expect(topicAt(service)).toBe(long.slice(0, 1000));
+  }
+  await guest.client!.store.save(true);
+  expect(JSON.stringify(await guest.client!.store.getSavedSync()).length).toBeLessThan(10_000);
+});
+
 it("stays in a room that it has joined, although the server tells of the invitation later", async () => {
   const [anna, ben] = [await connected(), await connected()];
   const ownId = ben.getUserId()!;

@@ -138,6 +138,7 @@ export class MatrixClientService extends ResilientClient {
     checkWanted(); // else the database of somebody who has signed out would be there again
     const store = new library.IndexedDBStore({ indexedDB, dbName: `v7:${username}` });
     library.forgetDeleted(store);
+    library.keepStateShort(store);
     const client: MatrixClient = library.createMtrxClient({
       baseUrl: this.baseUrl,
       ...session,

@@ -11,6 +11,7 @@ export { IndexedDBStore } from "matrix-js-sdk";
 export { forwardClientEvents } from "./clientEvents";
 export { forgetDeleted } from "./forgetDeleted";
 export { handOverCalls } from "./runningCalls";
+export { keepStateShort } from "./shortState";
 export { startSync } from "./startSync";
 
 /** Profiles come from the chain: the client never asks the server for them. */
