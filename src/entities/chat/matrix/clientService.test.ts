@@ -247,6 +247,33 @@ it("stays in a room that it has joined, although the server tells of the invitat
   expect(ben.getRoom(roomId)?.getMyMembership()).toBe("join");
 });
 
+it("is still invited at the next start, where it was put out and invited anew while it was away", async () => {
+  const [anna, credentials] = [await connected(), newCredentials()];
+  let ben = await connected(credentials);
+  const ownId = ben.getUserId()!;
+  const membership = () => ben.getRoom(roomId)?.getMyMembership();
+  const startAgain = async (whileAway?: () => Promise<unknown>) => {
+    await ben.client!.store.save(true);
+    ben.destroy();
+    await whileAway?.();
+    ben = await connected(credentials);
+  };
+  const { room_id: roomId } = await anna.createRoom({ invite: [ownId] });
+  await ben.joinRoom(roomId);
+  await until(async () => (await ben.client!.store.getSavedSync())?.roomsData.join[roomId]);
+  await startAgain(async () => {
+    await anna.client!.kick(roomId, ownId);
+    await anna.client!.invite(roomId, ownId);
+  });
+  await until(() => membership() === "invite");
+  await startAgain();
+  expect(membership()).toBe("invite");
+  await ben.leaveRoom(roomId);
+  await until(() => membership() === "leave");
+  await startAgain();
+  expect(membership()).toBeUndefined();
+});
+
 it("hears who types in a room to which it was invited, until that account is left", async () => {
   const onTyping = vi.fn();
   const [anna, ben] = [await connected(), await connected(newCredentials(), { onTyping })];

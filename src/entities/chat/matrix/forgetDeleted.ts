@@ -37,7 +37,11 @@ export function forgetDeleted(store: IndexedDBStore): void {
   store.setSyncData = async (news) => {
     await setSyncData(news);
     const { joinRooms = {} } = (store.backend as Backend).syncAccumulator ?? {};
-    if (Object.keys(news.rooms?.leave ?? {}).length) saving ??= save();
+    // Who left and was invited anew since the last news hears of the invitation only. With the room as it was still there, the
+    // library would take the account for a member at the next start.
+    const invitedAnew = Object.keys(news.rooms?.invite ?? {}).filter((roomId) => joinRooms[roomId]);
+    for (const roomId of invitedAnew) delete joinRooms[roomId];
+    if (invitedAnew.length || Object.keys(news.rooms?.leave ?? {}).length) saving ??= save();
     for (const [roomId, { timeline, account_data: data }] of Object.entries(news.rooms?.join ?? {})) {
       const ids = (timeline?.events ?? [])
         .filter(({ type }) => type === "m.room.redaction")
