@@ -1,4 +1,6 @@
-/** Pictures and videos over the whole window, one at a time. */
-export { default as MediaViewer } from "./MediaViewer.vue";
+/** Pictures and videos over the whole window, one at a time. The viewer comes with the first chat that is opened. */
+import { laterComponent } from "#shared/lib/laterComponent";
+
+export const MediaViewer = laterComponent(() => import("./MediaViewer.vue"));
 export { isViewable } from "./isViewable";
 export { useGestures } from "./useGestures";
