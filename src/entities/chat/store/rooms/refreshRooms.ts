@@ -22,7 +22,7 @@ import { preloadVisibleRooms } from "./roomPrefetch";
 import { takeMissedMessages } from "./missedMessages";
 import { roomOf } from "./roomMirror";
 import { rebuildSortedRooms, showChangedRows } from "./sortedRooms";
-import { runStaleRoomCleanup } from "./staleRooms";
+import { removeLeftRooms, runStaleRoomCleanup } from "./staleRooms";
 import type { ChatState } from "../state";
 import { writeChangedRooms } from "./writeRooms";
 import { countDiffering } from "./unreadCounts";
@@ -174,6 +174,9 @@ function scheduleFirstReadyWork(state: ChatState): void {
   service
     .countPollsAsUnread()
     .catch((error: unknown) => console.warn("[chat-store] polls are not counted as unread:", error));
+  removeLeftRooms(state).catch((error: unknown) => {
+    if (!state.ending.signal.aborted) console.warn("[chat-store] rooms not compared with the server:", error);
+  });
   timers.start("invitations", 0, () => void resumeInvitations(state));
   timers.start("preload visible rooms", 500, () => preloadVisibleRooms(state));
   timers.start("stale rooms", 30_000, () => {

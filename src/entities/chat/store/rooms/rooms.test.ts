@@ -233,6 +233,22 @@ it("a room stays away that was left while nothing could be stored", async () => 
   await until(() => !later.listed().length);
 });
 
+it("a room that was left elsewhere goes, also where the client has lost its data and hears nothing of the room", async () => {
+  const anna = await signIn();
+  const { room_id: left } = await anna.client.createRoom({ name: "Garden" });
+  await anna.client.createRoom({ name: "Kitchen" });
+  await until(async () => (await anna.kit.rooms.getAllRooms()).length === 2);
+  await anna.close();
+  const elsewhere = await signIn({ address: anna.address, device: "elsewhere" });
+  expect(await elsewhere.run(() => leaveGroup(elsewhere.state, left))).toBe(true);
+  await elsewhere.client.client!.store.deleteAllData();
+  await elsewhere.close();
+  const later = await signIn({ address: anna.address });
+  await until(() => later.listed().join() === "Kitchen");
+  expect(later.client.getRoom(left)).toBeNull();
+  expect((await later.kit.rooms.getRoom(left))?.isDeleted).toBe(true);
+});
+
 it("forgets a room that was left, declined or closed to the account, and keeps one that could not be left", async () => {
   const [anna, ben] = [await signIn(), await signIn()];
   const invite = async (name: string) => (await ben.client.createRoom({ name, invite: [anna.userId] })).room_id;

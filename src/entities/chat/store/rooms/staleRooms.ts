@@ -2,7 +2,9 @@
 import type { ChatDbKit } from "#entities/chat/kit/index";
 import { ACTIVE_ROOM_SAFETY_MS, ORPHAN_SYNC_SAFETY_MS } from "#entities/chat/db/index";
 import type { LocalRoom } from "#entities/chat/types";
+import { patiently } from "#entities/chat/matrix/index";
 import { readHistoryVisibility } from "../clientRoom";
+import { handleKicked } from "../members/leavingRooms";
 import type { ChatState } from "../state";
 import { isStream } from "./sortedRooms";
 
@@ -48,6 +50,20 @@ export async function runStaleRoomCleanup(state: ChatState): Promise<void> {
   await cleanupStaleRooms(dependenciesOf(state, kit)).catch((error: unknown) =>
     console.warn("[room-cleanup] failed:", error),
   );
+}
+
+/**
+ * At a start. A client that has lost its data, as on a full disk, hears only of the rooms that the account is still in: nobody
+ * tells it of one that was left meanwhile.
+ */
+export async function removeLeftRooms(state: ChatState): Promise<void> {
+  const { service } = state;
+  const rows = (await state.chatDbKitRef.value?.rooms.getAllRooms()) ?? [];
+  const unknown = rows.filter(({ id, membership }) => membership === "join" && !service.getRoom(id));
+  if (!unknown.length) return;
+  const { joined_rooms: joined } = await patiently(() => service.client!.getJoinedRooms(), state.ending.signal);
+  state.ending.signal.throwIfAborted();
+  for (const { id } of unknown) if (!joined.includes(id) && !service.getRoom(id)) handleKicked(state, id, "left");
 }
 
 function dependenciesOf({ service }: ChatState, kit: ChatDbKit): CleanupDependencies {
