@@ -229,6 +229,24 @@ test("once the disk is full, a reload lets the chats go on, without what can't b
   await page.getByRole("listitem", { name: "Of Wendelin" }).getByText("Still here").waitFor();
 });
 
+test("where others have filled the site's storage, people still sign in, and stay so", async () => {
+  const gisela = await newAccount("Gisela");
+  const page = await openPage("#/login");
+  await page.evaluate(() => {
+    for (let size = 2 ** 20, n = 0; size >= 1; n++)
+      try {
+        localStorage.setItem(`filler${n}`, "x".repeat(size));
+      } catch {
+        size /= 2;
+      }
+  });
+  await typeKey(page, gisela.phrase);
+  await account(page, "Gisela Connected").waitFor();
+  await page.getByText("Not enough space left").waitFor();
+  await page.reload();
+  await account(page, "Gisela Connected").waitFor();
+});
+
 test("tells an account without encryption keys why nobody can write to it", async () => {
   const page = await openPage("#/login");
   await typeKey(page, newPhrase());

@@ -47,4 +47,4 @@ const lastLook = () => useStoredValue<unknown>("bug-report-status:last-checked-a
 
 /** People see their reports again every two days. */
 export const isBugStatusDue = (): boolean => !(Date.now() - Number(lastLook().value ?? NaN) <= DAYS_MS);
-export const markBugStatusChecked = (): void => lastLook().setLSValue(Date.now());
+export const markBugStatusChecked = (): void => void lastLook().setLSValue(Date.now());

@@ -1,4 +1,6 @@
 /** The microphone, camera and speaker that the person has chosen, by the browser's device ids. */
+import { storeIfRoom } from "#shared/lib/storageRoom";
+
 const KEYS = {
   microphone: "merelin_call_audio_device",
   camera: "merelin_call_video_device",
@@ -7,4 +9,4 @@ const KEYS = {
 export type CallDevice = keyof typeof KEYS;
 
 export const chosenDevice = (kind: CallDevice): string => localStorage.getItem(KEYS[kind]) ?? "";
-export const rememberDevice = (kind: CallDevice, deviceId: string): void => localStorage.setItem(KEYS[kind], deviceId);
+export const rememberDevice = (kind: CallDevice, deviceId: string): void => void storeIfRoom(KEYS[kind], deviceId);

@@ -6,6 +6,7 @@ import { MATRIX_HOSTS } from "#shared/lib/chatIdentifiers";
 import { useStoredValue } from "#shared/lib/storedValue";
 import { sleep } from "#shared/lib/timeout";
 import { isIOS } from "#shared/native/platform";
+import { storeIfRoom } from "#shared/lib/storageRoom";
 
 const PUSHER_REGISTER_RETRIES = 3;
 /** Of a phone that gets no pushes, since no server could be told of it. */
@@ -53,7 +54,7 @@ export async function registerPusher(chat: ChatStore, token: string): Promise<bo
     }
   }
   console.error("[PushService] Pusher registration failed permanently:", failure);
-  localStorage.setItem(DEAD_LETTER, JSON.stringify({ token, at: Date.now(), error: String(failure) }));
+  storeIfRoom(DEAD_LETTER, JSON.stringify({ token, at: Date.now(), error: String(failure) }));
   return false;
 }
 

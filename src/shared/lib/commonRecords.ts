@@ -3,11 +3,12 @@
  * them go when an account is removed, also those of code that is not loaded then.
  */
 import { useStoredValue } from "./storedValue";
+import { storeIfRoom } from "./storageRoom";
 
 const stored = () => useStoredValue<string[]>("common_records", []);
 
 export function storeCommonRecord(key: string, value: string): void {
-  localStorage.setItem(key, value);
+  storeIfRoom(key, value);
   const { value: keys, setLSValue } = stored();
   if (!keys.includes(key)) setLSValue([...keys, key]);
 }

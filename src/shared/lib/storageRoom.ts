@@ -32,3 +32,19 @@ export function storeFirst(key: string, text: string): void {
     localStorage.setItem(key, text);
   }
 }
+
+let tellUnkept = () => {};
+/** Names who tells the person that something was not kept. */
+export const onUnkept = (tell: () => void): void => void (tellUnkept = tell);
+
+/** The same for what the page can go on without: it never fails. Gives whether it was kept. */
+export function storeIfRoom(key: string, text: string): boolean {
+  try {
+    storeFirst(key, text);
+    return true;
+  } catch (error) {
+    console.warn("[storage] not kept:", key, error);
+    tellUnkept();
+    return false;
+  }
+}

@@ -3,16 +3,21 @@
  * again, it does without its databases until there is room.
  */
 import { createStore, del, set } from "idb-keyval";
-import { translate } from "#shared/i18n/index";
+import { loadCurrentTexts, translate } from "#shared/i18n/index";
+import { onUnkept } from "./storageRoom";
 import { useStoredValue } from "./storedValue";
 import { useToast } from "./toast";
 
 const READING_TIME_MS = 15_000;
 const ROOM_NEEDED = 1_000_000;
 
+onUnkept(() => {
+  void loadCurrentTexts().then(() => useToast().toast(translate("errors.send.storageFull"), "error", READING_TIME_MS));
+});
+
 const fullness = () => useStoredValue("storage_full", false);
 
-const isQuotaError = (error: unknown): boolean =>
+export const isQuotaError = (error: unknown): boolean =>
   error instanceof Error && (error.name === "QuotaExceededError" || isQuotaError((error as { inner?: unknown }).inner));
 
 /** For every failed write: tells the person when it was for want of room. */

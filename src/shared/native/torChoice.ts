@@ -17,7 +17,7 @@ globalThis.window?.addEventListener("storage", () => void (mode.value = readMode
 export const torMode = readonly(mode);
 
 export function storeTorMode(choice: TorMode): void {
-  useStoredValue<TorMode>(MODE_SETTING).setLSValue(choice);
+  if (!useStoredValue<TorMode>(MODE_SETTING).setLSValue(choice)) throw new Error("no room for the choice"); // the next page would not know it
   mode.value = choice;
 }
 

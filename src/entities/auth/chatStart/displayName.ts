@@ -1,4 +1,5 @@
 import type { MatrixClientService } from "#entities/chat/matrix/index";
+import { storeIfRoom } from "#shared/lib/storageRoom";
 
 /** What each start has told, or tried to. */
 const told = new WeakMap<MatrixClientService, string>();
@@ -13,7 +14,7 @@ export function pushDisplayName(address: string, name: string | undefined, servi
   if (service.getSyncState() !== "SYNCING" || told.get(service) === name) return;
   told.set(service, name);
   service.setDisplayName(name).then(
-    () => service.isReady() && localStorage.setItem(key, name), // not after a logout
+    () => service.isReady() && storeIfRoom(key, name), // not after a logout
     (error: unknown) => console.warn("[profile] setDisplayName failed:", error),
   );
 }

@@ -1,4 +1,5 @@
 /** The accounts of this device and which one is active. Their private keys lie in protected storage. */
+import { storeIfRoom } from "#shared/lib/storageRoom";
 import { onVaultChange, vault } from "#shared/lib/vault";
 
 export interface AccountSession {
@@ -58,7 +59,8 @@ export class SessionManager {
 
   setActive(address: string): void {
     if (!this.getSession(address)) throw new Error(`Unknown session address: ${address}`);
-    for (const storage of [sessionStorage, localStorage]) storage.setItem(ACTIVE_KEY, JSON.stringify(address));
+    sessionStorage.setItem(ACTIVE_KEY, JSON.stringify(address));
+    storeIfRoom(ACTIVE_KEY, JSON.stringify(address)); // without it a new tab begins with the first account
   }
 
   /** Where others remain, the first of them becomes the active one. */

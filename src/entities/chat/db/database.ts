@@ -9,7 +9,7 @@
 import { Dexie, type EntityTable, type Table } from "dexie";
 import type { LocalMessage, LocalRoom } from "#entities/chat/types";
 import type { StoredChannel } from "#entities/platform/channels/index";
-import { noticeFullStorage } from "#shared/lib/storageSpace";
+import { isQuotaError, noticeFullStorage } from "#shared/lib/storageSpace";
 import type { EarlyChangesRow } from "./earlyChanges";
 import type {
   Attachment,
@@ -72,6 +72,10 @@ export class ChatDatabase extends Dexie {
   /** Told whose text and file may no longer be kept anywhere: a deleted message, or without one all of a room. */
   onForgotten?: (roomId: string, message?: LocalMessage) => void;
 
+  /** Drops what can be had again; false when there is nothing of that kind. */
+  onFull?: () => Promise<boolean>;
+  private makingRoom?: Promise<boolean>;
+
   /** Opened by the first access. */
   constructor(readonly address: string) {
     super(chatDatabaseName(address), { cache: "disabled", indexedDB, IDBKeyRange });
@@ -95,8 +99,17 @@ export class ChatDatabase extends Dexie {
     const { messages, rooms, pendingOps, attachments, decryptionQueue, earlyChanges } = this;
     const tables = [messages, rooms, pendingOps, attachments, decryptionQueue, earlyChanges];
     return this.transaction("rw", tables, async () => work()).catch((error: unknown) => {
-      noticeFullStorage(error);
+      void this.makeRoom(error);
       throw error;
     });
+  }
+
+  /** Who writes tries again, or is asked to. */
+  private async makeRoom(error: unknown): Promise<void> {
+    if (!isQuotaError(error)) return;
+    this.makingRoom ??= Dexie.ignoreTransaction(async () => (await this.onFull?.()) ?? false);
+    const isMade = await this.makingRoom.catch(() => false);
+    this.makingRoom = undefined;
+    if (!isMade) noticeFullStorage(error);
   }
 }

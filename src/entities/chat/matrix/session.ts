@@ -9,6 +9,7 @@ import {
   matrixIdLocalPart,
 } from "#shared/lib/chatIdentifiers";
 import { hexEncodeName } from "#shared/lib/hexName";
+import { storeIfRoom } from "#shared/lib/storageRoom";
 import { sleep } from "#shared/lib/timeout";
 import { openVault, vault, vaultIsPersistent } from "#shared/lib/vault";
 import type { MatrixCredentials } from "#entities/chat/types";
@@ -52,6 +53,12 @@ const UNTOLD_WAIT_MS = 15_000;
 /** Where the browser keeps no token, each tab is a device of its own: else each log-in would end the other tabs' sessions. */
 const deviceStorage = () => (vaultIsPersistent.value ? localStorage : sessionStorage);
 
+/** Without it the next sign-in begins as another device. */
+function keepDeviceId(address: string, deviceId: string): void {
+  if (vaultIsPersistent.value) storeIfRoom(deviceIdKey(address), deviceId);
+  else sessionStorage.setItem(deviceIdKey(address), deviceId);
+}
+
 /** For single requests: it does not sync. */
 async function createRequester(options: ICreateClientOpts) {
   const { createMtrxClient } = await loadLibrary();
@@ -85,8 +92,7 @@ export async function signIn(
     const stored = await reuseToken(way, credentials, options.refusedToken);
     if (stored) return stored;
     const session = await logInOrRegister(way, credentials, options);
-    if (session.deviceId && credentials.address)
-      deviceStorage().setItem(deviceIdKey(credentials.address), session.deviceId);
+    if (session.deviceId && credentials.address) keepDeviceId(credentials.address, session.deviceId);
     await vault.set(accessTokenName(credentials.address), session.accessToken);
     return session;
   };

@@ -1,8 +1,14 @@
 import "fake-indexeddb/auto";
 import { expect, it, vi } from "vitest";
 import { ChatDatabase } from "#entities/chat/db/index";
+import { noticeFullStorage } from "#shared/lib/storageSpace";
 import { MediaCache } from "./mediaCache";
 import { IndexedDbMediaStore, mediaCachePath } from "./mediaStore";
+
+vi.mock("#shared/lib/storageSpace", async (original) => ({
+  ...(await original<typeof import("#shared/lib/storageSpace")>()),
+  noticeFullStorage: vi.fn(),
+}));
 
 let databases = 0;
 
@@ -41,6 +47,20 @@ it("deletes a room's files alone, and stores nothing after logout", async () => 
   await cache.clearAll(true);
   await Promise.all([late, put("later", 1)]);
   expect([await db.mediaCacheIndex.count(), await db.mediaCacheBlobs.count()]).toEqual([0, 0]);
+});
+
+it("gives way to messages in a full storage, and only then is the person told", async () => {
+  const { db, cache, put } = openCache(1000);
+  await put("a", 1);
+  const write = () =>
+    db.changeMessages(async () => {
+      throw new DOMException("", "QuotaExceededError");
+    });
+  await expect(write()).rejects.toThrow();
+  await vi.waitFor(async () => expect(await cache.getTotalSize()).toBe(0));
+  expect(noticeFullStorage).not.toHaveBeenCalled();
+  await expect(write()).rejects.toThrow();
+  await vi.waitFor(() => expect(noticeFullStorage).toHaveBeenCalledOnce());
 });
 
 it("lets nobody delete other files by taking back a message that names them, or how all names begin", async () => {

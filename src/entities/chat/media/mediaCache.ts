@@ -25,6 +25,7 @@ export class MediaCache {
     options: { maxBytes: number },
   ) {
     this.maxBytes = Math.max(0, options.maxBytes);
+    database.onFull = () => this.makeRoom();
   }
 
   private get index() {
@@ -93,6 +94,13 @@ export class MediaCache {
     await this.index.clear().catch(ignore);
     await this.store.clear().catch(ignore);
     this.disposed = keepDisposed;
+  }
+
+  /** Messages come before files that can be loaded again. False when there are none. */
+  private async makeRoom(): Promise<boolean> {
+    if (!(await this.getTotalSize())) return false;
+    await this.clearAll(this.disposed);
+    return true;
   }
 
   /** What belongs to a deleted message, or without one to a cleared room. */

@@ -12,9 +12,5 @@ export const unstoredLeavings = (state: ChatState) => Object.entries(stored(stat
 export function noteUnstoredLeaving(state: ChatState, roomId: string, reason?: DeleteReason): void {
   const { value, setLSValue } = stored(state);
   if (value[roomId] === reason) return;
-  try {
-    setLSValue({ ...value, [roomId]: reason! }); // JSON drops what is undefined
-  } catch {
-    // this storage is full as well
-  }
+  setLSValue({ ...value, [roomId]: reason! }); // JSON drops what is undefined
 }
