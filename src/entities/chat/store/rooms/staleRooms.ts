@@ -53,8 +53,8 @@ export async function runStaleRoomCleanup(state: ChatState): Promise<void> {
 }
 
 /**
- * At a start. A client that has lost its data, as on a full disk, hears only of the rooms that the account is still in: nobody
- * tells it of one that was left meanwhile.
+ * At a start. The server tells but once that a room was left. Where that could not be stored, as on a full disk, the client no
+ * longer knows the room, and its row would stay.
  */
 export async function removeLeftRooms(state: ChatState): Promise<void> {
   const { service } = state;
