@@ -5,7 +5,6 @@ import type { ChatDbKit } from "#entities/chat/kit/index";
 import type { MatrixKit } from "#entities/chat/matrix/index";
 import { loadUnstored } from "./conversation/loadHistory";
 import { loadInvitations } from "./members/groupInvitations";
-import { storeLeavings } from "./members/leavingRooms";
 import { checkPeerKeys } from "./members/peerKeys";
 import { startInitialSyncWatch } from "./readiness";
 import { takeMissedLater } from "./rooms/missedMessages";
@@ -19,7 +18,6 @@ export function setChatDbKit(state: ChatState, kit: ChatDbKit): void {
     if (room) takeMissedLater(state, [room]);
   };
   state.chatDbKitRef.value = kit;
-  storeLeavings(state);
   state.invitationsRead.value = loadInvitations(state).catch((error: unknown) =>
     console.warn("[chat-store] invitations not loaded:", error),
   );

@@ -10,7 +10,6 @@ import { doubtRoom } from "../conversation/findHoles";
 import { dropInvitations } from "./groupInvitations";
 import { hideRow, roomOf, showRows } from "../rooms/roomMirror";
 import type { ChatState } from "../state";
-import { noteUnstoredLeaving, unstoredLeavings } from "./unstoredLeavings";
 
 const AGAIN_MS = 3000;
 
@@ -25,23 +24,13 @@ function storeTombstone(state: ChatState, roomId: string, reason: DeleteReason):
   const again = () => {
     const room = state.service.getRoom(roomId);
     const isBack = !!room && isListed(room) && !state.leavingRoomIds.has(roomId);
-    if (isBack) noteUnstoredLeaving(state, roomId);
-    else storeTombstone(state, roomId, reason);
+    if (!isBack) storeTombstone(state, roomId, reason);
   };
-  state.chatDbKitRef.value?.rooms.tombstoneRoom(roomId, reason).then(
-    () => noteUnstoredLeaving(state, roomId),
-    (error: unknown) => {
-      if (state.ending.signal.aborted) return;
-      console.warn("[chat-store] tombstoneAndRedirect failed:", error);
-      noteUnstoredLeaving(state, roomId, reason);
-      state.timers.start(`tombstone ${roomId}`, AGAIN_MS, again);
-    },
-  );
-}
-
-/** At a start. Where the account is in the room after all, the client brings it back. */
-export function storeLeavings(state: ChatState): void {
-  for (const [roomId, reason] of unstoredLeavings(state)) storeTombstone(state, roomId, reason);
+  state.chatDbKitRef.value?.rooms.tombstoneRoom(roomId, reason).catch((error: unknown) => {
+    if (state.ending.signal.aborted) return;
+    console.warn("[chat-store] tombstoneAndRedirect failed:", error);
+    state.timers.start(`tombstone ${roomId}`, AGAIN_MS, again);
+  });
 }
 
 /** Marks the stored room as left, so that it stays out of the list after a restart, and removes it here. */
@@ -119,7 +108,6 @@ export function handleKicked(state: ChatState, roomId: string, reason: DeleteRea
 /** Brings a room back that was left or deleted, before it is opened again. */
 export async function clearDeletedRoom(state: ChatState, roomId: string): Promise<void> {
   state.timers.clear(`tombstone ${roomId}`);
-  noteUnstoredLeaving(state, roomId);
   try {
     await state.chatDbKitRef.value?.rooms.reviveRoom(roomId);
   } catch (error) {

@@ -222,15 +222,6 @@ it("a room stays away that was left while nothing could be stored", async () => 
   await anna.run(() => leaveGroup(anna.state, roomId));
   await until(async () => (await anna.kit.rooms.getRoom(roomId))?.isDeleted);
   await until(() => !anna.listed().length);
-
-  const { room_id: closedAfter } = await anna.client.createRoom({ name: "Kitchen" });
-  await until(async () => (await anna.kit.rooms.getRoom(closedAfter))?.membership === "join");
-  vi.spyOn(anna.kit.rooms, "tombstoneRoom").mockRejectedValue(new Error("no room on the disk"));
-  await anna.run(() => leaveGroup(anna.state, closedAfter));
-  await anna.close();
-  const later = await signIn({ address: anna.address, offline: true });
-  await until(async () => (await later.kit.rooms.getRoom(closedAfter))?.isDeleted);
-  await until(() => !later.listed().length);
 });
 
 it("a room that was left elsewhere goes, also where the client has lost its data and hears nothing of the room", async () => {
