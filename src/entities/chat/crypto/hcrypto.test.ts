@@ -62,6 +62,17 @@ describe("one-to-one texts", () => {
     expect(base64.decode(entries.bb.nonce)).toHaveLength(32);
   });
 
+  it("have the same keys however many were computed before", async () => {
+    const { parties } = await meet(true, "aa", "bb");
+    const [a, b] = parties.map(({ hcrypto }) => hcrypto);
+    const users = [a, b].map(({ user }) => user!.userinfo);
+    const compute = (block: number) =>
+      computePairKeys({ users, privateKeys: a.privateKeys, block, targetUserIds: ["bb"] });
+    const first = await compute(0);
+    for (let block = 1; block < 60; block++) await compute(block);
+    expect(await compute(0)).toEqual(first);
+  });
+
   it("are read by both sides, also after one has left", async () => {
     const { shared, parties } = await meet(true, "aa", "bb");
     const [a, b] = parties;

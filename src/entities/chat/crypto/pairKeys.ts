@@ -36,11 +36,34 @@ export async function computePairKeys(request: PairKeyRequest): Promise<Record<s
   const keys: Record<string, Uint8Array> = {};
   for (const { id, keys: published } of users.filter((user) => targetUserIds.includes(user.id))) {
     await yieldToEventLoop(); // this may run on the page
-    const points = published.slice(0, HCRYPTO_KEY_COUNT).map((key) => Point.fromHex(key));
-    const shared = mulAddUnsafe(Point, points, weights).multiply(scalar);
+    const shared = (await weightedSum(published.slice(0, HCRYPTO_KEY_COUNT), weights)).multiply(scalar);
     keys[id] = pbkdf2(sha512, shared.toHex(true), settings.hcryptoSalt, { c: 64, dkLen: 32 });
   }
   return keys;
+}
+
+/** Whoever needs so many keys with one person reads a long history, and needs hundreds. */
+const MANY_KEYS = 50;
+const MOST_PEOPLE = 20;
+/** Bits that one look into a table of multiples stands for. */
+const TABLE_BITS = 6;
+const people = new Map<string, { points: InstanceType<typeof Point>[]; uses: number }>();
+
+/** With tables, which take a quarter of a second to make, it is done in less than half the time. */
+async function weightedSum(published: string[], weights: bigint[]): Promise<InstanceType<typeof Point>> {
+  const name = published.join();
+  const person = people.get(name) ?? { points: published.map((key) => Point.fromHex(key)), uses: 0 };
+  if (people.size >= MOST_PEOPLE) people.clear();
+  people.set(name, person);
+  const { points } = person;
+  if (++person.uses < MANY_KEYS) return mulAddUnsafe(Point, points, weights);
+  if (person.uses === MANY_KEYS) {
+    for (const point of points) {
+      point.precompute(TABLE_BITS, false);
+      await yieldToEventLoop();
+    }
+  }
+  return points.reduce((sum, point, i) => sum.add(point.multiplyUnsafe(weights[i])), Point.ZERO);
 }
 
 /** One weight for each of the twelve key positions. */
