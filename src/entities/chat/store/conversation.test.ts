@@ -39,9 +39,12 @@ async function readAll(device: Device, way: "Older" | "Newer"): Promise<string[]
   const read = texts(device);
   while (device.timeline[`has${way}`]) {
     await device.run(() => device.timeline[`load${way}`]());
-    const fresh = texts(device).filter((text) => !read.includes(text));
-    if (way === "Older") read.unshift(...fresh);
-    else read.push(...fresh);
+    const shown = texts(device);
+    // a slow machine shows the newest, and what came long before, sooner than those between
+    for (let i = shown.length - 1; i >= 0; i--) {
+      const next = i + 1 < shown.length ? read.indexOf(shown[i + 1]) : read.length;
+      if (!read.includes(shown[i])) read.splice(next, 0, shown[i]);
+    }
     expect(device.shown().length).toBeLessThanOrEqual(300);
   }
   return read;
@@ -156,6 +159,7 @@ it("shows all that an earlier version has stored, also without the server, and f
   const { anna, roomId, say } = await group();
   const said = await say(150);
   await open(anna, roomId);
+  await expect.poll(() => texts(anna).at(-1)).toBe(said.at(-1));
   expect(await readAll(anna, "Older")).toEqual(said);
   await anna.run(() => markRoomAsRead(anna.state, roomId)); // what is unread would be loaded at once
   await until(async () => !(await anna.kit.rooms.getRoom(roomId))!.unreadCount);
