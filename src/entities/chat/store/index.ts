@@ -45,7 +45,7 @@ import * as readiness from "./readiness";
 import { readPast } from "./conversation/pastMessages";
 import * as pins from "./conversation/pinnedMessages";
 import * as reading from "./reading/readMarkers";
-import { findFirstUnread } from "./reading/unreadMessages";
+import { countReceivedAfter, findFirstUnread } from "./reading/unreadMessages";
 import * as refresh from "./rooms/refreshRooms";
 import * as access from "./members/roomAccess";
 import * as members from "./members/roomMembers";
@@ -222,6 +222,7 @@ export const useChatStore = defineStore("chat", () => {
     missedNews: state.missedNews,
     advanceInboundWatermark: op(reading.advanceInboundWatermark),
     findFirstUnread: op(findFirstUnread),
+    countReceivedAfter: op(countReceivedAfter),
     markRoomAsRead: op(reading.markRoomAsRead),
 
     // pinned messages

@@ -297,6 +297,10 @@ test("opens at the first unread message, and only what was on a visible screen i
   const line = page.getByText("60 unread messages").element();
   expect(line.getBoundingClientRect().top - scroller().getBoundingClientRect().top).toBeLessThan(80);
   expect(await readUntil()).toBe(400);
+  const unsynced = incoming({ senderId: PEER, eventId: "$unsynced", timestamp: START + 450.5 * MINUTE });
+  await opened.kit.eventWriter.writeMessage(unsynced);
+  opened.chat.initialSyncStatus = "ready";
+  await expect.element(page.getByText("61 unread messages")).toBeInViewport();
 
   visibility.mockReturnValue("visible");
   document.dispatchEvent(new Event("visibilitychange"));

@@ -1,5 +1,5 @@
 /** Where a conversation opens: at the newest message, or after an absence at the first unread one. */
-import { useDocumentVisibility } from "@vueuse/core";
+import { until, useDocumentVisibility } from "@vueuse/core";
 import { onScopeDispose, ref, shallowRef, watch } from "vue";
 import { useChatStore } from "#entities/chat/store/index";
 import { sleep } from "#shared/lib/timeout";
@@ -41,7 +41,18 @@ export function useOpening(roomId: string, { showWanted, showUnread, showEnd, is
     return first;
   }
 
+  /** For a conversation that was opened before the first sync, which may bring more. The line stays where it is. */
+  async function countOnceSynced(): Promise<void> {
+    await until(() => chat.initialSyncStatus).toBe("ready");
+    if (isEnded) return;
+    await chat.loadRoomMessages(roomId);
+    const line = unread.value;
+    const count = line && !isEnded && (await chat.countReceivedAfter(roomId, line.after));
+    if (count && line === unread.value) unread.value = { ...line, count };
+  }
+
   async function open(): Promise<void> {
+    const isEarly = chat.initialSyncStatus !== "ready";
     const firstUnread = Promise.withResolvers<void>();
     const loading = chat.loadRoomMessages(roomId, { waitForSdk: true, onFirstUnread: firstUnread.resolve });
     if (await showWanted()) return void (isOpen.value = mayRead.value = !isEnded);
@@ -65,6 +76,7 @@ export function useOpening(roomId: string, { showWanted, showUnread, showEnd, is
       if (unread.value) await findUnread(); // all of them can be counted
     }
     mayRead.value = !isEnded;
+    if (unread.value && isEarly) await countOnceSynced();
   }
 
   /** Who comes back, to the window or with a device that has slept, finds what has arrived meanwhile in the same way. */

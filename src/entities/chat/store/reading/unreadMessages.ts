@@ -18,7 +18,7 @@ export interface FirstUnread {
   shown: number;
 }
 
-const countAfter = async (state: ChatState, roomId: string, time: number): Promise<number> =>
+export const countReceivedAfter = async (state: ChatState, roomId: string, time: number): Promise<number> =>
   (await state.chatDbKitRef.value?.messages.countInboundAfter(
     roomId,
     time,
@@ -44,6 +44,6 @@ export async function findFirstUnread(state: ChatState, roomId: string): Promise
   const at = shown.findIndex(isUnread);
   if (at < 0) return undefined;
   const { eventId, clientId } = shown[at];
-  const count = upTo < Infinity ? undefined : await countAfter(state, roomId, readUntil);
+  const count = upTo < Infinity ? undefined : await countReceivedAfter(state, roomId, readUntil);
   return { id: eventId ?? clientId, readUntil, count, shown: shown.length - at };
 }
