@@ -6,7 +6,8 @@
  * anything, no other is tried.
  */
 import { settings } from "#shared/config/settings";
-import { runCryptoJob, type CryptoJob, type CryptoJobOf, type CryptoJobResults } from "./jobs";
+import { loadLater } from "#shared/lib/laterComponent";
+import type { CryptoJob, CryptoJobOf, CryptoJobResults } from "./jobs";
 import type { CryptoWorkerReply } from "./worker";
 
 /** A worker that owes answers and gives none for so long counts as failed; one that helped and has nothing to do ends. */
@@ -25,6 +26,10 @@ interface Helper {
   waiting: Map<number, Waiting>;
   silence?: ReturnType<typeof setTimeout>;
 }
+
+/** Hardly ever needed on the page. */
+const loadJobs = () => import("./jobs");
+loadLater(loadJobs);
 
 let helpers: Helper[] = [];
 let lastId = 0;
@@ -120,5 +125,6 @@ export async function runCrypto<T extends keyof CryptoJobResults>(
       console.warn("[hcrypto] crypto worker unavailable, working on main thread:", error);
     }
   }
+  const { runCryptoJob } = await loadJobs();
   return (await runCryptoJob(await make())) as CryptoJobResults[T];
 }

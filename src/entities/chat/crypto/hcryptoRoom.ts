@@ -7,7 +7,7 @@ import { runCrypto } from "./bridge";
 import { decryptedFileType, encryptBytes, encryptFile, randomKey } from "./fileCipher";
 import { GroupKeys } from "./groupKeys";
 import { isOpenToAll } from "./openGroups";
-import { HCRYPTO_KEY_COUNT } from "./pairKeys";
+import { HCRYPTO_KEY_COUNT } from "./keyCount";
 import { RoomSealer } from "./sealer";
 import { cryptoTrace } from "./trace";
 import type { CryptoSession, DecryptedBody, EncryptedContent, MemberKeys, RawEvent } from "./types";

@@ -5,6 +5,6 @@ export { Hcrypto } from "./hcrypto";
 export { HcryptoRoom } from "./hcryptoRoom";
 export { isOpenGroup, isOpenToAll } from "./openGroups";
 export { openRecord, sealRecord } from "./ownRecords";
-export { HCRYPTO_KEY_COUNT } from "./pairKeys";
+export { HCRYPTO_KEY_COUNT } from "./keyCount";
 export { cryptoTrace } from "./trace";
 export type { MemberKeys } from "./types";

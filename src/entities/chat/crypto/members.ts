@@ -1,7 +1,7 @@
 import { accountHexId, matrixId } from "#shared/lib/chatIdentifiers";
 import { withTimeout } from "#shared/lib/timeout";
 import type { Room } from "matrix-js-sdk";
-import { HCRYPTO_KEY_COUNT } from "./pairKeys";
+import { HCRYPTO_KEY_COUNT } from "./keyCount";
 import type { CryptoSession, MemberKeys, ParticipantOrder } from "./types";
 
 const LOAD_TIMEOUT_MS = 15_000;

@@ -11,9 +11,8 @@ import { bytesToHex } from "@noble/hashes/utils.js";
 import { settings } from "#shared/config/settings";
 import { sha224Digest } from "#shared/lib/directRoomAlias";
 import { yieldToEventLoop } from "#shared/lib/eventLoop";
+import { HCRYPTO_KEY_COUNT } from "./keyCount";
 import type { MemberKeys } from "./types";
-
-export const HCRYPTO_KEY_COUNT = 12;
 
 const { Point } = secp256k1;
 const order = Point.Fn.ORDER;
