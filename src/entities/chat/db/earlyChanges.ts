@@ -26,13 +26,23 @@ export interface EarlyChangesRow {
 const MAX_PER_MESSAGE = 200;
 const MAX_MESSAGES = 5000;
 
+/** Of each person's edits the newest counts, and each may be as long as a message can be. */
+function withoutOutdatedEdits(changes: readonly EarlyChange[]): EarlyChange[] {
+  const newest = new Map<string, EarlyChange>();
+  const timeOf = (change?: EarlyChange) => (change && "edit" in change ? (change.edit.editTs ?? Infinity) : 0);
+  for (const change of changes)
+    if ("edit" in change && timeOf(change) >= timeOf(newest.get(change.edit.senderAddress)))
+      newest.set(change.edit.senderAddress, change);
+  return changes.filter((change) => !("edit" in change) || newest.get(change.edit.senderAddress) === change);
+}
+
 export class EarlyChanges {
   constructor(private readonly db: ChatDatabase) {}
 
   async add(roomId: string, eventId: string, changes: readonly EarlyChange[]): Promise<void> {
     const { earlyChanges } = this.db;
     const known = (await earlyChanges.get(eventId))?.changes ?? [];
-    const latest = [...known, ...changes].slice(-MAX_PER_MESSAGE);
+    const latest = withoutOutdatedEdits([...known, ...changes]).slice(-MAX_PER_MESSAGE);
     await earlyChanges.put({ eventId, roomId, changes: latest, updatedAt: Date.now() });
     const excess = (await earlyChanges.count()) - MAX_MESSAGES;
     if (excess > 0) await earlyChanges.orderBy("updatedAt").limit(excess).delete();

@@ -364,6 +364,40 @@ it("writes the rest of a batch when one message cannot be stored", async () => {
   await expect(writer.writeMessages([incoming()])).rejects.toThrow(); // it is to be loaded again
 });
 
+it("a flood of edits and reactions stays small", async () => {
+  const edit = (editTs: number) => ({
+    targetEventId: "$m",
+    senderAddress: PEER,
+    newContent: `wording ${editTs}`,
+    editTs,
+  });
+  for (const time of [2000, 4000, 3000]) await writer.writeEdit(ROOM, edit(time));
+  expect((await db.earlyChanges.get("$m"))?.changes).toEqual([{ edit: edit(4000) }]);
+  await writer.writeMessage(incoming({ eventId: "$m", senderId: PEER, timestamp: 1000 }));
+  const react = (n: number, isMine = false) =>
+    writer.writeReaction({
+      eventId: `$r${n}`,
+      targetEventId: "$m",
+      emoji: `${n}`,
+      senderAddress: isMine ? ME : PEER,
+      isMine,
+    });
+  for (let n = 0; n < 110; n++) await react(n);
+  await react(500, true);
+  const [message] = await db.messages.toArray();
+  expect(message.content).toBe("wording 4000");
+  expect(Object.keys(message.reactions!)).toHaveLength(101);
+  const words = {
+    eventId: "$w",
+    targetEventId: "$m",
+    emoji: "no emoji ".repeat(1000),
+    senderAddress: PEER,
+    isMine: false,
+  };
+  await writer.writeReaction(words);
+  expect((await room()).lastMessageReaction?.emoji).toBe("500");
+});
+
 it("a message that becomes the room's last again keeps the reaction that it got meanwhile", async () => {
   await writer.ensureRoomExists(ROOM);
   await writer.writeMessage(incoming({ eventId: "$m", timestamp: 1000 }));

@@ -23,6 +23,7 @@ import { RoomPreviews } from "./roomPreviews";
 import { Stash } from "./stash";
 import {
   addReaction,
+  isSafeKey,
   applyVoteToPollInfo,
   removeReactionEvent,
   type IncomingReaction,
@@ -154,7 +155,7 @@ export class MessageChanges extends RoomPreviews {
   protected async addReactions(reactions: readonly IncomingReaction[]): Promise<void> {
     const byTarget = new Map<string, IncomingReaction[]>();
     for (const reaction of reactions) {
-      if (this.redacted.get(reaction.eventId)) continue;
+      if (!isSafeKey(reaction.emoji) || this.redacted.get(reaction.eventId)) continue;
       byTarget.set(reaction.targetEventId, [...(byTarget.get(reaction.targetEventId) ?? []), reaction]);
     }
     if (!byTarget.size) return;

@@ -1,6 +1,8 @@
 import type { PollInfo, Reactions } from "#entities/chat/types";
 
 const MAX_KEY_LENGTH = 64;
+/** Of reactions to one message. One person can give thousands, and each would write them all anew. */
+const MOST_KINDS = 100;
 
 /** Whether a text from outside may name a field: short, and nothing that every object already has. */
 export const isSafeKey = (text: unknown): text is string =>
@@ -58,6 +60,8 @@ export function addReaction(
   { emoji, senderAddress, isMine, eventId }: IncomingReaction,
 ): Reactions {
   if (!isSafeKey(emoji)) return reactions;
+  const isFull = !isMine && Object.keys(reactions).length >= MOST_KINDS;
+  if (isFull && !Object.hasOwn(reactions, emoji)) return reactions;
   const known = reactions[emoji] ?? { count: 0, users: [] };
   const users = known.users.includes(senderAddress) ? known.users : [...known.users, senderAddress];
   const isFromServer = eventId.startsWith("$");
