@@ -134,7 +134,7 @@ it("notices new jobs by itself once it is started, and none after it was dispose
   const message = undecrypted();
   bodies[message.eventId] = "found";
   await db.decryptionQueue.add({ ...job("$old"), status: "processing" });
-  await worker.start();
+  worker.start();
   await writer.writeMessage(message);
   await worker.retryForRoom(ROOM);
   await expect.poll(async () => (await stored(message.eventId)).content).toBe("found");
@@ -151,7 +151,7 @@ it("does not forget a job that is due only after a long while", async () => {
   bodies[message.eventId] = "late";
   await writer.writeMessage(message);
   await db.decryptionQueue.toCollection().modify({ nextAttemptAt: Date.now() + 600_000 });
-  await worker.start();
+  worker.start();
   const afterHalfAMinute = async () => {
     vi.advanceTimersByTime(30_000);
     return (await stored(message.eventId)).content;
@@ -174,8 +174,27 @@ it("tries a job that falls due while it makes its last look", async () => {
     await new Promise((resolve) => setTimeout(resolve, 300));
     return claimed;
   };
-  await worker.start();
+  worker.start();
   await expect.poll(async () => (await stored(second.eventId)).content).toBe("second");
+});
+
+it("takes up again what it worked on when the disk was full, also at its start", async () => {
+  const message = undecrypted();
+  bodies[message.eventId] = "readable";
+  await writer.writeMessage(message);
+  vi.spyOn(console, "error").mockImplementation(() => {});
+  const full = new Error("no room on the disk");
+  vi.spyOn(db.decryptionQueue, "where").mockImplementationOnce(() => {
+    throw full;
+  });
+  vi.spyOn(db, "changeMessages").mockRejectedValueOnce(full);
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
+  worker.start();
+  const afterASecond = async () => {
+    vi.advanceTimersByTime(1000);
+    return (await stored(message.eventId)).content;
+  };
+  await expect.poll(afterASecond, { interval: 10 }).toBe("readable");
 });
 
 const job = (eventId: string) => ({

@@ -5,6 +5,7 @@
 import { liveQuery, type Subscription } from "dexie";
 import { cryptoTrace } from "#entities/chat/crypto/index";
 import { isDatabaseClosedError } from "#shared/lib/closedDatabase";
+import { sleep } from "#shared/lib/timeout";
 import type { ChatDatabase } from "./database";
 import { DECRYPT_RETRY_FAST_DELAYS_MS, addDecryptionJobs } from "./decryptionJobs";
 import { refreshLast } from "./lastMessage";
@@ -17,6 +18,8 @@ const MAX_ATTEMPTS = 8;
 const JOBS_PER_TICK = 20;
 const MAX_SLEEP_MS = 60_000;
 const SCHEDULE_RETRY_MS = 30_000;
+/** After a failure of the database, such as a full disk. */
+const AGAIN_MS = 3000;
 
 interface RoomDecrypter {
   decryptEvent(raw: RawEvent): Promise<{ body: string }>;
@@ -40,6 +43,9 @@ export class DecryptionWorker {
   private running = false;
   /** Something may have fallen due since the last look began. */
   private isDue = false;
+  /** Jobs may stand in the database as in progress though nobody works on them. */
+  private hasOrphans = false;
+  private leads = true;
   private disposed = false;
 
   constructor(
@@ -49,9 +55,11 @@ export class DecryptionWorker {
   ) {}
 
   /** From now on this tab works on the queue, whoever adds to it. */
-  async start(): Promise<void> {
-    await this.recoverOrphanedProcessing();
+  start(): void {
+    this.leads = true;
+    this.hasOrphans = true;
     this.follow();
+    void this.tick();
   }
 
   private follow(): void {
@@ -81,6 +89,7 @@ export class DecryptionWorker {
 
   /** Another tab works on the queue now. */
   stop(): void {
+    this.leads = false;
     clearTimeout(this.timer);
     this.schedule?.unsubscribe();
   }
@@ -109,21 +118,23 @@ export class DecryptionWorker {
     this.isDue = true;
     if (this.running) return;
     this.running = true;
-    try {
-      while (this.isDue && !this.disposed) {
-        this.isDue = false;
+    while (this.isDue && this.leads) {
+      this.isDue = false;
+      try {
+        if (this.hasOrphans) await this.recoverOrphanedProcessing();
         const jobs = await this.claim();
         if (!jobs.length) continue;
         this.isDue = true;
         await this.work(jobs);
+      } catch (error) {
+        if (isDatabaseClosedError(error)) break;
+        console.error("[decryption] tick failed:", error);
+        this.hasOrphans = true;
+        this.isDue = true;
+        await sleep(AGAIN_MS);
       }
-    } catch (error) {
-      if (isDatabaseClosedError(error)) return;
-      console.error("[decryption] tick failed:", error);
-      this.wakeAt(Date.now() + SCHEDULE_RETRY_MS);
-    } finally {
-      this.running = false;
     }
+    this.running = false;
   }
 
   /** First attempts go before repeated ones, the newest events before the oldest. */
@@ -226,12 +237,13 @@ export class DecryptionWorker {
     return latest.size;
   }
 
-  /** Jobs in progress when the page that worked on them went away. */
+  /** Jobs in progress when the page that worked on them went away, or when the database failed. */
   private async recoverOrphanedProcessing(): Promise<void> {
     const count = await this.db.decryptionQueue
       .where("status")
       .equals("processing")
       .modify({ status: "queued", nextAttemptAt: Date.now() });
+    this.hasOrphans = false;
     if (count) console.info(`[decryption] recovered ${count} orphaned processing job(s)`);
   }
 }

@@ -71,7 +71,7 @@ export class ChatDbKit {
   private startWork(): void {
     const { signal } = this.ending;
     const start = () => {
-      this.decryptionWorker.start().catch(this.report("decryption queue not started:"));
+      this.decryptionWorker.start();
       this.messages.renewBlobUrls().catch(this.report("waiting files not shown:"));
       void this.runDeferredRecovery();
     };
