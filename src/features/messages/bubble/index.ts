@@ -2,5 +2,6 @@
 export { default as MessageBubble } from "./MessageBubble.vue";
 export { foundTextKey } from "./foundText";
 export { isFromBefore, isSystemLine } from "./messageForm";
+export { readOnKey } from "./readOn";
 export { default as RichText } from "./RichText.vue";
 export { default as SystemLine } from "./SystemLine.vue";

@@ -16,6 +16,8 @@ export interface Place {
   showEnd(isSmooth?: boolean): void;
   /** Follows the newest messages no longer. What it gives tells whether somebody has scrolled since. */
   stay(): () => boolean;
+  /** What grows next is this row: its upper edge stays, and the newest messages are followed no longer. */
+  keep(row: Element): void;
   /** Right after rows have come or gone, for who needs the true place before the browser tells of the new size. */
   settle(): void;
   stop(): void;
@@ -106,6 +108,10 @@ export function holdPlace(
       isAtEnd.value = false;
       const before = moves;
       return () => moves > before;
+    },
+    keep(row) {
+      isAtEnd.value = false;
+      hold(row);
     },
     settle: () => settle(false),
     stop() {

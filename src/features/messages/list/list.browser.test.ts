@@ -246,6 +246,23 @@ test("the place is kept in every frame while older messages load and others arri
   expect(rows().length).toBeLessThanOrEqual(300);
 });
 
+test("who reads on in a long message stays where the text went on", async () => {
+  openList();
+  await say(`First ${"word ".repeat(4000)}`);
+  const more = page.getByRole("button", { name: "Read more" });
+  await expect.element(more).toBeInViewport();
+  const [row] = rows();
+  const { top, height } = row.getBoundingClientRect();
+  await more.click();
+  await expect.poll(() => row.offsetHeight).toBeGreaterThan(2 * height);
+  await frame(
+    () => {},
+    () => {},
+  );
+  expect(Math.abs(row.getBoundingClientRect().top - top)).toBeLessThanOrEqual(1);
+  expect(document.activeElement).toBe(row);
+});
+
 test("a jump centres the message, however far away; one press leads back", async () => {
   await fillChat(2000);
   openList();
