@@ -10,20 +10,42 @@ import type { UnspentOutput, Unspents } from "./unspents.ts";
 
 /** What would take more transactions to find out stays in doubt. */
 const MOST_FOLLOWED = 200;
+const MOST_SENT = 20;
 /** Seconds. By so much a transaction may seem older than what it spends, since clocks differ. */
 const CLOCK_DIFFERENCE = 15 * 60;
 
+interface Knowledge {
+  /** Seconds. Those with a witness were there at that time. */
+  lastListed: number;
+  /** So many proxies have to know a payment by somebody else. */
+  witnesses: number;
+}
+
+const isRecalled = ({ witness }: UnspentOutput) => witness === "found";
 const ageOf = ({ confirmations = 0 }: UnspentOutput) => confirmations;
 
-/** When it was made; nothing if it wasn't. Nobody can make up what the account has signed; of other payments two proxies have to know. */
-async function timeOf({ parent, address }: Unspents, output: UnspentOutput): Promise<number | undefined> {
+/** When it was there for sure; nothing if it never was. Nobody can make up what the account has signed. */
+async function timeOf(
+  { parent, address }: Unspents,
+  output: UnspentOutput,
+  { lastListed, witnesses }: Knowledge,
+): Promise<number | undefined> {
+  if (isRecalled(output)) return lastListed;
   const { provenOutputs, api } = parent;
   const { txid } = output;
   const made = await provenOutputs.correct(output);
   if (!made || bytesToHex(bitcoin.address.toOutputScript(output.address)) !== output.scriptPubKey) return undefined;
   output.amount = made.amount;
-  const isReal = (await provenOutputs.isSignedBy(txid, address)) || (await lookUpWide(api, txid)).confirmed > 1;
+  const isReal =
+    (await provenOutputs.isSignedBy(txid, address)) || (await lookUpWide(api, txid)).confirmed >= witnesses;
   return isReal ? (await provenOutputs.transaction(txid)).nTime : undefined;
+}
+
+/** What this page has sent and no proxy has lost. Nothing may be left over that leads back to it. */
+async function sentHere({ actions, parent }: Unspents): Promise<string[]> {
+  const txids = actions.value.flatMap(({ transaction }) => transaction ?? []).slice(-MOST_SENT);
+  const areThere = await Promise.allSettled(txids.map((txid) => parent.provenOutputs.transaction(txid)));
+  return txids.filter((_txid, i) => areThere[i].status === "fulfilled");
 }
 
 /** Those of them that are there and not spent. `sure` are the account's other ones. */
@@ -31,9 +53,10 @@ export async function findUnspent(
   account: Unspents,
   lone: UnspentOutput[],
   sure: UnspentOutput[],
+  knowledge: Knowledge,
 ): Promise<UnspentOutput[]> {
   const { provenOutputs } = account.parent;
-  const times = await Promise.all(lone.map((output) => timeOf(account, output).catch(() => undefined)));
+  const times = await Promise.all(lone.map((output) => timeOf(account, output, knowledge).catch(() => undefined)));
   let open = lone.flatMap((output, i) => (times[i] === undefined ? [] : { output, time: times[i] }));
 
   const followed = new Set<string>();
@@ -48,9 +71,12 @@ export async function findUnspent(
   }
 
   const unspent: UnspentOutput[] = [];
-  const latest = sure.toSorted((a, b) => ageOf(a) - ageOf(b)).slice(0, MOST_FOLLOWED / 2);
-  if (latest.length < sure.length) open = open.filter(({ output }) => ageOf(output) < ageOf(latest.at(-1)!));
-  await follow([...latest, ...open.map(({ output }) => output)].map(({ txid }) => txid));
+  const known = [...sure, ...lone.filter(isRecalled)].toSorted((a, b) => ageOf(a) - ageOf(b));
+  const latest = known.slice(0, MOST_FOLLOWED / 2);
+  const isCovered = (output: UnspentOutput) => isRecalled(output) || ageOf(output) < ageOf(latest.at(-1)!);
+  if (latest.length < known.length) open = open.filter(({ output }) => isCovered(output));
+  const news = open.filter(({ output }) => !isRecalled(output)).map(({ output }) => output);
+  await follow([...(await sentHere(account)), ...[...latest, ...news].map(({ txid }) => txid)]);
   while (open.length && followed.size <= MOST_FOLLOWED) {
     const newest = Math.max(...own.map(({ nTime }) => nTime));
     const isSafe = ({ time }: { time: number }) => time > newest + CLOCK_DIFFERENCE;

@@ -35,6 +35,11 @@ export class ProvenOutputs {
     return listed.amount === amount ? listed : { ...listed, amount };
   }
 
+  /** The first that is true, apart from its amount. */
+  async correctOne(told: UnspentOutput[]): Promise<UnspentOutput | undefined> {
+    return (await Promise.all(told.map((output) => this.correct(output)))).find(Boolean);
+  }
+
   /** As it was signed. Whether the chain has it, this doesn't tell. */
   transaction(txid: string): Promise<Transaction> {
     const known = this.#transactions.get(txid);

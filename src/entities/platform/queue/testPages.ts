@@ -19,7 +19,7 @@ export let storage: Map<string, string>;
 export let disturb: Record<string, ((call: () => unknown) => unknown)[]>;
 export let calls: string[];
 /** Another node, which is asked only where all are. It gets the method, and what the first would answer. */
-export let second: { answer?: (method: string, call: () => unknown) => unknown };
+export let second: { answer?: (method: string, call: () => unknown, parameters: unknown[]) => unknown };
 let queues: Actions[];
 
 const unavailable = () => Promise.reject(new Error("no such screen"));
@@ -33,7 +33,10 @@ export function openPage(): Actions {
       ui: { captcha: unavailable, support: unavailable, edituserinfo: unavailable },
     },
   };
-  const rpc = async (method: string, parameters: unknown[] = []) => {
+  const askSecond = async (method: string, parameters: any = []) =>
+    second.answer!(method, () => callNode(method, { chain, parameters, node: "second" }), parameters);
+  const rpc: NodeClient["rpc"] = async (method, parameters: any = [], { proxy } = {}) => {
+    if (proxy === "second") return askSecond(method, parameters);
     const name = method === "getrawtransaction" && !parameters[1] ? "proof" : method;
     calls.push(name);
     const answer = () => callNode(method, { chain, parameters, node: "node" });
@@ -47,12 +50,7 @@ export function openPage(): Actions {
       );
     const first = await settle(rpc(method, parameters), "first");
     const answers: Awaited<ReturnType<NodeClient["rpcwide"]>> = { first };
-    const call = () => callNode(method, { chain, parameters: parameters ?? [], node: "second" });
-    if (second.answer)
-      answers.second = await settle(
-        Promise.resolve().then(() => second.answer!(method, call)),
-        "second",
-      );
+    if (second.answer) answers.second = await settle(askSecond(method, parameters), "second");
     return answers;
   };
   const api: NodeClient = {

@@ -121,7 +121,7 @@ export abstract class Unspents {
     let answer: UnspentOutput[];
     try {
       const listed: unknown = await this.parent.api.rpc("txunspent", [addresses, 1, 9_999_999]);
-      answer = Array.isArray(listed) ? listed : []; // the node client gives an empty record for no data
+      answer = Array.isArray(listed) ? listed.filter(Boolean) : []; // the node client gives an empty record for no data
     } catch (error) {
       console.error("[action] outputs not loaded:", error);
       return undefined;

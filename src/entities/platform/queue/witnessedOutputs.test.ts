@@ -1,7 +1,7 @@
 /** What one lying node of two can do to a balance, and what an honest one that is dead or behind can't. */
 import { beforeEach, expect, test, vi } from "vitest";
-import { Comment, UserInfo } from "../records/index.ts";
-import { address, chain, disconnected, disturb, fund, minutes, openPage, second } from "./testPages.ts";
+import { Comment, Transaction, UserInfo } from "../records/index.ts";
+import { address, chain, disconnected, disturb, fund, minutes, openPage, second, storage } from "./testPages.ts";
 import type { Actions } from "./queue.ts";
 import type { UnspentOutput } from "./unspents.ts";
 
@@ -33,6 +33,17 @@ async function write(page: Actions, text: string): Promise<void> {
   for (let i = 0; i < 11; i++) chain.mine();
 }
 
+/** To somebody else, the fee included. */
+async function pay(page: Actions, amount: number): Promise<void> {
+  const payment = new Transaction();
+  payment.source.set([address]);
+  payment.reciever.set([{ address: "PR7srzZt4EfcNb3s27grgmiG8aB9vYNV82", amount }]);
+  payment.feemode.set("include");
+  await page.addActionAndSendIfCan(payment, null, address);
+  await minutes(5);
+  for (let i = 0; i < 11; i++) chain.mine();
+}
+
 test.each<[string, (listed: List) => List]>([
   [
     "coins that nobody has",
@@ -58,6 +69,60 @@ test.each([0, 1])(
     expect(await balance(openPage())).toBeCloseTo(5, 6);
   },
 );
+
+test("a node that hides many known coins changes no balance", async () => {
+  fund(...Array(60).fill(1));
+  const page = openPage();
+  expect(await balance(page)).toBe(65);
+  disturb.txunspent = Array(9).fill(() => []);
+  expect(await balance(page)).toBe(65);
+});
+
+test("coins can be spent though a node lists them with another's scripts", async () => {
+  const lie = (call: () => unknown) => (call() as List).map((output) => ({ ...output, scriptPubKey: "00" }));
+  disturb.txunspent = Array(99).fill(lie);
+  const page = openPage();
+  await balance(page);
+  await write(page, "one");
+  expect(chain.unspent([address]).reduce((sum, { value }) => sum + value, 0)).toBe(5e8 - 1);
+});
+
+test("payments that others make count while the other node is hours behind", async () => {
+  const before = chain.time;
+  const old = new Set(chain.transactions.keys());
+  await minutes(200);
+  fund(7);
+  second.answer = (method, call, [txid]) => {
+    if (method === "getmissedinfo") return [{ time: before }];
+    if (method === "getrawtransaction" && !old.has(String(txid))) return Promise.reject({ code: -5 });
+    return method === "txunspent" ? (call() as List).filter((output) => old.has(output.txid)) : call();
+  };
+  expect(await balance()).toBe(12);
+});
+
+test("coins that are spent don't count, whatever a node lists: all of them here, or some on another device", async () => {
+  const page = openPage();
+  expect(await balance(page)).toBe(5);
+  const before = structuredClone(page.addAccount(address).unspents.value);
+  const stored = [...storage];
+  await minutes(60);
+  await pay(openPage(), 1);
+  storage.clear();
+  for (const [key, value] of stored) storage.set(key, value); // the first device has not heard of it
+  disturb.txunspent = Array(99).fill(() => structuredClone(before));
+  const known = openPage();
+  await balance(known); // as it knows it, until the others have answered
+  await vi.advanceTimersByTimeAsync(1);
+  expect(known.addAccount(address).shownBalance().total).toBeCloseTo(4, 1);
+
+  disturb.txunspent = [];
+  const here = openPage();
+  const rest = await balance(here);
+  await pay(here, rest);
+  fund(1);
+  second.answer = (method, call) => (method === "txunspent" ? [...before, ...(call() as List)] : call());
+  expect(await balance(here)).toBe(1);
+});
 
 test("spent coins that a node still lists don't count", async () => {
   const page = openPage();

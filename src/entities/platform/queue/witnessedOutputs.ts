@@ -21,11 +21,14 @@ export async function findWitnesses(
 ): Promise<UnspentOutput[]> {
   const known = new Map(account.unspents.value.map((output) => [keyOf(output), output]));
   const isKnown = (output: UnspentOutput) => known.get(keyOf(output))?.amount === output.amount;
-  for (const output of listed) output.witness = isKnown(output) ? known.get(keyOf(output))!.witness : undefined;
+  const recall = (output: UnspentOutput) => {
+    output.witness = isKnown(output) ? known.get(keyOf(output))!.witness : undefined; // no proxy tells that
+  };
+  listed.forEach(recall);
   if (account.parent.api.get.proxies().length < 2) return [];
 
   let isLate = false;
-  const asking = askOthers(account, listed, addresses)
+  const asking = askOthers(account, listed, addresses, recall)
     .catch((error: unknown) => {
       console.warn("[action] no witness for outputs:", error);
       return [];
@@ -44,12 +47,18 @@ export async function findWitnesses(
 }
 
 /** Gives the outputs that count although `listed` lacks them. */
-async function askOthers(account: Unspents, listed: UnspentOutput[], addresses: string[]): Promise<UnspentOutput[]> {
-  const { api, provenOutputs } = account.parent;
+async function askOthers(
+  account: Unspents,
+  listed: UnspentOutput[],
+  addresses: string[],
+  recall: (output: UnspentOutput) => void,
+): Promise<UnspentOutput[]> {
+  const { api, provenOutputs, app } = account.parent;
+  const lastListed = Number(account.unspents.updated) / 1000 + (app.platform.timeDifference ?? 0);
   const answers = await api.rpcwide("txunspent", [addresses, 1, 9_999_999]);
   const lists = Object.entries(answers).flatMap(([proxy, { data, error }]) => {
     const outputs = (Array.isArray(data) ? (data as UnspentOutput[]) : []).filter(Boolean);
-    for (const output of outputs) delete output.witness; // that is told here, not by a proxy
+    outputs.forEach(recall);
     return error ? [] : [{ proxy, answer: new Map(outputs.map((output) => [keyOf(output), output])) }];
   });
   if (lists.length < 2) return [];
@@ -60,25 +69,30 @@ async function askOthers(account: Unspents, listed: UnspentOutput[], addresses: 
     .filter((output) => !all.has(keyOf(output)) && addresses.includes(output.address));
   for (const output of hidden) all.set(keyOf(output), output);
 
-  const open = new Set([...all.values()].filter(({ witness }) => witness !== "found"));
+  const open = new Set(all.values());
   for (const output of open) {
     const told = lists.flatMap(({ answer }) => answer.get(keyOf(output)) ?? []);
     if (told.length < 2) continue;
-    const made = told.every(({ amount }) => amount === output.amount) ? output : await provenOutputs.correct(output);
+    const isSame = ({ amount, scriptPubKey }: UnspentOutput) =>
+      amount === output.amount && scriptPubKey === output.scriptPubKey;
+    const made = told.every(isSame) ? output : await provenOutputs.correctOne(told);
     if (!made) continue;
-    Object.assign(output, { amount: made.amount, witness: "found" });
+    Object.assign(output, { amount: made.amount, scriptPubKey: made.scriptPubKey, witness: "found" });
     open.delete(output);
   }
   if (!open.size) return hidden;
   const upToDate = await withoutThoseBehind(api, account.address, lists);
-  const lone = upToDate.flatMap(({ answer }) =>
-    [...answer.keys()]
-      .flatMap((key) => all.get(key) ?? [])
-      .filter((output) => open.has(output))
-      .slice(0, MOST_PROVED),
-  );
+  const lone = upToDate.flatMap(({ answer }) => {
+    const listedHere = [...answer.keys()].flatMap((key) => all.get(key) ?? []).filter((output) => open.has(output));
+    const isFound = ({ witness }: UnspentOutput) => witness === "found";
+    const news = listedHere.filter((output) => !isFound(output));
+    return [...listedHere.filter(isFound), ...news.slice(0, MOST_PROVED)];
+  });
   const sure = [...all.values()].filter((output) => !open.has(output));
-  const proved = await findUnspent(account, lone, sure).catch((): UnspentOutput[] => []); // a transaction could not be had
+  const witnesses = Math.min(upToDate.length, 2);
+  const proved = await findUnspent(account, lone, sure, { lastListed, witnesses }).catch(
+    () => lone.filter(({ witness }) => witness === "found"), // a transaction could not be had
+  );
   for (const output of open) output.witness = proved.includes(output) ? "found" : "missing";
   return hidden.filter(({ witness }) => witness === "found");
 }
