@@ -26,3 +26,12 @@ test("a name from the right to the left keeps the sentence in order", () => {
   expect(translate("contactList.typingNamed", { name: "Анна" }, "en")).toBe("Анна is typing...");
   expect(translate("contactList.typingNamed", { name: "דנה" }, "en")).toBe("\u2068דנה\u2069 is typing...");
 });
+
+test("a name with quotation marks has others inside a quotation", () => {
+  const name = "Hike «White nights» “B”";
+  expect(translate("chat.noLongerMemberOf", { name }, "ru")).toBe(
+    "Вы больше не участник чата «Hike „White nights“ “B”»",
+  );
+  expect(translate("chat.noLongerMemberOf", { name }, "en")).toContain("“Hike «White nights» ‘B’”");
+  expect(translate("contactList.typingNamed", { name }, "en")).toContain(name);
+});

@@ -33,11 +33,19 @@ const RIGHT_TO_LEFT = /[\u0590-\u08ff\ufb1d-\ufdff\ufe70-\ufefc]/;
 /** A Hebrew or Arabic name keeps its own direction and leaves that of the sentence alone. */
 const isolated = (value: string | number) => (RIGHT_TO_LEFT.test(`${value}`) ? `\u2068${value}\u2069` : `${value}`);
 
+/** A name with quotation marks of its own has other ones inside a quotation. */
+const INNER_MARKS: Record<string, string> = { "«": "„", "»": "“", "“": "‘", "”": "’" };
+function quoted(value: string | number, mark?: string): string | number {
+  if (!mark) return value;
+  return `${value}`.replace(mark === "«" ? /[«»]/g : /[“”]/g, (own) => INNER_MARKS[own]);
+}
+
 function lookUp(key: string, locale: string, parameters: TextParameters = {}): string {
   const language = languageOf(locale);
   const text = (dictionaries[language] as Record<string, Text | undefined>)[key] ?? key;
   return Object.entries(parameters).reduce(
-    (filled, [name, value]) => filled.replaceAll(`{${name}}`, () => isolated(value)),
+    (filled, [name, value]) =>
+      filled.replaceAll(RegExp(`([«“]?)\\{${name}\\}`, "g"), (_, mark) => mark + isolated(quoted(value, mark))),
     formFor(text, language, parameters),
   );
 }
