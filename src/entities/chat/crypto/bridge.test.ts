@@ -39,6 +39,20 @@ it("stays on the page when the worker never answered", async () => {
   expect(FakeWorker.made).toHaveLength(1);
 });
 
+it("tries a worker again when a lost connection has kept the code from the page, too", async () => {
+  vi.doMock("./jobs", () => {
+    throw new TypeError("Failed to fetch");
+  });
+  const { runCrypto } = await import("./bridge");
+  const result = runCrypto(() => job);
+  await expect.poll(() => FakeWorker.made[0].postMessage).toHaveBeenCalled();
+  FakeWorker.made[0].onerror!({ message: "cannot load" });
+  await expect(result).rejects.toThrow("nocode");
+  vi.doUnmock("./jobs");
+  runCrypto(() => job).catch(() => {});
+  await expect.poll(() => FakeWorker.made).toHaveLength(2);
+});
+
 it("replaces a worker that has fallen silent, not one that is busy", async () => {
   vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
   const { runCrypto } = await import("./bridge");

@@ -125,6 +125,9 @@ export async function runCrypto<T extends keyof CryptoJobResults>(
       console.warn("[hcrypto] crypto worker unavailable, working on main thread:", error);
     }
   }
-  const { runCryptoJob } = await loadJobs();
+  const { runCryptoJob } = await loadJobs().catch((cause: unknown) => {
+    available = undefined; // the worker may have failed for the same lost connection
+    throw new Error("nocode", { cause });
+  });
   return (await runCryptoJob(await make())) as CryptoJobResults[T];
 }

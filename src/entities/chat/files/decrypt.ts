@@ -27,9 +27,6 @@ export async function findKey(
   const room = await findRoom(chat, roomId, signal);
   const event = { sender: hexEncodeName(senderId), origin_server_ts: timestamp, content: { info: { secrets } } };
   const key = await room.decryptKey(event).catch((error: unknown) => {
-    // Somebody's keys have not come yet.
-    if (error instanceof Error && error.message === "emptykey")
-      throw new FileError("keys", "Members' keys are missing");
     throw cryptoError(error);
   });
   const decrypt = (bytes: Blob) =>
@@ -50,7 +47,12 @@ export async function findKey(
   };
 }
 
-const cryptoError = (cause: unknown) => new FileError("crypto", "Not decrypted", { cause, isFinal: true });
+function cryptoError(cause: unknown): FileError {
+  const reason = cause instanceof Error && cause.message;
+  if (reason === "emptykey") return new FileError("keys", "Members' keys are missing"); // they have not come yet
+  if (reason === "nocode") return new FileError("network", "The code that decrypts is missing", { cause });
+  return new FileError("crypto", "Not decrypted", { cause, isFinal: true });
+}
 
 /** The client may not have its rooms yet, when the page has just been opened. */
 async function findRoom(chat: ChatStore, roomId: string, signal: AbortSignal): Promise<HcryptoRoom> {
