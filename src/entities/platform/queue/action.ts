@@ -338,7 +338,9 @@ export class Action {
     this.checkConfirmationUntil = inFuture(CHECK_EVERY);
     let found: FullTransaction;
     try {
-      found = await lookUp(this.account.parent.api, this.transaction!);
+      const { api, provenOutputs } = this.account.parent;
+      found = await lookUp(api, this.transaction!);
+      if (found.confirmations) found = await provenOutputs.asSigned(this.transaction!, found);
     } catch (failure) {
       throw isUnknownTransaction(failure) ? countLoss(this) : "actions_waitConfirmation";
     }

@@ -6,6 +6,7 @@
 import { bytesToHex } from "@noble/hashes/utils.js";
 import { bitcoin, type Transaction } from "../chain/index.ts";
 import { keyOf, lookUpWide } from "./lookup.ts";
+import { spentBy } from "./provenOutputs.ts";
 import type { UnspentOutput, Unspents } from "./unspents.ts";
 
 /** What would take more transactions to find out stays in doubt. */
@@ -81,8 +82,7 @@ export async function findUnspent(
     const newest = Math.max(...own.map(({ nTime }) => nTime));
     const isSafe = ({ time }: { time: number }) => time > newest + CLOCK_DIFFERENCE;
     unspent.push(...open.filter(isSafe).map(({ output }) => output));
-    const inputs = own.filter(({ nTime }) => nTime === newest).flatMap(({ ins }) => ins);
-    const spent = inputs.map(({ hash, index }) => ({ txid: bytesToHex(hash.toReversed()), vout: index }));
+    const spent = own.filter(({ nTime }) => nTime === newest).flatMap(spentBy);
     const keys = new Set(spent.map(keyOf));
     open = open.filter((one) => !isSafe(one) && !keys.has(keyOf(one.output)));
     own = own.filter(({ nTime }) => nTime < newest);

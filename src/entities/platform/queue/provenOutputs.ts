@@ -5,6 +5,7 @@
 import { bytesToHex, utf8ToBytes } from "@noble/hashes/utils.js";
 import { bitcoin, type Transaction } from "../chain/index.ts";
 import { toCoins } from "./coins.ts";
+import type { FullTransaction } from "./lookup.ts";
 import type { NodeClient } from "./page.ts";
 import type { UnspentOutput } from "./unspents.ts";
 
@@ -17,6 +18,19 @@ function signerOf({ script }: { script: Uint8Array }): string {
   const isKey = typeof key === "object" && KEY_LENGTHS.includes(key.length) && !others.length;
   return isKey ? bitcoin.payments.p2pkh({ hash: bitcoin.crypto.hash160(key) }).address! : "";
 }
+
+/** Empty for a record and other outputs without one. */
+function addressOf(script: Uint8Array): string {
+  try {
+    return bitcoin.address.fromOutputScript(script);
+  } catch {
+    return "";
+  }
+}
+
+/** The outputs that it spends. */
+export const spentBy = ({ ins }: Transaction) =>
+  ins.map(({ hash, index }) => ({ txid: bytesToHex(hash.toReversed()), vout: index }));
 
 export class ProvenOutputs {
   readonly #api: NodeClient;
@@ -48,6 +62,17 @@ export class ProvenOutputs {
     this.#transactions.set(txid, asked);
     asked.catch(() => this.#transactions.delete(txid));
     return asked;
+  }
+
+  /** What a node tells of a transaction that the account has signed, with what that truly spends and pays. */
+  async asSigned(txid: string, told: FullTransaction): Promise<FullTransaction> {
+    const transaction = await this.transaction(txid);
+    const vout = transaction.outs.map(({ value, script }, n) => ({
+      n,
+      value: toCoins(value),
+      scriptPubKey: { hex: bytesToHex(script), addresses: [addressOf(script)] },
+    }));
+    return { ...told, txid, vin: spentBy(transaction), vout };
   }
 
   /** The addresses whose keys have signed it. None where the inputs don't tell; an empty one for an input of another form. */

@@ -2,6 +2,7 @@
 import { beforeEach, expect, test, vi } from "vitest";
 import { Comment, Transaction, UserInfo } from "../records/index.ts";
 import { address, chain, disconnected, disturb, fund, minutes, openPage, second, storage } from "./testPages.ts";
+import type { FullTransaction } from "./lookup.ts";
 import type { Actions } from "./queue.ts";
 import type { UnspentOutput } from "./unspents.ts";
 
@@ -76,6 +77,19 @@ test("a node that hides many known coins changes no balance", async () => {
   expect(await balance(page)).toBe(65);
   disturb.txunspent = Array(9).fill(() => []);
   expect(await balance(page)).toBe(65);
+});
+
+test("a node that tells other things of the account's own transaction changes no balance", async () => {
+  disturb.getrawtransaction = Array(99).fill((call: () => unknown) => {
+    const told = call() as FullTransaction;
+    return { ...told, vin: chain.unspent([address]), vout: told.vout.map((output) => ({ ...output, value: 1000 })) };
+  });
+  const page = openPage();
+  await balance(page);
+  await write(page, "one");
+  chain.mine();
+  await minutes(5);
+  expect(page.addAccount(address).shownBalance().total).toBeCloseTo(5, 7);
 });
 
 test("coins can be spent though a node lists them with another's scripts", async () => {
