@@ -1,6 +1,7 @@
 import { effectScope, watch } from "vue";
 import { useChatStore, type ChatStore } from "#entities/chat/store/index";
 import type { DisplayMessage } from "#entities/chat/types";
+import { useConnectivity } from "#shared/lib/connectivity";
 import { createMessageFile, type MessageFile } from "./messageFile";
 
 /** Names the file of a message. It stays the same when an own message is sent. */
@@ -15,7 +16,9 @@ function filesOf(chat: ChatStore): Files {
   const files: Files = new Map();
   accounts.set(chat, files);
   const scope = effectScope(true);
-  const isConnected = () => chat.syncState === "PREPARED" || chat.syncState === "SYNCING";
+  const { isOnline } = useConnectivity();
+  // a request that waits for news can outlive a short time without a connection
+  const isConnected = () => isOnline.value && (chat.syncState === "PREPARED" || chat.syncState === "SYNCING");
   scope.run(() => watch(isConnected, (connected) => connected && files.forEach(({ resume }) => resume())));
   chat.ending.addEventListener("abort", () => {
     scope.stop();

@@ -113,17 +113,30 @@ test("home servers learn who asks for a file, others don't, and the token stands
   ]);
 });
 
-test("what failed without a connection comes when it is back", async () => {
+function setOnline(isOnline: boolean): void {
+  vi.spyOn(navigator, "onLine", "get").mockReturnValue(isOnline);
+  dispatchEvent(new Event(isOnline ? "online" : "offline"));
+}
+
+test.each(["server", "device"])("what failed without a connection comes when the %s has one again", async (which) => {
   vi.useFakeTimers({ toFake: ["setTimeout"] });
   vi.mocked(fetch).mockRejectedValue(new TypeError("Failed to fetch"));
-  const file = fileOf(message("mxc://server/voice", "audio"));
-  file.enterView();
-  const errorAfter11s = () => vi.advanceTimersByTimeAsync(11_000).then(() => file.errorKind);
-  await expect.poll(errorAfter11s).toBe("network");
+  const chat = useChatStore();
+  if (which === "device") chat.syncState = "SYNCING";
+  const [seen, left] = ["voice", "song"].map((id) => fileOf(message(`mxc://server/${id}`, "audio")));
+  seen.enterView();
+  const leave = left.enterView();
+  if (which === "device") setOnline(false);
+  const errorsAfter11s = () => vi.advanceTimersByTimeAsync(11_000).then(() => [seen.errorKind, left.errorKind]);
+  await expect.poll(errorsAfter11s).toEqual(["network", "network"]);
+  leave();
   vi.useRealTimers();
-  vi.mocked(fetch).mockResolvedValue(new Response("sound"));
-  useChatStore().syncState = "SYNCING";
-  await expect.poll(() => file.url).toBeTruthy();
+  vi.mocked(fetch).mockImplementation(async () => new Response("sound"));
+  if (which === "device") setOnline(true);
+  else chat.syncState = "SYNCING";
+  await expect.poll(() => seen.url).toBeTruthy();
+  left.enterView();
+  await expect.poll(() => left.url).toBeTruthy();
 });
 
 test("what the server does not have any more is asked for once, and again when the user wants", async () => {

@@ -162,11 +162,11 @@ export function createMessageFile(chat: ChatStore, first: DisplayMessage) {
     if (!state.thumbnail && places && !run) void start(true);
   }
 
-  /** The connection has come back: what failed without it and is in view is tried again. */
+  /** The connection has come back: what failed without it is tried again, at once or when it comes into view. */
   function resume(): void {
-    if (!places || (state.errorKind !== "network" && state.errorKind !== "keys")) return;
+    if (state.errorKind !== "network" && state.errorKind !== "keys") return;
     state.errorKind = undefined;
-    void loadUnasked();
+    if (places) void loadUnasked();
   }
 
   function enterView(): () => void {
