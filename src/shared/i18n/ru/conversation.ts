@@ -82,7 +82,7 @@ export const conversation = {
   "message.videoLoadFailed": "Не удалось загрузить видео",
   "message.videoDownload": "Скачать",
   "message.playVideo": "Воспроизвести видео",
-  "message.forwardedFrom": "Переслано от {name}",
+  "message.forwardedFrom": "Переслано: {name}",
   "message.edited": "изменено",
   "message.status.sending": "Отправляется",
   "message.status.sent": "Отправлено",
