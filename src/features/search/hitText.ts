@@ -9,10 +9,10 @@ function excerpt(text: string, found: string, lead = 30): string {
   return `…${text.slice(gap < 0 ? place : place - lead + gap + 1)}`;
 }
 
-/** What tells of a found message. Words that its preview leaves out, as those of a payment, follow it. */
+/** What tells of a found message. Words that its preview leaves out, as those of a payment, come before it. */
 export function hitText(message: DisplayMessage, preview: string, found: string, lead?: number): string {
   const wanted = found.trim().toLowerCase();
   const holds = (text: string) => text.toLowerCase().includes(wanted);
   const line = holds(preview) ? undefined : searchText(message).split("\n").find(holds);
-  return excerpt(line ? `${preview} · ${line}` : preview, found, lead);
+  return excerpt(line ? `${line} · ${preview}` : preview, found, lead);
 }
