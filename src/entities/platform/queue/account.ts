@@ -1,4 +1,5 @@
 /** One signing address of the queue: its actions, whether the chain knows it, and its part of the stored queue. */
+import { askAll } from "../node/witnesses.ts";
 import type { ChainRecord } from "../records/index.ts";
 import { Action, type ActionExport, type ActionSettings, type ActionStatus } from "./action.ts";
 import { errorCodesAndActions, type Code } from "./failures.ts";
@@ -6,6 +7,8 @@ import type { Interaction } from "./page.ts";
 import { handleRejection, requestUnspents } from "./rejections.ts";
 import { inFuture, isAhead, isWithin, MINUTE, readTime, SECOND, type Time } from "./times.ts";
 import { Unspents, type UnspentState } from "./unspents.ts";
+
+type UserState = { address?: string } | null | undefined;
 
 interface UserWaitRecord {
   /** Id of the action that the user is asked about. */
@@ -24,6 +27,7 @@ const PAUSE_AFTER_PASS_MS = 1000;
 const COINS_ARRIVE_WITHIN = 280 * SECOND;
 const ASK_STATUS_EVERY = MINUTE;
 const ASK_STATUS_LIMIT = 5 * SECOND;
+const OTHERS_PATIENCE_MS = 3 * SECOND;
 /** Anybody can send thousands of small outputs. So many are asked for anew after a reload. */
 const MOST_STORED = 1000;
 /** Rejections that are still worth something after a reload, beside the node's own codes. */
@@ -78,8 +82,11 @@ export class Account extends Unspents {
   }
 
   async #askStatus(): Promise<void> {
-    const state = await this.parent.api.rpc("getuserstate", [this.address]);
-    if ([state].flat()[0]?.address !== this.address) return;
+    const { api } = this.parent;
+    const isThere = (state: unknown) => ([state].flat()[0] as UserState)?.address === this.address;
+    const told = isThere(await api.rpc("getuserstate", [this.address]));
+    // that one may be behind
+    if (!told && !(await askAll(api, "getuserstate", [this.address], OTHERS_PATIENCE_MS)).some(isThere)) return;
     this.setStatus(true);
     this.save();
   }

@@ -170,3 +170,11 @@ test("change counts while the other node is behind, but not once it is spent", a
   disturb.txunspent = Array(9).fill(() => after);
   expect(await balance()).toBeLessThan(5 - 1e-8);
 });
+
+test("who has registered can write though the node that is asked first has not heard of it", async () => {
+  disturb.getuserstate = Array(99).fill(() => []);
+  const page = openPage();
+  await balance(page);
+  await write(page, "one");
+  expect([...chain.transactions.values()].filter(({ record }) => record?.kind === "comment")).toHaveLength(1);
+});
