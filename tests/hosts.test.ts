@@ -64,7 +64,7 @@ test("the shield leads to Tor's settings; it is turned off only after a question
   };
   const page = await openSettings("Ines", phoneShell({ Tor }));
   await button(page, /^Chats/).click();
-  await button(page, "Tor module is working").press("Enter");
+  await button(page, "Tor module is working").click();
   await button(page, "Verify").click();
   await page.getByRole("main").getByText("198.51.100.24").waitFor();
   await page.getByRole("switch", { name: "Use Snowflake", checked: false }).click();
