@@ -3,6 +3,7 @@ import type { Action } from "./action.ts";
 import { assemble, nodeCall } from "./assembly.ts";
 import { codeOf, type Code } from "./failures.ts";
 import { afterFailure, findGivenUp, isLostAnswer, MAY_BE_SPENT } from "./lostAnswers.ts";
+import type { NodeClient } from "./page.ts";
 import { HOUR, isAhead, isWithin, MINUTE } from "./times.ts";
 
 const PAY_WITHIN = MINUTE;
@@ -23,10 +24,12 @@ export async function send(action: Action, isRetry = false, fee?: number): Promi
   try {
     const answer: unknown = await api.rpc(method, parameters);
     if (spendsCoins && answer !== txid) throw "actions_noAnswer";
+    void tellOthers(api, method, parameters); // this one could keep it to itself
     return action.markSent(typeof answer === "string" ? answer : txid, delayedUntil);
   } catch (failure) {
     const code = codeOf(failure);
     const isLost = isLostAnswer(code);
+    if (!isLost && (spendsCoins || MAY_BE_SPENT.includes(code))) await tellOthers(api, method, parameters);
     const outcome = await afterFailure(action, txid, code);
     if (outcome === "arrived") return action.markSent(txid, delayedUntil);
     if (outcome === "open") {
@@ -44,6 +47,11 @@ export async function send(action: Action, isRetry = false, fee?: number): Promi
     action.announce();
     throw code;
   }
+}
+
+/** Gives a transaction to all nodes. Each takes it once. */
+async function tellOthers(api: NodeClient, method: string, parameters: unknown[]): Promise<void> {
+  if (api.get.proxies().length > 1) await api.rpcwide(method, parameters);
 }
 
 /** Stored before the call: after a reload the transaction is looked up, never built anew beside this one. */

@@ -7,6 +7,7 @@ import { keyOf, type FullTransaction } from "./lookup.ts";
 import { resume } from "./lostAnswers.ts";
 import { page } from "./page.ts";
 import type { Actions } from "./queue.ts";
+import { checkUnspentReadyBlockChain } from "./readiness.ts";
 import { isWithin, SECOND, type Time } from "./times.ts";
 import { findWitnesses } from "./witnessedOutputs.ts";
 
@@ -47,19 +48,9 @@ export interface UnspentState {
   buganswer?: number;
 }
 
-/** Until the given number of confirmations an output may still vanish, or a node refuses to have it spent. */
-const RECORD_CONFIRMATIONS = 11;
-const REWARD_CONFIRMATIONS = 100;
 const DOUBTED_ANSWERS = 50;
 /** Few payments need more; who has very many small outputs must not flood a node. */
 const PROVED_AT_ONCE = 50;
-
-export function checkUnspentReadyBlockChain(output: UnspentOutput): boolean {
-  const { confirmations, coinbase, coinstake, halvtx } = output;
-  if (confirmations === undefined) return true;
-  if (coinbase || coinstake) return confirmations >= REWARD_CONFIRMATIONS;
-  return confirmations >= (halvtx ? RECORD_CONFIRMATIONS : 1);
-}
 
 function withoutDoubles(outputs: UnspentOutput[]): UnspentOutput[] {
   const known = new Map<string, UnspentOutput>();

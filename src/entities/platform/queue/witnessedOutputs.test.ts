@@ -1,7 +1,18 @@
 /** What one lying node of two can do to a balance, and what an honest one that is dead or behind can't. */
 import { beforeEach, expect, test, vi } from "vitest";
 import { Comment, Transaction, UserInfo } from "../records/index.ts";
-import { address, chain, disconnected, disturb, fund, minutes, openPage, second, storage } from "./testPages.ts";
+import {
+  address,
+  chain,
+  disconnected,
+  disturb,
+  fund,
+  minutes,
+  openPage,
+  rejectWith,
+  second,
+  storage,
+} from "./testPages.ts";
 import type { FullTransaction } from "./lookup.ts";
 import type { Actions } from "./queue.ts";
 import type { UnspentOutput } from "./unspents.ts";
@@ -177,4 +188,17 @@ test("who has registered can write though the node that is asked first has not h
   await balance(page);
   await write(page, "one");
   expect([...chain.transactions.values()].filter(({ record }) => record?.kind === "comment")).toHaveLength(1);
+});
+
+test.each<[string, string, (call: () => unknown) => unknown]>([
+  ["refuses it", "sendrawtransaction", rejectWith(-26)],
+  [
+    "calls the coins too new",
+    "txunspent",
+    (call) => (call() as List).map((output) => ({ ...output, confirmations: 0 })),
+  ],
+])("a payment arrives though the node that is asked first %s", async (_what, method, lie) => {
+  disturb[method] = Array(99).fill(lie);
+  await pay(openPage(), 1);
+  expect(chain.unspent([address]).reduce((sum, { value }) => sum + value, 0)).toBe(4e8);
 });

@@ -6,6 +6,7 @@
 import { withoutThoseBehind } from "../node/behind.ts";
 import { findUnspent } from "./loneOutputs.ts";
 import { keyOf } from "./lookup.ts";
+import { ripen } from "./readiness.ts";
 import type { UnspentOutput, Unspents } from "./unspents.ts";
 
 /** A proxy that never answers holds up no balance. */
@@ -22,7 +23,9 @@ export async function findWitnesses(
   const known = new Map(account.unspents.value.map((output) => [keyOf(output), output]));
   const isKnown = (output: UnspentOutput) => known.get(keyOf(output))?.amount === output.amount;
   const recall = (output: UnspentOutput) => {
-    output.witness = isKnown(output) ? known.get(keyOf(output))!.witness : undefined; // no proxy tells that
+    const before = isKnown(output) ? known.get(keyOf(output))! : undefined;
+    output.witness = before?.witness; // no proxy tells that
+    if (before) ripen(output, before);
   };
   listed.forEach(recall);
   if (account.parent.api.get.proxies().length < 2) return [];
@@ -78,6 +81,7 @@ async function askOthers(
     const made = told.every(isSame) ? output : await provenOutputs.correctOne(told);
     if (!made) continue;
     Object.assign(output, { amount: made.amount, scriptPubKey: made.scriptPubKey, witness: "found" });
+    for (const other of told) ripen(output, other);
     open.delete(output);
   }
   if (!open.size) return hidden;

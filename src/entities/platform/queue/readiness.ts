@@ -1,0 +1,20 @@
+/** When an output may be spent. */
+import type { UnspentOutput } from "./unspents.ts";
+
+/** Until the given number of confirmations an output may still vanish, or a node refuses to have it spent. */
+const RECORD_CONFIRMATIONS = 11;
+const REWARD_CONFIRMATIONS = 100;
+
+export function checkUnspentReadyBlockChain(output: UnspentOutput): boolean {
+  const { confirmations, coinbase, coinstake, halvtx } = output;
+  if (confirmations === undefined) return true;
+  if (coinbase || coinstake) return confirmations >= REWARD_CONFIRMATIONS;
+  return confirmations >= (halvtx ? RECORD_CONFIRMATIONS : 1);
+}
+
+/** One proxy could hold up a payment by calling coins too new. Should they be, the chain refuses them. */
+export function ripen(output: UnspentOutput, other: UnspentOutput): void {
+  if (checkUnspentReadyBlockChain(output) || !checkUnspentReadyBlockChain(other)) return;
+  const { confirmations, coinbase, coinstake, halvtx } = other;
+  Object.assign(output, { confirmations, coinbase, coinstake, halvtx });
+}
