@@ -45,6 +45,7 @@ beforeEach(async () => {
   await app.platform.sdk.notifications.init();
   ws = openSocket();
   await expect.poll(() => ws.connected).toEqual({ [alice.address]: true });
+  await expect.poll(() => ws.loadingMissed).toBe(false);
 });
 afterEach(async () => {
   ws.destroy();
@@ -126,13 +127,14 @@ test("what was missed is asked for until a node answers, also by the next page",
   await expect.poll(() => ws.loadingMissed).toBe(false);
   const height = controls.mine();
   await expect.poll(() => callsOf("getmissedinfo")).toHaveLength(2);
-  expect([notifications.storage.block, keptHeight()]).toEqual([height, known]);
+  await expect.poll(() => notifications.storage.block).toBe(height);
+  expect(keptHeight()).toBe(known);
 
   controls.answer("getmissedinfo", [{ block: height + 1 }, follower]);
   controls.mine();
   await expect.poll(() => seen).toHaveLength(1);
   expect(callsOf("getmissedinfo").map(({ body }) => body.parameters[1])).toEqual([known, known, known]);
-  expect(keptHeight()).toBe(height + 1);
+  await expect.poll(keptHeight).toBe(height + 1);
 });
 
 test("a change of the proxy's settings leaves one connection, a sign-out none and no notice", async () => {
