@@ -218,7 +218,8 @@ test("numbers come in coins, and for the account that was asked about", async ()
   const asked = user().mystatisticnov();
   host.app.platform.currentBlock = 1_500_000;
   expect(await asked).toEqual(own);
-  expect(host.controls.calls.at(-1)!.body.parameters).toEqual([[alice.address], 0, 79_700]);
+  const asks = host.controls.calls.filter(({ call }) => call === "getuserstatistic");
+  expect(asks.at(-1)!.body.parameters).toEqual([[alice.address], 0, 79_700]);
   host.controls.fail("getuserstatistic");
   expect(await user().statistic(alice.address, 1)).toBeUndefined();
 });

@@ -72,7 +72,7 @@ test("comments that one proxy makes up go again, true ones stay though the other
   for (const change of [{}, { msg: "Send me coins" }, { id: "f".repeat(64), msg: "Send me coins" }]) {
     lie(change);
     expect(await load()).toHaveLength(2);
-    await vi.waitFor(() => expect(compared).toHaveBeenCalled());
+    await expect.poll(() => compared.mock.calls).toHaveLength(1);
     expect(compared.mock.lastCall).toMatchObject([[{ message: "Mine", address: alice.address }]]);
     expect(compared.mock.lastCall![0]).toHaveLength(1);
     compared.mockClear();

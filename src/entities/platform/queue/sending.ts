@@ -24,12 +24,12 @@ export async function send(action: Action, isRetry = false, fee?: number): Promi
   try {
     const answer: unknown = await api.rpc(method, parameters);
     if (spendsCoins && answer !== txid) throw "actions_noAnswer";
-    void tellOthers(api, method, parameters); // this one could keep it to itself
+    if (spendsCoins) void tellOthers(api, method, parameters); // this one could keep it to itself
     return action.markSent(typeof answer === "string" ? answer : txid, delayedUntil);
   } catch (failure) {
     const code = codeOf(failure);
     const isLost = isLostAnswer(code);
-    if (!isLost && (spendsCoins || MAY_BE_SPENT.includes(code))) await tellOthers(api, method, parameters);
+    if (!isLost && spendsCoins) await tellOthers(api, method, parameters);
     const outcome = await afterFailure(action, txid, code);
     if (outcome === "arrived") return action.markSent(txid, delayedUntil);
     if (outcome === "open") {

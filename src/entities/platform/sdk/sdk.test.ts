@@ -101,7 +101,7 @@ test("profiles asked for at once come with one call, many with several", async (
   platform.controls.calls.length = 0;
   await sdk.userInfo.load([...people, ...strangers]);
   const asked = profileCalls().map(({ body }) => body.parameters[0].length);
-  expect(asked).toEqual([70, 30, 70, 70, 30, 30]); // whom one proxy doesn't know may be known to others
+  expect(asked.toSorted()).toEqual([30, 30, 30, 70, 70, 70]); // whom one proxy doesn't know may be known to others
   expect(sdk.userInfo.get("P1")).toBeUndefined();
 });
 

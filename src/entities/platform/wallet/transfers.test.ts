@@ -365,9 +365,9 @@ test("a receiver who was told in one tab is told in no other", async () => {
 test("a payment that a node keeps back counts as lost in the end, though it is said to stand in a block", async () => {
   fund(5);
   const queue = openPage();
-  second.answer = (_method, call) => call();
+  second.answer = (method, call) => (method === SEND ? disconnected() : call());
   let kept = "";
-  disturb[SEND] = [() => (kept = queue.addAccount(from).actions.value[0].ttxid!)];
+  disturb[SEND] = Array(2).fill(() => (kept = queue.addAccount(from).actions.value[0].ttxid!));
   const lie = () => ({ txid: kept, confirmations: 9, vin: [], vout: [] });
   disturb.getrawtransaction = [lie, lie, lie, lie];
   expect(await pay(queue, 1)).toBe(true);
