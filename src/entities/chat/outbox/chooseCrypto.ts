@@ -2,7 +2,7 @@ import type { ChatDatabase } from "#entities/chat/db/index";
 import type { MatrixClientService } from "#entities/chat/matrix/index";
 import { ENCRYPTION_REQUIRED_ERROR } from "#entities/chat/messages/index";
 import type { FileSecrets } from "#entities/chat/types";
-import { findNewReaders, readersOf } from "./newReaders";
+import { findNewReaders, isBehind, readersOf } from "./newReaders";
 import { isSentInClear } from "./openRooms";
 
 /** What the outbox asks of a room's encryption. */
@@ -34,7 +34,7 @@ export class EncryptionUnavailableError extends Error {
 /** Others could read the message than those for whom it is meant. It waits for the user's word. */
 export class UnansweredError extends Error {}
 
-/** The client does not have the room. It may have been made after the client's last sync. */
+/** The client, or the database, does not have the room as it is now. Both hear of it soon. */
 export class RoomUnknownError extends Error {
   constructor(step: string) {
     super(`Room not known yet — ${step}`);
@@ -50,7 +50,9 @@ interface Rooms {
 export async function checkReaders({ db, service }: Rooms, roomId: string): Promise<void> {
   const row = await db.rooms.get(roomId);
   const room = service.getRoom(roomId);
-  const newReaders = room && row && findNewReaders(service, room, row);
+  // without it, whoever is in a conversation of two would count as one of the two
+  if (!row || (room && isBehind(service, room, row))) throw new RoomUnknownError("readers");
+  const newReaders = room && findNewReaders(service, room, row);
   if (!newReaders) return;
   await db.rooms.update(roomId, { newReaders });
   throw new UnansweredError(`New readers: ${newReaders}`);

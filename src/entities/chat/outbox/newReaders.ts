@@ -4,7 +4,7 @@
  * nothing leaves in clear that the user hasn't been told of on this one.
  */
 import type { Room } from "matrix-js-sdk";
-import type { MatrixClientService } from "#entities/chat/matrix/index";
+import { MatrixKit, type MatrixClientService } from "#entities/chat/matrix/index";
 import type { LocalRoom } from "#entities/chat/types";
 import { accountHexId } from "#shared/lib/chatIdentifiers";
 import { isSentInClear } from "./openRooms";
@@ -16,15 +16,25 @@ export function readersOf({ peer, readers = {} }: LocalRoom): string[] | undefin
   return peer ? [peer, ...Object.keys(readers).filter((id) => readers[id])] : undefined;
 }
 
+/** Hex names of those who are in the room or invited to it. */
+const presentIn = (room: Room): string[] =>
+  room.currentState
+    .getStateEvents("m.room.member")
+    .filter((event) => ["join", "invite"].includes(event.getContent().membership ?? ""))
+    .map((event) => accountHexId(event.getStateKey()!));
+
+/** Whether it is still to be stored who the two of a conversation are, as just after its invitation was accepted. */
+export function isBehind(service: MatrixClientService, room: Room, row: LocalRoom): boolean {
+  if (row.peer || !new MatrixKit(service).isTetatetChat(room)) return false;
+  const stored = [...row.members, ...(row.invitedMembers ?? [])];
+  return presentIn(room).some((id) => !stored.includes(id));
+}
+
 /** Those about whom the user has not been asked yet, as `LocalRoom.newReaders` has them. */
 export function findNewReaders(service: MatrixClientService, room: Room, row: LocalRoom): string | undefined {
   if (row.peer) {
     const known = [accountHexId(service.getUserId() ?? ""), row.peer, ...Object.keys(row.readers ?? {})];
-    const present = room.currentState
-      .getStateEvents("m.room.member")
-      .filter((event) => ["join", "invite"].includes(event.getContent().membership ?? ""))
-      .map((event) => accountHexId(event.getStateKey()!));
-    return present.filter((id) => !known.includes(id)).join() || undefined;
+    return presentIn(room).filter((id) => !known.includes(id)).join() || undefined;
   }
   return !row.isOpen && isSentInClear(service, room) ? EVERYBODY : undefined;
 }

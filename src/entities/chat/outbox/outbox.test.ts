@@ -58,22 +58,28 @@ const credentials = newCredentials();
 beforeAll(async () => {
   const service = getMatrixClientService();
   service.setCredentials(credentials);
-  service.setHandlers({ onTimeline: (event) => void arrived.push(event) });
+  const isWatched = (id?: string) => id === roomId || id === otherRoomId;
+  service.setHandlers({
+    onTimeline: (event) => void (!event.isState() && isWatched(event.getRoomId()) && arrived.push(event)),
+  });
   await service.init();
-  roomId = (await service.createRoom({ name: "one" })).room_id;
-  otherRoomId = (await service.createRoom({ name: "two" })).room_id;
-  await until(() => service.isChatsReady() && service.getRoom(roomId) && service.getRoom(otherRoomId));
+  otherRoomId = (await service.createRoom({ name: "other" })).room_id;
+  await until(() => service.isChatsReady() && service.getRoom(otherRoomId));
 });
 afterAll(async () => {
   resetMatrixClientService();
   await server.close();
 });
 
-beforeEach(() => {
+beforeEach(async () => {
+  const service = getMatrixClientService();
+  roomId = (await service.createRoom({ name: "new" })).room_id; // the last one may still hear of the test before
+  await until(() => service.getRoom(roomId));
   arrived.length = 0;
   crypto.hasKeys = true;
   db = new ChatDatabase(`sender-${++accounts}`);
   messages = new MessageRepository(db);
+  await new RoomRepository(db).bulkSyncRooms([{ id: roomId }, { id: otherRoomId }]);
   startOutbox();
 });
 afterEach(() => {
@@ -89,7 +95,7 @@ describe("texts", () => {
     for (const text of texts) await write(text);
     const other = await write("elsewhere", otherRoomId);
     await until(isIdle);
-    await until(() => textsIn().length >= 5);
+    await until(() => textsIn().length >= 5 && textsIn(otherRoomId).length);
     expect(textsIn()).toEqual(texts);
     expect(textsIn(otherRoomId)).toEqual(["elsewhere"]);
     const stored = await messages.getByClientId(other.clientId);
@@ -105,6 +111,7 @@ describe("texts", () => {
     startOutbox();
     await until(isIdle);
     starting.mockRestore();
+    await until(() => textsIn().length);
     expect(textsIn()).toEqual(["left"]);
   });
 
@@ -421,6 +428,15 @@ describe("files", () => {
     arrived.filter((event) => event.getType() === "m.room.message").map((event) => event.getContent().msgtype);
 
   afterEach(() => void vi.restoreAllMocks());
+  /** Keeps the first files from the server until the returned function is called. */
+  const holdUploads = (count: number) => {
+    const service = getMatrixClientService();
+    const { promise, resolve } = Promise.withResolvers<void>();
+    const upload = service.uploadContent.bind(service);
+    const uploads = vi.spyOn(service, "uploadContent");
+    for (let n = 0; n < count; n++) uploads.mockImplementationOnce((...given) => promise.then(() => upload(...given)));
+    return resolve;
+  };
   /** As if those on their way had been sent long ago. */
   const passTime = () => {
     const now = Date.now;
@@ -438,29 +454,32 @@ describe("files", () => {
   });
 
   it("hold up no text when they take long", async () => {
-    server.controls.delay("/upload", 700, 3);
+    const release = holdUploads(3);
     for (const name of ["a", "b", "c"]) await submitFile(name);
     await until(isUploading);
     passTime();
     await write("meanwhile");
+    await until(() => kinds().length);
+    release();
     await until(() => kinds().length === 4);
     expect(kinds()).toEqual(["m.encrypted", "m.file", "m.file", "m.file"]);
     await until(isIdle);
   });
 
   it("hold up no text when the account is left", async () => {
-    server.controls.delay("/upload", 700, 1);
+    const release = holdUploads(1);
     await submitFile("a");
     await until(isUploading);
     await write("farewell");
     await outbox.finishSending();
     await until(() => kinds().length);
     expect(kinds()).toEqual(["m.encrypted"]);
+    release();
     await until(isIdle);
   });
 
   it("that are sent together arrive in their order, also with texts, although the first takes longer", async () => {
-    server.controls.delay("/upload", 700, 1);
+    const release = holdUploads(1);
     const batchId = "sent together";
     for (const name of ["a", "b", "c"]) await submitFile(name, 10, batchId);
     const content = "with them";
@@ -468,7 +487,8 @@ describe("files", () => {
     passTime();
     await submitFile("by itself");
     await write("meanwhile");
-    await until(isIdle);
+    await until(() => kinds().length === 2);
+    release();
     await until(() => kinds().length === 6);
     const contents = arrived.filter((event) => event.getType() === "m.room.message").map((event) => event.getContent());
     const said = contents.map(({ msgtype, body }) => (msgtype === "m.file" ? JSON.parse(body).name : atob(body)));
@@ -476,13 +496,14 @@ describe("files", () => {
   });
 
   it("hold up only what answers them, which names them", async () => {
-    server.controls.delay("/upload", 500, 1);
+    const release = holdUploads(1);
     const { clientId } = await submitFile("a");
     const payload = { content: "answer", replyToEventId: clientId };
     await outbox.submit({ roomId, senderId: "me", content: "answer" }, "send_message", payload);
     passTime();
     await write("meanwhile");
-    await until(isIdle);
+    await until(() => kinds().length);
+    release();
     await until(() => kinds().length === 3);
     const [, file, answer] = arrived.filter((event) => event.getType() === "m.room.message");
     expect(atob(answer.getWireContent().body)).toBe("answer");

@@ -9,6 +9,7 @@ const { answerChangedKeys, answerNewReaders } = await import("./readersQuestion"
 const { joinRoomById, peekRoom } = await import("./joiningRooms");
 const { createGroup } = await import("./newGroup");
 const { loadRoomMessages } = await import("../conversation/loadHistory");
+const { refreshRoomsNow } = await import("../rooms/refreshRooms");
 const { setActiveRoom } = await import("../conversation/openRoom");
 
 vi.spyOn(console, "warn").mockImplementation(() => {});
@@ -136,12 +137,23 @@ it("a conversation of two that the other side has dressed up as a public group i
   expect((await read(ben, roomId)).read).toEqual([]);
 });
 
-it("who came into a conversation of two before a new device saw it can't read along unasked", async () => {
+it.each([
+  ["stored", () => {}],
+  ["known, but not stored", ({ kit }: Person, roomId: string) => kit.db.rooms.delete(roomId)],
+  [
+    "stored as an invitation",
+    ({ kit }: Person, roomId: string) => kit.rooms.updateRoom(roomId, { peer: undefined, members: [] }),
+  ],
+])("who came into a conversation of two before a new device saw it can't read along unasked: %s", async (_, prepare) => {
   const { anna, ben, eve, roomId } = await pair();
   await ben.client.invite(roomId, eve.userId);
   await join(eve, roomId);
   const again = await signIn({ address: anna.address, device: "new" });
+  await until(async () => (await rowOf(again, roomId))?.peer);
+  await prepare(again, roomId);
   await write(again, roomId, "for Ben");
+  await until(async () => (await again.kit.db.pendingOps.toCollection().first())?.nextAttemptAt !== 0);
+  await again.run(() => refreshRoomsNow(again.state));
   await isAsked(again, roomId).toBe(hexEncodeName(eve.address));
   await answer(again, roomId, false);
   await expect
