@@ -34,7 +34,11 @@ export function isBehind(service: MatrixClientService, room: Room, row: LocalRoo
 export function findNewReaders(service: MatrixClientService, room: Room, row: LocalRoom): string | undefined {
   if (row.peer) {
     const known = [accountHexId(service.getUserId() ?? ""), row.peer, ...Object.keys(row.readers ?? {})];
-    return presentIn(room).filter((id) => !known.includes(id)).join() || undefined;
+    return (
+      presentIn(room)
+        .filter((id) => !known.includes(id))
+        .join() || undefined
+    );
   }
   return !row.isOpen && isSentInClear(service, room) ? EVERYBODY : undefined;
 }

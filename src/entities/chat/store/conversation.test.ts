@@ -202,7 +202,8 @@ it("shows all that is stored without the server, also where nobody but the reade
   const { ben, roomId, say } = await group();
   await open(ben, roomId);
   const said = await say(130);
-  await sees(ben, said);
+  await expect.poll(() => texts(ben).at(-1)).toBe(said.at(-1));
+  expect(await readAll(ben, "Older")).toEqual(said);
   await ben.close();
   const again = await signIn({ address: ben.address });
   await open(again, roomId);
@@ -854,7 +855,7 @@ it("keeps read what was read while the server took no receipts, also after a res
 
   const writer = await signIn({ address: ben.address });
   await open(writer, roomId);
-  expect(writer.shown().at(-1)).toMatchObject({ content: "one", status: "sent" });
+  await expect.poll(() => writer.shown().at(-1)).toMatchObject({ content: "one", status: "sent" });
   server.controls.calm();
   const statusAfterRefresh = () => {
     again.run(() => refreshRooms(again.state));

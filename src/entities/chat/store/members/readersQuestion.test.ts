@@ -65,6 +65,7 @@ async function pair() {
   const roomId = (await anna.run(() => findOrCreateDirectRoom(anna.client, ben.address)))!;
   await join(ben, roomId);
   await until(async () => (await rowOf(anna, roomId))?.peer);
+  await until(() => ben.client.getRoom(roomId)?.getMember(ben.userId)?.powerLevel); // it follows the invitation
   return { anna, ben, eve, roomId };
 }
 
@@ -144,22 +145,25 @@ it.each([
     "stored as an invitation",
     ({ kit }: Person, roomId: string) => kit.rooms.updateRoom(roomId, { peer: undefined, members: [] }),
   ],
-])("who came into a conversation of two before a new device saw it can't read along unasked: %s", async (_, prepare) => {
-  const { anna, ben, eve, roomId } = await pair();
-  await ben.client.invite(roomId, eve.userId);
-  await join(eve, roomId);
-  const again = await signIn({ address: anna.address, device: "new" });
-  await until(async () => (await rowOf(again, roomId))?.peer);
-  await prepare(again, roomId);
-  await write(again, roomId, "for Ben");
-  await until(async () => (await again.kit.db.pendingOps.toCollection().first())?.nextAttemptAt !== 0);
-  await again.run(() => refreshRoomsNow(again.state));
-  await isAsked(again, roomId).toBe(hexEncodeName(eve.address));
-  await answer(again, roomId, false);
-  await expect
-    .poll(async () => [(await read(ben, roomId)).read, (await read(eve, roomId)).read])
-    .toEqual([["for Ben"], ["?"]]);
-});
+])(
+  "who came into a conversation of two before a new device saw it can't read along unasked: %s",
+  async (_, prepare) => {
+    const { anna, ben, eve, roomId } = await pair();
+    await ben.client.invite(roomId, eve.userId);
+    await join(eve, roomId);
+    const again = await signIn({ address: anna.address, device: "new" });
+    await until(async () => (await rowOf(again, roomId))?.peer);
+    await prepare(again, roomId);
+    await write(again, roomId, "for Ben");
+    await until(async () => (await again.kit.db.pendingOps.toCollection().first())?.nextAttemptAt !== 0);
+    await again.run(() => refreshRoomsNow(again.state));
+    await isAsked(again, roomId).toBe(hexEncodeName(eve.address));
+    await answer(again, roomId, false);
+    await expect
+      .poll(async () => [(await read(ben, roomId)).read, (await read(eve, roomId)).read])
+      .toEqual([["for Ben"], ["?"]]);
+  },
+);
 
 it("a server that claims 50 people in a group of two changes nothing", async () => {
   const [anna, ben] = [await signIn(), await signIn()];
