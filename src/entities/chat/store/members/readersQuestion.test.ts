@@ -2,6 +2,7 @@ import { server, until } from "#entities/chat/matrix/testServer";
 import { endAll, keysInUse, signIn } from "../testAccounts";
 import { afterAll, afterEach, expect, it, vi } from "vitest";
 
+const { isOpenToAll } = await import("#entities/chat/crypto/index");
 const { getJoinRule } = await import("#entities/chat/matrix/index");
 const { findOrCreateDirectRoom } = await import("#entities/chat/contacts/directRoom");
 const { hexEncodeName } = await import("#shared/lib/hexName");
@@ -249,6 +250,7 @@ it("a group that grows to 50 people asks before anything is written in clear, on
     await request("POST", `/join/${encodeURIComponent(roomId)}`, {}, token);
   }
   expect((await peekRoom(anna.state, roomId))?.isEncrypted).toBe(false);
+  await until(() => isOpenToAll(anna.client.getRoom(roomId)!));
   await write(anna, roomId, "for us");
   await isAsked(anna, roomId).toBe("everybody");
   const again = await signIn({ address: ben.address, device: "new" });
