@@ -189,6 +189,7 @@ describe("texts", () => {
     await write("after");
     await until(isIdle, 10_000);
     expect((await messages.getByClientId(clientId))?.status).toBe("synced");
+    await until(() => textsIn().length >= 2);
     expect(textsIn()).toEqual(["meanwhile", "after"]);
   });
 
@@ -367,8 +368,10 @@ it("shows votes and the end of a poll at once, and takes them back when they are
   await until(isIdle);
   const { votes, myVote, ended } = await shown();
   expect({ votes, myVote, ended }).toEqual({ votes: { "opt-0": [db.address] }, myVote: "opt-0", ended: undefined });
-  const answers = arrived.map((event) => event.getContent()["org.matrix.msc3381.poll.response"]?.answers);
-  expect(answers.filter(Boolean)).toEqual([["opt-0"]]);
+  const answers = () =>
+    arrived.flatMap((event) => event.getContent()["org.matrix.msc3381.poll.response"]?.answers ?? []);
+  await until(() => answers().length);
+  expect(answers()).toEqual(["opt-0"]);
 });
 
 it("a vote that was given while the clock ran ahead hides no later one from another device", async () => {
