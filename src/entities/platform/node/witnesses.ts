@@ -49,11 +49,20 @@ export const askAll = async <T>(...question: Parameters<typeof askEach>): Promis
 export const agreedBy = <T>(answers: T[], print: (answer: T) => string = JSON.stringify): T | undefined =>
   answers.find((one, i) => answers.slice(i + 1).some((other) => print(other) === print(one)));
 
+/** Whether two of them say so, or the only one: who asks has something from a proxy that may not say it again. */
+export const isTold = <T>(answers: T[], says: (answer: T) => boolean): boolean =>
+  answers.filter(says).length >= Math.min(answers.length, 2);
+
 /** What two proxies say, or the only one that answers. Fails where they differ. */
-export async function agreed<T>(api: Witnesses, method: string, parameters: unknown[]): Promise<T> {
+export async function agreed<T>(
+  api: Witnesses,
+  method: string,
+  parameters: unknown[],
+  print?: (answer: T) => string,
+): Promise<T> {
   const answers = await askAll<T>(api, method, parameters);
   if (!answers.length) return api.rpc(method, parameters); // tells why
-  const answer = answers.length === 1 ? answers[0] : agreedBy(answers);
+  const answer = answers.length === 1 ? answers[0] : agreedBy(answers, print);
   if (answer === undefined) throw PROXIES_DISAGREE;
   return answer;
 }

@@ -4,7 +4,7 @@ import { loadPlatform } from "../appInitializer";
 import { signedInAddress } from "../instance";
 import { legacy, type Action, type Api } from "../legacy";
 import { withoutThoseBehind } from "../node/behind";
-import { askEach } from "../node/witnesses";
+import { askEach, isTold, type Answer } from "../node/witnesses";
 import { asRecord, readNumber, readText, type NodeRecord } from "../nodeFields";
 import { commentOf, queuedActions } from "./queuedActions";
 import { submit } from "./submit";
@@ -20,9 +20,13 @@ const REFUSE_IF_COINS_WAIT = { rejectIfError: ["actions_noinputs_wait"] };
 const arrived = new Set<string>();
 onAccountChange(() => arrived.clear());
 
+const isText = (value: unknown): value is string => typeof value === "string";
+const bodyOf = ({ msg, message }: NodeRecord): string => [msg, message].find(isText) ?? "";
+
 /** Most comments are a JSON text that holds the message; older ones are the message itself. */
-function readMessage({ msg, message }: NodeRecord): string {
-  if (typeof msg !== "string") return typeof message === "string" ? message : "";
+function readMessage(record: NodeRecord): string {
+  const msg = bodyOf(record);
+  if (!isText(record.msg)) return msg;
   if (msg.trim().startsWith("{")) {
     try {
       const inner = asRecord(JSON.parse(msg)).message;
@@ -67,28 +71,37 @@ async function askLevelByLevel(api: Api, txid: string, reader: string): Promise<
 }
 
 /** What the author has signed with the comment. An edit has a transaction of its own. */
-const signedText = (txid: string, { msg, parentid, answerid }: NodeRecord): string =>
-  [txid, msg, parentid, answerid].map((part) => part ?? "").join("");
+const signedText = (txid: string, record: NodeRecord): string =>
+  [txid, bodyOf(record), record.parentid, record.answerid].map((part) => part ?? "").join("");
 
 /**
- * The comments without those that one proxy alone has made up: two have to tell of a comment, or its author must have signed it.
- * Nothing where that is so for all of them.
+ * The comments that two proxies tell of, or that their authors have signed: one alone can make some up, or lack them. Nothing
+ * where those are the shown ones.
  */
-async function withoutInventions(api: Api, txid: string, shown: NodeRecord[]): Promise<NodeRecord[] | undefined> {
-  if (!shown.length || api.get.proxies().length < 2) return undefined;
-  const reader = signedInAddress() ?? "";
-  const answers = await askEach<unknown>(api, "getcomments", ["", "", reader, [txid]]);
+async function findTrueOnes(
+  api: Api,
+  txid: string,
+  question: unknown[],
+  shown: NodeRecord[],
+): Promise<NodeRecord[] | undefined> {
+  if (api.get.proxies().length < 2) return undefined;
+  const answers = await askEach<unknown>(api, "getcomments", question);
   const print = (record: NodeRecord) => JSON.stringify([record.id, record.address, signedText(txid, record)]);
-  const told = answers.map(({ answer }) => new Set(readRecords(answer).map(print)));
-  const isAgreed = (record: NodeRecord) => told.filter((prints) => prints.has(print(record))).length > 1;
-  const doubtful = shown.filter((record) => !isAgreed(record));
-  if (!doubtful.length || (await withoutThoseBehind(api, reader, answers)).length < 2) return undefined;
+  const byPrint = (records: NodeRecord[]) => new Map(records.map((record) => [print(record), record]));
+  const compare = (told: Answer<unknown>[]) => {
+    const lists = told.map(({ answer }) => byPrint(readRecords(answer)));
+    const all = new Map([byPrint(shown), ...lists].flatMap((list) => [...list]));
+    return { all, doubtful: [...all.keys()].filter((one) => !isTold(lists, (list) => list.has(one))) };
+  };
+  if (!compare(answers).doubtful.length) return undefined;
+  const { all, doubtful } = compare(await withoutThoseBehind(api, signedInAddress() ?? "", answers));
   const { provenOutputs } = (await loadPlatform()).actions;
   const isSigned = (record: NodeRecord) =>
     provenOutputs.isWrittenBy(String(record.id), String(record.address), signedText(txid, record)).catch(() => false);
-  const proofs = await Promise.all(doubtful.slice(0, MOST_PROOFS).map(isSigned));
-  const invented = new Set(doubtful.filter((_record, i) => !proofs[i]));
-  return invented.size ? shown.filter((record) => !invented.has(record)) : undefined;
+  const proofs = await Promise.all(doubtful.slice(0, MOST_PROOFS).map((one) => isSigned(all.get(one)!)));
+  doubtful.forEach((one, i) => proofs[i] || all.delete(one));
+  const ids = new Set<unknown>(); // of an edited comment there may be two versions
+  return [...all.values()].filter(({ id }) => !ids.has(id) && ids.add(id));
 }
 
 /** Throws when no node could tell. They show at once; `correct` is called if some turn out to be made up. */
@@ -98,11 +111,12 @@ export async function loadPostComments(
 ): Promise<PostComment[]> {
   const api = await (await loadPlatform()).readyApi();
   const reader = signedInAddress() ?? "";
-  const atOnce = await askForComments(api, ["", "", reader, [txid]]);
+  const forAll = ["", "", reader, [txid]];
+  const atOnce = await askForComments(api, forAll);
   const records = atOnce.length ? atOnce : await askLevelByLevel(api, txid, reader);
   const read = (record: NodeRecord) => readComment(record, txid);
   const comments = records.map(read);
-  withoutInventions(api, txid, records)
+  findTrueOnes(api, txid, atOnce.length ? forAll : [txid, "", reader], records)
     .then((found) => found && correct?.(found.map(read)))
     .catch((error: unknown) => console.warn("[posts] comments not compared:", error));
   for (const { id, address } of comments) if (address === signedInAddress()) arrived.add(id);

@@ -80,6 +80,42 @@ test("comments that one proxy makes up go again, true ones stay though the other
   controls.calm();
 });
 
+test.each(["is silent", "calls itself behind"])(
+  "what one proxy makes up goes though it %s once all are asked",
+  async (how) => {
+    const { controls } = platform;
+    const { api } = await loadPlatform();
+    await api.set.current(api.get.proxies()[0].id);
+    const post = write(boris.address);
+    controls.publish(boris.address, "comment", { postid: post, msg: '{"message":"True"}' });
+    controls.mine();
+    type Block = { time: number };
+    if (how !== "is silent") controls.lie(0, "getmissedinfo", ([block]: Block[]) => [{ ...block, time: 1 }]);
+    const lie = (call: string, change: (answer: object[]) => object[]) => {
+      let told = 0;
+      controls.lie(0, call, (answer: object[]) => {
+        if (told++ && how === "is silent") throw new Error("silent");
+        return change(answer);
+      });
+    };
+    const made = { txid: "e".repeat(64), id: "e".repeat(64), address: boris.address, msg: "Made up", c: "Made up" };
+    lie("getrawtransactionwithmessagebyid", () => [made]);
+    expect(await posts.loadPost(made.txid)).toMatchObject({ caption: "Made up" });
+    expect(await posts.findTruePost(made.txid)).toBeNull();
+    lie("getcomments", ([comment]) => [{ ...comment, msg: ['{"message":"True"}'], message: "Made up" }, made]);
+    const corrected = vi.fn();
+    expect(await posts.loadPostComments(post, corrected)).toMatchObject([
+      { message: "Made up" },
+      { message: "Made up" },
+    ]);
+    await vi.waitFor(() => expect(corrected).toHaveBeenCalled());
+    expect(corrected.mock.lastCall).toMatchObject([[{ message: "True" }]]);
+    lie("getownscores", () => [{ posttxid: post, value: 1 }]);
+    expect(await posts.loadMyPostScore(post)).toBeNull();
+    controls.calm();
+  },
+);
+
 test("one proxy alone can't say that a post was rated", async () => {
   const post = write(boris.address);
   const { api } = await loadPlatform();
@@ -115,9 +151,16 @@ test("one proxy can't set the clock of what is signed; two can correct the devic
   const service = await loadPlatform();
   const { controls } = platform;
   const ahead = () => legacyAppConfig.platform.timeDifference;
-  controls.answer("getnodeinfo", { time: Math.floor(Date.now() / 1000) + 1e7 }, 2);
+  const made = { time: Math.floor(Date.now() / 1000) + 1e7 };
+  controls.answer("getnodeinfo", made, 2);
   await service.syncNodeTime();
   expect(ahead()).toBeCloseTo(0, -1);
+  await service.api.set.current(service.api.get.proxies()[0].id);
+  let told = 0;
+  controls.lie(0, "getnodeinfo", () => (told++ ? Promise.reject(new Error("silent")) : made));
+  await service.syncNodeTime();
+  expect(ahead()).toBeCloseTo(0, -1);
+  controls.calm();
   controls.shiftClock(7200);
   await service.syncNodeTime();
   controls.shiftClock(0);
@@ -158,6 +201,11 @@ test("words that one proxy puts under an author's name give way to those that we
   ]);
   expect(platform.callsOf("getrawtransactionwithmessagebyid") - before).toBe(3);
   expect(posts.getCachedPost(plain)!.caption).toBe("Hello");
+
+  const plainToo = write(boris.address);
+  lie((record) => ({ ...record, repost: plain }));
+  expect(await posts.loadPost(plainToo)).toHaveProperty("repost.txid", plain);
+  expect(await posts.findTruePost(plainToo)).not.toHaveProperty("repost");
 
   lie((record) => ({ ...record, address: alice.address }));
   const theirs = write(boris.address);

@@ -23,16 +23,15 @@ type Correction = Post | null | undefined;
 let compared = new Map<string, Promise<Correction>>();
 onAccountChange(() => (compared = new Map()));
 
-const wordsOf = ({ url, caption, message, tags, images }: Post): string =>
-  [url, caption, message, tags.join(), images.join()].join("");
+/** As the author's client has run them together. */
+const wordsOf = ({ url, caption, message, tags, images, repost }: Post): string =>
+  [url, caption, message, tags.join(), images.join(), repost?.txid].join("");
 
 const print = (post: Post): string => post.address + wordsOf(post);
 
-/** The hash is that of the words, as the author's client has run them together, and of the id of a reposted post. */
 async function isSigned(post: Post): Promise<boolean> {
   const { provenOutputs } = (await loadPlatform()).actions;
-  const text = wordsOf(post) + (post.repost?.txid ?? "");
-  return provenOutputs.isWrittenBy(post.txid, post.address, text).catch(() => false);
+  return provenOutputs.isWrittenBy(post.txid, post.address, wordsOf(post)).catch(() => false);
 }
 
 /** What to show in place of a post; undefined while that is as good as any. */
@@ -42,14 +41,14 @@ async function correct(api: Api, shown: Post, answers: Awaited<ReturnType<typeof
   const told = answers.flatMap(({ answer }) => answer.get(txid) ?? []);
   const agreed = agreedBy(told, print);
   if (agreed) return isOther(agreed) ? agreed : undefined;
-  if (answers.length < 2 || (await isSigned(shown))) return undefined;
+  if (!answers.length || (await isSigned(shown))) return undefined;
   // one that is behind doesn't know the post yet, or has the words from before an edit
   const upToDate = await withoutThoseBehind(api, signedInAddress() ?? "", answers);
-  for (const { answer } of upToDate) {
-    const post = answer.get(txid);
-    if (post && isOther(post) && (await isSigned(post))) return post;
-  }
-  return upToDate.length < 2 ? undefined : null;
+  const versions = upToDate.map(({ answer }) => answer.get(txid) ?? null);
+  for (const post of versions) if (post && isOther(post) && (await isSigned(post))) return post;
+  if (versions.length > 1) return null;
+  const [only] = versions; // what is shown may be from one that doesn't repeat it, or calls itself behind
+  return only && !isOther(only) ? undefined : only;
 }
 
 async function askForAll(api: Api, txids: string[]) {

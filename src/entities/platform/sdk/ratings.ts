@@ -1,6 +1,6 @@
 /** The user's own ratings, and the posts that can be rated. */
 import type { Api } from "../node/index.ts";
-import { askAll, type Witnesses } from "../node/witnesses.ts";
+import { askAll, isTold, type Witnesses } from "../node/witnesses.ts";
 import { UpvoteShare } from "../records/index.ts";
 import { nodeMethods } from "./nodeMethods.ts";
 
@@ -54,14 +54,15 @@ export class Ratings {
       ? []
       : await askAll<OwnRating[]>(this.#api, nodeMethods.ownRatings, parameters, PATIENCE_MS);
     const tells = (answer: OwnRating[], id: string) => Array.isArray(answer) && answer.some((one) => idOf(one) === id);
-    const isTrue = (rating: OwnRating) =>
-      answers.length < 2 || answers.filter((answer) => tells(answer, idOf(rating))).length > 1;
+    const isTrue = (rating: OwnRating) => isTold(answers, (answer) => tells(answer, idOf(rating)));
     return Object.fromEntries(told.filter(isTrue).map((rating) => [idOf(rating), { value: rating.value }]));
   }
 
   async loadPosts(txids: string[]): Promise<void> {
     const [posts, own] = await Promise.all([this.#api.rpc(nodeMethods.posts, [txids]), this.own(txids)]);
-    for (const { txid, address } of posts as RateablePost[]) {
+    for (const txid of txids) {
+      // a node that is behind may not know it yet
+      const { address } = (posts as RateablePost[]).find((post) => post.txid === txid) ?? { address: "" };
       const myVal = own[txid]?.value;
       this.#posts.set(txid, { txid, address, myVal, upvote: (value) => (myVal ? null : rating(txid, address, value)) });
     }
