@@ -10,6 +10,8 @@ const page = globalThis as Record<string, any>;
 
 let host: Host;
 let place: HTMLElement;
+/** Of the post. */
+let signer: string;
 const load = vi.fn();
 const own = { regdate: new Date(0), relation: (): boolean => false };
 
@@ -23,7 +25,7 @@ beforeEach(() => {
     user: { address: { value: "PAlice" }, isState: (done: Listener) => done(true) },
     localization: { key: "en", e: (key: string) => key },
     nav: { api: { load, go: vi.fn(), links: vi.fn() }, wnds: {} },
-    Actions: { on() {} },
+    Actions: { on() {}, provenOutputs: { author: async () => signer } },
     hsdk: {
       share: { get: () => post },
       accSet: { get: () => undefined },
@@ -126,11 +128,29 @@ test("one effect plays at a time, where the page has a player, and leaves nothin
   expect(done).toHaveBeenCalledTimes(4);
 });
 
-test("the post menu asks before it acts, closes, and keeps the mark of a pin that could not be taken off", async () => {
-  const template = () => '<div class="unpin">Unpin</div><div class="openOriginal">Open</div>';
+function showMenuWith(entry: string): void {
+  const template = () => `<div class="${entry}">${entry}</div><div class="openOriginal">Open</div>`;
   const sm = { fastTemplate: (_name: string, done: Listener) => done("", template) };
   Object.assign(host.platform, { sm });
   vi.spyOn(host.platform.sdk.ustate, "me").mockImplementation((done) => done!({} as never));
+}
+
+test("coins for a post go to nobody but whoever has signed it", async () => {
+  showMenuWith("donate");
+  const explain = vi.spyOn(host.platform, "errorHandler").mockReturnValue("");
+  for (signer of ["PMallory", "PBoris"]) {
+    expect(load).not.toHaveBeenCalled();
+    place.innerHTML = "<button>…</button>";
+    host.platform.api.metmenu(place.querySelector("button")!, "post", {} as never);
+    await vi.waitFor(() => expect(document.querySelector(".donate")).toBeTruthy());
+    document.querySelector<HTMLElement>(".donate")!.click();
+    await vi.waitFor(() => expect(explain).toHaveBeenCalledExactlyOnceWith("proxies_disagree", true));
+  }
+  await vi.waitFor(() => expect(load.mock.lastCall?.[0].essenseData).toHaveProperty("address", "PBoris"));
+});
+
+test("the post menu asks before it acts, closes, and keeps the mark of a pin that could not be taken off", async () => {
+  showMenuWith("unpin");
   place.innerHTML = '<div class="metatable"><button>…</button><div class="pinnedIcon"><i></i></div></div>';
   const [button] = place.querySelectorAll("button");
   const choose = async (name: string) => {

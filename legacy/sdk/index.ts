@@ -184,7 +184,7 @@ export class hSDK {
       const key = name.toLowerCase();
       const known = this.#names.get(key);
       if (known && !reload) return known;
-      const [owner] = (await this.#rpc(nodeMethods.nameOwner, [name])) as { address?: string }[];
+      const [owner] = await agreed<{ address?: string }[]>(this.#host.api, nodeMethods.nameOwner, [name]);
       if (owner?.address) this.#names.set(key, owner.address);
       else this.#names.delete(key);
       return owner?.address;

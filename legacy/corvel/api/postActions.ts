@@ -1,7 +1,9 @@
 /** What the post menu does itself. */
+import { agreed } from "../../../src/entities/platform/node/witnesses.ts";
 import type { hShare } from "../../display/index.ts";
 import { settings } from "../../../src/shared/config/settings.ts";
 import { elementsOf, type Elements } from "../../toolkit/selection.ts";
+import { nodeMethods } from "../../sdk/nodeMethods.ts";
 import type { Opened, PageRequest } from "../host.ts";
 import type { Platform } from "../platform.ts";
 import { NO_ROOM } from "../sdk/content/localshares/types.ts";
@@ -39,7 +41,19 @@ export function postActions(platform: Platform) {
     else page.cordova!.InAppBrowser?.open(address, "_system");
   }
 
-  function edit(post: hShare): void {
+  /** What the author doesn't change is signed once more, so one proxy alone can't tell it. */
+  async function confirmed(post: hShare): Promise<hShare> {
+    const read = (answer: unknown) =>
+      app.hsdk.share.cleanData([answer as object[]].flat()).find(({ txid }) => txid === post.txid) ?? post;
+    const print = (answer: unknown) => JSON.stringify(read(answer).alias().export());
+    return read(await agreed(app.api, nodeMethods.posts, [[post.txid]], print));
+  }
+  const edit = (post: hShare): void =>
+    void confirmed(post).then(openEditor, (error) =>
+      platform.errorHandler(error as Parameters<Platform["errorHandler"]>[0], true),
+    );
+
+  function openEditor(post: hShare): void {
     const record = post.alias();
     const empty = { save: nothing, close: nothing, complete: nothing, closeContainer: nothing };
     const { v, version } = record.settings as { v?: string; version?: number };

@@ -1,4 +1,5 @@
 /** What can be done about a post and its author: the site's template shows the entries, and their classes name what they do. */
+import { PROXIES_DISAGREE } from "../../../src/entities/platform/node/witnesses.ts";
 import type { hShare } from "../../display/index.ts";
 import { escapeHtml } from "../../article/clean.ts";
 import { dialog } from "../../toolkit/index.ts";
@@ -31,6 +32,14 @@ export function postMenu(platform: Platform) {
   const { pin, forgetPin, openElsewhere, edit, save, forgetSaved } = postActions(platform);
   const explain = (error: unknown): void => void (error && platform.errorHandler(error as Failure, true));
   const told = (_result: unknown, error?: unknown): void => explain(error);
+  /** Any proxy could name somebody else: whoever wrote the post has signed it. */
+  const withAuthor =
+    (act: (address: string) => void) =>
+    ({ txid, address }: hShare): void =>
+      void app.Actions.provenOutputs
+        .author(txid)
+        .then((author) => (author === address ? act(address) : Promise.reject(PROXIES_DISAGREE)))
+        .catch(explain);
   const ask = (key: string, success: () => void): void =>
     void dialog({ class: "zindex", html: escapeHtml(e(key)), btn1text: e("dyes"), btn2text: e("dno"), success });
 
@@ -44,14 +53,14 @@ export function postMenu(platform: Platform) {
     const touched: Record<string, (post: hShare) => void> = {
       opennewwindow: openElsewhere,
       socialshare: () => feed.sharesocial(id),
-      startchat: ({ address }) => platform.matrixchat.startchat(address),
-      subscribe: ({ address }) => actions.subscribe(address, told),
-      unsubscribe: ({ address }) => actions.unsubscribe(address, told),
+      startchat: withAuthor((address) => platform.matrixchat.startchat(address)),
+      subscribe: withAuthor((address) => actions.subscribe(address, told)),
+      unsubscribe: withAuthor((address) => actions.unsubscribe(address, told)),
       complain: () => feed.complain(id),
-      donate: ({ address }) => void ui.wallet.send({ address }),
+      donate: withAuthor((address) => void ui.wallet.send({ address })),
       remove: ({ txid }) => ask("removePostDialog", () => sdk.node.shares.delete(txid, explain)),
-      block: ({ address }) => ask("blockUserQ", () => actions.blocking(address, told)),
-      unblock: ({ address }) => ask("e13023", () => actions.unblocking(address, told)),
+      block: withAuthor((address) => ask("blockUserQ", () => actions.blocking(address, told))),
+      unblock: withAuthor((address) => ask("e13023", () => actions.unblocking(address, told))),
       edit,
       downloadVideo: (shown) =>
         ui.saveShare(shown, (_id, isDeleted) => feed.changeSavingStatus?.(shown.txid, isDeleted), {

@@ -1,5 +1,6 @@
 /** What one lying proxy of two can make the older client believe. The disturbed answer is the first one that it gets. */
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { postActions } from "../../api/postActions.ts";
 import { alice, boris, openHost } from "../../testHost.ts";
 
 let host: Awaited<ReturnType<typeof openHost>>;
@@ -51,6 +52,24 @@ test("what was paid is not asked for again because one proxy denies it", async (
   const check = () => app.platform.sdk.paidsubscription.checkvisibilityStrong(boris.address, true);
   for (const answer of [[], payments]) controls.answer("getfromtotransactions", answer);
   expect(await check()).toHaveProperty("result", "paid_success");
+});
+
+test("words that one proxy puts into the user's own post don't come into its editor", async () => {
+  const { app, controls } = host;
+  await app.api.set.current(app.api.get.proxies()[0].id);
+  const id = controls.publish(alice.address, "share", { c: "Mine", m: "True", u: "", t: ["a"], i: [], s: { f: "2" } });
+  controls.mine();
+  controls.lie(0, "getrawtransactionwithmessagebyid", ([post]: object[]) => [{ ...post, s: { f: "0" } }]);
+  const explained = vi.spyOn(app.platform, "errorHandler").mockReturnValue("");
+  await app.hsdk.share.load(id);
+  const edit = () => postActions(app.platform).edit(app.hsdk.share.get(id)!);
+  edit();
+  await vi.waitFor(() => expect(explained).toHaveBeenCalled());
+  expect(app.nav.api.load).not.toHaveBeenCalled();
+  controls.calm();
+  edit();
+  const opened = () => vi.mocked(app.nav.api.load).mock.lastCall?.[0].essenseData;
+  await vi.waitFor(() => expect(opened()).toMatchObject({ share: { settings: { f: "2" }, caption: { v: "Mine" } } }));
 });
 
 test("a height that one proxy makes up neither counts nor hides the next block", async () => {

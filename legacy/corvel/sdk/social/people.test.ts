@@ -95,14 +95,14 @@ test("people are found by their names, in whatever letters, and are not mixed up
   expect(await Promise.all([alice.address, null, ""].map(find))).toEqual([alice.address, null, null]);
   sdk().users.nameaddressstorage.anna = "Panna";
   expect([await find("Anna"), asked()]).toEqual(["Panna", 0]);
-  expect([await find("bORIS"), await find("constructor"), asked()]).toEqual([boris.address, null, 2]);
+  expect([await find("bORIS"), await find("constructor"), asked()]).toEqual([boris.address, null, 4]);
 
   host.app.map = { index: { href: "start" } };
   const owner = (name: string) => new Promise((done) => sdk().users.nameExist(name, done));
   const names = ["index", "start", "boris", "free", "toString"];
   const owners = ["hvrasystem", "hvrasystem", boris.address, undefined, undefined];
   expect(await Promise.all(names.map(owner))).toEqual(owners);
-  host.controls.fail("getuseraddress", { error: -32000 });
+  host.controls.fail("getuseraddress", { error: -32000 }, 3);
   expect(await owner("free")).toBe(false);
 });
 
