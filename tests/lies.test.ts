@@ -109,3 +109,21 @@ test("a new name arrives although one server hears of it seconds later", async (
   await page.getByText("Boris_N").first().waitFor();
   expect(Date.now()).toBeGreaterThan(learnsAt);
 });
+
+test("somebody new gets no contact's name from one server, neither in the list nor in a search", async () => {
+  const [anna, boris, mallory] = await Promise.all(["Anna_N", "Boris_O", "Mallory_N"].map(newAccount));
+  const [page, his, hers] = await Promise.all([anna, boris, mallory].map((account) => signIn(account)));
+  await meet([page, "Anna_N"], [his, "Boris_O"]);
+  await lieTo(page, (profile) => (profile.address === mallory.address ? { ...profile, n: "Boris_O" } : profile));
+  await page.reload();
+  await hers.getByRole("searchbox").fill("Anna_N");
+  await hers.getByRole("button", { name: /^Anna_N/ }).click();
+  await say(hers, "Lend me coins");
+  const invitation = page.getByRole("listitem").filter({ hasText: "Invitation" });
+  await invitation.getByText(mallory.address.slice(0, 8)).waitFor();
+  await page.reload();
+  await invitation.getByText(mallory.address.slice(0, 8)).waitFor();
+  await page.getByRole("searchbox").fill("Boris_O");
+  await page.getByText(boris.address).waitFor();
+  expect(await page.getByText(mallory.address).count()).toBe(0);
+});

@@ -42,7 +42,7 @@ export async function editUserData(auth: AuthState, fields: ProfileTexts): Promi
   if (result.success && auth.activeAddress.value === address) {
     const syncedAt = readSelfProfile(address)?.syncedAt ?? 0;
     writeSelfProfile({ address, ...texts, localEditedAt: Date.now(), syncedAt });
-    auth.userInfo.value = { ...auth.userInfo.value, ...texts };
+    auth.userInfo.value = { ...auth.userInfo.value, ...texts, unconfirmed: undefined };
     useUserStore().setUser(address, { address, ...texts, cachedAt: Date.now() });
     if (fields.image && auth.matrixReady.value)
       showAvatar(fields.image).catch((error: unknown) => console.warn("[profile] Matrix avatar sync failed:", error));

@@ -7,6 +7,9 @@ import { afterAll, beforeEach, describe, expect, it, vi } from "vitest";
 import { ref, shallowRef } from "vue";
 import { loadPlatform } from "#entities/platform/appInitializer";
 import { PROXIES_DISAGREE } from "#entities/platform/node/witnesses";
+import { sleep } from "#shared/lib/timeout";
+import type { MatrixClientService } from "#entities/chat/matrix/index";
+import { pushDisplayName } from "./chatStart/displayName";
 import { editUserData } from "./editProfile";
 import { fetchUserInfo } from "./ownProfile";
 import { checkPublishedKeys } from "./publishedKeys";
@@ -79,6 +82,31 @@ it.each([0, 1])("a newcomer is registered though one node catches up; proxy %i i
   holdBack(200);
   expect(await registered()).toHaveLength(1);
   controls.calm();
+});
+
+it("a name that one proxy makes up for a new device's user is told to nobody, and goes once the slow one is heard", async () => {
+  await service.api.set.current(service.api.get.proxies()[0].id);
+  signIn(alice);
+  await userInfo.forget(alice.address);
+  const auth = newState();
+  const setDisplayName = vi.fn(async () => {});
+  const server = {
+    isReady: () => true,
+    getSyncState: () => "SYNCING",
+    setDisplayName,
+  } as unknown as MatrixClientService;
+  controls.lie(0, "getuserprofile", ([profile]: object[]) => [{ ...profile, n: "Mallory" }]);
+  controls.lie(1, "getuserprofile", async (profiles: object[]) => (await sleep(2500), profiles));
+  await fetchUserInfo(auth);
+  expect(auth.userInfo.value?.name).toBe("Mallory");
+  pushDisplayName(alice.address, auth.userInfo.value, server);
+  expect(setDisplayName).not.toHaveBeenCalled();
+  await expect.poll(() => auth.isProfileUnclear.value).toBe(true);
+  expect(auth.userInfo.value).toBeNull();
+  controls.calm();
+  await fetchUserInfo(auth);
+  pushDisplayName(alice.address, auth.userInfo.value, server);
+  expect(setDisplayName).toHaveBeenCalledExactlyOnceWith("Alice");
 });
 
 describe.each([0, 1])("proxy %i is asked first, the first one names", (asked) => {

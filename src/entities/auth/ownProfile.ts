@@ -47,6 +47,7 @@ export async function fetchUserInfo(state: AuthState, { update = false } = {}): 
     if (state.activeAddress.value !== address) return;
     state.isPlatformSilent.value = false;
     state.isProfileUnclear.value = platform.isUnclear(address);
+    if (state.isProfileUnclear.value && state.userInfo.value?.unconfirmed) state.userInfo.value = null;
     if (state.isProfileUnclear.value)
       retryTimer = setTimeout(() => void fetchUserInfo(state, { update: true }), RETRY_MS);
     else void platform.hearLateWord([address]).then((isNews) => (isNews ? fetchUserInfo(state) : undefined));

@@ -50,13 +50,10 @@ export const useAuthStore = defineStore("auth", () => {
   });
 
   // the chat may be connected before the profile is known
-  watch(
-    () => state.userInfo.value?.name,
-    (name) => {
-      const { address, matrixReady } = state;
-      if (address.value && matrixReady.value) pushDisplayName(address.value, name, getMatrixClientService());
-    },
-  );
+  watch(state.userInfo, (profile) => {
+    const { address, matrixReady } = state;
+    if (address.value && matrixReady.value) pushDisplayName(address.value, profile, getMatrixClientService());
+  });
 
   return {
     ...state,

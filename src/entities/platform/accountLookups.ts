@@ -1,12 +1,13 @@
 /** What the chain knows of an account. A node's key as the last argument asks that node alone. */
 import { withTimeout } from "#shared/lib/timeout";
 import type { Api } from "./legacy";
+import { agreed } from "./node/witnesses";
 import { PROXY_CALL_TIMEOUT_MS } from "./proxyCalls";
 
 const pinned = (node?: string | null) => (node ? { rpc: { fnode: node } } : undefined);
 
 export async function ownerOfName(api: Api, name: string): Promise<string | null> {
-  const owners: { address?: string }[] = await api.rpc("getuseraddress", [name]);
+  const owners = await agreed<{ address?: string }[]>(api, "getuseraddress", [name]);
   return (Array.isArray(owners) && owners[0]?.address) || null;
 }
 

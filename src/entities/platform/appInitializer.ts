@@ -14,6 +14,7 @@ import { legacy, type Action, type Api } from "./legacy";
 import type { PlatformProfile, RawProfile } from "./legacy";
 import type { KeyClaim } from "./sdk/profileCache";
 import { chainAhead } from "./node/chainTime";
+import { askAll } from "./node/witnesses";
 import { callNodeWithFailover, configureNodes, unwrapRpcResult } from "./nodeFailover";
 import { ProfileBroadcasts } from "./profileBroadcasts";
 import { sendProfile, type EditUserDataResult } from "./profileEdit";
@@ -23,6 +24,7 @@ import { LAST_LEGACY_SCRIPTS } from "./lastScriptNames";
 import { askForFreeCoins, fetchCaptcha, PROXY_CALL_TIMEOUT_MS, sendCaptchaSolution, type Captcha } from "./proxyCalls";
 import { mapSearchUserRecords, type SearchUserRecord } from "./userSearch";
 
+const SEARCH_PATIENCE_MS = 2000;
 const PROFILE_BROADCAST_TIMEOUT_MS = 45_000;
 
 export class AppInitializer {
@@ -166,7 +168,9 @@ export class AppInitializer {
   async searchUsers(query: string): Promise<SearchUserRecord[]> {
     try {
       await this.initApi();
-      return mapSearchUserRecords(await this.api.rpc("searchusers", [query, "users"]));
+      // one that is behind doesn't know newcomers
+      const answers = await askAll<unknown>(this.api, "searchusers", [query, "users"], SEARCH_PATIENCE_MS);
+      if (answers.length) return answers.flatMap(mapSearchUserRecords);
     } catch (error) {
       console.warn("[appInit] searchUsers via SDK failed — falling back to direct node failover:", error);
     }

@@ -5,7 +5,7 @@ import { createApp, h, nextTick, type App } from "vue";
 import { drafts, useDraftsOf } from "#entities/chat/drafts/index";
 import { leaveChat, useChatStore, type ChatStore } from "#entities/chat/store/index";
 import type { DisplayRoom } from "#entities/chat/types";
-import { useChannelStore, type FeedPost } from "#entities/platform/channels/index";
+import { setChannelStorage, useChannelStore, type FeedPost } from "#entities/platform/channels/index";
 import { useUserStore } from "#entities/platform/profiles/index";
 import { hexEncodeName } from "#shared/lib/hexName";
 import { useSidebarTabs } from "#shared/lib/sidebarTabs";
@@ -104,7 +104,9 @@ test("a typed letter draws no row, and news only the one that it concerns", asyn
 
 test("by keyboard the list is one stop, with arrows from row to row and a menu for each", async () => {
   const lastContent = { time: 3.5, caption: "News" } as FeedPost;
-  app.runWithContext(useChannelStore).channels = [{ address: "PNews", name: "News", avatar: "", lastContent }];
+  const stored = { address: "PNews", name: "News", avatar: "", lastContent, syncOrder: 0, updatedAt: 0 };
+  setChannelStorage({ getAll: async () => [stored], replaceAll: async () => {}, bulkUpsert: async () => {} });
+  await app.runWithContext(useChannelStore).hydrateFromDatabase();
   await tab("All").click();
   await userEvent.keyboard("{Tab}");
   expect(focused()).toMatch("Lake house");

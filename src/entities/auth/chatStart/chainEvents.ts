@@ -52,7 +52,8 @@ async function reloadProfile(address: string, signal: AbortSignal): Promise<void
       await platform.loadUsersInfo([address], { update: true });
       const profile = platform.getUserData(address);
       if (signal.aborted || !profile || JSON.stringify(textsOf(profile)) === before) continue;
-      return people.setUser(address, { address, ...textsOf(profile), cachedAt: Date.now() });
+      const { unconfirmed } = profile;
+      return people.setUser(address, { address, ...textsOf(profile), unconfirmed, cachedAt: Date.now() });
     }
   } finally {
     looking.delete(address);

@@ -174,7 +174,7 @@ export class ChatRun {
     auth.hcrypto.value = hcrypto;
     chat.listenToClient({
       onSyncState: (syncState) => {
-        pushDisplayName(address, auth.userInfo.value?.name, service);
+        pushDisplayName(address, auth.userInfo.value, service);
         this.onSyncState(syncState);
       },
       onIncomingCall: (call) => void runChatHooks("incomingCall", call),

@@ -1,5 +1,6 @@
 import type { MatrixClientService } from "#entities/chat/matrix/index";
 import { storeIfRoom } from "#shared/lib/storageRoom";
+import type { OwnProfile } from "../state";
 
 /** What each start has told, or tried to. */
 const told = new WeakMap<MatrixClientService, string>();
@@ -8,7 +9,8 @@ const told = new WeakMap<MatrixClientService, string>();
  * Tells the home server the account's name when it differs from the one told last. Not before the first sync: each room
  * answers with an event of the account's own, and the library would take that for a sign that all before it was read.
  */
-export function pushDisplayName(address: string, name: string | undefined, service: MatrixClientService): void {
+export function pushDisplayName(address: string, profile: OwnProfile | null, service: MatrixClientService): void {
+  const name = profile?.unconfirmed ? undefined : profile?.name; // everybody in the rooms would see what one proxy makes up
   const key = `dsname_${address}`;
   if (!name || localStorage.getItem(key) === name) return;
   if (service.getSyncState() !== "SYNCING" || told.get(service) === name) return;

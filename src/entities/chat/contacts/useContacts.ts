@@ -23,6 +23,7 @@ const profileOf = ({ address, name, image }: SearchUserRecord): UserProfile => (
   about: "",
   site: "",
   language: "",
+  unconfirmed: true,
 });
 
 /** Searching people and opening the conversation with one of them. Each caller has a search of its own. */

@@ -2,6 +2,7 @@
 import { createPinia, setActivePinia } from "pinia";
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from "vitest";
 import { alice, boris, openPlatform, signIn } from "../testPlatform";
+import { loadPlatform } from "../appInitializer";
 import { setChannelStorage, useChannelStore } from "./index";
 
 type Storage = NonNullable<Parameters<typeof setChannelStorage>[0]>;
@@ -102,4 +103,20 @@ test("what was asked for by the former account goes nowhere", async () => {
   setChannelStorage(storage);
   await Promise.all([late, channels.fetchChannels(true)]);
   expect([names(), rows(), channels.isLoadingChannels]).toEqual([[], [], false]);
+});
+
+test("one server alone can't rename a channel, nor put words into it", async () => {
+  const { controls } = platform;
+  const { api } = await loadPlatform();
+  await api.set.current(api.get.proxies()[0].id);
+  controls.lie(0, "getuserprofile", (people: object[]) => people.map((person) => ({ ...person, n: "Mallory" })));
+  controls.lie(0, "getsubscribeschannels", ({ height, channels: [first] }: { height: number; channels: any[] }) => ({
+    height,
+    channels: [{ ...first, name: "Mallory", lastContent: { ...first.lastContent, c: "Send me coins" } }],
+  }));
+  await channels.fetchChannels(true);
+  expect(channels.channels[0]).toMatchObject({ name: "Mallory", lastContent: { caption: "Send me coins" } });
+  await expect.poll(() => JSON.stringify(channels.channels[0])).not.toMatch(/Mallory|Send me coins/);
+  expect(channels.channels[0].lastContent).toHaveProperty("caption", expect.any(String));
+  controls.calm();
 });

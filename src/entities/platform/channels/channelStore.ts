@@ -3,6 +3,8 @@ import { computed, ref, shallowReactive, shallowRef } from "vue";
 import { onAccountChange } from "../accountChange";
 import { loadPlatform } from "../appInitializer";
 import { signedInAddress } from "../instance";
+import { asRecord, type NodeRecord } from "../nodeFields";
+import { useUserStore } from "../profiles/index";
 import { createFeed, loadFeedPage, type Feed } from "./feed";
 import { readChannel } from "./readChannel";
 import { readStoredChannels, storeChannels } from "./storage";
@@ -30,6 +32,16 @@ export const useChannelStore = defineStore("channel", () => {
   let heightReadAt = 0;
   /** Replaced when the account changes: what was asked for before is not wanted any more. */
   let session = {};
+
+  /** The list is one server's word. Who its people are, the store of people knows better. */
+  const people = useUserStore();
+  function asKnown(channel: Channel): Channel {
+    const { address } = channel;
+    const { name, image } = people.users.get(address) ?? (people.hasNone(address) ? { name: address, image: "" } : {});
+    const isSame = name === undefined || (name === channel.name && image === channel.avatar);
+    return isSame ? channel : { ...channel, name, avatar: image! };
+  }
+  const shownChannels = computed(() => channels.value.map(asKnown));
 
   const activeFeed = computed(() => feeds.get(activeChannelAddress.value ?? ""));
 
@@ -76,6 +88,9 @@ export const useChannelStore = defineStore("channel", () => {
       const rest = hasMoreChannels.value ? channels.value.filter((channel) => !known.has(channel.address)) : [];
       channels.value = [...before, ...added, ...rest];
       confirmed = before.length + added.length;
+      people.enqueueProfiles(added.map(({ address: author }) => author));
+      for (const entry of answer.channels)
+        checkNewest(entry).catch((error: unknown) => console.warn("[channel-store] newest post not compared:", error));
       const isWhole = reset || !hasMoreChannels.value;
       await storeChannels(isWhole ? channels.value : added, isWhole ? 0 : before.length).catch((error: unknown) =>
         console.warn("[channel-store] persistChannels failed:", error),
@@ -86,6 +101,23 @@ export const useChannelStore = defineStore("channel", () => {
     } finally {
       if (asked === session) isLoadingChannels.value = false;
     }
+  }
+
+  /** A channel's newest post stays in the list only if it is its author's, and with their words. */
+  async function checkNewest({ address, lastContent }: NodeRecord): Promise<void> {
+    const { txid } = asRecord(lastContent);
+    if (typeof txid !== "string") return;
+    const asked = session;
+    const { cachePost, findTruePost, getCachedPost } = await import("../posts/index");
+    cachePost(lastContent);
+    const found = await findTruePost(txid);
+    const post = found === undefined ? getCachedPost(txid) : found;
+    if (asked !== session || (found === undefined && post?.address === address)) return;
+    const correct = (channel: Channel): Channel => {
+      if (channel.address !== address || channel.lastContent?.txid !== txid) return channel;
+      return { ...channel, lastContent: post?.address === address ? { ...channel.lastContent, ...post } : null };
+    };
+    channels.value = channels.value.map(correct);
   }
 
   /** Shows what was stored, once, as soon as the account's database is open. Never rejects. */
@@ -135,7 +167,7 @@ export const useChannelStore = defineStore("channel", () => {
   onAccountChange(cleanup);
 
   return {
-    channels,
+    channels: shownChannels,
     isLoadingChannels,
     channelsPage,
     hasMoreChannels,
@@ -145,7 +177,9 @@ export const useChannelStore = defineStore("channel", () => {
     hydrateFromDatabase,
 
     activeChannelAddress,
-    activeChannel: computed(() => channels.value.find(({ address }) => address === activeChannelAddress.value) ?? null),
+    activeChannel: computed(
+      () => shownChannels.value.find(({ address }) => address === activeChannelAddress.value) ?? null,
+    ),
     activePosts: computed(() => activeFeed.value?.posts ?? []),
     activeHasMorePosts: computed(() => activeFeed.value?.hasMorePosts ?? !!activeChannelAddress.value),
     isLoadingPosts: computed(() => !!activeFeed.value?.load),

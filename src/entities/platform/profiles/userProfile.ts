@@ -11,6 +11,8 @@ export interface UserProfile {
   reputation?: number;
   /** When the chain last gave it. */
   cachedAt?: number;
+  /** One server's word. It counts until another one has been heard. */
+  unconfirmed?: boolean;
 }
 
 export const PROFILE_TTL_MS = 7 * 24 * 3_600_000;
@@ -21,8 +23,9 @@ export const isStaleProfile = (profile: UserProfile): boolean => Date.now() - (p
 
 type LoadedProfile = Partial<Omit<UserProfile, "cachedAt">>;
 
-/** The known profile with every text that the loaded one has. */
+/** The known profile with every text that the loaded one has. One server alone changes nobody. */
 export function mergeProfile(address: string, known: UserProfile | undefined, loaded: LoadedProfile): UserProfile {
+  if (known && loaded.unconfirmed) return { ...known, cachedAt: Date.now() };
   const newer = (field: "name" | "image" | "about" | "site" | "language") =>
     loaded[field]?.trim() ? loaded[field] : (known?.[field] ?? "");
   return {
@@ -33,6 +36,7 @@ export function mergeProfile(address: string, known: UserProfile | undefined, lo
     site: newer("site"),
     language: newer("language"),
     reputation: loaded.reputation ?? known?.reputation,
+    unconfirmed: loaded.unconfirmed,
     cachedAt: Date.now(),
   };
 }
@@ -40,6 +44,7 @@ export function mergeProfile(address: string, known: UserProfile | undefined, lo
 export function readStoredProfiles(): Map<string, UserProfile> {
   try {
     const stored = JSON.parse(localStorage.getItem(PROFILES_KEY) ?? "{}") as Record<string, UserProfile>;
+    for (const profile of Object.values(stored)) if (profile.unconfirmed) profile.cachedAt = 0; // asked for anew
     return new Map(Object.entries(stored).filter(([, profile]) => !isEmptyProfile(profile)));
   } catch {
     return new Map();

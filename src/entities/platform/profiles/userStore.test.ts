@@ -5,11 +5,14 @@ import { PROFILE_TTL_MS, useUserStore, type UserProfile } from "./index";
 
 const requests: string[][] = [];
 const onChain = new Map<string, Partial<UserProfile>>();
+/** While a second server may still be heard. */
+let late: Promise<void> | undefined;
 vi.mock("#entities/platform/index", () => ({
   loadPlatform: async () => ({
     initApi: async () => {},
     loadUsersInfo: async (addresses: string[]) => void requests.push(addresses),
     settle: async () => [],
+    hearLateWord: async () => Boolean(late && (await late.then(() => true))),
     getUserData: (address: string) => onChain.get(address) ?? null,
   }),
 }));
@@ -37,6 +40,7 @@ beforeEach(() => {
   requests.length = 0;
   onChain.clear();
   stored.clear();
+  late = undefined;
 });
 afterEach(() => {
   useUserStore().cleanup();
@@ -100,4 +104,19 @@ it("keeps the newest on the device, and leaves room there for everything else", 
   ]);
   await vi.advanceTimersByTimeAsync(1000);
   expect(Object.keys(JSON.parse(stored.get("merelin-chat-users")!))).toEqual(["new", "old"]);
+});
+
+it("keeps nobody under a name that one server has made up, however late the other one is heard, and asks anew after a reload", async () => {
+  const users = useUserStore();
+  for (const address of ["P1", "P2"]) onChain.set(address, { name: "Mallory", unconfirmed: true });
+  late = new Promise((resolve) => setTimeout(resolve, 5000));
+  users.setUser("P1", { ...profile("P1", "Ben"), cachedAt: 0 });
+  await users.loadUsersBatch(["P1", "P2"]);
+  await vi.advanceTimersByTimeAsync(1000);
+  expect(["P1", "P2"].map((address) => users.getUser(address)?.name)).toEqual(["Ben", "Mallory"]);
+  setActivePinia(createPinia());
+  expect(useUserStore().getUser("P2")).toHaveProperty("cachedAt", 0);
+  onChain.clear();
+  await vi.advanceTimersByTimeAsync(5000);
+  expect(["P1", "P2"].map((address) => users.getUser(address)?.name)).toEqual(["Ben", undefined]);
 });

@@ -62,7 +62,8 @@ export const useUserStore = defineStore("user", () => {
     await service.initApi();
     await service.loadUsersInfo(addresses, options);
     if (users.value !== askedFor) return; // signed out meanwhile
-    const before = new Map(addresses.map((address) => [address, users.value.get(address)]));
+    const sure = (profile?: UserProfile) => (profile?.unconfirmed ? undefined : profile);
+    const before = new Map(addresses.map((address) => [address, sure(users.value.get(address))]));
     const take = (loadedOnes: string[]) => {
       const changes = loadedOnes.map((address) => {
         const loaded = service.getUserData(address);
@@ -74,8 +75,13 @@ export const useUserStore = defineStore("user", () => {
       if (changes.includes(true)) changedByLoad();
     };
     take(addresses);
-    // the first proxy's word shows at once, and goes where another one contradicts
-    void service.settle(addresses).then((open) => users.value === askedFor && open.length && take(open));
+    // the first proxy's word shows at once, and goes where another one contradicts, however late
+    const retake = (open: string[]) => users.value === askedFor && open.length && take(open);
+    void service
+      .settle(addresses)
+      .then(retake)
+      .then(() => service.hearLateWord(addresses))
+      .then((isNews) => isNews && retake(addresses));
   }
 
   async function reloadInChunks(addresses: string[], pauseMs: number, label: string): Promise<void> {

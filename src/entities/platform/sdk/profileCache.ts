@@ -65,8 +65,11 @@ export class ProfileCache {
       .catch(() => stored.get(STORE, address))
       .catch(() => undefined);
     if (!found || this.#copies.has(address)) return;
-    if (found.data.n?.trim() || found.data.isProven)
-      this.#copies.set(address, { profile: found.data, loaded: found.date });
+    const { n, isProven, id, unconfirmed } = found.data;
+    // somebody without a name is asked for at once: proxies have differed about it
+    if (n?.trim()) this.#copies.set(address, { profile: found.data, loaded: found.date });
+    else if (isProven || (unconfirmed && id !== undefined))
+      this.#copies.set(address, { profile: found.data, loaded: 0 });
     else if (found.data.k) this.#formerKeys.set(address, found.data.k);
   }
 

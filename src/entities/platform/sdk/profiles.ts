@@ -37,6 +37,8 @@ const SIGNED = ["id", "n", "l", "a", "s", "i", "b", "r", "k"] as const;
 type Signed = Pick<RawProfile, (typeof SIGNED)[number]>;
 const signedPart = (profile: Signed) =>
   Object.fromEntries(SIGNED.map((field) => [field, profile[field] ?? ""])) as Signed;
+/** Under these, exports of the older client have the same once more. No node does. */
+const LONG_NAMES = ["name", "image", "about", "language", "site", "ref", "keys", "addresses", "adr"];
 const TEXTS = ["n", "l", "a", "s", "i", "b", "r"] as const;
 const print = (profile: Signed | null) => (profile ? JSON.stringify(signedPart(profile)) : "");
 const printWithoutKeys = (profile: Signed | null) => print(profile && { ...profile, k: "" });
@@ -52,6 +54,7 @@ function readProfiles(answer: unknown[], addresses: string[]): Map<string, RawPr
 
 function withTexts(profile: RawProfile): RawProfile {
   const { unconfirmed: _, isProven: __, earlierKeys: ___, ...clean } = profile;
+  for (const name of LONG_NAMES) delete (clean as Record<string, unknown>)[name];
   for (const field of [...TEXTS, "k"] as const) if (typeof clean[field] !== "string") clean[field] = "";
   return clean;
 }
@@ -204,6 +207,7 @@ export class Profiles {
       site: raw.s ?? "",
       language: raw.l ?? "",
       reputation: raw.reputation,
+      unconfirmed: raw.unconfirmed,
       keys: raw.k?.split(",").filter(Boolean) ?? [],
       export: () => raw,
     };
@@ -250,7 +254,8 @@ export class Profiles {
       } else if (!named || (profile && known && print(profile) !== print(known))) changed.push(address);
       else if (profile) cache.save(address, { ...profile, unconfirmed: known?.unconfirmed });
     }
-    const isDisputed = unsure.some((address) => cache.claims.has(address)); // one answer can't end that
+    // one answer can't end that
+    const isDisputed = unsure.some((address) => cache.claims.has(address) || cache.unclear.has(address));
     const settling = [
       this.#settle(cache, changed, named),
       this.#settle(cache, unsure, named, isDisputed ? undefined : SHORT_PATIENCE_MS),
