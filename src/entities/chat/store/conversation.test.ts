@@ -587,6 +587,7 @@ it("calls of former days take nothing from what was missed since the last answer
 
   for (const text of ["1", "2", "3", "4", "5", "6"]) await ben.say(roomId, text); // the sync brings four
   const again = await signIn({ address: anna.address });
+  await until(() => again.client.getSyncState() === "SYNCING"); // before, the client knows what it knew last time
   expect(await again.run(() => recountUnread(again.state, roomId))).toBe(6);
 });
 
