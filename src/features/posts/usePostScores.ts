@@ -107,6 +107,11 @@ export function usePostScores(txid: string) {
     /** The rating is on its way to the chain. */
     isSubmitting: computed(() => !!scores.pending),
     load,
+    /** The post has got other numbers, since a proxy had made some up. */
+    correct(post: Post): void {
+      scores.isSeeded = false;
+      seed(scores, post);
+    },
     submitVote,
   };
 }

@@ -207,6 +207,11 @@ test("words that one proxy puts under an author's name give way to those that we
   expect(await posts.loadPost(plainToo)).toHaveProperty("repost.txid", plain);
   expect(await posts.findTruePost(plainToo)).not.toHaveProperty("repost");
 
+  const rated = write(boris.address);
+  lie((record) => ({ ...record, scoreSum: 50_000, scoreCnt: 10_000 }));
+  expect(await posts.loadPost(rated)).toMatchObject({ scoreCnt: 10_000 });
+  expect(await posts.findTruePost(rated)).toMatchObject({ scoreCnt: 0, scoreSum: 0 });
+
   lie((record) => ({ ...record, address: alice.address }));
   const theirs = write(boris.address);
   expect(await posts.loadPost(theirs)).toMatchObject({ address: alice.address });

@@ -51,6 +51,13 @@ async function correct(api: Api, shown: Post, answers: Awaited<ReturnType<typeof
   return only && !isOther(only) ? undefined : only;
 }
 
+/** Nobody can prove how often a post was rated, so the fewest ratings count that a proxy tells of. */
+function withFewestRatings(post: Post, answers: Awaited<ReturnType<typeof askForAll>>): Post {
+  const told = [post, ...answers.flatMap(({ answer }) => answer.get(post.txid) ?? [])];
+  const [{ scoreSum, scoreCnt }] = told.toSorted((a, b) => a.scoreCnt - b.scoreCnt || a.scoreSum - b.scoreSum);
+  return scoreSum === post.scoreSum && scoreCnt === post.scoreCnt ? post : { ...post, scoreSum, scoreCnt };
+}
+
 async function askForAll(api: Api, txids: string[]) {
   const answers = await askEach<unknown>(api, POSTS_BY_ID, [txids]);
   return answers.map(({ proxy, answer }) => ({ proxy, answer: readAnswer(answer, txids) }));
@@ -63,9 +70,11 @@ const ask = batched(BATCH_MS, async (txids) => {
   return async (txid: string): Promise<Correction> => {
     const shown = posts.get(txid);
     const found = shown && (await correct(api, shown, answers));
-    if (found) posts.set(txid, found);
     if (found === null) posts.delete(txid);
-    return found;
+    if (!shown || found === null) return found;
+    const post = withFewestRatings(found ?? shown, answers);
+    posts.set(txid, post);
+    return post === shown ? undefined : post;
   };
 });
 
