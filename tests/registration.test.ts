@@ -130,11 +130,14 @@ test("whoever closes the page at any step finds everything again and gets to the
   await page.getByRole("button", { name: "Nora Connected" }).waitFor();
   expect(await page.getByText("no encryption keys").count()).toBe(0);
   const calls = await control<{ call: string }[]>("calls");
-  expect(calls.filter(({ call }) => call.startsWith("sendraw"))).toHaveLength(1);
+  expect(
+    calls.filter(({ call }) => call.startsWith("sendraw")),
+    "once for each proxy",
+  ).toHaveLength(2);
 });
 
 test("a name that only the chain refuses is asked for once more, after a reload too", async () => {
-  await control("fail", "sendrawtransactionwithmessage", { error: 18 });
+  await control("fail", "sendrawtransactionwithmessage", { error: 18 }, 2);
   const page = await register("Olga");
   await page.getByText("The chosen display name was rejected").waitFor();
   await page.reload();
@@ -174,7 +177,7 @@ test("each refusal of the free coins has its words and a way on; an answer that 
 });
 
 test("who gives up leaves nothing behind, and may begin again at once", async () => {
-  await control("fail", "sendrawtransactionwithmessage", { error: 18 });
+  await control("fail", "sendrawtransactionwithmessage", { error: 18 }, 2);
   const page = await register("Rosa");
   await press(page, "Cancel registration");
   const phrase = await words(page);

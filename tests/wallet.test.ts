@@ -91,7 +91,7 @@ test("each payment arrives once, costs what was shown, and both find it in their
     await route.fetch();
     hasArrived();
   };
-  await her.route(SENDING, keepAnswer, { times: 1 });
+  await her.route(SENDING, keepAnswer, { times: 2 }); // by each proxy
   const second = await prepare(her, "0.05", "For the paddles");
   await button(her, "Send 0.05 NUVOT").click();
   await arrival;

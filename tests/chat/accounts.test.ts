@@ -228,7 +228,7 @@ test("keys and changes are published without losing the rest of the profile; wha
   expect(await edit({ about: "New words" })).toBe("published");
   await soon(async () => expect(await profileOf(address)).toMatchObject({ ...kept, k, a: "New words" }));
 
-  platform.fail("sendrawtransactionwithmessage", { error: 18 });
+  platform.fail("sendrawtransactionwithmessage", { error: 18 }, 2);
   expect(await edit({ name: "Taken" })).toBe("rejected");
   expect(await page.evaluate(() => engine.auth.userInfo)).toMatchObject({ name: "Dana", about: "New words" });
   expect(await edit({ about: "Last words" })).toBe("published"); // by the same queue

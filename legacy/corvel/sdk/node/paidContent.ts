@@ -63,11 +63,12 @@ const TOO_LITTLE = "actions_totalAmountSmaller_amount_fee";
 async function outputsOf(account: Account, inputs: Input[]): Promise<UnspentOutput[]> {
   if (!(await account.updateUnspents(0))) throw "network";
   const wanted = new Set(inputs.map(keyOf));
-  for (;;) {
+  const chosen = await account.choose(() => {
     const found = account.getActualUnspents(true).filter((output) => wanted.has(keyOf(output)));
     if (!found.length || found.length < wanted.size) throw "actions_noinputs_wait";
-    if (await account.areTrue(found)) return found;
-  }
+    return { inputs: found };
+  });
+  return chosen.inputs;
 }
 
 export class PaidContent {

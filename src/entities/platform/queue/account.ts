@@ -1,5 +1,5 @@
 /** One signing address of the queue: its actions, whether the chain knows it, and its part of the stored queue. */
-import { askAll } from "../node/witnesses.ts";
+import { askAny } from "../node/askAny.ts";
 import type { ChainRecord } from "../records/index.ts";
 import { Action, type ActionExport, type ActionSettings, type ActionStatus } from "./action.ts";
 import { errorCodesAndActions, type Code } from "./failures.ts";
@@ -27,7 +27,6 @@ const PAUSE_AFTER_PASS_MS = 1000;
 const COINS_ARRIVE_WITHIN = 280 * SECOND;
 const ASK_STATUS_EVERY = MINUTE;
 const ASK_STATUS_LIMIT = 5 * SECOND;
-const OTHERS_PATIENCE_MS = 3 * SECOND;
 /** Anybody can send thousands of small outputs. So many are asked for anew after a reload. */
 const MOST_STORED = 1000;
 /** Rejections that are still worth something after a reload, beside the node's own codes. */
@@ -82,11 +81,9 @@ export class Account extends Unspents {
   }
 
   async #askStatus(): Promise<void> {
-    const { api } = this.parent;
-    const isThere = (state: unknown) => ([state].flat()[0] as UserState)?.address === this.address;
-    const told = isThere(await api.rpc("getuserstate", [this.address]));
-    // that one may be behind
-    if (!told && !(await askAll(api, "getuserstate", [this.address], OTHERS_PATIENCE_MS)).some(isThere)) return;
+    await askAny(this.parent.api, "getuserstate", [this.address], (state: UserState | UserState[]) => {
+      if ([state].flat()[0]?.address !== this.address) throw "actions_waitUserStatus";
+    });
     this.setStatus(true);
     this.save();
   }

@@ -9,7 +9,7 @@ import { assemble, type Assembled } from "./assembly.ts";
 import { exclusively } from "./exclusively.ts";
 import { codeOf, errorCodesAndActions, type Code } from "./failures.ts";
 import { isUnknownTransaction, lookUp, lookUpWide, type FullTransaction } from "./lookup.ts";
-import { countLoss, findInterruptedSend, isUndisputed, turnUp } from "./lostAnswers.ts";
+import { countLoss, endReplaced, findInterruptedSend, isUndisputed, turnUp } from "./lostAnswers.ts";
 import { ActionOptions, type KindRules, type Payment } from "./options.ts";
 import { planPayment, type PaymentPlan } from "./payment.ts";
 import { isTooLate, send } from "./sending.ts";
@@ -356,6 +356,7 @@ export class Action {
 
   complete(): void {
     this.completed = true;
+    endReplaced(this);
     this.options.change?.(this, this.account);
     this.announce();
   }

@@ -7,6 +7,7 @@ import { sumUnits, toCoins, toUnits } from "./coins.ts";
 import { claimedOutputs } from "./lostAnswers.ts";
 import { ActionOptions, type Payment } from "./options.ts";
 import { HIGHEST_FEE, HIGHEST_FEE_RATE, planPayment } from "./payment.ts";
+import { doubtOf } from "./readiness.ts";
 import type { UnspentOutput } from "./unspents.ts";
 
 /** How a node is given a transaction. */
@@ -47,20 +48,24 @@ export async function assemble(action: Action, isRetry = false, fee?: number): P
   const amount = toUnits(options.amount?.(action) ?? 0);
   const includesFee = options.feemode?.(action, account) === "include";
   const needed = options.burn || includesFee ? amount : amount + feeUnits;
-  let candidates: UnspentOutput[];
-  let inputs: UnspentOutput[];
-  do {
-    candidates = usableOutputs(action, source);
-    const claimed = action.spendsCoins ? claimedOutputs(action, candidates) : [];
-    const sure = candidates.filter(({ witness }) => witness !== "missing");
-    inputs = getBestInputs(sumUnits(sure) > needed ? sure : candidates, toCoins(needed), claimed);
-  } while (!(await account.areTrue(inputs)));
-  const total = sumUnits(inputs);
-  const shortage = findShortage(action, source, needed, total, feeUnits);
-  if (shortage && isRetry) throw shortage;
-  if (shortage) return assemble(action, true, fee);
+  const choose = () => {
+    const usable = usableOutputs(action, source);
+    const claimed = action.spendsCoins ? claimedOutputs(action, usable) : [];
+    const surest = [0, 1, 2].map((doubt) => usable.filter((output) => doubtOf(output) <= doubt));
+    const enough = surest.find((outputs) => sumUnits(outputs) > needed) ?? usable;
+    const surer = surest[surest.indexOf(enough) - 1] ?? [];
+    const inputs = getBestInputs(enough, toCoins(needed), [...new Set([...claimed, ...surer])]);
+    const total = sumUnits(inputs);
+    const shortage = findShortage(action, source, needed, total, feeUnits);
+    if (shortage) throw shortage;
+    return { inputs, outputs: payOut(action, source[0], usable.length, total - feeUnits, feeUnits, includesFee) };
+  };
+  const chosen = await account.choose(choose).catch((shortage: unknown) => {
+    if (isRetry) throw shortage;
+  });
+  if (!chosen) return assemble(action, true, fee);
 
-  const outputs = payOut(action, source[0], candidates.length, total - feeUnits, feeUnits, includesFee);
+  const { inputs, outputs } = chosen;
   const delayedNtime = options.delayedNtime?.(action) ?? 0;
   const delayedUntil = delayedNtime > Date.now() / 1000 ? delayedNtime : 0;
   const tx = await buildTransaction(action, inputs, outputs, payloadOf(action), delayedUntil);
@@ -98,11 +103,14 @@ const usableOutputs = ({ account, object }: Action, source: string[]): UnspentOu
 /** Sees to it that there are some, or tells why not. */
 async function findCandidates(action: Action, source: string[], isRetry: boolean): Promise<void> {
   const { account } = action;
-  if (filterUnspents(action, usableOutputs(action, source)).length && !isRetry) return;
-  const loaded = filterUnspents(action, (await account.updateUnspents(isRetry ? 0 : 60)) ?? []);
-  if (!loaded.length && !account.unspents.willChange && account.actualBalance().total <= 0)
+  const areThere = () => usableOutputs(action, source).length > 0;
+  if (areThere() && !isRetry) return;
+  await account.updateUnspents(isRetry ? 0 : 60);
+  if (areThere() || ((await account.hearing.wait()) && areThere())) return;
+  const owned = filterUnspents(action, account.unspents.value);
+  if (!owned.length && !account.unspents.willChange && account.actualBalance().total <= 0)
     throw account.unspents.updated ? "actions_noinputs" : "actions_inputs_not_updated";
-  if (!usableOutputs(action, source).length) throw "actions_noinputs_wait";
+  throw "actions_noinputs_wait";
 }
 
 /** Names what is missing. "_wait": the account has enough, but not to spend now. */

@@ -22,7 +22,8 @@ interface Knowledge {
   witnesses: number;
 }
 
-const isRecalled = ({ witness }: UnspentOutput) => witness === "found";
+/** There was a witness once. */
+export const isRecalled = ({ witness }: UnspentOutput): boolean => witness === "found" || witness === "likely";
 const ageOf = ({ confirmations = 0 }: UnspentOutput) => confirmations;
 
 /** When it was there for sure; nothing if it never was. Nobody can make up what the account has signed. */

@@ -1,4 +1,5 @@
 /** Asks the nodes for a transaction. */
+import { askAny } from "../node/askAny.ts";
 import { codeOf } from "./failures.ts";
 import type { NodeClient } from "./page.ts";
 
@@ -17,7 +18,7 @@ const UNKNOWN_TRANSACTION = [-5, -8];
 export const isUnknownTransaction = (failure: unknown) => UNKNOWN_TRANSACTION.includes(codeOf(failure) as number);
 
 export const lookUp = (api: NodeClient, txid: string): Promise<FullTransaction> =>
-  api.rpc("getrawtransaction", [txid, 1]);
+  askAny(api, "getrawtransaction", [txid, 1]);
 
 /** How many nodes have the transaction, have it in a block, don't know it, and could not be asked. */
 export async function lookUpWide(api: NodeClient, txid: string) {

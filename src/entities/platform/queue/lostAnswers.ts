@@ -9,11 +9,13 @@
  *
  * And `wallet/transfers.ts` begins no transfer before the end of the last one is known.
  */
+import type { Account } from "./account.ts";
 import type { Action } from "./action.ts";
 import type { Code } from "./failures.ts";
 import { keyOf, lookUpWide } from "./lookup.ts";
 import type { NodeClient } from "./page.ts";
 import { HOUR, isWithin, MINUTE, SECOND } from "./times.ts";
+import { surestFirst } from "./readiness.ts";
 import type { UnspentOutput } from "./unspents.ts";
 
 const LOOK_AGAIN_MS = 10 * SECOND;
@@ -65,7 +67,7 @@ export async function isUndisputed({ account, transaction, sent }: Action): Prom
   return !unknown && (!silent || !isWithin(sent, DOUBT_WITHIN));
 }
 
-/** The node that was asked doesn't know it. */
+/** No node knows it. */
 export function countLoss(action: Action): Code {
   const { options, account } = action;
   action.attempts++;
@@ -111,6 +113,33 @@ export function turnUp(action: Action): void {
   action.rejected = null;
 }
 
+const shareInput = (one: Action, other: Action): boolean => {
+  const keys = new Set(one.inputs?.map(keyOf));
+  return Boolean(other.inputs?.some((input) => keys.has(keyOf(input))));
+};
+
+/** Those that may still arrive, since no other has taken their place. */
+function givenUp(account: Account, type: string): Action[] {
+  const sent = account.getActions(undefined, ({ transaction, rejected }) => Boolean(transaction && !rejected));
+  const isOpen = (action: Action) => action.mayTurnUp && !sent.some((other) => shareInput(action, other));
+  return account.getActions(type, (action) => Boolean(action.inputs?.length) && isOpen(action));
+}
+
+/** The chain has taken this one, so those can't come any more. */
+export function endReplaced(action: Action): void {
+  const others = action.account.getActions(undefined, (other) => other.mayTurnUp && shareInput(action, other));
+  for (const other of others) other.inputs = [];
+}
+
+/** An output that one node alone lists, and that two transactions could not spend, is made up: it must not hold up the next one. */
+function believed(account: Account, inputs: UnspentOutput[] = []): UnspentOutput[] {
+  const isLone = ({ witness }: UnspentOutput) => witness === "likely" || witness === "missing";
+  const lone = new Set(account.unspents.value.filter(isLone).map(keyOf));
+  const tried = account.getActions(undefined, ({ mayTurnUp }) => mayTurnUp).flatMap((action) => action.inputs ?? []);
+  const tries = (key: string) => tried.filter((output) => keyOf(output) === key).length;
+  return inputs.filter((input) => !lone.has(keyOf(input)) || tries(keyOf(input)) < 2);
+}
+
 /**
  * What was given up may have arrived since: before there is another, the user must know. It is looked for after the outputs were
  * listed. Where no node has it, either the new transaction spends an output which that one needs, or that one can't come any
@@ -119,14 +148,15 @@ export function turnUp(action: Action): void {
 export async function findGivenUp({ account, object }: Action, inputs: UnspentOutput[]): Promise<void> {
   const { api } = account.parent;
   const spent = new Set(inputs.map(keyOf));
-  for (const earlier of account.getActions(object.type, ({ mayTurnUp }) => mayTurnUp)) {
-    const isReplaced = earlier.inputs?.some((input) => spent.has(keyOf(input)));
+  for (const earlier of givenUp(account, object.type)) {
+    const isReplaced = earlier.inputs!.some((input) => spent.has(keyOf(input)));
+    const mayArrive = !isReplaced && believed(account, earlier.inputs).length > 0;
     const looking = lookUpWide(api, (earlier.transaction ?? earlier.ttxid)!);
-    const nodes = await (isReplaced ? Promise.race([looking, pause(ASK_OTHERS_MS)]) : looking);
-    if (nodes?.known) {
+    const nodes = await (mayArrive ? looking : Promise.race([looking, pause(ASK_OTHERS_MS)]));
+    if (nodes?.known && (mayArrive || !nodes.unknown)) {
       resume(earlier);
       earlier.settings.hasTurnedUp = true;
-    } else if (!isReplaced && (nodes!.silent || (await maySpend(api, earlier.inputs ?? []))))
+    } else if (mayArrive && (nodes!.silent || (await maySpend(api, earlier.inputs!))))
       throw "actions_inputs_not_updated";
   }
   const late = account.getActions(object.type, ({ settings }) => Boolean(settings.hasTurnedUp));
@@ -152,11 +182,11 @@ async function maySpend(api: NodeClient, outputs: UnspentOutput[]): Promise<bool
  */
 export function claimedOutputs({ account, object }: Action, outputs: UnspentOutput[]): UnspentOutput[] {
   const claimed: UnspentOutput[] = [];
-  for (const { inputs = [] } of account.getActions(object.type, ({ mayTurnUp }) => mayTurnUp)) {
-    const keys = new Set(inputs.map(keyOf));
+  for (const { inputs } of givenUp(account, object.type)) {
+    const keys = new Set(believed(account, inputs).map(keyOf));
     const isSpent = (output: UnspentOutput) => keys.has(keyOf(output));
-    const largest = outputs.filter(isSpent).toSorted((a, b) => b.amount - a.amount)[0];
-    if (largest && !claimed.some(isSpent)) claimed.push(largest);
+    const [surest] = outputs.filter(isSpent).toSorted(surestFirst);
+    if (surest && !claimed.some(isSpent)) claimed.push(surest);
   }
   return claimed;
 }

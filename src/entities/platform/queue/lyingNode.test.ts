@@ -2,7 +2,7 @@
 import { beforeEach, describe, expect, test } from "vitest";
 import { bitcoin } from "../chain/index.ts";
 import { Comment, ContentBoost, UserInfo, type ChainRecord } from "../records/index.ts";
-import { address, calls, chain, disturb, fund, minutes, openPage } from "./testPages.ts";
+import { address, calls, chain, disturb, fund, minutes, openPage, second } from "./testPages.ts";
 import type { UnspentOutput } from "./unspents.ts";
 
 const COIN = 1e8;
@@ -47,7 +47,8 @@ test.each<[string, () => ChainRecord, number]>([
 
 test("one node that gives no true transaction holds up nothing while another does", async () => {
   list(({ amount }) => ({ amount: amount / 2 }));
-  disturb.proof = [() => ({})];
+  disturb.proof = Array(9).fill(() => ({}));
+  second.answer = (_method, call) => call();
   await submit(boost());
   expect(15 * COIN - held()).toBe(COIN + 1);
 });

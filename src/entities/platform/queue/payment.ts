@@ -4,6 +4,7 @@ import type { Action } from "./action.ts";
 import { sumUnits, toCoins, toUnits, UNITS_PER_COIN } from "./coins.ts";
 import { claimedOutputs } from "./lostAnswers.ts";
 import { ActionOptions, type Payment } from "./options.ts";
+import { surestFirst } from "./readiness.ts";
 import type { UnspentOutput } from "./unspents.ts";
 
 export interface PaymentPlan {
@@ -29,10 +30,7 @@ export async function planPayment(action: Action, agreedFee = 0, isFinal = false
   const source = given.length ? given : [account.address];
   const rate = agreedFee ? 0 : Math.min(await account.parent.estimateFee(), HIGHEST_FEE_RATE);
   if (!(await account.updateUnspents(isFinal ? 0 : RECENT))) throw "actions_inputs_not_updated";
-  for (;;) {
-    const plan = reckon(action, source, rate, agreedFee);
-    if (await account.areTrue(plan.inputs)) return plan;
-  }
+  return account.choose(() => reckon(action, source, rate, agreedFee));
 }
 
 function reckon(action: Action, source: string[], rate: number, agreedFee: number): PaymentPlan {
@@ -70,10 +68,6 @@ function reckon(action: Action, source: string[], rate: number, agreedFee: numbe
   if (!Number.isSafeInteger(cost) || cost < 1 || cost > limit) throw "actions_feeChanged";
   return { inputs, outputs, fee: toCoins(cost) };
 }
-
-/** Then the largest. */
-const surestFirst = (a: UnspentOutput, b: UnspentOutput) =>
-  Number(a.witness === "missing") - Number(b.witness === "missing") || b.amount - a.amount;
 
 /** Bytes, with signatures of their greatest length. */
 const sizeOf = (inputs: number, outputs: number, note: number) =>

@@ -3,6 +3,7 @@
  * is signed, each input is compared with the transaction that made it. The hash of that is its id, so nobody can forge it.
  */
 import { bytesToHex, utf8ToBytes } from "@noble/hashes/utils.js";
+import { askAny } from "../node/askAny.ts";
 import { bitcoin, type Transaction } from "../chain/index.ts";
 import { toCoins } from "./coins.ts";
 import type { FullTransaction } from "./lookup.ts";
@@ -110,22 +111,11 @@ export class ProvenOutputs {
   }
 
   /** One node is enough, whichever it is: what it gives proves itself. */
-  async #ask(txid: string): Promise<Transaction> {
-    const parameters = [txid, 0];
-    const read = (answer: string | { hex: string }): Transaction => {
+  #ask(txid: string): Promise<Transaction> {
+    return askAny(this.#api, "getrawtransaction", [txid, 0], (answer: string | { hex: string }) => {
       const transaction = bitcoin.Transaction.fromHex(typeof answer === "string" ? answer : answer.hex);
-      if (transaction.getId() !== txid) throw new Error(`not the transaction ${txid}`);
+      if (transaction.getId() !== txid) throw "actions_inputs_not_updated";
       return transaction;
-    };
-    try {
-      return read(await this.#api.rpc("getrawtransaction", parameters));
-    } catch (error) {
-      console.warn("[action] a node has not proved an output:", error);
-    }
-    return new Promise((resolve, reject) => {
-      const changedata = (answer: string) => resolve(read(answer));
-      const asked = this.#api.rpcwide("getrawtransaction", parameters, { changedata });
-      asked.then(() => reject("actions_inputs_not_updated"), reject);
     });
   }
 }

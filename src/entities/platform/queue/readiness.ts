@@ -1,4 +1,4 @@
-/** When an output may be spent. */
+/** When an output may be spent, and which goes first. */
 import type { UnspentOutput } from "./unspents.ts";
 
 /** Until the given number of confirmations an output may still vanish, or a node refuses to have it spent. */
@@ -18,3 +18,9 @@ export function ripen(output: UnspentOutput, other: UnspentOutput): void {
   const { confirmations, coinbase, coinstake, halvtx } = other;
   Object.assign(output, { confirmations, coinbase, coinstake, halvtx });
 }
+
+const DOUBTS = { found: 0, likely: 1, missing: 2 };
+export const doubtOf = ({ witness = "likely" }: UnspentOutput): number => DOUBTS[witness];
+/** Then the largest. */
+export const surestFirst = (a: UnspentOutput, b: UnspentOutput): number =>
+  doubtOf(a) - doubtOf(b) || b.amount - a.amount;

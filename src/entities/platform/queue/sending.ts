@@ -2,8 +2,8 @@
 import type { Action } from "./action.ts";
 import { assemble, nodeCall } from "./assembly.ts";
 import { codeOf, type Code } from "./failures.ts";
+import { handOver } from "./handOver.ts";
 import { afterFailure, findGivenUp, isLostAnswer, MAY_BE_SPENT } from "./lostAnswers.ts";
-import type { NodeClient } from "./page.ts";
 import { HOUR, isAhead, isWithin, MINUTE } from "./times.ts";
 
 const PAY_WITHIN = MINUTE;
@@ -16,22 +16,23 @@ export function isTooLate({ options, spendsCoins, added, until }: Action): boole
 }
 
 export async function send(action: Action, isRetry = false, fee?: number): Promise<void> {
-  const { account, spendsCoins } = action;
+  const { account, options, spendsCoins } = action;
   const { api } = account.parent;
   const { method, parameters, delayedUntil } = await account.inTurn(() => prepare(action, isRetry, fee));
   const txid = action.ttxid!;
 
   try {
-    const answer: unknown = await api.rpc(method, parameters);
-    if (spendsCoins && answer !== txid) throw "actions_noAnswer";
-    if (spendsCoins) void tellOthers(api, method, parameters); // this one could keep it to itself
+    const isForAll = spendsCoins || options.sendAgain;
+    const answer: unknown = await (isForAll ? handOver(api, method, parameters, txid) : api.rpc(method, parameters));
     return action.markSent(typeof answer === "string" ? answer : txid, delayedUntil);
   } catch (failure) {
     const code = codeOf(failure);
     const isLost = isLostAnswer(code);
-    if (!isLost && spendsCoins) await tellOthers(api, method, parameters);
     const outcome = await afterFailure(action, txid, code);
-    if (outcome === "arrived") return action.markSent(txid, delayedUntil);
+    if (outcome === "arrived") {
+      if (spendsCoins) void api.rpcwide(method, parameters); // the node that says so could keep it to itself
+      return action.markSent(txid, delayedUntil);
+    }
     if (outcome === "open") {
       action.sending = new Date(); // it may still be on its way: later passes look it up
       action.save();
@@ -47,11 +48,6 @@ export async function send(action: Action, isRetry = false, fee?: number): Promi
     action.announce();
     throw code;
   }
-}
-
-/** Gives a transaction to all nodes. Each takes it once. */
-async function tellOthers(api: NodeClient, method: string, parameters: unknown[]): Promise<void> {
-  if (api.get.proxies().length > 1) await api.rpcwide(method, parameters);
 }
 
 /** Stored before the call: after a reload the transaction is looked up, never built anew beside this one. */

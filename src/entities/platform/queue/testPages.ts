@@ -4,6 +4,7 @@ import { Chain } from "../../../../devnet/platform/chain.ts";
 import { NodeError } from "../../../../devnet/platform/errors.ts";
 import { callNode } from "../../../../devnet/platform/nodeMethods.ts";
 import { bitcoin } from "../chain/index.ts";
+import type { Proxy16 } from "../node/index.ts";
 import type { NodeClient, QueueApp } from "./page.ts";
 import { Actions } from "./queue.ts";
 
@@ -44,20 +45,19 @@ export function openPage(): Actions {
   };
   const rpcwide: NodeClient["rpcwide"] = async (method, parameters, { changedata = (data: unknown) => data } = {}) => {
     const settle = (asked: Promise<unknown>, proxy: string) =>
-      asked.then(
-        (data) => ({ data: changedata(data, proxy) }),
-        (error: unknown) => ({ error }),
-      );
-    const first = await settle(rpc(method, parameters), "first");
-    const answers: Awaited<ReturnType<NodeClient["rpcwide"]>> = { first };
-    if (second.answer) answers.second = await settle(askSecond(method, parameters), "second");
-    return answers;
+      asked.then((data) => ({ data: changedata(data, proxy) })).catch((error: unknown) => ({ error }));
+    const first = settle(rpc(method, parameters), "first");
+    const other = second.answer && settle(askSecond(method, parameters), "second");
+    return { first: await first, ...(other && { second: await other }) };
   };
   const api: NodeClient = {
     rpc,
     rpcwide,
     fetchauth: unavailable,
-    get: { proxies: () => Array(second.answer ? 2 : 1), proxywithwalletls: unavailable },
+    get: {
+      proxies: () => (second.answer ? ["first", "second"] : ["first"]).map((id) => ({ id }) as Proxy16),
+      proxywithwalletls: unavailable,
+    },
   };
   const entry = { getItem: (key: string) => storage.get(key) ?? null, setItem: storage.set.bind(storage) };
   const queue = new Actions(app, api, entry as unknown as Storage);

@@ -1,8 +1,10 @@
 /** The coins of one signing address: which outputs it has, which of them it may spend now, and how they are signed for. */
+import { askAny } from "../node/askAny.ts";
 import { bitcoin, type KeyPair, type TransactionBuilder } from "../chain/index.ts";
 import type { Action } from "./action.ts";
 import { sumUnits, toCoins, toUnits } from "./coins.ts";
 import { inTurnWithTabs } from "./exclusively.ts";
+import { Hearing } from "./hearing.ts";
 import { keyOf, type FullTransaction } from "./lookup.ts";
 import { resume } from "./lostAnswers.ts";
 import { page } from "./page.ts";
@@ -26,8 +28,8 @@ export interface UnspentOutput {
   scriptPubKey: string;
   type?: string;
   height?: number;
-  /** Whether another node lists it too. Nothing while nobody could tell. */
-  witness?: "found" | "missing";
+  /** Whether another node lists it too, or it is likely to be there all the same. Nothing while nobody could tell. */
+  witness?: "found" | "likely" | "missing";
 }
 
 /** A request for free coins that the proxy has taken. */
@@ -44,6 +46,8 @@ export interface UnspentState {
   updated: Time;
   height: number;
   willChange: PendingCoinRequest | null;
+  /** When two nodes were last asked and answered, in milliseconds. */
+  compared?: number;
   /** How many empty answers were not believed. */
   buganswer?: number;
 }
@@ -63,6 +67,8 @@ export abstract class Unspents {
   readonly parent: Actions;
   unspents: UnspentState = { value: [], updated: null, height: 0, willChange: null };
   keyPair: KeyPair | null = null;
+  /** What other nodes are being asked about the outputs. */
+  readonly hearing = new Hearing();
   /** A large change has been split once. */
   wasdvii = false;
   #loading?: Promise<UnspentOutput[] | undefined>;
@@ -111,7 +117,7 @@ export abstract class Unspents {
     const addresses = this.isSignedIn ? this.allAddresses().toReversed() : [this.address];
     let answer: UnspentOutput[];
     try {
-      const listed: unknown = await this.parent.api.rpc("txunspent", [addresses, 1, 9_999_999]);
+      const listed: unknown = await askAny(this.parent.api, "txunspent", [addresses, 1, 9_999_999]);
       answer = Array.isArray(listed) ? listed.filter(Boolean) : []; // the node client gives an empty record for no data
     } catch (error) {
       console.error("[action] outputs not loaded:", error);
@@ -127,11 +133,10 @@ export abstract class Unspents {
       return state.value;
     }
     delete state.buganswer;
-    this.#completeSeen(answer.map(({ txid }) => txid));
     state.value = withoutDoubles(answer);
     state.updated = new Date();
     state.height = this.parent.app.platform.currentBlock ?? 0;
-    this.trigger();
+    this.noticeUnspents();
     return state.value;
   }
 
@@ -153,6 +158,12 @@ export abstract class Unspents {
   /** What another node lists in addition. */
   addUnspents(outputs: UnspentOutput[]): void {
     this.unspents.value = withoutDoubles([...this.unspents.value, ...outputs]);
+    this.trigger();
+  }
+
+  /** One node alone doesn't show that a transaction has arrived. */
+  noticeUnspents(): void {
+    this.#completeSeen(this.unspents.value.flatMap(({ txid, witness }) => (witness === "missing" ? [] : txid)));
     this.trigger();
   }
 
@@ -185,8 +196,22 @@ export abstract class Unspents {
     );
   }
 
-  /** Whether the outputs are as their transactions made them. If not, they are put right here: choose again. */
-  async areTrue(outputs: UnspentOutput[]): Promise<boolean> {
+  /** Has outputs chosen, and again once more is known of them. */
+  async choose<T extends { inputs: UnspentOutput[] }>(choice: () => T): Promise<T> {
+    await this.hearing.wait();
+    for (;;) {
+      try {
+        const chosen = choice();
+        const isKnown = chosen.inputs.every(({ witness }) => witness === "found");
+        if ((isKnown || !(await this.hearing.wait())) && (await this.#areTrue(chosen.inputs))) return chosen;
+      } catch (shortage) {
+        if (!(await this.hearing.wait())) throw shortage;
+      }
+    }
+  }
+
+  /** Whether the outputs are as their transactions made them. If not, they are put right here. */
+  async #areTrue(outputs: UnspentOutput[]): Promise<boolean> {
     const made: (UnspentOutput | undefined)[] = [];
     for (let start = 0; start < outputs.length; start += PROVED_AT_ONCE) {
       const group = outputs.slice(start, start + PROVED_AT_ONCE);

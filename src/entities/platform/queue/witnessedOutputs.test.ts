@@ -1,4 +1,5 @@
 /** What one lying node of two can do to a balance, and what an honest one that is dead or behind can't. */
+import { randomBytes } from "node:crypto";
 import { beforeEach, expect, test, vi } from "vitest";
 import { Comment, Transaction, UserInfo } from "../records/index.ts";
 import {
@@ -192,13 +193,58 @@ test("who has registered can write though the node that is asked first has not h
 
 test.each<[string, string, (call: () => unknown) => unknown]>([
   ["refuses it", "sendrawtransaction", rejectWith(-26)],
+  ["never answers", "sendrawtransaction", () => new Promise(() => {})],
   [
     "calls the coins too new",
     "txunspent",
     (call) => (call() as List).map((output) => ({ ...output, confirmations: 0 })),
   ],
-])("a payment arrives though the node that is asked first %s", async (_what, method, lie) => {
-  disturb[method] = Array(99).fill(lie);
+  ["hides the coins", "txunspent", () => []],
+  ["lists none", "txunspent", rejectWith(-32)],
+  [
+    "makes up others each time",
+    "txunspent",
+    (call) => [...(call() as List), { ...(call() as List)[0], amount: 9, txid: randomBytes(32).toString("hex") }],
+  ],
+])(
+  "a payment arrives though the node that is asked first %s, and the other one is slow",
+  async (_what, method, lie) => {
+    disturb[method] = Array(99).fill(lie);
+    second.answer = async (_method, call) => {
+      await new Promise((resolve) => setTimeout(resolve, 2000));
+      return call();
+    };
+    void pay(openPage(), 1);
+    await minutes(10);
+    expect(chain.unspent([address]).reduce((sum, { value }) => sum + value, 0)).toBe(4e8);
+  },
+);
+
+test("payments arrive though a node lists coins that were spent on another device", async () => {
+  const page = openPage();
+  await balance(page);
+  const before = structuredClone(page.addAccount(address).unspents.value);
+  const stored = [...storage];
+  await minutes(60);
   await pay(openPage(), 1);
-  expect(chain.unspent([address]).reduce((sum, { value }) => sum + value, 0)).toBe(4e8);
+  storage.clear();
+  for (const [key, value] of stored) storage.set(key, value);
+  disturb.txunspent = Array(99).fill(() => structuredClone(before));
+  await pay(openPage(), 2);
+  expect(chain.unspent([address]).reduce((sum, { value }) => sum + value, 0)).toBe(2e8);
+});
+
+test("who has tried to spend coins that one node makes up can pay with true ones", async () => {
+  const page = openPage();
+  await balance(page);
+  const before = structuredClone(page.addAccount(address).unspents.value);
+  await pay(page, 5);
+  storage.clear();
+  second.answer = (method, call) => (method === "txunspent" ? [...before, ...(call() as List)] : call());
+  const fresh = openPage();
+  await expect(pay(fresh, 1)).rejects.toBe(-25);
+  fund(4);
+  await pay(fresh, 1).catch(() => {}); // it could still be that the first one arrives
+  for (let i = 0; i < 2; i++) await pay(fresh, 1);
+  expect(chain.unspent([address]).reduce((sum, { value }) => sum + value, 0)).toBeLessThanOrEqual(2e8);
 });

@@ -4,7 +4,8 @@
  * believed.
  */
 import { withoutThoseBehind } from "../node/behind.ts";
-import { findUnspent } from "./loneOutputs.ts";
+import type { Answer } from "../node/witnesses.ts";
+import { findUnspent, isRecalled } from "./loneOutputs.ts";
 import { keyOf } from "./lookup.ts";
 import { ripen } from "./readiness.ts";
 import type { UnspentOutput, Unspents } from "./unspents.ts";
@@ -30,41 +31,65 @@ export async function findWitnesses(
   listed.forEach(recall);
   if (account.parent.api.get.proxies().length < 2) return [];
 
+  const { timeDifference = 0 } = account.parent.app.platform;
+  const state = account.unspents;
+  const askedAt = Date.now();
+  const lastListed = (state.compared ?? Number(state.updated)) / 1000 + timeDifference;
+  let hidden: UnspentOutput[] = [];
   let isLate = false;
-  const asking = askOthers(account, listed, addresses, recall)
+  const comparing = compareLists(account, listed, addresses, recall).then((lists) => {
+    hidden = lists.hidden;
+    if (isLate) account.addUnspents(hidden);
+    return lists;
+  });
+  const proving = comparing
+    .then(async (lists) => {
+      if (lists.lists.length < 2) return false;
+      await proveLone(account, lists, lastListed);
+      account.unspents.compared = askedAt;
+      if (isLate) account.noticeUnspents();
+      return true;
+    })
     .catch((error: unknown) => {
       console.warn("[action] no witness for outputs:", error);
-      return [];
-    })
-    .then((hidden) => {
-      if (isLate) account.addUnspents(hidden);
-      return hidden;
+      return false;
     });
+  const isHeard = ({ lists }: Lists) => lists.length > 1;
+  account.hearing.follow([comparing.then(isHeard, () => false), proving]);
   let timer: ReturnType<typeof setTimeout>;
-  const patience = new Promise<UnspentOutput[]>((resolve) => (timer = setTimeout(resolve, PATIENCE_MS, [])));
+  const patience = new Promise((resolve) => (timer = setTimeout(resolve, PATIENCE_MS)));
   const isNews = listed.length !== known.size || !listed.every(isKnown);
-  const hidden = await (isNews ? Promise.race([asking, patience]) : []);
+  if (isNews) await Promise.race([proving, patience]);
   clearTimeout(timer!);
   isLate = true;
   return hidden;
 }
 
-/** Gives the outputs that count although `listed` lacks them. */
-async function askOthers(
+interface Lists {
+  /** What each proxy lists. */
+  lists: Answer<Map<string, UnspentOutput>>[];
+  all: Map<string, UnspentOutput>;
+  /** Those that the proxy which is asked first leaves out. */
+  hidden: UnspentOutput[];
+  /** Listed by one alone. */
+  open: Set<UnspentOutput>;
+}
+
+/** Marks those that two proxies list. */
+async function compareLists(
   account: Unspents,
   listed: UnspentOutput[],
   addresses: string[],
   recall: (output: UnspentOutput) => void,
-): Promise<UnspentOutput[]> {
-  const { api, provenOutputs, app } = account.parent;
-  const lastListed = Number(account.unspents.updated) / 1000 + (app.platform.timeDifference ?? 0);
+): Promise<Lists> {
+  const { api, provenOutputs } = account.parent;
   const answers = await api.rpcwide("txunspent", [addresses, 1, 9_999_999]);
   const lists = Object.entries(answers).flatMap(([proxy, { data, error }]) => {
     const outputs = (Array.isArray(data) ? (data as UnspentOutput[]) : []).filter(Boolean);
     outputs.forEach(recall);
     return error ? [] : [{ proxy, answer: new Map(outputs.map((output) => [keyOf(output), output])) }];
   });
-  if (lists.length < 2) return [];
+  if (lists.length < 2) return { lists, all: new Map(), hidden: [], open: new Set() };
 
   const all = new Map(listed.map((output) => [keyOf(output), output]));
   const hidden = lists
@@ -84,19 +109,24 @@ async function askOthers(
     for (const other of told) ripen(output, other);
     open.delete(output);
   }
-  if (!open.size) return hidden;
+  for (const output of open) output.witness = isRecalled(output) ? "likely" : "missing"; // until more is found out
+  return { lists, all, hidden, open };
+}
+
+/** Finds out which of those that one proxy alone lists are there. */
+async function proveLone(account: Unspents, { lists, all, open }: Lists, lastListed: number): Promise<void> {
+  if (!open.size) return;
+  const { api } = account.parent;
   const upToDate = await withoutThoseBehind(api, account.address, lists);
   const lone = upToDate.flatMap(({ answer }) => {
     const listedHere = [...answer.keys()].flatMap((key) => all.get(key) ?? []).filter((output) => open.has(output));
-    const isFound = ({ witness }: UnspentOutput) => witness === "found";
-    const news = listedHere.filter((output) => !isFound(output));
-    return [...listedHere.filter(isFound), ...news.slice(0, MOST_PROVED)];
+    const news = listedHere.filter((output) => !isRecalled(output));
+    return [...listedHere.filter(isRecalled), ...news.slice(0, MOST_PROVED)];
   });
   const sure = [...all.values()].filter((output) => !open.has(output));
   const witnesses = Math.min(upToDate.length, 2);
   const proved = await findUnspent(account, lone, sure, { lastListed, witnesses }).catch(
-    () => lone.filter(({ witness }) => witness === "found"), // a transaction could not be had
+    () => lone.filter(isRecalled), // a transaction could not be had
   );
-  for (const output of open) output.witness = proved.includes(output) ? "found" : "missing";
-  return hidden.filter(({ witness }) => witness === "found");
+  for (const output of open) output.witness = proved.includes(output) ? "likely" : "missing";
 }

@@ -326,7 +326,7 @@ describe("paid once, also when", () => {
 
 describe("nothing is paid twice after a payment that counts as lost, while the asked node lists none of its outputs and", () => {
   test.each<[string, unknown, (method: string, call: () => unknown, txid: string) => unknown]>([
-    ["another has it", "actions_arrivedLate", (method, call, txid) => (method === "txunspent" ? call() : { txid })],
+    ["another has it", "actions_arrivedLate", (method, _call, txid) => (method === "txunspent" ? [] : { txid })],
     ["another is silent", "actions_inputs_not_updated", disconnected],
     ["another lists one", true, (_method, call) => call()],
   ])("%s", async (_case, code, answer) => {
@@ -339,7 +339,7 @@ describe("nothing is paid twice after a payment that counts as lost, while the a
     const [{ ttxid, inputs }] = queue.addAccount(from).actions.value;
     fund(50);
     const hide = (call: () => unknown) => (call() as { txid: string }[]).filter(({ txid }) => txid !== inputs![0].txid);
-    disturb.txunspent = Array(3).fill(hide);
+    disturb.txunspent = Array(99).fill(hide);
     second.answer = (method, call) => answer(method, call, ttxid!);
     const next = pay(queue, 1).catch((failure: unknown) => failure);
     await minutes(1);

@@ -1,0 +1,30 @@
+/** Gives a transaction to all nodes at once: one could refuse it, keep it to itself, or never answer. */
+import { codeOf } from "./failures.ts";
+import { isLostAnswer } from "./lostAnswers.ts";
+import type { NodeClient } from "./page.ts";
+import { SECOND } from "./times.ts";
+
+/** So long the others may still take what one refuses. */
+const PATIENCE_MS = 3 * SECOND;
+
+const isRefusal = (failure: unknown) => !isLostAnswer(codeOf(failure));
+
+/** The first answer of a node that has taken it. Fails with a refusal, if there is one. */
+export async function handOver(api: NodeClient, method: string, parameters: unknown[], txid: string): Promise<string> {
+  const asked = api.get.proxies().map(async ({ id }) => {
+    const answer: unknown = await api.rpc(method, parameters, { proxy: id });
+    if (answer !== txid) throw "actions_noAnswer";
+    return txid;
+  });
+  const taken = Promise.any(asked).catch(({ errors }: AggregateError) => {
+    throw errors.find(isRefusal) ?? errors[0];
+  });
+  const refused = asked.map((answer) => answer.then(() => taken, refuseLater));
+  return Promise.race([taken, ...refused]);
+
+  async function refuseLater(failure: unknown): Promise<string> {
+    if (!isRefusal(failure)) return taken;
+    await new Promise((resolve) => setTimeout(resolve, PATIENCE_MS));
+    throw failure;
+  }
+}
