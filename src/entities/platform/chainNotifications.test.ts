@@ -63,6 +63,8 @@ test("tells of blocks, own transactions and changed profiles; after a cut of wha
   await controls.stopProxy(current);
   const missed = [pay(), controls.mine() && pay()];
   controls.mine();
+  const withJunk = ([block, ...notices]: unknown[]) => [block, null, ...notices];
+  for (const proxy of [0, 1]) controls.lie(proxy, "getmissedinfo", withJunk);
   controls.delay("getmissedinfo", 300); // so that its answer holds what the socket has told meanwhile
   await expect.poll(() => controls.calls.at(-1)!.call).toBe("getmissedinfo");
   const next = pay();

@@ -7,6 +7,7 @@ import { watch } from "vue";
 import { torIsRequired } from "#shared/native/torChoice";
 import type { RequestSignature } from "./instance";
 import type { Api } from "./legacy";
+import { asRecord } from "./nodeFields";
 import { ReconnectingSocket } from "./reconnectingSocket";
 
 interface BlockNotice {
@@ -214,7 +215,7 @@ export class BlockchainSocketClient {
     if (this.options !== options) return;
     this.lastCatchUp = Date.now();
     if (!Array.isArray(missed) || !missed.length) return;
-    const [block, ...notices] = missed as ServerMessage[];
+    const [block, ...notices] = missed.map(asRecord);
     this.dispatch({ ...block, msg: "newblocks" });
     notices.sort((a, b) => (number(b.nblock) ?? 0) - (number(a.nblock) ?? 0));
     for (const notice of notices) this.dispatch(notice);
