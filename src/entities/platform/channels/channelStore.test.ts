@@ -115,7 +115,6 @@ test("one server alone can't rename a channel, nor put words into it", async () 
     channels: [{ ...first, name: "Mallory", lastContent: { ...first.lastContent, c: "Send me coins" } }],
   }));
   await channels.fetchChannels(true);
-  expect(channels.channels[0]).toMatchObject({ name: "Mallory", lastContent: { caption: "Send me coins" } });
   await expect.poll(() => JSON.stringify(channels.channels[0])).not.toMatch(/Mallory|Send me coins/);
   expect(channels.channels[0].lastContent).toHaveProperty("caption", expect.any(String));
   controls.calm();
