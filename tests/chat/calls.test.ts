@@ -154,6 +154,17 @@ test("who does not answer rings for half a minute, and the caller waits for a wh
   await expectRecord({ callType: "voice", missed: true });
 });
 
+test("who has just opened the page can call before it has the news", async () => {
+  const rings = Promise.resolve(reaches(ben, "incoming"));
+  await anna.page.route(/\/sync\?/, (route) => rings.then(() => route.continue()));
+  await anna.page.reload();
+  await whenConnected(anna.page);
+  await call(anna);
+  await rings;
+  await press(ben, "answerCall");
+  await Promise.all([anna, ben].map((person) => reaches(person, "connected")));
+});
+
 test("who loads the page again has hung up", async () => {
   await connect();
   await ben.page.reload();

@@ -1,4 +1,5 @@
 /** Placing, taking and ending the one call of the page. */
+import type { MatrixClient } from "matrix-js-sdk";
 import { CallState, type MatrixCall } from "matrix-js-sdk/lib/webrtc/call.js";
 import { watch } from "vue";
 import { getMatrixClientService, whenCallEventsSent } from "#entities/chat/matrix/index";
@@ -30,17 +31,28 @@ export { setAudioDevice, setVideoDevice, toggleCamera, toggleMute, toggleScreenS
 
 const RING_MS = 30_000;
 const LEAVING_MS = 2000;
+const ASKING_MS = 10_000;
 
 /** Whom we are about to call has been quicker: their call is answered in place of ours. */
 let crossing: MatrixCall | undefined;
+
+/** Who would hear it ring. The client may not have heard yet that they have joined: after its start it knows old rooms only. */
+async function calledIn(client: MatrixClient, roomId: string): Promise<string[]> {
+  const known = othersIn(roomId);
+  if (known.length) return known;
+  const { joined } = await withTimeout(client.getJoinedRoomMembers(roomId), ASKING_MS, "asking who has joined");
+  return Object.keys(joined).filter((userId) => userId !== client.getUserId());
+}
 
 export async function startCall(roomId: string, type: CallType): Promise<void> {
   const store = useCallStore();
   if (store.isInCall) return;
   const { client } = getMatrixClientService();
   if (!client?.supportsVoip()) return say("call.failed", "error");
-  const [peerId, ...more] = othersIn(roomId);
-  if (!peerId || more.length) return say("call.peerAbsent"); // nobody would hear it ring
+  const called = await calledIn(client, roomId).catch(() => undefined);
+  if (!called) return say("call.failed", "error");
+  const [peerId, ...more] = called;
+  if (!peerId || more.length) return say("call.peerAbsent");
   if (!(await agreesToRelay(client)) || store.isInCall) return;
   crossing = undefined;
   showCall({ callId: "", roomId, peerId, type, direction: "outgoing", status: "ringing" });
