@@ -1,9 +1,10 @@
 /** What the chain knows of an account. A node's key as the last argument asks that node alone. */
 import { withTimeout } from "#shared/lib/timeout";
 import type { Api } from "./legacy";
+import { askAny } from "./node/askAny";
 import { agreed } from "./node/witnesses";
-import { PROXY_CALL_TIMEOUT_MS } from "./proxyCalls";
 
+const PINNED_MS = 5000;
 const pinned = (node?: string | null) => (node ? { rpc: { fnode: node } } : undefined);
 
 export async function ownerOfName(api: Api, name: string): Promise<string | null> {
@@ -11,18 +12,24 @@ export async function ownerOfName(api: Api, name: string): Promise<string | null
   return (Array.isArray(owners) && owners[0]?.address) || null;
 }
 
-/** Whether the account has coins to act with. The node that reported a transaction is asked first, then any. */
+const NO_COINS = "no coins";
+
+/** Whether the account has coins to act with, as any proxy says: one could hide them. The node that reported them is asked first. */
 export async function hasCoins(api: Api, address: string, node?: string | null): Promise<boolean> {
-  const ask = async (askedNode?: string | null) => {
-    const outputs: unknown = await api.rpc("txunspent", [[address], 1, 9_999_999], pinned(askedNode));
-    return Array.isArray(outputs) && outputs.length > 0;
+  const question = [[address], 1, 9_999_999];
+  const read = (outputs: unknown) => {
+    if (!Array.isArray(outputs) || !outputs.length) throw NO_COINS;
+    return true;
   };
   if (node) {
     try {
-      if (await withTimeout(ask(node), PROXY_CALL_TIMEOUT_MS, "checkUnspents(pinned)")) return true;
+      return read(await withTimeout(api.rpc("txunspent", question, pinned(node)), PINNED_MS, "checkUnspents(pinned)"));
     } catch (error) {
-      console.warn("[appInit] checkUnspents: pinned-node check failed, falling back to failover:", error);
+      console.warn("[appInit] checkUnspents: the others are asked too:", error);
     }
   }
-  return ask();
+  return askAny(api, "txunspent", question, read).catch((failure: unknown) => {
+    if (failure === NO_COINS) return false;
+    throw failure;
+  });
 }

@@ -93,8 +93,9 @@ test("a newcomer's captcha and coins are signed for the proxy that has a wallet"
   platform.controls.mine();
   expect(await api.rpc("txunspent", [[alice.address], 1, 9999999])).toHaveLength(5);
 
-  platform.controls.fail("info", {}, 2);
+  platform.controls.fail("info", {}, Infinity);
   await expect(api.get.proxywithwallet()).rejects.toBe("noproxywithwallet");
+  platform.controls.calm();
 });
 
 test("remembers which node accepted a transaction", async () => {

@@ -29,6 +29,7 @@ export interface PathOptions {
 type ReadyTest = "use" | "useexternal";
 
 const PROXY_CHANGES = 2;
+const HEAD_START_MS = 1000;
 /** Pages of the older client can show that something is under way. */
 const page = globalThis as { globalpreloader?(isShown: boolean): void };
 
@@ -181,9 +182,11 @@ export class Api {
       const tests = await Promise.all(this.#proxies.map((proxy) => proxy.api.actualping()));
       return this.#proxies.filter((_proxy, i) => tests[i]);
     },
-    /** The first proxy that can pay a newcomer's coins. */
+    /** A proxy that can pay a newcomer's coins. One that only promises them must not come first each time. */
     proxywithwallet: async (): Promise<Proxy16> => {
-      const asked = this.#proxies.map(async (proxy) => {
+      const favourite = rand(0, this.#proxies.length - 1);
+      const asked = this.#proxies.map(async (proxy, i) => {
+        if (i !== favourite) await new Promise((resolve) => setTimeout(resolve, HEAD_START_MS));
         const { ready, unspents } = (await proxy.get.info()).info?.wallet?.addresses?.registration ?? {};
         if (!ready || !unspents) throw new Error("no registration wallet");
         return proxy;
