@@ -88,14 +88,6 @@ test("an output that holds more coins than there are is put right once, not with
   expect(await provenOutputs.correct(output!)).toBe(output);
 });
 
-test("a notice of a payment that no node can describe disturbs nothing", async () => {
-  const queue = openPage();
-  queue.addAccount(address);
-  disturb.getrawtransaction = [() => ({}), () => ({ txid: "f".repeat(64), vin: [{}] })];
-  for (let i = 0; i < 2; i++) await queue.ws.transaction({ txid: "f".repeat(64), height: 9e9 });
-  expect(queue.addAccount(address).unspents.value).toEqual([]);
-});
-
 test("each transaction is asked for once", async () => {
   const queue = openPage();
   queue.addAccount(address);

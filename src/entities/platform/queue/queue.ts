@@ -7,7 +7,6 @@ import { askAll } from "../node/witnesses.ts";
 import type { ChainRecord } from "../records/index.ts";
 import { Account, type AccountExport } from "./account.ts";
 import type { Action, ActionSettings, ActionStatus } from "./action.ts";
-import { lookUp } from "./lookup.ts";
 import type { NodeClient, QueueApp } from "./page.ts";
 import { ProvenOutputs } from "./provenOutputs.ts";
 
@@ -28,6 +27,8 @@ const PASS_EVERY_MS = 3000;
 /** Coins per virtual byte. */
 const LEAST_FEE_RATE = 0.00001;
 const FEE_PATIENCE_MS = 2000;
+/** One proxy tells of coins before all list them. */
+const LISTED_AFTER_MS = 8000;
 
 export class Actions {
   readonly app: QueueApp;
@@ -250,14 +251,10 @@ export class Actions {
 
   /** What a notification socket tells of the chain. */
   readonly ws = {
-    transaction: async ({ txid, height }: { txid: string; height: number }): Promise<void> => {
-      const accounts = Object.values(this.#accounts).filter(({ unspents }) => height >= unspents.height);
-      try {
-        const found = await lookUp(this.api, txid);
-        for (const account of accounts) account.noticeTransaction(found);
-      } catch (error) {
-        console.warn("[action] no such transaction:", error);
-      }
+    transaction: async (_notice: { txid: string; height: number }): Promise<void> => {
+      await new Promise((resolve) => setTimeout(resolve, LISTED_AFTER_MS));
+      const accounts = Object.values(this.#accounts).filter((account) => account.isCurrentNetwork());
+      await Promise.all(accounts.map((account) => account.loadUnspents()));
     },
     block: ({ difference = 0 }: { difference?: number }): void => {
       for (const account of Object.values(this.#accounts)) account.noticeBlocks(difference > 0 ? difference : 1);

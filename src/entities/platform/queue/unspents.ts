@@ -167,13 +167,6 @@ export abstract class Unspents {
     this.trigger();
   }
 
-  noticeTransaction(transaction: FullTransaction): void {
-    this.addUnspentFromTransaction(transaction);
-    this.removeInputsFromTransaction(transaction);
-    this.#completeSeen([transaction.txid]);
-    this.trigger();
-  }
-
   noticeBlocks(count: number): void {
     for (const output of this.unspents.value) output.confirmations = (output.confirmations ?? 0) + count;
   }

@@ -220,6 +220,23 @@ test.each<[string, string, (call: () => unknown) => unknown]>([
   },
 );
 
+test("a payment that one node makes up changes no balance", async () => {
+  const page = openPage();
+  expect(await balance(page)).toBe(5);
+  const [{ scriptPubKey }] = page.addAccount(address).unspents.value;
+  const vout = [{ n: 0, value: 1000, scriptPubKey: { addresses: [address], hex: scriptPubKey } }];
+  disturb.getrawtransaction = Array(9).fill(() => ({
+    txid: "f".repeat(64),
+    height: 9e9,
+    confirmations: 1,
+    vin: [],
+    vout,
+  }));
+  void page.ws.transaction({ txid: "f".repeat(64), height: 9e9 });
+  await minutes(1);
+  expect(page.addAccount(address).shownBalance().total).toBe(5);
+});
+
 test("payments arrive though a node lists coins that were spent on another device", async () => {
   const page = openPage();
   await balance(page);
