@@ -30,6 +30,7 @@ test("a click opens one at a time, inside the page", async () => {
   await page.getByText("Two").click();
   await expect.poll(shown).toEqual(["Second"]);
   expect(destroy).toHaveBeenCalledOnce();
+  await new Promise((done) => setTimeout(done)); // only later clicks close it
   document.body.click();
   expect(shown()).toEqual([]);
   await page.getByText("One").click();
