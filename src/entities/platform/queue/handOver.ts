@@ -9,16 +9,25 @@ const PATIENCE_MS = 3 * SECOND;
 
 const isRefusal = (failure: unknown) => !isLostAnswer(codeOf(failure));
 
-/** The first answer of a node that has taken it. Fails with a refusal, if there is one. */
-export async function handOver(api: NodeClient, method: string, parameters: unknown[], txid: string): Promise<string> {
+/**
+ * The first answer of a node that has taken it. Coins count as refused only once all nodes have refused them: one whose answer is
+ * late or lost may have taken them. Anything else fails with a refusal, if there is one.
+ */
+export async function handOver(
+  api: NodeClient,
+  method: string,
+  parameters: unknown[],
+  { txid, spendsCoins }: { txid: string; spendsCoins: boolean },
+): Promise<string> {
   const asked = api.get.proxies().map(async ({ id }) => {
     const answer: unknown = await api.rpc(method, parameters, { proxy: id });
     if (answer !== txid) throw "actions_noAnswer";
     return txid;
   });
   const taken = Promise.any(asked).catch(({ errors }: AggregateError) => {
-    throw errors.find(isRefusal) ?? errors[0];
+    throw errors.find((failure) => isRefusal(failure) !== spendsCoins) ?? errors[0];
   });
+  if (spendsCoins) return taken;
   const refused = asked.map((answer) => answer.then(() => taken, refuseLater));
   return Promise.race([taken, ...refused]);
 

@@ -118,12 +118,9 @@ const shareInput = (one: Action, other: Action): boolean => {
   return Boolean(other.inputs?.some((input) => keys.has(keyOf(input))));
 };
 
-/** Those that may still arrive, since no other has taken their place. */
-function givenUp(account: Account, type: string): Action[] {
-  const sent = account.getActions(undefined, ({ transaction, rejected }) => Boolean(transaction && !rejected));
-  const isOpen = (action: Action) => action.mayTurnUp && !sent.some((other) => shareInput(action, other));
-  return account.getActions(type, (action) => Boolean(action.inputs?.length) && isOpen(action));
-}
+/** Those that may still arrive: until the chain has another in their place, the nodes may lose that one. */
+const givenUp = (account: Account, type: string): Action[] =>
+  account.getActions(type, ({ mayTurnUp, inputs }) => mayTurnUp && Boolean(inputs?.length));
 
 /** The chain has taken this one, so those can't come any more. */
 export function endReplaced(action: Action): void {
@@ -131,11 +128,15 @@ export function endReplaced(action: Action): void {
   for (const other of others) other.inputs = [];
 }
 
-/** An output that one node alone lists, and that two transactions could not spend, is made up: it must not hold up the next one. */
+/**
+ * An output that one node alone lists, and that all refused to have spent, twice, is made up: it must not hold up the next one.
+ * Where answers were lost, one may list it because the other has the transaction already.
+ */
 function believed(account: Account, inputs: UnspentOutput[] = []): UnspentOutput[] {
   const isLone = ({ witness }: UnspentOutput) => witness === "likely" || witness === "missing";
   const lone = new Set(account.unspents.value.filter(isLone).map(keyOf));
-  const tried = account.getActions(undefined, ({ mayTurnUp }) => mayTurnUp).flatMap((action) => action.inputs ?? []);
+  const isRefused = ({ mayTurnUp, rejected }: Action) => mayTurnUp && MAY_BE_SPENT.includes(rejected!);
+  const tried = account.getActions(undefined, isRefused).flatMap((action) => action.inputs ?? []);
   const tries = (key: string) => tried.filter((output) => keyOf(output) === key).length;
   return inputs.filter((input) => !lone.has(keyOf(input)) || tries(keyOf(input)) < 2);
 }
@@ -150,13 +151,12 @@ export async function findGivenUp({ account, object }: Action, inputs: UnspentOu
   const spent = new Set(inputs.map(keyOf));
   for (const earlier of givenUp(account, object.type)) {
     const isReplaced = earlier.inputs!.some((input) => spent.has(keyOf(input)));
-    const mayArrive = !isReplaced && believed(account, earlier.inputs).length > 0;
     const looking = lookUpWide(api, (earlier.transaction ?? earlier.ttxid)!);
-    const nodes = await (mayArrive ? looking : Promise.race([looking, pause(ASK_OTHERS_MS)]));
-    if (nodes?.known && (mayArrive || !nodes.unknown)) {
+    const nodes = await (isReplaced ? Promise.race([looking, pause(ASK_OTHERS_MS)]) : looking);
+    if (nodes?.known) {
       resume(earlier);
       earlier.settings.hasTurnedUp = true;
-    } else if (mayArrive && (nodes!.silent || (await maySpend(api, earlier.inputs!))))
+    } else if (!isReplaced && (nodes!.silent || (await maySpend(api, believed(account, earlier.inputs)))))
       throw "actions_inputs_not_updated";
   }
   const late = account.getActions(object.type, ({ settings }) => Boolean(settings.hasTurnedUp));

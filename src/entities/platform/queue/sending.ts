@@ -23,7 +23,9 @@ export async function send(action: Action, isRetry = false, fee?: number): Promi
 
   try {
     const isForAll = spendsCoins || options.sendAgain;
-    const answer: unknown = await (isForAll ? handOver(api, method, parameters, txid) : api.rpc(method, parameters));
+    const answer: unknown = await (isForAll
+      ? handOver(api, method, parameters, { txid, spendsCoins })
+      : api.rpc(method, parameters));
     return action.markSent(typeof answer === "string" ? answer : txid, delayedUntil);
   } catch (failure) {
     const code = codeOf(failure);

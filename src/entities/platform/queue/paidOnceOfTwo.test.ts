@@ -1,0 +1,95 @@
+/** Two honest nodes in trouble: nobody pays twice, or hears that a payment failed which arrives. */
+import { beforeEach, expect, test } from "vitest";
+import { Comment, Transaction, UserInfo } from "../records/index.ts";
+import { address, chain, disconnected, disturb, fund, minutes, openPage, rejectWith, second } from "./testPages.ts";
+import type { Actions } from "./queue.ts";
+import type { UnspentOutput } from "./unspents.ts";
+
+const SEND = "sendrawtransaction";
+const friend = "PR7srzZt4EfcNb3s27grgmiG8aB9vYNV82";
+const received = () => chain.unspent([friend]).length;
+let held: (() => unknown)[];
+let page: Actions;
+
+beforeEach(() => {
+  const profile = new UserInfo();
+  profile.name.set("Alice");
+  profile.keys.set(Array(12).fill("key"));
+  chain.publish(address, { kind: "userInfo", data: profile.export() });
+  fund(3);
+  held = [];
+  second.answer = (_method, call) => call();
+  page = openPage();
+});
+
+function pay() {
+  const payment = new Transaction();
+  payment.source.set([address]);
+  payment.reciever.set([{ address: friend, amount: 1 }]);
+  payment.feemode.set("include");
+  return page.addActionAndSendIfCan(payment, null, address).catch((code: unknown) => code);
+}
+
+/** Both nodes hold it back, and nobody hears of it. */
+async function payUnheard(): Promise<void> {
+  const lose = (call: () => unknown) => (held.push(call), disconnected());
+  disturb[SEND] = [lose];
+  second.answer = (method, call) => (method === SEND ? lose(call) : call());
+  void pay();
+  await minutes(5);
+  second.answer = (_method, call) => call();
+  expect(page.addAccount(address).actions.value.at(-1)!.stage).toBe("givenUp");
+}
+
+function publishLate(): void {
+  try {
+    held[0]();
+  } catch {} // it refuses what conflicts with another
+  chain.mine();
+}
+
+test("a payment that one node refuses while the other is slow to take it doesn't count as refused", async () => {
+  disturb[SEND] = [rejectWith(-25)];
+  second.answer = async (method, call) => {
+    if (method === SEND) await new Promise((resolve) => setTimeout(resolve, 30_000));
+    return call();
+  };
+  const paid = pay();
+  await minutes(2);
+  expect([received(), (await paid) as object]).toMatchObject([1, { rejected: null }]);
+});
+
+test("a lost payment is not forgotten for another transaction that the nodes may lose too", async () => {
+  await payUnheard();
+  const comment = new Comment("a".repeat(64));
+  comment.message.set("hello");
+  const { transaction } = await page.addActionAndSendIfCan(comment, null, address);
+  chain.drop(transaction!);
+  fund(5);
+  await page.addAccount(address).loadUnspents();
+  void pay();
+  await minutes(0.5);
+  publishLate();
+  expect(received()).toBe(1);
+});
+
+test("a lost payment that one node has by now counts, though the other still lists its coins", async () => {
+  for (let i = 0; i < 2; i++) await payUnheard();
+  const [{ ttxid, inputs }] = page.addAccount(address).actions.value;
+  fund(5);
+  const isSpent = ({ txid }: UnspentOutput) => txid === inputs![0].txid;
+  disturb.txunspent = Array(99).fill((call: () => unknown) =>
+    (call() as UnspentOutput[]).filter((output) => !isSpent(output)),
+  );
+  disturb.getrawtransaction = Array(99).fill((call: () => unknown) => {
+    try {
+      return call();
+    } catch {
+      return { txid: ttxid, vin: [], vout: [] };
+    }
+  });
+  void pay();
+  await minutes(0.5);
+  publishLate();
+  expect(received()).toBe(1);
+});
