@@ -34,7 +34,9 @@ export async function openServer(port = 0, listener?: RequestListener): Promise<
       if (!server.listening) return;
       const closed = new Promise((resolve) => server.close(resolve));
       server.closeAllConnections();
+      const latecomers = setInterval(() => server.closeAllConnections(), 100); // taken on as the server closed
       await closed;
+      clearInterval(latecomers);
     },
   };
   await local.start().catch((error: NodeJS.ErrnoException) => {

@@ -45,7 +45,11 @@ async function published() {
   const [profile] = await service.api.rpc("getuserprofile", [[alice.address]]);
   return profile as { n: string; a: string; k: string };
 }
-const sent = () => controls.calls.filter(({ call }) => call.startsWith("sendraw")).length;
+/** Each goes to both proxies; the second may hear of it in the next test. */
+const transactions = () =>
+  controls.calls.filter(({ call }) => call.startsWith("sendraw")).map(({ body }) => String(body.parameters[0]));
+const sentBefore = new Set<string>();
+const sent = () => transactions().filter((hex) => !sentBefore.has(hex)).length;
 
 const ofBoris = boris.chatKeys.join();
 const lies: [string, (profile: object) => object[]][] = [
@@ -118,6 +122,7 @@ describe.each([0, 1])("proxy %i is asked first, the first one names", (asked) =>
     signIn(alice);
     controls.calm();
     controls.mine();
+    for (const hex of transactions()) sentBefore.add(hex);
     controls.calls.length = 0;
     await userInfo.forget(alice.address);
     localStorage.setItem(`kavro-chat-self-profile:${alice.address}`, "");

@@ -87,7 +87,8 @@ test("comments come by id with their authors, and the latest without the deleted
   ]);
   const [last] = await answerOf(sdk().comments.last);
   expect(last.map(({ id }: hComment) => id)).toEqual(["a"]);
-  expect(host.controls.calls.at(-1)!.body.parameters).toEqual(["20", "", "en"]);
+  const asked = host.controls.calls.find(({ call }) => call === "getlastcomments");
+  expect(asked!.body.parameters).toEqual(["20", "", "en"]);
 });
 
 test("a rating counts at once, and once only when the chain has it", async () => {

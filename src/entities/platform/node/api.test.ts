@@ -121,7 +121,8 @@ test("keeps added proxies and the chosen one for the next start", async () => {
   expect(after.get.currentstring()).toBe(id);
   expect((await after.get.currentwss()).url).toBe(`ws://127.0.0.1:${added.wss}`);
   expect((await after.rpc("getnodeinfo")).height).toBeGreaterThan(0);
-  expect(platform.controls.calls.at(-1)!.body.options).toEqual({ node: "node-b" });
+  const asked = platform.controls.calls.findLast(({ call }) => call === "getnodeinfo");
+  expect(asked!.body.options).toEqual({ node: "node-b" });
 
   after.removeproxy(id);
   after.set.fixednode(null);
