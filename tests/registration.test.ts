@@ -41,6 +41,11 @@ async function control<T>(name: string, ...values: unknown[]): Promise<T> {
   return response.json();
 }
 
+async function countSent(): Promise<number> {
+  const calls = await control<{ call: string }[]>("calls");
+  return calls.filter(({ call }) => call.startsWith("sendraw")).length;
+}
+
 const press = (page: Page, name: string) => page.getByRole("button", { name }).click();
 const nameField = (page: Page) => page.getByLabel("Display Name");
 const words = (page: Page) => page.getByRole("listitem").allTextContents();
@@ -121,6 +126,7 @@ test("whoever closes the page at any step finds everything again and gets to the
   await page.getByText("Registering on the blockchain").waitFor();
   // a page closed in the middle of sending would make the next one wait for two minutes, to be sure
   await page.waitForFunction(() => localStorage["kavro-chat:registration_phase"] === '"confirming"');
+  await expect.poll(countSent, { message: "once for each proxy" }).toBe(2);
 
   page = await closeAndReturn(page);
   await page.getByText("Registering on the blockchain").waitFor();
@@ -129,11 +135,7 @@ test("whoever closes the page at any step finds everything again and gets to the
   await success;
   await page.getByRole("button", { name: "Nora Connected" }).waitFor();
   expect(await page.getByText("no encryption keys").count()).toBe(0);
-  const calls = await control<{ call: string }[]>("calls");
-  expect(
-    calls.filter(({ call }) => call.startsWith("sendraw")),
-    "once for each proxy",
-  ).toHaveLength(2);
+  expect(await countSent(), "nothing more after the reload").toBe(2);
 });
 
 test("a name that only the chain refuses is asked for once more, after a reload too", async () => {
