@@ -9,8 +9,15 @@ export function useChromium({ args = fakeDevices } = {}): void {
   beforeAll(async () => {
     browser = await chromium.launch({ executablePath: browserPath, args });
   });
-  afterEach(() => Promise.all(browser.contexts().map((context) => context.close())));
+  afterEach(() => Promise.all(browser.contexts().map(closeProfile)));
   afterAll(() => browser.close());
+}
+
+/** What still passes through a test's hands when it ends is nobody's failure. */
+async function closeProfile(context: BrowserContext): Promise<void> {
+  const routed = [context, ...context.pages()];
+  await Promise.all(routed.map((each) => each.unrouteAll({ behavior: "ignoreErrors" })));
+  await context.close();
 }
 
 /** A browser profile of its own: nothing is shared with others. */
