@@ -16,7 +16,7 @@ export function useChromium({ args = fakeDevices } = {}): void {
 /** What still passes through a test's hands when it ends is nobody's failure. */
 async function closeProfile(context: BrowserContext): Promise<void> {
   const routed = [context, ...context.pages()];
-  await Promise.all(routed.map((each) => each.unrouteAll({ behavior: "ignoreErrors" })));
+  await Promise.allSettled(routed.map((each) => each.unrouteAll({ behavior: "ignoreErrors" }))); // a page may have crashed
   await context.close();
 }
 

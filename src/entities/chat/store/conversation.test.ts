@@ -614,12 +614,13 @@ it("an answer stored by a clock that was ahead has read nothing of what came aft
 
 it("a reading noted by a clock that was ahead hides nothing that comes later", async () => {
   const { anna, ben, roomId } = await pair();
-  await anna.client.sendReadReceipt(roomId, await ben.say(roomId, "read"));
+  await ben.say(roomId, "1");
+  await until(async () => (await anna.kit.messages.getMessages(roomId, 1))[0]?.content === "1");
   await anna.kit.rooms.updateRoom(roomId, { lastReadInboundTs: Date.now() + 86_400_000, unreadCount: 0 });
   await anna.close();
-  for (const text of ["1", "2"]) await ben.say(roomId, text);
+  for (const text of ["2", "3"]) await ben.say(roomId, text);
   const again = await signIn({ address: anna.address });
-  await expect.poll(() => again.state.sortedRooms.value[0].unreadCount).toBe(2);
+  await expect.poll(() => again.state.sortedRooms.value[0].unreadCount).toBe(3);
   expect((await again.kit.rooms.getRoom(roomId))!.lastReadInboundTs).toBeLessThan(Date.now());
 });
 

@@ -8,7 +8,7 @@ import { compareWithClient, doubtRoom, holesOf, shownAfter } from "./findHoles";
 import { applyExistingReceipts } from "../reading/peerReceipts";
 import { findFirstUnread } from "../reading/unreadMessages";
 import { loadPinnedMessages } from "./pinnedMessages";
-import { countSoon } from "../rooms/unreadCounts";
+import { countSoon, readHereUntil } from "../rooms/unreadCounts";
 import type { ChatState } from "../state";
 
 const PAGE = 50;
@@ -24,7 +24,7 @@ async function isIncomplete(state: ChatState, roomId: string): Promise<boolean> 
   const kit = state.chatDbKitRef.value;
   const [hole] = kit ? await holesOf(kit, roomId) : [];
   if (!kit || !hole) return false;
-  const readUntil = state.storedRoomMap.value.get(roomId)?.lastReadInboundTs || Infinity;
+  const readUntil = readHereUntil(state, state.storedRoomMap.value.get(roomId)) || Infinity;
   if ((hole.after && !hole.next) || !hole.token || hole.after >= readUntil) return true;
   return (
     (await kit.messages.getMessages(roomId, FIRST_SCREEN, undefined, await shownAfter(kit, roomId))).length <

@@ -9,7 +9,7 @@ import { cancelRoomNotification } from "#shared/native/pushData";
 import { clearedAtOf } from "../conversation/clearedHistory";
 import { liveTimelineEvents } from "../clientRoom";
 import type { ChatState } from "../state";
-import { arrivalIn, recountUnread, serverCountOf } from "../rooms/unreadCounts";
+import { arrivalIn, readHereUntil, recountUnread, serverCountOf } from "../rooms/unreadCounts";
 
 const COLLECT_MS = 100;
 const SEND_PAUSE_MS = 3000;
@@ -61,7 +61,7 @@ function keepPending({ pendingReceipts, confirmedReceiptTs }: ChatState, roomId:
 export function tellEarlierReads(state: ChatState, rooms: Room[]): void {
   const ownId = state.service.getUserId() ?? "";
   for (const room of rooms) {
-    const readUntil = state.storedRoomMap.value.get(room.roomId)?.lastReadInboundTs;
+    const readUntil = readHereUntil(state, state.storedRoomMap.value.get(room.roomId));
     if (!readUntil) continue;
     const receipt = room.getReadReceiptForUserId(ownId, true);
     const told = room.findEventById(receipt?.eventId ?? "")?.getTs();

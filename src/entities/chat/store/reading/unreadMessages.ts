@@ -3,6 +3,7 @@ import { isDeletedMessage } from "#entities/chat/db/index";
 import type { LocalMessage } from "#entities/chat/types";
 import { clearedAtOf } from "../conversation/clearedHistory";
 import { holesOf, wholeAround } from "../conversation/findHoles";
+import { readHereUntil } from "../rooms/unreadCounts";
 import type { ChatState } from "../state";
 
 /** Who has written so many messages since has read those before. */
@@ -29,16 +30,17 @@ export const countReceivedAfter = async (state: ChatState, roomId: string, time:
 /** Nothing for a room where everything is read, that was never read in, or where what follows is still to be loaded. */
 export async function findFirstUnread(state: ChatState, roomId: string): Promise<FirstUnread | undefined> {
   const kit = state.chatDbKitRef.value;
-  const { lastReadInboundTs: readUntil, joinedUpTo = Infinity } = (await kit?.rooms.getRoom(roomId)) ?? {};
+  const row = await kit?.rooms.getRoom(roomId);
+  const readUntil = readHereUntil(state, row);
   if (!kit || !readUntil) return undefined;
   const clearedAt = clearedAtOf(state, roomId);
   const { after, upTo: wholeUpTo } = await wholeAround(kit, roomId, readUntil);
   const [newestHole] = await holesOf(kit, roomId);
   // what an unbegun hole lacks is not known yet, nor whether there is one before what was not compared
-  const upTo = Math.min(newestHole && !newestHole.token ? newestHole.after : wholeUpTo, joinedUpTo);
+  const upTo = Math.min(newestHole && !newestHole.token ? newestHole.after : wholeUpTo, row?.joinedUpTo ?? Infinity);
   if (after > Math.max(readUntil, clearedAt)) return undefined;
-  const isUnread = (row: LocalMessage) =>
-    row.senderId !== state.accountAddress.value && row.type !== "system" && !isDeletedMessage(row);
+  const isUnread = (message: LocalMessage) =>
+    message.senderId !== state.accountAddress.value && message.type !== "system" && !isDeletedMessage(message);
   const later = await kit.messages.getMessagesAfter(roomId, readUntil, LOOKED_THROUGH, clearedAt);
   const shown = later.filter(({ timestamp }) => timestamp <= upTo);
   const at = shown.findIndex(isUnread);

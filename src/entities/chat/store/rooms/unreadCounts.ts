@@ -76,8 +76,7 @@ async function findReceiptTime(state: ChatState, room: Room): Promise<void> {
   if (!receipt || receiptTimes.has(receipt.eventId) || room.findEventById(receipt.eventId)) return;
   const kit = state.chatDbKitRef.value;
   const row = await kit?.rooms.getRoom(room.roomId);
-  const readHere = row ? readHereUntil(room, row) : 0;
-  const isNews = receipt.data.ts > readHere;
+  const isNews = receipt.data.ts > readHereUntil(state, row);
   const stored = await kit?.messages.getServerTime(receipt.eventId);
   const event = !stored && isNews ? await service.fetchRoomEvent(room.roomId, receipt.eventId) : null;
   const time = stored ?? (event as RawEvent | null)?.origin_server_ts;
@@ -93,7 +92,9 @@ export function arrivalIn({ service }: ChatState, room: Room): MatrixEvent | und
 }
 
 /** Up to when this device has read. A clock that was ahead may have noted a time that is still to come: it tells nothing. */
-function readHereUntil(room: Room | null, { lastReadInboundTs: noted = 0 }: LocalRoom): number {
+export function readHereUntil({ service }: ChatState, row: LocalRoom | undefined): number {
+  const { id = "", lastReadInboundTs: noted = 0 } = row ?? {};
+  const room = service.getRoom(id);
   const newest = room ? (liveTimelineEvents(room).at(-1)?.getTs() ?? 0) : Infinity;
   return noted > Math.max(newest, serverNow()) + CLOCK_DOUBT_MS ? 0 : noted;
 }
@@ -175,7 +176,7 @@ async function count(state: ChatState, roomId: string, readUntil = 0): Promise<n
     const row = await kit.rooms.getRoom(roomId);
     if (!row || row.membership === "invite") return undefined;
     const room = state.service.getRoom(roomId);
-    const readBefore = readHereUntil(room, row);
+    const readBefore = readHereUntil(state, row);
     const readNow = room
       ? await withStoredAnswer(state, room, Math.max(readUntil, readBefore, readUntilBy(state, room)))
       : Math.max(readUntil, readBefore);
@@ -268,7 +269,7 @@ export function countDiffering(state: ChatState, rooms: Room[] = state.service.g
   for (const room of rooms) {
     const row = state.storedRoomMap.value.get(room.roomId);
     if (!row || row.membership === "invite") continue;
-    const { unread, older } = countInClient(state, room, readHereUntil(room, row));
+    const { unread, older } = countInClient(state, room, readHereUntil(state, row));
     const pushed = state.pushedAhead.get(room.roomId)?.size ?? 0;
     if (row.unreadCount !== unread + older + pushed) countSoon(state, room.roomId);
   }
