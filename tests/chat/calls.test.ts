@@ -213,6 +213,10 @@ test("who accepts in one tab and declines in another has declined, when that get
 });
 
 test("both call at once and are connected", async () => {
+  const haveCalled = Promise.all([anna, ben].map((person) => expect.poll(() => statusOf(person)).toBeDefined()));
+  for (const { page } of [anna, ben])
+    // who hears it ring before has not called at once
+    await page.route(/m\.call\.invite/, (route) => haveCalled.then(() => route.continue()));
   await Promise.all([anna, ben].map((person) => call(person)));
   for (const person of [anna, ben]) await reaches(person, "connected");
   for (const person of [anna, ben]) await expect.poll(() => loudness(person)).toBeGreaterThan(0.05);
