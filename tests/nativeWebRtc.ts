@@ -14,7 +14,7 @@ const callPlugins = {
     getPendingAnswer: {},
     getPendingReject: {},
     probeAudioAvailability: { available: true, hasInput: true, canInit: true, conflicting: [] },
-    getAudioDevices: { active: "earpiece", devices: [] },
+    getAudioDevices: { active: "speaker", devices: [] },
     getAudioStatus: { mode: "MODE_NORMAL" },
   },
   NativeWebRTC: {
