@@ -85,8 +85,11 @@ async function completeLast(
 ): Promise<void> {
   const kit = state.chatDbKitRef.value;
   try {
-    const isWaiting = isDecrypted && missed?.encryptedRaw;
-    if (isWaiting && !(await kit?.decryptionWorker.decryptMessageNow(missed.eventId)))
+    // a page that closed, or another tab, may have stored the last one without decrypting it
+    const isWaiting = missed
+      ? missed.encryptedRaw
+      : roomOf(state, room.roomId)?.lastMessageDecryptionStatus === "pending";
+    if (isDecrypted && isWaiting && !(missed && (await kit?.decryptionWorker.decryptMessageNow(missed.eventId))))
       kit?.retryRoomDecryption(room.roomId);
     await takeChangesOfLast(state, room, isDecrypted);
     if (isDecrypted && !missed) await loadHiddenLast(state, room);

@@ -5,6 +5,7 @@ import { sleep } from "#shared/lib/timeout";
 import { afterAll, afterEach, expect, it, vi } from "vitest";
 
 const { pollContent } = await import("#entities/chat/outbox/eventContent");
+const { DecryptionWorker } = await import("#entities/chat/db/decryptionWorker");
 const { formatPreview } = await import("./roomPreview");
 const { findOrCreateDirectRoom } = await import("#entities/chat/contacts/directRoom");
 const { declineInvite, leaveGroup } = await import("../members/leavingRooms");
@@ -168,6 +169,23 @@ it("makes encrypted last messages readable, and keeps them so", async () => {
   await endAll();
   const offline = await signIn({ address: anna.address, offline: true });
   await until(() => preview(offline) === "a secret");
+});
+
+it("makes a last message readable that was stored just before the page closed", async () => {
+  const [anna, ben] = [await signIn(), await signIn()];
+  const roomId = (await anna.run(() => findOrCreateDirectRoom(anna.client, ben.address)))!;
+  await ben.run(() => findOrCreateDirectRoom(ben.client, anna.address));
+  await until(() => ben.client.getRoom(roomId)?.getJoinedMemberCount() === 2);
+  await anna.close();
+  await ben.say(roomId, "a secret");
+  const said = (device: typeof anna) => device.state.storedRoomMap.value.get(roomId)?.lastMessagePreview;
+  const decrypting = vi.spyOn(DecryptionWorker.prototype, "decryptMessageNow").mockReturnValue(new Promise(() => {}));
+  const closing = await signIn({ address: anna.address });
+  await until(() => said(closing) === "[encrypted]" && decrypting.mock.calls.length);
+  await closing.close();
+  decrypting.mockRestore();
+  const again = await signIn({ address: anna.address });
+  await until(() => said(again) === "a secret");
 });
 
 it("a new device asks for the keys of the latest rooms only, and of another one when it is looked at", async () => {
