@@ -61,10 +61,17 @@ test("what is written to somebody new waits while the servers differ about their
   let isLying = true;
   const lie = (profile: Profile) => ({ ...profile, k: mallory.chatKeys.join() });
   await lieTo(page, (profile) => (isLying && profile.address === clara.address ? lie(profile) : profile));
+  const slowly = async (route: Route) => {
+    const response = await route.fetch();
+    await new Promise((resolve) => setTimeout(resolve, 1000));
+    await route.fulfill({ response });
+  };
+  await page.route("**/_matrix/**", slowly); // the page opens the conversation before it hears of the room
   await page.reload();
   await page.getByRole("searchbox").fill("Clara_K");
   await page.getByRole("button", { name: /^Clara_K/ }).click();
   await page.getByText("say different things about the encryption keys of Clara_K").waitFor();
+  await page.unroute("**/_matrix/**", slowly);
   await say(page, "Can you read me?");
   await hers.getByText("Anna_K", { exact: true }).first().click();
   await hers.getByRole("button", { name: "Accept" }).click();

@@ -4,6 +4,8 @@ import { useChatStore } from "#entities/chat/store/index";
 import { Timers } from "#shared/lib/timers";
 
 const RECHECK_MS = 30_000;
+/** On a slow line, the client hears of a new conversation only after it was opened. */
+const UNKNOWN_ROOM_MS = 1000;
 
 export function useMissingKeys(roomId: () => string) {
   const chat = useChatStore();
@@ -31,6 +33,8 @@ export function useMissingKeys(roomId: () => string) {
     () => {
       missing.value = [];
       void checkQuietly();
+      const isUnknown = () => chat.peerKeysStatus.get(roomId()) === "unknown";
+      timers.repeat("unknown room", UNKNOWN_ROOM_MS, () => isUnknown() && void checkQuietly());
       timers.repeat("recheck", RECHECK_MS, () => missing.value.length && !isRetrying.value && void checkQuietly());
     },
     { immediate: true },
