@@ -795,6 +795,8 @@ it("shows a text once that got out twice, and one line for a deleted one that wa
   for (const device of [anna, ben, tablet]) await sees(device, ["Yes", ""]);
   await expect.poll(() => tablet.state.sortedRooms.value[0].lastMessage?.id).toBe(tablet.shown().at(-1)!.id);
 
+  await write("Bye"); // after only changes, a new client could not know what came before them
+  await sees(ben, ["Yes", "", "Bye"]);
   await endAll();
   const again = await signIn({ address: ben.address });
   const fetchHistory = vi.spyOn(again.client, "fetchHistory");
