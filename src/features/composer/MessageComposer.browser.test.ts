@@ -213,8 +213,8 @@ test("what is typed in another tab shows here too, but replaces nothing that was
   };
   typeElsewhere("a long letter");
   await expect.element(field).toHaveValue("a long letter");
+  field.element().addEventListener("input", () => typeElsewhere("a"), { once: true }); // before what is typed is saved
   await press("!");
-  typeElsewhere("a");
   await expect.element(field).toHaveValue("a long letter!");
 });
 

@@ -97,6 +97,11 @@ test("a slide to the left discards, also after the way back; one up goes on with
   await button("Stop and preview").click();
   await expect.element(button("Discard")).toBeVisible();
   expect(isOff()).toBe(true);
+  const play = HTMLMediaElement.prototype.play;
+  vi.spyOn(HTMLMediaElement.prototype, "play").mockImplementation(function (this: HTMLMediaElement) {
+    this.loop = true; // else so short a sound can be over before it is seen to play
+    return play.call(this);
+  });
   await button("Play").last().click();
   await expect.element(button("Pause")).toBeVisible();
   expect(await sent()).toEqual([]);

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { page, userEvent } from "vitest/browser";
-import { h, ref } from "vue";
+import { h, nextTick, ref } from "vue";
 import { incoming } from "#entities/chat/db/testSetup";
 import type { ChatStore } from "#entities/chat/store/index";
 import { useUserStore } from "#entities/platform/profiles/index";
@@ -47,9 +47,10 @@ test("from the search field, Enter opens the first conversation found, and arrow
   await open(() => h("div", { onKeydown: leadThroughFound }, draw()));
   await expect.poll(() => chat.sortedRooms.some(({ id }) => id === CLUB)).toBe(true);
   await page.getByRole("searchbox").click();
+  const shown: string[] = []; // at each letter, before anybody is asked
+  document.addEventListener("input", () => nextTick(() => shown.push(document.querySelector("main")!.innerText)));
   await userEvent.keyboard("zz");
-  await expect.element(page.getByText("Searching...")).toBeVisible(); // nobody has been asked yet
-  await expect.element(page.getByText("No chats or users found")).not.toBeInTheDocument();
+  expect(shown).toEqual([expect.stringContaining("Searching..."), expect.stringContaining("Searching...")]);
   await userEvent.keyboard("{Backspace}{Backspace}club{Enter}");
   expect(chat.activeRoomId).toBe(CLUB);
   await userEvent.fill(page.getByRole("searchbox"), "room");
