@@ -160,11 +160,6 @@ export interface LocalRoom {
   isOpen?: true;
   /** The user is to say whether these, by hex names joined with commas, or "everybody" may read what waits to be sent. */
   newReaders?: string;
-  /**
-   * The user is to say whether what waits may go out under new keys of these, by hex names joined with commas: only one server
-   * confirms them.
-   */
-  changedKeys?: string;
   /** Messages of others up to this time are read here. */
   lastReadInboundTs: number;
   /** Own messages up to this time are read by the other side. */

@@ -115,11 +115,6 @@ export class AppInitializer {
     return this.hsdk.userInfo.isUnclear(address);
   }
 
-  /** Other keys of that person than those in use, while only one proxy answers and names them. */
-  getChangedKeys(address: string): string[] | undefined {
-    return this.hsdk.userInfo.changedKeys(address);
-  }
-
   /** Messages to that person are encrypted with these keys from now on. */
   async acceptKeys(address: string, keys: string[], provenId?: number): Promise<void> {
     await this.hsdk.userInfo.acceptKeys(address, keys, provenId);

@@ -31,20 +31,28 @@ it("one proxy alone cannot put other keys in the place of those in use", async (
   expect(await keysInUse()).toEqual([ofAlice, ofBoris]); // and back, since both say so
 });
 
-it("while only one proxy answers, other keys are named beside those in use, until the user takes them", async () => {
+it("a proxy that answers alone changes no keys: they come from the private key", async () => {
   const [ofAlice, ofBoris] = await keysInUse();
   await platform.controls.stopProxy(1);
   const service = await loadPlatform();
-  const lie = [{ ...service.getRawUserProfile(boris.address), k: ofAlice.join() }];
-  platform.controls.answer("getuserprofile", lie, 2);
-  const [, user] = await loadMemberKeys(ids, { forceUpdate: true });
-  expect(user).toMatchObject({ keys: ofBoris, changedKeys: ofAlice });
-  await service.acceptKeys(boris.address, ofAlice);
-  platform.controls.answer("getuserprofile", lie, 2);
-  const [, accepted] = await loadMemberKeys(ids, { forceUpdate: true });
-  expect(accepted).toMatchObject({ keys: ofAlice, changedKeys: undefined });
-  await platform.controls.startProxy(1);
+  platform.controls.answer("getuserprofile", [{ ...service.getRawUserProfile(boris.address), k: ofAlice.join() }], 2);
   expect(await keysInUse()).toEqual([ofAlice, ofBoris]);
+  await platform.controls.startProxy(1);
+});
+
+it("of somebody whom one proxy alone has told of, another's keys end the use of the first, until both agree", async () => {
+  const { controls } = platform;
+  const hal = controls.createAccount({ name: "Hal" });
+  const id = hexEncodeName(hal.address);
+  await controls.stopProxy(1);
+  controls.lie(0, "getuserprofile", (named: object[]) => named.map((one) => ({ ...one, k: alice.chatKeys.join() })));
+  expect(await loadMemberKeys([id])).toMatchObject([{ keys: alice.chatKeys }]);
+  await controls.startProxy(1);
+  await controls.stopProxy(0);
+  expect(await loadMemberKeys([id], { forceUpdate: true })).toMatchObject([{ keys: [] }]);
+  await controls.startProxy(0);
+  controls.calm();
+  expect(await loadMemberKeys([id], { forceUpdate: true })).toMatchObject([{ keys: hal.chatKeys }]);
 });
 
 it("of somebody new, keys that the proxies differ about are not used, until a text has shown which are true", async () => {

@@ -1,4 +1,4 @@
-import { HCRYPTO_KEY_COUNT, type MemberKeys } from "#entities/chat/crypto/index";
+import type { MemberKeys } from "#entities/chat/crypto/index";
 import { addressFromMatrixId } from "#entities/chat/messages/index";
 import { loadPlatform, type AppInitializer } from "#entities/platform/appInitializer";
 
@@ -40,11 +40,6 @@ function readMemberKeys(platform: AppInitializer, ids: string[], own?: MemberKey
     }
     const agreed = claims.every(({ keys }) => keys.join() === claims[0].keys.join()) ? claims[0]?.keys : undefined;
     const keys = profile?.k?.split(",").filter(Boolean) ?? agreed ?? [];
-    const others = platform.getChangedKeys(addresses[i]);
-    const changedKeys = others?.length === HCRYPTO_KEY_COUNT ? others : undefined;
-    const earlierKeys = profile?.earlierKeys
-      ?.map((former) => former.split(","))
-      .filter(({ length }) => length === HCRYPTO_KEY_COUNT);
-    return { id, keys, changedKeys, earlierKeys, ...(claims.length && { claims }), source: profile ?? undefined };
+    return { id, keys, ...(claims.length && { claims }), source: profile ?? undefined };
   });
 }

@@ -127,7 +127,7 @@ export class GroupKeys {
       const readers = new Set([this.sealer.myId, ...this.sealer.readersOf(content)]);
       if (readers.size !== users.length || !users.every(({ id }) => readers.has(id))) return undefined;
       const { revision } = this.sealer.members;
-      if (this.#fitting.get(event.event_id!) !== revision) await this.sealer.openKey(event, { withEarlierKeys: false });
+      if (this.#fitting.get(event.event_id!) !== revision) await this.sealer.openKey(event);
       this.#fitting.set(event.event_id!, revision);
       return { content, key: await this.#open(event) };
     } catch {

@@ -191,23 +191,6 @@ describe("group texts", () => {
     expect(await say(a, "new", b, c)).toEqual(["new", "new"]);
   });
 
-  it.each([
-    ["first", "bb"],
-    ["second", "cc"],
-  ])(
-    "are read although their author has not heard yet that the %s of the others has other keys",
-    async (_, changed) => {
-      const { shared, parties } = await meet(false, "aa", "bb", "cc", "dd");
-      const [a, , , d] = parties;
-      await shared.join(changed, { keySeed: "other" });
-      await d.room.prepare(true);
-      expect(await say(a, "to the old keys", d)).toEqual(["to the old keys"]);
-      const phone = await shared.join("aa");
-      const early = eventOf("aa", await a.room.encryptEvent("again"));
-      expect((await phone.room.decryptEvent(early)).body).toBe("again");
-    },
-  );
-
   it("outlive a member who writes or empties the key under their author's name, and don't open with his", async () => {
     const { shared, parties } = await meet(false, "aa", "bb", "cc");
     const [a, b, c] = parties;

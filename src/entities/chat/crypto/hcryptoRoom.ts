@@ -78,29 +78,12 @@ export class HcryptoRoom {
     const { members } = this.#sealer;
     const ids = this.#readers();
     await members.load(ids, forceUpdate ? { force: true, minAgeMs: 0 } : {});
-    const unsure = members.withChangedKeys(ids).map(({ id }) => id);
-    await members.load(unsure, { force: true }); // another server may answer by now
     return this;
   }
 
   /** Before, one server alone may have made up the keys of somebody new. */
   async whenCompared(): Promise<void> {
     await this.#sealer.members.comparing;
-  }
-
-  /** Hex names of the members whose keys seem to have changed, while only one server says so. */
-  withChangedKeys(): string[] {
-    return this.#sealer.members.withChangedKeys(this.#readers()).map(({ id }) => id);
-  }
-
-  /** Uses the new keys of these people, in all rooms. */
-  async acceptChangedKeys(ids: readonly string[]): Promise<void> {
-    const { helpers } = this.session;
-    for (const { changedKeys, ...user } of this.#sealer.members.withChangedKeys(ids)) {
-      await helpers!.acceptKeys(user.id, changedKeys!);
-      const earlierKeys = [user.keys, ...(user.earlierKeys ?? [])];
-      this.session.spreadKeys([{ ...user, keys: changedKeys!, earlierKeys }]);
-    }
   }
 
   async encryptEvent(text: string): Promise<EncryptedContent> {

@@ -51,8 +51,6 @@ export class RoomMembers {
     return !!this.#keys.get(id)?.keys.length;
   }
 
-  hadOtherKeys = (id: string): boolean => !!this.#keys.get(id)?.earlierKeys?.length;
-
   /** Each server names other keys, or another number, and no text has shown yet who is right. */
   isDisputed(id: string): boolean {
     return !this.hasKeys(id) && !!this.#keys.get(id)?.claims?.length;
@@ -145,11 +143,6 @@ export class RoomMembers {
     }
   }
 
-  /** Those of the given people who may have other keys now: only one server says so. */
-  withChangedKeys(ids: readonly string[]): MemberKeys[] {
-    return ids.flatMap((id) => this.#keys.get(id) ?? []).filter(({ changedKeys }) => changedKeys);
-  }
-
   clear(): void {
     this.#closed = true;
     this.#keys.clear();
@@ -157,10 +150,7 @@ export class RoomMembers {
 }
 
 const isSame = (a: MemberKeys | undefined, b: MemberKeys) =>
-  a?.keys.join() === b.keys.join() &&
-  a.changedKeys?.join() === b.changedKeys?.join() &&
-  a.source?.id === b.source?.id &&
-  a.claims?.length === b.claims?.length;
+  a?.keys.join() === b.keys.join() && a.source?.id === b.source?.id && a.claims?.length === b.claims?.length;
 
 const lacksNumber = ({ claims, source }: MemberKeys) => !!claims?.length && source?.id === undefined;
 

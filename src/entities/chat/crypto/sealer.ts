@@ -99,35 +99,15 @@ export class RoomSealer {
     return base64Text.encode(JSON.stringify(Object.fromEntries(entries)));
   }
 
-  async open(sealed: SealedBody, { withEarlierKeys = true } = {}): Promise<string> {
+  async open(sealed: SealedBody): Promise<string> {
     const read = await workInTurns(() => this.#read(sealed));
     try {
       return await this.#openAsKnown(read);
     } catch (error) {
-      let text = await this.#openAsClaimed(read, sealed.sender);
-      if (withEarlierKeys && isSealBroken(error)) text ??= await this.#openWithEarlierKeys(this.#read(sealed));
+      const text = await this.#openAsClaimed(read, sealed.sender);
       if (text === undefined) throw error;
       return text;
     }
-  }
-
-  /**
-   * The keys of everybody who takes part go into a pair's key, and its sender may not have heard yet that a third person has
-   * others. The sender's own earlier ones don't count: whoever has got hold of them could write in that name.
-   */
-  async #openWithEarlierKeys({ ids, peer, entry, block, order }: ReadBody): Promise<string | undefined> {
-    const users = this.members.participants(ids, order);
-    for (const [i, user] of users.entries()) {
-      for (const keys of (user.id !== peer && user.earlierKeys) || []) {
-        const computed = await this.#computeKeys(users.with(i, { ...user, keys }), block, [peer]);
-        try {
-          return openText(new AesSiv(computed[peer]), entry);
-        } catch {
-          // it may have been earlier still, or somebody else
-        }
-      }
-    }
-    return undefined;
   }
 
   /**
@@ -189,7 +169,7 @@ export class RoomSealer {
   readersOf = ({ keys }: NonNullable<RawEvent["content"]>): string[] => Object.keys(parseSealedTexts(String(keys)));
 
   /** The key text of a file, from its message, or of a group, from its key event. */
-  async openKey(event: RawEvent, options?: { withEarlierKeys: boolean }): Promise<string> {
+  async openKey(event: RawEvent): Promise<string> {
     const content = event.content ?? {};
     const secrets = content.keys ? content : (content.info?.secrets ?? content.secrets ?? content.pbody?.secrets);
     if (!secrets?.keys || !secrets.block) throw new Error("Missing secrets or block");
@@ -200,14 +180,14 @@ export class RoomSealer {
       version: secrets.version ?? secrets.v,
       notForMe: "emptyforme",
     };
-    return await this.open(sealed, options);
+    return await this.open(sealed);
   }
 
   #read({ body, sender, block, version, notForMe }: SealedBody): ReadBody {
     const entries = parseSealedTexts(body);
     const me = this.myId;
     // The own texts are read from another's entry: the key is the same for both sides.
-    const peer = sender === me ? this.#surest(Object.keys(entries).filter((id) => id !== me)) : sender;
+    const peer = sender === me ? Object.keys(entries).find((id) => id !== me) : sender;
     const entry = peer && entries[sender === me ? peer : me];
     if (!entry) throw new Error(notForMe);
     const others = Object.keys(entries).filter((id) => id !== sender);
@@ -215,9 +195,6 @@ export class RoomSealer {
     const ids = others.toSpliced(place ?? others.length, 0, sender);
     return { ids, peer, entry, block: Number(block), order: place === undefined ? Number(version) || 1 : ids };
   }
-
-  /** The first of them who has had the same keys all along. */
-  #surest = (ids: string[]) => ids.find((id) => !this.members.hadOtherKeys(id)) ?? ids[0];
 
   async #ciphersFor(users: MemberKeys[], block: number, targetUserIds: string[]): Promise<AesSiv[]> {
     const nameOf = (id: string) => this.#cipherName(users, block, id);

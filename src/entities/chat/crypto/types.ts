@@ -9,10 +9,6 @@ export interface MemberKeys {
   id: string;
   /** Compressed points in hex, as published. */
   keys: string[];
-  /** Set while the only proxy that answers names others than `keys`, which stay in use until the user accepts them. */
-  changedKeys?: string[];
-  /** Those before `keys`. Nothing is sealed with them. */
-  earlierKeys?: string[][];
   /** What each proxy says while they differ. Which one is right, the texts tell that were sealed with it. */
   claims?: Claim[];
   /** The profile on the chain. Its id orders the participants of a message, alike for all of them. */

@@ -24,7 +24,7 @@ export async function dropWorkFor(db: ChatDatabase, messages: readonly LocalMess
           .filter(({ status }) => status !== "failed")
           .count())
       )
-        await db.rooms.update(roomId, { newReaders: undefined, changedKeys: undefined });
+        await db.rooms.update(roomId, { newReaders: undefined });
     }
     await db.attachments
       .where("messageLocalId")

@@ -9,14 +9,12 @@ import { isSentInClear } from "./openRooms";
 export interface RoomCrypto {
   /** In a conversation of two: who the others are, whatever the server says of the room. */
   readers?: readonly string[];
-  /** Asks for the members' keys, where some are missing; for all of them anew when forced. */
-  prepare(forceUpdate?: boolean): Promise<unknown>;
+  /** Asks for the members' keys, where some are missing. */
+  prepare(): Promise<unknown>;
   /** Waits for servers that were slow to confirm the keys. */
   whenCompared(): Promise<unknown>;
   canBeEncrypt(): boolean;
   requiresEncryption(): boolean;
-  /** Hex names of those whose new keys only one server confirms. */
-  withChangedKeys(): string[];
   encryptEvent(text: string): Promise<Record<string, unknown>>;
   encryptFile(file: Blob): Promise<{ file: Blob; secrets: FileSecrets }>;
 }
@@ -68,14 +66,11 @@ export async function chooseCrypto(
   const crypto = await getRoomCrypto(roomId);
   const row = await db.rooms.get(roomId);
   if (crypto) crypto.readers = row && readersOf(row);
-  await crypto?.prepare(!!row?.changedKeys); // an earlier page has asked the user: this one may not know of the change
+  await crypto?.prepare();
   await crypto?.whenCompared();
   await checkReaders(rooms, roomId);
   if (crypto?.canBeEncrypt()) {
-    const changedKeys = crypto.withChangedKeys().join() || undefined;
-    if (changedKeys || row?.isOpen || row?.newReaders || row?.changedKeys)
-      await db.rooms.update(roomId, { isOpen: undefined, newReaders: undefined, changedKeys });
-    if (changedKeys) throw new UnansweredError(`Changed keys: ${changedKeys}`);
+    if (row?.isOpen || row?.newReaders) await db.rooms.update(roomId, { isOpen: undefined, newReaders: undefined });
     return crypto;
   }
   const room = service.getRoom(roomId);

@@ -38,7 +38,7 @@ import * as memberNames from "./people/memberNames";
 import * as history from "./conversation/loadHistory";
 import * as selection from "./conversation/messageSelection";
 import { getPreOpenUnreadCount, openAtMessage, setActiveRoom, wishForRoom } from "./conversation/openRoom";
-import { answerChangedKeys, answerNewReaders } from "./members/readersQuestion";
+import { answerNewReaders } from "./members/readersQuestion";
 import { checkPeerKeys, missingKeysOf } from "./members/peerKeys";
 import * as marked from "./rooms/pinnedAndMutedRooms";
 import * as readiness from "./readiness";
@@ -184,7 +184,6 @@ export const useChatStore = defineStore("chat", () => {
     checkPeerKeys: op(checkPeerKeys),
     missingKeysOf: op(missingKeysOf),
     answerNewReaders: op(answerNewReaders),
-    answerChangedKeys: op(answerChangedKeys),
     ensureRoomCrypto: op(ensureRoomCrypto),
     isRoomPublic: op(access.isRoomPublic),
     isRoomShareableByLink: op(access.isRoomShareableByLink),

@@ -54,14 +54,7 @@ export async function endAll(): Promise<void> {
 /** What the accounts' profiles say of their keys, by hex name. */
 const published = new Map<string, MemberKeys>();
 
-/** Keys that the others still use for somebody, by hex name, while only one server names the published ones. */
-export const keysInUse = new Map<string, string[]>();
-
-function keysOf(id: string): MemberKeys {
-  const user = published.get(id) ?? { id, keys: [] };
-  const keys = keysInUse.get(id);
-  return keys ? { ...user, keys, changedKeys: user.keys } : user;
-}
+const keysOf = (id: string): MemberKeys => published.get(id) ?? { id, keys: [] };
 
 function encryptionOf(address: string, keySeed: string, matrixKit: Matrix.MatrixKit, state: ChatState) {
   const id = hexEncodeName(address);
@@ -76,7 +69,7 @@ function encryptionOf(address: string, keySeed: string, matrixKit: Matrix.Matrix
   });
   hcrypto.setHelpers({
     getUsersInfo: async (ids) => ids.map((who) => (who === id ? published.get(id)! : keysOf(who))),
-    acceptKeys: async (who) => void keysInUse.delete(who),
+    acceptKeys: async () => {},
     isTetatetChat: (room) => matrixKit.isTetatetChat(room),
     stillToInvite: (roomId) => stillToInvite(state, roomId),
   });

@@ -19,15 +19,12 @@ const page = globalThis as { testhalvora?: boolean };
 const STORE = "userInfoFull";
 const KEPT_FOR = 365 * 24 * 3600;
 const FRESH_FOR = 10 * 60;
-const MAX_EARLIER_KEYS = 3;
 
 const now = () => Math.floor(Date.now() / 1000);
 
 export class ProfileCache {
   /** People whose profile each proxy tells in another way. */
   readonly unclear = new Set<string>();
-  /** Other keys than those in use, for which there is only one proxy's word and nobody to contradict it. */
-  readonly changedKeys = new Map<string, string>();
   /** What each proxy says of somebody about whose keys or number they differ. */
   readonly claims = new Map<string, KeyClaim[]>();
   readonly #copies = new Map<string, Copy>();
@@ -76,10 +73,9 @@ export class ProfileCache {
   /** Takes over keys for somebody, whatever the proxies say of them; with the number, as proven ones. */
   async keepKeys(address: string, k: string, id?: number): Promise<void> {
     await this.recall([address]);
-    this.changedKeys.delete(address);
     const profile = this.get(address);
     const proof = id === undefined ? { isProven: undefined, unconfirmed: true } : { id, isProven: true };
-    const kept = this.#withEarlierKeys({ ...(profile ?? { address, n: "" }), k, ...proof });
+    const kept = { ...(profile ?? { address, n: "" }), k, ...proof };
     if (profile) this.#copies.set(address, { profile: kept, loaded: now() });
     else this.#formerKeys.set(address, k);
     await this.#store(address, kept);
@@ -104,15 +100,8 @@ export class ProfileCache {
 
   save(address: string, profile: RawProfile): void {
     this.unclear.delete(address);
-    const kept = this.#withEarlierKeys(profile);
-    this.#copies.set(address, { profile: kept, loaded: now() });
-    void this.#store(address, kept);
-  }
-
-  #withEarlierKeys(profile: RawProfile): RawProfile {
-    const { k, earlierKeys = [] } = this.get(profile.address) ?? {};
-    const others = [...new Set([k, ...earlierKeys])].filter((keys) => keys && keys !== profile.k) as string[];
-    return { ...profile, earlierKeys: others.slice(0, MAX_EARLIER_KEYS) };
+    this.#copies.set(address, { profile, loaded: now() });
+    void this.#store(address, profile);
   }
 
   /** Serves while others are asked about somebody new. */

@@ -28,8 +28,6 @@ export interface RawProfile {
   unconfirmed?: boolean;
   /** A text could be read with these keys and this number, which no proxy can bring about. */
   isProven?: boolean;
-  /** Keys that were in use before, the latest first: texts of others that were sealed with them are still on their way. */
-  earlierKeys?: string[];
 }
 
 /** What a person has signed, and the number that it has on the chain; the rest is what others make of it. */
@@ -53,7 +51,7 @@ function readProfiles(answer: unknown[], addresses: string[]): Map<string, RawPr
 }
 
 function withTexts(profile: RawProfile): RawProfile {
-  const { unconfirmed: _, isProven: __, earlierKeys: ___, ...clean } = profile;
+  const { unconfirmed: _, isProven: __, ...clean } = profile;
   for (const name of LONG_NAMES) delete (clean as Record<string, unknown>)[name];
   for (const field of [...TEXTS, "k"] as const) if (typeof clean[field] !== "string") clean[field] = "";
   return clean;
@@ -154,9 +152,6 @@ export class Profiles {
     const names = (await this.#settle(cache, [address])).flatMap((list) => list.get(address)?.n ?? []);
     return new Set(names).size === 1 ? names[0] : undefined;
   }
-
-  /** Other keys than those in use, while only one proxy answers and names them. */
-  changedKeys = (address: string): string[] | undefined => this.#cache.changedKeys.get(address)?.split(",");
 
   /** These keys are used from now on. With the person's number, since a text has shown that both are true. */
   acceptKeys = (address: string, keys: string[], provenId?: number): Promise<void> =>
@@ -325,12 +320,13 @@ export class Profiles {
     const named = said.find((profile) => profile !== null);
     const known = this.#known(cache, address, named, said.length > 1);
     const agreed = agreedBy(said, print);
-    cache.changedKeys.delete(address);
     cache.claims.delete(address);
     if (agreed) return cache.save(address, agreed);
     if (known) {
       if (!named) return;
-      if (said.length === 1 && known.k && named.k && named.k !== known.k) cache.changedKeys.set(address, named.k);
+      // they never change: one of the two proxies that have named them lies
+      if (known.unconfirmed && known.k && named.k && named.k !== known.k)
+        return this.#meet(cache, address, [known, named]);
       return cache.save(address, this.#withoutChange(known, named));
     }
     if (!named) return cache.drop(address);

@@ -45,17 +45,6 @@ test("one proxy alone changes nobody who is known, two do", async () => {
   expect((await load()).map(({ name }) => name)).toEqual(["Mallory", "Mallory"]);
 });
 
-test("keys that a person had before are remembered", async () => {
-  const [, address] = people;
-  await sdk.userInfo.load([address], false, true);
-  const { k } = sdk.userInfo.getRawProfile(address)!;
-  await sdk.userInfo.acceptKeys(address, ["other"]);
-  expect(sdk.userInfo.getRawProfile(address)).toMatchObject({ k: "other", earlierKeys: [k] });
-  await sdk.userInfo.load([address], false, true);
-  await sdk.userInfo.load([address], false, true);
-  expect(sdk.userInfo.getRawProfile(address)).toMatchObject({ k, earlierKeys: ["other"] });
-});
-
 test("nobody waits for a proxy that stays silent but the own profile, which comes a moment later", async () => {
   await api.set.current(api.get.proxies()[1].id);
   platform.controls.lie(0, "getuserprofile", () => new Promise(() => {}));

@@ -37,8 +37,6 @@ export const conversation = {
     "{names} has come into your conversation. Your messages are waiting. May {names} read what you write here?",
     "{names} have come into your conversation. Your messages are waiting. May they read what you write here?",
   ],
-  "chat.changedKeys":
-    "The encryption keys of {names} have changed, and only one server confirms it. Your messages are waiting. Send them all the same?",
   "chat.keysDisputed":
     "The platform's servers say different things about the encryption keys of {names}. Your messages will be sent once they agree.",
   "chat.nobodyElse": "Nobody else is in this group. What you write will be sent once somebody joins.",

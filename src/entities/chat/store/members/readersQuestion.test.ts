@@ -1,12 +1,12 @@
 import { server, until } from "#entities/chat/matrix/testServer";
-import { endAll, keysInUse, signIn } from "../testAccounts";
+import { endAll, signIn } from "../testAccounts";
 import { afterAll, afterEach, expect, it, vi } from "vitest";
 
 const { isOpenToAll } = await import("#entities/chat/crypto/index");
 const { getJoinRule } = await import("#entities/chat/matrix/index");
 const { findOrCreateDirectRoom } = await import("#entities/chat/contacts/directRoom");
 const { hexEncodeName } = await import("#shared/lib/hexName");
-const { answerChangedKeys, answerNewReaders } = await import("./readersQuestion");
+const { answerNewReaders } = await import("./readersQuestion");
 const { joinRoomById, peekRoom } = await import("./joiningRooms");
 const { createGroup } = await import("./newGroup");
 const { loadRoomMessages } = await import("../conversation/loadHistory");
@@ -196,43 +196,6 @@ it("a conversation of two stays one, although the other side or the server dress
   await again.run(() => answerNewReaders(again.state, roomId, hexEncodeName(eve.address), true));
   await write(again, roomId, "for three");
   for (const one of [ben, eve]) await expect.poll(async () => (await read(one, roomId)).read.at(-1)).toBe("for three");
-});
-
-it("texts wait while only one server names new keys of somebody, until the user says yes or another server confirms them", async () => {
-  const { anna, ben: former, roomId } = await pair();
-  const id = hexEncodeName(former.address);
-  const question = async () => (await rowOf(anna, roomId))?.changedKeys;
-  await write(anna, roomId, "one");
-  await expect.poll(async () => (await read(former, roomId)).read).toEqual(["one"]);
-  const askServers = () => anna.run(() => anna.state.hcrypto.value!.addRoom({ roomId }, true));
-  const change = async (keySeed: string) => {
-    const [{ keys }] = await anna.state.hcrypto.value!.helpers!.getUsersInfo([id], { forceUpdate: true });
-    const ben = await signIn({ address: former.address, device: keySeed, keySeed });
-    keysInUse.set(id, keys);
-    await write(ben, roomId, `Ben ${keySeed}`);
-    await anna.run(() => setActiveRoom(anna.state, roomId));
-    await until(() => anna.shown().at(-1)?.decryptionStatus);
-    await askServers();
-    return ben;
-  };
-  const reads = (text: string) => expect.poll(() => anna.shown().map(({ content }) => content)).toContain(text);
-
-  const ben = await change("second");
-  await write(anna, roomId, "two");
-  await expect.poll(question).toBe(id);
-  expect((await read(ben, roomId)).read).not.toContain("two");
-  await anna.run(() => answerChangedKeys(anna.state, roomId, true));
-  await expect.poll(async () => (await read(ben, roomId)).read.at(-1)).toBe("two");
-  await reads("Ben second");
-
-  const again = await change("third");
-  await write(anna, roomId, "three");
-  await expect.poll(question).toBe(id);
-  keysInUse.delete(id); // another server says the same
-  await askServers();
-  await expect.poll(async () => (await read(again, roomId)).read.at(-1)).toBe("three");
-  await reads("Ben third");
-  expect(await question()).toBeUndefined();
 });
 
 it("a group that grows to 50 people asks before anything is written in clear, on a new device as well", async () => {

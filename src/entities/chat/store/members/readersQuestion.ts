@@ -1,7 +1,6 @@
 /** What the user is asked when others might read what is written than those for whom it is meant. */
 import { EVERYBODY, isSentInClear } from "#entities/chat/outbox/index";
 import { getDbKit } from "../account";
-import { ensureRoomCrypto } from "../ensureRoomCrypto";
 import type { ChatState } from "../state";
 
 /** `newReaders`: as the user was asked about them; others may have come since. */
@@ -21,15 +20,6 @@ export async function answerNewReaders(
     await rooms.updateRoom(roomId, { newReaders: undefined, readers });
   }
   await outbox.retryRoom(roomId);
-}
-
-/** Whether what waits may go out under the new keys of those about whom the user was asked. */
-export async function answerChangedKeys(state: ChatState, roomId: string, mayUse: boolean): Promise<void> {
-  const { rooms, outbox } = getDbKit(state);
-  const people = (await rooms.getRoom(roomId))?.changedKeys?.split(",") ?? [];
-  if (mayUse) await (await ensureRoomCrypto(state, roomId))?.acceptChangedKeys(people);
-  await rooms.updateRoom(roomId, { changedKeys: undefined });
-  await (mayUse ? outbox.retryRoom(roomId) : outbox.declineRoom(roomId));
 }
 
 /** Once a room is private again, an earlier yes to everybody counts no longer, and nobody has to give it. */

@@ -27,7 +27,6 @@ const SHOWN_FIELDS = [
   "historyVisibility",
   "topic",
   "newReaders",
-  "changedKeys",
   "isOpen",
   "joinedAt",
 ] as const satisfies (keyof LocalRoom)[];
