@@ -1,5 +1,5 @@
 /** What the post menu does itself. */
-import { agreed } from "../../../src/entities/platform/node/witnesses.ts";
+import { confirmed, type Confirmed } from "../../../src/entities/platform/node/witnesses.ts";
 import type { hShare } from "../../display/index.ts";
 import { settings } from "../../../src/shared/config/settings.ts";
 import { elementsOf, type Elements } from "../../toolkit/selection.ts";
@@ -42,18 +42,20 @@ export function postActions(platform: Platform) {
   }
 
   /** What the author doesn't change is signed once more, so one proxy alone can't tell it. */
-  async function confirmed(post: hShare): Promise<hShare> {
+  async function toSign({ txid }: hShare): Promise<Confirmed<hShare>> {
     const read = (answer: unknown) =>
-      app.hsdk.share.cleanData([answer as object[]].flat()).find(({ txid }) => txid === post.txid) ?? post;
-    const print = (answer: unknown) => JSON.stringify(read(answer).alias().export());
-    return read(await agreed(app.api, nodeMethods.posts, [[post.txid]], print));
+      app.hsdk.share.cleanData([answer as object[]].flat()).find((post) => post.txid === txid);
+    const print = (answer: unknown) => JSON.stringify(read(answer)?.alias().export());
+    const post = read(await confirmed(app.api, nodeMethods.posts, [[txid]], print));
+    if (!post) throw "network";
+    return post as Confirmed<hShare>;
   }
   const edit = (post: hShare): void =>
-    void confirmed(post).then(openEditor, (error) =>
+    void toSign(post).then(openEditor, (error) =>
       platform.errorHandler(error as Parameters<Platform["errorHandler"]>[0], true),
     );
 
-  function openEditor(post: hShare): void {
+  function openEditor(post: Confirmed<hShare>): void {
     const record = post.alias();
     const empty = { save: nothing, close: nothing, complete: nothing, closeContainer: nothing };
     const { v, version } = record.settings as { v?: string; version?: number };

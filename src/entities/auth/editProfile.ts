@@ -2,9 +2,8 @@ import { getMatrixClientService } from "#entities/chat/matrix/index";
 import { ownPublicKeys } from "./keys";
 import { loadPlatform } from "#entities/platform/appInitializer";
 import type { EditUserDataResult } from "#entities/platform/profileEdit";
-import type { RawProfile } from "#entities/platform/legacy";
+import { textsOf } from "#entities/platform/profileRecord";
 import { useUserStore } from "#entities/platform/profiles/index";
-import { carriedOver } from "./publishedProfile";
 import { mergeSelfProfile, readSelfProfile, writeSelfProfile, type ProfileTexts } from "./selfProfile";
 import { activeKeys, type AuthState } from "./state";
 
@@ -16,17 +15,16 @@ export async function editUserData(auth: AuthState, fields: ProfileTexts): Promi
   if (!account) throw new Error("Not authenticated");
   const { address, privateKey } = account;
   const platform = await loadPlatform();
-  let published: RawProfile | undefined;
+  let published: Awaited<ReturnType<typeof platform.loadProfileToSign>>;
   try {
-    [published] = await platform.loadUsersInfoRaw([address]);
+    published = await platform.loadProfileToSign(address);
   } catch (error) {
     return { success: false, reason: "network", error: String(error) };
   }
-  // what is shown may come from a single proxy; a newcomer has nothing else
-  const onChain = platform.getUserData(address);
-  const current: ProfileTexts = onChain
-    ? mergeSelfProfile(readSelfProfile(address), onChain)
-    : (auth.userInfo.value ?? {});
+  const shown = auth.userInfo.value;
+  const current: ProfileTexts = published
+    ? mergeSelfProfile(readSelfProfile(address), textsOf(published))
+    : ((shown?.unconfirmed ? undefined : shown) ?? {}); // a newcomer has nothing else
   const text = (field: keyof ProfileTexts) => fields[field] ?? current[field] ?? "";
   const texts = {
     name: text("name"),
@@ -37,7 +35,7 @@ export async function editUserData(auth: AuthState, fields: ProfileTexts): Promi
   };
   if (!texts.name.trim()) return { success: false, reason: "rejected", error: "profile has no name" };
   const keys = ownPublicKeys(privateKey);
-  const result = await platform.editUserData({ address, userData: { ...texts, ...carriedOver(published), keys } });
+  const result = await platform.editUserData(address, texts, keys, published);
 
   if (result.success && auth.activeAddress.value === address) {
     const syncedAt = readSelfProfile(address)?.syncedAt ?? 0;

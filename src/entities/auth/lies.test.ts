@@ -113,6 +113,33 @@ it("a name that one proxy makes up for a new device's user is told to nobody, an
   expect(setDisplayName).toHaveBeenCalledExactlyOnceWith("Alice");
 });
 
+it("with one proxy left, a profile is edited only where it was known before", async () => {
+  setActivePinia(createPinia());
+  controls.calm();
+  const profile = { n: "Alice", l: "en", a: "", s: "", i: "", b: '["PMine"]', r: "PFriend", k: alice.chatKeys.join() };
+  controls.publish(alice.address, "userInfo", profile);
+  controls.mine();
+  await userInfo.forget(alice.address);
+  const auth = newState();
+  const edit = async (site: string) => (await editUserData(auth, { name: "Alice", site })).success;
+  await service.api.set.current(service.api.get.proxies()[0].id);
+  await controls.stopProxy(1);
+  for (const lie of [(one: object) => [{ ...one, b: '["PMallory"]', r: "PMallory", k: "" }], () => []]) {
+    controls.lie(0, "getuserprofile", ([one]: object[]) => lie(one));
+    await fetchUserInfo(auth);
+    await checkPublishedKeys(auth);
+    expect([await edit("https://new.example"), auth.keyState.value]).toEqual([false, "unknown"]);
+  }
+  await controls.startProxy(1);
+  controls.calm();
+  await fetchUserInfo(auth, { update: true });
+  await controls.stopProxy(1);
+  controls.lie(0, "getuserprofile", ([one]: object[]) => [{ ...one, b: '["PMallory"]' }]);
+  expect(await edit("https://known.example")).toBe(true);
+  await controls.startProxy(1);
+  expect(await published()).toMatchObject({ s: "https://known.example", b: profile.b, r: profile.r });
+});
+
 describe.each([0, 1])("proxy %i is asked first, the first one names", (asked) => {
   let auth: AuthState;
 

@@ -2,9 +2,7 @@
 import { logInterop } from "#shared/lib/interopLog";
 import { ownPublicKeys } from "./keys";
 import { loadPlatform } from "#entities/platform/appInitializer";
-import { PROXIES_DISAGREE } from "#entities/platform/node/witnesses";
-import { carriedOver } from "./publishedProfile";
-import type { RawProfile } from "#entities/platform/legacy";
+import { textsOf } from "#entities/platform/profileRecord";
 import { isRegistering } from "./registration/state";
 import { activeKeys, type AuthState, type KeyState } from "./state";
 
@@ -14,9 +12,6 @@ export type KeyRepublishResult =
   | { state: "needs-funds" }
   | { state: "republished" }
   | { state: "broadcast-failed"; reason: string };
-
-const messageOf = (error: unknown, fallback: string) =>
-  error === PROXIES_DISAGREE ? error : (error instanceof Error && error.message) || fallback;
 
 /** Finds out whether the account can be written to, and publishes its keys when it has none and can pay for it. */
 export async function checkPublishedKeys(state: AuthState): Promise<void> {
@@ -30,9 +25,9 @@ export async function checkPublishedKeys(state: AuthState): Promise<void> {
     const own = ownPublicKeys(account.privateKey).join();
     if (platform.getRawUserProfile(address)?.k === own) found = "published";
     else {
-      const [profile] = await platform.loadUsersInfoRaw([address]);
-      if (profile?.k === own) found = "published";
-      else if (profile && profile.k === undefined) found = "unknown";
+      const published = await platform.loadProfileToSign(address);
+      if (published?.k === own) found = "published";
+      else if (published && published.k === undefined) found = "unknown";
       else found = (await platform.checkUnspents(address)) ? "missing" : "missing-no-coins";
     }
   } catch (error) {
@@ -45,37 +40,25 @@ export async function checkPublishedKeys(state: AuthState): Promise<void> {
   if (found === "missing") await republishKeys(state);
 }
 
-/**
- * Publishes the keys in a new profile record. It replaces the one on the chain, so everything else in that one is carried
- * over; and nothing is published when it could not be read.
- */
+/** Publishes the keys in a new profile record, with all that stands in the one on the chain; only once that is known for sure. */
 export async function republishKeys(state: AuthState): Promise<KeyRepublishResult> {
   const account = activeKeys(state);
   if (!account) return { state: "skipped", reason: "no-credentials" };
   if (isRegistering(state, account.address)) return { state: "skipped", reason: "registration-in-progress" };
-  const platform = await loadPlatform();
-
-  let profile: RawProfile | undefined;
-  try {
-    [profile] = await platform.loadUsersInfoRaw([account.address]);
-  } catch (error) {
-    return { state: "broadcast-failed", reason: messageOf(error, "rpc-failed") };
-  }
   const keys = ownPublicKeys(account.privateKey);
-  if (profile?.k === keys.join()) return { state: "already-ok", keys: keys.length };
-  if (!(await platform.checkUnspents(account.address))) return { state: "needs-funds" };
-
   try {
-    const shown = platform.getUserData(account.address);
-    if (!shown?.name) throw new Error("profile has no name");
+    const platform = await loadPlatform();
+    const published = await platform.loadProfileToSign(account.address);
+    if (published?.k === keys.join()) return { state: "already-ok", keys: keys.length };
+    if (!(await platform.checkUnspents(account.address))) return { state: "needs-funds" };
+    if (!published?.n) throw new Error("profile has no name");
     await platform.syncNodeTime();
-    const { name, about, image, site, language = "en" } = shown;
-    const fields = { name, about, image, site, language, ...carriedOver(profile) };
-    await platform.registerUserProfile(account.address, fields, keys);
+    const result = await platform.editUserData(account.address, textsOf(published), keys, published);
+    if (!result.success) return { state: "broadcast-failed", reason: result.error };
     if (state.address.value === account.address) state.keyState.value = "published";
     return { state: "republished" };
   } catch (error) {
-    console.warn("[auth] republishKeysFromUi broadcast failed:", error);
-    return { state: "broadcast-failed", reason: messageOf(error, "broadcast-failed") };
+    console.warn("[auth] keys not published:", error);
+    return { state: "broadcast-failed", reason: error instanceof Error ? error.message : String(error) };
   }
 }

@@ -1,3 +1,7 @@
+import type { ProfileTexts } from "#entities/platform/profileRecord";
+
+export type { ProfileTexts };
+
 /** The own profile as this device last saw it, so that a fresh edit is not undone by a node that lags behind. */
 export interface SelfProfile {
   address: string;
@@ -11,8 +15,6 @@ export interface SelfProfile {
   /** 0 when never loaded from the chain. */
   syncedAt: number;
 }
-
-export type ProfileTexts = Partial<Pick<SelfProfile, "name" | "about" | "image" | "site" | "language">>;
 
 const PREFIX = "kavro-chat-self-profile:";
 const TEXTS = ["name", "about", "image", "site", "language"] as const;

@@ -14,11 +14,11 @@ import { legacy, type Action, type Api } from "./legacy";
 import type { PlatformProfile, RawProfile } from "./legacy";
 import type { KeyClaim } from "./sdk/profileCache";
 import { chainAhead } from "./node/chainTime";
-import { askAll } from "./node/witnesses";
+import { askAll, type Confirmed } from "./node/witnesses";
 import { callNodeWithFailover, configureNodes, unwrapRpcResult } from "./nodeFailover";
 import { ProfileBroadcasts } from "./profileBroadcasts";
 import { sendProfile, type EditUserDataResult } from "./profileEdit";
-import { profileRecord, typedText, type ProfileFields } from "./profileRecord";
+import { profileRecord, typedText, type ProfileTexts } from "./profileRecord";
 import { loadLegacyScripts } from "./scriptLoading";
 import { LAST_LEGACY_SCRIPTS } from "./lastScriptNames";
 import { askForFreeCoins, fetchCaptcha, PROXY_CALL_TIMEOUT_MS, sendCaptchaSolution, type Captcha } from "./proxyCalls";
@@ -157,7 +157,12 @@ export class AppInitializer {
    * read: "no profile" must never be concluded from a failure, or a published profile would be written over.
    */
   async loadUsersInfoRaw(addresses: string[]): Promise<RawProfile[]> {
-    return addresses.length ? this.hsdk.userInfo.confirmed(addresses) : [];
+    return addresses.length ? this.hsdk.userInfo.latest(addresses) : [];
+  }
+
+  /** The signed-in account's profile, as sure as it must be for a record that replaces it; null where there is none. */
+  loadProfileToSign(address: string): Promise<Confirmed<RawProfile> | null> {
+    return this.hsdk.userInfo.toSign(address);
   }
 
   async searchUsers(query: string): Promise<SearchUserRecord[]> {
@@ -219,14 +224,13 @@ export class AppInitializer {
     return askForFreeCoins(await this.readyApi(), proxyId, address, captchaId);
   }
 
-  /** Publishes the account's first profile, or its encryption keys, and tells which node took it. */
+  /** Publishes the account's first profile, and tells which node took it. */
   async registerUserProfile(
     address: string,
-    profile: ProfileFields,
-    encPublicKeys: string[] | null,
-    image?: string,
+    profile: ProfileTexts,
+    encPublicKeys: string[],
   ): Promise<{ action: Action | null; registrationNode: string | null }> {
-    const record = profileRecord({ ...profile, image: image ?? profile.image, keys: encPublicKeys });
+    const record = profileRecord(profile, encPublicKeys, null);
     const sending = this.broadcasts.broadcast(address, record);
     const action = await withTimeout(sending, PROFILE_BROADCAST_TIMEOUT_MS, "registerUserProfile");
     this.hsdk.userInfo.keep(address, record.export());
@@ -241,8 +245,8 @@ export class AppInitializer {
     return (action?.transaction && legacy.txidnodestorage?.[action.transaction]) || null;
   }
 
-  async editUserData({ address, userData }: { address: string; userData: ProfileFields }): Promise<EditUserDataResult> {
-    const record = profileRecord(userData);
+  async editUserData(address: string, ...profile: Parameters<typeof profileRecord>): Promise<EditUserDataResult> {
+    const record = profileRecord(...profile);
     const result = await sendProfile(this.actions, address, record);
     if (result.success) this.hsdk.userInfo.keep(address, record.export());
     return result;

@@ -1,30 +1,48 @@
-import { legacy, type UserInfo } from "./legacy";
+import { legacy, type RawProfile, type UserInfo } from "./legacy";
+import type { Confirmed } from "./node/witnesses";
 
-/** An account's profile as it goes to the chain. A new record replaces the whole old one. */
-export interface ProfileFields {
+export interface ProfileTexts {
   name?: string;
   language?: string;
   about?: string;
   site?: string;
   image?: string;
-  addresses?: unknown;
-  ref?: string | null;
-  keys?: string[] | null;
 }
 
 /** As it was typed. The record has "&lt;3" for "<3", and the messenger shows texts as text, never as markup. */
 export const typedText = (cleaned: string): string => cleaned.replaceAll("&lt;", "<").replaceAll("&gt;", ">");
 
-export function profileRecord(fields: ProfileFields): UserInfo {
+export const textsOf = ({ n, l, a = "", s = "", i }: RawProfile): ProfileTexts => ({
+  name: n,
+  language: l,
+  about: typedText(a),
+  site: typedText(s),
+  image: i,
+});
+
+function parseAddresses(text: string | undefined): object[] {
+  try {
+    const list: unknown = JSON.parse(text || "[]");
+    return Array.isArray(list) ? list : [];
+  } catch {
+    return [];
+  }
+}
+
+/**
+ * An account's profile as it goes to the chain. It replaces the `published` one there: the addresses for payments, and who
+ * brought the user, are signed once more.
+ */
+export function profileRecord(texts: ProfileTexts, keys: string[], published: Confirmed<RawProfile> | null): UserInfo {
   const clean = (text = "") => (legacy.superXSS ? legacy.superXSS(text) : text);
   const record = new legacy.UserInfo!();
-  record.name.set(clean(fields.name));
-  record.language.set(clean(fields.language));
-  record.about.set(clean(fields.about));
-  record.site.set(clean(fields.site));
-  record.image.set(clean(fields.image));
-  record.addresses.set(fields.addresses ?? []);
-  record.ref.set(fields.ref ?? null);
-  record.keys.set(fields.keys ?? null);
+  record.name.set(clean(texts.name));
+  record.language.set(clean(texts.language));
+  record.about.set(clean(texts.about));
+  record.site.set(clean(texts.site));
+  record.image.set(clean(texts.image));
+  record.addresses.set(parseAddresses(published?.b));
+  record.ref.set(published?.r || null);
+  record.keys.set(keys);
   return record;
 }

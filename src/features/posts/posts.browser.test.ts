@@ -161,7 +161,7 @@ test("a hostile post does no harm: nothing runs and nobody is called", async () 
 });
 
 test("two posts that repost each other are shown once each", async () => {
-  const reposting = (txid: string, other: string) => ({ ...plain, txid, repost: { ...plain, txid: other } });
+  const reposting = (txid: string, other: string) => ({ ...plain, txid, repost: other });
   const [one, two] = [TXID, "b".repeat(64)];
   vi.mocked(platform.getCachedPost).mockImplementation((txid) => reposting(txid, txid === one ? two : one));
   mount();
@@ -172,7 +172,7 @@ test("two posts that repost each other are shown once each", async () => {
 test("an opened post shows what it reposts, and gives way to the choice of a chat and to a profile", async () => {
   const garden = { ...plain, txid: "b".repeat(64), address: "PBorisBorisBorisBorisBorisBorisBori", caption: "Herbs" };
   vi.mocked(platform.getCachedPost).mockImplementation((txid) =>
-    txid === TXID ? { ...plain, repost: garden } : garden,
+    txid === TXID ? { ...plain, repost: garden.txid } : garden,
   );
   mount();
   const opened = page.getByRole("dialog");

@@ -17,5 +17,8 @@ export function useChainName(address: string): ComputedRef<string | undefined> {
       (name) => (confirmed.value = name),
       () => (isSilent.value = true),
     );
-  return computed(() => (isSilent.value ? profiles.getUser(address)?.name : confirmed.value));
+  return computed(() => {
+    const profile = profiles.getUser(address);
+    return isSilent.value && !profile?.unconfirmed ? profile?.name : confirmed.value;
+  });
 }

@@ -1,5 +1,6 @@
 /** What one lying proxy of two can make the older client believe. The disturbed answer is the first one that it gets. */
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { PROXIES_DISAGREE } from "../../../../src/entities/platform/node/witnesses.ts";
 import { postActions } from "../../api/postActions.ts";
 import { alice, boris, openHost } from "../../testHost.ts";
 
@@ -29,8 +30,11 @@ test("made-up account settings are not published with the next change", async ()
   publishSettings(alice.address, { pin: "post", paidsubscription: 10 });
   lieAboutSettings({ pin: "scam", paidsubscription: 0, cover: "https://evil.example/x" });
   const change = () => new Promise((done) => app.platform.sdk.user.accSetMy({ monetization: true }, done));
+  await change(); // fails where the proxies differ
+  await controls.stopProxy(1);
+  expect(await change()).toBe(PROXIES_DISAGREE);
+  await controls.startProxy(1);
   await change();
-  await change(); // the first fails where the proxies differ
   controls.mine();
   const { d } = await app.api.rpc("getaccountsetting", [alice.address]);
   expect(JSON.parse(d)).toEqual({ pin: "post", paidsubscription: 10, monetization: true, cover: "" });

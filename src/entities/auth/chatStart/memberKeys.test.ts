@@ -69,6 +69,9 @@ it("of somebody new, keys that the proxies differ about are not used, until a te
   const [unsure] = await loadMemberKeys([id]);
   expect(unsure.keys).toEqual([]);
   expect(unsure.claims).toContainEqual({ keys: eve.chatKeys, source });
+  await controls.stopProxy(1);
+  expect(await loadMemberKeys([id], { forceUpdate: true }), "the honest one is away").toMatchObject([{ keys: [] }]);
+  await controls.startProxy(1);
   await service.acceptKeys(eve.address, eve.chatKeys, number);
   expect(await loadMemberKeys([id], { forceUpdate: true })).toMatchObject([{ keys: eve.chatKeys, source }]);
   controls.calm();

@@ -21,10 +21,11 @@ const PATIENCE_MS = 2000;
 export const heightIn = (info?: NodeInfo | null): number =>
   Number(info?.lastblock?.height) || Number(info?.height) || 0;
 
-/** What all proxies together tell. The lowest where each is far from the others. */
-export async function witnessedHeight(api: Witnesses, patienceMs?: number): Promise<number | undefined> {
+/** What all proxies together tell, if so many answer. The lowest where each is far from the others. */
+export async function witnessedHeight(api: Witnesses, patienceMs?: number, least = 1): Promise<number | undefined> {
   const answers = await askAll<NodeInfo | null>(api, "getnodeinfo", [], patienceMs);
   const heights = answers.flatMap((answer) => heightIn(answer) || []).toSorted((a, b) => b - a);
+  if (heights.length < least) return undefined;
   return heights.find((height, i) => height - heights[i + 1] <= MOST_BEHIND) ?? heights.at(-1);
 }
 

@@ -6,6 +6,10 @@ import type { Api } from "./api.ts";
 
 export type Witnesses = Pick<Api, "rpc" | "rpcwide">;
 
+declare const told: unique symbol;
+/** What no proxy can have made up. Whatever signs or pays because of an answer takes it in this form only. */
+export type Confirmed<T> = T & { readonly [told]: true };
+
 export const PROXIES_DISAGREE = "proxies_disagree";
 /** A silent proxy holds nobody up for longer. */
 const PATIENCE_MS = 8000;
@@ -53,7 +57,21 @@ export const agreedBy = <T>(answers: T[], print: (answer: T) => string = JSON.st
 export const isTold = <T>(answers: T[], says: (answer: T) => boolean): boolean =>
   answers.filter(says).length >= Math.min(answers.length, 2);
 
-/** What two proxies say, or the only one that answers. Fails where they differ. */
+/** What two proxies say. Fails where they differ, and where only one of two answers. */
+export async function confirmed<T>(
+  api: Witnesses & { get: Pick<Api["get"], "proxies"> },
+  method: string,
+  parameters: unknown[],
+  print?: (answer: T) => string,
+): Promise<Confirmed<T>> {
+  const answers = await askAll<T>(api, method, parameters);
+  if (!answers.length) await api.rpc(method, parameters); // tells why
+  const answer = api.get.proxies().length > 1 ? agreedBy(answers, print) : answers[0];
+  if (answer === undefined) throw PROXIES_DISAGREE;
+  return answer as Confirmed<T>;
+}
+
+/** For readers: what two proxies say, or the only one that answers. Fails where they differ. */
 export async function agreed<T>(
   api: Witnesses,
   method: string,

@@ -26,7 +26,7 @@ test("posts asked for at once come with one call; a deleted one is none, and a s
   const before = platform.callsOf("getrawtransactionwithmessagebyid");
   const [post, reposting, none] = await Promise.all([first, repost, gone, first].map(posts.loadPost));
   expect(post).toMatchObject({ txid: first, address: boris.address, caption: "Hello", message: "100% sure" });
-  expect(reposting!.repost).toMatchObject({ txid: first });
+  expect(reposting!.repost).toBe(first);
   expect(none).toBeNull();
   expect(platform.callsOf("getrawtransactionwithmessagebyid") - before).toBe(1);
   expect(posts.getCachedPost(first)).toBe(post);
@@ -204,7 +204,7 @@ test("words that one proxy puts under an author's name give way to those that we
 
   const plainToo = write(boris.address);
   lie((record) => ({ ...record, repost: plain }));
-  expect(await posts.loadPost(plainToo)).toHaveProperty("repost.txid", plain);
+  expect(await posts.loadPost(plainToo)).toHaveProperty("repost", plain);
   expect(await posts.findTruePost(plainToo)).not.toHaveProperty("repost");
 
   const rated = write(boris.address);
@@ -219,6 +219,17 @@ test("words that one proxy puts under an author's name give way to those that we
   controls.lie(0, "getrawtransactionwithmessagebyid", [{ txid: "f".repeat(64), address: boris.address, c: "Made up" }]);
   expect(await posts.loadPost("f".repeat(64))).toMatchObject({ caption: "Made up" });
   expect(await posts.findTruePost("f".repeat(64))).toBeNull();
+
+  // the honest one is away for a while
+  lie((record) => ({ ...record, c: "Send me coins" }));
+  const late = write(boris.address);
+  await controls.stopProxy(1);
+  expect(await texts([late])).toEqual([["Send me coins", undefined]]);
+  controls.lie(0, "getrawtransactionwithmessagebyid", [{ txid: "d".repeat(64), address: boris.address, c: "Made up" }]);
+  await posts.loadPost("d".repeat(64));
+  expect(await posts.findTruePost("d".repeat(64))).toBeNull();
+  await controls.startProxy(1);
+  expect(await posts.findTruePost(late)).toMatchObject({ caption: "Hello" });
 
   // an edit that the other proxy, which catches up, has not heard of
   lie((record) => ({ ...record, c: "Edited" }));

@@ -20,24 +20,18 @@ const payloadOf = (record: NodeRecord): NodeRecord =>
 
 const firstNumber = (...values: unknown[]): number => readNumber(values.find((value) => value !== undefined));
 
-/** A reference is the id of the reposted post, or a record that holds it and perhaps the post itself. */
-function readRepost(references: unknown[]): Post["repost"] {
-  for (const reference of references) {
-    const source = asRecord(reference);
-    const txid = String(typeof reference === "string" ? reference : (source.v ?? source.txid)).toLowerCase();
-    if (!TRANSACTION_ID.test(txid)) continue;
-    const payload = payloadOf(source);
-    const address = String(source.address ?? payload.address ?? "");
-    return { txid, address, ...readContent(payload), time: firstNumber(source.time, payload.time) };
-  }
-  return undefined;
-}
+/** A reference is the id of the reposted post, or a record that holds it. */
+const idIn = (reference: unknown): string => {
+  const { v, txid } = asRecord(reference);
+  return String(typeof reference === "string" ? reference : (v ?? txid)).toLowerCase();
+};
 
 /** Nothing for a post that its author has deleted. */
 export function readPost(record: NodeRecord, txid: string, payload = payloadOf(record)): Post | null {
   if (record.deleted || payload.deleted) return null;
   const { repost, relayedBy, share } = record;
-  const found = readRepost([repost, payload.repost, payload.r, relayedBy, share, payload.relayedBy]);
+  const references = [repost, payload.repost, payload.r, relayedBy, share, payload.relayedBy];
+  const found = references.map(idIn).find((id) => TRANSACTION_ID.test(id));
   return {
     txid,
     address: String(record.address ?? payload.address ?? ""),

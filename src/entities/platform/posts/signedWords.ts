@@ -1,8 +1,8 @@
 /**
  * One proxy could put any words under an author's name. A post shows at once; meanwhile all proxies are asked for those on the screen.
  * Where they differ, the words count that two tell, or whose hash the author has signed with the post. Where nothing proves any, as may be
- * after an edit, none are shown, unless one of two proxies catches up. No proxy tells which
- * transaction an edit was signed with, so the worst that one can do is to undo or to hide one.
+ * after an edit, none are shown, unless one of two proxies catches up or is silent: then its author must have signed the post, and the next
+ * card asks again. No proxy tells which transaction an edit was signed with, so the worst that one can do is to undo or to hide one.
  */
 import { onAccountChange } from "../accountChange";
 import { loadPlatform } from "../appInitializer";
@@ -25,13 +25,22 @@ onAccountChange(() => (compared = new Map()));
 
 /** As the author's client has run them together. */
 const wordsOf = ({ url, caption, message, tags, images, repost }: Post): string =>
-  [url, caption, message, tags.join(), images.join(), repost?.txid].join("");
+  [url, caption, message, tags.join(), images.join(), repost].join("");
 
 const print = (post: Post): string => post.address + wordsOf(post);
 
 async function isSigned(post: Post): Promise<boolean> {
   const { provenOutputs } = (await loadPlatform()).actions;
   return provenOutputs.isWrittenBy(post.txid, post.address, wordsOf(post)).catch(() => false);
+}
+
+/** Its words may be others since. */
+async function isAuthors({ txid, address }: Post): Promise<boolean> {
+  const { provenOutputs } = (await loadPlatform()).actions;
+  return provenOutputs.author(txid).then(
+    (author) => author === address,
+    () => false,
+  );
 }
 
 /** What to show in place of a post; undefined while that is as good as any. */
@@ -41,14 +50,15 @@ async function correct(api: Api, shown: Post, answers: Awaited<ReturnType<typeof
   const told = answers.flatMap(({ answer }) => answer.get(txid) ?? []);
   const agreed = agreedBy(told, print);
   if (agreed) return isOther(agreed) ? agreed : undefined;
-  if (!answers.length || (await isSigned(shown))) return undefined;
+  if (await isSigned(shown)) return undefined;
   // one that is behind doesn't know the post yet, or has the words from before an edit
   const upToDate = await withoutThoseBehind(api, signedInAddress() ?? "", answers);
   const versions = upToDate.map(({ answer }) => answer.get(txid) ?? null);
   for (const post of versions) if (post && isOther(post) && (await isSigned(post))) return post;
   if (versions.length > 1) return null;
-  const [only] = versions; // what is shown may be from one that doesn't repeat it, or calls itself behind
-  return only && !isOther(only) ? undefined : only;
+  const [only = shown] = versions; // what is shown may be from one that doesn't repeat it, or calls itself behind
+  if (!only || !(await isAuthors(only))) return null;
+  return isOther(only) ? only : undefined;
 }
 
 /** Nobody can prove how often a post was rated, so the fewest ratings count that a proxy tells of. */
@@ -66,8 +76,10 @@ async function askForAll(api: Api, txids: string[]) {
 const ask = batched(BATCH_MS, async (txids) => {
   const posts = cachedPosts();
   const api = await (await loadPlatform()).readyApi();
-  const answers = api.get.proxies().length > 1 ? await askForAll(api, txids) : [];
+  if (api.get.proxies().length < 2) return async () => undefined;
+  const answers = await askForAll(api, txids);
   return async (txid: string): Promise<Correction> => {
+    if (answers.length < 2) compared.delete(txid); // another may be heard later
     const shown = posts.get(txid);
     const found = shown && (await correct(api, shown, answers));
     if (found === null) posts.delete(txid);

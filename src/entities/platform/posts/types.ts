@@ -1,6 +1,6 @@
 /** What a post of the social network and its comments look like, once read from a node's answer. */
 
-interface PostContent {
+export interface Post {
   /** The post's transaction. */
   txid: string;
   /** The author's address; empty when unknown. */
@@ -14,13 +14,11 @@ interface PostContent {
   settings: Record<string, unknown>;
   /** Unix seconds. */
   time: number;
-}
-
-export interface Post extends PostContent {
   /** Sum and number of ratings from 1 to 5. */
   scoreSum: number;
   scoreCnt: number;
-  repost?: PostContent;
+  /** The id of the reposted post. Its words are loaded by that: nobody has signed a copy. */
+  repost?: string;
   /** Reposts something that could not be read. */
   repostUnresolved?: true;
 }

@@ -25,8 +25,6 @@ const now = () => Math.floor(Date.now() / 1000);
 export class ProfileCache {
   /** People whose profile each proxy tells in another way. */
   readonly unclear = new Set<string>();
-  /** What each proxy says of somebody about whose keys or number they differ. */
-  readonly claims = new Map<string, KeyClaim[]>();
   readonly #copies = new Map<string, Copy>();
   /** Keys that were in use before profiles were remembered for each account. */
   readonly #formerKeys = new Map<string, string>();
@@ -62,10 +60,10 @@ export class ProfileCache {
       .catch(() => stored.get(STORE, address))
       .catch(() => undefined);
     if (!found || this.#copies.has(address)) return;
-    const { n, isProven, id, unconfirmed } = found.data;
+    const { n, isProven, id, unconfirmed, claims } = found.data;
     // somebody without a name is asked for at once: proxies have differed about it
     if (n?.trim()) this.#copies.set(address, { profile: found.data, loaded: found.date });
-    else if (isProven || (unconfirmed && id !== undefined))
+    else if (isProven || claims || (unconfirmed && id !== undefined))
       this.#copies.set(address, { profile: found.data, loaded: 0 });
     else if (found.data.k) this.#formerKeys.set(address, found.data.k);
   }
@@ -110,9 +108,9 @@ export class ProfileCache {
   }
 
   /** Nothing but its number is known for now, if that: it orders the readers of a message. */
-  doubt(address: string, id?: number, isProven?: boolean): void {
+  doubt(address: string, known: Pick<RawProfile, "id" | "isProven" | "claims">): void {
     this.unclear.add(address);
-    this.#copies.set(address, { profile: { address, id, n: "", unconfirmed: true, isProven }, loaded: 0 });
+    this.#copies.set(address, { profile: { address, n: "", unconfirmed: true, ...known }, loaded: 0 });
   }
 
   drop(address: string): void {

@@ -1,7 +1,7 @@
 /** Loads profiles, many with one call, and hands them out. */
 import type { Api } from "../node/index.ts";
 import { withoutThoseBehind } from "../node/behind.ts";
-import { agreedBy, asking, PROXIES_DISAGREE, type Answer } from "../node/witnesses.ts";
+import { agreedBy, asking, PROXIES_DISAGREE, type Answer, type Confirmed } from "../node/witnesses.ts";
 import { nodeMethods } from "./nodeMethods.ts";
 import { ProfileCache, type KeyClaim } from "./profileCache.ts";
 
@@ -28,6 +28,8 @@ export interface RawProfile {
   unconfirmed?: boolean;
   /** A text could be read with these keys and this number, which no proxy can bring about. */
   isProven?: boolean;
+  /** What each proxy has said, while they differ about keys or number. */
+  claims?: KeyClaim[];
 }
 
 /** What a person has signed, and the number that it has on the chain; the rest is what others make of it. */
@@ -51,7 +53,7 @@ function readProfiles(answer: unknown[], addresses: string[]): Map<string, RawPr
 }
 
 function withTexts(profile: RawProfile): RawProfile {
-  const { unconfirmed: _, isProven: __, ...clean } = profile;
+  const { unconfirmed: _, isProven: __, claims: ___, ...clean } = profile;
   for (const name of LONG_NAMES) delete (clean as Record<string, unknown>)[name];
   for (const field of [...TEXTS, "k"] as const) if (typeof clean[field] !== "string") clean[field] = "";
   return clean;
@@ -130,10 +132,23 @@ export class Profiles {
   }
 
   /**
-   * The profiles as they are now, for somebody who signs again what stands there. All proxies are asked for the own one; fails
-   * while it stays unclear.
+   * The own profile, for a record that replaces it: what stands there is signed once more. Null where there is none. Fails while
+   * one proxy alone tells it, unless this device has known it before. The keys are missing where the proxies differ about them.
    */
-  async confirmed(addresses: string[]): Promise<RawProfile[]> {
+  async toSign(owner: string): Promise<Confirmed<RawProfile> | null> {
+    const cache = this.#cache;
+    if (owner !== cache.owner) throw new Error("[hsdk] another account is active");
+    await cache.recall([owner]);
+    const said = (await this.#settle(cache, [owner])).map((list) => list.get(owner) ?? null);
+    const known = cache.known(owner);
+    if (known) return known as Confirmed<RawProfile>;
+    const agreed = this.#hasWitnesses ? agreedBy(said, printWithoutKeys) : null;
+    if (agreed === undefined) throw PROXIES_DISAGREE;
+    return agreed && ({ ...agreed, k: undefined } as Confirmed<RawProfile>);
+  }
+
+  /** The profiles as they are now. All proxies are asked for the own one; fails while it stays unclear. */
+  async latest(addresses: string[]): Promise<RawProfile[]> {
     const cache = this.#cache;
     await cache.recall(addresses);
     const asked = addresses.map((address) =>
@@ -144,13 +159,13 @@ export class Profiles {
     return addresses.flatMap((address) => cache.get(address) ?? []);
   }
 
-  /** For payments: the name that all proxies give who know the address. Those of old acquaintances are sure already. */
+  /** For payments: the name that two proxies give. Those of old acquaintances are sure already. */
   async confirmedName(address: string): Promise<string | undefined> {
     const cache = this.#cache;
     await this.load([address]);
     if (!cache.get(address)?.unconfirmed) return cache.get(address)?.n;
     const names = (await this.#settle(cache, [address])).flatMap((list) => list.get(address)?.n ?? []);
-    return new Set(names).size === 1 ? names[0] : undefined;
+    return this.#hasWitnesses ? agreedBy(names) : names[0];
   }
 
   /** These keys are used from now on. With the person's number, since a text has shown that both are true. */
@@ -158,7 +173,7 @@ export class Profiles {
     this.#cache.keepKeys(address, keys.join(), provenId);
 
   /** What each proxy says of the person, while they differ about keys or number. */
-  keyClaims = (address: string): KeyClaim[] => this.#cache.claims.get(address) ?? [];
+  keyClaims = (address: string): KeyClaim[] => this.#cache.get(address)?.claims ?? [];
 
   /** What its owner publishes from this device needs no witness. */
   keep(address: string, published: object): void {
@@ -250,7 +265,7 @@ export class Profiles {
       else if (profile) cache.save(address, { ...profile, unconfirmed: known?.unconfirmed });
     }
     // one answer can't end that
-    const isDisputed = unsure.some((address) => cache.claims.has(address) || cache.unclear.has(address));
+    const isDisputed = unsure.some((address) => cache.get(address)?.claims || cache.unclear.has(address));
     const settling = [
       this.#settle(cache, changed, named),
       this.#settle(cache, unsure, named, isDisputed ? undefined : SHORT_PATIENCE_MS),
@@ -320,7 +335,6 @@ export class Profiles {
     const named = said.find((profile) => profile !== null);
     const known = this.#known(cache, address, named, said.length > 1);
     const agreed = agreedBy(said, print);
-    cache.claims.delete(address);
     if (agreed) return cache.save(address, agreed);
     if (known) {
       if (!named) return;
@@ -329,20 +343,20 @@ export class Profiles {
         return this.#meet(cache, address, [known, named]);
       return cache.save(address, this.#withoutChange(known, named));
     }
+    const copy = cache.get(address);
+    if (said.length === 1 && this.#hasWitnesses && copy?.claims) return; // whoever is left may be the one that lied
     if (!named) return cache.drop(address);
     if (said.length === 1) return cache.save(address, { ...named, unconfirmed: this.#hasWitnesses });
     if (address !== cache.owner) return this.#meet(cache, address, said);
     const withoutKeys = agreedBy(said, printWithoutKeys); // the own ones are known without them
     if (withoutKeys) return cache.save(address, { ...withoutKeys, k: undefined, unconfirmed: true });
     const numbers = [...new Set(said.flatMap((profile) => profile?.id ?? []))];
-    const copy = cache.get(address);
     const proven = copy?.isProven ? copy.id : undefined;
-    cache.doubt(address, numbers.length === 1 ? numbers[0] : proven, proven !== undefined);
-    if (numbers.length > 1)
-      cache.claims.set(
-        address,
-        numbers.map((id) => ({ id })),
-      );
+    cache.doubt(address, {
+      id: numbers.length === 1 ? numbers[0] : proven,
+      isProven: proven !== undefined,
+      claims: numbers.length > 1 ? numbers.map((id) => ({ id })) : undefined,
+    });
   }
 
   /** Somebody of whom one proxy alone has told counts as known only as long as no other one answers. */
@@ -364,12 +378,11 @@ export class Profiles {
     const isClear = claims.every(({ id, k }) => id === claims[0].id && k === claims[0].k);
     const copy = cache.get(address);
     const sure = isClear ? claims[0] : copy?.isProven ? { id: copy.id, k: copy.k, isProven: true } : { k: undefined };
-    const profile = { ...named[0], id: undefined, ...sure, unconfirmed: true };
+    const open = isClear ? undefined : claims;
+    const profile: RawProfile = { ...named[0], id: undefined, ...sure, unconfirmed: true, claims: open };
     for (const field of TEXTS) if (named.some((other) => other[field] !== profile[field])) profile[field] = "";
     cache.save(address, profile);
-    if (isClear && profile.n) return;
-    cache.expire(address);
-    if (!isClear) cache.claims.set(address, claims);
+    if (!isClear || !profile.n) cache.expire(address);
   }
 
   get #hasWitnesses(): boolean {

@@ -135,6 +135,6 @@ export const accounts = {
   "profile.avatarRetrying": "Connection unstable — retrying...",
   "profile.avatarError": "Failed to upload avatar",
   "profile.unclear":
-    "The platform's servers say different things about your profile, so nothing was changed. Try again later.",
+    "Two of the platform's servers have to confirm your profile before it is changed. Try again later.",
   "profile.saveFailed": "Failed to save profile. Check your connection and try again.",
 };

@@ -1,29 +1,32 @@
 /** What the account sets for its readers: a record on the chain that always holds all of it. */
 import type { Action } from "../../../../../src/entities/platform/queue/index.ts";
 import { inTurnWithTabs } from "../../../../../src/entities/platform/queue/exclusively.ts";
+import { confirmed } from "../../../../../src/entities/platform/node/witnesses.ts";
 import { Settings } from "../../../../../src/entities/platform/records/index.ts";
+import { readSettings } from "../../../../../src/entities/platform/records/settings.ts";
 import type { ErrorFirst } from "../../../answer.ts";
+import { nodeMethods } from "../../../../sdk/nodeMethods.ts";
 import type { Platform } from "../../../platform.ts";
 
 export type AccountSettings = Partial<Record<"paidsubscription" | "pin" | "monetization" | "cover", unknown>>;
 
-/** The newest ones that there are, also when no block has them yet. */
-async function newest({ app }: Platform, address: string): Promise<AccountSettings | undefined> {
-  const { Actions, hsdk } = app;
+/** The newest ones, also when no block has them yet. They are signed once more, so one proxy alone can't tell them. */
+async function newest({ app }: Platform, address: string): Promise<AccountSettings> {
+  const { Actions, api } = app;
   Actions.readOtherTabs();
   const waiting = Actions.addAccount(address)
     .getActions("accSet", ({ isOnItsWay }) => isOnItsWay)
     .at(-1);
   if (waiting) return JSON.parse(waiting.object.serialize!());
-  await hsdk.accSet.load(address, true);
-  return hsdk.accSet.get(address);
+  const [told] = [await confirmed<object>(api, nodeMethods.accountSettings, [address])].flat();
+  return readSettings(told);
 }
 
 /** Changes what is given and keeps the rest. Each change goes on from the one before, also from another tab's. */
 export const publishSettings = (platform: Platform, address: string, given: AccountSettings): Promise<Action> =>
   inTurnWithTabs(`account settings of ${address}`, async () => {
     const { app } = platform;
-    const { paidsubscription, pin, monetization, cover } = (await newest(platform, address)) ?? {};
+    const { paidsubscription, pin, monetization, cover } = await newest(platform, address);
     const record = new Settings();
     const changed = Object.fromEntries(Object.entries(given).filter(([, value]) => value !== undefined));
     record.import({ d: { paidsubscription, pin, monetization, cover, ...changed } });
