@@ -83,8 +83,8 @@ test("an account is deleted on the chain first, then where its videos and chat a
 });
 
 test.each<[string, unknown, () => unknown]>([
-  ["a node says later", 28, () => host.controls.fail(SEND, { error: 28 })],
-  ["a node refuses", 61, () => host.controls.fail(SEND, { error: 61 })],
+  ["a node says later", 28, () => host.controls.fail(SEND, { error: 28 }, 2)],
+  ["a node refuses", 61, () => host.controls.fail(SEND, { error: 61 }, 2)],
   ["no node answers", "balance", () => host.controls.fail("txunspent", {}, Infinity)],
   [
     "all coins are still locked",
@@ -128,7 +128,7 @@ test("who follows an author reads at once what is for followers, and no longer w
   const settled = (isHidden: string | false) => vi.waitFor(() => expect(checkvisibility(post)).toBe(isHidden));
   await user().get();
   expect(checkvisibility(post)).toBe("sub");
-  controls.fail(SEND, { error: 61 });
+  controls.fail(SEND, { error: 61 }, 2); // by each proxy
   await follow(Subscribe);
   await settled("sub");
   await follow(Subscribe);

@@ -104,14 +104,15 @@ export class Account extends Unspents {
 
   addAction(record: ChainRecord, priority?: number | null, settings?: ActionSettings): Action {
     const action = new Action(this, record, priority, settings);
-    const { collision, once } = action.options;
-    const others = this.getActions(record.type, ({ isOnItsWay }) => isOnItsWay);
-    const twin = once && others.find((other) => other.isPending && other.object.serialize?.() === record.serialize?.());
-    if (twin) return twin;
-    for (const other of others) {
-      if (other.hasLeft || other.sent || !collision || collision(action, other)) continue;
-      other.reject("actions_collision");
-      this.trigger(other);
+    const { subject } = action;
+    const older = subject ? this.getActions(undefined, (other) => other.isOnItsWay && other.subject === subject) : [];
+    const last = older.at(-1);
+    const isSame = last?.object.type === record.type && last.object.serialize?.() === record.serialize?.();
+    if (last?.isPending && isSame) return last;
+    for (const other of older) {
+      other.settings.isOutdated = true;
+      if (!other.hasLeft || other.rejected) other.reject("actions_collision");
+      other.announce();
     }
     this.actions.value.push(action);
     return action;

@@ -5,11 +5,11 @@
 import { makeid } from "../lib/random.ts";
 import { kits, type ChainRecord } from "../records/index.ts";
 import type { Account } from "./account.ts";
-import { assemble, type Assembled } from "./assembly.ts";
+import { assemble, nodeCall, type Assembled } from "./assembly.ts";
 import { exclusively } from "./exclusively.ts";
 import { codeOf, errorCodesAndActions, type Code } from "./failures.ts";
 import { isUnknownTransaction, lookUp, lookUpWide, type FullTransaction } from "./lookup.ts";
-import { countLoss, endReplaced, findInterruptedSend, isUndisputed, turnUp } from "./lostAnswers.ts";
+import { endReplaced, isUndisputed, lookForLast, turnUp } from "./lostAnswers.ts";
 import { ActionOptions, type KindRules, type Payment } from "./options.ts";
 import { planPayment, type PaymentPlan } from "./payment.ts";
 import { isTooLate, send } from "./sending.ts";
@@ -33,6 +33,8 @@ export interface ActionSettings {
   card?: TransferCard;
   /** A payment of which its sender was told that it didn't go out. Before the next one, the user must know better. */
   hasTurnedUp?: boolean;
+  /** There is a newer change of the same: a node that gets this one after that would undo it. */
+  isOutdated?: boolean;
 }
 
 /**
@@ -42,15 +44,13 @@ export interface ActionSettings {
 export type Stage =
   /** No node has got it. */
   | "queued"
-  /** A node may have got it: the transaction's id was stored before the call, and no answer has come yet. */
+  /** It is signed, and no node has said yet that it has got it. */
   | "unanswered"
   /** A node has it, and a block will. */
   | "sent"
   | "completed"
   /** Refused, and tried again after `rejectWait`. */
   | "postponed"
-  /** The nodes no longer know it. It is looked for a while before it is sent again or given up. */
-  | "missing"
   /** Ended for its sender, while some node may still bring its coins to the chain. */
   | "givenUp"
   /** Ended, and nothing can come of it. */
@@ -110,15 +110,17 @@ export class Action {
   /** When the current send began, and the id of its transaction. */
   sending?: Time;
   ttxid?: string;
-  /** The transaction itself, while it may have to be handed over once more. A payment to a person is not. */
+  /** What is signed. The nodes are given it again and again, until none of them says that a block lacks it. */
   hex?: string;
   inputs?: UnspentOutput[] = [];
   outputs?: Payment[] = [];
+  /** What its first transaction would have spent, while there is a second. */
+  refused?: UnspentOutput[];
 
   sent: Time = null;
   transaction: string | null = null;
   checkConfirmationUntil: Time = null;
-  /** How often the nodes did not know the sent transaction. */
+  /** For other versions in other tabs. */
   attempts = 0;
   completed = false;
   rejected: Code | null = null;
@@ -144,7 +146,6 @@ export class Action {
 
   get stage(): Stage {
     if (this.rejected && this.rejectWait) return "postponed";
-    if (this.rejected === "actions_rejectedFromNodes") return "missing";
     if (this.rejected) return this.spendsCoins && this.hasLeft ? "givenUp" : "rejected";
     if (this.completed) return "completed";
     if (this.transaction) return "sent";
@@ -168,7 +169,27 @@ export class Action {
 
   /** Whether its transaction may have reached a node. */
   get hasLeft(): boolean {
-    return Boolean(this.transaction || this.ttxid);
+    return Boolean(this.txid);
+  }
+
+  /** Of what is signed, also while no node has said that it has got it. */
+  get txid(): string | undefined {
+    return this.transaction ?? this.ttxid;
+  }
+
+  get subject(): string | undefined {
+    return this.options.subject?.(this) || undefined;
+  }
+
+  /** A newer change takes its place, unless a node has it already. */
+  get givesWay(): boolean {
+    return Boolean(this.settings.isOutdated && !this.transaction);
+  }
+
+  /** Unix seconds before which it must not be mined, or 0. */
+  get delayedUntil(): number {
+    const time = this.options.delayedNtime?.(this) ?? 0;
+    return time > Date.now() / 1000 ? time : 0;
   }
 
   /** Whether more than a fee leaves the account: then there is but one transaction, whatever becomes of its answer. */
@@ -178,12 +199,12 @@ export class Action {
 
   /** A payment that counts as lost or refused, and may still arrive. */
   get mayTurnUp(): boolean {
-    return this.spendsCoins && (this.stage === "missing" || this.stage === "givenUp");
+    return this.stage === "givenUp";
   }
 
   /** Whether it was sent as that transaction, and nobody knows yet how that ends. */
   isSought(txid: string): boolean {
-    return this.transaction === txid && (this.stage === "sent" || this.stage === "missing");
+    return this.transaction === txid && this.stage === "sent";
   }
 
   // ---- storage ----
@@ -217,7 +238,7 @@ export class Action {
     const { id, priority, settings, inputs, outputs, attempts, transaction, ttxid, hex, rejected, keep } = stored;
     Object.assign(this, { id: id || this.id, priority, inputs, outputs, attempts, transaction, ttxid, hex });
     this.settings = settings ?? {};
-    this.rejected = rejected ?? null;
+    this.rejected = rejected === "actions_rejectedFromNodes" ? null : (rejected ?? null); // earlier versions: it is looked for
     this.completed ||= stored.completed;
     this.keep = keep || this.keep;
     for (const name of STORED_TIMES) this[name] = readTime(stored[name]);
@@ -257,14 +278,10 @@ export class Action {
     if (this.rejectWait && !isAhead(this.rejectWait)) this.rejectWait = this.rejected = null;
     if (this.rejected) throw this.rejected;
     if (this.transaction) return this.#checkConfirmation();
-    if (this.sent) throw "actions_alreadySent";
     if (isWithin(this.sending, SEND_GUARD)) throw "actions_alreadySending";
-    const { isPayment } = this.options;
-    if (this.ttxid) {
-      if (await findInterruptedSend(this, this.ttxid)) return this.#checkConfirmation();
-      if (this.spendsCoins && !this.hex) throw this.reject("actions_rejectedFromNodes_ignore");
-    }
+    if (this.ttxid) return this.#handOverAgain();
 
+    const { isPayment } = this.options;
     if (isAhead(this.tryingsend, GUARD)) throw "actions_tryingsend";
     // a payment goes out only where somebody has pressed "Send"; when that page is gone, another tells how it ended
     if (isPayment && this.#isRestored)
@@ -279,7 +296,7 @@ export class Action {
     this.trysend(true);
     if (this.object.canSend) await this.#askRecord();
     try {
-      await send(this, this.spendsCoins, this.settings.calculateFee);
+      await send(this);
     } finally {
       this.trysend(false);
     }
@@ -308,9 +325,11 @@ export class Action {
     this.checkedUntil = null;
   }
 
-  markSent(txid: string, delayedUntil = 0): void {
-    this.#forgetCall();
-    this.transaction = txid;
+  markSent(): void {
+    const { txid, delayedUntil } = this;
+    this.transaction = txid!;
+    delete this.sending;
+    delete this.ttxid;
     this.sent = new Date();
     if (delayedUntil) this.until = new Date(delayedUntil * SECOND + 12 * HOUR);
     this.checkConfirmationUntil = delayedUntil
@@ -319,17 +338,16 @@ export class Action {
     this.announce();
   }
 
-  /** Frees the outputs for other actions. */
+  /** Only for what can't arrive any more, or never left. Frees the outputs for other actions. */
   forgetSend(): void {
-    this.#forgetCall();
-    delete this.inputs;
-    delete this.outputs;
+    for (const name of ["sending", "ttxid", "hex", "inputs", "outputs"] as const) delete this[name];
+    this.sent = this.transaction = null;
   }
 
-  #forgetCall(): void {
-    delete this.sending;
-    delete this.ttxid;
-    delete this.hex;
+  /** The same transaction, so that it can't arrive twice. */
+  #handOverAgain(): Promise<void> {
+    const isOld = !this.sent && isTooLate(this);
+    return this.hex && !this.settings.isOutdated && !isOld ? send(this) : lookForLast(this);
   }
 
   async #checkConfirmation(): Promise<void> {
@@ -342,20 +360,25 @@ export class Action {
       found = await lookUp(api, this.transaction!);
       if (found.confirmations) found = await provenOutputs.asSigned(this.transaction!, found);
     } catch (failure) {
-      throw isUnknownTransaction(failure) ? countLoss(this) : "actions_waitConfirmation";
-    }
-    if (!found.confirmations) throw "actions_waitConfirmation";
-    this.account.addUnspentFromTransaction(found);
-    this.account.removeInputsFromTransaction(found);
-    if (this.spendsCoins && !(await isUndisputed(this))) {
-      this.outputs = []; // the account has them now
+      if (isUnknownTransaction(failure)) return this.#handOverAgain();
       throw "actions_waitConfirmation";
     }
-    this.complete();
+    if (found.confirmations) {
+      this.account.addUnspentFromTransaction(found);
+      this.account.removeInputsFromTransaction(found);
+      if (await isUndisputed(this)) return this.complete();
+      this.outputs = []; // the account has them now
+    }
+    if (this.hex && !this.settings.isOutdated) {
+      const { method, parameters } = nodeCall(this, this.hex);
+      void this.account.parent.api.rpcwide(method, parameters); // who has it could keep it back
+    }
+    throw "actions_waitConfirmation";
   }
 
   complete(): void {
     this.completed = true;
+    delete this.hex;
     endReplaced(this);
     this.options.change?.(this, this.account);
     this.announce();
@@ -390,7 +413,6 @@ export class Action {
   }
 
   #isHandled(code: Code): boolean {
-    if (code === "actions_rejectedFromNodes") return true;
     return !this.options.isPayment && (code === "actions_noinputs" || this.controlReject(code));
   }
 
@@ -432,8 +454,7 @@ export class Action {
 
   /** Lets the next pass build a new transaction in place of the lost one. */
   sendAgain(): void {
-    this.rejected = this.sent = this.transaction = null;
-    this.attempts = 0;
+    this.rejected = null;
     this.until = inFuture(SEND_WITHIN);
     this.forgetSend();
     this.announce();

@@ -23,8 +23,6 @@ export interface Assembled extends NodeCall {
   inputs: UnspentOutput[];
   /** Without the payload. */
   outputs: Payment[];
-  /** Unix seconds before which it must not be mined, or 0. */
-  delayedUntil: number;
 }
 
 const FEE = toUnits(ActionOptions.pcTxFee);
@@ -50,7 +48,9 @@ export async function assemble(action: Action, isRetry = false, fee?: number): P
   const needed = options.burn || includesFee ? amount : amount + feeUnits;
   const choose = () => {
     const usable = usableOutputs(action, source);
-    const claimed = action.spendsCoins ? claimedOutputs(action, usable) : [];
+    // after a refusal one node alone may list what is spent
+    const isSure = ({ witness }: UnspentOutput) => !isRetry || action.spendsCoins || !witness || witness === "found";
+    const claimed = claimedOutputs(action, usable).filter(isSure);
     const surest = [0, 1, 2].map((doubt) => usable.filter((output) => doubtOf(output) <= doubt));
     const enough = surest.find((outputs) => sumUnits(outputs) > needed) ?? usable;
     const surer = surest[surest.indexOf(enough) - 1] ?? [];
@@ -66,21 +66,19 @@ export async function assemble(action: Action, isRetry = false, fee?: number): P
   if (!chosen) return assemble(action, true, fee);
 
   const { inputs, outputs } = chosen;
-  const delayedNtime = options.delayedNtime?.(action) ?? 0;
-  const delayedUntil = delayedNtime > Date.now() / 1000 ? delayedNtime : 0;
-  const tx = await buildTransaction(action, inputs, outputs, payloadOf(action), delayedUntil);
+  const tx = await buildTransaction(action, inputs, outputs, payloadOf(action), action.delayedUntil);
 
   if (isEstimated && !fee) {
     const rate = Math.min(await account.parent.estimateFee(), HIGHEST_FEE_RATE);
     return assemble(action, false, Math.min(tx.virtualSize() * rate, HIGHEST_FEE));
   }
-  return { tx, calculatedFee: fee, inputs, outputs, delayedUntil, ...nodeCall(action, tx.toHex()) };
+  return { tx, calculatedFee: fee, inputs, outputs, ...nodeCall(action, tx.toHex()) };
 }
 
 async function assemblePayment(action: Action, isFinal: boolean, agreedFee?: number): Promise<Assembled> {
   const { inputs, outputs, fee: calculatedFee } = await planPayment(action, agreedFee, isFinal);
   const tx = await buildTransaction(action, inputs, outputs, payloadOf(action));
-  return { tx, calculatedFee, inputs, outputs, delayedUntil: 0, ...nodeCall(action, tx.toHex()) };
+  return { tx, calculatedFee, inputs, outputs, ...nodeCall(action, tx.toHex()) };
 }
 
 /** The first of them gets the change. */

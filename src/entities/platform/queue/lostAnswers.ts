@@ -1,11 +1,7 @@
 /**
- * What became of a transaction whose answer was lost, or that the nodes have lost. This is what keeps people from paying twice:
- *
- * - `send` stores a transaction's id before a node gets it. When the call fails, `afterFailure` asks all nodes for it.
- * - Where that leaves it open, also after a reload, each pass asks again: `findInterruptedSend`.
- * - One that was sent and then forgotten by the nodes is missing (`countLoss`), and looked for some time more (`followMissing`).
- * - A payment that was given up may still arrive. The next one looks for it first (`findGivenUp`), and spends one of its outputs
- *   (`claimedOutputs`), so that only one of the two can reach the chain.
+ * What is signed is handed over until it arrives (`sending.ts`). This is about what is not: it was refused, no node took it in time,
+ * or there is a newer change of the same. Since some node may have kept it, the next one looks for it first where coins are spent
+ * (`findGivenUp`), and spends one of its outputs (`claimedOutputs`), so that only one of the two can reach the chain.
  *
  * And `wallet/transfers.ts` begins no transfer before the end of the last one is known.
  */
@@ -18,11 +14,10 @@ import { HOUR, isWithin, MINUTE, SECOND } from "./times.ts";
 import { surestFirst } from "./readiness.ts";
 import type { UnspentOutput } from "./unspents.ts";
 
-const LOOK_AGAIN_MS = 10 * SECOND;
 const ASK_OTHERS_MS = 3 * SECOND;
-const MISSING_AFTER = 3;
-const GIVE_UP_AFTER = 20 * MINUTE;
-const DOUBT_WITHIN = 24 * HOUR;
+export const GIVE_UP_AFTER = 20 * MINUTE;
+const DOUBT_COINS = 24 * HOUR;
+const DOUBT_RECORDS = 5 * MINUTE;
 /** The time-out, and nodes that are busy: the transaction may have arrived all the same. */
 const NO_ANSWER: Code[] = [2000, 408, 429, -28, -1];
 /** The chosen outputs may have been spent meanwhile, perhaps by this very transaction. */
@@ -33,69 +28,21 @@ const pause = (ms: number) => new Promise<void>((resolve) => setTimeout(resolve,
 /** Whether a failed call doesn't tell if the node has taken the transaction. */
 export const isLostAnswer = (code: Code): boolean => typeof code !== "number" || NO_ANSWER.includes(code);
 
-// ---- one that was just sent ----
-
-/** Whether the transaction has arrived although the call failed. "open": nobody knows yet. */
-export async function afterFailure(
-  { account, spendsCoins }: Action,
-  txid: string,
-  code: Code,
-): Promise<"arrived" | "open" | "refused"> {
-  const isLost = isLostAnswer(code);
-  if (isLost) await pause(LOOK_AGAIN_MS);
-  if (!isLost && !spendsCoins && !MAY_BE_SPENT.includes(code)) return "refused";
-  const { known, unknown, silent } = await lookUpWide(account.parent.api, txid);
-  if (known) return "arrived";
-  const isOpen = spendsCoins ? isLost || silent : isLost && !unknown;
-  return isOpen ? "open" : "refused";
+/** One that must not be handed over again, or can't, since an earlier version has not kept it. Ends it when no node has it. */
+export async function lookForLast(action: Action): Promise<void> {
+  const { known, unknown } = await lookUpWide(action.account.parent.api, action.txid!);
+  if (known && !action.transaction) return action.markSent();
+  if (known || !unknown || isWithin(action.sent, GIVE_UP_AFTER)) throw "actions_waitConfirmation";
+  if (action.settings.isOutdated) throw action.reject("actions_collision");
+  if (action.spendsCoins) throw action.reject("actions_rejectedFromNodes_ignore");
+  action.forgetSend();
+  throw "newAttempt";
 }
 
-/** Gives false when no node has the transaction, so that it can be sent again. */
-export async function findInterruptedSend(action: Action, txid: string): Promise<boolean> {
-  const nodes = await lookUpWide(action.account.parent.api, txid);
-  if (nodes.known) action.markSent(txid);
-  else if (!nodes.unknown) throw "actions_waitConfirmation";
-  else if (!action.spendsCoins) action.forgetSend();
-  return nodes.known > 0;
-}
-
-// ---- one that a node has taken ----
-
-/** One node alone could say that it has passed coins on. It isn't left in doubt for ever by another that never answers. */
-export async function isUndisputed({ account, transaction, sent }: Action): Promise<boolean> {
+/** One node alone could say that it has passed it on. It isn't left in doubt for ever by another that never answers. */
+export async function isUndisputed({ account, transaction, sent, spendsCoins }: Action): Promise<boolean> {
   const { unknown, silent } = await lookUpWide(account.parent.api, transaction!);
-  return !unknown && (!silent || !isWithin(sent, DOUBT_WITHIN));
-}
-
-/** No node knows it. */
-export function countLoss(action: Action): Code {
-  const { options, account } = action;
-  action.attempts++;
-  if (action.attempts < MISSING_AFTER) return "newAttempt";
-  const isFollowedUp = options.rejectedAsk || options.sendAgain;
-  if (!isFollowedUp) action.sent = action.transaction = null;
-  const code = action.reject(isFollowedUp ? "actions_rejectedFromNodes" : "actions_rejectedFromNodes_ignore");
-  options.change?.(action, account);
-  action.announce();
-  return code;
-}
-
-export async function followMissing(action: Action): Promise<void> {
-  const { rejectedAsk, sendAgain } = action.options;
-  if (!sendAgain && !rejectedAsk) return action.rejectedByUser();
-  if (!action.sent || !action.transaction || isWithin(action.sent, GIVE_UP_AFTER)) return;
-  if (action.spendsCoins) {
-    // one that waits for its block isn't lost, even where a node has not heard of it
-    const { known, unknown } = await lookUpWide(action.account.parent.api, action.transaction);
-    if (known) resume(action);
-    else if (unknown) action.rejectedByUser(); // no screen asks whether to pay a second time
-    return;
-  }
-  const answer = await action.checkTransactionWide().catch(() => 0);
-  if (answer > 0) action.setCompleted();
-  else if (answer === 0) action.checkInAnotherSession = true;
-  else if (sendAgain) action.sendAgain();
-  else action.rejectedByUser();
+  return !unknown && (!silent || !isWithin(sent, spendsCoins ? DOUBT_COINS : DOUBT_RECORDS));
 }
 
 // ---- one that was given up ----
@@ -103,12 +50,10 @@ export async function followMissing(action: Action): Promise<void> {
 /** A node has it after all. */
 export function resume(action: Action): void {
   turnUp(action);
-  action.attempts = 0;
-  action.markSent((action.transaction ?? action.ttxid)!);
+  action.markSent();
 }
 
 export function turnUp(action: Action): void {
-  // a missing one is still being followed, and nobody was told
   if (action.stage === "givenUp") action.settings.hasTurnedUp = true;
   action.rejected = null;
 }
@@ -151,7 +96,7 @@ export async function findGivenUp({ account, object }: Action, inputs: UnspentOu
   const spent = new Set(inputs.map(keyOf));
   for (const earlier of givenUp(account, object.type)) {
     const isReplaced = earlier.inputs!.some((input) => spent.has(keyOf(input)));
-    const looking = lookUpWide(api, (earlier.transaction ?? earlier.ttxid)!);
+    const looking = lookUpWide(api, earlier.txid!);
     const nodes = await (isReplaced ? Promise.race([looking, pause(ASK_OTHERS_MS)]) : looking);
     if (nodes?.known) {
       resume(earlier);
@@ -177,12 +122,16 @@ async function maySpend(api: NodeClient, outputs: UnspentOutput[]): Promise<bool
 }
 
 /**
- * One output for each action of the kind that was given up: it would spend that one too. The chain lets an output be spent
- * once, so a new transaction that spends them all takes the place of those.
+ * One output for each action that must not arrive beside this one: a payment that was given up, a change that this one replaces.
+ * The chain lets an output be spent once, so a transaction that spends them all takes the place of those.
  */
-export function claimedOutputs({ account, object }: Action, outputs: UnspentOutput[]): UnspentOutput[] {
+export function claimedOutputs(action: Action, outputs: UnspentOutput[]): UnspentOutput[] {
+  const { account, object, subject, spendsCoins, refused } = action;
+  const isOutdated = (other: Action) =>
+    other.hasLeft && other.subject === subject && (other.givesWay || (!other.transaction && !other.isOnItsWay));
+  const outdated = subject ? account.getActions(undefined, isOutdated) : [];
   const claimed: UnspentOutput[] = [];
-  for (const { inputs } of givenUp(account, object.type)) {
+  for (const { inputs } of [...(spendsCoins ? givenUp(account, object.type) : []), ...outdated, { inputs: refused }]) {
     const keys = new Set(believed(account, inputs).map(keyOf));
     const isSpent = (output: UnspentOutput) => keys.has(keyOf(output));
     const [surest] = outputs.filter(isSpent).toSorted(surestFirst);

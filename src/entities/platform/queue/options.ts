@@ -1,5 +1,5 @@
 /** What each kind of record pays, to whom, and how it is treated on its way. */
-import type { Comment, ContentBoost, Donation, Share, Transaction, UpvoteShare } from "../records/index.ts";
+import type { Comment, ContentBoost, Donation, Remove, Share, Transaction, UpvoteShare } from "../records/index.ts";
 import type { Account } from "./account.ts";
 import type { Action } from "./action.ts";
 import { page } from "./page.ts";
@@ -28,21 +28,12 @@ export interface KindRules {
   validation?(action: Action): boolean;
   /** Unix seconds before which the transaction must not be mined, or 0. */
   delayedNtime?(action: Action): number;
-  /** Whether a queued action of the kind stays when a new one arrives. */
-  collision?(added: Action, queued: Action): boolean;
-  /** A record that is on its way already is not queued a second time. */
-  once?: boolean;
-  /**
-   * Coins for people. It costs exactly what was agreed, and goes out at once or never: what has not left within a minute is
-   * given up, and a transaction whose answer was lost is looked for, never replaced, since both could arrive. Other kinds that
-   * spend coins may go out later, but with the same transaction: see `lostAnswers.ts`.
-   */
+  /** What it changes. A newer change of the same takes its place; the same one again is none. */
+  subject?(action: Action): string | false | null;
+  /** Coins for people. It costs exactly what was agreed, and is signed at once or never. */
   isPayment?: boolean;
   /** The account need not be registered. */
   sendWithNullStatus?: boolean;
-  /** When the nodes have lost the transaction: ask the user, or send it again. */
-  rejectedAsk?: boolean;
-  sendAgain?: boolean;
   /** Further node codes that the queue handles. */
   attentionIfReJectCodes?: number[];
   /** Told when the transaction is confirmed or lost. */
@@ -59,6 +50,12 @@ const donations = (action: Action): Payment[] => {
   return comment.typeop() === "comment" ? [...comment.donate.v] : [];
 };
 
+const edited = (action: Action) => recordOf<Share>(action).aliasid;
+const offer = (action: Action) => recordOf<{ hash: string | null }>(action).hash;
+const person = (action: Action) => recordOf<UpvoteShare>(action).address.v;
+const follows: KindRules = { subject: (action) => `follow ${person(action)}` };
+const blocks: KindRules = { subject: (action) => `block ${person(action)}` };
+
 const sum = (payments: Payment[]) => payments.reduce((total, { amount }) => total + Number(amount), 0);
 
 const objects: Record<string, KindRules> = {
@@ -66,7 +63,6 @@ const objects: Record<string, KindRules> = {
     isPayment: true,
     sendWithNullStatus: true,
     calculateFee: () => true,
-    rejectedAsk: true,
     donotexport: true,
     amount: (action) => sum(recordOf<Transaction>(action).reciever.v),
     validation: (action) => recordOf<Transaction>(action).reciever.v.length > 0,
@@ -77,47 +73,45 @@ const objects: Record<string, KindRules> = {
   },
   userInfo: {
     priority: 1,
-    sendAgain: true,
     sendWithNullStatus: true,
     attentionIfReJectCodes: [18],
-    once: true,
-    collision: () => false,
+    subject: () => "profile",
     change(action, account) {
       if (action.completed) account.setStatus(true);
     },
   },
   share: {
     priority: 2,
-    rejectedAsk: true,
+    subject: edited,
     delayedNtime(action) {
       const time = Number(recordOf<Share>(action).settings.t) || 0;
       return time > 1 ? time : 0;
     },
   },
+  collection: { subject: edited },
+  contentDelete: { subject: (action) => recordOf<Remove>(action).txidEdit.v },
   comment: {
-    rejectedAsk: true,
+    subject: (action) => recordOf<Comment>(action).id,
     destination: donations,
     amount: (action) => sum(donations(action)),
     calculateFee: (action) => donations(action).length > 0,
-    collision(added, queued) {
-      const [a, b] = [recordOf<Comment>(added), recordOf<Comment>(queued)];
-      const isSameEdit = a.typeop() === "commentEdit" && b.typeop() === "commentEdit" && a.id === b.id;
-      return !isSameEdit;
-    },
   },
-  /** Each repeats all settings: one that waits would bring old ones back. */
-  accSet: { collision: () => false },
-  upvoteShare: {
-    collision: (added, queued) => recordOf<UpvoteShare>(added).share.v !== recordOf<UpvoteShare>(queued).share.v,
-  },
+  accSet: { subject: () => "settings" },
+  subscribe: follows,
+  subscribePrivate: follows,
+  unsubscribe: follows,
+  blocking: blocks,
+  unblocking: blocks,
+  upvoteShare: { subject: (action) => `rate ${recordOf<UpvoteShare>(action).share.v}` },
   contentBoost: {
-    rejectedAsk: true,
     amount: (action) => Number(recordOf<ContentBoost>(action).amount.v),
     destination: () => [],
     burn: true,
   },
+  vdlaccount: { subject: () => "market" },
+  vdloffer: { subject: offer },
   miniapp: {
-    rejectedAsk: true,
+    subject: offer,
     amount: (action) => (page.testhalvora || recordOf<{ hash?: string }>(action).hash ? 0 : 50),
     destination: () => [],
     burn: true,

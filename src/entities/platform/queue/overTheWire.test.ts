@@ -72,12 +72,16 @@ test("a newcomer's first name is taken, the second reaches the chain", async () 
   expect(controls.unknownCalls).toEqual([]);
 });
 
-test("a transaction that no node knows any more is counted as lost", async () => {
+test("a transaction that no node knows any more is handed over again", async () => {
   platform.controls.giveCoins(alice.address, 1);
   platform.controls.mine();
   const action = await publish("Alice");
-  action.transaction = "f".repeat(64);
-  action.checkConfirmationUntil = null;
-  await expect(action.processing()).rejects.toBe("newAttempt");
+  const { transaction } = action;
+  platform.controls.drop(transaction!);
   await expect(action.checkTransactionWide()).resolves.toBe(-1);
+  action.checkConfirmationUntil = null;
+  await action.processing();
+  platform.controls.mine();
+  await expect(action.checkTransactionWide()).resolves.toBe(1);
+  expect(action.transaction).toBe(transaction);
 });

@@ -33,10 +33,11 @@ function pay() {
 /** Both nodes hold it back, and nobody hears of it. */
 async function payUnheard(): Promise<void> {
   const lose = (call: () => unknown) => (held.push(call), disconnected());
-  disturb[SEND] = [lose];
+  disturb[SEND] = Array(999).fill(lose);
   second.answer = (method, call) => (method === SEND ? lose(call) : call());
   void pay();
-  await minutes(5);
+  await minutes(25);
+  disturb[SEND] = [];
   second.answer = (_method, call) => call();
   expect(page.addAccount(address).actions.value.at(-1)!.stage).toBe("givenUp");
 }

@@ -225,15 +225,12 @@ describe("refusals", () => {
     expect(sentRecords() - 1).toBe(1);
   });
 
-  test("a transaction that the nodes lose is counted three times and then ends", async () => {
+  test("a transaction that the nodes lose is handed to them again", async () => {
     const queue = await registeredPage(0.2);
-    const action = await submit(queue);
-    const lost = () => rejectWith(-5)();
-    disturb.getrawtransaction = Array(4).fill(lost);
+    const { transaction } = await submit(queue);
+    chain.drop(transaction!);
     await minutes(2);
-    expect(action).toMatchObject({ attempts: 2, rejected: null });
-    await minutes(2);
-    expect(action.rejected).toBe("actions_rejectedFromNodes");
+    expect(chain.transactions.has(transaction!)).toBe(true);
   });
 
   test("no coins: a newcomer's profile waits for them", async () => {

@@ -2,7 +2,6 @@
 import type { Account } from "./account.ts";
 import type { Action } from "./action.ts";
 import { codeOf, errorCodesAndActions, type Code } from "./failures.ts";
-import { followMissing } from "./lostAnswers.ts";
 
 const NEEDS_SUPPORT: Code[] = ["noproxywithwallet", "error", "iplimit", "uniq"];
 
@@ -10,7 +9,6 @@ const NEEDS_SUPPORT: Code[] = ["noproxywithwallet", "error", "iplimit", "uniq"];
 export async function handleRejection(account: Account, action: Action, code: Code): Promise<void> {
   if (action.checkInAnotherSession) throw code;
   if (code === "actions_noinputs") return askForCoins(account, action, code);
-  if (code === "actions_rejectedFromNodes") return followMissing(action);
   if (!action.controlReject(code)) throw code;
   if (action.object.type === "userInfo" && Number(code) === 18) return askForName(account, action, code);
   if (!Object.hasOwn(errorCodesAndActions, code)) throw code;

@@ -1,76 +1,78 @@
-/** Builds an action's transaction and hands it to the nodes. */
+/**
+ * Signs an action's transaction and hands it to the nodes. What is signed stays: it is stored, and handed over until it has arrived
+ * or can't any more. The same wish is signed anew only when the coins of the first transaction are gone.
+ */
 import type { Action } from "./action.ts";
 import { assemble, nodeCall } from "./assembly.ts";
 import { codeOf, type Code } from "./failures.ts";
 import { handOver } from "./handOver.ts";
-import { afterFailure, findGivenUp, isLostAnswer, MAY_BE_SPENT } from "./lostAnswers.ts";
-import { HOUR, isAhead, isWithin, MINUTE } from "./times.ts";
+import { findGivenUp, GIVE_UP_AFTER, isLostAnswer, MAY_BE_SPENT } from "./lostAnswers.ts";
+import { lookUpWide } from "./lookup.ts";
+import { HOUR, isAhead, isWithin, MINUTE, SECOND } from "./times.ts";
 
 const PAY_WITHIN = MINUTE;
 const SPEND_WITHIN = 12 * HOUR;
+const LOOK_AGAIN_MS = 10 * SECOND;
 const UNEXPLAINED: Code[] = [...MAY_BE_SPENT, 26];
 
-export function isTooLate({ options, spendsCoins, added, until }: Action): boolean {
-  if (spendsCoins) return !isWithin(added, options.isPayment ? PAY_WITHIN : SPEND_WITHIN);
-  return Boolean(until && !isAhead(until));
+/** A payment is signed at once or never. Should no node take it then, nobody is surprised by it hours later. */
+export function isTooLate({ options, spendsCoins, added, until, hex }: Action): boolean {
+  if (!spendsCoins) return Boolean(until && !isAhead(until));
+  const payWithin = hex ? GIVE_UP_AFTER : PAY_WITHIN;
+  return !isWithin(added, options.isPayment ? payWithin : SPEND_WITHIN);
 }
 
-export async function send(action: Action, isRetry = false, fee?: number): Promise<void> {
-  const { account, options, spendsCoins } = action;
+export async function send(action: Action, isRetry = false): Promise<void> {
+  const { account, options, spendsCoins, settings } = action;
   const { api } = account.parent;
-  const { method, parameters, delayedUntil } = await account.inTurn(() => prepare(action, isRetry, fee));
-  const txid = action.ttxid!;
+  const isNew = !action.hex;
+  if (isNew) await account.inTurn(() => sign(action, isRetry || spendsCoins));
+  else action.sending = new Date();
+  action.save();
+  const txid = action.txid!;
+  const { method, parameters } = nodeCall(action, action.hex!);
 
   try {
-    const isForAll = spendsCoins || options.sendAgain;
-    const answer: unknown = await (isForAll
-      ? handOver(api, method, parameters, { txid, spendsCoins })
-      : api.rpc(method, parameters));
-    return action.markSent(typeof answer === "string" ? answer : txid, delayedUntil);
+    await handOver(api, method, parameters, { txid, spendsCoins });
+    return action.markSent();
   } catch (failure) {
     const code = codeOf(failure);
     const isLost = isLostAnswer(code);
-    const outcome = await afterFailure(action, txid, code);
-    if (outcome === "arrived") {
-      if (spendsCoins) void api.rpcwide(method, parameters); // the node that says so could keep it to itself
-      return action.markSent(txid, delayedUntil);
-    }
-    if (outcome === "open") {
-      action.sending = new Date(); // it may still be on its way: later passes look it up
+    if (isLost) await new Promise((resolve) => setTimeout(resolve, LOOK_AGAIN_MS));
+    const { known, unknown, silent } = await lookUpWide(api, txid);
+    if (known) return action.markSent();
+    // a node had it once: it may only be busy
+    if (isLost || (spendsCoins && (silent || isWithin(action.sent, GIVE_UP_AFTER)))) {
+      action.sending = unknown ? undefined : new Date();
       action.save();
       throw code;
     }
-    if (!spendsCoins) action.forgetSend();
-    if (!isLost && !isRetry && MAY_BE_SPENT.includes(code)) {
-      action.save(); // built once more, with fresh outputs
-      return send(action, true, fee);
+    if (!spendsCoins && !isRetry && !settings.isOutdated && MAY_BE_SPENT.includes(code)) {
+      action.refused = action.inputs;
+      action.forgetSend();
+      return send(action, true);
     }
     if (UNEXPLAINED.includes(code)) action.logerror({ method, parameters, error: action.packError(failure) });
-    if (!isLost) action.reject(code);
+    delete action.sending;
+    // who pays was told of a refusal only where it came at once
+    const end = options.isPayment && !isNew ? "actions_rejectedFromNodes_ignore" : code;
+    action.reject(settings.isOutdated ? "actions_collision" : end);
     action.announce();
     throw code;
   }
 }
 
-/** Stored before the call: after a reload the transaction is looked up, never built anew beside this one. */
-async function prepare(action: Action, isRetry: boolean, fee?: number) {
-  const { account, options, spendsCoins, hex } = action;
-  if (hex) {
-    action.sending = new Date();
-    action.announce();
-    return { ...nodeCall(action, hex), delayedUntil: 0 };
-  }
-  const assembled = await assemble(action, isRetry, fee);
-  const { tx, inputs, outputs } = assembled;
+/** Stored before a node gets it: after a reload it is handed over again, never built anew beside this one. */
+async function sign(action: Action, isFinal: boolean): Promise<void> {
+  const { account, options, spendsCoins, settings } = action;
+  const { tx, inputs, outputs } = await assemble(action, isFinal, settings.calculateFee);
   if (spendsCoins) await findGivenUp(action, inputs);
   if (action.rejected) throw action.rejected; // called off meanwhile
   if (options.isPayment && isTooLate(action)) throw "actions_rejectedByTime"; // the device may have slept
-  Object.assign(action, { sending: new Date(), ttxid: tx.getId(), inputs, outputs });
-  if (spendsCoins && !options.isPayment) action.hex = tx.toHex();
+  Object.assign(action, { sending: new Date(), ttxid: tx.getId(), hex: tx.toHex(), inputs, outputs });
   action.announce();
   if (spendsCoins && !account.parent.hasStored(action.ttxid!)) {
     action.forgetSend();
     throw "actions_notStored";
   }
-  return assembled;
 }

@@ -83,7 +83,7 @@ export abstract class Unspents {
   }
 
   protected get pending(): Action[] {
-    return this.actions.value.filter(({ isOnItsWay }) => isOnItsWay);
+    return this.actions.value.filter(({ isOnItsWay, givesWay }) => isOnItsWay && !givesWay);
   }
 
   get isSignedIn(): boolean {
@@ -140,15 +140,16 @@ export abstract class Unspents {
     return state.value;
   }
 
-  /** An action whose transaction shows on the chain is done. Where coins were spent, other nodes are asked about it too. */
+  /** An action whose transaction shows on the chain is done. Where coins were spent or one node alone shows it, all are asked. */
   #completeSeen(txids: string[]): boolean {
     const seen = new Set(txids);
     const followed = this.actions.value.filter(({ isPending, mayTurnUp }) => isPending || mayTurnUp);
-    const done = followed.filter(({ transaction, ttxid }) => seen.has(transaction ?? ttxid ?? ""));
+    const done = followed.filter(({ txid = "" }) => seen.has(txid));
+    const lone = new Set(this.unspents.value.flatMap(({ txid, witness }) => (witness === "likely" ? txid : [])));
     for (const action of done) {
       if (action.mayTurnUp) resume(action);
-      if (!action.transaction) action.markSent(action.ttxid!);
-      if (action.spendsCoins)
+      if (!action.transaction) action.markSent();
+      if (action.spendsCoins || lone.has(action.txid!))
         action.outputs = []; // listed here
       else action.setCompleted();
     }
@@ -242,7 +243,7 @@ export abstract class Unspents {
   ): { total: number; actual: number; tempbalance: number } {
     const listed = new Set(this.unspents.value.map(({ txid }) => txid));
     const income = this.pending
-      .filter(({ transaction, ttxid }) => !listed.has(transaction ?? ttxid ?? ""))
+      .filter(({ txid = "" }) => !listed.has(txid))
       .flatMap(({ outputs = [] }) => outputs.filter(({ address }) => addresses.includes(address)));
     const usable = this.getActualUnspents("withUnconfirmed", addresses).filter(counts);
     const unready = usable.filter((output) => !checkUnspentReadyBlockChain(output));

@@ -14,7 +14,9 @@ beforeEach(() => {
 
 test("what was queued before a reload reaches the chain, and can be read from there", async () => {
   const before = openPage();
-  const queued = kinds.map((type) => before.addAction(address, sampleOf(type)).id);
+  const other = (type: string) =>
+    type.startsWith("un") ? { address: "P2" } : type === "subscribePrivate" ? { address: "P3" } : {};
+  const queued = kinds.map((type) => before.addAction(address, sampleOf(type, other(type))).id);
   before.destroy();
 
   const after = openPage();

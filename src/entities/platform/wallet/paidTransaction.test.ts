@@ -49,10 +49,10 @@ test.each<[string, unknown, typeof honest]>([
   expect(await findTransaction("f".repeat(64), openPage())).toBe(expected);
 });
 
-test("one that its sender's device still looks for isn't called lost", async () => {
+test("one that its sender's device hands over again isn't called lost", async () => {
   const { queue, txId } = await pay();
   chain.drop(txId);
   expect(await findTransaction(txId, queue)).toBe("unclear");
   await minutes(30);
-  expect(await findTransaction(txId, queue)).toBeNull();
+  expect(await findTransaction(txId, queue)).toMatchObject({ payers: [from] });
 });

@@ -34,6 +34,16 @@ async function pay(queue: Actions, coins: number, feeMode?: FeeMode) {
 
 const minutesLater = (count: number, call: () => unknown) =>
   new Promise((resolve) => setTimeout(resolve, count * 60_000)).then(call);
+/** No node gets a payment for so long that it is given up. */
+async function lose(queue: Actions): Promise<() => void> {
+  let arrive = () => {};
+  disturb[SEND] = Array(999).fill((call: () => unknown) => ((arrive = () => void call()), disconnected()));
+  void pay(queue, 1);
+  await minutes(25);
+  disturb[SEND] = [];
+  expect(openTransfer(queue, from)).toBeNull();
+  return () => arrive();
+}
 const payments = () => [...chain.transactions.values()].filter(({ author }) => author === from).length;
 const balance = (queue: Actions) => Math.round(queue.addAccount(from).actualBalance().total * COIN);
 
@@ -164,7 +174,8 @@ describe("paid once", () => {
 
   test.each([
     ["before the node has answered", { [SEND]: [arrivesUnanswered] }, 1],
-    ["and the node never gets it", { [SEND]: [getsLost] }, 0],
+    ["before the node has got it", { [SEND]: [getsLost] }, 1],
+    ["and the node never gets it", { [SEND]: [getsLost, ...Array(999).fill(disconnected)] }, 0],
     ["before there is a transaction", { txunspent: [(call: () => unknown) => call(), getsLost] }, 0],
   ])("the page closes %s", async (_when, answers, expected) => {
     fund(5, 5);
@@ -227,7 +238,7 @@ describe("paid once, also when", () => {
   test("a node's answer says nothing: nobody is told that it went out", async () => {
     fund(5, 4);
     const queue = openPage();
-    disturb[SEND] = [() => ({})];
+    disturb[SEND] = Array(99).fill(() => ({}));
     const sending = pay(queue, 1);
     await minutes(1);
     expect([await sending, untoldTransfers(queue, from)]).toEqual([false, []]);
@@ -306,11 +317,7 @@ describe("paid once, also when", () => {
   ])("it counts as lost and arrives %s the next, with new coins there", async (when, expected) => {
     fund(5, 4);
     const first = openPage();
-    let arrive = () => {};
-    disturb[SEND] = [(call) => ((arrive = () => void call()), disconnected())];
-    void pay(first, 1);
-    await minutes(5);
-    expect(openTransfer(first, from)).toBeNull();
+    const arrive = await lose(first);
     first.destroy();
     fund(50);
     const queue = openPage();
@@ -332,10 +339,7 @@ describe("nothing is paid twice after a payment that counts as lost, while the a
   ])("%s", async (_case, code, answer) => {
     fund(5);
     const queue = openPage();
-    let arrive = () => {};
-    disturb[SEND] = [(call) => ((arrive = () => void call()), disconnected())];
-    void pay(queue, 1);
-    await minutes(5);
+    const arrive = await lose(queue);
     const [{ ttxid, inputs }] = queue.addAccount(from).actions.value;
     fund(50);
     const hide = (call: () => unknown) => (call() as { txid: string }[]).filter(({ txid }) => txid !== inputs![0].txid);
@@ -362,50 +366,48 @@ test("a receiver who was told in one tab is told in no other", async () => {
   expect([untoldTransfers(other, from), untoldTransfers(openPage(), from)]).toEqual([[], []]);
 });
 
-test("a payment that a node keeps back counts as lost in the end, though it is said to stand in a block", async () => {
+test("a payment that a node keeps back arrives in the end, though it is said to stand in a block", async () => {
   fund(5);
   const queue = openPage();
   second.answer = (method, call) => (method === SEND ? disconnected() : call());
   let kept = "";
-  disturb[SEND] = Array(2).fill(() => (kept = queue.addAccount(from).actions.value[0].ttxid!));
-  const lie = () => ({ txid: kept, confirmations: 9, vin: [], vout: [] });
-  disturb.getrawtransaction = [lie, lie, lie, lie];
+  disturb[SEND] = Array(999).fill(() => (kept ||= queue.addAccount(from).actions.value[0].ttxid!));
+  disturb.getrawtransaction = Array(999).fill(() => ({ txid: kept, confirmations: 9, vin: [], vout: [] }));
   expect(await pay(queue, 1)).toBe(true);
   await minutes(40);
-  expect(lostTransfer(queue, from)).toMatchObject({ to, amount: COIN });
+  expect(payments()).toBe(0);
+  second.answer = (_method, call) => call();
+  await minutes(2);
+  expect(held(to)).toBe(COIN);
 });
 
-test("a loss that no node could tell of at first is reported all the same", async () => {
+test.each([0, -20, 20])(
+  "a payment that the network loses arrives all the same, the clock set by %i hours",
+  async (hours) => {
+    fund(5);
+    const queue = openPage();
+    await pay(queue, 1);
+    chain.drop(untoldTransfers(queue, from)[0].txId);
+    vi.setSystemTime(Date.now() + hours * 3_600_000);
+    disturb.getrawtransaction = Array(10).fill(disconnected);
+    await minutes(30);
+    expect([held(to), lostTransfer(queue, from)]).toEqual([COIN, null]);
+  },
+);
+
+test("a payment that the network loses is reported once its coins are spent on another device", async () => {
   fund(5);
   const queue = openPage();
   await pay(queue, 1);
+  const here = [...storage];
   chain.drop(untoldTransfers(queue, from)[0].txId);
-  await minutes(15);
-  disturb.getrawtransaction = Array(10).fill(disconnected);
-  await minutes(30);
-  expect(lostTransfer(queue, from)).toMatchObject({ to, amount: COIN });
-});
-
-test("a loss is found out also where the clock was set back", async () => {
-  fund(5);
-  const queue = openPage();
-  await pay(queue, 1);
-  chain.drop(untoldTransfers(queue, from)[0].txId);
-  vi.setSystemTime(Date.now() - 20 * 3_600_000);
-  await minutes(30);
-  expect(lostTransfer(queue, from)).toMatchObject({ to, amount: COIN });
-});
-
-test("coins that the network loses on the way are back, and stay", async () => {
-  fund(5);
-  const queue = openPage();
-  await pay(queue, 1);
-  const [{ txId }] = untoldTransfers(queue, from);
-  chain.drop(txId);
-  await minutes(30);
+  storage.clear();
+  await pay(openPage(), 2);
+  for (const [key, value] of here) storage.set(key, value);
+  await minutes(25);
   expect(lostTransfer(queue, from)).toMatchObject({ to, amount: COIN });
   await queue.addAccount(from).loadUnspents();
-  expect([balance(queue), payments()]).toEqual([5 * COIN, 0]);
+  expect([balance(queue), held(to)]).toEqual([held(from), 2 * COIN]);
 });
 
 test("the balance holds the change that is on its way", async () => {

@@ -1,0 +1,121 @@
+/** What is signed arrives, once and in its order, though a node keeps it back, loses it or is late. */
+import { beforeEach, expect, test } from "vitest";
+import { Comment, Subscribe, Unsubscribe, UserInfo, type ChainRecord } from "../records/index.ts";
+import { address, chain, disconnected, disturb, fund, minutes, openPage, second, storage } from "./testPages.ts";
+
+const SEND = "sendrawtransactionwithmessage";
+const friend = "PR7srzZt4EfcNb3s27grgmiG8aB9vYNV82";
+const sent = () =>
+  [...chain.transactions.values()].filter(({ record, author }) => record && author === address).slice(1);
+
+function profile(name: string): UserInfo {
+  const record = new UserInfo();
+  record.name.set(name);
+  record.keys.set(Array(12).fill("key"));
+  return record;
+}
+function comment(text: string, id = ""): Comment {
+  const record = new Comment("a".repeat(64));
+  record.message.set(text);
+  record.id = id;
+  return record;
+}
+function follow(Kind: typeof Subscribe | typeof Unsubscribe): ChainRecord {
+  const record = new Kind();
+  record.address.set(friend);
+  return record;
+}
+
+beforeEach(() => {
+  chain.publish(address, { kind: "userInfo", data: profile("Alice").export() });
+  fund(1, 1, 1, 1);
+  second.answer = (_method, call) => call();
+});
+
+test.each([0, 3])(
+  "a comment arrives though one node keeps it back and tells of %i confirmations",
+  async (confirmations) => {
+    const page = openPage();
+    const keep = () => page.addAccount(address).actions.value[0].txid!;
+    disturb[SEND] = Array(999).fill(keep);
+    disturb.getrawtransaction = Array(999).fill(() => ({ txid: keep(), confirmations, vin: [], vout: [] }));
+    second.answer = disconnected;
+    await page.addActionAndSendIfCan(comment("hello"), null, address);
+    expect(sent()).toHaveLength(0);
+    second.answer = (_method, call) => call();
+    await minutes(2);
+    expect(sent()).toHaveLength(1);
+  },
+);
+
+test("a comment is done though one node never answers", async () => {
+  second.answer = disconnected;
+  const page = openPage();
+  const action = await page.addActionAndSendIfCan(comment("hello"), null, address);
+  chain.mine();
+  await minutes(7);
+  expect(action.completed).toBe(true);
+});
+
+test.each<[string, ChainRecord, ChainRecord]>([
+  ["a profile", profile("Anna"), profile("Berta")],
+  ["an edit", comment("old", "b".repeat(64)), comment("new", "b".repeat(64))],
+  ["a follow", follow(Subscribe), follow(Unsubscribe)],
+])("%s that is late doesn't undo a newer one, also after a reload", async (_kind, older, newer) => {
+  const late: (() => unknown)[] = [];
+  const delay = (call: () => unknown) => (late.push(call), new Promise(() => {}));
+  disturb[SEND] = [delay];
+  second.answer = (method, call) => (method === SEND ? delay(call) : call());
+  for (const isReloaded of [false, true]) {
+    const page = openPage();
+    page.addAccount(address);
+    if (!isReloaded) void page.addActionAndSendIfCan(older, null, address);
+    await minutes(0.1);
+    if (!isReloaded) page.destroy();
+  }
+  second.answer = (_method, call) => call();
+  const page = openPage();
+  await page.addActionAndSendIfCan(newer, null, address);
+  expect(late).toHaveLength(2);
+  for (const arrive of late) expect(arrive).toThrow("missing or spent");
+  await minutes(5);
+  chain.mine();
+  openPage();
+  await minutes(30);
+  expect(sent().map(({ record }) => record!.data)).toEqual([newer.export()]);
+});
+
+test("a change that is on its way to a late node gives way to a newer one", async () => {
+  const page = openPage();
+  const delay = async (call: () => unknown) => {
+    await new Promise((resolve) => setTimeout(resolve, 20_000));
+    return call();
+  };
+  disturb[SEND] = [delay];
+  second.answer = (method, call) => (method === SEND ? delay(call) : call());
+  await page.addAccount(address).isRegistered();
+  void page.addActionAndSendIfCan(profile("Anna"), null, address).catch(() => {});
+  await minutes(0.1);
+  second.answer = (_method, call) => call();
+  await page.addActionAndSendIfCan(profile("Berta"), null, address);
+  await minutes(30);
+  expect(sent().map(({ record }) => record!.data.n)).toEqual(["Berta"]);
+});
+
+test("what an earlier version has stored is followed to its end", async () => {
+  const page = openPage();
+  const lost = await page.addActionAndSendIfCan(profile("Anna"), null, address);
+  const known = await page.addActionAndSendIfCan(comment("hello"), null, address);
+  page.destroy();
+  chain.drop(lost.transaction!);
+  const stored = JSON.parse(storage.get("actions_v0")!);
+  for (const action of stored[address].actions.value) delete action.hex;
+  stored[address].actions.value[0].rejected = "actions_rejectedFromNodes";
+  storage.set("actions_v0", JSON.stringify(stored));
+  const next = openPage();
+  await minutes(30);
+  chain.mine();
+  await minutes(3);
+  expect(sent()).toHaveLength(2);
+  for (const { id } of [lost, known]) expect(next.getActionById(id)).toMatchObject({ completed: true });
+});
