@@ -1,3 +1,4 @@
+import { withTimeout } from "../../../shared/lib/timeout.ts";
 import type { Api } from "./api.ts";
 
 type Proxies = Pick<Api, "rpc" | "rpcwide"> & { get: Pick<Api["get"], "proxies"> };
@@ -16,10 +17,10 @@ export async function askAny<T>(
   read: (answer: any) => T = (answer) => answer,
 ): Promise<T> {
   const first = api.rpc(method, parameters).then(read);
-  let timer: ReturnType<typeof setTimeout>;
-  const patience = new Promise((resolve) => (timer = setTimeout(resolve, PATIENCE_MS)));
-  const isGood = await Promise.race([first.then(() => true).catch(() => false), patience]);
-  clearTimeout(timer!);
+  const isGood = await withTimeout(first, PATIENCE_MS, method).then(
+    () => true,
+    () => false,
+  );
   if (isGood || api.get.proxies().length < 2) return first;
   const others = new Promise<T>((resolve, reject) => {
     const changedata = (answer: unknown) => resolve(read(answer));

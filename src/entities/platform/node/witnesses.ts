@@ -2,6 +2,7 @@
  * One proxy alone could lie. Where somebody would sign, pay or mistake people because of its answer, a second one has to say
  * the same.
  */
+import { withTimeout } from "../../../shared/lib/timeout.ts";
 import type { Api } from "./api.ts";
 
 export type Witnesses = Pick<Api, "rpc" | "rpcwide">;
@@ -30,9 +31,7 @@ export function asking<T>(api: Witnesses, method: string, parameters: unknown[])
   const asked = api.rpcwide(method, parameters, { changedata });
   const askedAt = performance.now();
   return async (patienceMs = PATIENCE_MS): Promise<Answer<T>[]> => {
-    let timer: ReturnType<typeof setTimeout>;
-    const patience = new Promise((resolve) => (timer = setTimeout(resolve, askedAt + patienceMs - performance.now())));
-    await Promise.race([asked, patience]).finally(() => clearTimeout(timer));
+    await withTimeout(asked, askedAt + patienceMs - performance.now(), method).catch(() => {}); // the others will do
     return answers.toSorted((a, b) => Number(a.proxy > b.proxy) - Number(a.proxy < b.proxy));
   };
 }

@@ -1,4 +1,5 @@
 /** One signing address of the queue: its actions, whether the chain knows it, and its part of the stored queue. */
+import { withTimeout } from "../../../shared/lib/timeout.ts";
 import { askAny } from "../node/askAny.ts";
 import type { ChainRecord } from "../records/index.ts";
 import { Action, type ActionExport, type ActionSettings, type ActionStatus } from "./action.ts";
@@ -71,10 +72,9 @@ export class Account extends Unspents {
   async isRegistered(): Promise<boolean> {
     if (!this.status.value && !isWithin(this.#statusAsked, ASK_STATUS_EVERY)) {
       this.#statusAsked = new Date();
-      const asked = this.#askStatus().catch((error) => console.warn("[action] status not known:", error));
-      let timer: ReturnType<typeof setTimeout>;
-      const limit = new Promise((resolve) => (timer = setTimeout(resolve, ASK_STATUS_LIMIT)));
-      this.#askingStatus = Promise.race([asked, limit]).finally(() => clearTimeout(timer));
+      this.#askingStatus = withTimeout(this.#askStatus(), ASK_STATUS_LIMIT, "account status").catch((error) =>
+        console.warn("[action] status not known:", error),
+      );
     }
     await this.#askingStatus;
     return Boolean(this.status.value);

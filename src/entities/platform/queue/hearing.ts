@@ -1,4 +1,5 @@
 /** The wait for what other nodes are asked. One that never answers holds nobody up twice. */
+import { withTimeout } from "../../../shared/lib/timeout.ts";
 import { SECOND } from "./times.ts";
 
 const PATIENCE_MS = 4 * SECOND;
@@ -22,10 +23,7 @@ export class Hearing {
   async wait(): Promise<boolean> {
     const [next] = this.#answers;
     if (!next || this.#areSilent) return false;
-    let timer: ReturnType<typeof setTimeout>;
-    const patience = new Promise<void>((resolve) => (timer = setTimeout(resolve, PATIENCE_MS)));
-    await Promise.race([next, patience.then(() => (this.#areSilent = true))]);
-    clearTimeout(timer!);
+    await withTimeout(next, PATIENCE_MS, "other nodes").catch(() => (this.#areSilent = true));
     return true;
   }
 }

@@ -3,6 +3,7 @@
  * or one does and it is proved. It may be spent before, since the chain decides about that. Where no second one answers, the first is
  * believed.
  */
+import { withTimeout } from "../../../shared/lib/timeout.ts";
 import { withoutThoseBehind } from "../node/behind.ts";
 import type { Answer } from "../node/witnesses.ts";
 import { findUnspent, isRecalled } from "./loneOutputs.ts";
@@ -56,11 +57,8 @@ export async function findWitnesses(
     });
   const isHeard = ({ lists }: Lists) => lists.length > 1;
   account.hearing.follow([comparing.then(isHeard, () => false), proving]);
-  let timer: ReturnType<typeof setTimeout>;
-  const patience = new Promise((resolve) => (timer = setTimeout(resolve, PATIENCE_MS)));
   const isNews = listed.length !== known.size || !listed.every(isKnown);
-  if (isNews) await Promise.race([proving, patience]);
-  clearTimeout(timer!);
+  if (isNews) await withTimeout(proving, PATIENCE_MS, "witnesses of outputs").catch(() => {}); // heard later
   isLate = true;
   return hidden;
 }
