@@ -1,6 +1,5 @@
 /** More posts and channels than anybody writes by hand. */
-import { randomBytes } from "node:crypto";
-import { payments } from "../../src/entities/platform/chain/index.ts";
+import { ECPair, payments } from "../../src/entities/platform/chain/index.ts";
 import type { Chain } from "./chain.ts";
 
 const HOUR = 3600;
@@ -27,7 +26,9 @@ export function writeMany(chain: Chain, author: string, posts: number): void {
 export function followMany(chain: Chain, reader: string, channels: number): void {
   const known = chain.social.profiles.size;
   for (let i = 1; i <= channels; i++) {
-    const address = payments.p2pkh({ hash: randomBytes(20) }).address!;
+    const keys = ECPair.makeRandom();
+    const address = payments.p2pkh({ pubkey: keys.publicKey }).address!;
+    chain.keys.set(address, keys);
     const profile = { n: `Channel ${known + i}`, l: "en", a: "", s: "", i: "", b: "[]", r: "", k: "" };
     chain.publish(address, { kind: "userInfo", data: profile });
     chain.publish(reader, { kind: "subscribe", data: { address } });

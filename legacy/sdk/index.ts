@@ -7,7 +7,7 @@ import type { Action } from "../../src/entities/platform/queue/index.ts";
 import type { Transaction } from "../../src/entities/platform/records/index.ts";
 import { Profiles, type RawProfile } from "../../src/entities/platform/sdk/profiles.ts";
 import { agreed } from "../../src/entities/platform/node/witnesses.ts";
-import { Ratings } from "../../src/entities/platform/sdk/ratings.ts";
+import { ownRatings } from "../../src/entities/platform/sdk/ratings.ts";
 import type { Host } from "../corvel/host.ts";
 import { hCollection, hComment, hSettings, hShare, hUserInfo } from "../display/index.ts";
 import { decodeComment, decodePost } from "./decoding.ts";
@@ -41,7 +41,6 @@ type RelationName = "subscribes" | "subscribers" | "blocking";
 export class hSDK {
   readonly #host: Host;
   readonly #profiles: Profiles;
-  readonly #ratings: Ratings;
   readonly #people = new Map<string, { raw: RawProfile; shown: hUserInfo }>();
   readonly #states = new Map<string, UserState>();
   readonly #settings = new Map<string, hSettings>();
@@ -52,7 +51,6 @@ export class hSDK {
   constructor({ app }: { api?: unknown; app: Host; actions?: unknown }) {
     this.#host = app;
     this.#profiles = new Profiles(app.api, this.#me);
-    this.#ratings = new Ratings(app.api, app);
   }
 
   #rpc = (method: string, parameters?: unknown[]): Promise<any> => this.#host.api.rpc(method, parameters);
@@ -231,7 +229,7 @@ export class hSDK {
     /** Also notes them on the posts and comments. */
     load: async (postIds: string[], commentIds?: string[]): Promise<Record<string, { value: number }>> => {
       const me = this.#me();
-      const own = await this.#ratings.own(postIds, commentIds);
+      const own = await ownRatings(this.#host.api, this.#me(), postIds, commentIds);
       if (me !== this.#me()) return {};
       for (const [id, { value }] of Object.entries(own)) {
         const rated = this.share.get(id) ?? this.comment.get(id);

@@ -2,6 +2,7 @@
 import { onAccountChange } from "../accountChange";
 import { loadPlatform } from "../appInitializer";
 import { signedInAddress } from "../instance";
+import { legacy } from "../legacy";
 import { batched } from "./batch";
 import { queuedActions, ratingOf } from "./queuedActions";
 import { submit } from "./submit";
@@ -12,20 +13,13 @@ const BATCH_MS = 50;
 const arrived = new Set<string>();
 const answers = new Map<string, Promise<number | undefined>>();
 
-let wantsUpdate = false;
-const newBatch = () =>
-  batched(BATCH_MS, async (txids) => {
-    const update = wantsUpdate;
-    wantsUpdate = false;
-    const { hsdk } = await loadPlatform();
-    const ratings = (await hsdk.myScore.load(txids, [], update)) ?? {};
-    return (txid: string): number | undefined => ratings[txid]?.value;
-  });
-let askForRating = newBatch();
+const askForRating = batched(BATCH_MS, async (txids) => {
+  const ratings = await (await loadPlatform()).hsdk.myScore.load(txids);
+  return (txid: string): number | undefined => ratings[txid]?.value;
+});
 onAccountChange(() => {
   arrived.clear();
   answers.clear();
-  askForRating = newBatch();
 });
 
 /** The reader's rating on its way to the chain: the nodes don't count it yet. */
@@ -42,7 +36,6 @@ export function pendingRating(txid: string): number | null {
 export async function loadMyPostScore(txid: string, update = false): Promise<number | null> {
   const address = signedInAddress();
   if (!address || !txid) return null;
-  wantsUpdate ||= update;
   const asked = (!update && answers.get(txid)) || askForRating(txid);
   answers.set(txid, asked);
   try {
@@ -62,12 +55,10 @@ export async function loadMyPostScore(txid: string, update = false): Promise<num
  * tells what becomes of it.
  */
 export const submitUpvote = (txid: string, value: number): Promise<boolean> =>
-  submit({ kind: "upvoteShare", txid }, async ({ actions, hsdk }, address) => {
-    await hsdk.node.shares.getbyid([txid], () => {});
-    const post = hsdk.share.get(txid);
-    if (!post) throw new Error("post not loaded");
-    const record = post.upvote(value);
-    if (!record) throw "actions_rated";
-    record.address.set((await actions.provenOutputs.author(txid)) ?? post.address); // a node could name anybody
-    return (actions) => actions.addAction(address, record as never);
+  submit({ kind: "upvoteShare", txid }, async ({ hsdk }, address) => {
+    if ((await hsdk.myScore.load([txid]))[txid]) throw "actions_rated";
+    const rating = new legacy.UpvoteShare!();
+    rating.share.set(txid);
+    rating.value.set(value);
+    return (actions) => actions.addAction(address, rating);
   });

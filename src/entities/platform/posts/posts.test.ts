@@ -167,16 +167,6 @@ test("one proxy can't set the clock of what is signed; two can correct the devic
   expect(ahead()).toBeCloseTo(7200, -1);
 });
 
-test("a rating names the author who has signed the post, not the one whom a proxy names", async () => {
-  signIn(alice);
-  const post = write(boris.address);
-  platform.controls.answer("getrawtransactionwithmessagebyid", [{ txid: post, address: alice.address }]);
-  expect(await posts.submitUpvote(post, 5)).toBe(true);
-  const { actions } = await loadPlatform();
-  const [rating] = actions.addAccount(alice.address).getActions("upvoteShare").slice(-1);
-  expect(rating.object.opreturn!()).toBe(`${boris.address} 5`);
-});
-
 test("words that one proxy puts under an author's name give way to those that were signed", async () => {
   const { api } = await loadPlatform();
   await api.set.current(api.get.proxies()[0].id);

@@ -37,10 +37,7 @@ async function isSigned(post: Post): Promise<boolean> {
 /** Its words may be others since. */
 async function isAuthors({ txid, address }: Post): Promise<boolean> {
   const { provenOutputs } = (await loadPlatform()).actions;
-  return provenOutputs.author(txid).then(
-    (author) => author === address,
-    () => false,
-  );
+  return provenOutputs.isSignedBy(txid, address).catch(() => false);
 }
 
 /** What to show in place of a post; undefined while that is as good as any. */
@@ -50,7 +47,7 @@ async function correct(api: Api, shown: Post, answers: Awaited<ReturnType<typeof
   const told = answers.flatMap(({ answer }) => answer.get(txid) ?? []);
   const agreed = agreedBy(told, print);
   if (agreed) return isOther(agreed) ? agreed : undefined;
-  if (await isSigned(shown)) return undefined;
+  if (!answers.length || (await isSigned(shown))) return undefined;
   // one that is behind doesn't know the post yet, or has the words from before an edit
   const upToDate = await withoutThoseBehind(api, signedInAddress() ?? "", answers);
   const versions = upToDate.map(({ answer }) => answer.get(txid) ?? null);

@@ -293,6 +293,12 @@ export class Action {
     if (fault) throw this.reject(fault);
     if (this.options.validation?.(this) === false) throw this.reject("validation");
 
+    const { judges } = this.options;
+    if (judges) {
+      const author = await this.account.parent.provenOutputs.author(judges(this)[0].v);
+      judges(this)[1].set(author);
+    }
+
     this.trysend(true);
     if (this.object.canSend) await this.#askRecord();
     try {

@@ -104,4 +104,9 @@ test("the author of a comment is who has signed it, whichever transaction a node
   expect(await openPage().provenOutputs.author(transaction!)).toBe(address);
   disturb.proof = Array(2).fill(() => [...chain.transactions.values()][0].hex);
   await expect(openPage().provenOutputs.author(transaction!)).rejects.toBeDefined();
+
+  const unusual = bitcoin.Transaction.fromHex(chain.transactions.get(transaction!)!.hex);
+  unusual.ins[0].script = new Uint8Array();
+  disturb.proof = [() => unusual.toHex()];
+  expect(await openPage().provenOutputs.author(unusual.getId())).toBe(address);
 });

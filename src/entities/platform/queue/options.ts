@@ -1,5 +1,16 @@
 /** What each kind of record pays, to whom, and how it is treated on its way. */
-import type { Comment, ContentBoost, Donation, Remove, Share, Transaction, UpvoteShare } from "../records/index.ts";
+import type {
+  Comment,
+  CommentScore,
+  ContentBoost,
+  Donation,
+  ModFlag,
+  Remove,
+  Share,
+  Transaction,
+  UpvoteShare,
+} from "../records/index.ts";
+import type { Field } from "../records/fields.ts";
 import type { Account } from "./account.ts";
 import type { Action } from "./action.ts";
 import { page } from "./page.ts";
@@ -30,6 +41,8 @@ export interface KindRules {
   delayedNtime?(action: Action): number;
   /** What it changes. A newer change of the same takes its place; the same one again is none. */
   subject?(action: Action): string | false | null;
+  /** The id of what it judges, and who wrote that. The queue fills the second in, as a node could name anybody. */
+  judges?(action: Action): [content: Field<string>, author: Field<string>];
   /** Coins for people. It costs exactly what was agreed, and is signed at once or never. */
   isPayment?: boolean;
   /** The account need not be registered. */
@@ -55,6 +68,10 @@ const offer = (action: Action) => recordOf<{ hash: string | null }>(action).hash
 const person = (action: Action) => recordOf<UpvoteShare>(action).address.v;
 const follows: KindRules = { subject: (action) => `follow ${person(action)}` };
 const blocks: KindRules = { subject: (action) => `block ${person(action)}` };
+
+const judging = <T>(read: (record: T) => [Field<string>, Field<string>]): Pick<KindRules, "judges"> => ({
+  judges: (action) => read(recordOf<T>(action)),
+});
 
 const sum = (payments: Payment[]) => payments.reduce((total, { amount }) => total + Number(amount), 0);
 
@@ -102,7 +119,12 @@ const objects: Record<string, KindRules> = {
   unsubscribe: follows,
   blocking: blocks,
   unblocking: blocks,
-  upvoteShare: { subject: (action) => `rate ${recordOf<UpvoteShare>(action).share.v}` },
+  upvoteShare: {
+    subject: (action) => `rate ${recordOf<UpvoteShare>(action).share.v}`,
+    ...judging(({ share, address }: UpvoteShare) => [share, address]),
+  },
+  cScore: judging(({ comment, address }: CommentScore) => [comment, address]),
+  modFlag: judging(({ s2, s3 }: ModFlag) => [s2, s3]),
   contentBoost: {
     amount: (action) => Number(recordOf<ContentBoost>(action).amount.v),
     destination: () => [],

@@ -105,9 +105,11 @@ export class ProvenOutputs {
     return isThere && this.isSignedBy(txid, address);
   }
 
-  /** Who wrote the post or comment with that id: the owner of the first input. */
-  async author(txid: string): Promise<string | undefined> {
-    return signerOf((await this.transaction(txid)).ins[0]) || undefined;
+  /** Who wrote the post or comment with that id: the owner of the first input. Where that doesn't tell, what it spends does. */
+  async author(txid: string): Promise<string> {
+    const made = await this.transaction(txid);
+    const [spent] = spentBy(made);
+    return signerOf(made.ins[0]) || addressOf((await this.transaction(spent.txid)).outs[spent.vout].script);
   }
 
   /** One node is enough, whichever it is: what it gives proves itself. */

@@ -1,5 +1,6 @@
 /** The whole way of a record, against a chain that checks payload, signatures and amounts as a node does. */
 import { describe, expect, test } from "vitest";
+import { bitcoin } from "../chain/index.ts";
 import { Comment, UpvoteShare, UserInfo, type ChainRecord } from "../records/index.ts";
 import type { Action } from "./action.ts";
 import type { Actions } from "./queue.ts";
@@ -133,11 +134,14 @@ test("somebody who signed in can comment and rate at once", async () => {
   const first = await queue.addActionAndSendIfCan(comment("hello"), 2, address);
   expect(first.transaction).toBeTruthy();
 
-  chain.publish("Pauthor", { kind: "share", data: { m: "post" } });
+  const author = bitcoin.ECPair.makeRandom();
+  const authorAddress = bitcoin.payments.p2pkh({ pubkey: author.publicKey }).address!;
+  chain.keys.set(authorAddress, author);
+  chain.publish(authorAddress, { kind: "share", data: { m: "post" } });
   const post = chain.mine().transactions.find(({ record }) => record?.kind === "share")!;
   const rating = new UpvoteShare();
   rating.share.set(post.txid);
-  rating.address.set("Pauthor");
+  rating.address.set("Pliar"); // as a node has told; the chain would refuse that
   rating.value.set(5);
   const second = await queue.addActionAndSendIfCan(rating, null, address);
   chain.mine();

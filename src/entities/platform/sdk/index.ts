@@ -1,32 +1,21 @@
-/** The client SDK: profiles, own ratings, and posts to rate, loaded through the node client. */
+/** The client SDK: profiles and own ratings, loaded through the node client. */
 import type { Api } from "../node/index.ts";
 import { Profiles } from "./profiles.ts";
-import { Ratings, type SdkApp } from "./ratings.ts";
+import { ownRatings } from "./ratings.ts";
 
 export type { RawProfile } from "./profiles.ts";
 
+interface SdkApp {
+  user: { address: { value: string | null } };
+}
+
 export class hSDK {
   readonly userInfo: Profiles;
-  readonly #ratings: Ratings;
+  readonly myScore: { load(postIds: string[]): ReturnType<typeof ownRatings> };
 
   constructor({ api, app }: { api: Api; app: SdkApp; actions?: unknown }) {
-    this.userInfo = new Profiles(api, () => app.user.address.value);
-    this.#ratings = new Ratings(api, app);
+    const me = () => app.user.address.value;
+    this.userInfo = new Profiles(api, me);
+    this.myScore = { load: (postIds) => ownRatings(api, me(), postIds) };
   }
-
-  readonly myScore = {
-    load: (postIds: string[], commentIds?: string[], _update?: boolean) => this.#ratings.own(postIds, commentIds),
-  };
-
-  readonly share = { get: (txid: string) => this.#ratings.get(txid) };
-
-  readonly node = {
-    shares: {
-      /** Calls back when the loading has ended; `share.get` then tells whether the post is there. */
-      getbyid: async (txids: string[], done: () => void): Promise<void> => {
-        await this.#ratings.loadPosts(txids).catch((error) => console.warn("[hsdk] posts not loaded:", error));
-        done();
-      },
-    },
-  };
 }

@@ -4,6 +4,4 @@ export const nodeMethods = {
   profiles: "getuserprofile",
   /** address, [post ids], [comment ids] */
   ownRatings: "getownscores",
-  /** [post ids] */
-  posts: "getrawtransactionwithmessagebyid",
 };

@@ -105,20 +105,11 @@ test("an older copy serves while no node answers, but not who wants to know for 
   vi.useRealTimers();
 });
 
-test("own ratings, and a post that can be rated once", async () => {
+test("own ratings", async () => {
   const content = { c: "Hello", m: "", u: "", t: [], i: [] };
   const [rated, fresh] = [1, 2].map(() => platform.controls.publish(people[1], "share", content));
   platform.controls.mine();
   platform.controls.publish(people[0], "upvoteShare", { share: rated, value: 4 });
   platform.controls.mine();
-  expect(await sdk.myScore.load([rated, fresh], [])).toEqual({ [rated]: { value: 4 } });
-
-  await new Promise<void>((done) => void sdk.node.shares.getbyid([rated, fresh], done));
-  expect(sdk.share.get(rated)!.upvote(5)).toBeNull();
-  expect(sdk.share.get(fresh)!.upvote(5)).toMatchObject({
-    share: { v: fresh },
-    address: { v: people[1] },
-    value: { v: 5 },
-  });
-  expect(sdk.share.get("unknown")).toBeUndefined();
+  expect(await sdk.myScore.load([rated, fresh])).toEqual({ [rated]: { value: 4 } });
 });
