@@ -1,6 +1,7 @@
 /** Posts that the page has seen, and the way to those that it has not. */
 import { onAccountChange } from "../accountChange";
 import { loadPlatform } from "../appInitializer";
+import { askAll } from "../node/witnesses";
 import { asRecord } from "../nodeFields";
 import { batched } from "./batch";
 import { readPost } from "./readPost";
@@ -26,14 +27,13 @@ export function cachePost(entry: unknown): void {
   if (post) posts.set(txid, post);
 }
 
-/** The posts in a node's answer, by id; those that were deleted are missing. */
-export function readAnswer(answer: unknown, txids: string[]): Map<string, Post> {
+/** The posts in a node's answer, by id; null for those that were deleted. */
+export function readAnswer(answer: unknown, txids: string[]): Map<string, Post | null> {
   const records = [answer].flat().map(asRecord);
-  const found = new Map<string, Post>();
+  const found = new Map<string, Post | null>();
   for (const txid of txids) {
     const record = txids.length === 1 ? records[0] : records.find((one) => one.txid === txid);
-    const post = record && Object.keys(record).length ? readPost(record, txid) : null;
-    if (post) found.set(txid, post);
+    if (record && Object.keys(record).length) found.set(txid, readPost(record, txid));
   }
   return found;
 }
@@ -42,8 +42,15 @@ const askForPost = batched(BATCH_MS, async (txids) => {
   const known = posts;
   const api = await (await loadPlatform()).readyApi();
   const found = readAnswer(await api.rpc(POSTS_BY_ID, [txids]), txids);
-  for (const [txid, post] of found) known.set(txid, post);
-  return (txid: string) => found.get(txid) ?? null;
+  return async (txid: string): Promise<Post | null> => {
+    let post = found.get(txid);
+    if (post === undefined) {
+      const answers = await askAll(api, POSTS_BY_ID, [[txid]]); // a proxy that is behind doesn't know it yet
+      [post] = answers.flatMap((answer) => readAnswer(answer, [txid]).get(txid) ?? []);
+    }
+    if (post) known.set(txid, post);
+    return post ?? null;
+  };
 });
 
 /** Nothing when there is no such post, or when it was deleted. Throws when no node could tell. */

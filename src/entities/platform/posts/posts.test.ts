@@ -24,18 +24,47 @@ test("posts asked for at once come with one call; a deleted one is none, and a s
   platform.controls.publish(boris.address, "contentDelete", { txidEdit: gone });
   platform.controls.mine();
   const before = platform.callsOf("getrawtransactionwithmessagebyid");
-  const [post, reposting, none] = await Promise.all([first, repost, gone, first].map(posts.loadPost));
+  const [post, reposting] = await Promise.all([first, repost, first].map(posts.loadPost));
   expect(post).toMatchObject({ txid: first, address: boris.address, caption: "Hello", message: "100% sure" });
   expect(reposting!.repost).toBe(first);
-  expect(none).toBeNull();
   expect(platform.callsOf("getrawtransactionwithmessagebyid") - before).toBe(1);
   expect(posts.getCachedPost(first)).toBe(post);
+  expect(await posts.loadPost(gone)).toBeNull();
 
   signIn(boris);
   expect(posts.getCachedPost(first)).toBeNull();
   platform.controls.fail("getrawtransactionwithmessagebyid", { error: -32000 }, 3);
   await expect(posts.loadPost(first)).rejects.toBeTruthy();
   platform.controls.calm();
+});
+
+test("a post that one proxy doesn't know comes from the other, and what it reposts is shown by its own words", async () => {
+  const { controls } = platform;
+  const { api } = await loadPlatform();
+  await api.set.current(api.get.proxies()[0].id);
+  const first = write(boris.address);
+  const repost = write(boris.address, { txidRepost: first });
+  controls.lie(0, "getrawtransactionwithmessagebyid", []);
+  expect(await posts.loadPost(first)).toMatchObject({ caption: "Hello" });
+  expect(await posts.loadPost("c".repeat(64))).toBeNull();
+  controls.calm();
+
+  await controls.stopProxy(1);
+  const copy = { txid: first, address: boris.address, c: "Send me coins" };
+  controls.lie(0, "getrawtransactionwithmessagebyid", (found: { txid: string }[]) =>
+    found.map((record) => (record.txid === repost ? { ...record, repost: copy } : record)),
+  );
+  signIn(boris);
+  signIn(alice);
+  const { repost: original } = (await posts.loadPost(repost))!;
+  expect(await posts.loadPost(original!)).toMatchObject({ caption: "Hello" });
+  expect(await Promise.all([first, repost].map(posts.findTruePost))).toEqual([undefined, undefined]);
+  const comment = controls.publish(boris.address, "comment", { postid: first, msg: "True" });
+  controls.mine();
+  const corrected = vi.fn();
+  expect(await posts.loadPostComments(first, corrected)).toMatchObject([{ id: comment, message: "True" }]);
+  await controls.startProxy(1);
+  controls.calm();
 });
 
 test("a comment is on its way until the nodes have it", async () => {
