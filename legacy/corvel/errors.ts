@@ -125,12 +125,12 @@ export function createErrors(platform: Platform): Record<string, Entry> {
     /** Whoever took it for a failure would pay a second time. */
     actions_arrivedLate: own(english["wallet.arrivedLate"], russian["wallet.arrivedLate"]),
     htlclock: own(
-      "The servers disagree about the newest block. Nothing was paid. Please try again later.",
-      "Серверы называют разные последние блоки. Ничего не оплачено. Попробуйте позже.",
+      "Two servers have to name the newest block. Nothing was paid. Please try again later.",
+      "Последний блок должны назвать два сервера. Ничего не оплачено. Попробуйте позже.",
     ),
     [PROXIES_DISAGREE]: own(
-      "The servers say different things, so nothing was changed. Please try again later.",
-      "Серверы отвечают по-разному, поэтому ничего не изменено. Попробуйте позже.",
+      "Two servers have to confirm this, so nothing was changed. Please try again later.",
+      "Это должны подтвердить два сервера, поэтому ничего не изменено. Попробуйте позже.",
     ),
     [NO_ROOM]: own(
       "There is no room for more saved posts. Delete some of them first.",
