@@ -12,7 +12,7 @@ import { fetchProfileFeed, fetchSubscribedChannels, type ProfileFeedOptions } fr
 import { legacyAppConfig, LegacyInstanceBridge } from "./instance";
 import { legacy, type Action, type Api } from "./legacy";
 import type { PlatformProfile, RawProfile } from "./legacy";
-import type { KeyClaim } from "./sdk/profileCache";
+import type { KeyClaim } from "./sdk/profiles";
 import { chainAhead } from "./node/chainTime";
 import { askAll, type Confirmed } from "./node/witnesses";
 import { callNodeWithFailover, configureNodes, unwrapRpcResult } from "./nodeFailover";

@@ -14,7 +14,7 @@ export async function loadMemberKeys(
   const platform = await loadPlatform();
   const addresses = ids.map(addressFromMatrixId);
   await platform.loadUsersInfo(addresses, { update: forceUpdate });
-  const isOpen = (address: string) => platform.getRawUserProfile(address)?.k === undefined;
+  const isOpen = (address: string) => !platform.getRawUserProfile(address)?.k;
   await platform.settle(addresses.filter(isOpen)); // a name shows before others are asked, keys have to wait
   return readMemberKeys(platform, ids, own);
 }
@@ -38,8 +38,7 @@ function readMemberKeys(platform: AppInitializer, ids: string[], own?: MemberKey
       const isRegistered = profile?.id !== undefined || claims.length > 0;
       return { id, keys: isRegistered ? own.keys : [], claims: named, source: profile ?? undefined };
     }
-    const agreed = claims.every(({ keys }) => keys.join() === claims[0].keys.join()) ? claims[0]?.keys : undefined;
-    const keys = profile?.k?.split(",").filter(Boolean) ?? agreed ?? [];
+    const keys = profile?.k?.split(",").filter(Boolean) ?? [];
     return { id, keys, ...(claims.length && { claims }), source: profile ?? undefined };
   });
 }
