@@ -14,7 +14,7 @@ import { legacy, type Action, type Api } from "./legacy";
 import type { PlatformProfile, RawProfile } from "./legacy";
 import type { KeyClaim } from "./sdk/profiles";
 import { chainAhead } from "./node/chainTime";
-import { askAll, type Confirmed } from "./node/witnesses";
+import { asking, type Confirmed } from "./node/witnesses";
 import { callNodeWithFailover, configureNodes, unwrapRpcResult } from "./nodeFailover";
 import { ProfileBroadcasts } from "./profileBroadcasts";
 import { sendProfile, type EditUserDataResult } from "./profileEdit";
@@ -24,7 +24,8 @@ import { LAST_LEGACY_SCRIPTS } from "./lastScriptNames";
 import { askForFreeCoins, fetchCaptcha, PROXY_CALL_TIMEOUT_MS, sendCaptchaSolution, type Captcha } from "./proxyCalls";
 import { mapSearchUserRecords, type SearchUserRecord } from "./userSearch";
 
-const SEARCH_PATIENCE_MS = 2000;
+/** A search shows after the first of these times what has been found by then. */
+const SEARCH_PATIENCE_MS = [300, 2000];
 const PROFILE_BROADCAST_TIMEOUT_MS = 45_000;
 
 export class AppInitializer {
@@ -165,12 +166,15 @@ export class AppInitializer {
     return this.hsdk.userInfo.toSign(address);
   }
 
-  async searchUsers(query: string): Promise<SearchUserRecord[]> {
+  async searchUsers(query: string, showFirst?: (found: SearchUserRecord[]) => unknown): Promise<SearchUserRecord[]> {
     try {
       await this.initApi();
       // one that is behind doesn't know newcomers
-      const answers = await askAll<unknown>(this.api, "searchusers", [query, "users"], SEARCH_PATIENCE_MS);
-      if (answers.length) return answers.flatMap(mapSearchUserRecords);
+      const answersWithin = asking<unknown>(this.api, "searchusers", [query, "users"]);
+      const [first, all] = SEARCH_PATIENCE_MS.map(answersWithin);
+      const read = (answers: Awaited<typeof all>) => answers.flatMap(({ answer }) => mapSearchUserRecords(answer));
+      showFirst?.(read(await first));
+      if ((await all).length) return read(await all);
     } catch (error) {
       console.warn("[appInit] searchUsers via SDK failed — falling back to direct node failover:", error);
     }

@@ -29,7 +29,7 @@ test("profiles come by address, and a failure is told once", async () => {
   host.app.hsdk.clear.all("userInfo", boris.address);
   expect(await name()).toBe("Bob");
   vi.spyOn(console, "warn").mockImplementation(() => {});
-  host.controls.fail("getuserprofile", { error: -32000 });
+  host.controls.fail("getuserprofile", { error: -32000 }, 3);
   const answer = await answerOf((done) => sdk().users.getone(alice.address, done, true, true));
   expect(answer).toEqual([null, expect.objectContaining({ code: -32000 })]);
 });

@@ -62,11 +62,16 @@ export function useContacts() {
     const cached = withoutOneself(await searchCached(query));
     if (cached.length && isCurrent()) searchResults.value = cached.map(profileOf);
 
-    const { hits, isReachable } = await searchServers(chat.service, query);
+    const show = (hits: SearchUserRecord[]) => {
+      const known = searchKnown(users.users.values(), query);
+      const found = withoutOneself(mergeHits(hits, known, cached));
+      searchResults.value = found.map((hit) => users.getUser(hit.address) ?? profileOf(hit));
+      return found;
+    };
+    const showFirst = (hits: SearchUserRecord[]) => isCurrent() && isSearching.value && show(hits);
+    const { hits, isReachable } = await searchServers(chat.service, query, showFirst);
     if (!isCurrent()) return;
-    const known = searchKnown(users.users.values(), query);
-    const found = withoutOneself(mergeHits(hits, known, cached));
-    searchResults.value = found.map((hit) => users.getUser(hit.address) ?? profileOf(hit));
+    const found = show(hits);
     if (!found.length) searchError.value = isReachable ? "search.userNotFound" : "search.serviceUnavailable";
     isSearching.value = false;
     if (!isReachable) return; // the home server's names are not sure

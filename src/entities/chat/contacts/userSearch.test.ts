@@ -34,7 +34,7 @@ it("gives what the home server finds when the platform stays silent", async () =
   vi.spyOn(console, "warn").mockImplementation(() => {});
   const results = [{ user_id: id, display_name: "Ben" }];
   const service = { isReady: () => true, searchUserDirectory: async () => ({ results }) };
-  const search = searchServers(service as unknown as MatrixClientService, "ben");
+  const search = searchServers(service as unknown as MatrixClientService, "ben", () => {});
   await vi.advanceTimersByTimeAsync(60_000);
   expect(await search).toMatchObject({ hits: [{ address, name: "Ben" }], isReachable: false });
   vi.useRealTimers();
@@ -55,6 +55,6 @@ it("calls nobody by a name that is another's on the chain, though the home serve
     display_name: "Ben",
   }));
   const service = { isReady: () => true, searchUserDirectory: async () => ({ results }) };
-  const { hits } = await searchServers(service as unknown as MatrixClientService, "Benj");
+  const { hits } = await searchServers(service as unknown as MatrixClientService, "Benj", () => {});
   expect(hits.map(({ name }) => name)).toEqual(["Mallory", "Benjamin"]);
 });

@@ -12,6 +12,8 @@ const MAX_HEX_NAME = 80;
 /** The platform asks one silent node after another, which takes minutes. */
 const PATIENCE_MS = 20_000;
 const NAMES_MS = 5000;
+/** For what is shown first. */
+const FIRST_NAMES_MS = 300;
 
 export interface DirectoryHit {
   user_id: string;
@@ -49,25 +51,28 @@ export async function cacheResults(query: string, found: SearchUserRecord[]): Pr
   if (found.length && isChatDbReady()) await getChatDb().searchCache.put(query, found);
 }
 
-const searchPlatform = (query: string) =>
+type Show = (found: SearchUserRecord[]) => void;
+
+const searchPlatform = (query: string, showFirst: Show) =>
   tryToFind("platform search", async () => {
-    const hits = await (await loadPlatform()).searchUsers(query);
-    return hits.length ? await namedByChain(hits) : [];
+    const platform = await loadPlatform();
+    const hits = await platform.searchUsers(query, (first) => void namedByChain(first, FIRST_NAMES_MS).then(showFirst));
+    return await namedByChain(hits);
   });
 
 const searchDirectory = (service: MatrixClientService, query: string) =>
   tryToFind("directory search", async () => {
     if (!service.isReady()) return [];
     const { results } = await service.searchUserDirectory(query, DIRECTORY_LIMIT);
-    const hits = results.map(parseDirectoryUser).filter((hit) => hit !== undefined);
-    return hits.length ? searchKnown(await namedByChain(hits), query) : [];
+    return searchKnown(await namedByChain(results.flatMap((hit) => parseDirectoryUser(hit) ?? [])), query);
   });
 
 /**
  * At the home server anybody can take any name, and one proxy alone could give somebody another's. As long as the chain can be
  * asked, people are called as they are there, or by their address.
  */
-async function namedByChain(hits: SearchUserRecord[]): Promise<SearchUserRecord[]> {
+async function namedByChain(hits: SearchUserRecord[], patienceMs = NAMES_MS): Promise<SearchUserRecord[]> {
+  if (!hits.length) return hits;
   const addresses = hits.map(({ address }) => address);
   const askChain = async () => {
     const platform = await loadPlatform();
@@ -76,7 +81,7 @@ async function namedByChain(hits: SearchUserRecord[]): Promise<SearchUserRecord[
     return addresses.map((address) => platform.getUserData(address)?.name);
   };
   try {
-    const names = await withTimeout(askChain(), NAMES_MS, "names of people found");
+    const names = await withTimeout(askChain(), patienceMs, "names of people found");
     return hits.map((hit, i) => ({ ...hit, name: names[i] || hit.address }));
   } catch {
     return hits;
@@ -98,11 +103,15 @@ export function mergeHits(...sources: SearchUserRecord[][]): SearchUserRecord[] 
   return [...merged.values()];
 }
 
-/** `isReachable`: the platform has answered. It alone knows everybody, so without it nobody is called missing. */
+/**
+ * `showFirst` gets what a silent server must not hold up. `isReachable`: the platform has answered. It alone knows everybody, so
+ * without it nobody is called missing.
+ */
 export async function searchServers(
   service: MatrixClientService,
   query: string,
+  showFirst: Show,
 ): Promise<{ hits: SearchUserRecord[]; isReachable: boolean }> {
-  const [people, neighbours] = await Promise.all([searchPlatform(query), searchDirectory(service, query)]);
+  const [people, neighbours] = await Promise.all([searchPlatform(query, showFirst), searchDirectory(service, query)]);
   return { hits: [...(people ?? []), ...(neighbours ?? [])], isReachable: !!people };
 }

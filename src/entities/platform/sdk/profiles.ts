@@ -1,5 +1,6 @@
 /** Loads profiles, many with one call, and hands them out. */
 import { sleep } from "../../../shared/lib/timeout.ts";
+import { askAny } from "../node/askAny.ts";
 import { withoutThoseBehind } from "../node/behind.ts";
 import type { Api } from "../node/index.ts";
 import { agreedBy, asking, PROXIES_DISAGREE, type Answer, type Confirmed } from "../node/witnesses.ts";
@@ -13,7 +14,8 @@ export type { KeyClaim, RawProfile };
 const LONG_NAMES = ["name", "image", "about", "language", "site", "ref", "keys", "addresses", "adr"];
 
 /** What is no profile is left out, so that it can't hide the others; and so is what nobody has asked for, however much it is. */
-function readProfiles(answer: unknown[], addresses: string[]): Map<string, RawProfile> {
+function readProfiles(answer: unknown, addresses: string[]): Map<string, RawProfile> {
+  if (!Array.isArray(answer)) throw new Error("[hsdk] no list of profiles");
   const awaited = new Set(addresses);
   const profiles = new Map<string, RawProfile>();
   for (const profile of answer as (RawProfile | null)[])
@@ -223,15 +225,15 @@ export class Profiles {
     const cache = this.#cache;
     await sleep(BATCH_DELAY);
     if (this.#nextBatch?.addresses === addresses) this.#nextBatch = undefined;
-    const answer: unknown = await this.#api.rpc(nodeMethods.profiles, [addresses]);
-    const named = Array.isArray(answer) ? readProfiles(answer, addresses) : undefined; // else the others are asked
+    const read = (answer: unknown) => readProfiles(answer, addresses);
+    const named = await askAny(this.#api, nodeMethods.profiles, [addresses], read);
     await cache.recall(addresses);
     const isDisputed = addresses.some((address) => cache.get(address)?.claims || this.isUnclear(address));
     const open = addresses.filter((address) => {
       const known = cache.get(address);
-      const profile = named?.get(address);
+      const profile = named.get(address);
       const isNews = !known || known.unconfirmed || known.claims || (profile && print(profile) !== print(known));
-      const isOpen = !named || (isNews && this.#hasOthers);
+      const isOpen = isNews && this.#hasOthers;
       if (!isOpen) this.#learn(cache, address, [profile ?? null]);
       else if (profile && !known && address !== cache.owner)
         void cache.save(address, { ...profile, k: undefined, unconfirmed: true }); // serves while others are asked
