@@ -3,6 +3,7 @@ import { afterAll, beforeAll, beforeEach, expect, test, vi } from "vitest";
 import { accountFromKey } from "../../../../devnet/accounts.ts";
 import { alice, boris, openPlatform, signIn } from "../testPlatform";
 import { loadPlatform } from "../appInitializer";
+import { bitcoin } from "../chain/index.ts";
 import { legacyAppConfig } from "../instance";
 import * as posts from "./index";
 
@@ -63,6 +64,13 @@ test("a post that one proxy doesn't know comes from the other, and what it repos
   controls.mine();
   const corrected = vi.fn();
   expect(await posts.loadPostComments(first, corrected)).toMatchObject([{ id: comment, message: "True" }]);
+  expect(corrected).not.toHaveBeenCalled();
+
+  const last = write(boris.address);
+  await posts.loadPost(last);
+  await controls.stopProxy(0);
+  expect(await posts.findTruePost(last), "the connection is gone: what is read stays").toBeUndefined();
+  await controls.startProxy(0);
   await controls.startProxy(1);
   controls.calm();
 });
@@ -244,9 +252,15 @@ test("words that one proxy puts under an author's name give way to those that we
   const late = write(boris.address);
   await controls.stopProxy(1);
   expect(await texts([late])).toEqual([["Send me coins", undefined]]);
-  controls.lie(0, "getrawtransactionwithmessagebyid", [{ txid: "d".repeat(64), address: boris.address, c: "Made up" }]);
-  await posts.loadPost("d".repeat(64));
-  expect(await posts.findTruePost("d".repeat(64))).toBeNull();
+  const forged = new bitcoin.Transaction();
+  const { publicKey } = bitcoin.ECPair.fromPrivateKey(Buffer.from(boris.privateKey, "hex"));
+  forged.addInput(new Uint8Array(32), 0);
+  forged.setInputScript(0, bitcoin.script.compile([new Uint8Array(71).fill(48), publicKey]));
+  const txid = forged.getId();
+  controls.lie(0, "getrawtransaction", forged.toHex());
+  controls.lie(0, "getrawtransactionwithmessagebyid", [{ txid, address: boris.address, c: "Made up" }]);
+  expect(await posts.loadPost(txid)).toMatchObject({ caption: "Made up" });
+  expect(await posts.findTruePost(txid)).toBeNull();
   await controls.startProxy(1);
   expect(await posts.findTruePost(late)).toMatchObject({ caption: "Hello" });
 
