@@ -257,7 +257,7 @@ test("words that one proxy puts under an author's name give way to those that we
   forged.addInput(new Uint8Array(32), 0);
   forged.setInputScript(0, bitcoin.script.compile([new Uint8Array(71).fill(48), publicKey]));
   const txid = forged.getId();
-  controls.lie(0, "getrawtransaction", forged.toHex());
+  controls.answer("getrawtransaction", forged.toHex());
   controls.lie(0, "getrawtransactionwithmessagebyid", [{ txid, address: boris.address, c: "Made up" }]);
   expect(await posts.loadPost(txid)).toMatchObject({ caption: "Made up" });
   expect(await posts.findTruePost(txid)).toBeNull();
