@@ -2,7 +2,6 @@
 import { onAccountChange } from "../accountChange";
 import { loadPlatform } from "../appInitializer";
 import { signedInAddress } from "../instance";
-import { legacy } from "../legacy";
 import { batched } from "./batch";
 import { queuedActions, ratingOf } from "./queuedActions";
 import { submit } from "./submit";
@@ -56,9 +55,8 @@ export async function loadMyPostScore(txid: string, update = false): Promise<num
  */
 export const submitUpvote = (txid: string, value: number): Promise<boolean> =>
   submit({ kind: "upvoteShare", txid }, async ({ hsdk }, address) => {
-    if ((await hsdk.myScore.load([txid]))[txid]) throw "actions_rated";
-    const rating = new legacy.UpvoteShare!();
-    rating.share.set(txid);
-    rating.value.set(value);
+    await hsdk.node.shares.getbyid([txid], () => {});
+    const rating = hsdk.share.get(txid)?.upvote(value);
+    if (!rating) throw "actions_rated";
     return (actions) => actions.addAction(address, rating);
   });
