@@ -6,7 +6,6 @@ const texts: Record<string, TextKey> = {
   actions_amountTooSmall: "wallet.amountTooSmall",
   actions_feeChanged: "wallet.feeChanged",
   actions_rejectedByTime: "wallet.networkBusy",
-  actions_arrivedLate: "wallet.arrivedLate",
   actions_stillOpen: "wallet.stillOpen",
   actions_notStored: "errors.send.storageFull",
 };

@@ -79,14 +79,20 @@ test("who is paid has the name of the chain, whatever others call that address",
   app.runWithContext(useChatStore).localAliases = new Map([ANNA, BORIS].map((address) => [address, "Cara"]));
   for (const address of [ANNA, BORIS]) useUserStore().setUser(address, { address, name: address.slice(1, 5) } as never);
   await expect.element(page.getByRole("dialog")).toHaveTextContent(`Anna${ANNA}`);
-  wallet.openTransfer = { id: "1", to: BORIS, amount: 200_000_000 };
+  wallet.openTransfer = { id: "1", to: BORIS, amount: 200_000_000, isReturning: false };
   await expect.element(page.getByRole("status")).toHaveTextContent("to Bori.");
 });
 
 test("while a transfer is open there is no other", async () => {
-  wallet.openTransfer = { id: "1", to: BORIS, amount: 200_000_000 };
+  wallet.openTransfer = { id: "1", to: BORIS, amount: 200_000_000, isReturning: false };
   await expect.element(page.getByRole("status")).toHaveTextContent("2 NUVOT");
   expect(amount.query()).toBeNull();
+  const callOff = vi.spyOn(wallet, "callOff").mockResolvedValue();
+  await button("Cancel the transfer").click();
+  expect(callOff).toHaveBeenCalledWith(wallet.openTransfer);
+  wallet.openTransfer = { ...wallet.openTransfer, isReturning: true };
+  await expect.element(page.getByRole("status")).toHaveTextContent("may still arrive");
+  expect(button("Cancel the transfer").query()).toBeNull();
   wallet.openTransfer = null;
   await expect.poll(() => isShown.value).toBe(false);
 });

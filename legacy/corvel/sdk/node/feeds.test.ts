@@ -89,7 +89,7 @@ test("an author's feed begins with what is on its way; a failure is told and los
   host.controls.mine();
   host.app.hsdk.share.forgetAnswers();
   expect(txids(await page({ ...query }, "getprofilefeed", "clear"))).toEqual([sent, ...ids.slice(0, 9)]);
-  action.complete();
+  action.setCompleted();
   expect(callsOf("getprofilefeed")[0].body.parameters.slice(-5)).toEqual(["", boris.address, "", "", "desc"]);
   vi.spyOn(console, "warn").mockImplementation(() => {});
   host.controls.fail("getprofilefeed", { error: -32000 });

@@ -6,6 +6,7 @@ import { Action, type ActionExport, type ActionSettings, type ActionStatus } fro
 import { errorCodesAndActions, type Code } from "./failures.ts";
 import type { Interaction } from "./page.ts";
 import { handleRejection, requestUnspents } from "./rejections.ts";
+import { takeBack } from "./replacement.ts";
 import { inFuture, isAhead, isWithin, MINUTE, readTime, SECOND, type Time } from "./times.ts";
 import { Unspents, type UnspentState } from "./unspents.ts";
 
@@ -138,6 +139,10 @@ export class Account extends Unspents {
     const action = this.getActionById(id);
     if (!action) throw "actions_noAction";
     action.rejectedByUser();
+    if (action.isUndecided)
+      void takeBack(action)
+        .processingWithIteractions()
+        .catch(() => {}); // goes on by itself
   }
 
   /** Takes every action one step further, one after the other. */
@@ -271,7 +276,7 @@ export class Account extends Unspents {
     if (until && !isAhead(until)) return;
     if (isDone && (!mode || this.#announced.has(markOf(stored.id, "completed")))) return;
     const restored = Action.restore(this, stored);
-    if (isWorthKeeping(stored) || restored.mayTurnUp) this.actions.value.push(restored);
+    if (isWorthKeeping(stored) || restored.hasLeft) this.actions.value.push(restored);
   }
 
   /**
@@ -281,7 +286,9 @@ export class Account extends Unspents {
   keepOpenPayments(): boolean {
     this.unspents = noOutputs();
     this.status.value = null;
-    this.actions.value = this.actions.value.filter(({ settings, hasLeft }) => settings.card && hasLeft);
+    this.actions.value = this.actions.value.filter(
+      ({ settings, hasLeft }) => hasLeft && (settings.card || settings.takesBack),
+    );
     for (const { settings } of this.actions.value) delete settings.card?.note;
     return this.actions.value.length > 0;
   }

@@ -5,13 +5,14 @@
 import { makeid } from "../lib/random.ts";
 import { kits, type ChainRecord } from "../records/index.ts";
 import type { Account } from "./account.ts";
-import { assemble, nodeCall, type Assembled } from "./assembly.ts";
+import { assemble, type Assembled } from "./assembly.ts";
+import { checkConfirmation } from "./confirmation.ts";
 import { exclusively } from "./exclusively.ts";
 import { codeOf, errorCodesAndActions, type Code } from "./failures.ts";
-import { isUnknownTransaction, lookUp, lookUpWide, type FullTransaction } from "./lookup.ts";
-import { endReplaced, isUndisputed, lookForLast, turnUp } from "./lostAnswers.ts";
+import { lookUpWide } from "./lookup.ts";
 import { ActionOptions, type KindRules, type Payment } from "./options.ts";
 import { planPayment, type PaymentPlan } from "./payment.ts";
+import { endReplaced, takeBack } from "./replacement.ts";
 import { isTooLate, send } from "./sending.ts";
 import { HOUR, inFuture, isAhead, isWithin, MINUTE, readTime, SECOND, type Time } from "./times.ts";
 import type { UnspentOutput } from "./unspents.ts";
@@ -31,15 +32,15 @@ export interface ActionSettings {
   application?: string;
   /** How a payment's receiver is told of it, until that is done. Unlike the record, this stays on the device. */
   card?: TransferCard;
-  /** A payment of which its sender was told that it didn't go out. Before the next one, the user must know better. */
-  hasTurnedUp?: boolean;
+  /** The id of an action whose coins this one sends back to their owner. */
+  takesBack?: string;
   /** There is a newer change of the same: a node that gets this one after that would undo it. */
   isOutdated?: boolean;
 }
 
 /**
  * Where an action stands. It follows from what is stored, and is not stored itself. The whole way is queued, unanswered, sent,
- * completed; `lostAnswers.ts` sees to those that leave it.
+ * completed; `replacement.ts` sees to those that leave it.
  */
 export type Stage =
   /** No node has got it. */
@@ -51,7 +52,7 @@ export type Stage =
   | "completed"
   /** Refused, and tried again after `rejectWait`. */
   | "postponed"
-  /** Ended for its sender, while some node may still bring its coins to the chain. */
+  /** Ended for its sender, while some node may still bring it to the chain. */
   | "givenUp"
   /** Ended, and nothing can come of it. */
   | "rejected";
@@ -63,7 +64,6 @@ const SEND_WITHIN = 12 * HOUR;
 const REMEMBER_PAYMENT = 30 * 24 * HOUR;
 const GUARD = 45 * SECOND;
 const SEND_GUARD = 2 * MINUTE;
-const CHECK_EVERY = 65 * SECOND;
 const FIRST_CHECK_MS = 35 * SECOND;
 /** These say "not now". */
 const STAYS_QUEUED: Code[] = [
@@ -112,10 +112,9 @@ export class Action {
   ttxid?: string;
   /** What is signed. The nodes are given it again and again, until none of them says that a block lacks it. */
   hex?: string;
+  /** What it spends, or would have spent: should there be another transaction for it, that spends one of them. */
   inputs?: UnspentOutput[] = [];
   outputs?: Payment[] = [];
-  /** What its first transaction would have spent, while there is a second. */
-  refused?: UnspentOutput[];
 
   sent: Time = null;
   transaction: string | null = null;
@@ -146,7 +145,7 @@ export class Action {
 
   get stage(): Stage {
     if (this.rejected && this.rejectWait) return "postponed";
-    if (this.rejected) return this.spendsCoins && this.hasLeft ? "givenUp" : "rejected";
+    if (this.rejected) return this.mayArrive ? "givenUp" : "rejected";
     if (this.completed) return "completed";
     if (this.transaction) return "sent";
     return this.ttxid ? "unanswered" : "queued";
@@ -181,9 +180,14 @@ export class Action {
     return this.options.subject?.(this) || undefined;
   }
 
-  /** A newer change takes its place, unless a node has it already. */
+  /** Whether some node may still bring it to the chain. */
+  get mayArrive(): boolean {
+    return this.hasLeft && !this.completed && Boolean(this.inputs?.length);
+  }
+
+  /** A newer change takes its place, unless the nodes have it already. */
   get givesWay(): boolean {
-    return Boolean(this.settings.isOutdated && !this.transaction);
+    return !this.isOnItsWay || Boolean(this.settings.isOutdated && !this.transaction);
   }
 
   /** Unix seconds before which it must not be mined, or 0. */
@@ -194,12 +198,16 @@ export class Action {
 
   /** Whether more than a fee leaves the account: then there is but one transaction, whatever becomes of its answer. */
   get spendsCoins(): boolean {
-    return Boolean(this.options.amount?.(this));
+    return Boolean(this.settings.takesBack || this.options.amount?.(this));
   }
 
-  /** A payment that counts as lost or refused, and may still arrive. */
-  get mayTurnUp(): boolean {
-    return this.stage === "givenUp";
+  get isPayment(): boolean {
+    return Boolean(this.options.isPayment && !this.settings.takesBack);
+  }
+
+  /** Refused or called off: nobody knows yet whether its coins stay. */
+  get isUndecided(): boolean {
+    return this.spendsCoins && !this.settings.takesBack && this.stage === "givenUp";
   }
 
   /** Whether it was sent as that transaction, and nobody knows yet how that ends. */
@@ -276,15 +284,15 @@ export class Action {
   async processing(): Promise<void> {
     if (this.completed) throw "actions_completed";
     if (this.rejectWait && !isAhead(this.rejectWait)) this.rejectWait = this.rejected = null;
-    if (this.rejected) throw this.rejected;
-    if (this.transaction) return this.#checkConfirmation();
+    if (this.isUndecided) takeBack(this);
+    else if (this.rejected) throw this.rejected;
+    if (this.transaction || this.rejected) return checkConfirmation(this);
     if (isWithin(this.sending, SEND_GUARD)) throw "actions_alreadySending";
-    if (this.ttxid) return this.#handOverAgain();
+    if (this.ttxid) return send(this);
 
-    const { isPayment } = this.options;
     if (isAhead(this.tryingsend, GUARD)) throw "actions_tryingsend";
     // a payment goes out only where somebody has pressed "Send"; when that page is gone, another tells how it ended
-    if (isPayment && this.#isRestored)
+    if (this.isPayment && this.#isRestored)
       throw isTooLate(this) ? this.reject("actions_rejectedFromNodes_ignore") : "actions_tryingsend";
     if (isTooLate(this)) throw this.reject("actions_rejectedByTime");
     if (!this.options.sendWithNullStatus && !(await this.account.isRegistered())) throw "actions_waitUserStatus";
@@ -336,7 +344,7 @@ export class Action {
     this.transaction = txid!;
     delete this.sending;
     delete this.ttxid;
-    this.sent = new Date();
+    this.sent ??= new Date();
     if (delayedUntil) this.until = new Date(delayedUntil * SECOND + 12 * HOUR);
     this.checkConfirmationUntil = delayedUntil
       ? new Date(delayedUntil * SECOND + FIRST_CHECK_MS)
@@ -344,49 +352,23 @@ export class Action {
     this.announce();
   }
 
-  /** Only for what can't arrive any more, or never left. Frees the outputs for other actions. */
+  /** Before another transaction takes the place of this one. Frees the outputs. */
   forgetSend(): void {
-    for (const name of ["sending", "ttxid", "hex", "inputs", "outputs"] as const) delete this[name];
+    for (const name of ["sending", "ttxid", "hex", "outputs"] as const) delete this[name];
     this.sent = this.transaction = null;
   }
 
-  /** The same transaction, so that it can't arrive twice. */
-  #handOverAgain(): Promise<void> {
-    const isOld = !this.sent && isTooLate(this);
-    return this.hex && !this.settings.isOutdated && !isOld ? send(this) : lookForLast(this);
-  }
-
-  async #checkConfirmation(): Promise<void> {
-    const longest = this.options.delayedNtime ? Infinity : CHECK_EVERY;
-    if (isAhead(this.checkConfirmationUntil, longest)) throw "actions_alreadyCheckConfirmation";
-    this.checkConfirmationUntil = inFuture(CHECK_EVERY);
-    let found: FullTransaction;
-    try {
-      const { api, provenOutputs } = this.account.parent;
-      found = await lookUp(api, this.transaction!);
-      if (found.confirmations) found = await provenOutputs.asSigned(this.transaction!, found);
-    } catch (failure) {
-      if (isUnknownTransaction(failure)) return this.#handOverAgain();
-      throw "actions_waitConfirmation";
-    }
-    if (found.confirmations) {
-      this.account.addUnspentFromTransaction(found);
-      this.account.removeInputsFromTransaction(found);
-      if (await isUndisputed(this)) return this.complete();
-      this.outputs = []; // the account has them now
-    }
-    if (this.hex && !this.settings.isOutdated) {
-      const { method, parameters } = nodeCall(this, this.hex);
-      void this.account.parent.api.rpcwide(method, parameters); // who has it could keep it back
-    }
-    throw "actions_waitConfirmation";
-  }
-
-  complete(): void {
+  setCompleted(): void {
+    const { account, object, rejected } = this;
+    const isRepeated = ({ isPending, hasLeft, spendsCoins }: Action) => isPending && !hasLeft && spendsCoins;
+    if (rejected)
+      for (const action of account.getActions(object.type, isRepeated)) action.reject("actions_arrivedLate");
+    this.transaction = this.txid ?? null;
+    this.rejected = this.rejectWait = null;
     this.completed = true;
     delete this.hex;
     endReplaced(this);
-    this.options.change?.(this, this.account);
+    this.options.change?.(this, account);
     this.announce();
   }
 
@@ -419,14 +401,13 @@ export class Action {
   }
 
   #isHandled(code: Code): boolean {
-    return !this.options.isPayment && (code === "actions_noinputs" || this.controlReject(code));
+    return !this.isPayment && (code === "actions_noinputs" || this.controlReject(code));
   }
 
   /** What has left the device can no longer be called off: it is followed until the chain has it or has lost it. */
   #endsWith(code: Code, rejectIfError?: boolean | string[]): boolean {
     if (this.completed || this.hasLeft) return false;
-    if (this.options.isPayment) return code !== "actions_tryingsend";
-    if (code === "actions_arrivedLate") return true;
+    if (this.isPayment) return code !== "actions_tryingsend";
     if (!rejectIfError || STAYS_QUEUED.includes(code)) return false;
     return !Array.isArray(rejectIfError) || !rejectIfError.includes(String(code));
   }
@@ -469,11 +450,6 @@ export class Action {
   rejectedByUser(): void {
     this.reject("actions_rejectedByUser");
     this.announce();
-  }
-
-  setCompleted(): void {
-    turnUp(this);
-    this.complete();
   }
 
   packError(failure: unknown): string {

@@ -4,10 +4,10 @@ import { bitcoin, type Transaction } from "../chain/index.ts";
 import { rand } from "../lib/random.ts";
 import type { Action } from "./action.ts";
 import { sumUnits, toCoins, toUnits } from "./coins.ts";
-import { claimedOutputs } from "./lostAnswers.ts";
 import { ActionOptions, type Payment } from "./options.ts";
 import { HIGHEST_FEE, HIGHEST_FEE_RATE, planPayment } from "./payment.ts";
 import { doubtOf } from "./readiness.ts";
+import { claimedOutputs } from "./replacement.ts";
 import type { UnspentOutput } from "./unspents.ts";
 
 /** How a node is given a transaction. */

@@ -14,6 +14,14 @@ export function codeOf(failure: unknown): Code {
   return code || message || "actions_rejected";
 }
 
+/** The time-out, and nodes that are busy: the transaction may have arrived all the same. */
+const NO_ANSWER: Code[] = [2000, 408, 429, -28, -1];
+/** The chosen outputs may have been spent meanwhile, perhaps by this very transaction. */
+export const MAY_BE_SPENT: Code[] = [-27, -26, -25, 16, 261];
+
+/** Whether a failed call doesn't tell if the node has taken the transaction. */
+export const isLostAnswer = (code: Code): boolean => typeof code !== "number" || NO_ANSWER.includes(code);
+
 type Executor = (action: Action, code: Code) => Promise<void>;
 
 const standsAsRejected: Executor = async (_action, code) => {

@@ -1,7 +1,6 @@
 /** Gives a transaction to all nodes at once: one could refuse it, keep it to itself, or never answer. */
-import { codeOf } from "./failures.ts";
-import { isLostAnswer } from "./lostAnswers.ts";
-import type { NodeClient } from "./page.ts";
+import type { Action } from "./action.ts";
+import { codeOf, isLostAnswer } from "./failures.ts";
 import { SECOND } from "./times.ts";
 
 /** So long the others may still take what one refuses. */
@@ -14,11 +13,11 @@ const isRefusal = (failure: unknown) => !isLostAnswer(codeOf(failure));
  * late or lost may have taken them. Anything else fails with a refusal, if there is one.
  */
 export async function handOver(
-  api: NodeClient,
+  { account, txid, spendsCoins }: Action,
   method: string,
   parameters: unknown[],
-  { txid, spendsCoins }: { txid: string; spendsCoins: boolean },
-): Promise<string> {
+): Promise<string | undefined> {
+  const { api } = account.parent;
   const asked = api.get.proxies().map(async ({ id }) => {
     const answer: unknown = await api.rpc(method, parameters, { proxy: id });
     if (answer !== txid) throw "actions_noAnswer";
@@ -31,7 +30,7 @@ export async function handOver(
   const refused = asked.map((answer) => answer.then(() => taken, refuseLater));
   return Promise.race([taken, ...refused]);
 
-  async function refuseLater(failure: unknown): Promise<string> {
+  async function refuseLater(failure: unknown): Promise<string | undefined> {
     if (!isRefusal(failure)) return taken;
     await new Promise((resolve) => setTimeout(resolve, PATIENCE_MS));
     throw failure;

@@ -43,6 +43,8 @@ export interface KindRules {
   subject?(action: Action): string | false | null;
   /** The id of what it judges, and who wrote that. The queue fills the second in, as a node could name anybody. */
   judges?(action: Action): [content: Field<string>, author: Field<string>];
+  /** With this code a node says that it is so already. */
+  doneCode?: number;
   /** Coins for people. It costs exactly what was agreed, and is signed at once or never. */
   isPayment?: boolean;
   /** The account need not be registered. */
@@ -66,7 +68,7 @@ const donations = (action: Action): Payment[] => {
 const edited = (action: Action) => recordOf<Share>(action).aliasid;
 const offer = (action: Action) => recordOf<{ hash: string | null }>(action).hash;
 const person = (action: Action) => recordOf<UpvoteShare>(action).address.v;
-const follows: KindRules = { subject: (action) => `follow ${person(action)}` };
+const follows = (doneCode: number): KindRules => ({ subject: (action) => `follow ${person(action)}`, doneCode });
 const blocks: KindRules = { subject: (action) => `block ${person(action)}` };
 
 const judging = <T>(read: (record: T) => [Field<string>, Field<string>]): Pick<KindRules, "judges"> => ({
@@ -82,7 +84,10 @@ const objects: Record<string, KindRules> = {
     calculateFee: () => true,
     donotexport: true,
     amount: (action) => sum(recordOf<Transaction>(action).reciever.v),
-    validation: (action) => recordOf<Transaction>(action).reciever.v.length > 0,
+    validation: ({ account, settings, object }) =>
+      settings.takesBack
+        ? Boolean(account.getActionById(settings.takesBack)?.isUndecided)
+        : (object as Transaction).reciever.v.length > 0,
     destination: (action) => [...recordOf<Transaction>(action).reciever.v],
     opreturn: (action) => recordOf<Transaction>(action).message.v,
     addresses: (action) => [...recordOf<Transaction>(action).source.v],
@@ -114,9 +119,9 @@ const objects: Record<string, KindRules> = {
     calculateFee: (action) => donations(action).length > 0,
   },
   accSet: { subject: () => "settings" },
-  subscribe: follows,
-  subscribePrivate: follows,
-  unsubscribe: follows,
+  subscribe: follows(8),
+  subscribePrivate: follows(8),
+  unsubscribe: follows(7),
   blocking: blocks,
   unblocking: blocks,
   upvoteShare: {

@@ -3,7 +3,6 @@ import { beforeEach, expect, test } from "vitest";
 import { Comment, Transaction, UserInfo } from "../records/index.ts";
 import { address, chain, disconnected, disturb, fund, minutes, openPage, rejectWith, second } from "./testPages.ts";
 import type { Actions } from "./queue.ts";
-import type { UnspentOutput } from "./unspents.ts";
 
 const SEND = "sendrawtransaction";
 const friend = "PR7srzZt4EfcNb3s27grgmiG8aB9vYNV82";
@@ -39,7 +38,7 @@ async function payUnheard(): Promise<void> {
   await minutes(25);
   disturb[SEND] = [];
   second.answer = (_method, call) => call();
-  expect(page.addAccount(address).actions.value.at(-1)!.stage).toBe("givenUp");
+  expect(page.addAccount(address).actions.value[0].stage).toBe("givenUp");
 }
 
 function publishLate(): void {
@@ -62,35 +61,29 @@ test("a payment that one node refuses while the other is slow to take it doesn't
 
 test("a lost payment is not forgotten for another transaction that the nodes may lose too", async () => {
   await payUnheard();
+  fund(5);
+  await page.addAccount(address).loadUnspents();
   const comment = new Comment("a".repeat(64));
   comment.message.set("hello");
   const { transaction } = await page.addActionAndSendIfCan(comment, null, address);
   chain.drop(transaction!);
-  fund(5);
-  await page.addAccount(address).loadUnspents();
-  void pay();
+  expect(await pay()).toBe("actions_inputs_not_updated");
   await minutes(0.5);
   publishLate();
+  await minutes(3);
+  await pay();
   expect(received()).toBe(1);
 });
 
 test("a lost payment that one node has by now counts, though the other still lists its coins", async () => {
-  for (let i = 0; i < 2; i++) await payUnheard();
-  const [{ ttxid, inputs }] = page.addAccount(address).actions.value;
-  fund(5);
-  const isSpent = ({ txid }: UnspentOutput) => txid === inputs![0].txid;
-  disturb.txunspent = Array(99).fill((call: () => unknown) =>
-    (call() as UnspentOutput[]).filter((output) => !isSpent(output)),
-  );
-  disturb.getrawtransaction = Array(99).fill((call: () => unknown) => {
-    try {
-      return call();
-    } catch {
-      return { txid: ttxid, vin: [], vout: [] };
-    }
-  });
-  void pay();
-  await minutes(0.5);
-  publishLate();
-  expect(received()).toBe(1);
+  await payUnheard();
+  const [{ ttxid }] = page.addAccount(address).actions.value;
+  held[0]();
+  chain.mine();
+  second.answer = (method, call, [txid]) => {
+    if (method === "getrawtransaction" && txid === ttxid) return rejectWith(-5)();
+    return call();
+  };
+  await minutes(8);
+  expect([received(), page.addAccount(address).actions.value[0].completed]).toEqual([1, true]);
 });

@@ -2,9 +2,9 @@
 import { utf8ToBytes } from "@noble/hashes/utils.js";
 import type { Action } from "./action.ts";
 import { sumUnits, toCoins, toUnits, UNITS_PER_COIN } from "./coins.ts";
-import { claimedOutputs } from "./lostAnswers.ts";
 import { ActionOptions, type Payment } from "./options.ts";
 import { surestFirst } from "./readiness.ts";
+import { claimedOutputs } from "./replacement.ts";
 import type { UnspentOutput } from "./unspents.ts";
 
 export interface PaymentPlan {
@@ -25,10 +25,15 @@ const RECENT = 60;
 
 /** With an agreed fee, in coins, the payment costs just that or fails. `isFinal`: asks a node what there is to spend. */
 export async function planPayment(action: Action, agreedFee = 0, isFinal = false): Promise<PaymentPlan> {
-  const { account, options } = action;
+  const { account, options, settings } = action;
   const given = options.addresses?.(action, account) ?? [];
   const source = given.length ? given : [account.address];
   const rate = agreedFee ? 0 : Math.min(await account.parent.estimateFee(), HIGHEST_FEE_RATE);
+  if (settings.takesBack) {
+    const { inputs = [] } = account.getActionById(settings.takesBack)!;
+    const fee = feeOf(sizeOf(inputs.length, 1, 0), rate);
+    return { inputs, outputs: [{ address: source[0], amount: toCoins(sumUnits(inputs) - fee) }], fee: toCoins(fee) };
+  }
   if (!(await account.updateUnspents(isFinal ? 0 : RECENT))) throw "actions_inputs_not_updated";
   return account.choose(() => reckon(action, source, rate, agreedFee));
 }
@@ -40,10 +45,7 @@ function reckon(action: Action, source: string[], rate: number, agreedFee: numbe
   const amount = sumUnits(payments);
   const includesFee = options.feemode?.(action, account) === "include";
   const note = utf8ToBytes(options.opreturn?.(action, account) ?? "").length;
-  const feeFor = (inputs: number) => {
-    const size = sizeOf(inputs, payments.length + 1, note);
-    return toUnits(agreedFee) || Math.min(Math.round(size * rate * UNITS_PER_COIN), toUnits(HIGHEST_FEE));
-  };
+  const feeFor = (inputs: number) => toUnits(agreedFee) || feeOf(sizeOf(inputs, payments.length + 1, note), rate);
 
   const inputs: UnspentOutput[] = [];
   let [held, fee, needed] = [0, 0, amount];
@@ -72,6 +74,8 @@ function reckon(action: Action, source: string[], rate: number, agreedFee: numbe
 /** Bytes, with signatures of their greatest length. */
 const sizeOf = (inputs: number, outputs: number, note: number) =>
   18 + 148 * inputs + 34 * outputs + (note && note + 14);
+
+const feeOf = (size: number, rate: number) => Math.min(Math.round(size * rate * UNITS_PER_COIN), toUnits(HIGHEST_FEE));
 
 function shortage({ account }: Action, source: string[], needed: number, usable: number): string {
   const code = "actions_totalAmountSmaller_amount_fee";

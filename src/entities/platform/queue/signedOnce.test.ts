@@ -1,7 +1,18 @@
 /** What is signed arrives, once and in its order, though a node keeps it back, loses it or is late. */
 import { beforeEach, expect, test } from "vitest";
 import { Comment, Subscribe, Unsubscribe, UserInfo, type ChainRecord } from "../records/index.ts";
-import { address, chain, disconnected, disturb, fund, minutes, openPage, second, storage } from "./testPages.ts";
+import {
+  address,
+  chain,
+  disconnected,
+  disturb,
+  fund,
+  minutes,
+  openPage,
+  rejectWith,
+  second,
+  storage,
+} from "./testPages.ts";
 
 const SEND = "sendrawtransactionwithmessage";
 const friend = "PR7srzZt4EfcNb3s27grgmiG8aB9vYNV82";
@@ -100,6 +111,53 @@ test("a change that is on its way to a late node gives way to a newer one", asyn
   await page.addActionAndSendIfCan(profile("Berta"), null, address);
   await minutes(30);
   expect(sent().map(({ record }) => record!.data.n)).toEqual(["Berta"]);
+});
+
+test("a change that one node keeps while the other is away doesn't undo a newer one, also after a reload", async () => {
+  let release = () => {};
+  const keep = (call: () => unknown) => {
+    release = () => void call();
+    return page.addAccount(address).actions.value[0].txid;
+  };
+  disturb[SEND] = [keep];
+  second.answer = disconnected;
+  let page = openPage();
+  const { transaction } = await page.addActionAndSendIfCan(profile("Anna"), null, address);
+  const deny = (call: () => unknown) => ({ ...(call() as object), txid: transaction });
+  disturb.getrawtransaction = [deny];
+  page.destroy();
+  page = openPage();
+  await page.addActionAndSendIfCan(profile("Berta"), null, address);
+  expect(release).toThrow("missing or spent");
+  expect(sent().map(({ record }) => record!.data.n)).toEqual(["Berta"]);
+});
+
+test("a comment that a node refuses and keeps isn't there twice", async () => {
+  delete second.answer;
+  const page = openPage();
+  for (const text of ["one", "two", "three"]) {
+    let release = () => {};
+    disturb[SEND] = [(call) => ((release = () => void call()), rejectWith(-25)())];
+    await page.addActionAndSendIfCan(comment(text), null, address);
+    try {
+      release();
+    } catch {} // it refuses what conflicts with another
+    chain.mine();
+    await page.addAccount(address).loadUnspents();
+  }
+  expect(sent()).toHaveLength(3);
+});
+
+test("to unfollow somebody who isn't followed is done, unless one node alone says so", async () => {
+  const page = openPage();
+  for (const answer of [rejectWith(7), disconnected]) {
+    disturb[SEND] = [rejectWith(7)];
+    second.answer = (method, call) => (method === SEND || answer === disconnected ? answer() : call());
+    const unfollow = page.addActionAndSendIfCan(follow(Unsubscribe), null, address);
+    const end = unfollow.then(({ completed }) => completed).catch((code: unknown) => code);
+    await minutes(0.1);
+    expect(await end).toBe(answer === disconnected ? 7 : true);
+  }
 });
 
 test("what an earlier version has stored is followed to its end", async () => {

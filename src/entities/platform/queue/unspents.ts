@@ -6,7 +6,6 @@ import { sumUnits, toCoins, toUnits } from "./coins.ts";
 import { inTurnWithTabs } from "./exclusively.ts";
 import { Hearing } from "./hearing.ts";
 import { keyOf, type FullTransaction } from "./lookup.ts";
-import { resume } from "./lostAnswers.ts";
 import { page } from "./page.ts";
 import type { Actions } from "./queue.ts";
 import { checkUnspentReadyBlockChain } from "./readiness.ts";
@@ -83,7 +82,7 @@ export abstract class Unspents {
   }
 
   protected get pending(): Action[] {
-    return this.actions.value.filter(({ isOnItsWay, givesWay }) => isOnItsWay && !givesWay);
+    return this.actions.value.filter(({ hasLeft, givesWay }) => hasLeft && !givesWay);
   }
 
   get isSignedIn(): boolean {
@@ -143,11 +142,9 @@ export abstract class Unspents {
   /** An action whose transaction shows on the chain is done. Where coins were spent or one node alone shows it, all are asked. */
   #completeSeen(txids: string[]): boolean {
     const seen = new Set(txids);
-    const followed = this.actions.value.filter(({ isPending, mayTurnUp }) => isPending || mayTurnUp);
-    const done = followed.filter(({ txid = "" }) => seen.has(txid));
+    const done = this.actions.value.filter(({ isPending, txid = "" }) => isPending && seen.has(txid));
     const lone = new Set(this.unspents.value.flatMap(({ txid, witness }) => (witness === "likely" ? txid : [])));
     for (const action of done) {
-      if (action.mayTurnUp) resume(action);
       if (!action.transaction) action.markSent();
       if (action.spendsCoins || lone.has(action.txid!))
         action.outputs = []; // listed here

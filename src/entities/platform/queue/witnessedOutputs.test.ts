@@ -261,7 +261,7 @@ test("who has tried to spend coins that one node makes up can pay with true ones
   const fresh = openPage();
   await expect(pay(fresh, 1)).rejects.toBe(-25);
   fund(4);
-  await pay(fresh, 1).catch(() => {}); // it could still be that the first one arrives
-  for (let i = 0; i < 2; i++) await pay(fresh, 1);
-  expect(chain.unspent([address]).reduce((sum, { value }) => sum + value, 0)).toBeLessThanOrEqual(2e8);
+  await minutes(1); // until then it could be that the first one arrives
+  await pay(fresh, 1);
+  expect(chain.unspent([address]).reduce((sum, { value }) => sum + value, 0)).toBeLessThanOrEqual(3e8);
 });

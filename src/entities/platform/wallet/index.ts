@@ -2,4 +2,4 @@
 export { formatNuvot, formatUnits, parseAmount, UNITS_PER_COIN } from "./amounts";
 export { findTransaction, isAuthor, type PaidTransaction } from "./paidTransaction";
 export { useWalletStore } from "./store";
-export type { FeeMode, SentTransfer, Transfer, TransferOffer } from "./transfers";
+export type { FeeMode, OpenTransfer, SentTransfer, TransferOffer } from "./transfers";

@@ -25,7 +25,7 @@ export const useWalletStore = defineStore("wallet", () => {
   const status = ref<"idle" | "loading" | "ready" | "error">("idle");
   const error = ref<string | null>(null);
   /** Until it is known whether this one went out, there must be no other. */
-  const openTransfer = shallowRef<transfers.Transfer | null>(null);
+  const openTransfer = shallowRef<transfers.OpenTransfer | null>(null);
   /** Turned out later not to have gone out; until its sender knows that. */
   const unsentTransfer = shallowRef<transfers.LostTransfer | null>(null);
   /** A call tells the caller how it ends. */
@@ -38,15 +38,6 @@ export const useWalletStore = defineStore("wallet", () => {
   const canPay = (to: string) =>
     isAvailable.value && CHAIN_ADDRESS_PATTERN.test(to) && to !== address.value && to[0] === address.value![0];
 
-  function showUnsent(transfer: transfers.Transfer, settle = () => {}): void {
-    if (transfer.id === unsentTransfer.value?.id) return;
-    const close = () => {
-      unsentTransfer.value = null; // first, since there may be another
-      settle();
-    };
-    unsentTransfer.value = { ...transfer, settle: close };
-  }
-
   function readQueue(): void {
     const account = queue.value?.getAccounts()[address.value ?? ""];
     if (!account) return;
@@ -54,13 +45,9 @@ export const useWalletStore = defineStore("wallet", () => {
       balance.value = account.shownBalance().total;
       units.value = toUnits(account.actualBalance().total);
     }
-    const before = openTransfer.value;
     openTransfer.value = transfers.openTransfer(queue.value!, account.address);
-    if (before && !openTransfer.value && !isSending && account.getActionById(before.id)?.rejected) showUnsent(before);
-    const lost = transfers.lostTransfer(queue.value!, account.address);
-    if (lost) showUnsent(lost, lost.settle);
-    const isStillUnsent = account.getActionById(unsentTransfer.value?.id ?? "")?.rejected;
-    if (!isStillUnsent) unsentTransfer.value = null;
+    const unsent = transfers.lostTransfer(queue.value!, account.address);
+    if (unsent?.id !== unsentTransfer.value?.id) unsentTransfer.value = unsent;
     untoldTransfers.value = transfers.untoldTransfers(queue.value!, account.address);
   }
 
@@ -145,6 +132,11 @@ export const useWalletStore = defineStore("wallet", () => {
     }
   }
 
+  /** Its coins come back, unless it arrives before. */
+  async function callOff({ id }: transfers.Transfer): Promise<void> {
+    await queue.value?.cancelAction(address.value!, id);
+  }
+
   return {
     isAvailable,
     canPay,
@@ -159,5 +151,6 @@ export const useWalletStore = defineStore("wallet", () => {
     untoldTransfers,
     reckonTransfer,
     sendTransfer,
+    callOff,
   };
 });

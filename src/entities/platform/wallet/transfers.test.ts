@@ -34,17 +34,17 @@ async function pay(queue: Actions, coins: number, feeMode?: FeeMode) {
 
 const minutesLater = (count: number, call: () => unknown) =>
   new Promise((resolve) => setTimeout(resolve, count * 60_000)).then(call);
-/** No node gets a payment for so long that it is given up. */
+/** No node gets a payment for so long that it is given up. From then on its coins are sent back. */
 async function lose(queue: Actions): Promise<() => void> {
-  let arrive = () => {};
-  disturb[SEND] = Array(999).fill((call: () => unknown) => ((arrive = () => void call()), disconnected()));
+  const kept: (() => unknown)[] = [];
+  disturb[SEND] = Array(999).fill((call: () => unknown) => (kept.push(call), disconnected()));
   void pay(queue, 1);
   await minutes(25);
   disturb[SEND] = [];
-  expect(openTransfer(queue, from)).toBeNull();
-  return () => arrive();
+  expect(openTransfer(queue, from)).toMatchObject({ to, isReturning: true });
+  return () => void kept[0]();
 }
-const payments = () => [...chain.transactions.values()].filter(({ author }) => author === from).length;
+const payments = () => chain.unspent([to]).length;
 const balance = (queue: Actions) => Math.round(queue.addAccount(from).actualBalance().total * COIN);
 
 describe("exactly what was shown is paid", () => {
@@ -190,6 +190,10 @@ describe("paid once", () => {
     await minutes(5);
     chain.mine();
     await minutes(60);
+    disturb[SEND] = [];
+    await minutes(3);
+    chain.mine();
+    await minutes(2);
     expect([payments(), openTransfer(second, from)]).toEqual([expected, null]);
     expect(untoldTransfers(second, from)).toHaveLength(expected);
     const lost = lostTransfer(second, from);
@@ -204,8 +208,6 @@ describe("paid once", () => {
     const offer = await reckon(queue, 1);
     disturb.txunspent = [disconnected];
     await expect(sendTransfer(queue, offer, {})).rejects.toBe("actions_inputs_not_updated");
-    disturb[SEND] = [rejectWith(261)];
-    await expect(sendTransfer(queue, offer, {})).rejects.toBe(261);
     await minutes(60);
     expect(payments()).toBe(0);
   });
@@ -308,49 +310,94 @@ describe("paid once, also when", () => {
     await minutes(5);
     expect([second.end, payments()]).toEqual([true, 1]);
   });
+});
 
+describe("nobody hears that a payment did not go out before that is certain", () => {
+  /** Both are what a node that lies could do with a payment. */
   test.each([
-    ["before", "actions_arrivedLate"],
-    ["in a block before", "actions_arrivedLate"],
-    ["in the middle of", "actions_arrivedLate"],
-    ["after", true],
-  ])("it counts as lost and arrives %s the next, with new coins there", async (when, expected) => {
+    ["refused", () => rejectWith(261)()],
+    ["called off", disconnected],
+  ])("it was %s, and a node keeps it", async (end, answer) => {
+    fund(5, 4);
+    const queue = openPage();
+    let arrive = () => {};
+    disturb[SEND] = [(call) => ((arrive = () => void call()), answer())];
+    const sending = pay(queue, 1);
+    await minutes(0.01);
+    if (end === "called off") await queue.cancelAction(from, openTransfer(queue, from)!.id);
+    await minutes(2);
+    expect([await sending, openTransfer(queue, from), lostTransfer(queue, from)]).toMatchObject([
+      false,
+      { to, amount: COIN, isReturning: true },
+      null,
+    ]);
+    expect(arrive).toThrow("missing or spent");
+    await expect(pay(queue, 1)).rejects.toBe("actions_stillOpen");
+    chain.mine();
+    await minutes(2);
+    expect([openTransfer(queue, from), lostTransfer(queue, from)]).toMatchObject([null, { to, amount: COIN }]);
+    expect(held(from)).toBeGreaterThan(8.99 * COIN);
+    expect([await pay(queue, 1), payments()]).toEqual([true, 1]);
+  });
+
+  test("it arrives before its coins are back: then it counts", async () => {
     fund(5, 4);
     const first = openPage();
     const arrive = await lose(first);
     first.destroy();
-    fund(50);
+    arrive();
     const queue = openPage();
-    if (when.endsWith("before")) arrive();
-    if (when.startsWith("in a block")) chain.mine();
-    if (when === "in the middle of") disturb.txunspent = [(call) => call(), (call) => (arrive(), call())];
-    const second = follow(pay(queue, 1));
-    await minutes(1);
-    if (when === "after") expect(arrive).toThrow("missing or spent");
-    expect([second.end, payments(), untoldTransfers(queue, from).length]).toEqual([expected, 1, 1]);
+    await minutes(3);
+    chain.mine();
+    await minutes(3);
+    expect([openTransfer(queue, from), lostTransfer(queue, from), payments()]).toEqual([null, null, 1]);
+    expect(untoldTransfers(queue, from)).toMatchObject([{ to, amount: COIN }]);
+  });
+
+  test("its coins are spent elsewhere", async () => {
+    fund(5);
+    const queue = openPage();
+    await pay(queue, 1);
+    const here = [...storage];
+    chain.drop(untoldTransfers(queue, from)[0].txId);
+    queue.destroy();
+    storage.clear();
+    const device = openPage();
+    await pay(device, 2);
+    device.destroy();
+    chain.mine();
+    for (const [key, value] of here) storage.set(key, value);
+    const again = openPage();
+    await minutes(25);
+    expect(lostTransfer(again, from)).toMatchObject({ to, amount: COIN });
+    await again.addAccount(from).loadUnspents();
+    expect([balance(again), held(to)]).toEqual([held(from), 2 * COIN]);
   });
 });
 
-describe("nothing is paid twice after a payment that counts as lost, while the asked node lists none of its outputs and", () => {
-  test.each<[string, unknown, (method: string, call: () => unknown, txid: string) => unknown]>([
-    ["another has it", "actions_arrivedLate", (method, _call, txid) => (method === "txunspent" ? [] : { txid })],
-    ["another is silent", "actions_inputs_not_updated", disconnected],
-    ["another lists one", true, (_method, call) => call()],
-  ])("%s", async (_case, code, answer) => {
-    fund(5);
-    const queue = openPage();
-    const arrive = await lose(queue);
-    const [{ ttxid, inputs }] = queue.addAccount(from).actions.value;
-    fund(50);
-    const hide = (call: () => unknown) => (call() as { txid: string }[]).filter(({ txid }) => txid !== inputs![0].txid);
-    disturb.txunspent = Array(99).fill(hide);
-    second.answer = (method, call) => answer(method, call, ttxid!);
-    const next = pay(queue, 1).catch((failure: unknown) => failure);
-    await minutes(1);
-    if (code === true) expect(arrive, "the new one has taken its place").toThrow("missing or spent");
-    else arrive();
-    expect([await next, payments()]).toEqual([code, 1]);
-  });
+test("who pays again after that pays once, though a node has kept it and alone tells how it ended", async () => {
+  fund(5, 4);
+  const queue = openPage();
+  const kept: (() => unknown)[] = [];
+  const offer = await reckon(queue, 1);
+  second.answer = disconnected;
+  disturb[SEND] = Array(9).fill((call: () => unknown) => (kept.push(call), disconnected()));
+  void sendTransfer(queue, offer, {});
+  await minutes(0.5);
+  disturb[SEND] = [];
+  await queue.cancelAction(from, openTransfer(queue, from)!.id);
+  await minutes(1);
+  chain.mine();
+  await minutes(8);
+  expect(openTransfer(queue, from)).toBeNull();
+  disturb.txunspent = Array(99).fill((call: () => unknown) =>
+    (call() as { amount: number }[]).filter(({ amount }) => amount === 4),
+  );
+  await pay(queue, 1);
+  const [, last] = queue.addAccount(from).getActions("transaction", ({ isPayment }) => isPayment);
+  const [back] = queue.addAccount(from).getActions("transaction", ({ isPayment }) => !isPayment);
+  expect(last.inputs).toMatchObject([{ txid: back.txid }]);
+  expect([kept.length > 0, payments()]).toEqual([true, 1]);
 });
 
 test("a receiver who was told in one tab is told in no other", async () => {
@@ -394,21 +441,6 @@ test.each([0, -20, 20])(
     expect([held(to), lostTransfer(queue, from)]).toEqual([COIN, null]);
   },
 );
-
-test("a payment that the network loses is reported once its coins are spent on another device", async () => {
-  fund(5);
-  const queue = openPage();
-  await pay(queue, 1);
-  const here = [...storage];
-  chain.drop(untoldTransfers(queue, from)[0].txId);
-  storage.clear();
-  await pay(openPage(), 2);
-  for (const [key, value] of here) storage.set(key, value);
-  await minutes(25);
-  expect(lostTransfer(queue, from)).toMatchObject({ to, amount: COIN });
-  await queue.addAccount(from).loadUnspents();
-  expect([balance(queue), held(to)]).toEqual([held(from), 2 * COIN]);
-});
 
 test("the balance holds the change that is on its way", async () => {
   fund(5, 3);

@@ -21,6 +21,11 @@ export interface Transfer {
   amount: number;
 }
 
+export interface OpenTransfer extends Transfer {
+  /** Refused or called off: its coins are being sent back. */
+  isReturning: boolean;
+}
+
 export interface LostTransfer extends Transfer {
   /** The sender knows of it. */
   settle(): void;
@@ -72,12 +77,13 @@ async function sendAlone(queue: Actions, offer: TransferOffer, card: TransferCar
   const record = transferRecord(offer, offer.delivered, "exclude");
   const action = queue.addAction(offer.from, record, null, { calculateFee: offer.fee / UNITS_PER_COIN, card });
   await action.processingWithIteractions(true).catch(() => {}); // the action tells
-  if (action.rejected) throw action.rejected;
-  return Boolean(action.transaction);
+  const { rejected, transaction, isUndecided } = action;
+  if (rejected && !isUndecided && !LOST.includes(rejected)) throw rejected;
+  return Boolean(transaction && !rejected);
 }
 
 const transfersOf = (queue: Actions, address: string, filter: (action: Action) => boolean) =>
-  queue.getAccounts()[address]?.getActions("transaction", filter) ?? [];
+  queue.getAccounts()[address]?.getActions("transaction", (action) => action.isPayment && filter(action)) ?? [];
 
 function describe(action: Action): Transfer {
   const [{ address: to, amount }] = (action.object as InstanceType<NonNullable<typeof legacy.Transaction>>).reciever.v;
@@ -85,17 +91,20 @@ function describe(action: Action): Transfer {
 }
 
 /** The transfer of which it is not known whether it went out. Until that is known there must be no other. */
-export function openTransfer(queue: Actions, address: string): Transfer | null {
-  const [open] = transfersOf(queue, address, ({ isPending, transaction }) => isPending && !transaction);
-  return open ? describe(open) : null;
+export function openTransfer(queue: Actions, address: string): OpenTransfer | null {
+  const isOpen = ({ isPending, transaction, isUndecided }: Action) => isUndecided || (isPending && !transaction);
+  const [open] = transfersOf(queue, address, isOpen);
+  return open ? { ...describe(open), isReturning: open.isUndecided } : null;
 }
 
-/** How the queue gives up a transfer after its sender was told that it went out, or that nobody knows. */
+/** How a transfer ends after its sender was told that it went out, or that nobody knows. */
 const LOST: unknown[] = ["actions_rejectedByUser", "actions_rejectedFromNodes_ignore"];
 
-/** One that never got out, or that the nodes no longer know, until its sender knows that. */
+/** One that can't arrive any more, until its sender knows that. */
 export function lostTransfer(queue: Actions, address: string): LostTransfer | null {
-  const lost = transfersOf(queue, address, ({ rejected }) => LOST.includes(rejected)).at(-1);
+  const lost = transfersOf(queue, address, ({ rejected, isUndecided }) => LOST.includes(rejected) && !isUndecided).at(
+    -1,
+  );
   if (!lost) return null;
   const settle = () => {
     lost.reject("actions_rejected");

@@ -25,6 +25,9 @@ export const wallet = {
   "wallet.feeChanged": "The network fee has changed. Please calculate it again.",
   "wallet.notKnownYet":
     "It is not known yet whether {amount} NUVOT went out to {name}. Until then no other transfer is possible. You can close this: you will be told.",
+  "wallet.callOff": "Cancel the transfer",
+  "wallet.returning":
+    "The transfer of {amount} NUVOT to {name} is being cancelled. It may still arrive: you will be told how it ended, usually within minutes. Until then no other transfer is possible.",
   "wallet.notSent": "{amount} NUVOT did not go out. They are still yours.",
   "wallet.close": "Close",
   "wallet.notAnAmount": "Enter the amount like this: 1250.75",
