@@ -134,3 +134,19 @@ test("somebody new gets no contact's name from one server, neither in the list n
   await page.getByText(boris.address).waitFor();
   expect(await page.getByText(mallory.address).count()).toBe(0);
 });
+
+test("the home server learns the name of who signs in while one server is away, once that is back", async () => {
+  const anna = await newAccount("Anna_P");
+  const [, { host, port }] = (await readSettings()).proxies;
+  const second = `**://${host}:${port}/**`;
+  const page = await openPage("#/login", { prepare: (opened) => opened.route(second, (route) => route.abort()) });
+  await page.getByRole("textbox").fill(anna.phrase);
+  await page.keyboard.press("Enter");
+  await page.getByText("Anna_P").first().waitFor();
+  const told = () => page.evaluate((address) => localStorage.getItem(`dsname_${address}`), anna.address);
+  await page.waitForTimeout(3000);
+  expect(await told()).toBeNull();
+  await page.unroute(second);
+  await control("mine");
+  await expect.poll(told).toBe("Anna_P");
+});

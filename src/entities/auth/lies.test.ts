@@ -24,11 +24,11 @@ const service = await loadPlatform();
 await service.initApi();
 const { userInfo } = service.hsdk;
 
-const newState = () =>
+const newState = (person = alice) =>
   ({
-    activeAddress: ref(alice.address),
-    address: ref(alice.address),
-    privateKey: ref(alice.privateKey),
+    activeAddress: ref(person.address),
+    address: ref(person.address),
+    privateKey: ref(person.privateKey),
     userInfo: shallowRef(null),
     keyState: ref("unknown"),
     isPlatformSilent: ref(false),
@@ -87,6 +87,37 @@ it.each([0, 1])("a newcomer is registered though one node catches up; proxy %i i
   expect(await registered()).toHaveLength(1);
   controls.calm();
 });
+
+it.each([
+  ["dead", "0e", () => controls.stopProxy(1)],
+  ["far behind", "1e", async () => holdBack(200)],
+])(
+  "a newcomer registers and edits the profile while one proxy is %s; a new device waits",
+  async (trouble, secret, begin) => {
+    setActivePinia(createPinia());
+    const newcomer = accountFromKey(secret.repeat(32));
+    signIn(newcomer);
+    for (let i = 0; i < 3; i++) controls.giveCoins(newcomer.address, 1);
+    controls.mine();
+    await begin();
+    const { address } = newcomer;
+    const isThere = async () => (await service.loadUsersInfoRaw([address])).length > 0;
+    await service.registerUserProfile(address, { name: trouble }, newcomer.chatKeys);
+    expect(await isThere()).toBe(false);
+    controls.mine();
+    expect(await isThere()).toBe(true);
+    const auth = newState(newcomer);
+    await fetchUserInfo(auth);
+    expect(await editUserData(auth, { about: "Edited" })).toHaveProperty("success", true);
+    controls.mine();
+    await userInfo.forget(address);
+    expect(await editUserData(auth, { about: "Again" })).toHaveProperty("error", PROXIES_DISAGREE);
+    await controls.startProxy(1);
+    controls.calm();
+    await fetchUserInfo(auth, { update: true });
+    expect(auth.userInfo.value).toMatchObject({ name: trouble, about: "Edited", unconfirmed: undefined });
+  },
+);
 
 it("a name that one proxy makes up for a new device's user is told to nobody, and goes once the slow one is heard", async () => {
   await service.api.set.current(service.api.get.proxies()[0].id);

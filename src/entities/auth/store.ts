@@ -37,9 +37,9 @@ export const useAuthStore = defineStore("auth", () => {
     immediate: true,
   });
 
-  // what no node could tell at the start
+  // what no node could tell at the start, or one alone
   onChainActivity(() => {
-    if (!state.userInfo.value) void fetchUserInfo(state);
+    if (!state.userInfo.value || state.userInfo.value.unconfirmed) void fetchUserInfo(state, { update: true });
     if (state.keyState.value === "unknown") void checkPublishedKeys(state);
   });
 

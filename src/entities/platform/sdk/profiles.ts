@@ -125,7 +125,8 @@ export class Profiles {
     );
     await Promise.all(asked);
     if (addresses.some(this.isUnclear)) throw PROXIES_DISAGREE;
-    return addresses.flatMap((address) => cache.get(address) ?? []);
+    const profiles = addresses.flatMap((address) => cache.get(address) ?? []);
+    return profiles.filter(({ id, claims }) => id !== undefined || claims); // without a number, the chain has none yet
   }
 
   /** For payments: the name that two proxies give. Those of old acquaintances are sure already. */
@@ -150,9 +151,8 @@ export class Profiles {
 
   /** What its owner publishes from this device needs no witness. */
   keep(address: string, published: object): void {
-    const profile = this.#cache.get(address);
-    if (profile?.id === undefined) return;
-    void this.#cache.save(address, { ...profile, ...published, unconfirmed: false, claims: undefined });
+    const known = this.#cache.get(address) ?? { address, n: "" };
+    void this.#cache.save(address, { ...known, ...published, unconfirmed: false, claims: undefined });
   }
 
   /** The next load asks the proxies, and waits for them. */
