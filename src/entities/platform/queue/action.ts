@@ -73,6 +73,7 @@ const STAYS_QUEUED: Code[] = [
   "actions_waitUserStatus",
   "actions_tryingsend",
   "actions_checkFail",
+  "actions_notStored",
 ];
 const STORED_TIMES = [
   "added",

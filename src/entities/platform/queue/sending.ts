@@ -36,7 +36,9 @@ export async function send(action: Action, isRetry = false): Promise<void> {
   if (!nodes || nodes.known) return action.markSent();
   const { unknown, silent } = nodes;
   const isLost = isEnded ? !unknown : isLostAnswer(code) || (spendsCoins && silent > 0);
-  const mayBeBusy = isWithin(action.sent, GIVE_UP_AFTER); // a node had it once
+  const isSpent = MAY_BE_SPENT.includes(code);
+  // a node had it once, or hasn't said whether its outputs are left
+  const mayBeBusy = isWithin(action.sent ?? (silent && isSpent ? action.added : null), GIVE_UP_AFTER);
   if (isLost || mayBeBusy) {
     action.sending = unknown ? undefined : new Date();
     action.save();
@@ -44,8 +46,7 @@ export async function send(action: Action, isRetry = false): Promise<void> {
   }
 
   delete action.sending;
-  const isGone = !action.hex || MAY_BE_SPENT.includes(code);
-  if (isGone && !isRetry && !spendsCoins && !settings.isOutdated) {
+  if ((isSpent || !action.hex) && !isRetry && !spendsCoins && !settings.isOutdated) {
     action.forgetSend();
     return send(action, true);
   }

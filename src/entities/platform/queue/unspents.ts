@@ -143,12 +143,11 @@ export abstract class Unspents {
   #completeSeen(txids: string[]): boolean {
     const seen = new Set(txids);
     const done = this.actions.value.filter(({ isPending, txid = "" }) => isPending && seen.has(txid));
-    const lone = new Set(this.unspents.value.flatMap(({ txid, witness }) => (witness === "likely" ? txid : [])));
+    const sure = new Set(this.unspents.value.flatMap(({ txid, witness }) => (witness === "found" ? txid : [])));
     for (const action of done) {
       if (!action.transaction) action.markSent();
-      if (action.spendsCoins || lone.has(action.txid!))
-        action.outputs = []; // listed here
-      else action.setCompleted();
+      action.outputs = []; // listed here
+      if (!action.spendsCoins && sure.has(action.txid!)) action.setCompleted();
     }
     return done.length > 0;
   }
