@@ -256,12 +256,12 @@ export class AppInitializer {
     return result;
   }
 
-  getSubscribesChannels(address: string, height = 0, page = 0, pageSize = 20) {
-    return fetchSubscribedChannels(address, height, page, pageSize);
+  async getSubscribesChannels(address: string, height = 0, page = 0, pageSize = 20) {
+    return fetchSubscribedChannels(await this.readyApi(), address, height, page, pageSize);
   }
 
-  getProfileFeed(address: string, options: ProfileFeedOptions) {
-    return fetchProfileFeed(address, options);
+  async getProfileFeed(address: string, options: ProfileFeedOptions) {
+    return fetchProfileFeed(await this.readyApi(), address, options);
   }
 }
 

@@ -1,5 +1,7 @@
+/** What an account follows and writes. Where the first proxy has nothing, another may. */
+import type { Api } from "./legacy";
+import { findAny } from "./node/askAny";
 import { asRecord, type NodeRecord } from "./nodeFields";
-import { callNodeWithFailover, unwrapRpcResult } from "./nodeFailover";
 
 export interface ProfileFeedOptions {
   height?: number | string;
@@ -7,32 +9,28 @@ export interface ProfileFeedOptions {
   count?: number;
 }
 
-async function ask(method: string, parameters: unknown[]): Promise<unknown> {
-  const answer = await callNodeWithFailover({ method, parameters });
-  const { error } = asRecord(answer);
-  if (error) throw new Error(`${method}: ${JSON.stringify(error)}`);
-  return unwrapRpcResult(answer);
-}
+const readList = (list: unknown, count: number): NodeRecord[] | undefined =>
+  Array.isArray(list) && list.length ? list.slice(0, count).map(asRecord) : undefined;
 
 /** A page of the channels that an address follows. Throws when no node can tell, as the next call does. */
 export async function fetchSubscribedChannels(
+  api: Api,
   address: string,
   height: number,
   page: number,
   pageSize: number,
 ): Promise<{ height: number; channels: NodeRecord[] }> {
-  const { height: at, channels } = asRecord(await ask("getsubscribeschannels", [address, height, page, pageSize]));
-  return {
-    height: Number(at) || 0,
-    channels: Array.isArray(channels) ? channels.slice(0, pageSize).map(asRecord) : [],
-  };
+  const found = await findAny(api, "getsubscribeschannels", [address, height, page, pageSize], (answer) => {
+    const channels = readList(asRecord(answer).channels, pageSize);
+    return channels && { height: Number(answer.height) || 0, channels };
+  });
+  return found ?? { height: 0, channels: [] };
 }
 
 /** A page of an address's posts, newest first. */
-export async function fetchProfileFeed(address: string, options: ProfileFeedOptions): Promise<NodeRecord[]> {
+export async function fetchProfileFeed(api: Api, address: string, options: ProfileFeedOptions): Promise<NodeRecord[]> {
   const { height, startTxid = "", count = 10 } = options;
   const parameters = [Number(height) || 0, startTxid, count, "", [], [], [], [], [], "", address];
-  const result = await ask("getprofilefeed", parameters);
-  const posts = Array.isArray(result) ? result : asRecord(result).contents;
-  return Array.isArray(posts) ? posts.slice(0, count).map(asRecord) : [];
+  const read = (answer: unknown) => readList(Array.isArray(answer) ? answer : asRecord(answer).contents, count);
+  return (await findAny(api, "getprofilefeed", parameters, read)) ?? [];
 }

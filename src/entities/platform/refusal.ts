@@ -1,5 +1,6 @@
 import type { TextKey } from "#shared/i18n/index";
 import { extractErrorCode } from "./errorCode";
+import { PROXIES_DISAGREE } from "./node/witnesses";
 
 /** The client's own time-out, and nodes that are busy. */
 export const BUSY_CODES = [2000, 408, 429, -28, -1];
@@ -7,6 +8,7 @@ export const BUSY_CODES = [2000, 408, 429, -28, -1];
 /** What to tell somebody whose action the queue or a node has refused; nothing for a code that says nothing to people. */
 export function refusalKey(failure: unknown): TextKey | undefined {
   const text = String(failure);
+  if (text === PROXIES_DISAGREE) return "wallet.unconfirmed";
   if (text.endsWith("_wait")) return "wallet.coinsWaiting";
   if (/^actions_noinputs|smaller/i.test(text)) return "wallet.insufficientBalance";
   const isBusy = BUSY_CODES.includes(extractErrorCode(failure) ?? 0) || text === "actions_inputs_not_updated";

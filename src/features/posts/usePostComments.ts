@@ -4,6 +4,7 @@ import { computed, onScopeDispose, reactive, ref, shallowRef } from "vue";
 import { onAccountChange } from "#entities/platform/accountChange";
 import { legacyAppConfig } from "#entities/platform/index";
 import {
+  getCachedPost,
   loadPostComments,
   onPostAction,
   pendingComments,
@@ -25,6 +26,7 @@ onPostAction(({ kind, txid, status, code, message }) => {
 });
 
 export function usePostComments(txid: string) {
+  const seen = getCachedPost(txid);
   const onChain = shallowRef<PostComment[]>([]);
   const queued = shallowRef<PostComment[]>([]);
   /** Handed over, and not in the queue yet. */
@@ -67,7 +69,7 @@ export function usePostComments(txid: string) {
     const place = { postid: txid, parentid: parentId, answerid: "" };
     handedOver.value = [{ id: `temp-${Date.now()}`, ...place, address, message, time, scoreUp: 0, scoreDown: 0 }];
     draft.value = "";
-    const isOnItsWay = await submitComment(txid, message, parentId);
+    const isOnItsWay = await submitComment(txid, message, parentId, seen);
     queued.value = pendingComments(txid);
     handedOver.value = [];
     return isOnItsWay;

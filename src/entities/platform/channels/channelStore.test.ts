@@ -42,7 +42,7 @@ test("the list comes page by page, is stored, and shows offline at the next star
   await channels.fetchChannels(true);
   expect([channels.channels.length, channels.hasMoreChannels]).toEqual([20, true]);
 
-  platform.controls.fail("getsubscribeschannels");
+  platform.controls.fail("getsubscribeschannels", { error: -32000 }, 3);
   await channels.fetchChannels();
   expect([channels.channels.length, channels.hasMoreChannels, !!channels.channelError]).toEqual([20, true, true]);
   await channels.fetchChannels();
@@ -53,7 +53,7 @@ test("the list comes page by page, is stored, and shows offline at the next star
   expect(names()).toEqual([]);
   signIn(alice);
   setChannelStorage(storage);
-  platform.controls.fail("getsubscribeschannels");
+  platform.controls.fail("getsubscribeschannels", { error: -32000 }, 3);
   await Promise.all([channels.hydrateFromDatabase(), channels.fetchChannels(true)]);
   expect(names()).toHaveLength(25);
 
@@ -76,7 +76,7 @@ test("a feed goes on where it failed, and is renewed once the list names a newer
   channels.setActiveChannel(address);
   await until(10);
 
-  platform.controls.fail("getprofilefeed");
+  platform.controls.fail("getprofilefeed", { error: -32000 }, 3);
   await channels.fetchPosts(address);
   expect([captions().length, !!channels.postsError, channels.activeHasMorePosts]).toEqual([10, true, true]);
   await Promise.all([channels.fetchPosts(address), channels.fetchPosts(address)]);
@@ -93,6 +93,18 @@ test("a feed goes on where it failed, and is renewed once the list names a newer
   await until(16);
   expect(captions()[0]).toBe("Just now");
   expect(new Set(channels.activePosts.map(({ txid }) => txid)).size).toBe(16);
+});
+
+test("one server can't keep a channel's posts, nor the list, to itself", async () => {
+  const { api } = await loadPlatform();
+  await api.set.current(api.get.proxies()[0].id);
+  platform.controls.lie(0, "getsubscribeschannels", { height: 1, channels: [] });
+  platform.controls.lie(0, "getprofilefeed", []);
+  await channels.fetchChannels(true);
+  expect(channels.channels).toHaveLength(20);
+  channels.setActiveChannel(channels.channels[5].address);
+  await expect.poll(() => channels.activePosts).toHaveLength(1);
+  platform.controls.calm();
 });
 
 test("what was asked for by the former account goes nowhere", async () => {

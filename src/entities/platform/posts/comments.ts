@@ -6,6 +6,7 @@ import { legacy, type Action, type Api } from "../legacy";
 import { withoutThoseBehind } from "../node/behind";
 import { askEach, isTold, type Answer } from "../node/witnesses";
 import { asRecord, readNumber, readText, type NodeRecord } from "../nodeFields";
+import { getCachedPost } from "./postCache";
 import { commentOf, queuedActions } from "./queuedActions";
 import { submit } from "./submit";
 import type { PostComment } from "./types";
@@ -139,12 +140,21 @@ export function pendingComments(txid: string): PostComment[] {
     });
 }
 
-/** True when the comment is on its way; else `onPostAction` tells why not. */
-export const submitComment = (txid: string, message: string, parentId?: string): Promise<boolean> =>
-  submit({ kind: "comment", txid, message }, async (platform, address) => {
-    await platform.syncNodeTime();
-    const comment = new legacy.Comment!(txid);
-    comment.message.set(message);
-    if (parentId) comment.parentid = parentId;
-    return (actions) => actions.addActionAndSendIfCan(comment, PRIORITY, address, REFUSE_IF_COINS_WAIT);
-  });
+/** True when the comment is on its way; else `onPostAction` tells why not. `seen` is the post as it was while somebody wrote. */
+export const submitComment = (
+  txid: string,
+  message: string,
+  parentId?: string,
+  seen = getCachedPost(txid),
+): Promise<boolean> =>
+  submit(
+    { kind: "comment", txid, message },
+    async (platform, address) => {
+      await platform.syncNodeTime();
+      const comment = new legacy.Comment!(txid);
+      comment.message.set(message);
+      if (parentId) comment.parentid = parentId;
+      return (actions) => actions.addActionAndSendIfCan(comment, PRIORITY, address, REFUSE_IF_COINS_WAIT);
+    },
+    seen,
+  );

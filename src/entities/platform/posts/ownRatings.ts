@@ -5,16 +5,17 @@ import { signedInAddress } from "../instance";
 import { batched } from "./batch";
 import { queuedActions, ratingOf } from "./queuedActions";
 import { submit } from "./submit";
+import type { KnownRating } from "../sdk/index";
 
 const BATCH_MS = 50;
 
 /** Posts whose rating the nodes have told: the queue notices later that it has arrived. */
 const arrived = new Set<string>();
-const answers = new Map<string, Promise<number | undefined>>();
+const answers = new Map<string, Promise<KnownRating | undefined>>();
 
 const askForRating = batched(BATCH_MS, async (txids) => {
   const ratings = await (await loadPlatform()).hsdk.myScore.load(txids);
-  return (txid: string): number | undefined => ratings[txid]?.value;
+  return (txid: string): KnownRating | undefined => ratings[txid];
 });
 onAccountChange(() => {
   arrived.clear();
@@ -29,19 +30,20 @@ export function pendingRating(txid: string): number | null {
 }
 
 /**
- * What the nodes have of the reader's rating; nothing when there is none or nobody could tell. Each post is asked for once,
- * unless the caller wants to know anew.
+ * What the nodes have of the reader's rating; nothing when there is none or nobody could tell. Each post is asked for until that is
+ * sure, and then only if the caller wants to know anew.
  */
-export async function loadMyPostScore(txid: string, update = false): Promise<number | null> {
+export async function loadMyPostScore(txid: string, update = false): Promise<KnownRating | null> {
   const address = signedInAddress();
   if (!address || !txid) return null;
   const asked = (!update && answers.get(txid)) || askForRating(txid);
   answers.set(txid, asked);
   try {
     const rating = await asked;
-    if (rating == null || address !== signedInAddress()) return null;
-    arrived.add(txid);
-    return Number(rating);
+    if (!rating || address !== signedInAddress()) return null;
+    if (rating.unconfirmed) answers.delete(txid);
+    else arrived.add(txid);
+    return rating;
   } catch (error) {
     console.warn("[appInit] loadMyPostScore batch error:", error);
     if (answers.get(txid) === asked) answers.delete(txid);

@@ -44,8 +44,8 @@ const askForPost = batched(BATCH_MS, async (txids) => {
   const found = readAnswer(await api.rpc(POSTS_BY_ID, [txids]), txids);
   return async (txid: string): Promise<Post | null> => {
     let post = found.get(txid);
-    if (post === undefined) {
-      const answers = await askAll(api, POSTS_BY_ID, [[txid]]); // a proxy that is behind doesn't know it yet
+    if (!post) {
+      const answers = await askAll(api, POSTS_BY_ID, [[txid]]); // it may be behind, or hide the post
       [post] = answers.flatMap((answer) => readAnswer(answer, [txid]).get(txid) ?? []);
     }
     if (post) known.set(txid, post);

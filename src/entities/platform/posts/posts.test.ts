@@ -15,6 +15,13 @@ function write(author: string, content: object = {}): string {
   return txid;
 }
 
+/** As above, and the reader sees it. */
+async function show(author: string): Promise<string> {
+  const txid = write(author);
+  await posts.loadPost(txid);
+  return txid;
+}
+
 beforeAll(async () => void (platform = await openPlatform()));
 beforeEach(() => signIn(alice));
 afterAll(() => platform.close());
@@ -76,7 +83,7 @@ test("a post that one proxy doesn't know comes from the other, and what it repos
 });
 
 test("a comment is on its way until the nodes have it", async () => {
-  const post = write(boris.address);
+  const post = await show(boris.address);
   const events: posts.PostActionEvent[] = [];
   const stop = posts.onPostAction((event) => events.push(event));
   expect(await posts.submitComment(post, "First!")).toBe(true);
@@ -94,7 +101,7 @@ test("a comment is on its way until the nodes have it", async () => {
 });
 
 test("comments that one proxy makes up go again, true ones stay though the other lacks them", async () => {
-  const post = write(boris.address);
+  const post = await show(boris.address);
   expect(await posts.submitComment(post, "Mine")).toBe(true);
   await expect.poll(() => posts.pendingComments(post)).toHaveLength(1);
   const { api } = await loadPlatform();
@@ -153,18 +160,53 @@ test.each(["is silent", "calls itself behind"])(
   },
 );
 
-test("one proxy alone can't say that a post was rated", async () => {
-  const post = write(boris.address);
+test("one proxy alone can't keep anybody from rating a post", async () => {
+  const { controls } = platform;
   const { api } = await loadPlatform();
   await api.set.current(api.get.proxies()[0].id);
-  platform.controls.lie(0, "getownscores", [{ posttxid: post, value: 1 }]);
+  const [post, other] = [await show(boris.address), await show(boris.address)];
+  controls.lie(
+    0,
+    "getownscores",
+    [post, other].map((posttxid) => ({ posttxid, value: 1 })),
+  );
   expect(await posts.loadMyPostScore(post)).toBeNull();
   expect(await posts.submitUpvote(post, 5)).toBe(true);
-  platform.controls.calm();
+  await controls.stopProxy(1);
+  expect(await posts.loadMyPostScore(other)).toEqual({ value: 1, unconfirmed: true });
+  expect(await posts.submitUpvote(other, 5)).toBe(true);
+  await controls.startProxy(1);
+  expect(await posts.loadMyPostScore(other)).toBeNull();
+  controls.calm();
+});
+
+test("nobody signs a rating or comment about other words than they have seen", async () => {
+  const { controls } = platform;
+  const { api } = await loadPlatform();
+  await api.set.current(api.get.proxies()[0].id);
+  const told = vi.fn();
+  const stop = posts.onPostAction(told);
+  const [theirs, edited] = [write(boris.address), write(boris.address)];
+  const sign = async (txid: string) => [await posts.submitUpvote(txid, 5), await posts.submitComment(txid, "True")];
+  controls.lie(0, "getrawtransactionwithmessagebyid", ([record]: object[]) => [{ ...record, c: "Feed the cats" }]);
+  await posts.loadPost(theirs);
+  expect(await sign(theirs)).toEqual([false, false]);
+  await controls.stopProxy(1);
+  expect(await sign(theirs)).toEqual([false, false]);
+  expect(told).toHaveBeenCalledWith(expect.objectContaining({ status: "rejected", code: "proxies_disagree" }));
+  await controls.startProxy(1);
+  controls.calm();
+
+  // no signature proves what both tell of an edited post
+  controls.publish(boris.address, "share", { c: "Edited", m: "", u: "", t: [], i: [], txidEdit: edited });
+  controls.mine();
+  expect(await posts.loadPost(edited)).toMatchObject({ caption: "Edited" });
+  expect(await sign(edited)).toEqual([true, true]);
+  stop();
 });
 
 test("a rating waits for its block, and not for the next account", async () => {
-  const [post, other] = [write(boris.address), write(boris.address)];
+  const [post, other] = [await show(boris.address), write(boris.address)];
   expect(await posts.submitUpvote(post, 4)).toBe(true);
   expect([posts.pendingRating(post), posts.pendingRating(other)]).toEqual([4, null]);
   const before = platform.callsOf("getownscores");
@@ -175,8 +217,8 @@ test("a rating waits for its block, and not for the next account", async () => {
 });
 
 test("whoever has no coins hears so at once", async () => {
-  const post = write(boris.address);
   signIn(accountFromKey("c3".repeat(32)));
+  const post = await show(boris.address);
   const told = vi.fn();
   const stop = posts.onPostAction(told);
   expect(await posts.submitUpvote(post, 5)).toBe(false);

@@ -9,7 +9,7 @@ import { loadPlatform } from "../appInitializer";
 import { signedInAddress } from "../instance";
 import type { Api } from "../legacy";
 import { withoutThoseBehind } from "../node/behind";
-import { agreedBy, askEach } from "../node/witnesses";
+import { agreedBy, askEach, confirmed, PROXIES_DISAGREE } from "../node/witnesses";
 import { batched } from "./batch";
 import { cachedPosts, POSTS_BY_ID, readAnswer } from "./postCache";
 import type { Post } from "./types";
@@ -102,4 +102,19 @@ export function findTruePost(txid: string): Promise<Correction> {
   compared.set(txid, comparing);
   void comparing.then((found) => found === null && compared.delete(txid)); // whoever tries again wants to know anew
   return comparing;
+}
+
+/**
+ * What somebody signs about a post is about the words that they have seen. Fails where neither the author's signature nor two proxies
+ * tell that the post has those.
+ */
+export async function requireTrueWords(seen: Post): Promise<void> {
+  if (await isSigned(seen)) return;
+  const ids = [seen.txid];
+  const printAnswer = (answer: unknown) => {
+    const post = readAnswer(answer, ids).get(seen.txid);
+    return post ? print(post) : "";
+  };
+  const told = await confirmed<unknown>(await (await loadPlatform()).readyApi(), POSTS_BY_ID, [ids], printAnswer);
+  if (printAnswer(told) !== print(seen)) throw PROXIES_DISAGREE;
 }

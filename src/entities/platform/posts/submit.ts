@@ -2,7 +2,9 @@
 import { loadPlatform, type AppInitializer } from "../appInitializer";
 import { signedInAddress } from "../instance";
 import type { Actions } from "../legacy";
+import { getCachedPost } from "./postCache";
 import { tellPostAction, type PostActionEvent } from "./queuedActions";
+import { requireTrueWords } from "./signedWords";
 
 /** Without coins an action would wait in the queue for hours, and then be dropped. */
 async function requireCoins(actions: Actions, address: string): Promise<void> {
@@ -16,12 +18,15 @@ async function requireCoins(actions: Actions, address: string): Promise<void> {
 export async function submit(
   about: Pick<PostActionEvent, "kind" | "txid" | "message">,
   prepare: (platform: AppInitializer, address: string) => Promise<(actions: Actions) => unknown>,
+  seen = getCachedPost(about.txid),
 ): Promise<boolean> {
   const address = signedInAddress();
   if (!address) return false;
   let isQueued = false;
   try {
     const platform = await loadPlatform();
+    if (!seen) throw "post not shown";
+    await requireTrueWords(seen);
     const actions = platform.actions;
     const queue = await prepare(platform, address);
     await requireCoins(actions, address);

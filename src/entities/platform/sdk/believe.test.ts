@@ -7,6 +7,7 @@ const stranger = { ...boris, k: "false" };
 const keyless = { ...boris, k: "" };
 const heard = { ...boris, unconfirmed: true };
 const disputed = { ...heard, k: undefined, claims: [{ id: 2, k: "true" }] };
+const doubted: RawProfile = { ...heard, n: "", disputed: ["n"] };
 const inUse: RawProfile = { address: "PBoris", n: "", k: "true", unconfirmed: true, isProven: true };
 
 type Case = [string, RawProfile | undefined, (RawProfile | null)[], Partial<RawProfile> | undefined];
@@ -26,6 +27,8 @@ const others: Case[] = [
     { ...heard, k: undefined, claims: [{ k: "false" }, { k: "true" }] },
   ],
   ["two keys, and one falls silent", disputed, [stranger], disputed],
+  ["two names, and one falls silent", doubted, [{ ...robert, a: "Hi" }], { ...heard, n: "", a: "Hi" }],
+  ["two names, and then the same", doubted, [robert, robert], robert],
   ["two keys, and then the same", disputed, [boris, boris], boris],
   ["a change that one tells", boris, [{ ...stranger, n: "Robert", reputation: 5 }], { ...boris, reputation: 5 }],
   ["a change that one tells and one denies", boris, [boris, { ...stranger, n: "Robert" }], boris],

@@ -31,6 +31,8 @@ export interface RawProfile extends KeyClaim {
   isProven?: boolean;
   /** What each proxy has said, while they differ about keys or number. */
   claims?: KeyClaim[];
+  /** The texts about which they differ. */
+  disputed?: readonly (typeof TEXTS)[number][];
 }
 
 export const TEXTS = ["n", "l", "a", "s", "i", "b", "r"] as const;
@@ -71,8 +73,10 @@ export function believe(
   const [first] = named;
   const texts = hasOthers ? (agreedBy(said, printWithoutKeys) ?? sure) : first;
   const isOpen = (field: (typeof TEXTS)[number]) =>
-    isOwn ? said.length > 1 : named.some((other) => other[field] !== first[field]);
-  const clearTexts = () => Object.fromEntries(TEXTS.map((field) => [field, isOpen(field) ? "" : first[field]]));
+    isOwn
+      ? said.length > 1
+      : (isAlone && known?.disputed?.includes(field)) || named.some((other) => other[field] !== first[field]);
+  const disputed = texts ? undefined : TEXTS.filter(isOpen);
 
   const words = isAlone && known && !proven ? [first, known] : named;
   const withKeys = words.filter(({ k }) => k); // a proxy may not have heard of them yet
@@ -83,7 +87,9 @@ export function believe(
   const isOneWord = hasOthers && !isOwn && isOneK && !!k && !proven?.k;
   return {
     ...first,
-    ...(texts ? signedPart(texts) : clearTexts()),
+    ...(texts && signedPart(texts)),
+    ...Object.fromEntries(disputed?.map((field) => [field, ""]) ?? []),
+    disputed,
     id: isOneId ? id : undefined,
     k: isOneK ? k : undefined,
     unconfirmed: !texts || isOneWord,

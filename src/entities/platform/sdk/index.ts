@@ -5,6 +5,7 @@ import { Profiles } from "./profiles.ts";
 import { ownRatings } from "./ratings.ts";
 
 export type { RawProfile } from "./profiles.ts";
+export type { KnownRating } from "./ratings.ts";
 
 interface SdkApp {
   user: { address: { value: string | null } };
@@ -41,7 +42,9 @@ export class hSDK {
       getbyid: async (txids: string[], done: () => void): Promise<void> => {
         const own = await this.myScore.load(txids);
         for (const txid of txids)
-          this.#posts.set(txid, { upvote: (value) => (own[txid] ? null : rating(txid, value)) });
+          this.#posts.set(txid, {
+            upvote: (value) => (own[txid] && !own[txid].unconfirmed ? null : rating(txid, value)),
+          });
         done();
       },
     },

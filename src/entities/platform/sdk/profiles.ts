@@ -24,7 +24,7 @@ function readProfiles(answer: unknown, addresses: string[]): Map<string, RawProf
 }
 
 function withTexts(profile: RawProfile): RawProfile {
-  const { unconfirmed: _, isProven: __, claims: ___, ...clean } = profile;
+  const { unconfirmed: _, isProven: __, claims: ___, disputed: ____, ...clean } = profile;
   for (const name of LONG_NAMES) delete (clean as Record<string, unknown>)[name];
   for (const field of [...TEXTS, "k"] as const) if (typeof clean[field] !== "string") clean[field] = "";
   return clean;

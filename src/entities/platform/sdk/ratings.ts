@@ -3,6 +3,12 @@ import type { Api } from "../node/index.ts";
 import { askAll, isTold, type Witnesses } from "../node/witnesses.ts";
 import { nodeMethods } from "./nodeMethods.ts";
 
+export interface KnownRating {
+  value: number;
+  /** One of several proxies tells of it, and the others are silent. */
+  unconfirmed?: boolean;
+}
+
 interface OwnRating {
   posttxid?: string;
   commentid?: string;
@@ -14,20 +20,22 @@ const idOf = ({ posttxid, commentid }: OwnRating) => posttxid ?? commentid!;
 const PATIENCE_MS = 2000;
 
 /**
- * By the id of the post or comment; what the user has not rated is missing. A rating is final, so one proxy alone can't make it up.
+ * By the id of the post or comment; what the user has not rated is missing. A rating is final, so where there are other proxies, one
+ * alone can't keep anybody from it.
  */
 export async function ownRatings(
   api: Witnesses & { get: Pick<Api["get"], "proxies"> },
   address: string | null,
   postIds: string[],
   commentIds: string[] = [],
-): Promise<Record<string, { value: number }>> {
+): Promise<Record<string, KnownRating>> {
   if (!address) return {};
   const parameters = [address, postIds, commentIds];
   const told: OwnRating[] = await api.rpc(nodeMethods.ownRatings, parameters);
-  const isAlone = !told.length || api.get.proxies().length < 2;
-  const answers = isAlone ? [] : await askAll<OwnRating[]>(api, nodeMethods.ownRatings, parameters, PATIENCE_MS);
+  const hasOthers = told.length > 0 && api.get.proxies().length > 1;
+  const answers = hasOthers ? await askAll<OwnRating[]>(api, nodeMethods.ownRatings, parameters, PATIENCE_MS) : [];
   const tells = (answer: OwnRating[], id: string) => Array.isArray(answer) && answer.some((one) => idOf(one) === id);
   const isTrue = (rating: OwnRating) => isTold(answers, (answer) => tells(answer, idOf(rating)));
-  return Object.fromEntries(told.filter(isTrue).map((rating) => [idOf(rating), { value: rating.value }]));
+  const unconfirmed = (hasOthers && answers.length < 2) || undefined;
+  return Object.fromEntries(told.filter(isTrue).map((rating) => [idOf(rating), { value: rating.value, unconfirmed }]));
 }

@@ -20,6 +20,7 @@ export const wallet = {
   "wallet.viewTransaction": "View transaction",
   "wallet.enterAmount": "Enter amount to continue",
   "wallet.calculateFirst": "Calculate fees first",
+  "wallet.unconfirmed": "Two of the platform's servers have to confirm this first. Try again later.",
   "wallet.coinsWaiting": "Part of your coins is still being confirmed",
   "wallet.amountTooSmall": "Amount too small after fees",
   "wallet.feeChanged": "The network fee has changed. Please calculate it again.",

@@ -20,6 +20,7 @@ export const wallet = {
   "wallet.viewTransaction": "Посмотреть транзакцию",
   "wallet.enterAmount": "Введите сумму, чтобы продолжить",
   "wallet.calculateFirst": "Сначала рассчитайте комиссию",
+  "wallet.unconfirmed": "Сначала это должны подтвердить два сервера платформы. Попробуйте позже.",
   "wallet.coinsWaiting": "Часть ваших монет ещё подтверждается",
   "wallet.amountTooSmall": "Сумма слишком мала после вычета комиссии",
   "wallet.feeChanged": "Комиссия сети изменилась. Рассчитайте её ещё раз.",
