@@ -22,7 +22,9 @@ export function readAmount(text: string, mask: AmountMask): number {
   const bare = text
     .replace("-", "")
     .replace(mask.prefix ?? "", "")
-    .replaceAll(thousands, "")
+    .replace(/\s/g, "")
+    .split(thousands)
+    .reduce((whole, part) => whole + (/^\d{3}(?!\d)/.test(part) ? "" : ".") + part) // "1,500", but "1,5" as others write it
     .replace(decimal, ".");
   const [amount] = /\d+\.?\d*|\.\d+/.exec(bare) ?? [0];
   return text.trim().startsWith("-") ? -amount : Number(amount);

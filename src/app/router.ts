@@ -55,11 +55,7 @@ const routes: RouteRecordRaw[] = [
   {
     path: "/register",
     name: AppPages.register,
-    component: async () => {
-      const { openRegisterPage } = await import("#pages/register/index");
-      fetchForNewcomer();
-      return openRegisterPage();
-    },
+    component: async () => (await import("#pages/register/index")).openRegisterPage(),
     meta: forGuests,
   },
   { path: "/chat", name: AppPages.chat, component: () => openChatPage(), meta: forMembers },
@@ -153,6 +149,7 @@ export function createAppRouter() {
   forgetGuestPages(router);
   router.beforeEach(guard);
   router.beforeResolve(({ meta }) => (meta.isLight ? bootStatus.setStep("auth") : waitForScripts()));
+  router.afterEach(({ meta }) => void (meta.requiresGuest && !meta.isLight && fetchForNewcomer()));
   router.onError((_error, { fullPath }) => openAfterNewStart(fullPath));
   return router;
 }

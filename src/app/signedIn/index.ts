@@ -15,12 +15,13 @@ export function fetchAhead(): void {
 
 export const loadSignedIn = () => import("./signedIn");
 
+const loadLibrary = () => import("#entities/chat/matrix/library");
 const loadChatPage = () => import("#pages/chat/ChatPage.vue");
 let forNewcomer: Promise<unknown> | undefined;
 
-/** What shows after the registration comes while the newcomer writes down the words. */
+/** What shows after a sign-in or a registration comes while the newcomer types the words, or writes them down. */
 export function fetchForNewcomer(): void {
-  const loads = [loadSignedIn(), import("./RegistrationProgress.vue"), loadChatPage()];
+  const loads = [loadSignedIn(), import("./RegistrationProgress.vue"), loadChatPage(), loadLibrary()];
   forNewcomer = Promise.allSettled(loads); // the page itself tells of failures
 }
 

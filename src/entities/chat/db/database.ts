@@ -21,7 +21,7 @@ import type {
   SearchCacheEntry,
   SyncStateEntry,
 } from "./rows";
-import { upgrades } from "./upgrades";
+import { doubtAfterEarlierVersion, upgrades } from "./upgrades";
 
 /** What each schema version changed; a version without an entry changed only data. */
 const schemas: Record<number, Record<string, string>> = {
@@ -49,7 +49,7 @@ const schemas: Record<number, Record<string, string>> = {
   },
 };
 
-const SCHEMA_VERSION = 20;
+const SCHEMA_VERSION = 19;
 
 export const chatDatabaseName = (address: string) => `merelin-chat-${address}`;
 
@@ -83,6 +83,7 @@ export class ChatDatabase extends Dexie {
       const version = this.version(number).stores(schemas[number] ?? {});
       if (upgrades[number]) version.upgrade(upgrades[number]);
     }
+    this.on("ready", (db) => doubtAfterEarlierVersion(db as ChatDatabase), true);
     // Another tab signs the account out: what this one still writes must not bring the database back.
     this.on("versionchange", ({ newVersion }) => {
       if (newVersion) return true;

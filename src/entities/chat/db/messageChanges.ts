@@ -225,9 +225,12 @@ export class MessageChanges extends RoomPreviews {
   /** Whether the deleted event was a reaction. */
   private async removeReaction(roomId: string, eventId: string): Promise<boolean> {
     await this.early.dropReaction(roomId, eventId);
-    const newest = await this.messages.getMessages(roomId, REACTION_WINDOW);
-    for (const { eventId: targetId, reactions } of newest) {
-      const left = removeReactionEvent(reactions, eventId);
+    for (let before: number | undefined = Infinity; before !== undefined;) {
+      const rows: LocalMessage[] = await this.messages.getMessages(roomId, REACTION_WINDOW, before);
+      before = rows.length === REACTION_WINDOW ? rows[0].timestamp : undefined;
+      const found = rows.find(({ reactions }) => removeReactionEvent(reactions, eventId));
+      const left = removeReactionEvent(found?.reactions, eventId);
+      const targetId = found?.eventId;
       if (!left || !targetId) continue;
       await this.messages.updateReactions(targetId, left);
       await this.rooms.updateLastMessageReaction(roomId, targetId, null);

@@ -112,6 +112,15 @@ export class MessageRepository extends ServerMessages {
     await this.modify(eventId, (row) => void (row.pollInfo = pollInfo));
   }
 
+  /** What still has to be sent stays when another device clears the room: it stands behind that time then. */
+  async moveUnsentAfter(roomId: string, ts: number): Promise<void> {
+    let next = ts;
+    await this.pendingIn(roomId).modify((row) => {
+      if (row.eventId || row.timestamp > ts) return false;
+      row.timestamp = ++next;
+    });
+  }
+
   /** Deletes the room's messages up to and including a time. Returns how many. */
   async purgeBeforeTimestamp(roomId: string, ts: number): Promise<number> {
     return deleteMessagesOf(this.db, roomId, ts);

@@ -190,11 +190,33 @@ const doubtHistories = (transaction: Transaction) =>
     .where("key")
     .startsWith(HOLES)
     .modify((entry) => {
-      const begun = (entry.value as HistoryHole[]).find(({ token }) => token);
+      const holes = entry.value as HistoryHole[];
+      if (holes.some(({ after, token, believedAfter }) => !after && !token && believedAfter !== undefined)) return;
+      const begun = holes.find(({ token }) => token);
       entry.value = [
         { after: 0, before: Infinity, believedAfter: begun ? begun.before - 1 : 0 },
       ] satisfies HistoryHole[];
     });
+
+/** Begins the keys of what only versions before the 20th write: the encryption keys of people. */
+export const FORMER_KEYS = "keys:";
+
+const DOUBTED = "histories doubted";
+
+/**
+ * No upgrade of the schema: an earlier version may work on the database once more, after a rollback or in a tab that stayed open.
+ * And where the disk is full, what is stored can still be read.
+ */
+export async function doubtAfterEarlierVersion(db: ChatDatabase): Promise<void> {
+  const { syncState } = db;
+  if ((await syncState.get(DOUBTED)) && !(await syncState.where("key").startsWith(FORMER_KEYS).count())) return;
+  await db
+    .transaction("rw", syncState, async (transaction) => {
+      await doubtHistories(transaction);
+      await syncState.put({ key: DOUBTED, value: true });
+    })
+    .catch((error: unknown) => console.warn("[local-db] histories not doubted:", error));
+}
 
 export const upgrades: Record<number, (transaction: Transaction) => Promise<void>> = {
   3: removeDuplicates,
@@ -209,5 +231,4 @@ export const upgrades: Record<number, (transaction: Transaction) => Promise<void
     await dropUnsentReactions(transaction);
   },
   19: doubtTransfers,
-  20: async (transaction) => void (await doubtHistories(transaction)),
 };

@@ -28,6 +28,7 @@ export class MatrixClientService extends ResilientClient {
   /** Why the last `init` was in vain, when the server has said so. */
   refusal?: SignInRefusedError;
   private newestBuild = 0;
+  private isToHearAll = false;
   private signingIn = new AbortController();
   private readonly longPoll = new LongPoll();
 
@@ -50,6 +51,12 @@ export class MatrixClientService extends ResilientClient {
   noticeNetworkChange(): void {
     this.longPoll.renew();
     this.client?.retryImmediately();
+  }
+
+  /** The client lacks rooms that the server has: the next news are to tell of all. */
+  hearAll(): void {
+    this.isToHearAll = true;
+    this.longPoll.renew();
   }
 
   /** Whether an arriving event was sent while this device could not hear of it. */
@@ -145,10 +152,14 @@ export class MatrixClientService extends ResilientClient {
       timelineSupport: true,
       store,
       localTimeoutMs: REQUEST_TIMEOUT_MS,
-      fetchFn: async (input, init) => {
-        const isSync = /\/sync\b/.test(String(input));
+      fetchFn: async (address, init) => {
+        const isSync = /\/sync\b/.test(String(address));
+        const input = isSync && this.isToHearAll ? String(address).replace(/([?&])since=[^&]*&?/, "$1") : address;
+        if (isSync) this.isToHearAll = false;
         try {
           const response = await this.longPoll.fetch(input, init);
+          // The server no longer knows the place up to which this device has heard: it asks for everything once more.
+          if (isSync && response.status === 400) store.setSyncToken(null as unknown as string);
           return isSync && String(input).includes("since=")
             ? await withoutFormerMembership(response, session.userId)
             : response;

@@ -55,7 +55,11 @@ export class OperationQueue {
     uploads: readonly OperationOf<"send_file">[],
     connectedSince: number,
   ): Promise<PendingOp | undefined> {
+    const failed = await this.ofRoom(roomId)
+      .and(({ status }) => status === "failed")
+      .toArray();
     const stepsAside = ({ id, type, payload }: PendingOp) =>
+      (type === "edit_message" && failed.some(({ clientId }) => clientId === payload.eventId)) ||
       (type === "send_message" && uploads.some(({ clientId }) => clientId === payload.replyToEventId)) ||
       ((type === "send_file" || type === "send_message") &&
         !!payload.batchId &&

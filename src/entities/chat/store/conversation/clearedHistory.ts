@@ -9,6 +9,10 @@ import { roomOf } from "../rooms/roomMirror";
 import type { ChatState } from "../state";
 
 const TELL_AGAIN_MS = 30_000;
+const CLOCK_DOUBT_MS = 300_000;
+
+/** A server whose clock is ahead, or was for one message, would else swallow all that comes until then. */
+const notToCome = (time: number) => Math.min(time, serverNow(), Date.now() + CLOCK_DOUBT_MS);
 
 /** Up to this time nothing of the room is shown. */
 export const clearedAtOf = (state: ChatState, roomId: string): number =>
@@ -31,7 +35,7 @@ export async function clearHistory(state: ChatState, roomId: string): Promise<vo
 /** On this device alone. Whether there was anything. */
 export async function clearHere(state: ChatState, roomId: string): Promise<boolean> {
   await state.chatDbKitRef.value?.eventWriter.flushWriteBuffer();
-  const clearedAt = await newestKnownTime(state, roomId);
+  const clearedAt = notToCome(await newestKnownTime(state, roomId));
   if (clearedAt) await applyClearedAt(state, roomId, clearedAt);
   return clearedAt > 0;
 }
@@ -72,7 +76,9 @@ export async function handleRoomAccountData(
   if (event.getType() !== CLEAR_TYPE) return;
   const told: unknown = event.getContent().cleared_at_ts;
   if (typeof told !== "number") return;
-  const clearedAt = Math.min(told, serverNow());
+  const clearedAt = notToCome(told);
+  if (clearedAt > clearedAtOf(state, room.roomId))
+    await state.chatDbKitRef.value?.messages.moveUnsentAfter(room.roomId, clearedAt).catch(() => {});
   await applyClearedAt(state, room.roomId, clearedAt).catch((error: unknown) =>
     console.warn("[chat-store] history not cleared here:", room.roomId, error),
   );

@@ -60,7 +60,7 @@ export async function wholeAround(
 export const shownAfter = async (kit: ChatDbKit, roomId: string) => (await wholeAround(kit, roomId)).after;
 
 /** The holes with one from a time up to the newest event of all: there, the next load begins. */
-const withHole = (holes: HistoryHole[], after: number, believedAfter?: number): HistoryHole[] =>
+export const withHole = (holes: HistoryHole[], after: number, believedAfter?: number): HistoryHole[] =>
   holes.some((hole) => !hole.token && hole.after <= after)
     ? holes
     : [{ after, before: Infinity, believedAfter }, ...holes.filter((hole) => hole.after < after)];

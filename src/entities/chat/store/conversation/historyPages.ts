@@ -5,7 +5,7 @@ import { changesAnotherMessage } from "../events/changedMessages";
 import { clearedAtOf } from "./clearedHistory";
 import type { RawEvent } from "../clientRoom";
 import { readMessage, toIncoming } from "../events/eventMessage";
-import { holesOf, isBefore } from "./findHoles";
+import { holesOf, isBefore, withHole } from "./findHoles";
 import { inTurn } from "./historyTurns";
 import { resolveQuotes } from "../events/replyQuotes";
 import { storeEvents } from "../events/storeEvents";
@@ -176,6 +176,14 @@ export async function loadAround(state: ChatState, roomId: string, eventId: stri
     if (newest && !newest.token) await fillHole(state, roomId, newest, AROUND); // a hole needs two ends
     try {
       const { events, start, end } = await asking;
+      // it may lie beyond all that the client has heard of yet, where nobody has noted a hole
+      const joinedUpTo = (await kit?.rooms.getRoom(roomId))?.joinedUpTo ?? Infinity;
+      const last = Math.min(joinedUpTo, (await kit?.messages.getLastTimeOfOthers(roomId)) ?? 0);
+      if (Math.max(...events.map((event) => event.origin_server_ts)) > last) {
+        await kit?.historyHoles.change(roomId, (holes) => holes && withHole(holes, last));
+        const [beyond] = await knownHoles(state, roomId);
+        if (beyond && !beyond.token) await fillHole(state, roomId, beyond, AROUND);
+      }
       await storeHistory(state, roomId, events, true);
       const times = events.map((event) => event.origin_server_ts);
       const loaded = { oldest: Math.min(...times), newest: Math.max(...times), before: start, after: end };

@@ -6,6 +6,7 @@ import { sleep } from "#shared/lib/timeout";
 import { useToast } from "#shared/lib/toast";
 import { setActiveRoom, wishForRoom } from "../conversation/openRoom";
 import { markRoomChanged, refreshRooms, refreshRoomsNow } from "../rooms/refreshRooms";
+import { declineInvite } from "./leavingRooms";
 import { isBannedFromRoom } from "./roomAccess";
 import { changeRoom } from "../rooms/writeRooms";
 import type { ChatState } from "../state";
@@ -109,8 +110,10 @@ export async function acceptInvite(state: ChatState, roomId: string): Promise<bo
     await state.service.joinRoom(roomId);
   } catch (error) {
     console.warn("[chat-store] acceptInvite error:", error);
-    const key = amBanned(state, roomId) ? FAILURE_TEXTS.banned : FAILURE_TEXTS.unknown;
-    useToast().toast(translate(key), "error");
+    const isGone = (error as { httpStatus?: number }).httpStatus === 404; // whoever invited has left: nobody can join any more
+    const key = amBanned(state, roomId) ? "banned" : isGone ? "not_found" : "unknown";
+    useToast().toast(translate(FAILURE_TEXTS[key]), "error");
+    if (isGone) void declineInvite(state, roomId);
     return false;
   }
   changeRoom(state, roomId, { membership: "join" });

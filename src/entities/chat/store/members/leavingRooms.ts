@@ -87,7 +87,8 @@ async function putBack(state: ChatState, room: LocalRoom): Promise<void> {
   await state.chatDbKitRef.value?.rooms
     .updateRoom(room.id, { membership: room.membership })
     .catch((error: unknown) => console.warn("[chat-store] room not put back:", error));
-  showRows(state, [room]);
+  const stored = await state.chatDbKitRef.value?.rooms.getRoom(room.id).catch(() => undefined); // with what came meanwhile
+  showRows(state, [{ ...room, ...stored }]);
 }
 
 export const declineInvite = (state: ChatState, roomId: string): Promise<boolean> => leaveGroup(state, roomId);

@@ -51,7 +51,7 @@ function applyChanges(state: ChatState, changes: RoomChange[]): void {
   const rows = state.storedRoomMap.value;
   const changed: string[] = [];
   for (const change of changes) {
-    if (change.type === "delete" || !isListed(change.room)) {
+    if (change.type === "delete" || !isListed(withUnstored(state, change.room))) {
       const roomId = roomIdOf(change);
       if (rows.delete(roomId)) changed.push(roomId);
       continue;

@@ -52,7 +52,7 @@ export function roomFromSdk(state: ChatState, matrixKit: MatrixKit, room: Room):
     topic: typeof topic === "string" ? topic : "",
     historyVisibility: readHistoryVisibility(room),
     ...(peerId && { peer: peerId }),
-    ...joiningOf(room, ownUserId),
+    ...(isGroup && joiningOf(room, ownUserId)), // between two, all is for both from the beginning
     updatedAt: activityTime(room) ?? membershipTime(room, ownUserId, membership),
     syncedAt: Date.now(),
     ...(!row && {

@@ -60,9 +60,10 @@ export async function removeLeftRooms(state: ChatState): Promise<void> {
   const { service } = state;
   const rows = (await state.chatDbKitRef.value?.rooms.getAllRooms()) ?? [];
   const unknown = rows.filter(({ id, membership }) => membership === "join" && !service.getRoom(id));
-  if (!unknown.length) return;
   const { joined_rooms: joined } = await patiently(() => service.client!.getJoinedRooms(), state.ending.signal);
   state.ending.signal.throwIfAborted();
+  if (joined.some((id) => !state.leavingRoomIds.has(id) && service.getRoom(id)?.getMyMembership() !== "join"))
+    service.hearAll();
   for (const { id } of unknown) if (!joined.includes(id) && !service.getRoom(id)) handleKicked(state, id, "left");
 }
 
