@@ -243,7 +243,7 @@ export class Action {
   /** Takes over a newer state from another tab; a completed action stays completed. */
   import(stored: ActionExport): void {
     const updated = readTime(stored.updated);
-    if (updated && this.updated && updated <= this.updated) return;
+    if (this.updated && (!updated || updated <= this.updated)) return;
     const { id, priority, settings, inputs, outputs, attempts, transaction, ttxid, hex, rejected, keep } = stored;
     Object.assign(this, { id: id || this.id, priority, inputs, outputs, attempts, transaction, ttxid, hex });
     this.settings = settings ?? {};
@@ -439,14 +439,6 @@ export class Action {
   }
 
   // ---- what becomes of a rejection ----
-
-  /** Lets the next pass build a new transaction in place of the lost one. */
-  sendAgain(): void {
-    this.rejected = null;
-    this.until = inFuture(SEND_WITHIN);
-    this.forgetSend();
-    this.announce();
-  }
 
   rejectedByUser(): void {
     this.reject("actions_rejectedByUser");

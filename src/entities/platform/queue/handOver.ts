@@ -1,12 +1,13 @@
 /** Gives a transaction to all nodes at once: one could refuse it, keep it to itself, or never answer. */
 import type { Action } from "./action.ts";
-import { codeOf, isLostAnswer } from "./failures.ts";
+import { codeOf, isLostAnswer, MAY_BE_SPENT } from "./failures.ts";
 import { SECOND } from "./times.ts";
 
 /** So long the others may still take what one refuses. */
 const PATIENCE_MS = 3 * SECOND;
 
 const isRefusal = (failure: unknown) => !isLostAnswer(codeOf(failure));
+const isSpent = (failure: unknown) => MAY_BE_SPENT.includes(codeOf(failure));
 
 /**
  * The first answer of a node that has taken it. Coins count as refused only once all nodes have refused them: one whose answer is
@@ -31,7 +32,7 @@ export async function handOver(
   return Promise.race([taken, ...refused]);
 
   async function refuseLater(failure: unknown): Promise<string | undefined> {
-    if (!isRefusal(failure)) return taken;
+    if (!isRefusal(failure) || isSpent(failure)) return taken; // another may just be spending them for this one
     await new Promise((resolve) => setTimeout(resolve, PATIENCE_MS));
     throw failure;
   }

@@ -47,6 +47,7 @@ export class Actions {
   #isWatching = false;
   /** The storage entry as this queue last read or wrote it. */
   #stored: string | null = null;
+  #isUnsaved = false;
   #feeRate = 0;
 
   constructor(app: QueueApp, api: NodeClient, storage: Pick<Storage, "getItem" | "setItem"> = pageStorage) {
@@ -131,7 +132,9 @@ export class Actions {
       const text = JSON.stringify({ ...this.#untouched, ...Object.fromEntries(accounts) });
       this.#storage.setItem(STORAGE_KEY, text);
       this.#stored = text;
+      this.#isUnsaved = false;
     } catch (error) {
+      this.#isUnsaved = true;
       console.warn("[action] queue not stored:", error);
     }
   }
@@ -177,6 +180,7 @@ export class Actions {
   }
 
   processing(): void {
+    if (this.#isUnsaved) this.save(); // there may be room again
     for (const account of Object.values(this.#accounts)) void account.processing();
   }
 

@@ -139,37 +139,27 @@ export abstract class Unspents {
     return state.value;
   }
 
-  /** An action whose transaction shows on the chain is done. Where coins were spent or one node alone shows it, all are asked. */
-  #completeSeen(txids: string[]): boolean {
-    const seen = new Set(txids);
-    const done = this.actions.value.filter(({ isPending, txid = "" }) => isPending && seen.has(txid));
-    const sure = new Set(this.unspents.value.flatMap(({ txid, witness }) => (witness === "found" ? txid : [])));
-    for (const action of done) {
-      if (!action.transaction) action.markSent();
-      action.outputs = []; // listed here
-      if (!action.spendsCoins && sure.has(action.txid!)) action.setCompleted();
-    }
-    return done.length > 0;
-  }
-
   /** What another node lists in addition. */
   addUnspents(outputs: UnspentOutput[]): void {
     this.unspents.value = withoutDoubles([...this.unspents.value, ...outputs]);
     this.trigger();
   }
 
-  /** One node alone doesn't show that a transaction has arrived. */
+  /** An action is done once its transaction shows. Where coins were spent or one node alone shows it, all are asked. */
   noticeUnspents(): void {
-    this.#completeSeen(this.unspents.value.flatMap(({ txid, witness }) => (witness === "missing" ? [] : txid)));
+    const listed = this.unspents.value.filter(({ witness }) => witness !== "missing");
+    for (const action of this.actions.value.filter(({ isPending }) => isPending)) {
+      const own = listed.filter(({ txid }) => txid === action.txid);
+      if (!own.length) continue;
+      if (!action.transaction) action.markSent();
+      action.outputs = []; // listed here
+      if (!action.spendsCoins && own.some(({ witness }) => witness === "found")) action.setCompleted();
+    }
     this.trigger();
   }
 
   noticeBlocks(count: number): void {
     for (const output of this.unspents.value) output.confirmations = (output.confirmations ?? 0) + count;
-  }
-
-  checkTransactionById(txids: string[]): void {
-    if (this.#completeSeen(txids)) void this.loadUnspents();
   }
 
   // ---- what may be spent ----
