@@ -12,7 +12,7 @@ const platform = {
   getAccountRegistrationStatus: () => "in_progress_transaction",
 };
 vi.mock("#entities/platform/appInitializer", () => ({ loadPlatform: async () => platform }));
-vi.mock("../keys", () => ({ deriveEncryptionKeys: () => [{ public: "key" }] }));
+vi.mock("../keys", () => ({ ownPublicKeys: () => ["key"] }));
 vi.mock("#shared/lib/connectivity", () => ({ onNetworkChange: () => () => {} }));
 let tellOfBlock = () => {};
 vi.mock("../chatStart/chainEvents", () => ({
@@ -55,11 +55,12 @@ it("publishes the profile once the coins are there, looking ever more rarely but
   await vi.advanceTimersByTimeAsync(8000);
   expect(platform.checkUnspents).toHaveBeenCalledTimes(2); // at 0 and 3 s
   platform.checkUnspents.mockResolvedValue(true);
+  platform.loadUsersInfoRaw.mockResolvedValue([{ n: "Made up", k: "another's" }]);
   tellOfBlock();
   await vi.advanceTimersByTimeAsync(0);
   expect(platform.registerUserProfile).toHaveBeenCalledExactlyOnceWith("PAnna", profile, ["key"]);
   expect(auth.registrationPhase.value).toBe("confirming");
-  platform.loadUsersInfoRaw.mockResolvedValue([{}]);
+  platform.loadUsersInfoRaw.mockResolvedValue([{ k: "key" }]);
   await vi.advanceTimersByTimeAsync(3000);
   expect(onConfirmed).toHaveBeenCalledOnce();
 });
@@ -107,7 +108,7 @@ it("waits for a profile that an earlier page may have sent", async () => {
   poll.start();
   await vi.advanceTimersByTimeAsync(4 * MINUTE);
   expect(auth.registrationErrorMessage.value).toBeNull();
-  platform.loadUsersInfoRaw.mockResolvedValue([{}]);
+  platform.loadUsersInfoRaw.mockResolvedValue([{ k: "key" }]);
   tellOfBlock();
   await vi.advanceTimersByTimeAsync(0);
   expect(onConfirmed).toHaveBeenCalledOnce();

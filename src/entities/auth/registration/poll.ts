@@ -6,7 +6,7 @@ import { onNetworkChange } from "#shared/lib/connectivity";
 import { Timers } from "#shared/lib/timers";
 import { withTimeout } from "#shared/lib/timeout";
 import { getLastTransactionNode, onChainActivity } from "../chatStart/chainEvents";
-import { deriveEncryptionKeys, type AccountKeys } from "../keys";
+import { ownPublicKeys, type AccountKeys } from "../keys";
 import { loadPlatform } from "#entities/platform/appInitializer";
 import { extractErrorCode } from "#entities/platform/errorCode";
 import { PROXIES_DISAGREE } from "#entities/platform/node/witnesses";
@@ -99,7 +99,7 @@ export class RegistrationPoll {
     auth.registrationPollAttempt.value++;
     try {
       const isDone = await alone(() =>
-        auth.registrationProfile.value ? this.publish(run, account) : this.hasProfile(account.address),
+        auth.registrationProfile.value ? this.publish(run, account) : this.hasProfile(account),
       );
       if (this.run !== run) return;
       run.errors = 0;
@@ -117,20 +117,20 @@ export class RegistrationPoll {
   }
 
   /** Answers true when the profile has reached the chain already, in an earlier page for example. */
-  private async publish(run: Run, { address, privateKey }: AccountKeys): Promise<boolean> {
+  private async publish(run: Run, account: AccountKeys): Promise<boolean> {
+    const { address, privateKey } = account;
     const { auth } = this;
     const platform = await loadPlatform();
     const profile = auth.registrationProfile.value!;
     if (profile.address && profile.address !== address) return false; // another account is the active one for now
-    if (await this.hasProfile(address)) return true;
+    if (await this.hasProfile(account)) return true;
     if (!(await limited(platform.checkUnspents(address, getLastTransactionNode()), "checkUnspents"))) return false;
     if (this.run !== run) return false;
 
     auth.registrationPhase.value = "broadcasting";
     await limited(platform.syncNodeTime(), "syncNodeTime");
     if (this.run !== run) return false;
-    const keys = deriveEncryptionKeys(privateKey).map((key) => key.public);
-    await platform.registerUserProfile(address, profile, keys);
+    await platform.registerUserProfile(address, profile, ownPublicKeys(privateKey));
     if (this.run !== run) return false;
     run.delay = FIRST_DELAY_MS;
     auth.registrationPollAttempt.value = 0;
@@ -139,14 +139,16 @@ export class RegistrationPoll {
     return false;
   }
 
-  /** As all say who answer: one proxy alone could make a newcomer believe it. */
-  private async hasProfile(address: string): Promise<boolean> {
+  /** One with the account's keys, which nobody can make up before they are published. */
+  private async hasProfile({ address, privateKey }: AccountKeys): Promise<boolean> {
     const platform = await loadPlatform();
     const loading = platform.loadUsersInfoRaw([address]).catch((failure: unknown) => {
       if (failure === PROXIES_DISAGREE) return [];
       throw failure;
     });
-    return (await limited(loading, "getuserprofile")).length > 0;
+    const keys = ownPublicKeys(privateKey).join();
+    const [profile] = await limited(loading, "getuserprofile");
+    return [profile, ...(profile?.claims ?? [])].some((told) => told?.k === keys);
   }
 
   private fail(reason: "timeout" | "network"): void {
