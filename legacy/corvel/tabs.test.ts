@@ -127,6 +127,11 @@ const editors = new WeakMap<object, any>();
 
 type Keep = (name: string, isKept: (tab: Tab) => unknown) => void;
 const ofUser: Record<string, (tab: Tab, keep: Keep, forget: (name: string) => void) => unknown> = {
+  "a payment": ({ sdk: { payments } }, keep) => {
+    const hash = fresh("payment");
+    payments.save({ txid: hash }, hash);
+    keep(hash, (tab) => tab.sdk.payments.load(hash).txid);
+  },
   "a new draft": ({ sdk: { articles } }, keep) => {
     const text = fresh("text");
     articles.storage.push({ ...articles.empty(null, 2), content: { blocks: [paragraph(text)] } });
@@ -292,11 +297,6 @@ const ofDevice: typeof ofUser = {
     const address = fresh("newcomer");
     registrations.add(address, 3);
     keep(address, (tab) => tab.sdk.registrations.value(address) === 3);
-  },
-  "a payment": ({ sdk: { payments } }, keep) => {
-    const hash = fresh("payment");
-    payments.save({ txid: hash }, hash);
-    keep(hash, (tab) => tab.sdk.payments.load(hash).txid);
   },
   "a setting": ({ sdk: { usersettings } }, keep) => {
     isFull = false; // a refused one counts in its tab, and is written with the next

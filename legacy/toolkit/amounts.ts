@@ -16,16 +16,20 @@ export const rounded = (amount: number, { precision, allowNegative = true }: Amo
 export const shownAmount = (amount: number, mask: AmountMask): string =>
   maskValue({ ...mask, ...separators(mask), value: amount.toFixed(mask.precision ?? 0) });
 
-/** What somebody has typed, with or without the signs; 0 for what is no number. */
+/**
+ * What somebody has typed, with or without the signs; 0 for what is no number. People write decimals with a point or a comma,
+ * whatever the field does: the last sign begins them, unless it can only part thousands.
+ */
 export function readAmount(text: string, mask: AmountMask): number {
-  const { decimal, thousands } = separators(mask);
-  const bare = text
-    .replace("-", "")
-    .replace(mask.prefix ?? "", "")
-    .replace(/\s/g, "")
-    .split(thousands)
-    .reduce((whole, part) => whole + (/^\d{3}(?!\d)/.test(part) ? "" : ".") + part) // "1,500", but "1,5" as others write it
-    .replace(decimal, ".");
-  const [amount] = /\d+\.?\d*|\.\d+/.exec(bare) ?? [0];
-  return text.trim().startsWith("-") ? -amount : Number(amount);
+  const { decimal } = separators(mask);
+  const bare = text.replace("-", "").replace(mask.prefix ?? "", "");
+  const [number = ""] = /[\d.,]*\d/.exec(bare.replace(/[\s'’]/g, "")) ?? [];
+  const at = Math.max(number.lastIndexOf("."), number.lastIndexOf(","));
+  const digits = (part: string) => part.replace(/\D/g, "");
+  const [whole, rest] = [digits(number.slice(0, at + 1)), number.slice(at + 1)];
+  const isRepeated = number.indexOf(number[at]) < at;
+  // "1,500", but not "0,500"
+  const isGroup = number[at] !== decimal && Number(whole) > 0 && rest.length === 3;
+  const amount = Number(at < 0 || isRepeated || isGroup ? whole + rest : `${whole}.${rest}`);
+  return text.trim().startsWith("-") ? -amount : amount;
 }

@@ -51,7 +51,7 @@ export class Dispatcher extends Toasts {
     const notice = data ?? {};
     if (!notice.msg && !notice.mesType && notice.vin && notice.vout) notice.msg = "transaction";
     const { msg, mesType, txid } = notice;
-    if (this.isEnded || (!msg && !mesType)) return;
+    if (this.isEnded || (!msg && !mesType) || !this.#isOwn(notice)) return;
     if (msg === "transaction") {
       this.#tellQueue(notice);
       if (mesType) notice.type = mesType;
@@ -62,10 +62,19 @@ export class Dispatcher extends Toasts {
       const isDonation = msg === "transaction" && notice.donation;
       if (isDonation || !this.#dispatched.add(txid) || this.platform.sdk.notifications.find(txid)) return;
     }
-    const complete = (loaded?: unknown) => this.#complete(notice, kind, loaded, done);
+    const account = this.#me();
+    const complete = (loaded?: unknown) => account === this.#me() && this.#complete(notice, kind, loaded, done);
     if (kind.loadMore) kind.loadMore(notice, complete);
     else complete();
   };
+
+  #me = () => this.platform.app.user.address.value;
+
+  /** What an account was to hear that was here before may come late. The proxy's word on an address is for who waits for it. */
+  #isOwn({ addr, msg }: Notice): boolean {
+    const { addresses } = this.platform.sdk.addresses.storage;
+    return !addr || msg === "registered" || addr === this.#me() || addresses.includes(addr);
+  }
 
   #kindOf = (name?: string): Kind | undefined =>
     name && Object.hasOwn(this.messages, name) ? this.messages[name] : undefined;

@@ -158,6 +158,22 @@ test("a change of the proxy's settings leaves one connection, a sign-out none an
   expect([seen.length, ws.connected, proxy.clbks.changed]).toEqual([1, {}, {}]);
 });
 
+test("what comes late for another account is neither shown nor kept", async () => {
+  const { app, controls, signIn } = host;
+  const follower = (txid: string) => ({ msg: "event", mesType: "subscribe", addrFrom: boris.address, txid });
+  controls.delay("getuserprofile", 50);
+  app.hsdk.clearStorageAndObjects();
+  ws.messageHandler(follower("loading"));
+  signIn(boris);
+  ws.messageHandler({ ...follower("late"), addr: alice.address });
+  await new Promise((done) => setTimeout(done, 200));
+  expect(seen).toEqual([]);
+  signIn(alice);
+  ws.messageHandler({ ...follower("own"), addr: alice.address });
+  await expect.poll(() => seen).toHaveLength(1);
+  expect(app.platform.sdk.notifications.storage.notifications).toMatchObject([{ txid: "own" }]);
+});
+
 test("a notice does without a post that can't be loaded, and the next ones come", async () => {
   const { controls } = host;
   const post = controls.publish(alice.address, "share", { c: "Birds", t: ["x"], l: "en" });

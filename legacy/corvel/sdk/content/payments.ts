@@ -27,7 +27,16 @@ function read(key: string): PaymentRecord | undefined {
   }
 }
 
-function* stored(): Generator<[hash: string, record: PaymentRecord]> {
+/** Guests have no address. */
+const keyOf = (hash: string, account: string) => PREFIX + (account && `${account}_`) + hash;
+
+/** All accounts once shared the key without an address. */
+function readShared(hash: string, account: string): PaymentRecord | undefined {
+  const record = read(PREFIX + hash);
+  return (record?.account ?? "") === account ? record : undefined;
+}
+
+function* stored(): Generator<[name: string, record: PaymentRecord]> {
   for (const key of storedKeys().filter((name) => name.startsWith(PREFIX))) {
     const record = read(key);
     if (record) yield [key.slice(PREFIX.length), record];
@@ -45,17 +54,26 @@ export class Payments {
     this.#platform = platform;
   }
 
+  #me = (): string => this.#platform.app.user.address.value ?? "";
+
   save = (record: PaymentRecord, hash: string): void => {
     record.updated = new Date();
-    keepText(PREFIX + hash, JSON.stringify(record));
+    const account = record.account || this.#me();
+    keepText(keyOf(hash, account), JSON.stringify(account ? { ...record, account } : record));
+    this.#removeShared(hash, account);
   };
 
-  load = (hash: string): PaymentRecord => read(PREFIX + hash) ?? {};
+  /** Whoever else has paid by the same link has a record of their own. */
+  load = (hash: string): PaymentRecord => read(keyOf(hash, this.#me())) ?? readShared(hash, this.#me()) ?? {};
 
   #own(): [hash: string, record: PaymentRecord][] {
-    const { value } = this.#platform.app.user.address;
-    const own = [...stored()].filter(([, { account }]) => value && account === value);
-    return own.toSorted(([, a], [, b]) => timeOf(b) - timeOf(a));
+    const me = this.#me();
+    const own = [...stored()].filter(([, { account }]) => me && account === me);
+    const named = own.map(([name, record]): [string, PaymentRecord] => [
+      name.startsWith(`${me}_`) ? name.slice(me.length + 1) : name,
+      record,
+    ]);
+    return named.toSorted(([, a], [, b]) => timeOf(b) - timeOf(a));
   }
 
   /** The receipts, newest first. */
@@ -72,13 +90,20 @@ export class Payments {
 
   getLastShipment = (): unknown => this.#own().find(([, { shipment }]) => shipment)?.[1].shipment;
 
-  remove = (hash: string): void => keepText(PREFIX + hash, null);
+  remove = (hash: string): void => {
+    keepText(keyOf(hash, this.#me()), null);
+    this.#removeShared(hash, this.#me());
+  };
+
+  #removeShared(hash: string, account: string): void {
+    if (account && readShared(hash, account)) keepText(PREFIX + hash, null);
+  }
 
   /** Forgets what was begun days ago and never paid. */
   prepare = (done?: () => void): void => {
     const isOld = (record: PaymentRecord) =>
       !record.txid && (record.updated || record.date) && Date.now() - timeOf(record) > KEPT_UNPAID_MS;
-    for (const [hash, record] of stored()) if (isOld(record)) this.remove(hash);
+    for (const [name, record] of stored()) if (isOld(record)) keepText(PREFIX + name, null);
     done?.();
   };
 }

@@ -2,6 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { Comment } from "../../../../src/entities/platform/records/index.ts";
 import type { hComment } from "../../../display/index.ts";
 import { alice, boris, openHost } from "../../testHost.ts";
+import { Comments } from "./comments.ts";
 
 let host: Awaited<ReturnType<typeof openHost>>;
 let postId: string;
@@ -105,7 +106,7 @@ test("a rating counts at once, and once only when the chain has it", async () =>
   expect(await answerOf((done) => sdk().likes.get([postId], done))).toEqual([]);
 });
 
-test("blocked comments are there after a new start, for their account only", () => {
+test("blocked comments are there after a new start, for their account only, from whichever tab they come", () => {
   const kept = new Map<string, string>();
   host.app.settings = {
     set: (address, name, text) => void kept.set(address + name, text),
@@ -119,4 +120,14 @@ test("blocked comments are there after a new start, for their account only", () 
     return sdk().comments.blocked;
   });
   expect(loaded).toEqual([{}, { a: true }]);
+
+  const other = new Comments(host.app.platform);
+  other.loadblocked();
+  delete other.blocked.a;
+  other.blocked.b = true;
+  other.saveblocked();
+  sdk().comments.blocked.c = true;
+  sdk().comments.saveblocked();
+  sdk().comments.loadblocked();
+  expect(sdk().comments.blocked).toEqual({ b: true, c: true });
 });

@@ -2,6 +2,7 @@
 import type { Comment, CommentScore } from "../../../../src/entities/platform/records/index.ts";
 import type { hComment } from "../../../display/index.ts";
 import { errorFirst, type Done, type ErrorFirst } from "../../answer.ts";
+import { joinEntries } from "../../joining.ts";
 import type { Platform } from "../../platform.ts";
 
 type Waiting = hComment & { temp?: boolean; relay?: boolean };
@@ -22,12 +23,14 @@ export class Comments {
   readonly #platform: Platform;
   storage = {};
   blocked: Record<string, unknown> = {};
+  /** As they were last read or written. */
+  #known = "{}";
 
   constructor(platform: Platform) {
     this.#platform = platform;
   }
 
-  forget = (): void => void (this.blocked = {});
+  forget = (): void => this.#take("{}");
 
   #me = (): string => this.#platform.app.user.address.value ?? "";
 
@@ -106,15 +109,28 @@ export class Comments {
 
   address = (id: string): string => this.#platform.app.hsdk.comment.get(id)?.address ?? "";
 
+  #take(text: string): void {
+    this.blocked = JSON.parse(text);
+    this.#known = text;
+  }
+
+  /** With those that other tabs have blocked, and without those that they let speak again. */
   saveblocked = (): void => {
-    const owner = this.#platform.sdk.address.hvra()?.address;
-    if (owner) this.#platform.app.settings?.set(owner, BLOCKED, JSON.stringify(this.blocked));
+    const { app, sdk } = this.#platform;
+    const owner = sdk.address.hvra()?.address;
+    if (!owner) return;
+    const before = this.#known;
+    const mine = this.blocked;
+    this.loadblocked();
+    this.blocked = joinEntries(mine, JSON.parse(before), this.blocked);
+    this.#known = JSON.stringify(this.blocked);
+    app.settings?.set(owner, BLOCKED, this.#known);
   };
 
   loadblocked = (done?: () => void): void => {
     const owner = this.#platform.sdk.address.hvra()?.address;
     try {
-      this.blocked = JSON.parse((owner && this.#platform.app.settings?.get(owner, BLOCKED)) || "{}");
+      this.#take((owner && this.#platform.app.settings?.get(owner, BLOCKED)) || "{}");
     } catch (error) {
       console.warn("[corvel] blocked comments not read:", error);
     }

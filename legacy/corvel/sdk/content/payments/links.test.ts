@@ -78,6 +78,24 @@ test("nothing in a link runs, and an honest sign in one text spoils no other", (
   expect([link.description, link.tags, link.url]).toEqual(["Size < 10", ["a > b"], undefined]);
 });
 
+test("who pays by a link sees nothing of who has paid by it before, and replaces nothing of it", () => {
+  const { payments } = host.app.platform.sdk;
+  const link = JSON.stringify({ ad, v: 1 });
+  host.stored.set(`pays_${link}`, JSON.stringify({ txid: "old", account: alice.address, shipment: "home" }));
+  expect(payments.load(link).txid).toBe("old");
+  host.signIn(boris);
+  expect(payments.load(link)).toEqual({});
+  payments.save({ txid: "B" }, link);
+  host.signIn(alice);
+  expect([payments.load(link).txid, payments.get().map(({ hash }) => hash)]).toEqual(["old", [link]]);
+  payments.save({ txid: "A", account: alice.address }, link);
+  expect(payments.get()).toMatchObject([{ txid: "A", hash: link }]);
+  payments.remove(link);
+  expect(payments.load(link)).toEqual({});
+  host.signIn(boris);
+  expect(payments.get()).toMatchObject([{ txid: "B", hash: link }]);
+});
+
 test("receipts belong to their account; a damaged one hides no other; what was never paid goes after days", () => {
   const { payments } = host.app.platform.sdk;
   const link = JSON.stringify({ ad, v: 1 });
@@ -89,5 +107,5 @@ test("receipts belong to their account; a damaged one hides no other; what was n
   expect(payments.get()).toMatchObject([{ txid: "T", hash: link, info: { value: 1 } }]);
   expect(payments.getLastShipment()).toBe("home");
   payments.prepare();
-  expect([host.stored.has("pays_old"), host.stored.has("pays_begun")]).toEqual([false, true]);
+  expect([host.stored.has("pays_old"), Boolean(payments.load("begun").updated)]).toEqual([false, true]);
 });
