@@ -22,6 +22,9 @@ export const isErased = ({ unsigned }: RawEvent): boolean =>
 /** Events of the room's newest, unbroken stretch of history, oldest first. */
 export const liveTimelineEvents = (room: Room): MatrixEvent[] => room.getLiveTimeline().getEvents();
 
+/** Of the newest event that the client has heard of. */
+export const newestTimeIn = (room: Room | null): number => (room && liveTimelineEvents(room).at(-1)?.getTs()) ?? 0;
+
 export function stateContent(room: Room, type: string, stateKey = ""): IContent | undefined {
   return room.currentState.getStateEvents(type, stateKey)?.getContent();
 }

@@ -15,6 +15,7 @@ const { advanceInboundWatermark, markRoomAsRead } = await import("./reading/read
 const { findFirstUnread } = await import("./reading/unreadMessages");
 const { refreshRooms, refreshRoomsNow } = await import("./rooms/refreshRooms");
 const { recountUnread } = await import("./rooms/unreadCounts");
+const { newestTimeIn } = await import("./clientRoom");
 const { ensureRoomCrypto } = await import("./ensureRoomCrypto");
 const { submitEdit } = await import("#entities/chat/outbox/index");
 const { getJoinRule } = await import("#entities/chat/matrix/index");
@@ -931,6 +932,21 @@ it("shows an old message that only the server has, and from there all until the 
   const hole = { after: 0, before: timestamp + 1, token: "any" };
   await anna.state.chatDbKitRef.value!.historyHoles.change(roomId, () => [hole]);
   expect(await jump(_key!)).toBe("shown");
+});
+
+it("loses nothing between what the sync has told and a newer message that was jumped to", async () => {
+  const { anna, ben, roomId, say } = await group();
+  const said = await say(60);
+  await open(anna, roomId);
+  await expect.poll(() => texts(anna).at(-1)).toBe(said.at(-1));
+  server.controls.delay("/sync", 3000, 2);
+  said.push(...(await say(80)));
+  const pin = await ben.client.sendText(roomId, "pinned");
+  said.push("pinned", ...(await say(80)));
+  expect(await anna.run(() => anna.timeline.showAround(pin))).toBe("shown");
+  expect(await readAll(anna, "Newer")).toEqual(said.slice(said.indexOf("pinned") - 25));
+  await until(() => newestTimeIn(anna.client.getRoom(roomId)) >= anna.shown().at(-1)!.timestamp);
+  expect(await readAll(anna, "Older")).toEqual(said);
 });
 
 it("says what an old reply quotes, although nobody has scrolled to either", async () => {

@@ -4,7 +4,7 @@
  */
 import type { MatrixEvent, Room } from "matrix-js-sdk";
 import { CLEAR_TYPE, serverNow } from "#entities/chat/matrix/index";
-import { liveTimelineEvents } from "../clientRoom";
+import { newestTimeIn } from "../clientRoom";
 import { roomOf } from "../rooms/roomMirror";
 import type { ChatState } from "../state";
 
@@ -19,10 +19,9 @@ export const clearedAtOf = (state: ChatState, roomId: string): number =>
   state.chatDbKitRef.value?.eventWriter.getClearedAtTs(roomId) ?? 0;
 
 async function newestKnownTime(state: ChatState, roomId: string): Promise<number> {
-  const room = state.service.getRoom(roomId);
   const [stored] = (await state.chatDbKitRef.value?.messages.getMessages(roomId, 1)) ?? [];
   return Math.max(
-    room ? (liveTimelineEvents(room).at(-1)?.getTs() ?? 0) : 0,
+    newestTimeIn(state.service.getRoom(roomId)),
     stored?.timestamp ?? 0,
     roomOf(state, roomId)?.lastMessageTimestamp ?? 0,
   );

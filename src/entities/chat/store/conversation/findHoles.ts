@@ -5,7 +5,7 @@
 import type { Direction, MatrixEvent, Room } from "matrix-js-sdk";
 import type { HistoryHole } from "#entities/chat/db/index";
 import type { ChatDbKit } from "#entities/chat/kit/index";
-import { isErased, liveTimelineEvents } from "../clientRoom";
+import { isErased, liveTimelineEvents, newestTimeIn } from "../clientRoom";
 import { editTargetOf, POLL_START } from "../events/eventMessage";
 import { storeEvents } from "../events/storeEvents";
 import type { ChatState } from "../state";
@@ -145,6 +145,5 @@ async function compare(state: ChatState, kit: ChatDbKit, room: Room, isValid: ()
   if (!kit.eventWriter.unbroken.isWhole(roomId)) return; // something has arrived since, and may never be stored
   // another tab may have stored something that this client has not heard of yet
   const [newest] = await kit.messages.getMessages(roomId, 1);
-  const lastKnown = liveTimelineEvents(room).at(-1)?.getTs() ?? 0;
-  if (!newest || newest.timestamp <= lastKnown) await kit.rooms.updateRoom(roomId, { joinedUpTo: undefined });
+  if (!newest || newest.timestamp <= newestTimeIn(room)) await kit.rooms.updateRoom(roomId, { joinedUpTo: undefined });
 }

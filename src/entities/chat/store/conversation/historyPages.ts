@@ -3,7 +3,7 @@ import type { HistoryHole } from "#entities/chat/db/index";
 import type { DisplayMessage } from "#entities/chat/types";
 import { changesAnotherMessage } from "../events/changedMessages";
 import { clearedAtOf } from "./clearedHistory";
-import type { RawEvent } from "../clientRoom";
+import { newestTimeIn, type RawEvent } from "../clientRoom";
 import { readMessage, toIncoming } from "../events/eventMessage";
 import { holesOf, isBefore, withHole } from "./findHoles";
 import { inTurn } from "./historyTurns";
@@ -172,26 +172,23 @@ export async function loadAround(state: ChatState, roomId: string, eventId: stri
   asking.catch(() => {}); // heard of when its turn comes
   return await inTurn(state, roomId, async () => {
     const kit = state.chatDbKitRef.value;
-    const [newest] = await knownHoles(state, roomId);
-    if (newest && !newest.token) await fillHole(state, roomId, newest, AROUND); // a hole needs two ends
+    let context;
     try {
-      const { events, start, end } = await asking;
-      // it may lie beyond all that the client has heard of yet, where nobody has noted a hole
-      const joinedUpTo = (await kit?.rooms.getRoom(roomId))?.joinedUpTo ?? Infinity;
-      const last = Math.min(joinedUpTo, (await kit?.messages.getLastTimeOfOthers(roomId)) ?? 0);
-      if (Math.max(...events.map((event) => event.origin_server_ts)) > last) {
-        await kit?.historyHoles.change(roomId, (holes) => holes && withHole(holes, last));
-        const [beyond] = await knownHoles(state, roomId);
-        if (beyond && !beyond.token) await fillHole(state, roomId, beyond, AROUND);
-      }
-      await storeHistory(state, roomId, events, true);
-      const times = events.map((event) => event.origin_server_ts);
-      const loaded = { oldest: Math.min(...times), newest: Math.max(...times), before: start, after: end };
-      await kit?.historyHoles.change(roomId, (holes) => holes && withoutLoaded(holes, loaded));
-      return true;
+      context = await asking;
     } catch (error) {
       if (isRefused(error)) return false;
       throw error;
     }
+    const { events, start, end } = context;
+    const times = events.map((event) => event.origin_server_ts);
+    const loaded = { oldest: Math.min(...times), newest: Math.max(...times), before: start, after: end };
+    const heardUpTo = newestTimeIn(state.service.getRoom(roomId));
+    if (loaded.newest > heardUpTo)
+      await kit?.historyHoles.change(roomId, (holes) => holes && withHole(holes, heardUpTo)); // the sync lags behind
+    const [newest] = await knownHoles(state, roomId);
+    if (newest && !newest.token) await fillHole(state, roomId, newest, AROUND); // a hole needs two ends
+    await storeHistory(state, roomId, events, true);
+    await kit?.historyHoles.change(roomId, (holes) => holes && withoutLoaded(holes, loaded));
+    return true;
   });
 }

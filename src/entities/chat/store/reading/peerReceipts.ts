@@ -1,6 +1,6 @@
 /** What others have read of the user's messages, and what the user has read on another device. */
 import type { MatrixEvent, Room } from "matrix-js-sdk";
-import { liveTimelineEvents, membersOf } from "../clientRoom";
+import { membersOf, newestTimeIn } from "../clientRoom";
 import type { ChatState } from "../state";
 import { recountUnread, serverCountOf } from "../rooms/unreadCounts";
 import { commitInboundRead } from "./readMarkers";
@@ -67,7 +67,7 @@ async function takePeerReceipts(state: ChatState, received: RoomReceipts[]): Pro
 
 /** Where nothing is unread, as after a call that the user has taken, the server need not count on. */
 async function takeOwnReceipt(state: ChatState, room: Room): Promise<void> {
-  const newest = liveTimelineEvents(room).at(-1)?.getTs() ?? 0;
+  const newest = newestTimeIn(room);
   const unread = await recountUnread(state, room.roomId);
   if (unread === 0 && serverCountOf(room)) await commitInboundRead(state, room.roomId, newest);
 }

@@ -7,7 +7,7 @@ import { shallowRef } from "vue";
 import { DELETED_PREVIEW, isFromPush, type IncomingMessage } from "#entities/chat/db/index";
 import { patiently } from "#entities/chat/matrix/index";
 import { yieldToEventLoop } from "#shared/lib/eventLoop";
-import { liveTimelineEvents, rawEventOf } from "../clientRoom";
+import { liveTimelineEvents, newestTimeIn, rawEventOf } from "../clientRoom";
 import { clearedAtOf } from "../conversation/clearedHistory";
 import { fetchRecentMessages } from "../conversation/loadHistory";
 import { isInvitationTo } from "../events/callInvitation";
@@ -21,8 +21,6 @@ const ROOMS_AT_ONCE = 100;
 const AGAIN_MS = 3000;
 /** As many as a screen shows. For more, the platform would be asked for the keys of everybody at once. */
 const DECRYPTED_ROOMS = 20;
-
-const lastActivity = (room: Room) => liveTimelineEvents(room).at(-1)?.getTs() ?? 0;
 
 /** The time of the room's last message, as far as it is stored. */
 function lastTimeOf(state: ChatState, roomId: string): number {
@@ -102,7 +100,7 @@ async function completeLast(
 export async function takeMissedMessages(state: ChatState, rooms: readonly Room[]): Promise<void> {
   const kit = state.chatDbKitRef.value;
   if (!kit) return;
-  const latestFirst = rooms.toSorted((a, b) => lastActivity(b) - lastActivity(a));
+  const latestFirst = rooms.toSorted((a, b) => newestTimeIn(b) - newestTimeIn(a));
   const areKeysKnown = ({ roomId }: Room) => !!state.hcrypto.value?.rooms.has(roomId);
   for (let start = 0; start < latestFirst.length; start += ROOMS_AT_ONCE) {
     if (start) await yieldToEventLoop();
