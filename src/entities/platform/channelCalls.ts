@@ -9,8 +9,10 @@ export interface ProfileFeedOptions {
   count?: number;
 }
 
-const readList = (list: unknown, count: number): NodeRecord[] | undefined =>
-  Array.isArray(list) && list.length ? list.slice(0, count).map(asRecord) : undefined;
+function readList(list: unknown, count: number, idField: string): NodeRecord[] | undefined {
+  const entries = Array.isArray(list) ? list.map(asRecord).filter((entry) => entry[idField]) : [];
+  return entries.length ? entries.slice(0, count) : undefined;
+}
 
 /** A page of the channels that an address follows. Throws when no node can tell, as the next call does. */
 export async function fetchSubscribedChannels(
@@ -21,7 +23,7 @@ export async function fetchSubscribedChannels(
   pageSize: number,
 ): Promise<{ height: number; channels: NodeRecord[] }> {
   const found = await findAny(api, "getsubscribeschannels", [address, height, page, pageSize], (answer) => {
-    const channels = readList(asRecord(answer).channels, pageSize);
+    const channels = readList(asRecord(answer).channels, pageSize, "address");
     return channels && { height: Number(answer.height) || 0, channels };
   });
   return found ?? { height: 0, channels: [] };
@@ -31,6 +33,6 @@ export async function fetchSubscribedChannels(
 export async function fetchProfileFeed(api: Api, address: string, options: ProfileFeedOptions): Promise<NodeRecord[]> {
   const { height, startTxid = "", count = 10 } = options;
   const parameters = [Number(height) || 0, startTxid, count, "", [], [], [], [], [], "", address];
-  const read = (answer: unknown) => readList(Array.isArray(answer) ? answer : asRecord(answer).contents, count);
+  const read = (answer: unknown) => readList(Array.isArray(answer) ? answer : asRecord(answer).contents, count, "txid");
   return (await findAny(api, "getprofilefeed", parameters, read)) ?? [];
 }

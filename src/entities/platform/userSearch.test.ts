@@ -1,8 +1,10 @@
 import { expect, test } from "vitest";
 import { mapSearchUserRecords } from "./userSearch";
 
-test("a name that can't be decoded hides nobody", () => {
+test("neither junk nor a name that can't be decoded hides anybody", () => {
   const answer = [
+    null,
+    7,
     { address: "PAnna", name: "%D0%90%D0%BD%D0%BD%D0%B0" },
     { address: "PBen", name: "100% Ben" },
   ];

@@ -1,26 +1,20 @@
+import { asRecord, readText, readTexts } from "./nodeFields";
+
 export interface SearchUserRecord {
   address: string;
   name: string;
   image: string;
 }
 
-/** Names travel percent-encoded. One that is not valid so stays as it is: it must not hide the others. */
-function decodeName(name = ""): string {
-  try {
-    return decodeURI(name);
-  } catch {
-    return name;
-  }
-}
-
-/** Reads a node's answer to a user search. */
+/** Reads a node's answer to a user search. What is no person is left out: it must not hide the others. */
 export function mapSearchUserRecords(answer: unknown): SearchUserRecord[] {
   if (!Array.isArray(answer)) return [];
   return answer
-    .map((user: { address?: string; name?: string; i?: string; image?: string }) => ({
-      address: user.address ?? "",
-      name: decodeName(user.name),
-      image: user.i || user.image || "",
+    .map(asRecord)
+    .map(({ address, name, i, image }) => ({
+      address: readText(address),
+      name: readText(name),
+      image: readTexts([i, image]).find(Boolean) ?? "",
     }))
     .filter((user) => user.address);
 }

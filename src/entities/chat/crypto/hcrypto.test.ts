@@ -100,6 +100,19 @@ describe("one-to-one texts", () => {
     expect(await say({ room, ...fresh }, "hello", a)).toEqual(["hello"]);
   });
 
+  it("are sealed with keys that one server has made up only until another answers", async () => {
+    const { shared, parties } = await meet(true, "aa", "bb");
+    const honest = shared.profiles.get("bb")!;
+    const { keys } = shared.profiles.get("aa")!;
+    shared.profiles.set("bb", { ...honest, keys, source: { id: 2, unconfirmed: true } });
+    const fresh = await shared.join("aa");
+    const sealed = eventOf("aa", await fresh.room.encryptEvent("too early"));
+    await expect(parties[1].room.decryptEvent(sealed)).rejects.toThrow();
+    shared.profiles.set("bb", honest);
+    vi.setSystemTime(Date.now() + 6000);
+    expect(await say(fresh, "now", parties[1])).toEqual(["now"]);
+  });
+
   it("open in a crowd with a single load of keys, and the pair's own is computed once", async () => {
     const { shared, parties } = await meet(true, "aa", "bb");
     const events = await Promise.all(

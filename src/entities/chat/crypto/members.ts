@@ -89,6 +89,15 @@ export class RoomMembers {
     return load;
   }
 
+  /** Keys that one server alone has named are used only as long as no other answers. */
+  confirm(ids: readonly string[]): Promise<void> {
+    const isUnsure = ({ unconfirmed, isProven }: NonNullable<MemberKeys["source"]>) => unconfirmed && !isProven;
+    return this.load(
+      ids.filter((id) => isUnsure(this.#keys.get(id)?.source ?? {})),
+      { force: true },
+    );
+  }
+
   async #request(ids: string[], forceUpdate: boolean): Promise<void> {
     const { helpers } = this.session;
     if (!helpers) return;
@@ -114,9 +123,9 @@ export class RoomMembers {
   }
 
   #take(users: readonly MemberKeys[]): void {
-    const changed = users.filter((user) => !isSame(this.#keys.get(user.id), user));
-    if (!changed.length) return;
-    for (const user of changed) this.#keys.set(user.id, user);
+    const isNews = users.some((user) => !isSame(this.#keys.get(user.id), user));
+    for (const user of users) this.#keys.set(user.id, user);
+    if (!isNews) return;
     this.revision++;
     this.session.onKeysLoaded?.(this.roomId);
   }

@@ -74,6 +74,7 @@ export class RoomSealer {
     const isDirect = this.isDirect(room);
     const ids = this.members.present(room, isDirect);
     await this.members.load(ids);
+    await this.members.confirm(ids);
     const missing = ids.filter((id) => !this.members.hasKeys(id)).map((id) => id.slice(0, 10));
     if (missing.length) console.warn(`[hcrypto] ${missing.length} member(s) missing encryption keys:`, missing);
     const block = isDirect ? this.session.currentblock.height : FIXED_BLOCK;

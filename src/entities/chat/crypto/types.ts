@@ -12,7 +12,7 @@ export interface MemberKeys {
   /** What each proxy says while they differ. Which one is right, the texts tell that were sealed with it. */
   claims?: Claim[];
   /** The profile on the chain. Its id orders the participants of a message, alike for all of them. */
-  source?: { id?: unknown };
+  source?: { id?: unknown; unconfirmed?: boolean; isProven?: boolean };
 }
 
 export type Claim = Pick<MemberKeys, "keys" | "source">;
