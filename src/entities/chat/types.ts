@@ -227,6 +227,8 @@ export interface LocalMessage extends MessageDetails {
   localBlobUrl?: string;
   uploadPhase?: "encrypting" | "uploading" | "sending_event";
   lastEditTs?: number;
+  /** It shows an own wording that could not be sent: others still read the one before. */
+  editFailed?: true;
   /** JSON text of the raw event, kept while the body waits for decryption. */
   encryptedBody?: string;
   decryptionStatus: DecryptionStatus;

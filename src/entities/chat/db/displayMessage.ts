@@ -43,6 +43,9 @@ export const isGroupedWithPrevious = (previous?: DisplayMessage | null, current?
   previous.senderId === current.senderId &&
   current.timestamp - previous.timestamp < GROUP_MS;
 
+/** An own message whose new wording can't be sent is one that can't. */
+export const sendingStatusOf = ({ status, editFailed }: LocalMessage): LocalStatus => (editFailed ? "failed" : status);
+
 const messageStatuses: Record<LocalStatus, MessageStatus> = {
   pending: "sending",
   syncing: "sending",
@@ -70,7 +73,7 @@ export function localToMessage(row: LocalMessage, outboundWatermarkTs?: number, 
   const isOwn = !!myAddress && row.senderId === myAddress;
   const status =
     isOwn && outboundWatermarkTs !== undefined
-      ? deriveOutboundStatus(row.status, row.timestamp, outboundWatermarkTs)
+      ? deriveOutboundStatus(sendingStatusOf(row), row.timestamp, outboundWatermarkTs)
       : localStatusToMessageStatus(row.status);
   const message: DisplayMessage = {
     id: localMessageTimelineId(row),

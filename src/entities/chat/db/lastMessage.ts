@@ -1,14 +1,14 @@
 /** What a room's row keeps of its last message: all of it is made here, from the message's own row. */
 import type { LastReaction, LocalMessage, LocalRoom } from "#entities/chat/types";
 import type { ChatDatabase } from "./database";
-import { isDeletedMessage, localMessageTimelineId } from "./displayMessage";
+import { isDeletedMessage, localMessageTimelineId, sendingStatusOf } from "./displayMessage";
 import { previewText } from "./previewText";
 
 export const PREVIEW_LENGTH = 200;
 export const DELETED_PREVIEW = "🚫 Message deleted";
 
 export function lastMessageOf(message: LocalMessage): Partial<LocalRoom> {
-  const { timestamp, senderId, type, status, decryptionStatus } = message;
+  const { timestamp, senderId, type, decryptionStatus } = message;
   const isDeleted = isDeletedMessage(message);
   return {
     lastMessagePreview: isDeleted ? DELETED_PREVIEW : previewText(message).slice(0, PREVIEW_LENGTH),
@@ -16,7 +16,7 @@ export function lastMessageOf(message: LocalMessage): Partial<LocalRoom> {
     lastMessageSenderId: senderId,
     lastMessageType: type,
     lastMessageEventId: localMessageTimelineId(message),
-    lastMessageLocalStatus: status,
+    lastMessageLocalStatus: sendingStatusOf(message),
     lastMessageDecryptionStatus: isDeleted || decryptionStatus === "ok" ? undefined : decryptionStatus,
     lastMessageCallInfo: isDeleted ? undefined : message.callInfo,
     lastMessageSystemMeta: isDeleted ? undefined : message.systemMeta,

@@ -22,11 +22,11 @@ export interface Edit {
 
 function applyEdit({ message, newContent, editTs }: Edit): boolean {
   const { lastEditTs } = message;
-  if (isDeletedMessage(message) || (editTs && lastEditTs && editTs < lastEditTs)) return false;
-  if (editTs && editTs === lastEditTs && newContent === message.content) return false;
+  if (isDeletedMessage(message) || (editTs && lastEditTs && editTs <= lastEditTs)) return false;
   message.content = newContent;
   message.linkPreview = previewAfterEdit(message.linkPreview, newContent);
   message.edited = true;
+  delete message.editFailed;
   message.version++;
   message.decryptionStatus = "ok";
   delete message.encryptedBody;
@@ -112,12 +112,11 @@ export class MessageRepository extends ServerMessages {
     await this.modify(eventId, (row) => void (row.pollInfo = pollInfo));
   }
 
-  /** What still has to be sent stays when another device clears the room: it stands behind that time then. */
+  /** Puts what the server does not have yet behind a time, in its order. */
   async moveUnsentAfter(roomId: string, ts: number): Promise<void> {
-    let next = ts;
-    await this.pendingIn(roomId).modify((row) => {
-      if (row.eventId || row.timestamp > ts) return false;
-      row.timestamp = ++next;
+    await this.db.changeMessages(async () => {
+      const unsent = (await this.getPendingMessages(roomId)).filter((row) => !row.eventId && row.timestamp <= ts);
+      await this.db.messages.bulkPut(unsent.map((row, i) => ({ ...row, timestamp: ts + 1 + i })));
     });
   }
 

@@ -1,5 +1,5 @@
 /** The rows of the chat database beside `LocalRoom` and `LocalMessage`. Times are milliseconds since 1970. */
-import type { FileSecrets, ForwardedFrom, LocalMessage } from "#entities/chat/types";
+import type { FileSecrets, ForwardedFrom } from "#entities/chat/types";
 
 export interface LocalUser {
   address: string;
@@ -42,8 +42,7 @@ export interface OperationPayloads {
     eventExtras?: Record<string, unknown>;
     forwardedFrom?: ForwardedFrom;
   };
-  /** `previous`: what the message showed before, in case the edit never gets out. */
-  edit_message: { eventId: string; newContent: string; previous?: Pick<LocalMessage, "content" | "edited"> };
+  edit_message: { eventId: string; newContent: string };
   delete_message: { eventId: string; reason?: string };
   send_reaction: { eventId: string; emoji: string };
   /** `reactionEventId`: the client id of its "send_reaction" while that is on its way. `eventId`: the message. */

@@ -1,4 +1,4 @@
-/** Own edits: shown at once, and undone when the home server never gets them. */
+/** Own edits: shown at once. One that can't be sent keeps its words, and shows as not sent until it is tried again. */
 import { isDeletedMessage, previewAfterEdit, refreshLast, type OperationOf } from "#entities/chat/db/index";
 import type { LocalMessage } from "#entities/chat/types";
 import type { OutboxData } from "./operationQueue";
@@ -9,26 +9,23 @@ export async function submitEdit(outbox: OutboxData, id: string, newContent: str
   return db.changeMessages(async () => {
     const message = await messages.getById(id);
     if (!message || isDeletedMessage(message)) return false;
-    const { content, edited, version, roomId } = message;
     const linkPreview = previewAfterEdit(message.linkPreview, newContent);
-    await change(outbox, message, { content: newContent, edited: true, version: version + 1, linkPreview });
-    const payload = { eventId: id, newContent, previous: { content, edited } };
-    await queue.add(roomId, { type: "edit_message", payload });
+    const version = message.version + 1;
+    await change(outbox, message, { content: newContent, edited: true, version, linkPreview, editFailed: undefined });
+    await queue.add(message.roomId, { type: "edit_message", payload: { eventId: id, newContent } });
     return true;
   });
 }
 
-export async function undoEdit(outbox: OutboxData, op: OperationOf<"edit_message">): Promise<void> {
-  const { eventId, newContent, previous } = op.payload;
-  const { db, messages, queue } = outbox;
-  if (!previous) return;
-  await db.changeMessages(async () => {
-    const message = await messages.getById(eventId);
-    if (message?.content === newContent) await change(outbox, message, previous);
-    // A later edit that fails too must not bring this one back.
-    for (const { id, payload } of await queue.waiting(op.roomId, "edit_message"))
-      if (payload.eventId === eventId) await db.pendingOps.update(id!, { payload: { ...payload, previous } });
-  });
+/** Not once the message is deleted or says something newer, perhaps written on another device: that would be replaced. */
+export async function isWanted({ messages }: OutboxData, { payload }: OperationOf<"edit_message">): Promise<boolean> {
+  const message = await messages.getById(payload.eventId);
+  return !message || message.content === payload.newContent;
+}
+
+export async function markEdit(outbox: OutboxData, op: OperationOf<"edit_message">, editFailed?: true): Promise<void> {
+  const message = await outbox.messages.getById(op.payload.eventId);
+  if (message) await change(outbox, message, { editFailed });
 }
 
 async function change(outbox: OutboxData, message: LocalMessage, changes: Partial<LocalMessage>): Promise<void> {

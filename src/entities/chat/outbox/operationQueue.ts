@@ -23,8 +23,6 @@ export interface OutboxData {
 /** Kinds whose client id names a message; it may be its room's last. */
 export const MESSAGE_OP_TYPES: readonly OperationType[] = ["send_message", "send_file", "send_transfer", "send_poll"];
 
-/** A claim this old is not worked on any more, even where another tab might hold it. */
-const CLAIM_LIFE_MS = 360_000;
 /** What is written after a file waits so long for it: a photo comes first, but nobody is silenced by a film. */
 const FILE_LEAD_MS = 15_000;
 
@@ -47,23 +45,26 @@ export class OperationQueue {
 
   /**
    * The first operation in its room's line; one "syncing" or waiting holds back those behind it. Two kinds step aside while a
-   * file is being uploaded: its answer, which has to name its event id, and what is sent together with it, after it. Any other
-   * message gives the file a lead.
+   * file is being uploaded: its answer, which has to name its event id, and what is sent together with it, after it. So does the
+   * edit of a message that does, or has failed. Any other message gives the file a lead.
    */
   private async headOf(
     roomId: string,
+    failed: readonly string[],
     uploads: readonly OperationOf<"send_file">[],
     connectedSince: number,
   ): Promise<PendingOp | undefined> {
-    const failed = await this.ofRoom(roomId)
-      .and(({ status }) => status === "failed")
-      .toArray();
-    const stepsAside = ({ id, type, payload }: PendingOp) =>
-      (type === "edit_message" && failed.some(({ clientId }) => clientId === payload.eventId)) ||
-      (type === "send_message" && uploads.some(({ clientId }) => clientId === payload.replyToEventId)) ||
-      ((type === "send_file" || type === "send_message") &&
-        !!payload.batchId &&
-        uploads.some((upload) => upload.payload.batchId === payload.batchId && upload.id! < id!));
+    const late = new Set(failed);
+    const stepsAside = ({ id, clientId, type, payload }: PendingOp) => {
+      const isLate =
+        (type === "edit_message" && late.has(payload.eventId)) ||
+        (type === "send_message" && uploads.some((upload) => upload.clientId === payload.replyToEventId)) ||
+        ((type === "send_file" || type === "send_message") &&
+          !!payload.batchId &&
+          uploads.some((upload) => upload.payload.batchId === payload.batchId && upload.id! < id!));
+      if (isLate) late.add(clientId);
+      return isLate;
+    };
     const head = await this.ofRoom(roomId)
       .and((op) => op.status === "syncing" || (op.status === "pending" && !stepsAside(op)))
       .first();
@@ -117,9 +118,9 @@ export class OperationQueue {
       const free = (await this.roomIds()).filter((roomId) => !busyRooms.has(roomId));
       const uploading = this.db.pendingOps.where("status").equals("uploading");
       const uploads = (await uploading.toArray()) as OperationOf<"send_file">[];
-      const heads = (await Promise.all(free.map((roomId) => this.headOf(roomId, uploads, connectedSince)))).filter(
-        (op) => op?.status === "pending",
-      ) as PendingOp[];
+      const failed = (await this.db.pendingOps.where("status").equals("failed").toArray()).map((op) => op.clientId);
+      const all = await Promise.all(free.map((roomId) => this.headOf(roomId, failed, uploads, connectedSince)));
+      const heads = all.filter((op) => op?.status === "pending") as PendingOp[];
       const due = heads.filter((op) => isDue(op, now)).sort((a, b) => a.id! - b.id!);
       if (!due.length) {
         return heads.length ? { wakeAt: Math.min(...heads.map((op) => op.nextAttemptAt)) } : {};
@@ -146,14 +147,15 @@ export class OperationQueue {
     return stranded;
   }
 
-  /** Puts operations back that nobody works on any more. Returns how many. */
-  async releaseExpired(activeRooms: ReadonlySet<string>): Promise<number> {
-    const isExpired = (op: PendingOp) =>
-      !activeRooms.has(op.roomId) && (op.lastAttemptAt ?? 0) <= Date.now() - CLAIM_LIFE_MS;
+  /**
+   * For the tab that leads: puts operations back that nobody works on, and returns how many. Another tab may have begun one just
+   * as it lost the lead, and left it.
+   */
+  async releaseStranded(activeRooms: ReadonlySet<string>): Promise<number> {
     return this.db.pendingOps
       .where("status")
       .equals("syncing")
-      .and(isExpired)
+      .and(({ roomId }) => !activeRooms.has(roomId))
       .modify({ status: "pending", nextAttemptAt: 0 });
   }
 

@@ -3,7 +3,7 @@ import type { MatrixEvent } from "matrix-js-sdk";
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it, vi } from "vitest";
 import type { RoomCrypto } from "./chooseCrypto";
 
-const { applyVoteToPollInfo, ChatDatabase, MessageRepository, readMessageText, RoomRepository } =
+const { applyVoteToPollInfo, ChatDatabase, localToMessage, MessageRepository, readMessageText, RoomRepository } =
   await import("#entities/chat/db/index");
 const { fetchMedia, getMatrixClientService, resetMatrixClientService } = await import("#entities/chat/matrix/index");
 const { mediaCacheKey, openMediaCache } = await import("#entities/chat/media/index");
@@ -110,6 +110,21 @@ describe("texts", () => {
     startOutbox();
     await until(isIdle);
     starting.mockRestore();
+    await until(() => textsIn().length);
+    expect(textsIn()).toEqual(["left"]);
+  });
+
+  it("that a tab had begun just as it lost the lead go on", async () => {
+    outbox.dispose();
+    const watchdog = vi.spyOn(globalThis, "setInterval");
+    startOutbox();
+    await until(() => watchdog.mock.calls.length);
+    outbox.setOnline(false);
+    await write("left");
+    await db.pendingOps.toCollection().modify({ status: "syncing", lastAttemptAt: Date.now() });
+    outbox.setOnline(true);
+    for (const [check, ms] of watchdog.mock.calls) if (ms === 30_000) check();
+    watchdog.mockRestore();
     await until(() => textsIn().length);
     expect(textsIn()).toEqual(["left"]);
   });
@@ -263,24 +278,65 @@ it("names a message that was not sent yet by the event id it gets", async () => 
   expect(edit["m.relates_to"]).toEqual({ rel_type: "m.replace", event_id: eventId });
 });
 
-it("shows a message as the others see it when its edit or deletion is given up", async () => {
-  const { clientId } = await write("before");
-  await until(async () => (await messages.getByClientId(clientId))?.eventId);
-  const eventId = (await messages.getByClientId(clientId))!.eventId!;
-  server.controls.fail("/send/m.room.message", 403, "M_FORBIDDEN", 1);
-  outbox.setOnline(false);
-  await submitEdit(outbox, eventId, "after");
-  expect((await messages.getByEventId(eventId))?.content).toBe("after");
-  await db.pendingOps.toCollection().modify({ maxRetries: 1 });
-  outbox.setOnline(true);
-  await until(isIdle);
-  expect(await messages.getByEventId(eventId)).toMatchObject({ content: "before" });
-
+it("shows a message again when its deletion is refused", async () => {
+  const eventId = await sent("before");
   server.controls.fail("/redact/", 403, "M_FORBIDDEN", 1);
   await messages.softDelete(eventId, true);
-  await outbox.enqueue("delete_message", roomId, { eventId }, undefined, 1);
+  await outbox.enqueue("delete_message", roomId, { eventId });
   await until(isIdle);
   expect(await messages.getByEventId(eventId)).toMatchObject({ content: "before", softDeleted: false });
+});
+
+describe("new wordings", () => {
+  const shown = async (id: string) => {
+    const { status, content } = localToMessage((await messages.getById(id))!, 0, "me");
+    return `${status}: ${content}`;
+  };
+
+  it("that the server refuses are kept as not sent, and can be sent again", async () => {
+    const eventId = await sent("before");
+    server.controls.fail("/send/m.room.message", 403, "M_FORBIDDEN", 1);
+    await submitEdit(outbox, eventId, "after");
+    await until(async () => (await shown(eventId)) === "failed: after");
+    await write("next"); // held up by nothing
+    await until(() => textsIn().length === 2);
+    const { clientId } = (await messages.getByEventId(eventId))!;
+    expect(await outbox.retryMessage(clientId)).toBe(true);
+    await until(isIdle);
+    expect(await shown(eventId)).toBe("sent: after");
+    await until(() => textsIn().length === 3);
+    expect(textsIn()).toEqual(["after", "next", "after"]);
+  });
+
+  it("of a text that has failed go out with it", async () => {
+    server.controls.fail("/send/m.room.message", 502, "M_UNKNOWN", 1);
+    const message = { roomId, senderId: "me", content: "wrong" };
+    const { clientId } = await messages.createLocal(message, ({ clientId: id }) =>
+      outbox.enqueue("send_message", roomId, { content: "wrong" }, id, 1),
+    );
+    await until(async () => (await shown(clientId)) === "failed: wrong");
+    await submitEdit(outbox, clientId, "right");
+    await write("next");
+    await until(() => textsIn().length);
+    expect(await outbox.retryMessage(clientId)).toBe(true);
+    await until(isIdle);
+    await until(() => textsIn().length === 3);
+    expect(textsIn()).toEqual(["next", "right", "right"]);
+    expect(await shown(clientId)).toBe("sent: right");
+  });
+
+  it("never replace what was written later on another device", async () => {
+    const eventId = await sent("first");
+    outbox.setOnline(false);
+    await submitEdit(outbox, eventId, "on the phone");
+    const message = (await messages.getByEventId(eventId))!;
+    await messages.edit([{ message, newContent: "on the laptop", editTs: Date.now() }]);
+    outbox.setOnline(true);
+    await until(isIdle);
+    await write("next");
+    await until(() => textsIn().includes("next"));
+    expect(textsIn()).toEqual(["first", "next"]);
+  });
 });
 
 describe("reactions", () => {

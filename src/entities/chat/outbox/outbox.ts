@@ -23,6 +23,7 @@ import { toastFailure } from "#shared/lib/bugReportDialog";
 import { leadIfOthersCannot, whenTabLeads } from "#shared/lib/tabLead";
 import { sleep } from "#shared/lib/timeout";
 import { useToast } from "#shared/lib/toast";
+import { isWanted, markEdit } from "./edits";
 import { MESSAGE_OP_TYPES, OperationQueue, type OutboxData } from "./operationQueue";
 import { retryDelay } from "./retryDelay";
 import type { GetRoomCrypto } from "./chooseCrypto";
@@ -200,9 +201,12 @@ export class Outbox implements OutboxData {
     await this.retry(failed.filter(({ errorMessage }) => errorMessage !== DECLINED));
   }
 
-  /** Sends a failed message again, with its file. False when nothing is left to send it with. */
+  /** Sends a failed message again, with its file, or its new wording. False when nothing is left to send it with. */
   async retryMessage(clientId: string): Promise<boolean> {
-    const ops = await this.queue.ofClient(clientId);
+    const message = await this.messages.getByClientId(clientId);
+    const edits = message ? await this.queue.waiting(message.roomId, "edit_message") : [];
+    const ownEdits = edits.filter(({ payload }) => [clientId, message!.eventId].includes(payload.eventId));
+    const ops = [...(await this.queue.ofClient(clientId)), ...ownEdits];
     await this.retry(ops.filter((op) => op.status === "failed"));
     return ops.length > 0;
   }
@@ -229,7 +233,9 @@ export class Outbox implements OutboxData {
     if (!ops.length) return;
     await this.db.changeMessages(async () => {
       await this.queue.restart(ops);
-      for (const { clientId, type } of ops) {
+      for (const op of ops) {
+        const { clientId, type } = op;
+        if (type === "edit_message") await markEdit(this, op);
         const message = MESSAGE_OP_TYPES.includes(type) ? await this.messages.getByClientId(clientId) : undefined;
         if (message?.status !== "failed") continue;
         await this.messages.updateStatus({ clientId }, "pending");
@@ -395,15 +401,17 @@ export class Outbox implements OutboxData {
       const message = MESSAGE_OP_TYPES.includes(op.type) ? await this.messages.getByClientId(op.clientId) : undefined;
       // The event may have come back through the sync, although its answer never did.
       if (message?.eventId && message.status === "synced") return this.db.pendingOps.delete(op.id!);
+      if (op.type === "edit_message" && !(await isWanted(this, op))) return this.db.pendingOps.delete(op.id!);
       await this.db.pendingOps.update(op.id!, { status: "failed", retries, lastAttemptAt, errorMessage });
+      if (op.type === "edit_message") await markEdit(this, op, true);
       if (message) await this.messages.markFailed(op.clientId);
     });
   }
 
   private async watchdogCheck(): Promise<void> {
     try {
-      const released = await this.queue.releaseExpired(this.activeRooms);
-      if (released) console.warn(`[SyncEngine] watchdog: releasing ${released} expired "syncing" claim(s)`);
+      const released = await this.queue.releaseStranded(this.activeRooms);
+      if (released) console.warn(`[SyncEngine] watchdog: releasing ${released} stranded "syncing" claim(s)`);
       const waiting = await this.db.pendingOps.where("status").notEqual("failed").count();
       if (!waiting) return;
       if (!this.online && globalThis.navigator?.onLine) {

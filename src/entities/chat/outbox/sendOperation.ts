@@ -12,6 +12,7 @@ import { getMediaCache, mediaCacheKey, mediaCategoryOf } from "#entities/chat/me
 import type { LocalMessage } from "#entities/chat/types";
 import { withTimeout } from "#shared/lib/timeout";
 import * as contents from "./eventContent";
+import { isWanted } from "./edits";
 import { MESSAGE_OP_TYPES, type OutboxData } from "./operationQueue";
 import { confirmReaction, undoReaction } from "./reactions";
 import { checkReaders, chooseCrypto, type GetRoomCrypto } from "./chooseCrypto";
@@ -58,7 +59,7 @@ async function sendWithoutFile(sender: Sender, op: PendingOp): Promise<void> {
     case "send_transfer":
       return sendTransfer(sender, op);
     case "edit_message":
-      return sendEdit(sender, op);
+      return (await isWanted(sender, op)) ? sendEdit(sender, op) : undefined;
     case "delete_message":
       return deleteMessage(sender, op);
     case "send_reaction":

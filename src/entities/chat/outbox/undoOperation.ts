@@ -3,17 +3,13 @@ import { Dexie } from "dexie";
 import { refreshLast, type PendingOp } from "#entities/chat/db/index";
 import { quoteOf } from "#entities/chat/messages/index";
 import type { TextKey } from "#shared/i18n/index";
-import { undoEdit } from "./edits";
 import type { OutboxData } from "./operationQueue";
 import { undoReaction, undoReactionRemoval } from "./reactions";
 import { undoPollEnd, undoVote } from "./votes";
 
-/** Undoes what the operation has shown; gives the words for the user, or nothing for one that sends a message. */
+/** Undoes what the operation has shown; gives the words for the user, or nothing for one whose own words are kept. */
 export async function undoOperation(outbox: OutboxData, op: PendingOp): Promise<TextKey | undefined> {
   switch (op.type) {
-    case "edit_message":
-      await undoEdit(outbox, op);
-      return "bugReport.ctx.editMessage";
     case "delete_message":
       await undoDeletion(outbox, op.payload.eventId);
       return "bugReport.ctx.deleteMessage";

@@ -66,6 +66,25 @@ it("takes names for contacts from the server in clear only once, as an earlier v
   expect(Buffer.from(String(sealed), "base64").toString()).not.toMatch(/Benny|Evi/);
 });
 
+it("keeps what waits on one device to be sent, when another clears the history", async () => {
+  const [laptop, phone] = await twoDevices();
+  const { room_id: roomId } = await laptop.client.createRoom({ name: "Garden" });
+  await until(() => phone.membershipOf(roomId) === "join" && shownRoom(phone.state, roomId));
+  phone.kit.outbox.setOnline(false);
+  const write = (content: string) =>
+    phone.kit.outbox.submit({ roomId, senderId: phone.address, content }, "send_message", { content });
+  for (const text of ["one", "two"]) await write(text);
+  await phone.kit.messages.markFailed((await write("three")).clientId);
+  const last = await laptop.client.sendText(roomId, "old");
+  await until(() => phone.kit.messages.getByEventId(last));
+  await until(() => shownRoom(laptop.state, roomId)?.lastMessage?.content === "old");
+  await laptop.run(() => clearHistory(laptop.state, roomId));
+  await until(async () => !(await phone.kit.messages.getByEventId(last)));
+  expect((await phone.kit.messages.getMessages(roomId)).map(({ content }) => content)).toEqual(["one", "two", "three"]);
+  expect(await phone.kit.db.pendingOps.count()).toBe(3);
+  await until(() => shownRoom(phone.state, roomId)?.lastMessage?.content === "three");
+});
+
 it("clears a history everywhere up to the newest message, whatever the device's clock says", async () => {
   const [laptop, phone] = await twoDevices();
   const ben = await signIn();

@@ -186,8 +186,7 @@ test("a poll takes a vote, and shows those of others after it", async () => {
 });
 
 test("what could not be sent is sent again or, when nothing is left of it, deleted", async () => {
-  const failed = { senderId: "Alice", status: "failed" } as const;
-  const [, message] = show({ ...failed, content: "The server has it" }, { ...failed, id: "key1" }).value;
+  const [message] = show({ senderId: "Alice", status: "failed" }).value;
   vi.mocked(retry).mockResolvedValue(false);
   await button("Tap to retry").click();
   expect(retry).toHaveBeenCalledExactlyOnceWith(message);

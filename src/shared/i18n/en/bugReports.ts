@@ -27,7 +27,6 @@ export const bugReports = {
   "bugReport.ctx.placeCall": "Failed to place a call",
   "bugReport.ctx.answerCall": "Failed to answer an incoming call",
   "bugReport.ctx.toggleReaction": "Failed to add a reaction",
-  "bugReport.ctx.editMessage": "Failed to edit a message",
   "bugReport.ctx.deleteMessage": "Failed to delete a message",
   "bugReport.ctx.sendPoll": "Failed to create a poll",
   "bugReport.ctx.votePoll": "Failed to vote in a poll",

@@ -29,7 +29,6 @@ export const bugReports = {
   "bugReport.ctx.placeCall": "Не удалось позвонить",
   "bugReport.ctx.answerCall": "Не удалось ответить на звонок",
   "bugReport.ctx.toggleReaction": "Не удалось поставить реакцию",
-  "bugReport.ctx.editMessage": "Не удалось изменить сообщение",
   "bugReport.ctx.deleteMessage": "Не удалось удалить сообщение",
   "bugReport.ctx.sendPoll": "Не удалось создать опрос",
   "bugReport.ctx.votePoll": "Не удалось проголосовать в опросе",

@@ -52,10 +52,14 @@ async function tellClearedAt(state: ChatState, roomId: string): Promise<void> {
   }
 }
 
-/** Clears here what was cleared up to that time, on whichever device. Times only move forwards. */
-async function applyClearedAt(state: ChatState, roomId: string, clearedAt: number): Promise<void> {
+/**
+ * Clears here what was cleared up to that time, on whichever device. Times only move forwards. What waits here to be sent was
+ * not there to be cleared `elsewhere`.
+ */
+async function applyClearedAt(state: ChatState, roomId: string, clearedAt: number, elsewhere = false): Promise<void> {
   const kit = state.chatDbKitRef.value;
   if (!kit || clearedAt <= clearedAtOf(state, roomId)) return;
+  if (elsewhere) await kit.messages.moveUnsentAfter(roomId, clearedAt);
   kit.eventWriter.setClearedAtTs(roomId, clearedAt);
   const newerMessage = await kit.messages.getMessages(roomId, 1, undefined, clearedAt);
   if (newerMessage.length) await kit.rooms.updateRoom(roomId, { clearedAtTs: clearedAt });
@@ -76,9 +80,7 @@ export async function handleRoomAccountData(
   const told: unknown = event.getContent().cleared_at_ts;
   if (typeof told !== "number") return;
   const clearedAt = notToCome(told);
-  if (clearedAt > clearedAtOf(state, room.roomId))
-    await state.chatDbKitRef.value?.messages.moveUnsentAfter(room.roomId, clearedAt).catch(() => {});
-  await applyClearedAt(state, room.roomId, clearedAt).catch((error: unknown) =>
+  await applyClearedAt(state, room.roomId, clearedAt, true).catch((error: unknown) =>
     console.warn("[chat-store] history not cleared here:", room.roomId, error),
   );
   if (clearedAt < told && clearedAtOf(state, room.roomId) === clearedAt) void tellClearedAt(state, room.roomId);
