@@ -25,7 +25,7 @@ test("a channel is read by keyboard from its newest post back to its first, over
     .poll(() => post(page, 35).evaluate((text) => text.getBoundingClientRect().bottom < innerHeight))
     .toBe(true);
 
-  await control("fail", "getprofilefeed");
+  await control("fail", "getprofilefeed", { error: -32000 }, 3); // both servers, one of them twice
   const retry = page.getByRole("button", { name: "Retry" });
   // older posts may have been on their way already
   await expect
