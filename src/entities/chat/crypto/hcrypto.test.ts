@@ -109,7 +109,7 @@ describe("one-to-one texts", () => {
     const sealed = eventOf("aa", await fresh.room.encryptEvent("too early"));
     await expect(parties[1].room.decryptEvent(sealed)).rejects.toThrow();
     shared.profiles.set("bb", honest);
-    vi.setSystemTime(Date.now() + 6000);
+    vi.setSystemTime(Date.now() + 31_000);
     expect(await say(fresh, "now", parties[1])).toEqual(["now"]);
   });
 

@@ -7,6 +7,8 @@ import type { CryptoSession, MemberKeys, ParticipantOrder } from "./types";
 const LOAD_TIMEOUT_MS = 15_000;
 /** People whose keys are missing are asked for again after this time. */
 const RETRY_MS = 5_000;
+/** A text waits for a silent server no more often. */
+const CONFIRM_MS = 30_000;
 
 interface LoadOptions {
   /** Also those whose keys are known, and past the cache of profiles. */
@@ -94,7 +96,7 @@ export class RoomMembers {
     const isUnsure = ({ unconfirmed, isProven }: NonNullable<MemberKeys["source"]>) => unconfirmed && !isProven;
     return this.load(
       ids.filter((id) => isUnsure(this.#keys.get(id)?.source ?? {})),
-      { force: true },
+      { force: true, minAgeMs: CONFIRM_MS },
     );
   }
 
