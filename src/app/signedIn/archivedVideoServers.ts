@@ -1,3 +1,4 @@
+import { toProxyUrls } from "#entities/platform/nodeFailover";
 import { settings } from "#shared/config/settings";
 import { archivedVideoServers } from "#shared/lib/imageUrl";
 import { whenTorLetsThrough } from "#shared/native/torChoice";
@@ -7,9 +8,8 @@ export async function loadArchivedVideoServers(): Promise<void> {
   if (archivedVideoServers.length) return;
   await whenTorLetsThrough();
   try {
-    const [{ host, port, secure }] = settings.proxies;
-    const url = `${secure === false ? "http" : "https"}://${host}:${port}/peertubeserversList`;
-    const response = await fetch(url, { signal: AbortSignal.timeout(10_000) });
+    const [proxy] = toProxyUrls(settings.proxies);
+    const response = await fetch(`${proxy}/peertubeserversList`, { signal: AbortSignal.timeout(10_000) });
     if (!response.ok) throw new Error(`HTTP ${response.status}`);
     const { data } = (await response.json()) as { data?: { archivedPeertubeServers?: unknown } };
     const hosts = data?.archivedPeertubeServers;

@@ -15,6 +15,7 @@ import type { PlatformProfile, RawProfile } from "./legacy";
 import type { KeyClaim } from "./sdk/profiles";
 import { chainAhead } from "./node/chainTime";
 import { asking, type Confirmed } from "./node/witnesses";
+import { callNodeWithFailover, configureNodes, unwrapRpcResult } from "./nodeFailover";
 import { ProfileBroadcasts } from "./profileBroadcasts";
 import { sendProfile, type EditUserDataResult } from "./profileEdit";
 import { profileRecord, typedText, type ProfileTexts } from "./profileRecord";
@@ -35,6 +36,7 @@ export class AppInitializer {
   private readonly broadcasts = new ProfileBroadcasts(this.actions);
 
   constructor() {
+    configureNodes(legacyAppConfig.options.listofproxies);
     this.actions.init();
   }
 
@@ -165,15 +167,24 @@ export class AppInitializer {
   }
 
   async searchUsers(query: string, showFirst?: (found: SearchUserRecord[]) => unknown): Promise<SearchUserRecord[]> {
-    const parameters = [query, "users"];
-    await this.initApi();
-    // one that is behind doesn't know newcomers
-    const answersWithin = asking<unknown>(this.api, "searchusers", parameters);
-    const [first, all] = SEARCH_PATIENCE_MS.map(answersWithin);
-    const read = (answers: Awaited<typeof all>) => answers.flatMap(({ answer }) => mapSearchUserRecords(answer));
-    showFirst?.(read(await first));
-    if ((await all).length) return read(await all);
-    return mapSearchUserRecords(await this.api.rpc("searchusers", parameters)); // tells why
+    try {
+      await this.initApi();
+      // one that is behind doesn't know newcomers
+      const answersWithin = asking<unknown>(this.api, "searchusers", [query, "users"]);
+      const [first, all] = SEARCH_PATIENCE_MS.map(answersWithin);
+      const read = (answers: Awaited<typeof all>) => answers.flatMap(({ answer }) => mapSearchUserRecords(answer));
+      showFirst?.(read(await first));
+      if ((await all).length) return read(await all);
+    } catch (error) {
+      console.warn("[appInit] searchUsers via SDK failed — falling back to direct node failover:", error);
+    }
+    try {
+      const answer = await callNodeWithFailover({ method: "searchusers", parameters: [query, "users"] });
+      return mapSearchUserRecords(unwrapRpcResult(answer));
+    } catch (error) {
+      console.error("[appInit] searchUsers error (all paths failed):", error);
+      throw error;
+    }
   }
 
   /** The address that owns the name; null also when nobody could be asked. */

@@ -1,11 +1,11 @@
 import type { Api } from "./legacy";
-import { findAny } from "./node/askAny";
 import { BlockHeight, heightIn, type NodeInfo } from "./node/blockHeight";
+import { callNodeWithFailover, unwrapRpcResult } from "./nodeFailover";
 
 /** After a fetch that found nothing, nodes are left alone for so long. */
 const COOLDOWN_MS = 45_000;
 
-/** The chain's height, asked for once at a time. */
+/** The chain's height, asked for once at a time: through the node client, else straight from the nodes. */
 export class ChainHeight {
   private inFlight: Promise<number> | null = null;
   private cooldownUntil = 0;
@@ -31,15 +31,30 @@ export class ChainHeight {
   }
 
   private async fetch(): Promise<number> {
-    let height = 0;
-    try {
-      const told = await findAny(this.api, "getnodeinfo", [], (info: NodeInfo) => heightIn(info) || undefined);
-      if (told) height = await this.believed.check(told);
-    } catch (error) {
-      console.warn("[appInit] getBlockHeight error:", error);
-    }
+    const told = (await this.fromClient()) || (await this.fromNodes());
+    const height = told && (await this.believed.check(told));
     if (height > 0) this.lastResult = height;
     this.cooldownUntil = height > 0 ? 0 : Date.now() + COOLDOWN_MS;
     return height;
+  }
+
+  private async fromClient(): Promise<number> {
+    try {
+      const height = heightIn(await this.api.rpc("getnodeinfo"));
+      if (!height) console.warn("[appInit] getBlockHeight via SDK returned 0 — falling back to direct node failover");
+      return height;
+    } catch (error) {
+      console.warn("[appInit] getBlockHeight via SDK failed — falling back to direct node failover:", error);
+      return 0;
+    }
+  }
+
+  private async fromNodes(): Promise<number> {
+    try {
+      return heightIn(unwrapRpcResult(await callNodeWithFailover({ method: "getnodeinfo" })) as NodeInfo);
+    } catch (error) {
+      console.warn("[appInit] getBlockHeight error (all nodes failed):", error);
+      return 0;
+    }
   }
 }
