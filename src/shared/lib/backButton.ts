@@ -3,7 +3,7 @@
  * priority, and among equals the one opened last.
  *
  * Priorities: 110 menus of what covers the page · 100 calls and full-screen viewers · 90 dialogs, sheets and pickers ·
- * 80 panels beside a conversation · 76 chosen messages, and what is being recorded · 75 a reply, edit or forward ·
+ * 80 panels beside a conversation · 76 chosen messages, and what is being recorded · 75 a reply or edit ·
  * 70 pages inside the chat page · 60 the conversation itself · 50 to 56 tabs, filters and pages.
  */
 import { computed, onMounted, onUnmounted, shallowRef, toValue, watch, type MaybeRefOrGetter } from "vue";

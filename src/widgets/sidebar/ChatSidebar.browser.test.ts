@@ -128,7 +128,7 @@ test("by keyboard the list is one stop, with arrows from row to row and a menu f
 });
 
 test("deleting a group leaves it, and ends it for nobody else", async () => {
-  const left = vi.spyOn(chat, "leaveGroup").mockResolvedValue(true);
+  const left = vi.spyOn(chat, "deleteChat").mockResolvedValue(true);
   const ended = vi.spyOn(chat, "removeRoom").mockResolvedValue(true);
   await row("Lake house").click({ button: "right" });
   await page.getByRole("menuitem", { name: "Delete" }).click();

@@ -163,8 +163,9 @@ export class RoomRepository {
     if (roomIds.length) await this.db.rooms.where("id").anyOf(roomIds).modify(tombstone(reason));
   }
 
-  async reviveRoom(roomId: string): Promise<void> {
-    await this.updateRoom(roomId, { isDeleted: false, deletedAt: null, deleteReason: null });
+  async reviveRoom(roomId: string, membership?: LocalRoom["membership"]): Promise<void> {
+    const alive = { isDeleted: false, deletedAt: null, deleteReason: null };
+    await this.updateRoom(roomId, { ...alive, ...(membership && { membership }) });
   }
 
   /** Deletes long-tombstoned rooms with their messages. Returns how many rooms. */

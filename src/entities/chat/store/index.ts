@@ -161,8 +161,7 @@ export const useChatStore = defineStore("chat", () => {
     acceptInvite: op(joining.acceptInvite),
     declineInvite: op(leaving.declineInvite),
     leaveGroup: (roomId: string) => leaving.leaveGroup(state, roomId),
-    /** Leaves and keeps nothing that was written. */
-    deleteChat: (roomId: string) => leaving.leaveGroup(state, roomId, "removed"),
+    deleteChat: op(leaving.deleteChat),
     removeRoom: op(removeRoom),
     clearDeletedRoom: op(leaving.clearDeletedRoom),
     inviteAbsentPeer: op(inviteAbsentPeer),

@@ -10,6 +10,8 @@ export const conversation = {
   "chat.invitation": "Chat invitation",
   "chat.inviteGroup": "You're invited to join {name}",
   "chat.invitePersonal": "{name} wants to chat with you",
+  "chat.inviteEmpty": "Nobody is left in this chat. The invitation is gone.",
+  "chat.inviteFailed": "The invitation couldn't be accepted. Try again.",
   "chat.decline": "Decline",
   "chat.accept": "Accept",
   "chat.search": "Search",

@@ -10,6 +10,8 @@ export const conversation = {
   "chat.invitation": "Приглашение в чат",
   "chat.inviteGroup": "Вас приглашают в «{name}»",
   "chat.invitePersonal": "{name} хочет начать с вами чат",
+  "chat.inviteEmpty": "В этом чате уже никого нет. Приглашение удалено.",
+  "chat.inviteFailed": "Не удалось принять приглашение. Попробуйте ещё раз.",
   "chat.decline": "Отклонить",
   "chat.accept": "Принять",
   "chat.search": "Поиск",

@@ -106,14 +106,12 @@ export async function peekRoom(state: ChatState, roomId: string): Promise<RoomPe
 /** Tells the user when it did not work, and answers whether it did. */
 export async function acceptInvite(state: ChatState, roomId: string): Promise<boolean> {
   try {
-    if (amBanned(state, roomId)) throw new Error("banned from room");
     await state.service.joinRoom(roomId);
   } catch (error) {
     console.warn("[chat-store] acceptInvite error:", error);
-    const isGone = (error as { httpStatus?: number }).httpStatus === 404; // whoever invited has left: nobody can join any more
-    const key = amBanned(state, roomId) ? "banned" : isGone ? "not_found" : "unknown";
-    useToast().toast(translate(FAILURE_TEXTS[key]), "error");
-    if (isGone) void declineInvite(state, roomId);
+    const isEmpty = (error as { httpStatus?: number }).httpStatus === 404; // everybody has left, and nobody can join any more
+    useToast().toast(translate(isEmpty ? "chat.inviteEmpty" : "chat.inviteFailed"), "error");
+    if (isEmpty) await declineInvite(state, roomId);
     return false;
   }
   changeRoom(state, roomId, { membership: "join" });

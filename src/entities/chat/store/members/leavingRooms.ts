@@ -5,7 +5,7 @@ import type { DeleteReason, LocalRoom } from "#entities/chat/types";
 import { translate } from "#shared/i18n/index";
 import { useToast } from "#shared/lib/toast";
 import { isListed } from "../clientRoom";
-import { clearHere } from "../conversation/clearedHistory";
+import { clearHistory } from "../conversation/clearedHistory";
 import { doubtRoom } from "../conversation/findHoles";
 import { dropInvitations } from "./groupInvitations";
 import { hideRow, roomOf, showRows } from "../rooms/roomMirror";
@@ -49,7 +49,9 @@ function forgetRoom(state: ChatState, roomId: string, isDeleted = false): void {
   removeDraft(state.accountAddress.value, roomId);
   state.chatDbKitRef.value?.db.onForgotten?.(roomId);
   if (isDeleted)
-    clearHere(state, roomId).catch((error: unknown) => console.warn("[chat-store] deleted chat not emptied:", error));
+    clearHistory(state, roomId).catch((error: unknown) =>
+      console.warn("[chat-store] deleted chat not emptied:", error),
+    );
 }
 
 /**
@@ -82,16 +84,16 @@ export async function leaveGroup(
   }
 }
 
+/** The stored row takes the place of this one at once: it knows what came meanwhile. */
 async function putBack(state: ChatState, room: LocalRoom): Promise<void> {
-  await clearDeletedRoom(state, room.id);
-  await state.chatDbKitRef.value?.rooms
-    .updateRoom(room.id, { membership: room.membership })
-    .catch((error: unknown) => console.warn("[chat-store] room not put back:", error));
-  const stored = await state.chatDbKitRef.value?.rooms.getRoom(room.id).catch(() => undefined); // with what came meanwhile
-  showRows(state, [{ ...room, ...stored }]);
+  showRows(state, [room]);
+  await clearDeletedRoom(state, room.id, room.membership);
 }
 
 export const declineInvite = (state: ChatState, roomId: string): Promise<boolean> => leaveGroup(state, roomId);
+
+/** Leaves, and keeps nothing that was written there. */
+export const deleteChat = (state: ChatState, roomId: string): Promise<boolean> => leaveGroup(state, roomId, "removed");
 
 /** Somebody else, or another device of the account, ended the membership. */
 export function handleKicked(state: ChatState, roomId: string, reason: DeleteReason = "kicked"): void {
@@ -107,10 +109,14 @@ export function handleKicked(state: ChatState, roomId: string, reason: DeleteRea
 }
 
 /** Brings a room back that was left or deleted, before it is opened again. */
-export async function clearDeletedRoom(state: ChatState, roomId: string): Promise<void> {
+export async function clearDeletedRoom(
+  state: ChatState,
+  roomId: string,
+  membership?: LocalRoom["membership"],
+): Promise<void> {
   state.timers.clear(`tombstone ${roomId}`);
   try {
-    await state.chatDbKitRef.value?.rooms.reviveRoom(roomId);
+    await state.chatDbKitRef.value?.rooms.reviveRoom(roomId, membership);
   } catch (error) {
     console.warn("[chat-store] clearDeletedRoom: revive failed", error);
   }

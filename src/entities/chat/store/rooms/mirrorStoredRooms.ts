@@ -51,13 +51,13 @@ function applyChanges(state: ChatState, changes: RoomChange[]): void {
   const rows = state.storedRoomMap.value;
   const changed: string[] = [];
   for (const change of changes) {
-    if (change.type === "delete" || !isListed(withUnstored(state, change.room))) {
+    const row = change.type === "delete" ? undefined : { ...withUnstored(state, change.room) };
+    if (!row || !isListed(row)) {
       const roomId = roomIdOf(change);
       if (rows.delete(roomId)) changed.push(roomId);
       continue;
     }
-    const updatedAt = change.room.updatedAt || change.room.lastMessageTimestamp || 1;
-    const row = withUnstored(state, { ...change.room, updatedAt });
+    row.updatedAt ||= row.lastMessageTimestamp || 1;
     const previous = rows.get(row.id);
     rows.set(row.id, row);
     if (previous && row.lastReadInboundTs > previous.lastReadInboundTs) tellIfUntold(state, row.id);

@@ -8,8 +8,10 @@ const { pollContent } = await import("#entities/chat/outbox/eventContent");
 const { DecryptionWorker } = await import("#entities/chat/db/decryptionWorker");
 const { formatPreview } = await import("./roomPreview");
 const { findOrCreateDirectRoom } = await import("#entities/chat/contacts/directRoom");
-const { declineInvite, leaveGroup } = await import("../members/leavingRooms");
+const { declineInvite, deleteChat, leaveGroup } = await import("../members/leavingRooms");
 const { shownRoom } = await import("./roomMirror");
+const { loadRoomMessages } = await import("../conversation/loadHistory");
+const { useToast } = await import("#shared/lib/toast");
 const { ensureRoomsLoaded } = await import("./roomPrefetch");
 const { togglePinRoom } = await import("./pinnedAndMutedRooms");
 const { refreshRoomsNow } = await import("./refreshRooms");
@@ -267,9 +269,14 @@ it("forgets a room that was left, declined or closed to the account, and keeps o
   for (const roomId of [left, kicked, kept]) await anna.run(() => acceptInvite(anna.state, roomId));
   await until(() => anna.membershipOf(kept) === "join");
 
-  server.controls.fail(`${encodeURIComponent(kept)}/leave`, 500, "M_UNKNOWN", 1);
+  vi.spyOn(anna.client, "leaveRoom").mockImplementationOnce(async () => {
+    const meanwhile = await ben.client.sendText(kept, "Stay!");
+    await until(() => anna.kit.messages.getByEventId(meanwhile));
+    throw new Error("refused");
+  });
   await anna.run(() => leaveGroup(anna.state, kept));
   await until(() => anna.listed().includes("kept"));
+  await until(() => shownRoom(anna.state, kept)?.lastMessage?.content === "Stay!");
   await Promise.all([
     anna.run(() => leaveGroup(anna.state, left)),
     anna.run(() => declineInvite(anna.state, declined)),
@@ -283,6 +290,53 @@ it("forgets a room that was left, declined or closed to the account, and keeps o
   expect(offline.listed()).toEqual(["kept"]);
   expect(await offline.run(() => leaveGroup(offline.state, kept))).toBe(false);
   await until(() => offline.listed().join() === "kept");
+});
+
+it("a deleted chat comes back without what was written in it, on any device", async () => {
+  const [anna, ben] = [await signIn(), await signIn()];
+  const phone = await signIn({ address: anna.address, device: "-phone" });
+  const { room_id: roomId } = await ben.client.createRoom({ name: "Garden", invite: [anna.userId] });
+  await until(() => anna.membershipOf(roomId) === "invite");
+  await anna.run(() => acceptInvite(anna.state, roomId));
+  const old = await ben.client.sendText(roomId, "old");
+  for (const { kit } of [anna, phone]) await until(() => kit.messages.getByEventId(old));
+  await until(() => shownRoom(anna.state, roomId)?.lastMessage);
+  expect(await anna.run(() => deleteChat(anna.state, roomId))).toBe(true);
+  await until(async () => !(await anna.kit.messages.getMessages(roomId)).length);
+
+  await ben.client.invite(roomId, anna.userId);
+  await until(() => anna.listed().length);
+  await anna.run(() => acceptInvite(anna.state, roomId));
+  const later = await ben.client.sendText(roomId, "new");
+  for (const { kit, run, state } of [anna, phone]) {
+    await until(() => kit.messages.getByEventId(later));
+    await run(() => loadRoomMessages(state, roomId));
+    await until(async () => !(await kit.messages.getByEventId(old)));
+  }
+});
+
+it("an invitation to a chat that everybody has left goes away when it is accepted", async () => {
+  const [anna, ben] = [await signIn(), await signIn()];
+  const { room_id: roomId } = await ben.client.createRoom({ invite: [anna.userId], is_direct: true });
+  await until(() => anna.listed().length);
+  await ben.client.leaveRoom(roomId);
+  expect(await anna.run(() => acceptInvite(anna.state, roomId))).toBe(false);
+  expect(useToast().message.value).toBe("Nobody is left in this chat. The invitation is gone.");
+  await until(() => anna.membershipOf(roomId) !== "invite" && !anna.listed().length);
+});
+
+it("an invitation back shows at once, although the disk is full", async () => {
+  const [anna, ben] = [await signIn(), await signIn()];
+  const { room_id: roomId } = await ben.client.createRoom({ name: "Garden", invite: [anna.userId] });
+  await until(() => anna.listed().length);
+  await anna.run(() => declineInvite(anna.state, roomId));
+  const storing = vi.spyOn(anna.kit.rooms, "bulkSyncRooms").mockRejectedValue(new Error("no room on the disk"));
+  await ben.client.invite(roomId, anna.userId);
+  await until(() => anna.listed().length);
+  await anna.kit.rooms.updateRoom(roomId, { unreadCount: 1 }); // what else changes the row that says "left"
+  await until(() => anna.state.storedRoomMap.value.get(roomId)?.unreadCount === 1);
+  expect(anna.listed()).toEqual(["Garden"]);
+  storing.mockRestore();
 });
 
 it("what a push has told of counts once, before the sync brings it and after", async () => {
