@@ -44,6 +44,11 @@ export function useHeldFocus(panel: Ref<HTMLElement | null>, isOpen: () => boole
     ((!onPanel && first) || held).focus();
   }
 
+  function leave(): void {
+    giveFocusBack();
+    held?.setAttribute("aria-hidden", "true"); // a screen reader would still find what fades out
+  }
+
   /** Leaves the focus alone when it has gone elsewhere meanwhile. */
   function giveFocusBack(): void {
     if (held && openPanels.includes(held)) openPanels.splice(openPanels.indexOf(held), 1);
@@ -65,7 +70,7 @@ export function useHeldFocus(panel: Ref<HTMLElement | null>, isOpen: () => boole
     target.focus();
   }
 
-  onMounted(() => watch(isOpen, (open) => (open ? takeFocus() : giveFocusBack()), { flush: "post", immediate: true }));
+  onMounted(() => watch(isOpen, (open) => (open ? takeFocus() : leave()), { flush: "post", immediate: true }));
   onBeforeUnmount(giveFocusBack);
   return { giveFocusBack, keepTabInside };
 }

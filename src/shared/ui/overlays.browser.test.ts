@@ -72,6 +72,17 @@ test("menus and dialogs take the keyboard, close one by one from the newest, and
   await expect.poll(focused).toBe("Open");
 });
 
+test("what is closed is not there for a screen reader while it fades out", async () => {
+  mount(Screen);
+  const faded = document.body.appendChild(document.createElement("style"));
+  faded.textContent = "[class*=-leave-active] { transition: opacity 1h !important }";
+  await button("Open").click();
+  await page.getByRole("menuitem", { name: "Ask" }).click();
+  await userEvent.keyboard("{Escape}");
+  for (const role of ["menuitem", "dialog"]) await expect.element(page.getByRole(role)).not.toBeInTheDocument();
+  expect(document.querySelectorAll("[role=menu], [role=dialog]")).toHaveLength(2);
+});
+
 test("Tab stays in a dialog when a second one has removed what led to it", async () => {
   const state = ref<"there" | "asking" | "gone">("there");
   const first = () => [
