@@ -5,6 +5,7 @@ import { afterAll, afterEach, expect, it, vi } from "vitest";
 const { hexEncodeName } = await import("#shared/lib/hexName");
 const { directRoomAliasHash } = await import("#shared/lib/directRoomAlias");
 const { inviteAbsentPeer } = await import("#entities/chat/store/members/absentPeer");
+const { shownRoom } = await import("#entities/chat/store/rooms/roomMirror");
 const { findOrCreateDirectRoom } = await import("./directRoom");
 
 type Person = Awaited<ReturnType<typeof signIn>>;
@@ -104,4 +105,27 @@ it("brings back the other side who had left, before anything is said", async () 
   await anna.run(() => inviteAbsentPeer(anna.state, roomId));
   await until(knows(ben, roomId, "invite"));
   expect(await find(ben, anna)).toBe(roomId);
+});
+
+it("a conversation comes back that the server has called left by mistake, and no second one is made", async () => {
+  const [anna, ben] = [await signIn(), await signIn()];
+  const roomId = (await find(anna, ben))!;
+  await ben.client.joinRoom(roomId);
+  await anna.say(roomId, "hello");
+  const isListed = ({ state } = anna) => shownRoom(state, roomId)?.lastMessage?.content === "hello";
+  await until(() => isListed());
+  const hearFalsely = async () => {
+    const { store } = anna.client.client!;
+    await store.setSyncData({ next_batch: store.getSyncToken()!, rooms: { leave: { [roomId]: {} } } } as never);
+    await store.save(true);
+    anna.client.getRoom(roomId)!.updateMyMembership("leave");
+    await until(() => !isListed());
+  };
+  await hearFalsely();
+  expect(await find(anna, ben)).toBe(roomId);
+  await until(() => isListed());
+  await hearFalsely();
+  await anna.close();
+  const later = await signIn({ address: anna.address });
+  await until(() => isListed(later));
 });

@@ -97,8 +97,11 @@ async function create(
 
 /** Whether we are in the room or invited to it, which the sync may be about to tell. */
 async function concernsUs(service: MatrixClientService, roomId: string): Promise<boolean> {
-  for (let waited = 0, connected = 0; connected <= INVITATION_MS; waited += CHECK_MS) {
-    if (["join", "invite"].includes(service.getRoom(roomId)?.getMyMembership() ?? "")) return true;
+  const isListed = () => ["join", "invite"].includes(service.getRoom(roomId)?.getMyMembership() ?? "");
+  const isIn = (await service.client!.getJoinedRooms()).joined_rooms.includes(roomId);
+  if (isIn && !isListed()) service.hearAll(); // it may have told before that we have left
+  for (let waited = 0, connected = 0; isIn || connected <= INVITATION_MS; waited += CHECK_MS) {
+    if (isListed()) return true;
     if (service.isUpToDate()) connected += CHECK_MS;
     if (waited > CONNECTING_MS) throw new Error("the server does not tell of new rooms");
     await sleep(CHECK_MS);

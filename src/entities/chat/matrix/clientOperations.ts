@@ -16,7 +16,7 @@ import type { SyncStateName } from "./types";
 type RoomEvent = IRoomEvent | IStateEvent;
 
 interface ContextAnswer {
-  event: RoomEvent;
+  event?: RoomEvent;
   events_before?: RoomEvent[];
   events_after?: RoomEvent[];
   start?: string;
@@ -211,7 +211,7 @@ export class ClientOperations extends AccountOperations {
     const path = `/rooms/${[roomId, "context", eventId].map(encodeURIComponent).join("/")}`;
     const answer = await this.running.http.authedRequest<ContextAnswer>(Method.Get, path, { limit: `${limit}` });
     const { events_before: before = [], event, events_after: after = [], start, end } = answer;
-    return { events: [...before.reverse(), event, ...after], start, end };
+    return { events: [...before.reverse(), ...(event ? [event] : []), ...after], start, end };
   }
 
   /** Rooms get version 11: ids of later versions have no server name, and their creators have no power level. */

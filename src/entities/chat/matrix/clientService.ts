@@ -5,7 +5,7 @@ import { withTimeout } from "#shared/lib/timeout";
 import type { MatrixCredentials } from "#entities/chat/types";
 import { ResilientClient, SupersededError } from "./resilientClient";
 import { replaceSendEvent } from "./sendEvent";
-import { withoutFormerMembership } from "./joinedRooms";
+import { Hearing } from "./hearing";
 import { loadLibrary } from "./loadLibrary";
 import { LongPoll } from "./longPoll";
 import { DeactivatedError, type Session, signIn, SignInRefusedError, storedSession } from "./session";
@@ -28,9 +28,9 @@ export class MatrixClientService extends ResilientClient {
   /** Why the last `init` was in vain, when the server has said so. */
   refusal?: SignInRefusedError;
   private newestBuild = 0;
-  private isToHearAll = false;
   private signingIn = new AbortController();
   private readonly longPoll = new LongPoll();
+  private readonly hearing = new Hearing();
 
   constructor(host: string = MATRIX_HOSTS[0]) {
     super();
@@ -55,7 +55,7 @@ export class MatrixClientService extends ResilientClient {
 
   /** The client lacks rooms that the server has: the next news are to tell of all. */
   hearAll(): void {
-    this.isToHearAll = true;
+    this.hearing.hearAll();
     this.longPoll.renew();
   }
 
@@ -145,31 +145,25 @@ export class MatrixClientService extends ResilientClient {
     checkWanted(); // else the database of somebody who has signed out would be there again
     const store = new library.IndexedDBStore({ indexedDB, dbName: `v7:${username}` });
     library.forgetDeleted(store);
-    library.keepStateShort(store);
+    library.shortenStoredInvitations(store);
     const client: MatrixClient = library.createMtrxClient({
       baseUrl: this.baseUrl,
       ...session,
       timelineSupport: true,
       store,
       localTimeoutMs: REQUEST_TIMEOUT_MS,
-      fetchFn: async (address, init) => {
-        const isSync = /\/sync\b/.test(String(address));
-        const input = isSync && this.isToHearAll ? String(address).replace(/([?&])since=[^&]*&?/, "$1") : address;
-        if (isSync) this.isToHearAll = false;
+      fetchFn: async (input, init) => {
         try {
-          const response = await this.longPoll.fetch(input, init);
-          // The server no longer knows the place up to which this device has heard: it asks for everything once more.
-          if (isSync && response.status === 400) store.setSyncToken(null as unknown as string);
-          return isSync && String(input).includes("since=")
-            ? await withoutFormerMembership(response, session.userId)
-            : response;
+          return await this.longPoll.fetch(input, init);
         } catch (error) {
           // The library no longer watches its sync when a client stops. Whoever waits for other requests must hear of it.
-          if (isSync && init?.signal?.aborted && this.client !== client) return new Promise(() => {});
+          if (/\/sync\b/.test(String(input)) && init?.signal?.aborted && this.client !== client)
+            return new Promise(() => {});
           throw error;
         }
       },
     });
+    library.checkAnswers(client, this.hearing);
     replaceSendEvent(client);
     await withTimeout(store.startup(), 10_000, "Matrix IndexedDB startup").catch((error) =>
       console.error("Matrix IndexedDB startup error:", error),

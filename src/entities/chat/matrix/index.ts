@@ -12,7 +12,7 @@ export { patiently } from "./patience";
 export * from "./powerLevels";
 export { MatrixKit } from "./roomKit";
 export { EventTooLargeError, MAX_CONTENT_BYTES, whenCallEventsSent } from "./sendEvent";
-export { serverNow } from "./serverTime";
+export { notToCome, serverNow } from "./serverTime";
 export { signOut, SignInRefusedError } from "./session";
 export { CLEAR_ALIASES_TYPE, CLEAR_TYPE, SEALED_ALIASES_TYPE } from "./syncFilter";
 export { whenConnected } from "./whenConnected";

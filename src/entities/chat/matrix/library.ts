@@ -11,7 +11,8 @@ export { IndexedDBStore } from "matrix-js-sdk";
 export { forwardClientEvents } from "./clientEvents";
 export { forgetDeleted } from "./forgetDeleted";
 export { handOverCalls } from "./runningCalls";
-export { keepStateShort } from "./shortState";
+export { checkAnswers } from "./serverAnswers";
+export { shortenStoredInvitations } from "./shortState";
 export { startSync } from "./startSync";
 
 /** Profiles come from the chain: the client never asks the server for them. */

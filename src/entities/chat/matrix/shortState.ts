@@ -1,12 +1,14 @@
 /**
- * Anybody can invite, and give the group a description of many thousand letters, or tell as much in place of a name. The
- * library would store all that and read it at each start: so it is cut as it arrives.
+ * Anybody can invite, and give the group a description of many thousand letters, or tell as much in place of a name. Notices, lists and
+ * dialogs would show all that, and the library store it and read it at each start: so it is cut as it arrives.
  */
 import type { IndexedDBStore } from "matrix-js-sdk";
 import type { IRooms } from "matrix-js-sdk/lib/sync-accumulator";
 
 /** Twice as long as a description can be written here. */
 const LONGEST = 1000;
+const LONGEST_NAME = 128;
+const NAMES = new Set(["name", "displayname"]);
 const MOST = 100;
 const DEEPEST = 3;
 
@@ -14,9 +16,9 @@ const DEEPEST = 3;
 const SHOWN_ONLY = /^m\.room\.(name|topic|avatar|member)$/;
 
 interface StateEvent {
-  type: string;
-  content: object;
-  unsigned?: { prev_content?: object };
+  type?: unknown;
+  content?: unknown;
+  unsigned?: unknown;
 }
 
 /** Private in the library's types. */
@@ -24,37 +26,37 @@ interface Backend {
   syncAccumulator?: { inviteRooms: IRooms["invite"] };
 }
 
-function shorten(value: unknown, depth = 0): unknown {
-  if (typeof value === "string") return value.slice(0, LONGEST);
+function shorten(value: unknown, longest = LONGEST, depth = 0): unknown {
+  if (typeof value === "string") return value.slice(0, longest);
   if (typeof value !== "object" || value === null) return value;
   if (depth > DEEPEST) return undefined;
-  if (Array.isArray(value)) return value.slice(0, MOST).map((one) => shorten(one, depth + 1));
+  if (Array.isArray(value)) return value.slice(0, MOST).map((one) => shorten(one, longest, depth + 1));
   const fields = Object.entries(value).slice(0, MOST);
-  return Object.fromEntries(fields.map(([name, one]) => [name.slice(0, LONGEST), shorten(one, depth + 1)]));
+  return Object.fromEntries(
+    fields.map(([name, one]) => [
+      name.slice(0, LONGEST),
+      shorten(one, NAMES.has(name) ? LONGEST_NAME : LONGEST, depth + 1),
+    ]),
+  );
 }
 
-function shortenEvents(events: StateEvent[] = []): void {
+/** An invitation shows nothing else of its room, so that `all` can be cut. */
+export function shortenState<T extends StateEvent>(events: T[], all = false): T[] {
   for (const event of events) {
-    event.content = shorten(event.content ?? {}) as object;
-    if (event.unsigned?.prev_content) event.unsigned.prev_content = shorten(event.unsigned.prev_content) as object;
+    if (!all && !SHOWN_ONLY.test(String(event.type))) continue;
+    event.content = shorten(event.content ?? {});
+    const unsigned = event.unsigned as { prev_content?: unknown } | undefined;
+    if (unsigned?.prev_content) unsigned.prev_content = shorten(unsigned.prev_content);
   }
+  return events;
 }
 
-function shortenInvitations(invitations: Partial<IRooms["invite"]> = {}): void {
-  for (const invitation of Object.values(invitations)) shortenEvents(invitation?.invite_state?.events);
-}
-
-export function keepStateShort(store: IndexedDBStore): void {
-  const { setSyncData, startup } = store;
+/** What earlier versions have stored. */
+export function shortenStoredInvitations(store: IndexedDBStore): void {
+  const { startup } = store;
   store.startup = async () => {
     await startup.call(store);
-    shortenInvitations((store.backend as Backend).syncAccumulator?.inviteRooms); // those of earlier versions
-  };
-  store.setSyncData = async (news) => {
-    shortenInvitations(news.rooms?.invite);
-    for (const room of Object.values(news.rooms?.join ?? {}))
-      for (const part of [room.state, room["org.matrix.msc4222.state_after"], room.timeline])
-        shortenEvents(part?.events.filter(({ type }) => SHOWN_ONLY.test(type)));
-    await setSyncData(news);
+    const { inviteRooms = {} } = (store.backend as Backend).syncAccumulator ?? {};
+    for (const { invite_state: state } of Object.values(inviteRooms)) shortenState(state?.events ?? [], true);
   };
 }

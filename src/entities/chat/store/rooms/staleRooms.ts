@@ -52,18 +52,26 @@ export async function runStaleRoomCleanup(state: ChatState): Promise<void> {
   );
 }
 
+/** Rooms of which the server told nothing when it was last asked for everything, although the account is in them. */
+const UNTOLD = "untold rooms";
+
 /**
  * At a start. The server tells but once that a room was left. Where that could not be stored, as on a full disk, the client no
- * longer knows the room, and its row would stay.
+ * longer knows the room, and its row would stay. Or it has told so of a room in which the account still is.
  */
 export async function removeLeftRooms(state: ChatState): Promise<void> {
   const { service } = state;
-  const rows = (await state.chatDbKitRef.value?.rooms.getAllRooms()) ?? [];
+  const kit = state.chatDbKitRef.value;
+  if (!kit) return;
+  const rows = await kit.rooms.getAllRooms();
   const unknown = rows.filter(({ id, membership }) => membership === "join" && !service.getRoom(id));
   const { joined_rooms: joined } = await patiently(() => service.client!.getJoinedRooms(), state.ending.signal);
   state.ending.signal.throwIfAborted();
-  if (joined.some((id) => !state.leavingRoomIds.has(id) && service.getRoom(id)?.getMyMembership() !== "join"))
-    service.hearAll();
+  const isKnown = (id: string) => state.leavingRoomIds.has(id) || service.getRoom(id)?.getMyMembership() === "join";
+  const untold = joined.filter((id) => !isKnown(id));
+  const asked = (await kit.db.syncState.get(UNTOLD))?.value as string[] | undefined;
+  if (untold.some((id) => !asked?.includes(id))) service.hearAll();
+  if (untold.length || asked?.length) await kit.db.syncState.put({ key: UNTOLD, value: untold });
   for (const { id } of unknown) if (!joined.includes(id) && !service.getRoom(id)) handleKicked(state, id, "left");
 }
 

@@ -1,0 +1,89 @@
+import type { MatrixClient } from "matrix-js-sdk";
+import type { ISyncResponse } from "matrix-js-sdk/lib/sync-accumulator";
+import type { QueryDict } from "matrix-js-sdk/lib/utils";
+import { sleep, withTimeout } from "#shared/lib/timeout";
+
+/** A server that never knows the place must not be asked for everything without end. */
+const ANEW_EVERY_MS = 600_000;
+/** One part of a server may know later than another who has left. */
+const SURE_AFTER_MS = 2000;
+const ANSWER_MS = 10_000;
+
+/** Servers count their places upwards, whatever stands behind the number. */
+const positionOf = (place: string) => Number(/\d+/.exec(place)?.[0] ?? 0);
+
+/** Asks for news. The server may have forgotten what it has told, or contradict itself. */
+export class Hearing {
+  private isToHearAll = false;
+  private anewAt = -Infinity;
+
+  /** The next answer tells of everything. */
+  hearAll(): void {
+    this.isToHearAll = true;
+  }
+
+  /** `since` is the place up to which this device has heard; without it, the answer tells of everything. */
+  async hear(
+    client: MatrixClient,
+    { since, ...question }: QueryDict,
+    ask: (question: QueryDict) => Promise<ISyncResponse>,
+  ): Promise<ISyncResponse> {
+    const isKnown = since && !this.isToHearAll;
+    const answer = isKnown ? await this.hearSince(String(since), () => ask({ since, ...question })) : undefined;
+    if (!answer || this.isToHearAll) {
+      this.isToHearAll = true; // also when this one fails
+      const all = await ask(question);
+      this.isToHearAll = false;
+      return all;
+    }
+    withoutFormerMembership(answer, client.getUserId()!);
+    await withoutFalseEnds(answer, client);
+    return answer;
+  }
+
+  /** Nothing when the server no longer knows the place, or its data were set back: what was said since, it would never tell. */
+  private async hearSince(since: string, ask: () => Promise<ISyncResponse>): Promise<ISyncResponse | undefined> {
+    try {
+      const answer = await ask();
+      const isSetBack = positionOf(answer.next_batch) < positionOf(since);
+      return isSetBack && this.mayBeginAnew() ? undefined : answer;
+    } catch (error) {
+      const isUnknown = (error as { httpStatus?: number } | null)?.httpStatus === 400;
+      if (isUnknown && this.mayBeginAnew()) return undefined;
+      throw error;
+    }
+  }
+
+  private mayBeginAnew(): boolean {
+    const isDue = Date.now() - this.anewAt > ANEW_EVERY_MS;
+    if (isDue) this.anewAt = Date.now();
+    return isDue;
+  }
+}
+
+/**
+ * When somebody writes in the moment in which the account joins, the server may tell its membership as it was before: the
+ * room would turn into an invitation again. It stands among the joined ones all the same, so what contradicts that is left
+ * out.
+ */
+function withoutFormerMembership(answer: ISyncResponse, ownId: string): void {
+  for (const { state } of Object.values(answer.rooms?.join ?? {}))
+    if (state)
+      state.events = state.events.filter(
+        ({ type, state_key: id, content }) =>
+          type !== "m.room.member" || id !== ownId || (content as { membership?: string }).membership === "join",
+      );
+}
+
+/** The client forgets a room for good once it hears that it is out of it: so that is believed only where the server abides by it. */
+async function withoutFalseEnds({ rooms }: ISyncResponse, client: MatrixClient): Promise<void> {
+  const isIn = (roomId: string) => client.getRoom(roomId)?.getMyMembership() === "join";
+  let doubtful = Object.keys(rooms?.leave ?? {}).filter(isIn);
+  for (const pause of [0, SURE_AFTER_MS]) {
+    if (!doubtful.length) return;
+    await sleep(pause);
+    const answer = await withTimeout(client.getJoinedRooms(), ANSWER_MS, "joined rooms").catch(() => undefined);
+    doubtful = doubtful.filter((roomId) => answer?.joined_rooms.includes(roomId));
+  }
+  for (const roomId of doubtful) delete rooms!.leave[roomId];
+}
