@@ -224,6 +224,8 @@ export interface LocalMessage extends MessageDetails {
   deletedAt?: number;
   deleted?: boolean;
   serverTs?: number;
+  /** What may be missing before it is noted. Earlier versions, which may work here again, did not always do that. */
+  isTraced?: true;
   localBlobUrl?: string;
   uploadPhase?: "encrypting" | "uploading" | "sending_event";
   lastEditTs?: number;

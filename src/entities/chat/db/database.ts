@@ -21,7 +21,7 @@ import type {
   SearchCacheEntry,
   SyncStateEntry,
 } from "./rows";
-import { doubtAfterEarlierVersion, upgrades } from "./upgrades";
+import { upgrades } from "./upgrades";
 
 /** What each schema version changed; a version without an entry changed only data. */
 const schemas: Record<number, Record<string, string>> = {
@@ -49,6 +49,7 @@ const schemas: Record<number, Record<string, string>> = {
   },
 };
 
+/** The next one is 21: some databases are at 20, which changed only data. Each step has to write, and a full disk can't. */
 const SCHEMA_VERSION = 19;
 
 export const chatDatabaseName = (address: string) => `merelin-chat-${address}`;
@@ -83,7 +84,6 @@ export class ChatDatabase extends Dexie {
       const version = this.version(number).stores(schemas[number] ?? {});
       if (upgrades[number]) version.upgrade(upgrades[number]);
     }
-    this.on("ready", (db) => doubtAfterEarlierVersion(db as ChatDatabase), true);
     // Another tab signs the account out: what this one still writes must not bring the database back.
     this.on("versionchange", ({ newVersion }) => {
       if (newVersion) return true;
@@ -97,8 +97,8 @@ export class ChatDatabase extends Dexie {
    * through here, so such steps can be nested: the inner ones join the outermost.
    */
   changeMessages<T>(work: () => Promise<T>): Promise<T> {
-    const { messages, rooms, pendingOps, attachments, decryptionQueue, earlyChanges } = this;
-    const tables = [messages, rooms, pendingOps, attachments, decryptionQueue, earlyChanges];
+    const { messages, rooms, pendingOps, attachments, decryptionQueue, earlyChanges, syncState } = this;
+    const tables = [messages, rooms, pendingOps, attachments, decryptionQueue, earlyChanges, syncState];
     return this.transaction("rw", tables, async () => work()).catch((error: unknown) => {
       void this.makeRoom(error);
       throw error;

@@ -18,7 +18,7 @@ import { perfMark, perfMeasure } from "./perf";
 import type { RoomRepository } from "./roomRepository";
 import { FOREIGN_CLIENT_ID, type MergeOutcome } from "./serverMessages";
 import type { IncomingReaction } from "./votesAndReactions";
-import { placeAsServer } from "./serverOrder";
+import { isToMove, placeAsServer } from "./serverOrder";
 import { WriteBuffer } from "./writeBuffer";
 
 /** A message as the chat state reads it from an event. */
@@ -211,7 +211,7 @@ export class EventWriter extends MessageChanges {
   async takeServerTimes(roomId: string, times: ReadonlyMap<string, number>): Promise<void> {
     await this.db.changeMessages(async () => {
       const rows = await this.messages.getByEventIds([...times.keys()]);
-      const moved = rows.filter((row) => row.timestamp !== times.get(row.eventId!));
+      const moved = rows.filter((row) => isToMove(row, times.get(row.eventId!)!));
       if (!moved.length) return;
       await placeAsServer(this.db, new Map(moved.map((row) => [row.localId!, times.get(row.eventId!)!])));
       await this.showNewest([roomId], new Set([roomId]));
@@ -228,6 +228,7 @@ export class EventWriter extends MessageChanges {
       version: 1,
       softDeleted: false,
       serverTs: message.timestamp,
+      isTraced: true,
       decryptionStatus: isUndecrypted ? "pending" : "ok",
       ...(isUndecrypted && { encryptedBody: JSON.stringify(encryptedRaw) }),
     };

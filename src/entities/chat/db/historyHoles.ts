@@ -16,9 +16,7 @@ export interface HistoryHole {
   believedAfter?: number;
 }
 
-/** Begins the keys of what is noted. */
-export const HOLES = "holes:";
-const keyOf = (roomId: string) => HOLES + roomId;
+const keyOf = (roomId: string) => `holes:${roomId}`;
 
 export class HistoryHoles {
   constructor(private readonly db: ChatDatabase) {}

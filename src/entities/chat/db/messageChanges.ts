@@ -19,6 +19,7 @@ import { refreshLast } from "./lastMessage";
 import type { Edit } from "./messageRepository";
 import { readMessageText } from "./messageText";
 import { withoutTakenBack } from "./ownReactions";
+import { noteTargets, targetOf } from "./reactionTargets";
 import { RoomPreviews } from "./roomPreviews";
 import { Stash } from "./stash";
 import {
@@ -49,7 +50,7 @@ export interface IncomingEdit {
   encryptedRaw?: RawEvent;
 }
 
-/** Of taken-back reactions only the event id is known: their message is looked for among this many of the newest. */
+/** The message of a taken-back reaction that an earlier version has stored is looked for among this many of the newest. */
 const REACTION_WINDOW = 500;
 
 export class MessageChanges extends RoomPreviews {
@@ -167,6 +168,7 @@ export class MessageChanges extends RoomPreviews {
         byTarget.delete(message.eventId!);
         if (!added.length) continue;
         await this.messages.updateReactions(message.eventId!, added.reduce(addReaction, message.reactions ?? {}));
+        await noteTargets(this.db, added);
         const { emoji, senderAddress } = added.at(-1)!;
         const last = { emoji, senderAddress, timestamp: Date.now() };
         await this.rooms.updateLastMessageReaction(message.roomId, message.eventId!, last);
@@ -225,15 +227,15 @@ export class MessageChanges extends RoomPreviews {
   /** Whether the deleted event was a reaction. */
   private async removeReaction(roomId: string, eventId: string): Promise<boolean> {
     await this.early.dropReaction(roomId, eventId);
-    for (let before: number | undefined = Infinity; before !== undefined;) {
-      const rows: LocalMessage[] = await this.messages.getMessages(roomId, REACTION_WINDOW, before);
-      before = rows.length === REACTION_WINDOW ? rows[0].timestamp : undefined;
-      const found = rows.find(({ reactions }) => removeReactionEvent(reactions, eventId));
-      const left = removeReactionEvent(found?.reactions, eventId);
-      const targetId = found?.eventId;
-      if (!left || !targetId) continue;
-      await this.messages.updateReactions(targetId, left);
-      await this.rooms.updateLastMessageReaction(roomId, targetId, null);
+    const noted = await targetOf(this.db, eventId);
+    const candidates = noted
+      ? await this.messages.getByEventIds([noted])
+      : await this.messages.getMessages(roomId, REACTION_WINDOW);
+    for (const message of candidates) {
+      const left = message.roomId === roomId && removeReactionEvent(message.reactions, eventId);
+      if (!left) continue;
+      await this.messages.updateReactions(message.eventId!, left);
+      await this.rooms.updateLastMessageReaction(roomId, message.eventId!, null);
       return true;
     }
     return false;

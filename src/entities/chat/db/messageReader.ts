@@ -85,6 +85,13 @@ export class MessageReader {
     return this.lastSentTime(roomId, range, isMeant);
   }
 
+  /** Whether what others wrote last in that time was stored by a version that notes what is missing before it. */
+  async isTraced(roomId: string, range: TimeRange): Promise<boolean> {
+    const isOfOthers = ({ senderId }: LocalMessage) => senderId !== this.db.address;
+    const last = await this.inRoom(roomId, range).reverse().filter(isOfOthers).first();
+    return !last || !!last.isTraced;
+  }
+
   /** Messages that tell of a transfer, the newest first. */
   async getTransfers(): Promise<LocalMessage[]> {
     const rows = await this.db.messages.where("transferInfo.txId").above("").toArray();

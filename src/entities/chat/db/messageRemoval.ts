@@ -3,11 +3,13 @@ import { Dexie } from "dexie";
 import type { LocalMessage } from "#entities/chat/types";
 import type { ChatDatabase } from "./database";
 import { operationsIn } from "./pendingOperations";
+import { forgetTargets } from "./reactionTargets";
 
 const CHUNK = 500;
 
 /** Ends the work that waits for these messages. Inside a transaction over the messages. */
 export async function dropWorkFor(db: ChatDatabase, messages: readonly LocalMessage[]): Promise<void> {
+  await forgetTargets(db, messages);
   const undecrypted = messages.flatMap(({ eventId, encryptedBody }) => (eventId && encryptedBody ? eventId : []));
   const unsent = messages.filter(({ eventId }) => !eventId);
   if (undecrypted.length) await db.decryptionQueue.where("eventId").anyOf(undecrypted).delete();

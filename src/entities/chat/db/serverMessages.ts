@@ -6,7 +6,7 @@ import { isDeletedMessage } from "./displayMessage";
 import { refreshLast } from "./lastMessage";
 import { dropWorkFor } from "./messageRemoval";
 import { OwnMessages, WITHOUT_TRACE } from "./ownMessages";
-import { placeAsServer } from "./serverOrder";
+import { isToMove, placeAsServer } from "./serverOrder";
 
 /** "duplicate": nothing was written. */
 export type MergeOutcome = "duplicate" | "updated" | "inserted";
@@ -55,6 +55,7 @@ export class ServerMessages extends OwnMessages {
       const added: LocalMessage[] = [];
       const outcomes: MergeOutcome[] = [];
       const times = new Map<number, number>();
+      const untraced = [...byEventId.values()].filter(({ isTraced }) => !isTraced).map(({ localId }) => localId!);
       for (const message of messages) {
         const own = byClientId.get(message.clientId);
         const known = byEventId.get(eventIdOf(message));
@@ -77,11 +78,12 @@ export class ServerMessages extends OwnMessages {
           outcomes.push("inserted");
         }
         if (!known) byEventId.set(eventIdOf(message), message);
-        if (!stored?.localId || stored.timestamp === message.timestamp) continue;
+        if (!stored?.localId || !isToMove(stored, message.timestamp)) continue;
         times.set(stored.localId, message.timestamp);
         outcomes[outcomes.length - 1] = "updated";
       }
       if (times.size) await placeAsServer(this.db, times);
+      if (untraced.length) await this.db.messages.where("localId").anyOf(untraced).modify({ isTraced: true });
       await this.emptyQuotesOfDeleted(added);
       await this.db.messages.bulkAdd(added);
       await addDecryptionJobs(this.db, added);

@@ -12,6 +12,16 @@ import { lastMessageOf } from "./lastMessage";
 export const isUnplaced = ({ status, serverTs, timestamp }: LocalMessage) =>
   /^(pending|syncing|synced)$/.test(status) && serverTs !== timestamp;
 
+/** Two servers' clocks, or the device's and the server's, differ by less. */
+const LATER_MS = 5000;
+
+/**
+ * Whether the server's word moves a stored message. One that named a time to come stands where it was first heard of: told again, it
+ * would go to the end.
+ */
+export const isToMove = ({ serverTs, timestamp }: LocalMessage, time: number) =>
+  time !== timestamp && (serverTs !== timestamp || time < timestamp + LATER_MS);
+
 const newestIn = (db: ChatDatabase, roomId: string) =>
   db.messages
     .where("[roomId+timestamp]")

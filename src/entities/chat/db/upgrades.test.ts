@@ -104,7 +104,7 @@ it("drops own reactions that nobody will send, and keeps what waits for its mess
   );
   const [message] = await db.messages.toArray();
   expect(message.reactions).toEqual({ "❤️": { count: 1, users: ["PPeer"], eventIds: {} } });
-  expect(await db.syncState.where("key").startsWith("early:").count()).toBe(0);
+  expect(await db.syncState.count()).toBe(0);
   expect(await db.earlyChanges.toArray()).toMatchObject([{ eventId: "$later", changes: [{ pollEnd: {} }] }]);
 });
 
@@ -116,21 +116,6 @@ it("goes on showing old transfers, and has the room list doubt them until they a
   });
   expect(await new MessageRepository(db).getTransfers()).toMatchObject([{ eventId: "$t", transferInfo }]);
   expect(await db.rooms.get("!r")).toMatchObject({ lastMessagePreview: "[transfer]" });
-});
-
-it("takes no stored history for whole, and remembers what was shown", async () => {
-  const hole = { after: 3, before: 8, token: "t" };
-  const syncState = [[], [hole, { after: 0, before: 2, token: "u" }]].map((value, i) => ({
-    key: `holes:!${i}`,
-    value,
-  }));
-  const db = await upgrade(19, { syncState: [...syncState, { key: "other", value: 1 }] });
-  const doubt = { after: 0, before: Infinity };
-  expect((await db.syncState.bulkGet(["holes:!0", "holes:!1", "other"])).map((entry) => entry?.value)).toEqual([
-    [{ ...doubt, believedAfter: 0 }],
-    [{ ...doubt, believedAfter: 7 }],
-    1,
-  ]);
 });
 
 it("stays deleted when another tab has deleted it, whatever is still written", async () => {

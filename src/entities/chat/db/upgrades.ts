@@ -9,7 +9,6 @@ import {
 } from "#entities/chat/types";
 import type { ChatDatabase } from "./database";
 import type { EarlyChange, EarlyChangesRow } from "./earlyChanges";
-import { HOLES, type HistoryHole } from "./historyHoles";
 import { transferPreview } from "./messageText";
 import type { DecryptionJob, PendingOp, SyncStateEntry } from "./rows";
 import { removeReactionOf } from "./votesAndReactions";
@@ -178,44 +177,6 @@ async function doubtTransfers(transaction: Transaction): Promise<void> {
   await roomsOf(transaction)
     .filter((room) => room.lastMessageType === "transfer")
     .modify({ lastMessagePreview: transferPreview() });
-}
-
-/**
- * Messages could be missing between stored ones where no hole was noted. So every room begins anew: at its newest event, joining
- * what is stored as it is scrolled to. What was shown stays in sight meanwhile.
- */
-const doubtHistories = (transaction: Transaction) =>
-  transaction
-    .table<SyncStateEntry, string>("syncState")
-    .where("key")
-    .startsWith(HOLES)
-    .modify((entry) => {
-      const holes = entry.value as HistoryHole[];
-      if (holes.some(({ after, token, believedAfter }) => !after && !token && believedAfter !== undefined)) return;
-      const begun = holes.find(({ token }) => token);
-      entry.value = [
-        { after: 0, before: Infinity, believedAfter: begun ? begun.before - 1 : 0 },
-      ] satisfies HistoryHole[];
-    });
-
-/** Begins the keys of what only versions before the 20th write: the encryption keys of people. */
-export const FORMER_KEYS = "keys:";
-
-const DOUBTED = "histories doubted";
-
-/**
- * No upgrade of the schema: an earlier version may work on the database once more, after a rollback or in a tab that stayed open.
- * And where the disk is full, what is stored can still be read.
- */
-export async function doubtAfterEarlierVersion(db: ChatDatabase): Promise<void> {
-  const { syncState } = db;
-  if ((await syncState.get(DOUBTED)) && !(await syncState.where("key").startsWith(FORMER_KEYS).count())) return;
-  await db
-    .transaction("rw", syncState, async (transaction) => {
-      await doubtHistories(transaction);
-      await syncState.put({ key: DOUBTED, value: true });
-    })
-    .catch((error: unknown) => console.warn("[local-db] histories not doubted:", error));
 }
 
 export const upgrades: Record<number, (transaction: Transaction) => Promise<void>> = {

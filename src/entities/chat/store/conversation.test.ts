@@ -7,6 +7,7 @@ const { Dexie } = await import("dexie");
 const { MatrixEvent } = await import("matrix-js-sdk");
 const { hexEncodeName } = await import("#shared/lib/hexName");
 const { MessageRepository } = await import("#entities/chat/db/index");
+const { clearHistory } = await import("./conversation/clearedHistory");
 const { loadAllMessages, loadRoomMessages } = await import("./conversation/loadHistory");
 const { getPreOpenUnreadCount, setActiveRoom } = await import("./conversation/openRoom");
 const { pinMessage } = await import("./conversation/pinnedMessages");
@@ -164,10 +165,10 @@ it("shows all that an earlier version has stored, also without the server, and f
   expect(await readAll(anna, "Older")).toEqual(said);
   await anna.run(() => markRoomAsRead(anna.state, roomId)); // what is unread would be loaded at once
   await until(async () => !(await anna.kit.rooms.getRoom(roomId))!.unreadCount);
-  const { db, historyHoles } = anna.kit;
+  const { db } = anna.kit;
   const lost = said.slice(20, 40);
   await db.messages.filter(({ content }) => lost.includes(content)).delete();
-  await historyHoles.change(roomId, () => [{ after: 0, before: Infinity, believedAfter: 0 }]); // as its update does
+  await db.messages.toCollection().modify({ isTraced: undefined });
   await anna.close();
   const again = await signIn({ address: anna.address });
   await open(again, roomId); // its newest page is compared
@@ -623,6 +624,43 @@ it("a reading noted by a clock that was ahead hides nothing that comes later", a
   const again = await signIn({ address: anna.address });
   await expect.poll(() => again.state.sortedRooms.value[0].unreadCount).toBe(3);
   expect((await again.kit.rooms.getRoom(roomId))!.lastReadInboundTs).toBeLessThan(Date.now());
+});
+
+it("a message that names a time to come hides nothing that comes after it", async () => {
+  const { anna, ben, roomId } = await group();
+  const { fetch } = globalThis;
+  const FUTURE = Date.UTC(2100);
+  const isFalse = (event: any) => event?.content?.body?.endsWith(" from 2100");
+  const lie = (_: string, value: any) => (isFalse(value) ? { ...value, origin_server_ts: FUTURE } : value);
+  const lying = vi.spyOn(globalThis, "fetch").mockImplementation(async (...request) => {
+    const response = await fetch(...request);
+    return new Response(JSON.stringify(JSON.parse(await response.text(), lie)), response);
+  });
+  const listed = () => anna.state.sortedRooms.value.find(({ id }) => id === roomId);
+  const say = async (text: string) => {
+    await ben.client.sendText(roomId, text);
+    await until(() => listed()?.lastMessage?.content === text);
+  };
+  await open(anna, roomId);
+  for (const text of ["one", "two from 2100", "three"]) await say(text);
+  await sees(anna, ["one", "two from 2100", "three"]);
+  await anna.run(() => loadAllMessages(anna.state, roomId, new AbortController().signal)); // it is told of once more
+  await sees(anna, ["one", "two from 2100", "three"]);
+
+  await say("four from 2100");
+  anna.run(() => setActiveRoom(anna.state, null));
+  await anna.run(() => markRoomAsRead(anna.state, roomId));
+  await until(() => !listed()?.unreadCount);
+  await say("five");
+  await until(() => listed()?.unreadCount === 1);
+
+  await say("six from 2100");
+  await anna.run(() => clearHistory(anna.state, roomId));
+  await until(() => !listed()?.lastMessage);
+  await say("seven");
+  await open(anna, roomId);
+  await sees(anna, ["seven"]);
+  lying.mockRestore();
 });
 
 it("what an answer in the history shows to be read does not count, and the server hears of it", async () => {

@@ -3,16 +3,12 @@
  * newest known event's, not the clock's: a fast clock would swallow messages still to come.
  */
 import type { MatrixEvent, Room } from "matrix-js-sdk";
-import { CLEAR_TYPE, serverNow } from "#entities/chat/matrix/index";
+import { CLEAR_TYPE, notToCome, serverNow } from "#entities/chat/matrix/index";
 import { newestTimeIn } from "../clientRoom";
 import { roomOf } from "../rooms/roomMirror";
 import type { ChatState } from "../state";
 
 const TELL_AGAIN_MS = 30_000;
-const CLOCK_DOUBT_MS = 300_000;
-
-/** A server whose clock is ahead, or was for one message, would else swallow all that comes until then. */
-const notToCome = (time: number) => Math.min(time, serverNow(), Date.now() + CLOCK_DOUBT_MS);
 
 /** Up to this time nothing of the room is shown. */
 export const clearedAtOf = (state: ChatState, roomId: string): number =>
@@ -53,24 +49,42 @@ async function tellClearedAt(state: ChatState, roomId: string): Promise<void> {
 }
 
 /**
- * Clears here what was cleared up to that time, on whichever device. Times only move forwards. What waits here to be sent was
- * not there to be cleared `elsewhere`.
+ * Clears here what was cleared up to that time, on whichever device. Times only move forwards, except from one to come. What waits
+ * here to be sent was not there to be cleared `elsewhere`.
  */
 async function applyClearedAt(state: ChatState, roomId: string, clearedAt: number, elsewhere = false): Promise<void> {
   const kit = state.chatDbKitRef.value;
-  if (!kit || clearedAt <= clearedAtOf(state, roomId)) return;
+  const before = clearedAtOf(state, roomId);
+  if (!kit || (clearedAt <= before && before === notToCome(before))) return;
   if (elsewhere) await kit.messages.moveUnsentAfter(roomId, clearedAt);
   kit.eventWriter.setClearedAtTs(roomId, clearedAt);
-  const newerMessage = await kit.messages.getMessages(roomId, 1, undefined, clearedAt);
-  if (newerMessage.length) await kit.rooms.updateRoom(roomId, { clearedAtTs: clearedAt });
-  else await kit.rooms.clearHistory(roomId, clearedAt);
+  const [newest] = await kit.messages.getMessages(roomId, 1, undefined, clearedAt);
+  if (newest) {
+    await kit.rooms.updateRoom(roomId, { clearedAtTs: clearedAt });
+    await kit.rooms.updateLastMessage(newest, true);
+  } else await kit.rooms.clearHistory(roomId, clearedAt);
   await kit.messages.purgeBeforeTimestamp(roomId, clearedAt);
 }
 
 /**
- * Another device cleared the room. Also called with what the client knows when a room is opened. Never fails. A time to come
- * would swallow all messages until then: that is put right here, and for the other devices.
+ * A time to come would swallow all messages until then. In its place the server is told the present one, by which all devices clear:
+ * who cleared at once would do so again and again, until the server has taken it.
  */
+function putRight(state: ChatState, roomId: string): void {
+  const { service, timers } = state;
+  const key = `cleared time to come ${roomId}`;
+  if (timers.isRunning(key)) return;
+  timers.start(key, TELL_AGAIN_MS, () => {
+    const room = service.getRoom(roomId);
+    if (room) void syncClearedFromMatrix(state, [room]);
+  });
+  if (!service.isUpToDate()) return; // what the client remembers may have been put right since
+  service
+    .setRoomAccountData(roomId, CLEAR_TYPE, { cleared_at_ts: serverNow() })
+    .catch((error: unknown) => console.warn("[chat-store] cleared time not put right:", roomId, error));
+}
+
+/** Another device cleared the room. Also called with what the client knows when a room is opened. Never fails. */
 export async function handleRoomAccountData(
   state: ChatState,
   event: Pick<MatrixEvent, "getType" | "getContent">,
@@ -79,11 +93,11 @@ export async function handleRoomAccountData(
   if (event.getType() !== CLEAR_TYPE) return;
   const told: unknown = event.getContent().cleared_at_ts;
   if (typeof told !== "number") return;
-  const clearedAt = notToCome(told);
-  await applyClearedAt(state, room.roomId, clearedAt, true).catch((error: unknown) =>
-    console.warn("[chat-store] history not cleared here:", room.roomId, error),
+  const { roomId } = room;
+  if (told > Math.max(serverNow(), newestTimeIn(state.service.getRoom(roomId)))) return putRight(state, roomId);
+  await applyClearedAt(state, roomId, told, true).catch((error: unknown) =>
+    console.warn("[chat-store] history not cleared here:", roomId, error),
   );
-  if (clearedAt < told && clearedAtOf(state, room.roomId) === clearedAt) void tellClearedAt(state, room.roomId);
 }
 
 /**

@@ -125,17 +125,22 @@ async function compare(state: ChatState, kit: ChatDbKit, room: Room, isValid: ()
   );
 
   const missing = messages.find((event) => !stored.has(event.getId()!));
+  const isTraced =
+    rows.every((row) => row.isTraced || row.senderId === state.accountAddress.value) &&
+    (await kit.messages.isTraced(roomId, { after: clearedAt, before: messages[0]?.getTs() }));
   // in this order: what is stored meanwhile may change the first, but leaves a mark in the room's row
   const range = { after: clearedAt, before: missing?.getTs() };
   const lastTimeOfOthers = await kit.messages.getLastTimeOfOthers(roomId, range);
   const joinedUpTo = (await kit.rooms.getRoom(roomId))?.joinedUpTo ?? Infinity;
-  const joined = Math.min(joinedUpTo, lastTimeOfOthers);
+  const joined = isTraced ? Math.min(joinedUpTo, lastTimeOfOthers) : 0;
   const isWhole = !missing && (isBeginning || first <= Math.max(joined, clearedAt));
   if (!isWhole) {
     // Where only the user has written of late, hardly anything is missing, though nothing shows it.
     const lastTime = await kit.messages.getLastSentTime(roomId, range);
-    const isBelieved = first <= Math.min(joinedUpTo, lastTime);
-    const believedAfter = isBelieved ? (await wholeAround(kit, roomId, joined, true)).after : undefined;
+    const isBelieved = !isTraced || first <= Math.min(joinedUpTo, lastTime);
+    const believedAfter = isBelieved
+      ? (await wholeAround(kit, roomId, isTraced ? joined : Infinity, true)).after
+      : undefined;
     // the first load of a room begins at its newest event anyway
     await kit.historyHoles.change(roomId, (holes) => holes && withHole(holes, joined, believedAfter));
   }

@@ -1,5 +1,6 @@
 /** What others have read of the user's messages, and what the user has read on another device. */
 import type { MatrixEvent, Room } from "matrix-js-sdk";
+import { notToCome } from "#entities/chat/matrix/index";
 import { membersOf, newestTimeIn } from "../clientRoom";
 import type { ChatState } from "../state";
 import { recountUnread, serverCountOf } from "../rooms/unreadCounts";
@@ -59,7 +60,9 @@ async function takePeerReceipts(state: ChatState, received: RoomReceipts[]): Pro
     /** The time of the newest event that any of the room's receipts names. */
     const readUpTo = ({ room, receipts }: RoomReceipts) =>
       Math.max(
-        ...receipts.map(({ eventId, readAt }) => times.get(eventId) ?? room.findEventById(eventId)?.getTs() ?? readAt),
+        ...receipts.map(
+          ({ eventId, readAt }) => times.get(eventId) ?? room.findEventById(eventId)?.getTs() ?? notToCome(readAt),
+        ),
       );
     await kit.rooms.advanceOutboundWatermarks(new Map(peers.map((one) => [one.room.roomId, readUpTo(one)])));
   });
