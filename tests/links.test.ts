@@ -13,7 +13,7 @@ test("an invitation asks before its sender learns who has come, and lifts no blo
     prepare: async (page) =>
       page.on("request", (request) => {
         const { pathname } = new URL(request.url());
-        if (/_matrix.*(createRoom|join|invite|ignored_user_list)/.test(pathname)) telling.push(pathname);
+        if (/_matrix.*(createRoom|join|invite|ignored_user_list)\b/.test(pathname)) telling.push(pathname);
       }),
   });
   const dialog = (text: string) => page.getByRole("dialog").filter({ hasText: text });

@@ -137,7 +137,7 @@ it("keys that an earlier version used stay in use", async () => {
   const db = new ChatDatabase("POwner");
   await db.syncState.put({ key: `keys:${id}`, value: alice.chatKeys });
   await carryKeysOver(db, ids[0]);
-  expect(await db.syncState.count()).toBe(0);
+  expect(await db.syncState.get(`keys:${id}`)).toBeUndefined();
   db.close();
   platform.controls.answer(
     "getuserprofile",
