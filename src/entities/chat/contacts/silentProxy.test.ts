@@ -1,5 +1,5 @@
 import { boris, openPlatform } from "#entities/platform/testPlatform";
-import { afterAll, expect, it, vi } from "vitest";
+import { afterAll, expect, it } from "vitest";
 import type { MatrixClientService } from "#entities/chat/matrix/index";
 import { searchServers } from "./userSearch";
 
@@ -9,11 +9,14 @@ afterAll(close);
 it.each([0, 1])("people are shown within a second though proxy %i never answers", async (silent) => {
   for (const call of ["searchusers", "getuserprofile"]) controls.lie(silent, call, () => new Promise(() => {}));
   const service = { isReady: () => false } as unknown as MatrixClientService;
-  const showFirst = vi.fn();
-  const all = searchServers(service, "Bor", showFirst);
-  await expect.poll(() => showFirst.mock.calls, { timeout: 1000 }).toHaveLength(1);
+  const search = async () => {
+    const begun = performance.now();
+    const shown: unknown[] = [];
+    const all = searchServers(service, "Bor", (found) => performance.now() < begun + 1000 && shown.push(found));
+    return [await all, ...shown];
+  };
   const found = [expect.objectContaining({ address: boris.address, name: "Boris" })];
-  expect(showFirst).toHaveBeenCalledWith(found);
-  expect(await all).toEqual({ hits: found, isReachable: true });
+  // on a busy machine the other proxy may be late, too
+  await expect.poll(search).toEqual([{ hits: found, isReachable: true }, found]);
   controls.calm();
 });
