@@ -11,13 +11,15 @@ interface ChatStorageRecord {
 }
 
 const DEFAULT_TTL_SECONDS = 30 * 24 * 3600;
-const WRITE_DELAY_MS = 200;
+/** Writing begins after such a pause: until then somebody may wait for what is being read. */
+const PAUSE_MS = 1000;
 /** Records in one write: more would hold up the page. */
 const WRITE_SIZE = 100;
 
 /**
  * A lasting cache of texts with a time to live, one database for each name. What is asked for while a read is under way shares
- * the next one, and writes are gathered, too: decrypting a page of history would otherwise spend its time on transactions.
+ * the next one, and what is to be written waits for a pause: a search through a long history would otherwise spend a third of
+ * its time on copies that only a later one needs.
  */
 export class ChatStorage {
   readonly #database: Dexie;
@@ -26,6 +28,7 @@ export class ChatStorage {
   #lastRead: Promise<unknown> = Promise.resolve();
   readonly #unwritten = new Map<string, string>();
   #writing: Promise<void> | undefined;
+  #lastSet = 0;
 
   constructor(database: Dexie) {
     this.#database = database;
@@ -54,12 +57,13 @@ export class ChatStorage {
 
   /** Resolves when the value is stored; `get` gives it at once. */
   set(key: string, value: string): Promise<void> {
+    if (this.#unwritten.get(key) !== value) this.#lastSet = performance.now();
     this.#unwritten.set(key, value);
     return (this.#writing ??= this.#write());
   }
 
   async #write(): Promise<void> {
-    await sleep(WRITE_DELAY_MS);
+    for (let rest = PAUSE_MS; rest > 0; rest = this.#lastSet + PAUSE_MS - performance.now()) await sleep(rest);
     this.#writing = undefined;
     const cachedAt = hourStampSeconds();
     const records = [...this.#unwritten].map(([id, message]) => ({ id, message, cachedAt }));

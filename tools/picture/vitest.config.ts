@@ -1,0 +1,19 @@
+import { defineConfig } from "vitest/config";
+
+/** `npm run picture` takes the picture of the README anew. */
+export default defineConfig({
+  test: {
+    projects: [
+      {
+        extends: "./vite.config.ts",
+        root: ".",
+        test: {
+          name: "picture",
+          include: ["tools/picture/take.ts"],
+          globalSetup: "tests/preview.ts",
+          testTimeout: 240_000,
+        },
+      },
+    ],
+  },
+});
