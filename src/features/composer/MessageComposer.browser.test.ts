@@ -10,6 +10,7 @@ import { deleteChatDb, initChatDb } from "#entities/chat/kit/index";
 import { getMatrixClientService } from "#entities/chat/matrix/index";
 import { leaveChat, useChatStore } from "#entities/chat/store/index";
 import type { DisplayMessage, DisplayRoom } from "#entities/chat/types";
+import { handleBackButton } from "#shared/lib/backButton";
 import { hexEncodeName } from "#shared/lib/hexName";
 import MessageComposer from "./MessageComposer.vue";
 
@@ -154,6 +155,7 @@ test("a comment goes first, in one's own name; what is forwarded follows, also i
   await chat.setContactAlias(ANNA, "Anna, boats");
   chat.setForwarding(GROUP, { messages: [messageOf({})], withSender: true });
   await expect.element(button("Anna")).toHaveTextContent("Who takes the boats?");
+  expect(handleBackButton()).toBe(false); // it leaves the chat, where the forward waits
   await press("Still open:{Enter}");
   await expect.poll(sent).toEqual(["Still open:", "Who takes the boats?"]);
   const [comment, forwarded] = await chat.getDbKit().messages.getMessages(GROUP, 2);

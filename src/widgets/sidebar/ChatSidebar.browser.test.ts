@@ -127,11 +127,13 @@ test("by keyboard the list is one stop, with arrows from row to row and a menu f
   expect(document.activeElement?.role).toBe("tab");
 });
 
-test("deleting a group leaves it, and ends it for nobody else", async () => {
+test("deleting a group leaves it, and ends it for nobody else; its only administrator is warned", async () => {
+  vi.spyOn(chat, "roomRights").mockReturnValue({ isLastAdministrator: true } as ReturnType<ChatStore["roomRights"]>);
   const left = vi.spyOn(chat, "deleteChat").mockResolvedValue(true);
   const ended = vi.spyOn(chat, "removeRoom").mockResolvedValue(true);
   await row("Lake house").click({ button: "right" });
   await page.getByRole("menuitem", { name: "Delete" }).click();
+  await expect.element(page.getByRole("dialog")).toHaveTextContent("You are its only administrator");
   await page.getByRole("dialog").getByRole("button", { name: "Delete" }).click();
   expect(left).toHaveBeenCalledExactlyOnceWith(idOf("Lake house"));
   expect(ended).not.toHaveBeenCalled();

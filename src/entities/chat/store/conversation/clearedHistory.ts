@@ -24,15 +24,11 @@ async function newestKnownTime(state: ChatState, roomId: string): Promise<number
 }
 
 export async function clearHistory(state: ChatState, roomId: string): Promise<void> {
-  if (await clearHere(state, roomId)) await tellClearedAt(state, roomId);
-}
-
-/** On this device alone. Whether there was anything. */
-export async function clearHere(state: ChatState, roomId: string): Promise<boolean> {
   await state.chatDbKitRef.value?.eventWriter.flushWriteBuffer();
   const clearedAt = notToCome(await newestKnownTime(state, roomId));
-  if (clearedAt) await applyClearedAt(state, roomId, clearedAt);
-  return clearedAt > 0;
+  if (!clearedAt) return; // there was nothing
+  await applyClearedAt(state, roomId, clearedAt);
+  await tellClearedAt(state, roomId);
 }
 
 /**
