@@ -21,8 +21,9 @@ let forNewcomer: Promise<unknown> | undefined;
 
 /** What shows after a sign-in or a registration comes while the newcomer types the words, or writes them down. */
 export function fetchForNewcomer(): void {
-  const loads = [loadSignedIn(), import("./RegistrationProgress.vue"), loadChatPage(), loadLibrary()];
+  const loads = [loadSignedIn(), import("./RegistrationProgress.vue"), loadChatPage()];
   forNewcomer = Promise.allSettled(loads); // the page itself tells of failures
+  void forNewcomer.then(loadLibrary).catch(() => {}); // the first screen doesn't wait for it
 }
 
 /** Who was quicker stays where they are until there is something to see. */
