@@ -71,10 +71,14 @@ export const drafts = {
   set: (roomId: string, text: string): void => current.value?.set(roomId, text),
 };
 
+/** With the edit and the poll that were begun there. */
 export function removeDraft(address: string, roomId: string): void {
   const key = prefixOf(address) + roomId;
   localStorage.removeItem(key);
   current.value?.note(key, null);
+  if (current.value?.address !== address) return;
+  current.value.edits.delete(roomId);
+  current.value.polls.delete(roomId);
 }
 
 /** Drafts once belonged to the device. Those that are left go to the account in use. */

@@ -41,12 +41,13 @@ export function tombstoneAndRedirect(state: ChatState, roomId: string, reason: D
 }
 
 /**
- * The room is gone: so are its files and what was typed there. Its messages stay for a month, should it come back, but not
+ * The room is gone: so are its files, and what was typed or to be forwarded there. Its messages stay for a month, should it come back, but not
  * those of a chat that the user has deleted.
  */
 function forgetRoom(state: ChatState, roomId: string, isDeleted = false): void {
   doubtRoom(state, roomId);
   removeDraft(state.accountAddress.value, roomId);
+  state.forwards.value = new Map([...state.forwards.value].filter(([id]) => id !== roomId));
   state.chatDbKitRef.value?.db.onForgotten?.(roomId);
   if (isDeleted)
     clearHistory(state, roomId).catch((error: unknown) =>

@@ -301,7 +301,9 @@ it("a deleted chat comes back without what was written in it, on any device", as
   const old = await ben.client.sendText(roomId, "old");
   for (const { kit } of [anna, phone]) await until(() => kit.messages.getByEventId(old));
   await until(() => shownRoom(anna.state, roomId)?.lastMessage);
+  anna.state.forwards.value = new Map([[roomId, { messages: [], withSender: true }]]);
   expect(await anna.run(() => deleteChat(anna.state, roomId))).toBe(true);
+  expect(anna.state.forwards.value.size).toBe(0);
   await until(async () => !(await anna.kit.messages.getMessages(roomId)).length);
 
   await ben.client.invite(roomId, anna.userId);
