@@ -49,6 +49,15 @@ export class RoomMembers {
     return isDirect && present.length < 2 ? idsWith("join", "invite", "leave") : present;
   }
 
+  /** Who is or was in the room, or will be in a moment. Anybody can name readers by the hundred whom nobody knows. */
+  #known(ids: string[]): string[] {
+    if (!ids.length) return ids;
+    const { service, helpers } = this.session;
+    const state = service.getRoom(this.roomId)?.currentState;
+    const expected = [...(this.readers ?? []), ...(helpers?.stillToInvite?.(this.roomId) ?? [])];
+    return ids.filter((id) => state?.getStateEvents("m.room.member", matrixId(id)) || expected.includes(id));
+  }
+
   hasKeys(id: string): boolean {
     return !!this.#keys.get(id)?.keys.length;
   }
@@ -80,7 +89,7 @@ export class RoomMembers {
    * its result; a failed one leaves the known keys in use.
    */
   load(ids: Iterable<string>, { force = false, minAgeMs = RETRY_MS }: LoadOptions = {}): Promise<void> {
-    const wanted = [...ids].filter((id) => /^[0-9a-f]+$/.test(id) && (force || !this.hasKeys(id)));
+    const wanted = this.#known([...ids].filter((id) => /^[0-9a-f]+$/.test(id) && (force || !this.hasKeys(id))));
     if (!wanted.length) return Promise.resolve();
     const latest = Date.now() - minAgeMs;
     const load = this.#loading.then(async () => {
