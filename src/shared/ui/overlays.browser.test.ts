@@ -78,6 +78,7 @@ test("what is closed is not there for a screen reader while it fades out", async
   faded.textContent = "[class*=-leave-active] { transition: opacity 1h !important }";
   await button("Open").click();
   await page.getByRole("menuitem", { name: "Ask" }).click();
+  await expect.poll(focused).toBe("More");
   await userEvent.keyboard("{Escape}");
   for (const role of ["menuitem", "dialog"]) await expect.element(page.getByRole(role)).not.toBeInTheDocument();
   expect(document.querySelectorAll("[role=menu], [role=dialog]")).toHaveLength(2);
