@@ -63,7 +63,7 @@ async function applyClearedAt(state: ChatState, roomId: string, clearedAt: numbe
 }
 
 /**
- * A time to come would swallow all messages until then. In its place the server is told the present one, by which all devices clear:
+ * A time to come would swallow all messages until then. In its place the server is told the newest event's, by which all devices clear:
  * who cleared at once would do so again and again, until the server has taken it.
  */
 function putRight(state: ChatState, roomId: string): void {
@@ -76,7 +76,7 @@ function putRight(state: ChatState, roomId: string): void {
   });
   if (!service.isUpToDate()) return; // what the client remembers may have been put right since
   service
-    .setRoomAccountData(roomId, CLEAR_TYPE, { cleared_at_ts: serverNow() })
+    .setRoomAccountData(roomId, CLEAR_TYPE, { cleared_at_ts: newestTimeIn(service.getRoom(roomId)) })
     .catch((error: unknown) => console.warn("[chat-store] cleared time not put right:", roomId, error));
 }
 
