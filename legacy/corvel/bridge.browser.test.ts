@@ -60,9 +60,11 @@ test("an article is finished: its pictures have their shape, open the gallery, a
   expect(place.className).toBe("ready");
   expect(place.querySelector(".shareBgCaption")!.className).toBe("shareBgCaption caption_medium verticalcover");
   const pictures = [...place.querySelectorAll<HTMLElement>(".img")];
-  expect(pictures.map(({ style }) => parseFloat(style.aspectRatio).toFixed(2))).toEqual(["2.00", "0.50"]);
-  expect(pictures[1].style.backgroundImage).toContain(tall);
-  expect(place.querySelectorAll(".carousel_markers > *")).toHaveLength(2);
+  // the text doesn't wait for these
+  const ratios = () => pictures.map(({ style }) => parseFloat(style.aspectRatio).toFixed(2));
+  await expect.poll(ratios).toEqual(["2.00", "0.50"]);
+  await expect.poll(() => pictures[1].style.backgroundImage).toContain(tall);
+  await expect.poll(() => place.querySelectorAll(".carousel_markers > *")).toHaveLength(2);
   const [embedded] = load.mock.calls[0];
   expect(embedded).toMatchObject({ id: "lenta", essenseData: { txids: ["other"], openapi: true } });
   pictures[1].click();
