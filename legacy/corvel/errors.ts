@@ -1,6 +1,4 @@
 /** What the older client's users read when something fails, by the codes of the queue, the nodes and the client itself. */
-import { wallet as english } from "../../src/shared/i18n/en/wallet.ts";
-import { wallet as russian } from "../../src/shared/i18n/ru/wallet.ts";
 import { PROXIES_DISAGREE } from "../../src/entities/platform/node/witnesses.ts";
 import { dialog, globalpreloader, sitemessage } from "../toolkit/index.ts";
 import type { Platform } from "./platform.ts";
@@ -122,8 +120,6 @@ export function createErrors(platform: Platform): Record<string, Entry> {
     3: { message: () => e("scoreLimitLight", allowance("score")) },
     2: { text: () => e("postLimitLight", allowance("post")) },
     1: { text: () => e("checkScoreErrorLight"), action: () => globalpreloader(true), relay: true },
-    /** Whoever took it for a failure would pay a second time. */
-    actions_arrivedLate: own(english["wallet.arrivedLate"], russian["wallet.arrivedLate"]),
     htlclock: own(
       "Two servers have to name the newest block. Nothing was paid. Please try again later.",
       "Последний блок должны назвать два сервера. Ничего не оплачено. Попробуйте позже.",

@@ -11,6 +11,7 @@ export function refusalKey(failure: unknown): TextKey | undefined {
   if (text === PROXIES_DISAGREE) return "wallet.unconfirmed";
   if (text.endsWith("_wait")) return "wallet.coinsWaiting";
   if (/^actions_noinputs|smaller/i.test(text)) return "wallet.insufficientBalance";
+  if (text === "actions_notStored") return "errors.send.storageFull";
   const isBusy = BUSY_CODES.includes(extractErrorCode(failure) ?? 0) || text === "actions_inputs_not_updated";
   return isBusy ? "wallet.networkBusy" : undefined;
 }

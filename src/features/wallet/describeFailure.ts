@@ -7,7 +7,6 @@ const texts: Record<string, TextKey> = {
   actions_feeChanged: "wallet.feeChanged",
   actions_rejectedByTime: "wallet.networkBusy",
   actions_stillOpen: "wallet.stillOpen",
-  actions_notStored: "errors.send.storageFull",
 };
 
 /** What the user is told when the queue of chain actions refuses a transfer with this code. */

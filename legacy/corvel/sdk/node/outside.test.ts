@@ -113,7 +113,6 @@ test("every failure has its text; an unknown one counts as the network's", () =>
     "constructor",
     "proxymain",
     "actions_noinputs",
-    "actions_arrivedLate",
     "htlclock",
     { code: -26, error: { message: "x" } },
   ];
@@ -124,7 +123,6 @@ test("every failure has its text; an unknown one counts as the network's", () =>
     "e13230",
     "e13231 / 2",
     "actions_noinputs",
-    expect.stringContaining("has gone out"),
     expect.stringContaining("newest block"),
     "x",
   ]);

@@ -45,12 +45,12 @@ export function tellPostAction(event: PostActionEvent): void {
   for (const listener of listeners) listener(event);
 }
 
-/** A refusal that ends by itself is none: the queue tries again. */
+/** A refusal is none while the queue tries again, or may still see it arrive. */
 function follow({ action, address }: { action: Action; address: string }): void {
   const kind = action.object.type;
   if ((kind !== "upvoteShare" && kind !== "comment") || address !== signedInAddress()) return;
   setTimeout(() => {
-    const isRefused = !!action.rejected && action.stage !== "postponed"; // known only after the queue has dealt with it
+    const isRefused = !!action.rejected && !action.isOnItsWay; // known only after the queue has dealt with it
     const status = action.completed ? "completed" : isRefused ? "rejected" : "sent";
     if (told.get(action) === status || address !== signedInAddress()) return;
     told.set(action, status);

@@ -14,7 +14,7 @@ import { ActionOptions, type KindRules, type Payment } from "./options.ts";
 import { planPayment, type PaymentPlan } from "./payment.ts";
 import { endReplaced, takeBack } from "./replacement.ts";
 import { isTooLate, send } from "./sending.ts";
-import { HOUR, inFuture, isAhead, isWithin, MINUTE, readTime, SECOND, type Time } from "./times.ts";
+import { DAY, HOUR, inFuture, isAhead, isWithin, MINUTE, readTime, SECOND, type Time } from "./times.ts";
 import type { UnspentOutput } from "./unspents.ts";
 
 export interface TransferCard {
@@ -61,7 +61,7 @@ export type ActionStatus = "rejected" | "completed" | "sent" | "relay";
 
 const SEND_WITHIN = 12 * HOUR;
 /** Whoever comes back after a holiday still learns what became of a payment. */
-const REMEMBER_PAYMENT = 30 * 24 * HOUR;
+const REMEMBER_PAYMENT = 30 * DAY;
 const GUARD = 45 * SECOND;
 const SEND_GUARD = 2 * MINUTE;
 const FIRST_CHECK_MS = 35 * SECOND;
@@ -73,7 +73,6 @@ const STAYS_QUEUED: Code[] = [
   "actions_waitUserStatus",
   "actions_tryingsend",
   "actions_checkFail",
-  "actions_notStored",
 ];
 const STORED_TIMES = [
   "added",
@@ -155,16 +154,16 @@ export class Action {
   get status(): ActionStatus {
     const { stage } = this;
     if (stage === "completed" || stage === "sent") return stage;
-    return this.rejected ? "rejected" : "relay";
+    return this.rejected && !this.isUndecided ? "rejected" : "relay";
   }
 
   get isPending(): boolean {
     return !this.completed && !this.rejected;
   }
 
-  /** Pending now, or again after a while. */
+  /** Pending now, or again after a while, or nobody knows yet how it ends. */
   get isOnItsWay(): boolean {
-    return this.isPending || this.stage === "postponed";
+    return this.isPending || this.stage === "postponed" || this.isUndecided;
   }
 
   /** Whether its transaction may have reached a node. */
@@ -320,6 +319,7 @@ export class Action {
   /** Ends the action, also one that waits for another attempt. */
   reject(code: Code): Code {
     this.rejectWait = null;
+    this.outputs = []; // no change is awaited
     return (this.rejected = code);
   }
 
@@ -360,16 +360,12 @@ export class Action {
   }
 
   setCompleted(): void {
-    const { account, object, rejected } = this;
-    const isRepeated = ({ isPending, hasLeft, spendsCoins }: Action) => isPending && !hasLeft && spendsCoins;
-    if (rejected)
-      for (const action of account.getActions(object.type, isRepeated)) action.reject("actions_arrivedLate");
     this.transaction = this.txid ?? null;
     this.rejected = this.rejectWait = null;
     this.completed = true;
     delete this.hex;
     endReplaced(this);
-    this.options.change?.(this, account);
+    this.options.change?.(this, this.account);
     this.announce();
   }
 
@@ -409,6 +405,7 @@ export class Action {
   #endsWith(code: Code, rejectIfError?: boolean | string[]): boolean {
     if (this.completed || this.hasLeft) return false;
     if (this.isPayment) return code !== "actions_tryingsend";
+    if (code === "actions_notStored") return true;
     if (!rejectIfError || STAYS_QUEUED.includes(code)) return false;
     return !Array.isArray(rejectIfError) || !rejectIfError.includes(String(code));
   }

@@ -85,5 +85,5 @@ test("a lost payment that one node has by now counts, though the other still lis
     return call();
   };
   await minutes(8);
-  expect([received(), page.addAccount(address).actions.value[0].completed]).toEqual([1, true]);
+  expect([received(), page.addAccount(address).actions.value[0].stage]).toEqual([1, "sent"]);
 });

@@ -6,7 +6,7 @@ import { storeFirst } from "../../../shared/lib/storageRoom.ts";
 import { askAll } from "../node/witnesses.ts";
 import type { ChainRecord } from "../records/index.ts";
 import { Account, type AccountExport } from "./account.ts";
-import type { Action, ActionSettings, ActionStatus } from "./action.ts";
+import type { Action, ActionExport, ActionSettings, ActionStatus } from "./action.ts";
 import type { NodeClient, QueueApp } from "./page.ts";
 import { ProvenOutputs } from "./provenOutputs.ts";
 
@@ -127,16 +127,30 @@ export class Actions {
   }
 
   #write(): void {
+    const accounts = Object.entries(this.#accounts).map(([address, account]) => [address, account.export()]);
+    this.#isUnsaved = !this.#store({ ...this.#untouched, ...Object.fromEntries(accounts) });
+    if (this.#isUnsaved) this.#forgetQueued();
+  }
+
+  #store(accounts: Record<string, AccountExport>): boolean {
+    const text = JSON.stringify(accounts);
     try {
-      const accounts = Object.entries(this.#accounts).map(([address, account]) => [address, account.export()]);
-      const text = JSON.stringify({ ...this.#untouched, ...Object.fromEntries(accounts) });
       this.#storage.setItem(STORAGE_KEY, text);
       this.#stored = text;
-      this.#isUnsaved = false;
+      return true;
     } catch (error) {
-      this.#isUnsaved = true;
       console.warn("[action] queue not stored:", error);
+      return false;
     }
+  }
+
+  /** The next page would send what is stored as queued, though it has been sent or refused. Without it the text is shorter. */
+  #forgetQueued(): void {
+    const accounts = JSON.parse(this.#stored || "{}") as Record<string, AccountExport>;
+    const isTrue = ({ id, ttxid, transaction }: ActionExport) =>
+      ttxid || transaction || (this.getActionById(id)?.stage ?? "queued") === "queued";
+    for (const { actions } of Object.values(accounts)) actions.value = actions.value.filter(isTrue);
+    this.#store(accounts);
   }
 
   /** Whether the next page would find the text in the queue. */
@@ -218,7 +232,7 @@ export class Actions {
         throw failure;
       }
     }
-    if (action.rejected && !action.rejectWait) throw action.rejected;
+    if (action.rejected && !action.isOnItsWay) throw action.rejected;
     return action;
   }
 

@@ -3,20 +3,21 @@
  * the chain has one of the two then, never both. So a newer change spends an output of the older one, and coins that were refused or
  * called off are sent back to their owner.
  */
-import { bytesToHex } from "@noble/hashes/utils.js";
-import { bitcoin } from "../chain/index.ts";
 import { Transaction } from "../records/index.ts";
 import type { Action } from "./action.ts";
-import { toCoins } from "./coins.ts";
 import { keyOf, lookUpWide } from "./lookup.ts";
 import { doubtOf } from "./readiness.ts";
-import { inFuture, MINUTE } from "./times.ts";
 import type { UnspentOutput } from "./unspents.ts";
 
 const spendsOneOf = ({ inputs }: Action, outputs: UnspentOutput[] = []): boolean => {
   const keys = new Set(outputs.map(keyOf));
   return Boolean(inputs?.some((input) => keys.has(keyOf(input))));
 };
+
+/** Whether it spends what is left over of another that is on its way itself. */
+export const needsOther = ({ account, inputs }: Action): boolean =>
+  account.getActions(undefined, ({ isOnItsWay, txid }) => isOnItsWay && inputs!.some((input) => input.txid === txid))
+    .length > 0;
 
 /** Sends the coins back, unless that is on its way. Until the chain has either of the two, nobody can tell which. */
 export function takeBack({ account, id }: Action): Action {
@@ -25,14 +26,16 @@ export function takeBack({ account, id }: Action): Action {
   return started ?? account.addAction(new Transaction(), 1, { takesBack: id });
 }
 
-/** All nodes refuse what should take coins back: they have the payment, or what it needs is gone. */
+/** All nodes refuse what should take coins back: they have the payment, which goes on then, or what it needs is gone. */
 export async function endReturn(action: Action): Promise<void> {
   const { account, settings } = action;
   const payment = account.getActionById(settings.takesBack!);
   const nodes = payment && (await lookUpWide(account.parent.api, payment.txid!));
-  if (!nodes?.known) return [payment ?? [], action].flat().forEach(end);
-  action.rejectWait = inFuture(MINUTE);
-  throw (action.rejected = "actions_waitConfirmation");
+  end(action);
+  if (!payment) return;
+  if (!nodes?.known) return end(payment);
+  payment.rejected = null;
+  payment.markSent();
 }
 
 /** The chain has taken this one, so others with an output of it can't come any more. */
@@ -61,25 +64,13 @@ export async function doubtOlder({ account, subject }: Action): Promise<void> {
  * first in its inputs, and is claimed again.
  */
 export function claimedOutputs(action: Action, outputs: UnspentOutput[]): UnspentOutput[] {
-  const { account, spendsCoins, inputs } = action;
+  const { account, inputs } = action;
   const older = account.getActions(undefined, ({ mayArrive, givesWay }) => mayArrive && givesWay);
-  const claimed = spendsCoins ? returned(action) : [];
+  const claimed: UnspentOutput[] = [];
   for (const spent of [inputs, ...older.map((other) => other.inputs)]) {
     const listed = (spent ?? []).flatMap((input) => outputs.find((output) => keyOf(output) === keyOf(input)) ?? []);
     const [surest] = listed.toSorted((a, b) => doubtOf(a) - doubtOf(b));
     if (surest && !listed.some((output) => claimed.includes(output))) claimed.push(surest);
   }
   return claimed;
-}
-
-/** Coins that one node alone says have come back. Who pays with them pays only if they have. */
-function returned({ account }: Action): UnspentOutput[] {
-  const isDoubtful = ({ settings: { takesBack = "" }, hex, isOnItsWay }: Action) =>
-    Boolean(takesBack && hex && isOnItsWay && !account.getActionById(takesBack)?.isUndecided);
-  const outputs = account.getActions("transaction", isDoubtful).map(({ txid, hex }) => {
-    const [{ script, value }] = bitcoin.Transaction.fromHex(hex!).outs;
-    const address = bitcoin.address.fromOutputScript(script);
-    return { txid: txid!, vout: 0, address, amount: toCoins(value), scriptPubKey: bytesToHex(script) };
-  });
-  return outputs.filter((output) => !account.getActions(undefined, (other) => spendsOneOf(other, [output])).length);
 }

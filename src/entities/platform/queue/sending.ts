@@ -7,8 +7,8 @@ import { assemble, nodeCall } from "./assembly.ts";
 import { codeOf, isLostAnswer, MAY_BE_SPENT, type Code } from "./failures.ts";
 import { handOver } from "./handOver.ts";
 import { lookUpWide } from "./lookup.ts";
-import { doubtOlder, endReturn } from "./replacement.ts";
-import { HOUR, isAhead, isWithin, MINUTE, SECOND } from "./times.ts";
+import { doubtOlder, endReturn, needsOther } from "./replacement.ts";
+import { DAY, HOUR, isAhead, isWithin, MINUTE, SECOND } from "./times.ts";
 
 const PAY_WITHIN = MINUTE;
 const SPEND_WITHIN = 12 * HOUR;
@@ -35,18 +35,19 @@ export async function send(action: Action, isRetry = false): Promise<void> {
   const nodes = code && (await lookUpWide(account.parent.api, action.txid!));
   if (!nodes || nodes.known) return action.markSent();
   const { unknown, silent } = nodes;
-  const isLost = isEnded ? !unknown : isLostAnswer(code) || (spendsCoins && silent > 0);
   const isSpent = MAY_BE_SPENT.includes(code);
-  // a node had it once, or hasn't said whether its outputs are left
-  const mayBeBusy = isWithin(action.sent ?? (silent && isSpent ? action.added : null), GIVE_UP_AFTER);
-  if (isLost || mayBeBusy) {
-    action.sending = unknown ? undefined : new Date();
+  // a node had it once, or one that is silent may have it, or what it spends has yet to arrive
+  const patience = spendsCoins || action.sent ? DAY : isSpent ? GIVE_UP_AFTER : 0;
+  const isDoubtful =
+    silent || needsOther(action) ? isWithin(action.added, patience) : isWithin(action.sent, GIVE_UP_AFTER);
+  if (isEnded ? !unknown : isLostAnswer(code) || isDoubtful) {
+    action.sending = unknown && isLostAnswer(code) ? undefined : new Date(); // who refuses it is not asked all the time
     action.save();
     throw code;
   }
 
   delete action.sending;
-  if ((isSpent || !action.hex) && !isRetry && !spendsCoins && !settings.isOutdated) {
+  if ((!action.hex || (isSpent && !silent)) && !isRetry && !spendsCoins && !settings.isOutdated) {
     action.forgetSend();
     return send(action, true);
   }
@@ -86,8 +87,9 @@ async function sign(action: Action, isFinal: boolean): Promise<void> {
   if (action.rejected) throw action.rejected; // called off meanwhile
   if (isPayment && isTooLate(action)) throw "actions_rejectedByTime"; // the device may have slept
   Object.assign(action, { sending: new Date(), ttxid: tx.getId(), hex: tx.toHex(), inputs, outputs });
-  action.announce();
-  if (spendsCoins && !account.parent.hasStored(action.ttxid!)) {
+  action.setUpdated();
+  account.trigger(action);
+  if (!settings.takesBack && !account.parent.hasStored(action.ttxid!)) {
     action.forgetSend();
     throw "actions_notStored";
   }

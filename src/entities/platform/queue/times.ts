@@ -4,6 +4,7 @@ export type Time = Date | null;
 export const SECOND = 1000;
 export const MINUTE = 60 * SECOND;
 export const HOUR = 60 * MINUTE;
+export const DAY = 24 * HOUR;
 
 export const inFuture = (ms: number): Date => new Date(Date.now() + ms);
 /** One that lies further ahead than it was ever set comes from a clock that was set back since. */

@@ -151,7 +151,6 @@ export abstract class Unspents {
     for (const action of this.actions.value.filter(({ isPending }) => isPending)) {
       const own = listed.filter(({ txid }) => txid === action.txid);
       if (!own.length) continue;
-      if (!action.transaction) action.markSent();
       action.outputs = []; // listed here
       if (!action.spendsCoins && own.some(({ witness }) => witness === "found")) action.setCompleted();
     }

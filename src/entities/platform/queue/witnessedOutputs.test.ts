@@ -259,7 +259,7 @@ test("who has tried to spend coins that one node makes up can pay with true ones
   storage.clear();
   second.answer = (method, call) => (method === "txunspent" ? [...before, ...(call() as List)] : call());
   const fresh = openPage();
-  await expect(pay(fresh, 1)).rejects.toBe(-25);
+  await pay(fresh, 1);
   fund(4);
   await minutes(1); // until then it could be that the first one arrives
   await pay(fresh, 1);

@@ -375,29 +375,30 @@ describe("nobody hears that a payment did not go out before that is certain", ()
   });
 });
 
-test("who pays again after that pays once, though a node has kept it and alone tells how it ended", async () => {
+test.each([
+  ["the other answers", 0],
+  ["a day has passed", 24],
+])("while one node alone says that coins came back, the next payment waits until %s", async (_end, hours) => {
   fund(5, 4);
   const queue = openPage();
-  const kept: (() => unknown)[] = [];
   const offer = await reckon(queue, 1);
   second.answer = disconnected;
-  disturb[SEND] = Array(9).fill((call: () => unknown) => (kept.push(call), disconnected()));
+  let arrive = () => {};
+  disturb[SEND] = [(call) => ((arrive = () => void call()), disconnected())];
   void sendTransfer(queue, offer, {});
-  await minutes(0.5);
-  disturb[SEND] = [];
+  await minutes(0.01);
   await queue.cancelAction(from, openTransfer(queue, from)!.id);
   await minutes(1);
   chain.mine();
-  await minutes(8);
+  await minutes(30);
+  await expect(sendTransfer(queue, offer, {})).rejects.toBe("actions_stillOpen");
+  if (!hours) second.answer = (_method, call) => call();
+  vi.setSystemTime(Date.now() + hours * 3_600_000);
+  await minutes(2);
   expect(openTransfer(queue, from)).toBeNull();
-  disturb.txunspent = Array(99).fill((call: () => unknown) =>
-    (call() as { amount: number }[]).filter(({ amount }) => amount === 4),
-  );
   await pay(queue, 1);
-  const [, last] = queue.addAccount(from).getActions("transaction", ({ isPayment }) => isPayment);
-  const [back] = queue.addAccount(from).getActions("transaction", ({ isPayment }) => !isPayment);
-  expect(last.inputs).toMatchObject([{ txid: back.txid }]);
-  expect([kept.length > 0, payments()]).toEqual([true, 1]);
+  expect(arrive).toThrow("missing or spent");
+  expect(payments()).toBe(1);
 });
 
 test("a receiver who was told in one tab is told in no other", async () => {

@@ -32,7 +32,6 @@ export const wallet = {
   "wallet.notSent": "{amount} NUVOT did not go out. They are still yours.",
   "wallet.close": "Close",
   "wallet.notAnAmount": "Enter the amount like this: 1250.75",
-  "wallet.arrivedLate": "An earlier transfer has gone out after all. This one was not sent.",
   "wallet.stillOpen": "Another transfer is being sent. This one was not sent.",
   "wallet.anotherAuthor":
     "This post was signed by somebody else than the author it names, so nobody can be paid for it.",

@@ -32,7 +32,6 @@ export const wallet = {
   "wallet.notSent": "{amount} NUVOT не отправлены. Они остались у вас.",
   "wallet.close": "Закрыть",
   "wallet.notAnAmount": "Введите сумму так: 1250,75",
-  "wallet.arrivedLate": "Прошлый перевод всё-таки ушёл. Этот не отправлен.",
   "wallet.stillOpen": "Отправляется другой перевод. Этот не отправлен.",
   "wallet.anotherAuthor": "Этот пост подписан не тем, кто назван его автором, поэтому заплатить за него нельзя.",
   "wallet.isSent": "Отправлено",
