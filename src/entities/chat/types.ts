@@ -165,7 +165,7 @@ export interface LocalRoom {
   /** Own messages up to this time are read by the other side. */
   lastReadOutboundTs: number;
   clearedAtTs?: number;
-  /** When the account came in, where the server tells. What was encrypted before is for others. */
+  /** When the account was invited or came in, where the server tells. What was encrypted before is for others. */
   joinedAt?: number;
   /**
    * Up to this time the room lacks nothing but the holes that are noted. What is stored of later times may stand behind another

@@ -52,7 +52,7 @@ export function roomFromSdk(state: ChatState, matrixKit: MatrixKit, room: Room):
     topic: typeof topic === "string" ? topic : "",
     historyVisibility: readHistoryVisibility(room),
     ...(peerId && { peer: peerId }),
-    ...(isGroup && joiningOf(room, ownUserId)), // between two, all is for both from the beginning
+    ...(isGroup && joiningOf(room, ownUserId, row)), // between two, all is for both from the beginning
     updatedAt: activityTime(room) ?? membershipTime(room, ownUserId, membership),
     syncedAt: Date.now(),
     ...(!row && {
@@ -75,11 +75,17 @@ function peerIn(room: Room, members: RoomMembers, ownUserId: string, isGroup: bo
   return members.all.map(({ userId }) => accountHexId(userId)).find((id) => matrixKit.isNamedAfter(room, own, id));
 }
 
-/** Nothing once the account has another name or picture: its membership is told anew then. */
-function joiningOf(room: Room, ownUserId: string): Pick<LocalRoom, "joinedAt"> {
+/**
+ * Since when texts are sealed for the account: they are for whoever is invited. When that was, the client may have forgotten, but
+ * not the room's row. Nothing once the account has another name or picture: its membership is told anew then.
+ */
+function joiningOf(room: Room, ownUserId: string, row?: LocalRoom): Pick<LocalRoom, "joinedAt"> {
   const own = room.currentState.getStateEvents("m.room.member", ownUserId);
-  const isFirst = own?.getContent().membership === "join" && own.getPrevContent().membership !== "join";
-  return isFirst ? { joinedAt: own.getTs() } : {};
+  const before = own?.getPrevContent().membership;
+  if (!own || own.getContent().membership === before) return {};
+  if (before !== "invite") return { joinedAt: own.getTs() };
+  const invitation = room.findEventById(own.getUnsigned().replaces_state ?? "");
+  return { joinedAt: invitation?.getTs() ?? row?.joinedAt ?? own.getTs() };
 }
 
 /** When something was last said or done, for the place of a room whose messages are not stored yet. */

@@ -91,20 +91,22 @@ it("a new conversation of two stays one while the server has told but half of it
   await until(() => shownRoom(anna.state, id)?.name !== "Ben"); // this one has no name of a conversation
 });
 
-it("knows since when the account is in a group, whatever it is called later", async () => {
+it("knows since when a group's texts are for the account: since its invitation, whatever it is called later", async () => {
   const [anna, ben] = [await signIn(), await signIn()];
   const { room_id: roomId } = await ben.client.createRoom({ name: "Garden", invite: [anna.userId] });
-  await until(() => anna.membershipOf(roomId) === "invite");
-  await anna.run(() => acceptInvite(anna.state, roomId));
   const ownEvent = () => anna.client.getRoom(roomId)?.currentState.getStateEvents("m.room.member", anna.userId);
-  const joinedAt = () => anna.state.storedRoomMap.value.get(roomId)?.joinedAt;
-  await until(joinedAt);
-  const joined = ownEvent()!.getTs();
-  expect(joinedAt()).toBe(joined);
+  const joinedAt = ({ state }: typeof anna) => state.storedRoomMap.value.get(roomId)?.joinedAt;
+  await until(() => joinedAt(anna));
+  const invited = ownEvent()!.getTs();
+  await anna.run(() => acceptInvite(anna.state, roomId));
+  await until(() => ownEvent()!.getTs() > invited);
+  const other = await signIn({ address: anna.address, device: "other" });
   await anna.client.setDisplayName("Anna");
-  await until(() => ownEvent()!.getTs() > joined);
-  await anna.run(() => refreshRoomsNow(anna.state));
-  expect(joinedAt()).toBe(joined);
+  await until(() => ownEvent()!.getContent().displayname === "Anna");
+  for (const device of [anna, other]) {
+    await device.run(() => refreshRoomsNow(device.state));
+    expect(joinedAt(device)).toBe(invited);
+  }
 });
 
 it("lists the same in a second tab of the account", async () => {
