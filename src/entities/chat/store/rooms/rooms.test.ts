@@ -306,7 +306,7 @@ it("a deleted chat comes back without what was written in it, on any device", as
   anna.state.forwards.value = new Map([[roomId, { messages: [], withSender: true }]]);
   expect(await anna.run(() => deleteChat(anna.state, roomId))).toBe(true);
   expect(anna.state.forwards.value.size).toBe(0);
-  await until(async () => !(await anna.kit.messages.getMessages(roomId)).length);
+  await until(async () => !(await anna.kit.messages.getByEventId(old))); // that she left may still come
 
   await ben.client.invite(roomId, anna.userId);
   await until(() => anna.listed().length);
