@@ -319,6 +319,21 @@ it("keeps its token when the server only wants it to slow down", async () => {
   expect((await connected(credentials)).client!.getAccessToken()).toBe(token);
 });
 
+it("a group is made as soon as the server takes more changes, and a message may be withdrawn meanwhile", async () => {
+  const service = await connected();
+  const { fetch } = globalThis;
+  const refused = new Set<string>();
+  vi.spyOn(globalThis, "fetch").mockImplementation(async (input, init) => {
+    const request = /createRoom|\/send\//.exec(String(input))?.[0];
+    if (!request || refused.has(request)) return fetch(input, init);
+    refused.add(request);
+    return Response.json({ errcode: "M_LIMIT_EXCEEDED", retry_after_ms: 50 }, { status: 429 });
+  });
+  const { room_id: roomId } = await service.createRoom({ name: "choir" });
+  await expect(service.sendText(roomId, "one", "txn-1")).rejects.toThrow();
+  expect(refused.size).toBe(2);
+});
+
 it("sends nothing twice, although the server has forgotten the transaction id", async () => {
   const credentials = newCredentials();
   const service = await connected(credentials);

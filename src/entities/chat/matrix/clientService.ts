@@ -8,6 +8,7 @@ import { replaceSendEvent } from "./sendEvent";
 import { Hearing } from "./hearing";
 import { loadLibrary } from "./loadLibrary";
 import { LongPoll } from "./longPoll";
+import { fetchWhenAllowed } from "./patience";
 import { DeactivatedError, type Session, signIn, SignInRefusedError, storedSession } from "./session";
 import type { MatrixEventHandlers, SyncStateName } from "./types";
 
@@ -154,7 +155,7 @@ export class MatrixClientService extends ResilientClient {
       localTimeoutMs: REQUEST_TIMEOUT_MS,
       fetchFn: async (input, init) => {
         try {
-          return await this.longPoll.fetch(input, init);
+          return await fetchWhenAllowed(this.longPoll.fetch, input, init);
         } catch (error) {
           // The library no longer watches its sync when a client stops. Whoever waits for other requests must hear of it.
           if (/\/sync\b/.test(String(input)) && init?.signal?.aborted && this.client !== client)

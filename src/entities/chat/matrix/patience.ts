@@ -2,6 +2,8 @@ import { ConnectionError, HTTPError, safeGetRetryAfterMs } from "matrix-js-sdk";
 import { sleep } from "#shared/lib/timeout";
 
 const PAUSE_MS = 5000;
+/** Who has to wait longer for a group or an invitation is told that it did not work. */
+const UNTOLD_WAIT_MS = 20_000;
 
 /** How long to wait before the same request can succeed; undefined when the server has understood and said no. */
 export function pauseAfter(error: unknown, usual = PAUSE_MS): number | undefined {
@@ -22,5 +24,28 @@ export async function patiently<T>(request: () => Promise<T>, signal?: AbortSign
       if (pause === undefined) throw error;
       await sleep(pause, signal);
     }
+  }
+}
+
+/**
+ * Servers take so many changes a minute from each account, and what waits to be sent may use them all up: what somebody
+ * does meanwhile takes a little longer then, and does not fail. Messages may still be withdrawn while they wait, so the
+ * outbox does that itself.
+ */
+export async function fetchWhenAllowed(
+  ask: typeof fetch,
+  input: URL | RequestInfo,
+  init?: RequestInit,
+): Promise<Response> {
+  for (const giveUpAt = Date.now() + UNTOLD_WAIT_MS; ;) {
+    const response = await ask(input, init);
+    if (response.status !== 429 || /\/rooms\/[^/]+\/send\//.test(String(input))) return response;
+    const answer = (await response
+      .clone()
+      .json()
+      .catch(() => null)) as { retry_after_ms?: unknown } | null;
+    const pause = Number(answer?.retry_after_ms);
+    if (!(pause > 0) || Date.now() + pause > giveUpAt) return response;
+    await sleep(pause, init?.signal ?? undefined);
   }
 }
