@@ -6,7 +6,6 @@ import { Action, type ActionExport, type ActionSettings, type ActionStatus } fro
 import { errorCodesAndActions, type Code } from "./failures.ts";
 import type { Interaction } from "./page.ts";
 import { handleRejection, requestUnspents } from "./rejections.ts";
-import { takeBack } from "./replacement.ts";
 import { inFuture, isAhead, isWithin, MINUTE, readTime, SECOND, type Time } from "./times.ts";
 import { Unspents, type UnspentState } from "./unspents.ts";
 
@@ -139,10 +138,6 @@ export class Account extends Unspents {
     const action = this.getActionById(id);
     if (!action) throw "actions_noAction";
     action.rejectedByUser();
-    if (action.isUndecided)
-      void takeBack(action)
-        .processingWithIteractions()
-        .catch(() => {}); // goes on by itself
   }
 
   /** Takes every action one step further, one after the other. */

@@ -20,10 +20,9 @@ export const needsOther = ({ account, inputs }: Action): boolean =>
     .length > 0;
 
 /** Sends the coins back, unless that is on its way. Until the chain has either of the two, nobody can tell which. */
-export function takeBack({ account, id }: Action): Action {
+export function takeBack({ account, id }: Action): void {
   const isReturn = ({ settings, isOnItsWay }: Action) => settings.takesBack === id && isOnItsWay;
-  const [started] = account.getActions("transaction", isReturn);
-  return started ?? account.addAction(new Transaction(), 1, { takesBack: id });
+  if (!account.getActions("transaction", isReturn).length) account.addAction(new Transaction(), 1, { takesBack: id });
 }
 
 /** All nodes refuse what should take coins back: they have the payment, which goes on then, or what it needs is gone. */

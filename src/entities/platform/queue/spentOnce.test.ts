@@ -1,7 +1,7 @@
 /** A donation, a boost and a registration cost what they cost, whatever becomes of the nodes' answers. */
-import { beforeEach, describe, expect, test } from "vitest";
+import { beforeEach, describe, expect, test, vi } from "vitest";
 import { Comment, ContentBoost, Miniapp, UserInfo, type ChainRecord } from "../records/index.ts";
-import { address, chain, disconnected, disturb, fund, minutes, openPage, rejectWith } from "./testPages.ts";
+import { address, chain, disconnected, disturb, fund, minutes, openPage, rejectWith, storage } from "./testPages.ts";
 
 const COIN = 1e8;
 const SEND = "sendrawtransactionwithmessage";
@@ -39,6 +39,24 @@ test("what is called off while it is being prepared stays", async () => {
   await queue.cancelAction(address, id);
   await minutes(5);
   expect([await sending, held()]).toEqual(["actions_rejectedByUser", 360 * COIN]);
+});
+
+test("a donation that can't be stored is refused at once, and the next page doesn't send it", async () => {
+  let isFull = false;
+  const keep = storage.set.bind(storage);
+  vi.spyOn(storage, "set").mockImplementation((key, text) =>
+    isFull && text.length > storage.get(key)!.length ? expect.fail("full") : keep(key, text),
+  );
+  const queue = openPage();
+  const action = queue.addAction(address, donation());
+  isFull = true;
+  await minutes(1);
+  expect(action.rejected).toBe("actions_notStored");
+  queue.destroy();
+  isFull = false;
+  openPage();
+  await minutes(5);
+  expect(held()).toBe(360 * COIN);
 });
 
 const kinds: [string, () => ChainRecord][] = [
