@@ -25,7 +25,7 @@ export { operationsIn, operationsOf, type OperationOf } from "./pendingOperation
 export { perfMark, perfMeasure } from "./perf";
 export { previewText, WITHOUT_WORDS } from "./previewText";
 export { roomIdOf, type RoomChange } from "./roomChanges";
-export { DELETED_PREVIEW, refreshLast } from "./lastMessage";
+export { DELETED_PREVIEW, lastReactionOf, refreshLast } from "./lastMessage";
 export * from "./roomRepository";
 export { mergeRoom, newRoom, type RoomSyncInput } from "./roomSync";
 export type * from "./rows";

@@ -15,7 +15,7 @@ import {
 } from "./displayMessage";
 import { EarlyChanges, type EarlyChange } from "./earlyChanges";
 import { withoutEditMark } from "./editBody";
-import { refreshLast } from "./lastMessage";
+import { lastReactionOf, refreshLast } from "./lastMessage";
 import type { Edit } from "./messageRepository";
 import { readMessageText } from "./messageText";
 import { withoutTakenBack } from "./ownReactions";
@@ -169,7 +169,9 @@ export class MessageChanges extends RoomPreviews {
         if (!added.length) continue;
         await this.messages.updateReactions(message.eventId!, added.reduce(addReaction, message.reactions ?? {}));
         await noteTargets(this.db, added);
-        const { emoji, senderAddress } = added.at(-1)!;
+        const newest = added.findLast(({ emoji, eventId }) => !message.reactions?.[emoji]?.eventIds?.[eventId]);
+        if (!newest) continue; // they may come again
+        const { emoji, senderAddress } = newest;
         const last = { emoji, senderAddress, timestamp: Date.now() };
         await this.rooms.updateLastMessageReaction(message.roomId, message.eventId!, last);
       }
@@ -235,7 +237,8 @@ export class MessageChanges extends RoomPreviews {
       const left = message.roomId === roomId && removeReactionEvent(message.reactions, eventId);
       if (!left) continue;
       await this.messages.updateReactions(message.eventId!, left);
-      await this.rooms.updateLastMessageReaction(roomId, message.eventId!, null);
+      const last = lastReactionOf({ ...message, reactions: left });
+      await this.rooms.updateLastMessageReaction(roomId, message.eventId!, last);
       return true;
     }
     return false;

@@ -1,5 +1,5 @@
 /** Own reactions: shown at once, and undone when the home server refuses them. */
-import { addReaction, isSafeKey, removeReactionOf, type OperationOf } from "#entities/chat/db/index";
+import { addReaction, isSafeKey, lastReactionOf, removeReactionOf, type OperationOf } from "#entities/chat/db/index";
 import type { LocalMessage } from "#entities/chat/types";
 import type { OutboxData } from "./operationQueue";
 
@@ -62,7 +62,8 @@ async function hide(
   emoji: string,
 ): Promise<void> {
   await messages.changeReactions(eventId!, (reactions) => removeReactionOf(reactions, emoji, db.address, true));
-  await rooms.updateLastMessageReaction(roomId, eventId!, null);
+  const message = await messages.getByEventId(eventId!);
+  await rooms.updateLastMessageReaction(roomId, eventId!, message ? lastReactionOf(message) : null);
 }
 
 /** The server has it as `reactionEventId`. When the user took it back meanwhile, the removal has to know. */

@@ -132,7 +132,8 @@ function clientEvents(state: ChatState, roomId: string): MatrixEvent[] {
 /** Tells the server what it could not be told before. */
 export function flushDeferredReceipts(state: ChatState): void {
   if (!state.pendingReceipts.size || !mayTellServer(state)) return;
-  if (Date.now() - state.lastReceiptFlushAt.value < FLUSH_PAUSE_MS) return;
+  const pause = state.lastReceiptFlushAt.value + FLUSH_PAUSE_MS - Date.now();
+  if (pause > 0) return state.timers.start("read markers", pause, () => flushDeferredReceipts(state));
   state.lastReceiptFlushAt.value = Date.now();
   for (const [roomId, { since }] of state.pendingReceipts) {
     const age = Date.now() - since;

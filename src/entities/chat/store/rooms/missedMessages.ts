@@ -7,7 +7,7 @@ import { shallowRef } from "vue";
 import { DELETED_PREVIEW, isFromPush, type IncomingMessage } from "#entities/chat/db/index";
 import { patiently } from "#entities/chat/matrix/index";
 import { yieldToEventLoop } from "#shared/lib/eventLoop";
-import { liveTimelineEvents, newestTimeIn, rawEventOf } from "../clientRoom";
+import { liveTimelineEvents, newestTimeIn, rawEventOf, type RawEvent } from "../clientRoom";
 import { clearedAtOf } from "../conversation/clearedHistory";
 import { fetchRecentMessages } from "../conversation/loadHistory";
 import { isInvitationTo } from "../events/callInvitation";
@@ -61,16 +61,24 @@ export async function loadHiddenLast(state: ChatState, room: Room): Promise<void
   });
 }
 
-/** The last message may have been edited or deleted since it was stored. */
-async function takeChangesOfLast(state: ChatState, room: Room, isDecrypted: boolean): Promise<void> {
+/** Somebody may have edited or deleted the last message, or reacted to it, before anybody listened. */
+async function takeChangesOfLast(
+  state: ChatState,
+  room: Room,
+  isDecrypted: boolean,
+  missed?: IncomingMessage,
+): Promise<void> {
   const { roomId } = room;
-  const { lastMessageEventId: lastId, lastMessagePreview: preview } = roomOf(state, roomId) ?? {};
-  if (!lastId || preview === DELETED_PREVIEW) return;
+  const row = roomOf(state, roomId); // a missed message comes into it a little later
+  const lastId = missed?.eventId ?? row?.lastMessageEventId;
+  if (!lastId || (missed ? missed.deleted : row?.lastMessagePreview === DELETED_PREVIEW)) return;
   for (const event of liveTimelineEvents(room).map(rawEventOf)) {
-    const redaction = event.event_id === lastId && isRedacted(event) ? event.unsigned?.redacted_because : event;
+    const redaction: RawEvent | undefined =
+      event.event_id === lastId && isRedacted(event) ? event.unsigned?.redacted_because : event;
     if (redaction?.type === "m.room.redaction" && (redaction !== event || redactedIdOf(event) === lastId))
       return await redact(state, roomId, lastId, redaction);
-    if (isDecrypted && editTargetOf(event) === lastId) await applyChange(state, event, roomId);
+    const isChange = event.content?.["m.relates_to"]?.event_id === lastId;
+    if (isChange && (isDecrypted || !editTargetOf(event))) await applyChange(state, event, roomId);
   }
 }
 
@@ -89,7 +97,7 @@ async function completeLast(
       : roomOf(state, room.roomId)?.lastMessageDecryptionStatus === "pending";
     if (isDecrypted && isWaiting && !(missed && (await kit?.decryptionWorker.decryptMessageNow(missed.eventId))))
       kit?.retryRoomDecryption(room.roomId);
-    await takeChangesOfLast(state, room, isDecrypted);
+    await takeChangesOfLast(state, room, isDecrypted, missed);
     if (isDecrypted && !missed) await loadHiddenLast(state, room);
   } catch (error) {
     if (!state.ending.signal.aborted) console.warn("[chat-store] last message not complete:", room.roomId, error);

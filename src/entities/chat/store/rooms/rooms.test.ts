@@ -2,6 +2,7 @@ import { server, until } from "#entities/chat/matrix/testServer";
 import { endAll, signIn } from "../testAccounts";
 import { hexEncodeName } from "#shared/lib/hexName";
 import { sleep } from "#shared/lib/timeout";
+import type { Room } from "matrix-js-sdk";
 import { afterAll, afterEach, expect, it, vi } from "vitest";
 
 const { pollContent } = await import("#entities/chat/outbox/eventContent");
@@ -18,7 +19,8 @@ const { refreshRoomsNow } = await import("./refreshRooms");
 const { addRoom } = await import("./writeRooms");
 const { acceptInvite } = await import("../members/joiningRooms");
 const { markRoomAsRead } = await import("../reading/readMarkers");
-const { countPushedMessage, recountUnread } = await import("./unreadCounts");
+const { countPushedMessage, recountUnread, serverCountOf } = await import("./unreadCounts");
+const { newestTimeIn } = await import("../clientRoom");
 
 vi.spyOn(console, "warn").mockImplementation(() => {});
 afterEach(endAll);
@@ -144,6 +146,21 @@ it.each(["an absence", "a burst"])(
     await expect.poll(() => lastOf(later), { timeout: 5000 }).toBe("cherries");
   },
 );
+
+it("shows who has reacted to the last message while the device was away, and on a new one", async () => {
+  const [anna, ben] = [await signIn(), await signIn()];
+  const { room_id: roomId } = await ben.client.createRoom({ name: "Garden", invite: [anna.userId] });
+  await until(() => anna.membershipOf(roomId) === "invite");
+  await anna.run(() => acceptInvite(anna.state, roomId));
+  const eventId = await ben.client.sendText(roomId, "plums");
+  await until(() => shownRoom(anna.state, roomId)?.lastMessage?.content === "plums");
+  await anna.close();
+  for (const emoji of ["🍑", "🍒"]) await ben.client.sendReaction(roomId, eventId, emoji);
+  for (const device of ["", "-phone"]) {
+    const later = await signIn({ address: anna.address, device });
+    await expect.poll(() => shownRoom(later.state, roomId)?.lastMessageReaction?.emoji).toBe("🍒");
+  }
+});
 
 it("shows and counts what came while the disk was full as soon as it has room again", async () => {
   const [anna, ben] = [await signIn(), await signIn()];
@@ -369,4 +386,22 @@ it("what a push has told of counts once, before the sync brings it and after", a
     await until(() => row()?.lastMessagePreview === preview);
     expect(await anna.run(() => recountUnread(anna.state, roomId))).toBe(1);
   }
+});
+
+it("the server hears what was read in each room, also in two at nearly the same time", async () => {
+  const [anna, ben] = [await signIn(), await signIn()];
+  const rooms: Room[] = [];
+  for (const name of ["Garden", "Kitchen"]) {
+    const { room_id: roomId } = await ben.client.createRoom({ name, invite: [anna.userId] });
+    await until(() => anna.membershipOf(roomId) === "invite");
+    await anna.run(() => acceptInvite(anna.state, roomId));
+    await ben.client.sendText(roomId, "tomatoes");
+    await until(() => shownRoom(anna.state, roomId)?.unreadCount);
+    rooms.push(anna.client.getRoom(roomId)!);
+  }
+  for (const room of rooms) {
+    // as an answer does that comes with older history
+    await anna.kit.rooms.updateRoom(room.roomId, { lastReadInboundTs: newestTimeIn(room) });
+  }
+  await until(() => rooms.every((room) => !serverCountOf(room)), 30_000);
 });
