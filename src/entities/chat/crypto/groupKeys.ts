@@ -1,5 +1,5 @@
 import { md5 } from "@noble/hashes/legacy.js";
-import { bytesToHex, utf8ToBytes } from "@noble/hashes/utils.js";
+import { bytesToHex, hexToBytes, utf8ToBytes } from "@noble/hashes/utils.js";
 import { accountHexId, matrixId } from "#shared/lib/chatIdentifiers";
 import { decryptBytes, deriveFileKey } from "./fileCipher";
 import type { Recipients, RoomSealer } from "./sealer";
@@ -44,7 +44,8 @@ export class GroupKeys {
   ) {}
 
   /** Decrypts a text with the key that it names. */
-  async decrypt(sender: string, hash: string, data: BufferSource): Promise<string> {
+  async decrypt(sender: string, hash: string, body: string): Promise<string> {
+    const data = hexToBytes(body) as Uint8Array<ArrayBuffer>;
     let failure: unknown;
     for await (const event of this.#keyEvents(sender, hash)) {
       try {

@@ -1,8 +1,7 @@
 import type { Room } from "matrix-js-sdk";
-import { bytesToHex, hexToBytes } from "@noble/hashes/utils.js";
+import { bytesToHex } from "@noble/hashes/utils.js";
 import type { FileSecrets } from "#entities/chat/types";
 import { accountHexId } from "#shared/lib/chatIdentifiers";
-import { workInTurns } from "#shared/lib/eventLoop";
 import { runCrypto } from "./bridge";
 import { decryptedFileType, encryptBytes, encryptFile, randomKey } from "./fileCipher";
 import { GroupKeys } from "./groupKeys";
@@ -117,12 +116,10 @@ export class HcryptoRoom {
       version: content.version ?? 2,
       notForMe: "no encrypted payload for this user — sender may not have our encryption keys",
     };
-    // With the key at hand, decrypting is quicker than looking up.
-    let body = content.hash ? undefined : await workInTurns(() => this.#sealer.openAtOnce(sealed));
-    body ??= await texts?.read(this.roomId, event);
-    body ??= content.hash
-      ? await this.#groupKeys.decrypt(sender, String(content.hash), hexToBytes(sealed.body) as Uint8Array<ArrayBuffer>)
-      : await this.#sealer.open(sealed);
+    const findStored = async () => texts?.read(this.roomId, event);
+    const body = content.hash
+      ? ((await findStored()) ?? (await this.#groupKeys.decrypt(sender, String(content.hash), sealed.body)))
+      : await this.#sealer.open(sealed, findStored);
     texts?.write(this.roomId, event, body);
     return { body, msgtype: "m.text" };
   }

@@ -100,8 +100,14 @@ export class RoomSealer {
     return base64Text.encode(JSON.stringify(Object.fromEntries(entries)));
   }
 
-  async open(sealed: SealedBody): Promise<string> {
-    const read = await workInTurns(() => this.#read(sealed));
+  /** `findStored` is asked only when the key is not at hand: with it, decrypting is quicker than looking up. */
+  async open(sealed: SealedBody, findStored?: () => Promise<string | undefined>): Promise<string> {
+    const { read, atOnce } = await workInTurns(() => {
+      const read = this.#read(sealed);
+      return { read, atOnce: this.#openAtOnce(read) };
+    });
+    const found = atOnce ?? (await findStored?.());
+    if (found !== undefined) return found;
     try {
       return await this.#openAsKnown(read);
     } catch (error) {
@@ -155,14 +161,12 @@ export class RoomSealer {
     }
   }
 
-  /** The text, when the key for it is at hand. */
-  openAtOnce(sealed: SealedBody): string | undefined {
+  #openAtOnce({ ids, peer, entry, block, order }: ReadBody): string | undefined {
+    const cipher = this.#ciphers.get(this.#cipherName(this.members.participants(ids, order), block, peer));
     try {
-      const { ids, peer, entry, block, order } = this.#read(sealed);
-      const cipher = this.#ciphers.get(this.#cipherName(this.members.participants(ids, order), block, peer));
       return cipher && openText(cipher, entry);
     } catch {
-      return undefined; // `open` gives the reason
+      return undefined; // other keys may be right
     }
   }
 
