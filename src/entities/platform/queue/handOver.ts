@@ -10,8 +10,8 @@ const isRefusal = (failure: unknown) => !isLostAnswer(codeOf(failure));
 const isSpent = (failure: unknown) => MAY_BE_SPENT.includes(codeOf(failure));
 
 /**
- * The first answer of a node that has taken it, else a refusal, if there is one. For coins that takes the answers of all: one that is
- * late may have taken them.
+ * The first answer of a node that has taken it. Coins count as refused only once all nodes have refused them: one whose answer is
+ * late or lost may have taken them. Anything else fails with a refusal, if there is one.
  */
 export async function handOver(
   { account, txid, spendsCoins }: Action,
@@ -25,7 +25,7 @@ export async function handOver(
     return txid;
   });
   const taken = Promise.any(asked).catch(({ errors }: AggregateError) => {
-    throw errors.find(isRefusal) ?? errors[0];
+    throw errors.find((failure) => isRefusal(failure) !== spendsCoins) ?? errors[0];
   });
   if (spendsCoins) return taken;
   const refused = asked.map((answer) => answer.then(() => taken, refuseLater));

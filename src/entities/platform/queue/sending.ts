@@ -40,7 +40,8 @@ export async function send(action: Action, isRetry = false): Promise<void> {
   const patience = spendsCoins || action.sent ? DAY : isSpent ? GIVE_UP_AFTER : 0;
   const isDoubtful =
     silent || needsOther(action) ? isWithin(action.added, patience) : isWithin(action.sent, GIVE_UP_AFTER);
-  if (isEnded ? !unknown : isLostAnswer(code) || isDoubtful) {
+  const isGivenUp = settings.takesBack && unknown && !isWithin(action.added, DAY); // else a dead node would end all payments
+  if (isEnded ? !unknown : (isLostAnswer(code) && !isGivenUp) || isDoubtful) {
     action.sending = unknown && isLostAnswer(code) ? undefined : new Date(); // who refuses it is not asked all the time
     action.save();
     throw code;
