@@ -231,6 +231,8 @@ export interface LocalMessage extends MessageDetails {
   lastEditTs?: number;
   /** It shows an own wording that could not be sent: others still read the one before. */
   editFailed?: true;
+  /** Own wordings that the sync has not told of yet, the one shown last: those before it come late, and take its place no more. */
+  untoldEdits?: string[];
   /** JSON text of the raw event, kept while the body waits for decryption. */
   encryptedBody?: string;
   decryptionStatus: DecryptionStatus;

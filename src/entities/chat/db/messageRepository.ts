@@ -21,8 +21,13 @@ export interface Edit {
 }
 
 function applyEdit({ message, newContent, editTs }: Edit): boolean {
-  const { lastEditTs } = message;
+  const { lastEditTs, untoldEdits = [] } = message;
   if (isDeletedMessage(message) || (editTs && lastEditTs && editTs <= lastEditTs)) return false;
+  if (editTs) message.lastEditTs = editTs;
+  const place = untoldEdits.indexOf(newContent);
+  message.untoldEdits = place < 0 ? [] : untoldEdits.slice(place + 1);
+  if (message.untoldEdits.length) return true;
+  delete message.untoldEdits;
   message.content = newContent;
   message.linkPreview = previewAfterEdit(message.linkPreview, newContent);
   message.edited = true;
@@ -30,7 +35,6 @@ function applyEdit({ message, newContent, editTs }: Edit): boolean {
   message.version++;
   message.decryptionStatus = "ok";
   delete message.encryptedBody;
-  if (editTs) message.lastEditTs = editTs;
   return true;
 }
 

@@ -11,7 +11,9 @@ export async function submitEdit(outbox: OutboxData, id: string, newContent: str
     if (!message || isDeletedMessage(message)) return false;
     const linkPreview = previewAfterEdit(message.linkPreview, newContent);
     const version = message.version + 1;
-    await change(outbox, message, { content: newContent, edited: true, version, linkPreview, editFailed: undefined });
+    const untoldEdits = [...(message.untoldEdits ?? []), newContent];
+    const shown = { content: newContent, edited: true, version, linkPreview, untoldEdits, editFailed: undefined };
+    await change(outbox, message, shown);
     await queue.add(message.roomId, { type: "edit_message", payload: { eventId: id, newContent } });
     return true;
   });

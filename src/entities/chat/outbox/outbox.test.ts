@@ -325,6 +325,23 @@ describe("new wordings", () => {
     expect(await shown(clientId)).toBe("sent: right");
   });
 
+  it("go out although the sync tells only then of the one before", async () => {
+    const eventId = await sent("first");
+    await submitEdit(outbox, eventId, "second");
+    await until(isIdle);
+    outbox.setOnline(false);
+    await submitEdit(outbox, eventId, "third");
+    const hear = async (newContent: string, editTs: number) =>
+      messages.edit([{ message: (await messages.getByEventId(eventId))!, newContent, editTs }]);
+    await hear("second", 1);
+    expect(await shown(eventId)).toBe("sent: third");
+    outbox.setOnline(true);
+    await until(() => textsIn().includes("third"));
+    await hear("third", 2);
+    await hear("second", 3); // once more, on another device
+    expect(await shown(eventId)).toBe("sent: second");
+  });
+
   it("never replace what was written later on another device", async () => {
     const eventId = await sent("first");
     outbox.setOnline(false);
