@@ -75,7 +75,7 @@ test("menus and dialogs take the keyboard, close one by one from the newest, and
 test("what is closed is not there for a screen reader while it fades out", async () => {
   mount(Screen);
   const faded = document.body.appendChild(document.createElement("style"));
-  faded.textContent = "[class*=-leave-active] { transition: opacity 1h !important }";
+  faded.textContent = "[class*=-leave-active] { transition: opacity 3600s !important }";
   await button("Open").click();
   await page.getByRole("menuitem", { name: "Ask" }).click();
   await expect.poll(focused).toBe("More");
