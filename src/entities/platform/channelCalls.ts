@@ -9,9 +9,10 @@ export interface ProfileFeedOptions {
   count?: number;
 }
 
+/** Entries without an id count too: a full page has another one behind it. */
 function readList(list: unknown, count: number, idField: string): NodeRecord[] | undefined {
-  const entries = Array.isArray(list) ? list.map(asRecord).filter((entry) => entry[idField]) : [];
-  return entries.length ? entries.slice(0, count) : undefined;
+  const entries = Array.isArray(list) ? list.map(asRecord) : [];
+  return entries.some((entry) => entry[idField]) ? entries.slice(0, count) : undefined;
 }
 
 /** A page of the channels that an address follows. Throws when no node can tell, as the next call does. */

@@ -5,10 +5,10 @@ export const asRecord = (value: unknown): NodeRecord =>
   typeof value === "object" && value !== null && !Array.isArray(value) ? (value as NodeRecord) : {};
 
 /** Texts travel percent-encoded; one that is not valid so stays as it is. */
-export function readText(value: unknown): string {
+export function readText(value: unknown, decode = decodeURIComponent): string {
   if (typeof value !== "string") return "";
   try {
-    return decodeURIComponent(value);
+    return decode(value);
   } catch {
     return value;
   }

@@ -13,7 +13,7 @@ export function mapSearchUserRecords(answer: unknown): SearchUserRecord[] {
     .map(asRecord)
     .map(({ address, name, i, image }) => ({
       address: readText(address),
-      name: readText(name),
+      name: readText(name, decodeURI),
       image: readTexts([i, image]).find(Boolean) ?? "",
     }))
     .filter((user) => user.address);

@@ -107,6 +107,24 @@ test("one server can't keep a channel's posts, nor the list, to itself", async (
   platform.controls.calm();
 });
 
+test("junk on a full page ends neither the list nor a channel's posts", async () => {
+  const { api } = await loadPlatform();
+  await api.set.current(api.get.proxies()[0].id);
+  await channels.fetchChannels(true);
+  const { address } = channels.channels[7];
+  platform.controls.writeMany(address, 14);
+  platform.controls.lie(0, "getsubscribeschannels", ({ height, channels: [, ...rest] }: any) => ({
+    height,
+    channels: [{}, ...rest],
+  }));
+  platform.controls.lie(0, "getprofilefeed", ([, ...rest]: object[]) => [{}, ...rest]);
+  await channels.fetchChannels(true);
+  channels.setActiveChannel(address);
+  await expect.poll(() => channels.activePosts).toHaveLength(9);
+  expect([channels.hasMoreChannels, channels.activeHasMorePosts]).toEqual([true, true]);
+  platform.controls.calm();
+});
+
 test("what was asked for by the former account goes nowhere", async () => {
   const { storage, rows } = openStorage();
   platform.controls.delay("getsubscribeschannels", 100);

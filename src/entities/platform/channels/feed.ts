@@ -67,13 +67,14 @@ export async function loadFeedPage(
       import("../posts/index"),
       heightNow(),
     ]);
-    const entries = await platform.getProfileFeed(address, { height, startTxid, count: PAGE });
+    const page = await platform.getProfileFeed(address, { height, startTxid, count: PAGE });
     if (!isWanted()) return;
+    const entries = page.filter(({ txid }) => txid);
     for (const entry of entries) {
       cachePost(entry);
       void loadMyPostScore(String(entry.txid)); // all with one call, before the cards ask one by one
     }
-    (reset ? renew : extend)(feed, entries.map(readFeedPost), entries.length < PAGE);
+    (reset ? renew : extend)(feed, entries.map(readFeedPost), page.length < PAGE);
   } catch (error) {
     console.warn("[channel-store] fetchPosts error:", error);
     if (!isWanted()) return;
