@@ -46,19 +46,21 @@ export async function republishKeys(state: AuthState): Promise<KeyRepublishResul
   if (!account) return { state: "skipped", reason: "no-credentials" };
   if (isRegistering(state, account.address)) return { state: "skipped", reason: "registration-in-progress" };
   const keys = ownPublicKeys(account.privateKey);
+  let failed = "rpc-failed";
   try {
     const platform = await loadPlatform();
     const published = await platform.loadProfileToSign(account.address);
+    failed = "broadcast-failed";
     if (published?.k === keys.join()) return { state: "already-ok", keys: keys.length };
     if (!(await platform.checkUnspents(account.address))) return { state: "needs-funds" };
     if (!published?.n) throw new Error("profile has no name");
     await platform.syncNodeTime();
     const result = await platform.editUserData(account.address, textsOf(published), keys, published);
-    if (!result.success) return { state: "broadcast-failed", reason: result.error };
+    if (!result.success) throw new Error(result.error);
     if (state.address.value === account.address) state.keyState.value = "published";
     return { state: "republished" };
   } catch (error) {
-    console.warn("[auth] keys not published:", error);
-    return { state: "broadcast-failed", reason: error instanceof Error ? error.message : String(error) };
+    console.warn("[auth] republishKeysFromUi broadcast failed:", error);
+    return { state: "broadcast-failed", reason: (error as Error | undefined)?.message || failed };
   }
 }
