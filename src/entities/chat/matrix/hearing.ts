@@ -9,13 +9,24 @@ const ANEW_EVERY_MS = 600_000;
 const SURE_AFTER_MS = 2000;
 const ANSWER_MS = 10_000;
 
-/** Servers count their places upwards, whatever stands behind the number. */
-const positionOf = (place: string) => Number(/\d+/.exec(place)?.[0] ?? 0);
+/**
+ * A place tells how far each kind of news has come, as in "s124_19_20_138_96": of these, servers keep the events, the
+ * receipts and the account data. Whoever comes back late may find the events counted on beyond their place again, and the
+ * others not yet.
+ */
+const KEPT = [0, 3, 4];
+
+function wasSetBack(from: string, to: string): boolean {
+  const [before, now] = [from, to].map((place) => place.split("_").map((count) => Number(/\d+/.exec(count)?.[0])));
+  return KEPT.some((kind) => now[kind] < before[kind]);
+}
 
 /** Asks for news. The server may have forgotten what it has told, or contradict itself. */
 export class Hearing {
   private isToHearAll = false;
   private anewAt = -Infinity;
+  /** It was too early to begin anew, so that something may be missing until then. */
+  private isOwed = false;
 
   /** The next answer tells of everything. */
   hearAll(): void {
@@ -28,6 +39,7 @@ export class Hearing {
     { since, ...question }: QueryDict,
     ask: (question: QueryDict) => Promise<ISyncResponse>,
   ): Promise<ISyncResponse> {
+    if (this.isOwed && this.mayBeginAnew()) this.isToHearAll = true;
     const isKnown = since && !this.isToHearAll;
     const answer = isKnown ? await this.hearSince(String(since), () => ask({ since, ...question })) : undefined;
     if (!answer || this.isToHearAll) {
@@ -45,8 +57,7 @@ export class Hearing {
   private async hearSince(since: string, ask: () => Promise<ISyncResponse>): Promise<ISyncResponse | undefined> {
     try {
       const answer = await ask();
-      const isSetBack = positionOf(answer.next_batch) < positionOf(since);
-      return isSetBack && this.mayBeginAnew() ? undefined : answer;
+      return wasSetBack(since, answer.next_batch) && this.mayBeginAnew() ? undefined : answer;
     } catch (error) {
       const isUnknown = (error as { httpStatus?: number } | null)?.httpStatus === 400;
       if (isUnknown && this.mayBeginAnew()) return undefined;
@@ -57,6 +68,7 @@ export class Hearing {
   private mayBeginAnew(): boolean {
     const isDue = Date.now() - this.anewAt > ANEW_EVERY_MS;
     if (isDue) this.anewAt = Date.now();
+    this.isOwed = !isDue;
     return isDue;
   }
 }

@@ -1,0 +1,28 @@
+import type { MatrixClient } from "matrix-js-sdk";
+import type { ISyncResponse } from "matrix-js-sdk/lib/sync-accumulator";
+import { afterEach, expect, it, vi } from "vitest";
+import { Hearing } from "./hearing";
+
+afterEach(() => void vi.useRealTimers());
+
+const client = { getUserId: () => "@anna:server" } as MatrixClient;
+
+it("knows a server that was set back although it has told of many events since, and hears all once it is time", async () => {
+  vi.useFakeTimers();
+  const hearing = new Hearing();
+  const asked: unknown[] = [];
+  const hear = (since: string, next_batch: string) =>
+    hearing.hear(client, { since }, async (question) => {
+      asked.push(question.since);
+      return { next_batch } as ISyncResponse;
+    });
+  await hear("s124_19_20_138_96", "s126_0_0_139_96"); // it was only started anew
+  expect(asked.splice(0)).toHaveLength(1);
+  await hear("s126_0_0_139_96", "s130_0_0_139_95");
+  expect(asked.splice(0)).toEqual(["s126_0_0_139_96", undefined]);
+  await hear("s130_0_0_139_95", "s90_0_0_100_80"); // once more, too soon
+  expect(asked.splice(0)).toHaveLength(1);
+  vi.advanceTimersByTime(600_001);
+  await hear("s90_0_0_100_80", "s91_0_0_100_80");
+  expect(asked).toEqual([undefined]);
+});
