@@ -33,9 +33,10 @@ function membershipChange(state: ChatState, event: RawEvent, roomId: string): Ch
   const targetAddr = addressFromMatrixId(event.state_key || event.sender || "");
   const isOwn = !event.state_key || event.state_key === event.sender;
   if ((membership === "invite" || (membership === "join" && isOwn)) && isSetUp(state, event, roomId)) return undefined;
+  const left = previousContent(event)?.membership === "invite" ? "system.declined" : "system.left";
   const templates: Record<string, string> = {
     join: isOwn ? "system.joined" : "system.added",
-    leave: isOwn ? "system.left" : "system.removed",
+    leave: isOwn ? left : "system.removed",
     ban: "system.banned",
     invite: "system.invited",
   };

@@ -303,6 +303,8 @@ it("forgets a room that was left, declined or closed to the account, and keeps o
   ]);
   await until(() => anna.membershipOf(kicked) === "leave");
   await until(() => anna.listed().join() === "kept");
+  const toldOf = (roomId: string) => shownRoom(ben.state, roomId)?.lastMessage?.systemMeta?.template;
+  await until(() => toldOf(declined) === "system.declined" && toldOf(left) === "system.left");
   await endAll();
   const offline = await signIn({ address: anna.address, offline: true });
   await until(() => offline.state.storedRoomsReady.value);
