@@ -36,6 +36,8 @@ export class GroupKeys {
   readonly #publications = new Map<string, Promise<CommonKey>>();
   /** What the sender had published before, by the id of the event that stands there now. */
   readonly #earlier = new Map<string, Promise<RawEvent[]>>();
+  /** The last search for what a sender has published. */
+  readonly #searches = new Map<string, Promise<RawEvent[]>>();
 
   constructor(
     private readonly roomId: string,
@@ -52,7 +54,8 @@ export class GroupKeys {
         return await decryptText(data, await this.#open(event));
       } catch (error) {
         failure ??= error;
-        if ((error as Error).message === "emptyforme") break; // nor are the earlier ones
+        // earlier ones are for the same readers: neither is this account among them, nor are all their keys there
+        if (["emptyforme", "emptykey"].includes((error as Error).message)) break;
       }
     }
     if (failure) throw failure;
@@ -69,20 +72,28 @@ export class GroupKeys {
     if (!current) return;
     const id = current.event_id!;
     if (isFrom(sender, current)) yield current;
-    let earlier = this.#earlier.get(id);
-    if (!earlier) {
-      earlier = this.#fetchKeyEvents(sender, hash);
-      this.#earlier.set(id, earlier);
-      earlier.catch(() => this.#earlier.delete(id));
-    }
-    yield* (await earlier).filter((event) => event.event_id !== id);
+    const isEarlier = (event: RawEvent) => event.event_id !== id && event.state_key === stateKey(sender, hash);
+    yield* (await this.#publishedBy(sender, id)).filter(isEarlier);
   }
 
-  async #fetchKeyEvents(sender: string, hash: string): Promise<RawEvent[]> {
+  /** All that a sender has published up to that event. One search is for all whose keys don't open: it may bring megabytes. */
+  #publishedBy(sender: string, id: string): Promise<RawEvent[]> {
+    const known = this.#earlier.get(id);
+    if (known) return known;
+    const last = this.#searches.get(sender)?.catch(() => []) ?? Promise.resolve([]);
+    const found = last.then((events) =>
+      events.some(({ event_id }) => event_id === id) ? events : this.#fetchKeyEvents(sender),
+    );
+    this.#searches.set(sender, found);
+    this.#earlier.set(id, found);
+    found.catch(() => this.#earlier.delete(id));
+    return found;
+  }
+
+  async #fetchKeyEvents(sender: string): Promise<RawEvent[]> {
     const found: RawEvent[] = [];
     for await (const event of this.session.service.eventsFrom(matrixId(sender), this.roomId, EVENT_TYPE))
-      if ("state_key" in event && event.state_key === stateKey(sender, hash) && isFrom(sender, event))
-        found.push(event);
+      if (isFrom(sender, event)) found.push(event);
     return found;
   }
 

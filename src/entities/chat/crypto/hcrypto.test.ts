@@ -225,6 +225,28 @@ describe("group texts", () => {
     expect(await say(a, "once more", newDevice)).toEqual(["once more"]);
     expect((await (await shared.join("cc")).room.decryptEvent(before)).body).toBe("before");
   });
+
+  it.each([
+    ["for strangers", "ee", 0],
+    ["with other keys", "cc", 1],
+  ])(
+    "don't search the room's whole history each when a member has sealed their keys %s",
+    async (_, reader, searches) => {
+      const { shared, parties } = await meet(false, "aa", "bb", "cc");
+      const [a, b] = parties;
+      const eventsFrom = vi.spyOn(b.hcrypto.service, "eventsFrom");
+      const entry = { encrypted: base64.encode(new Uint8Array(20)), nonce: "AA==" };
+      const keys = base64Text.encode(JSON.stringify({ bb: entry, [reader]: entry }));
+      const { body } = await a.room.encryptEvent("hidden");
+      const events = ["1", "2", "3"].map((hash) => {
+        shared.setState("m.room.encryption", `hcrypto.aa.${hash}`, "aa", { hash, keys, block: 10, version: 2 });
+        return eventOf("aa", { msgtype: "m.encrypted", body, block: 10, hash });
+      });
+      const read = await Promise.allSettled(events.map((event) => b.room.decryptEvent(event)));
+      expect(read.map(({ status }) => status)).toEqual(["rejected", "rejected", "rejected"]);
+      expect(eventsFrom).toHaveBeenCalledTimes(searches);
+    },
+  );
 });
 
 it("a group's texts don't take a key that the server names for somebody else", async () => {

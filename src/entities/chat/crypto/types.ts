@@ -52,6 +52,7 @@ export interface DecryptedBody {
 export interface RawEvent {
   type?: string;
   event_id?: string;
+  state_key?: string;
   /** Matrix user id or bare hex name. */
   sender?: string;
   content?: Record<string, any>; // oxlint-disable-line typescript/no-explicit-any -- foreign data, checked where it is read
