@@ -233,6 +233,8 @@ export interface LocalMessage extends MessageDetails {
   editFailed?: true;
   /** Own wordings that the sync has not told of yet, the one shown last: those before it come late, and take its place no more. */
   untoldEdits?: string[];
+  /** Server time at which the last of them was typed: what another device wrote before doesn't take its place either. */
+  typedAt?: number;
   /** JSON text of the raw event, kept while the body waits for decryption. */
   encryptedBody?: string;
   decryptionStatus: DecryptionStatus;

@@ -21,11 +21,13 @@ export interface Edit {
 }
 
 function applyEdit({ message, newContent, editTs }: Edit): boolean {
-  const { lastEditTs, untoldEdits = [] } = message;
-  if (isDeletedMessage(message) || (editTs && lastEditTs && editTs <= lastEditTs)) return false;
+  const { lastEditTs = 0, untoldEdits = [], typedAt = 0 } = message;
+  if (isDeletedMessage(message) || (editTs && editTs < lastEditTs)) return false;
+  if (editTs === lastEditTs && newContent === message.content) return false;
   if (editTs) message.lastEditTs = editTs;
   const place = untoldEdits.indexOf(newContent);
-  message.untoldEdits = place < 0 ? [] : untoldEdits.slice(place + 1);
+  const isNewest = place < 0 && !(editTs && editTs < typedAt);
+  message.untoldEdits = isNewest ? [] : untoldEdits.slice(place + 1);
   if (message.untoldEdits.length) return true;
   delete message.untoldEdits;
   message.content = newContent;

@@ -342,17 +342,20 @@ describe("new wordings", () => {
     expect(await shown(eventId)).toBe("sent: second");
   });
 
-  it("never replace what was written later on another device", async () => {
+  it.each([
+    ["never replace what was written later on another device", 5000, ["first", "next"]],
+    ["replace what was written earlier on another device", -5000, ["on the phone", "on the phone", "next"]],
+  ])("%s", async (_, later, expected) => {
     const eventId = await sent("first");
     outbox.setOnline(false);
     await submitEdit(outbox, eventId, "on the phone");
     const message = (await messages.getByEventId(eventId))!;
-    await messages.edit([{ message, newContent: "on the laptop", editTs: Date.now() }]);
+    await messages.edit([{ message, newContent: "on the laptop", editTs: Date.now() + later }]);
     outbox.setOnline(true);
     await until(isIdle);
     await write("next");
     await until(() => textsIn().includes("next"));
-    expect(textsIn()).toEqual(["first", "next"]);
+    expect(textsIn()).toEqual(expected);
   });
 });
 
