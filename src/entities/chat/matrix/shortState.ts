@@ -4,10 +4,10 @@
  */
 import type { IndexedDBStore } from "matrix-js-sdk";
 import type { IRooms } from "matrix-js-sdk/lib/sync-accumulator";
+import { LONGEST_NAME } from "#shared/lib/longestName";
 
 /** Twice as long as a description can be written here. */
 const LONGEST = 1000;
-const LONGEST_NAME = 128;
 const NAMES = new Set(["name", "displayname"]);
 const MOST = 100;
 const DEEPEST = 3;

@@ -81,6 +81,13 @@ it("shows an old profile at once, renews it later, and keeps what the chain leav
   expect(requests).toEqual([["P1"]]);
 });
 
+it("calls nobody by a name of endless length", async () => {
+  onChain.set("PA", { name: "A".repeat(60_000) });
+  const users = useUserStore();
+  await users.loadUserIfMissing("PA");
+  expect(users.getUser("PA")?.name).toHaveLength(128);
+});
+
 it("forgets everybody with the account, also those still being loaded", async () => {
   const users = useUserStore();
   onChain.set("P1", { name: "Ben" });

@@ -1,6 +1,7 @@
 import { defineStore } from "pinia";
 import { onScopeDispose, shallowRef, triggerRef } from "vue";
 import { loadPlatform } from "#entities/platform/index";
+import { LONGEST_NAME } from "#shared/lib/longestName";
 import { sleep } from "#shared/lib/timeout";
 import { Timers } from "#shared/lib/timers";
 import { InflightDeduper } from "./inflightDeduper";
@@ -52,7 +53,8 @@ export const useUserStore = defineStore("user", () => {
   function put(address: string, profile: UserProfile): boolean {
     if (isEmptyProfile(profile)) return users.value.delete(address);
     // who edits a profile knows nothing of the reputation
-    users.value.set(address, { ...profile, reputation: profile.reputation ?? users.value.get(address)?.reputation });
+    const reputation = profile.reputation ?? users.value.get(address)?.reputation;
+    users.value.set(address, { ...profile, name: profile.name.slice(0, LONGEST_NAME), reputation });
     return true;
   }
 

@@ -84,3 +84,9 @@ it("a poll with thousands of answers has the first ones", async () => {
   const poll = await read("org.matrix.msc3381.poll.start", { question: { body: "?" }, answers });
   expect(poll?.pollInfo?.options.map(({ id }) => id)).toEqual(answers.slice(0, 20).map(({ id }) => id));
 });
+
+it("nobody is named at endless length as the author of a forwarded message", async () => {
+  const origin = { sender_id: "PBen", sender_name: "B".repeat(60_000) };
+  const message = await read("m.room.message", { msgtype: "m.text", body: "Hi", forwarded_from: origin });
+  expect(message?.forwardedFrom?.senderName).toHaveLength(128);
+});

@@ -10,6 +10,7 @@ import {
   type PollInfo,
 } from "#entities/chat/types";
 import { yieldToEventLoop } from "#shared/lib/eventLoop";
+import { LONGEST_NAME } from "#shared/lib/longestName";
 import { isErased, type RawEvent } from "../clientRoom";
 import { findInvitation } from "./callInvitation";
 import { parseFileInfo } from "./fileInfo";
@@ -101,7 +102,7 @@ function quoteOf(content: Content): Pick<MessageDetails, "replyTo"> {
 
 function originOf({ forwarded_from: origin }: Content): Pick<MessageDetails, "forwardedFrom"> {
   const senderId = text(origin?.sender_id);
-  const senderName = text(origin?.sender_name);
+  const senderName = text(origin?.sender_name).slice(0, LONGEST_NAME);
   return senderId ? { forwardedFrom: { senderId, ...(senderName && { senderName }) } } : {};
 }
 
