@@ -411,7 +411,7 @@ export class Outbox implements OutboxData {
   private async watchdogCheck(): Promise<void> {
     try {
       const released = await this.queue.releaseStranded(this.activeRooms);
-      if (released) console.warn(`[SyncEngine] watchdog: releasing ${released} stranded "syncing" claim(s)`);
+      if (released) console.warn(`[SyncEngine] watchdog: releasing ${released} expired "syncing" claim(s)`);
       const waiting = await this.db.pendingOps.where("status").notEqual("failed").count();
       if (!waiting) return;
       if (!this.online && globalThis.navigator?.onLine) {
