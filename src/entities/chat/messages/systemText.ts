@@ -11,14 +11,17 @@ export function fillSystemTemplate(
   resolveName: (address: string) => string,
   translate?: (key: TextKey, parameters: Record<string, string>) => string,
   extra?: Record<string, string>,
-  isOwn = false,
+  ownAddress?: string,
 ): string {
   const sender = resolveName(senderAddress);
-  const target = targetAddress ? { target: resolveName(targetAddress) } : undefined;
+  const isTarget = translate && targetAddress === ownAddress;
+  const target = targetAddress
+    ? { target: isTarget ? translate("system.you", {}) : resolveName(targetAddress) }
+    : undefined;
   if (translate && template.startsWith("system.")) {
     const parameters = { sender, ...extra, ...target };
     const ownKey = template.replace("system.", "system.own.") as TextKey;
-    const own = isOwn ? translate(ownKey, parameters) : ownKey;
+    const own = senderAddress === ownAddress ? translate(ownKey, parameters) : ownKey;
     return own === ownKey ? translate(template as TextKey, parameters) : own;
   }
   // functions, since "$&" in a name would mean something to replace()

@@ -238,6 +238,8 @@ export const conversation = {
 
   // a line that earlier versions have stored
   "system.tooLarge": "The group has 50 people or more now. What is written here is no longer encrypted.",
+  // in place of {target}
+  "system.you": "you",
   "system.joined": "{sender} joined the chat",
   "system.left": "{sender} left the chat",
   "system.declined": "{sender} declined the invitation",

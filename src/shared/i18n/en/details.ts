@@ -90,6 +90,7 @@ export const details = {
   "chatInfo.confirmDelete": "Are you sure you want to delete this chat?",
   "chatInfo.confirmDeleteGroup": "This will kick all members and delete the group. Are you sure?",
   "chatInfo.confirmClear": "Are you sure you want to clear chat history?",
+  "chatInfo.clearHint": "It goes from all your devices. Others keep it.",
   "chatInfo.confirmBlock": "Are you sure you want to block this user?",
   "chatInfo.blockFailed": "Couldn't block this person. Try again.",
   "chatInfo.blockHint":

@@ -246,6 +246,8 @@ export const conversation = {
 
   // a line that earlier versions have stored
   "system.tooLarge": "В группе теперь 50 человек или больше. Сообщения здесь больше не шифруются.",
+  // in place of {target}
+  "system.you": "вас",
   "system.joined": "{sender} присоединяется к чату",
   "system.left": "{sender} покидает чат",
   "system.declined": "{sender} отклоняет приглашение",

@@ -91,6 +91,7 @@ export const details = {
   "chatInfo.confirmDelete": "Вы уверены, что хотите удалить этот чат?",
   "chatInfo.confirmDeleteGroup": "Все участники будут исключены, а группа удалена. Вы уверены?",
   "chatInfo.confirmClear": "Вы уверены, что хотите очистить историю чата?",
+  "chatInfo.clearHint": "Она исчезнет на всех ваших устройствах. У других останется.",
   "chatInfo.confirmBlock": "Вы уверены, что хотите заблокировать этого человека?",
   "chatInfo.blockFailed": "Не удалось заблокировать. Попробуйте ещё раз.",
   "chatInfo.blockHint":

@@ -67,9 +67,8 @@ function personName(state: ChatState, address: string, t: Translate): string {
 function systemPreview(state: ChatState, { content, systemMeta, callInfo }: Previewed, t: Translate): string {
   const nameOf = (address: string) => personName(state, address, t);
   const { template, senderAddr = "", targetAddr, extra } = systemMeta ?? {};
-  const isOwn = senderAddr === state.accountAddress.value;
   const text = template
-    ? fillSystemTemplate(template, senderAddr, targetAddr, nameOf, t, extra, isOwn)
+    ? fillSystemTemplate(template, senderAddr, targetAddr, nameOf, t, extra, state.accountAddress.value)
     : humanizeHexIds(content);
   const icon = callInfo ? (callInfo.callType === "video" ? "📹 " : "📞 ") : "";
   return icon + (/[0-9a-f]{16}|![a-z0-9]+:/i.test(text) ? t("system.unknownEvent") : text);
