@@ -272,6 +272,7 @@ export class Account extends Unspents {
     if (isDone && (!mode || this.#announced.has(markOf(stored.id, "completed")))) return;
     const restored = Action.restore(this, stored);
     if (isWorthKeeping(stored) || restored.hasLeft) this.actions.value.push(restored);
+    if (!mode && restored.status === "rejected") this.#announced.add(markOf(stored.id, "rejected")); // by the earlier page
   }
 
   /**

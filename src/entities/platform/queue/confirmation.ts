@@ -16,7 +16,7 @@ export async function checkConfirmation(action: Action): Promise<void> {
   if (isAhead(action.checkConfirmationUntil, longest)) throw "actions_alreadyCheckConfirmation";
   action.checkConfirmationUntil = inFuture(CHECK_EVERY);
 
-  const { known, found, unknown, silent } = await lookUpWide(api, action.txid!);
+  const { known, found, unknown, silent } = await lookUpWide(api, action.txid!, account.address);
   const signed = found && (await provenOutputs.asSigned(action.txid!, found).catch(() => undefined));
   if (signed) {
     account.addUnspentFromTransaction(signed);

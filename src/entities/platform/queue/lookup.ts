@@ -1,4 +1,5 @@
 /** Asks the nodes for a transaction. */
+import { withoutThoseBehind } from "../node/behind.ts";
 import { codeOf } from "./failures.ts";
 import type { NodeClient } from "./page.ts";
 
@@ -16,17 +17,24 @@ export const keyOf = ({ txid, vout }: { txid?: string; vout?: number }) => `${tx
 const UNKNOWN_TRANSACTION = [-5, -8];
 const isUnknownTransaction = (failure: unknown) => UNKNOWN_TRANSACTION.includes(codeOf(failure) as number);
 
-/** How many nodes have the transaction, have it in a block, don't know it, and could not be asked. */
-export async function lookUpWide(api: NodeClient, txid: string) {
-  const answers = Object.values(await api.rpcwide("getrawtransaction", [txid, 1]));
-  const known = answers.filter(({ data }) => data?.txid === txid);
-  const unknown = answers.filter(({ error }) => isUnknownTransaction(error)).length;
-  const mined = known.filter(({ data }) => data.confirmations > 0);
+/**
+ * How many nodes have the transaction, have it in a block, don't know it, and could not be asked. Where the asker's address is given, a
+ * node that is far behind counts as silent when it denies what another has.
+ */
+export async function lookUpWide(api: NodeClient, txid: string, address?: string) {
+  const asked = await api.rpcwide("getrawtransaction", [txid, 1]);
+  const answers = Object.entries(asked).map(([proxy, answer]) => ({ proxy, answer }));
+  const known = answers.filter(({ answer }) => answer.data?.txid === txid);
+  const isDenied = ({ answer }: (typeof answers)[number]) => isUnknownTransaction(answer.error);
+  const isDisputed = known.length && answers.some(isDenied);
+  const heard = address && isDisputed ? await withoutThoseBehind(api, address, answers) : answers;
+  const unknown = heard.filter(isDenied).length;
+  const mined = known.filter(({ answer }) => answer.data.confirmations > 0);
   return {
     known: known.length,
     confirmed: mined.length,
     /** As one of them tells of it. */
-    found: mined[0]?.data as FullTransaction | undefined,
+    found: mined[0]?.answer.data as FullTransaction | undefined,
     unknown,
     silent: answers.length - known.length - unknown,
   };

@@ -6,7 +6,7 @@ import type { Action } from "./action.ts";
 import { assemble, nodeCall } from "./assembly.ts";
 import { codeOf, isLostAnswer, MAY_BE_SPENT, type Code } from "./failures.ts";
 import { handOver } from "./handOver.ts";
-import { lookUpWide } from "./lookup.ts";
+import { keyOf, lookUpWide } from "./lookup.ts";
 import { doubtOlder, endReturn, needsOther } from "./replacement.ts";
 import { DAY, HOUR, isAhead, isWithin, MINUTE, SECOND } from "./times.ts";
 
@@ -31,50 +31,62 @@ export async function send(action: Action, isRetry = false): Promise<void> {
 
   // earlier versions have not kept what they signed
   const isEnded = settings.isOutdated || !action.hex || (!action.sent && isTooLate(action));
-  const code = isEnded ? "actions_waitConfirmation" : await offer(action);
-  const nodes = code && (await lookUpWide(account.parent.api, action.txid!));
+  const failure = isEnded ? "actions_waitConfirmation" : await offer(action);
+  const code = codeOf(failure);
+  const isSpent = MAY_BE_SPENT.includes(code);
+  if (isSpent) await account.updateUnspents(0); // before they are asked for it: what it spends may be gone because it is there
+  const nodes = failure ? await lookUpWide(account.parent.api, action.txid!) : undefined;
+  if (action.completed) return; // its change was listed meanwhile
   if (!nodes || nodes.known) return action.markSent();
   const { unknown, silent } = nodes;
-  const isSpent = MAY_BE_SPENT.includes(code);
   // a node had it once, or one that is silent may have it, or what it spends has yet to arrive
   const patience = spendsCoins || action.sent ? DAY : isSpent ? GIVE_UP_AFTER : 0;
   const isDoubtful =
     silent || needsOther(action) ? isWithin(action.added, patience) : isWithin(action.sent, GIVE_UP_AFTER);
   const isGivenUp = settings.takesBack && unknown && !isWithin(action.added, DAY); // else a dead node would end all payments
-  if (isEnded ? !unknown : (isLostAnswer(code) && !isGivenUp) || isDoubtful) {
+  const isWaiting = isEnded ? !unknown : (isLostAnswer(code) && !isGivenUp) || isDoubtful;
+  // another device has spent the same: that needs no second node
+  const isStale = isSpent && unknown && !action.sent && !needsOther(action) && !areListed(action);
+  const isFinal = isRetry || spendsCoins || settings.isOutdated;
+  if (!isFinal && (isStale || (!isWaiting && ((isSpent && !silent) || !action.hex)))) {
+    action.forgetSend();
+    return send(action, true);
+  }
+  if (isWaiting) {
     action.sending = unknown && isLostAnswer(code) ? undefined : new Date(); // who refuses it is not asked all the time
     action.save();
     throw code;
   }
 
   delete action.sending;
-  if ((!action.hex || (isSpent && !silent)) && !isRetry && !spendsCoins && !settings.isOutdated) {
-    action.forgetSend();
-    return send(action, true);
-  }
   if (settings.takesBack) return endReturn(action);
   if (code === options.doneCode && !silent) {
     action.forgetSend();
     action.inputs = [];
     return action.setCompleted();
   }
+  if (UNEXPLAINED.includes(code))
+    action.logerror({ ...nodeCall(action, action.hex!), error: action.packError(failure) });
   const end = isEnded ? "actions_rejectedFromNodes_ignore" : code;
   action.reject(settings.isOutdated ? "actions_collision" : end);
   action.announce();
   throw action.rejected!;
 }
 
+const areListed = ({ account, inputs }: Action) => {
+  const listed = new Set(account.unspents.value.map(keyOf));
+  return inputs!.every((input) => listed.has(keyOf(input)));
+};
+
 /** Gives why no node has taken it. */
-async function offer(action: Action): Promise<Code | undefined> {
+async function offer(action: Action): Promise<unknown> {
   const { method, parameters } = nodeCall(action, action.hex!);
   try {
     await handOver(action, method, parameters);
     return undefined;
   } catch (failure) {
-    const code = codeOf(failure);
-    if (UNEXPLAINED.includes(code)) action.logerror({ method, parameters, error: action.packError(failure) });
-    if (isLostAnswer(code)) await new Promise((resolve) => setTimeout(resolve, LOOK_AGAIN_MS));
-    return code;
+    if (isLostAnswer(codeOf(failure))) await new Promise((resolve) => setTimeout(resolve, LOOK_AGAIN_MS));
+    return failure;
   }
 }
 

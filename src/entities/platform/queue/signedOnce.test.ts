@@ -1,5 +1,5 @@
 /** What is signed arrives, once and in its order, though a node keeps it back, loses it or is late. */
-import { beforeEach, expect, test } from "vitest";
+import { beforeEach, expect, test, vi } from "vitest";
 import { Comment, Subscribe, Unsubscribe, UserInfo, type ChainRecord } from "../records/index.ts";
 import {
   address,
@@ -59,8 +59,17 @@ test.each([0, 3])(
   },
 );
 
-test("a comment is done though one node never answers", async () => {
-  second.answer = disconnected;
+test.each<[string, typeof second.answer]>([
+  ["never answers", disconnected],
+  [
+    "is far behind",
+    (method, call) => {
+      if (method === "getmissedinfo") return [{ time: 0 }];
+      return method === "getrawtransaction" ? rejectWith(-5)() : call();
+    },
+  ],
+])("a comment is done though one node %s", async (_how, answer) => {
+  second.answer = answer;
   const page = openPage();
   const action = await page.addActionAndSendIfCan(comment("hello"), null, address);
   chain.mine();
@@ -130,6 +139,41 @@ test("a change that one node keeps while the other is away doesn't undo a newer 
   await page.addActionAndSendIfCan(profile("Berta"), null, address);
   expect(release).toThrow("missing or spent");
   expect(sent().map(({ record }) => record!.data.n)).toEqual(["Berta"]);
+});
+
+test("a comment goes out though another device has spent its coins and one node is dead", async () => {
+  const page = openPage();
+  const Logger = { error: vi.fn() };
+  Object.assign(page.app, { Logger });
+  await page.addAccount(address).loadUnspents();
+  const stored = [...storage];
+  storage.clear();
+  const device = openPage();
+  for (const text of ["one", "two", "three", "four"]) await device.addActionAndSendIfCan(comment(text), null, address);
+  device.destroy();
+  storage.clear();
+  for (const [key, value] of stored) storage.set(key, value);
+  for (let i = 0; i < 12; i++) chain.mine();
+  second.answer = disconnected;
+  void page.addActionAndSendIfCan(comment("five"), null, address);
+  await minutes(1);
+  expect(sent()).toHaveLength(5);
+  expect(Logger.error).not.toHaveBeenCalled();
+});
+
+test("a refusal is told once, not again after a reload", async () => {
+  disturb[SEND] = [rejectWith(26)];
+  delete second.answer;
+  let page = openPage();
+  await expect(page.addActionAndSendIfCan(comment("hello"), null, address)).rejects.toBe(26);
+  page.destroy();
+  page = openPage();
+  const told = vi.fn();
+  page.on("actionFiltered", ({ action }) => told(action.rejected));
+  await openPage().addActionAndSendIfCan(comment("other"), null, address);
+  page.readOtherTabs();
+  expect(told).toHaveBeenCalled();
+  expect(told).not.toHaveBeenCalledWith(26);
 });
 
 test("a comment that a node refuses and keeps isn't there twice", async () => {
