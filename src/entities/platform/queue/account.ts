@@ -107,12 +107,19 @@ export class Account extends Unspents {
     const { subject } = action;
     const older = subject ? this.getActions(undefined, (other) => other.isOnItsWay && other.subject === subject) : [];
     const last = older.at(-1);
-    const isSame = last?.object.type === record.type && last.object.serialize?.() === record.serialize?.();
-    if (last?.isPending && isSame) return last;
+    const isSame = ({ object }: Action) => object.type === record.type && object.serialize?.() === record.serialize?.();
+    if (last?.isPending && isSame(last)) return last;
     for (const other of older) {
       other.settings.isOutdated = true;
       if (!other.hasLeft || other.rejected) other.reject("actions_collision");
       other.announce();
+    }
+    // what was refused may arrive all the same: who writes it again means the same one
+    const isRefused = (other: Action) => other.stage === "givenUp" && !other.spendsCoins && isSame(other);
+    const refused = subject || action.spendsCoins ? undefined : this.getActions(record.type, isRefused).at(-1);
+    if (refused?.hex) {
+      Object.assign(action, { ttxid: refused.txid, hex: refused.hex, inputs: refused.inputs });
+      refused.inputs = [];
     }
     this.actions.value.push(action);
     return action;

@@ -192,6 +192,19 @@ test("a comment that a node refuses and keeps isn't there twice", async () => {
   expect(sent()).toHaveLength(3);
 });
 
+test("a refused comment that arrives all the same isn't there twice when it is written again", async () => {
+  const page = openPage();
+  let release = () => {};
+  disturb[SEND] = [(call) => ((release = () => void call()), rejectWith(64)())];
+  second.answer = disconnected;
+  await expect(page.addActionAndSendIfCan(comment("hello"), null, address)).rejects.toBe(64);
+  release();
+  chain.mine();
+  await page.addAccount(address).loadUnspents();
+  await page.addActionAndSendIfCan(comment("hello"), null, address);
+  expect(sent()).toHaveLength(1);
+});
+
 test("to unfollow somebody who isn't followed is done, unless one node alone says so", async () => {
   const page = openPage();
   for (const answer of [rejectWith(7), disconnected]) {
