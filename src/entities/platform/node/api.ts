@@ -18,6 +18,8 @@ export interface NodeCallOptions {
   /** The proxy to use, or its id; the current one when absent. */
   proxy?: string | Proxy16;
   rpc?: RpcOptions;
+  /** Who asks sees to it himself that it is asked again. */
+  once?: boolean;
 }
 
 export interface PathOptions {
@@ -87,7 +89,7 @@ export class Api {
     } catch (error) {
       const failure = error ?? NETWORK_FAILURE;
       const code = codeOf(failure);
-      if ((!code || code === TIMED_OUT) && attempt < PROXY_CHANGES) {
+      if ((!code || code === TIMED_OUT) && attempt < PROXY_CHANGES && !options.once) {
         await this.changeProxyIfNeedWithDirect();
         return this.rpc(method, parameters, options, attempt + 1);
       }

@@ -440,6 +440,11 @@ export class Action {
   rejectedByUser(): void {
     this.reject("actions_rejectedByUser");
     this.announce();
+    // at once: the request that carries the payment may hang for minutes, and the pass over all actions with it
+    if (this.isUndecided)
+      takeBack(this)
+        .processingWithIteractions()
+        .catch(() => {});
   }
 
   packError(failure: unknown): string {

@@ -20,7 +20,7 @@ export async function handOver(
 ): Promise<string | undefined> {
   const { api } = account.parent;
   const asked = api.get.proxies().map(async ({ id }) => {
-    const answer: unknown = await api.rpc(method, parameters, { proxy: id });
+    const answer: unknown = await api.rpc(method, parameters, { proxy: id, once: true });
     if (answer !== txid) throw "actions_noAnswer";
     return txid;
   });

@@ -87,3 +87,18 @@ test("a lost payment that one node has by now counts, though the other still lis
   await minutes(8);
   expect([received(), page.addAccount(address).actions.value[0].stage]).toEqual([1, "sent"]);
 });
+
+test("coins that are called off come back while the request that carries them still hangs", async () => {
+  disturb[SEND] = [() => new Promise(() => {})];
+  second.answer = () => new Promise(() => {});
+  void pay();
+  await minutes(0.5);
+  const account = page.addAccount(address);
+  await page.cancelAction(address, account.actions.value[0].id);
+  await minutes(0.1);
+  chain.mine();
+  expect([received(), chain.unspent([address]).map(({ txid }) => txid)]).toEqual([
+    0,
+    expect.arrayContaining([account.actions.value[1].txid]),
+  ]);
+});

@@ -20,9 +20,10 @@ export const needsOther = ({ account, inputs }: Action): boolean =>
     .length > 0;
 
 /** Sends the coins back, unless that is on its way. Until the chain has either of the two, nobody can tell which. */
-export function takeBack({ account, id }: Action): void {
+export function takeBack({ account, id }: Action): Action {
   const isReturn = ({ settings, isOnItsWay }: Action) => settings.takesBack === id && isOnItsWay;
-  if (!account.getActions("transaction", isReturn).length) account.addAction(new Transaction(), 1, { takesBack: id });
+  const [sent] = account.getActions("transaction", isReturn);
+  return sent ?? account.addAction(new Transaction(), 1, { takesBack: id });
 }
 
 /** All nodes refuse what should take coins back: they have the payment, which goes on then, or what it needs is gone. */
