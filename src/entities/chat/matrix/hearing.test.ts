@@ -26,3 +26,15 @@ it("knows a server that was set back although it has told of many events since, 
   await hear("s90_0_0_100_80", "s91_0_0_100_80");
   expect(asked).toEqual([undefined]);
 });
+
+it("takes the state from the latest events when all is told anew", async () => {
+  const member = (membership: string) => ({
+    type: "m.room.member",
+    state_key: "@anna:server",
+    content: { membership },
+  });
+  const room = { state: { events: [member("leave")] }, timeline: { events: [member("invite"), member("join")] } };
+  const answer = { next_batch: "s1", rooms: { join: { "!room": room } } } as unknown as ISyncResponse;
+  await new Hearing().hear(client, {}, async () => answer);
+  expect(room.state.events).toEqual([member("join")]);
+});

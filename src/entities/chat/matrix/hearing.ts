@@ -1,5 +1,5 @@
 import type { MatrixClient } from "matrix-js-sdk";
-import type { ISyncResponse } from "matrix-js-sdk/lib/sync-accumulator";
+import type { IStateEvent, ISyncResponse } from "matrix-js-sdk/lib/sync-accumulator";
 import type { QueryDict } from "matrix-js-sdk/lib/utils";
 import { sleep, withTimeout } from "#shared/lib/timeout";
 
@@ -46,7 +46,7 @@ export class Hearing {
       this.isToHearAll = true; // also when this one fails
       const all = await ask(question);
       this.isToHearAll = false;
-      return all;
+      return withLatestState(all);
     }
     withoutFormerMembership(answer, client.getUserId()!);
     await withoutFalseEnds(answer, client);
@@ -71,6 +71,22 @@ export class Hearing {
     this.isOwed = !isDue;
     return isDue;
   }
+}
+
+/**
+ * The state is told as it was before the events that come with it. A client that has those already passes them over, and would
+ * take the older state for the latest: somebody who left and came back would be out of the room.
+ */
+function withLatestState(answer: ISyncResponse): ISyncResponse {
+  for (const { state, timeline } of Object.values(answer.rooms?.join ?? {})) {
+    if (!state) continue;
+    const latest = new Map(state.events.map((event) => [`${event.type} ${event.state_key}`, event]));
+    for (const event of timeline?.events ?? [])
+      if ("state_key" in event && event.state_key !== undefined)
+        latest.set(`${event.type} ${event.state_key}`, event as IStateEvent);
+    state.events = [...latest.values()];
+  }
+  return answer;
 }
 
 /**
