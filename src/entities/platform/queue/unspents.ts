@@ -221,14 +221,18 @@ export abstract class Unspents {
     return this.actualBalance(addresses, ({ witness }) => witness !== "missing");
   }
 
-  /** In coins. Change counts from the moment it is on its way until the node lists it, since what it comes from doesn't. */
+  /**
+   * In coins. Change counts from the moment it is on its way until the node lists it, since what it comes from doesn't. Of a payment and
+   * its return only one can arrive: the return counts until the payment's change is listed.
+   */
   actualBalance(
     addresses: string[] = [this.address],
     counts: (output: UnspentOutput) => boolean = () => true,
   ): { total: number; actual: number; tempbalance: number } {
     const listed = new Set(this.unspents.value.map(({ txid }) => txid));
+    const isListed = (id?: string) => listed.has(this.actions.value.find((action) => action.id === id)?.txid ?? "");
     const income = this.pending
-      .filter(({ txid = "" }) => !listed.has(txid))
+      .filter(({ id, isUndecided, settings }) => !isListed(id) && !isUndecided && !isListed(settings.takesBack))
       .flatMap(({ outputs = [] }) => outputs.filter(({ address }) => addresses.includes(address)));
     const usable = this.getActualUnspents("withUnconfirmed", addresses).filter(counts);
     const unready = usable.filter((output) => !checkUnspentReadyBlockChain(output));

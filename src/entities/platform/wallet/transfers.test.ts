@@ -331,12 +331,14 @@ describe("nobody hears that a payment did not go out before that is certain", ()
       { to, amount: COIN, isReturning: true },
       null,
     ]);
+    const isWhole = () => balance(queue) > 8.99 * COIN && balance(queue) <= 9 * COIN;
+    expect(isWhole()).toBe(true);
     expect(arrive).toThrow("missing or spent");
     await expect(pay(queue, 1)).rejects.toBe("actions_stillOpen");
     chain.mine();
     await minutes(2);
     expect([openTransfer(queue, from), lostTransfer(queue, from)]).toMatchObject([null, { to, amount: COIN }]);
-    expect(held(from)).toBeGreaterThan(8.99 * COIN);
+    expect([held(from), isWhole()]).toEqual([balance(queue), true]);
     expect([await pay(queue, 1), payments()]).toEqual([true, 1]);
   });
 
