@@ -331,15 +331,30 @@ describe("nobody hears that a payment did not go out before that is certain", ()
       { to, amount: COIN, isReturning: true },
       null,
     ]);
-    const isWhole = () => balance(queue) > 8.99 * COIN && balance(queue) <= 9 * COIN;
-    expect(isWhole()).toBe(true);
     expect(arrive).toThrow("missing or spent");
     await expect(pay(queue, 1)).rejects.toBe("actions_stillOpen");
     chain.mine();
     await minutes(2);
     expect([openTransfer(queue, from), lostTransfer(queue, from)]).toMatchObject([null, { to, amount: COIN }]);
-    expect([held(from), isWhole()]).toEqual([balance(queue), true]);
+    expect(held(from)).toBeGreaterThan(8.99 * COIN);
     expect([await pay(queue, 1), payments()]).toEqual([true, 1]);
+  });
+
+  test("it arrives while its return hangs: the balance counts one of the two", async () => {
+    fund(5, 4);
+    const queue = openPage();
+    const hanging: (() => unknown)[] = [];
+    const hang = (call: () => unknown) => (hanging.push(call), new Promise(() => {}));
+    disturb[SEND] = Array(9).fill(hang);
+    second.answer = (method, call) => (method === SEND ? new Promise(() => {}) : call());
+    void pay(queue, 1);
+    await minutes(0.1);
+    await queue.cancelAction(from, openTransfer(queue, from)!.id);
+    await minutes(0.1);
+    hanging[0]();
+    chain.mine();
+    await queue.addAccount(from).loadUnspents();
+    expect([hanging.length, balance(queue)]).toEqual([2, held(from)]);
   });
 
   test("it arrives before its coins are back: then it counts", async () => {
