@@ -235,6 +235,7 @@ export class Action {
   static restore(account: Account, stored: ActionExport): Action {
     const action = new Action(account, readRecord(stored));
     action.import(stored);
+    delete action.sending; // that page is gone, or holds the lock
     action.#isRestored = true;
     return action;
   }

@@ -84,7 +84,7 @@ test.each<[string, ChainRecord, ChainRecord]>([
 ])("%s that is late doesn't undo a newer one, also after a reload", async (_kind, older, newer) => {
   const late: (() => unknown)[] = [];
   const delay = (call: () => unknown) => (late.push(call), new Promise(() => {}));
-  disturb[SEND] = [delay];
+  disturb[SEND] = Array(9).fill(delay);
   second.answer = (method, call) => (method === SEND ? delay(call) : call());
   for (const isReloaded of [false, true]) {
     const page = openPage();
@@ -93,10 +93,12 @@ test.each<[string, ChainRecord, ChainRecord]>([
     await minutes(0.1);
     if (!isReloaded) page.destroy();
   }
-  second.answer = (_method, call) => call();
   const page = openPage();
+  await minutes(0.1);
+  disturb[SEND] = [];
+  second.answer = (_method, call) => call();
   await page.addActionAndSendIfCan(newer, null, address);
-  expect(late).toHaveLength(2);
+  expect(late).toHaveLength(6); // each page has asked both nodes
   for (const arrive of late) expect(arrive).toThrow("missing or spent");
   await minutes(5);
   chain.mine();
