@@ -1,6 +1,6 @@
 // Installs what is missing; does nothing when all is there. With "browser" it also sees to a browser for the tests.
 import { spawnSync } from "node:child_process";
-import { existsSync, readFileSync, statSync } from "node:fs";
+import { existsSync, readFileSync } from "node:fs";
 import { browserPath } from "./browser.js";
 
 function end(message, status = 1) {
@@ -23,8 +23,18 @@ const [major, minor] = process.versions.node.split(".").map(Number);
 if (major < 20 || (major === 20 && minor < 19))
   end(`This is Node ${process.versions.node}. Kavro Chat needs 20.19 or newer.`);
 
-const time = (file) => (existsSync(file) ? statSync(file).mtimeMs : 0);
-if (time("package-lock.json") > time("node_modules/.package-lock.json")) install("packages", "npm ci --loglevel=error");
+/** By what is in them, not by their age: a fresh copy of the sources may share packages that are there and in use. */
+function hasPackages() {
+  if (!existsSync("node_modules/.package-lock.json")) return false;
+  const [wanted, present] = ["package-lock.json", "node_modules/.package-lock.json"].map(
+    (file) => JSON.parse(readFileSync(file, "utf8")).packages,
+  );
+  return Object.entries(wanted).every(
+    ([name, { integrity, optional }]) =>
+      !name || present[name]?.integrity === integrity || (optional && !present[name]),
+  );
+}
+if (!hasPackages()) install("packages", "npm ci --loglevel=error");
 
 if (process.argv[2] === "browser" && !browserPath) {
   const debianRoot = process.getuid?.() === 0 && readFileSync("/etc/os-release", "utf8").includes("\nID=debian");
