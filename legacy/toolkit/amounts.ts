@@ -17,19 +17,20 @@ export const shownAmount = (amount: number, mask: AmountMask): string =>
   maskValue({ ...mask, ...separators(mask), value: amount.toFixed(mask.precision ?? 0) });
 
 /**
- * What somebody has typed, with or without the signs; 0 for what is no number. People write decimals with a point or a comma,
- * whatever the field does: the last sign begins them, unless it can only part thousands.
+ * What somebody has typed, with or without the signs, as "-1234.5"; empty for what is no number. People write decimals with a
+ * point or a comma, whatever the field does: the last sign begins them, unless it can only part thousands.
  */
-export function readAmount(text: string, mask: AmountMask): number {
-  const { decimal } = separators(mask);
+export function plainAmount(text: string, mask: AmountMask = {}): string {
   const bare = text.replace("-", "").replace(mask.prefix ?? "", "");
   const [number = ""] = /[\d.,]*\d/.exec(bare.replace(/[\s'’]/g, "")) ?? [];
   const at = Math.max(number.lastIndexOf("."), number.lastIndexOf(","));
   const digits = (part: string) => part.replace(/\D/g, "");
   const [whole, rest] = [digits(number.slice(0, at + 1)), number.slice(at + 1)];
   const isRepeated = number.indexOf(number[at]) < at;
-  // "1,500", but not "0,500"
-  const isGroup = number[at] !== decimal && Number(whole) > 0 && rest.length === 3;
-  const amount = Number(at < 0 || isRepeated || isGroup ? whole + rest : `${whole}.${rest}`);
-  return text.trim().startsWith("-") ? -amount : amount;
+  // "1,500", but neither "0,500" nor "1500,250"
+  const isGroup = number[at] !== separators(mask).decimal && /^[1-9]\d{0,2}[.,]\d{3}$/.test(number);
+  const plain = at < 0 || isRepeated || isGroup ? whole + rest : `${whole}.${rest}`;
+  return plain && text.trim().startsWith("-") ? `-${plain}` : plain;
 }
+
+export const readAmount = (text: string, mask: AmountMask): number => Number(plainAmount(text, mask));

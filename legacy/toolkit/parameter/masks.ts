@@ -1,4 +1,6 @@
 /** Which characters a field takes, and which texts are whole. */
+import { plainAmount } from "../amounts.ts";
+
 export interface Format {
   /** Decimals. */
   Precision?: number;
@@ -21,6 +23,8 @@ interface Mask {
   isWhole(text: string): boolean;
   /** Drops what doesn't fit. */
   clean(text: string): string;
+  /** The same while it is being typed, if more fits then. */
+  filter?(text: string): string;
 }
 
 const CHARACTERS = new Map([
@@ -31,14 +35,12 @@ const CHARACTERS = new Map([
 
 function numeric(digits?: number): Mask {
   const clean = (text: string) => {
-    const [whole, ...fraction] = text
-      .trim()
-      .replace(/[^\d.-]|(?!^)-/g, "")
-      .split(".");
-    return fraction.length && digits !== 0 ? `${whole}.${fraction.join("").slice(0, digits)}` : whole;
+    const [whole, fraction] = plainAmount(text).split(".");
+    return fraction && digits !== 0 ? `${whole}.${fraction.slice(0, digits)}` : whole;
   };
+  const filter = (text: string) => text.replace(/[^\d.,\s-]/g, "");
   const options = { alias: "numeric", nullable: true, groupSeparator: ",", autoGroup: true, digits };
-  return { options, clean, isWhole: (text) => !text || (clean(text) === text && /\d/.test(text)) };
+  return { options, clean, filter, isWhole: (text) => clean(text) === text };
 }
 
 const email: Mask = {

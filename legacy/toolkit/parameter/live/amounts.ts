@@ -1,16 +1,21 @@
 /** Amounts of money, and ranges of numbers. */
 import { listen } from "../../selection.ts";
+import { plainAmount } from "../../amounts.ts";
 import { coins } from "../inputs.ts";
+import { maskOf } from "../masks.ts";
 import { mark, type Field } from "./field.ts";
 
 export function bindAmounts(field: Field): void {
   const { parameter, block } = field;
   const isRange = parameter.type !== "cash";
+  const clean = maskOf(parameter.type, parameter.format, parameter.require)?.clean ?? plainAmount;
   const shownCoins = block[0].querySelectorAll(".convertValue");
   for (const [index, input] of block[0].querySelectorAll("input").entries()) {
-    const convert = () => shownCoins[index]?.replaceChildren(String(coins(parameter, input.value) ?? ""));
+    const read = () => clean(input.value) || input.value;
+    const convert = () => shownCoins[index]?.replaceChildren(String(coins(parameter, read()) ?? ""));
     listen(input, "keyup", convert);
     listen(input, "change", () => {
+      input.value = read();
       mark(field, parameter.isValid(input.value));
       parameter.set(input.value, index);
       if (isRange) input.value = parameter.value[index];

@@ -42,13 +42,15 @@ test("the ends of ranges, and amounts with what they are in coins", async () => 
   await type("-", "[index='1']");
   expect(range.value).toEqual([1000.5, ""]);
   expect([...form.querySelectorAll("input")].map(({ value }) => value)).toEqual(["1000.5", ""]);
+  await type("0,5x", "[index='1']");
+  expect(range.value).toEqual([1000.5, 0.5]);
 
   const toBTC = vi.fn((amount) => `${amount} <b>coins</b>`);
   const cash = show({ type: "cash", currency: "USD", app: { store: { cash: { toBTC } } } as any });
   await type("abc", "input");
   expect(cash.value).toBeNull();
   expect(find("[pid]").className).toContain("error");
-  await type("12.5", "input");
+  await type("12,5", "input");
   expect(cash.value).toBe(12.5);
   expect(find(".convertValue").textContent).toBe("12.5 <b>coins</b>");
 });

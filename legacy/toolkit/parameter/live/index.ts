@@ -57,7 +57,8 @@ function bind(parameter: Parameter, places: HTMLElement[]): void {
   const mask = maskOf(parameter.type, parameter.format, parameter.require);
   const inputs = [block[0], ...block[0].querySelectorAll("input")];
   if (mask)
-    for (const input of inputs) if (input.matches("[data-inputmask]:not([notmasked])")) rewriteTyped(input, mask.clean);
+    for (const input of inputs)
+      if (input.matches("[data-inputmask]:not([notmasked])")) rewriteTyped(input, mask.filter ?? mask.clean);
 
   if (parameter.type === "image" || parameter.type === "file") bindFiles(field);
   if (typeof parameter.autoSearch === "function" && parameter.type === "string") bindSuggestions(field);
