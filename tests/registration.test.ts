@@ -178,6 +178,31 @@ test("each refusal of the free coins has its words and a way on; an answer that 
   await page.getByRole("button", { name: "Piet Connected" }).waitFor();
 });
 
+test("coins that one server promises and doesn't send are asked of another one, after a reload too", async () => {
+  const page = await open(await newProfile());
+  const asked: string[] = [];
+  await page.route("**/free/balance", async (route) => {
+    if (asked.push(new URL(route.request().url()).host) > 1) return route.continue();
+    const headers = { "access-control-allow-origin": "*" };
+    await route.fulfill({ headers, json: { data: { txid: "a".repeat(64) } } });
+  });
+  await fillIn(page, "Tess");
+  await press(page, "Continue");
+  await solveCaptcha(page);
+  await complete(page);
+  await page.getByText("Preparing account").waitFor();
+  await page.evaluate(() => {
+    const key = "kavro-chat:registration_profile";
+    const profile = JSON.parse(localStorage[key]);
+    localStorage[key] = JSON.stringify({ ...profile, promisedAt: profile.promisedAt - 130_000 });
+  });
+  await page.reload();
+  await page.getByText("The first coins haven't come").waitFor();
+  await solveCaptcha(page);
+  await page.getByRole("button", { name: "Tess Connected" }).waitFor();
+  expect(new Set(asked).size).toBe(2);
+});
+
 test("who gives up leaves nothing behind, and may begin again at once", async () => {
   await control("fail", "sendrawtransactionwithmessage", { error: 18 }, 2);
   const page = await register("Rosa");

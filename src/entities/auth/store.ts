@@ -79,6 +79,7 @@ export const useAuthStore = defineStore("auth", () => {
 
     register: (profile: RegistrationProfile) => registration.register(state, chat, poll, profile),
     resumeRegistrationPoll: () => void (poll.isRunning || poll.start()),
+    askAgainForCoins: () => registration.askAgainForCoins(state, poll),
     retryRegistration: () => registration.retryRegistration(state, poll),
     retryRegistrationWithNewName: (name: string) => registration.retryRegistrationWithNewName(state, poll, name),
     cancelRegistration: () => registration.cancelRegistration(state, chat, poll),

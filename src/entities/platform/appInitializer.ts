@@ -209,9 +209,10 @@ export class AppInitializer {
     return this.actions.getCurrentAccount()?.getStatus() ?? "not_available";
   }
 
-  getRegistrationProxy(): Promise<{ id: string } | null> {
+  /** One that can pay a newcomer's coins, other than those. */
+  getRegistrationProxy(others?: string[]): Promise<{ id: string } | null> {
     return this.lookUp("getRegistrationProxy", null, async (api) => {
-      const { id } = await withTimeout(api.get.proxywithwallet(), PROXY_CALL_TIMEOUT_MS, "proxywithwallet");
+      const { id } = await withTimeout(api.get.proxywithwallet(others), PROXY_CALL_TIMEOUT_MS, "proxywithwallet");
       return { id };
     });
   }

@@ -21,11 +21,11 @@ const keep = (captcha: Captcha) => sessionVault.set(recordName(NAME), JSON.strin
 
 export const isCaptchaSolved = (): boolean => current()?.isSolved ?? false;
 
-/** Finds a proxy whose wallet for newcomers is ready. */
-export async function findRegistrationProxy(): Promise<{ id: string }> {
+/** Finds a proxy whose wallet for newcomers is ready, other than those. */
+export async function findRegistrationProxy(others?: string[]): Promise<{ id: string }> {
   const platform = await loadPlatform();
   for (let tries = 0; tries < PROXY_TRIES; tries++) {
-    const proxy = await platform.getRegistrationProxy();
+    const proxy = await platform.getRegistrationProxy(others);
     if (!proxy) continue;
     await keep({ proxyId: proxy.id });
     return proxy;
@@ -33,8 +33,8 @@ export async function findRegistrationProxy(): Promise<{ id: string }> {
   throw new Error(`All registration proxies failed (${PROXY_TRIES} attempts)`);
 }
 
-/** A new captcha: from the known proxy, or from another when that one fails. */
-export async function fetchCaptcha(): Promise<{ id: string; img: string }> {
+/** A new captcha: from the known proxy, or from another when that one fails; never from `others`. */
+export async function fetchCaptcha(others?: string[]): Promise<{ id: string; img: string }> {
   const known = current();
   if (known) {
     try {
@@ -43,7 +43,7 @@ export async function fetchCaptcha(): Promise<{ id: string; img: string }> {
       console.warn("[auth] captcha failed, trying another proxy:", error);
     }
   }
-  return askForCaptcha({ proxyId: (await findRegistrationProxy()).id });
+  return askForCaptcha({ proxyId: (await findRegistrationProxy(others)).id });
 }
 
 async function askForCaptcha({ proxyId, captchaId }: Captcha): Promise<{ id: string; img: string }> {
@@ -63,8 +63,11 @@ export async function submitCaptcha(text: string): Promise<void> {
   await keep({ ...captcha, isSolved: true });
 }
 
-/** Ends well when the account has coins or will get them. The request may have succeeded although its answer got lost. */
-export async function requestFreeCoins(address: string): Promise<void> {
+/**
+ * Ends well when the account has coins or will get them, and tells which proxy says so. The request may have succeeded although
+ * its answer got lost.
+ */
+export async function requestFreeCoins(address: string): Promise<string> {
   const captcha = current();
   if (!captcha?.captchaId || !captcha.isSolved) throw new Error("Registration state incomplete");
   const platform = await loadPlatform();
@@ -74,4 +77,5 @@ export async function requestFreeCoins(address: string): Promise<void> {
     const hasCoins = withTimeout(platform.checkUnspents(address), 15_000, "checkUnspents");
     if (!(await hasCoins.catch(() => false))) throw error;
   }
+  return captcha.proxyId;
 }

@@ -27,11 +27,11 @@ export async function register(
   if (!phrase) throw new Error("Registration state incomplete");
   const account = accountFromSecret(phrase);
   actAs(account); // another tab may have signed somebody in meanwhile
-  await requestFreeCoins(account.address);
+  const promisedBy = [await requestFreeCoins(account.address)];
   await keepPhraseOf(account.address, phrase);
 
   // before the account: a page that closes in between must know what is still to be done
-  auth.registrationProfile.value = { ...profile, address: account.address };
+  auth.registrationProfile.value = { ...profile, address: account.address, promisedBy, promisedAt: Date.now() };
   auth.registrationPhase.value = "init";
   auth.registrationPending.value = true;
   await signInLocally(auth, chat, account);
@@ -39,6 +39,16 @@ export async function register(
   startActiveAccount(auth, chat);
   poll.start();
   forgetRecords();
+}
+
+/** Once a captcha of another proxy than those that have sent no coins is solved. */
+export async function askAgainForCoins(auth: AuthState, poll: RegistrationPoll): Promise<void> {
+  const proxy = await requestFreeCoins(auth.address.value!).finally(forgetRecords); // a captcha serves once
+  const profile = auth.registrationProfile.value;
+  if (!profile) return; // the first ones have come meanwhile
+  const promisedBy = [...(profile.promisedBy ?? []), proxy];
+  auth.registrationProfile.value = { ...profile, promisedBy, promisedAt: Date.now() };
+  poll.start();
 }
 
 export function retryRegistration(auth: AuthState, poll: RegistrationPoll): void {

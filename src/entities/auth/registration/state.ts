@@ -1,5 +1,6 @@
 import { StorageSerializers, useStorage } from "@vueuse/core";
 import { computed, ref } from "vue";
+import { settings } from "#shared/config/settings";
 import { storageKey } from "#shared/lib/storedValue";
 
 /** "init": waits for the coins; "broadcasting" and "confirming": the profile is on its way to the chain. */
@@ -13,6 +14,15 @@ export interface RegistrationProfile {
   image?: string;
 }
 
+interface PendingProfile extends RegistrationProfile {
+  address?: string;
+  /** The proxies that have promised its first coins, and when the last one did. */
+  promisedBy?: string[];
+  promisedAt?: number;
+}
+
+/** Coins come within seconds, at worst with the next blocks. */
+const COINS_LATE_MS = 2 * 60_000;
 const CANCEL_AFTER_MS = 10 * 60_000;
 
 /** Survives a reload, and is the same in all tabs. */
@@ -27,16 +37,17 @@ export function createRegistrationState() {
   /** A new account waits for the chain. */
   const registrationPending = stored<boolean>("pending", false);
   /** What is still to be published, and for which account. */
-  const registrationProfile = stored<(RegistrationProfile & { address?: string }) | null>("profile", null);
+  const registrationProfile = stored<PendingProfile | null>("profile", null);
   const registrationPhase = stored<RegistrationPhase>("phase", "init");
   const registrationPollElapsedMs = ref(0);
+  const registrationPollAttempt = ref(0);
   const isFailed = computed(() => registrationPhase.value === "error");
 
   return {
     registrationPending,
     registrationProfile,
     registrationPhase,
-    registrationPollAttempt: ref(0),
+    registrationPollAttempt,
     /** Without the time in which nobody looked. */
     registrationPollElapsedMs,
     registrationErrorMessage: ref<"timeout" | "network" | null>(null),
@@ -44,6 +55,13 @@ export function createRegistrationState() {
     registrationUsernameError: computed(
       () => isFailed.value && !registrationPending.value && registrationProfile.value !== null,
     ),
+    /** The proxies that have promised coins and sent none, while there is another one to ask. */
+    brokenPromises: computed(() => {
+      const { promisedBy = [], promisedAt = Infinity } = registrationProfile.value ?? {};
+      const hasLooked = registrationPhase.value === "init" && registrationPollAttempt.value > 1;
+      const isLate = hasLooked && Date.now() - promisedAt > COINS_LATE_MS;
+      return isLate && promisedBy.length < settings.proxies.length ? promisedBy : null;
+    }),
     canCancelRegistration: computed(
       () => isFailed.value || (registrationPending.value && registrationPollElapsedMs.value >= CANCEL_AFTER_MS),
     ),

@@ -184,10 +184,11 @@ export class Api {
       const tests = await Promise.all(this.#proxies.map((proxy) => proxy.api.actualping()));
       return this.#proxies.filter((_proxy, i) => tests[i]);
     },
-    /** A proxy that can pay a newcomer's coins. One that only promises them must not come first each time. */
-    proxywithwallet: async (): Promise<Proxy16> => {
-      const favourite = rand(0, this.#proxies.length - 1);
-      const asked = this.#proxies.map(async (proxy, i) => {
+    /** A proxy that can pay a newcomer's coins, other than those. One that only promises them must not come first each time. */
+    proxywithwallet: async (others: string[] = []): Promise<Proxy16> => {
+      const proxies = this.#proxies.filter(({ id }) => !others.includes(id));
+      const favourite = rand(0, proxies.length - 1);
+      const asked = proxies.map(async (proxy, i) => {
         if (i !== favourite) await new Promise((resolve) => setTimeout(resolve, HEAD_START_MS));
         const { ready, unspents } = (await proxy.get.info()).info?.wallet?.addresses?.registration ?? {};
         if (!ready || !unspents) throw new Error("no registration wallet");

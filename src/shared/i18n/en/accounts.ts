@@ -72,6 +72,9 @@ export const accounts = {
     "The chosen display name was rejected by the network. Please choose a different name.",
   "register.step1Title": "Preparing account",
   "register.step1Text": "Requesting resources for registration on the network...",
+  "register.noCoinsTitle": "The first coins haven't come",
+  "register.noCoinsText":
+    "An account needs a few coins to register. One server promised them but sent none. Solve one more captcha, and another server will be asked.",
   "register.step2Title": "Registering on the blockchain",
   "register.step2Text":
     "Transaction sent to the blockchain, waiting for confirmation. You may close the page: it goes on when you come back.",
