@@ -255,16 +255,20 @@ describe("what changes a message", () => {
     expect(await db.pendingOps.toArray()).toMatchObject([{ payload: { reactionEventId: "$mine" } }]);
   });
 
-  it("takes a reaction back from a message that is long past", async () => {
-    await write();
-    await react("👍")();
-    const later = Array.from({ length: 600 }, () => incoming({ timestamp: message.timestamp + 1 }));
-    await writer.writeMessages(later);
-    await writer.writeRedaction({ redactedEventId: "$r", roomId: "!elsewhere" });
-    expect((await stored("$m")).reactions).toHaveProperty("👍");
-    await writer.writeRedaction({ redactedEventId: "$r", roomId: ROOM });
-    expect((await stored("$m")).reactions).toEqual({});
-  });
+  it.each([true, false])(
+    "takes a reaction back from a message that is long past, its target noted: %s",
+    async (isNoted) => {
+      await write();
+      await react("👍")();
+      if (!isNoted) await db.syncState.clear(); // as an earlier version has stored it
+      const later = Array.from({ length: 600 }, () => incoming({ timestamp: message.timestamp + 1 }));
+      await writer.writeMessages(later);
+      await writer.writeRedaction({ redactedEventId: "$r", roomId: "!elsewhere" });
+      expect((await stored("$m")).reactions).toHaveProperty("👍");
+      await writer.writeRedaction({ redactedEventId: "$r", roomId: ROOM });
+      expect((await stored("$m")).reactions).toEqual({});
+    },
+  );
 
   it("finds messages and reactions that still wait in a buffer", async () => {
     writer.enableBatching();

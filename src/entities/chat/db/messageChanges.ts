@@ -50,9 +50,6 @@ export interface IncomingEdit {
   encryptedRaw?: RawEvent;
 }
 
-/** The message of a taken-back reaction that an earlier version has stored is looked for among this many of the newest. */
-const REACTION_WINDOW = 500;
-
 export class MessageChanges extends RoomPreviews {
   private readonly early = new EarlyChanges(this.db);
   /** Taken-back events, with the room in which that was said. */
@@ -229,18 +226,13 @@ export class MessageChanges extends RoomPreviews {
   /** Whether the deleted event was a reaction. */
   private async removeReaction(roomId: string, eventId: string): Promise<boolean> {
     await this.early.dropReaction(roomId, eventId);
-    const noted = await targetOf(this.db, eventId);
-    const candidates = noted
-      ? await this.messages.getByEventIds([noted])
-      : await this.messages.getMessages(roomId, REACTION_WINDOW);
-    for (const message of candidates) {
-      const left = message.roomId === roomId && removeReactionEvent(message.reactions, eventId);
-      if (!left) continue;
-      await this.messages.updateReactions(message.eventId!, left);
-      const last = lastReactionOf({ ...message, reactions: left });
-      await this.rooms.updateLastMessageReaction(roomId, message.eventId!, last);
-      return true;
-    }
-    return false;
+    const targetId = await targetOf(this.db, roomId, eventId);
+    const message = targetId ? await this.messages.getByEventId(targetId) : undefined;
+    const left = message?.roomId === roomId && removeReactionEvent(message.reactions, eventId);
+    if (!left) return false;
+    await this.messages.updateReactions(message.eventId!, left);
+    const last = lastReactionOf({ ...message, reactions: left });
+    await this.rooms.updateLastMessageReaction(roomId, message.eventId!, last);
+    return true;
   }
 }
