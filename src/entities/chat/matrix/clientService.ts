@@ -198,6 +198,8 @@ export class MatrixClientService extends ResilientClient {
   }
 
   private noteSync(state: SyncStateName): void {
+    if (this.client?.getSyncStateData()?.fromCache)
+      void this.hearing.hasForgotten(this.client).then((isLost) => isLost && this.hearAll());
     if (state === "PREPARED" || state === "SYNCING") {
       this.chatsReady = true;
       this.clearErrorRetry();

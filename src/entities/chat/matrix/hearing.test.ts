@@ -5,7 +5,7 @@ import { Hearing } from "./hearing";
 
 afterEach(() => void vi.useRealTimers());
 
-const client = { getUserId: () => "@anna:server" } as MatrixClient;
+const client = { getUserId: () => "@anna:server", getRooms: () => [] as unknown } as MatrixClient;
 
 it("knows a server that was set back although it has told of many events since, and hears all once it is time", async () => {
   vi.useFakeTimers();

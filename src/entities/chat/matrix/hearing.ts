@@ -46,6 +46,7 @@ export class Hearing {
       this.isToHearAll = true; // also when this one fails
       const all = await ask(question);
       this.isToHearAll = false;
+      await withLostRooms(all, client);
       return withLatestState(all);
     }
     withoutFormerMembership(answer, client.getUserId()!);
@@ -63,6 +64,24 @@ export class Hearing {
       if (isUnknown && this.mayBeginAnew()) return undefined;
       throw error;
     }
+  }
+
+  /**
+   * At a start: whether the server has forgotten the newest event that the device knows. On a busy server all counts may have
+   * passed the device's place since it was set back.
+   */
+  async hasForgotten(client: MatrixClient): Promise<boolean> {
+    const [newest] = client
+      .getRooms()
+      .filter((room) => room.getMyMembership() === "join")
+      .flatMap((room) => room.getLiveTimeline().getEvents().at(-1) ?? [])
+      .sort((a, b) => b.getTs() - a.getTs());
+    const asking = newest && client.fetchRoomEvent(newest.getRoomId()!, newest.getId()!);
+    const isLost = await asking?.then(
+      () => false,
+      (error: { httpStatus?: number }) => error.httpStatus === 404,
+    );
+    return !!isLost && this.mayBeginAnew();
   }
 
   private mayBeginAnew(): boolean {
@@ -89,6 +108,29 @@ function withLatestState(answer: ISyncResponse): ISyncResponse {
   return answer;
 }
 
+/** Of rooms that were made or joined after the time to which it was set back, a server tells nothing, not even their end. */
+async function withLostRooms(answer: ISyncResponse, client: MatrixClient): Promise<void> {
+  const told = { ...answer.rooms?.join, ...answer.rooms?.invite };
+  const untold = client.getRooms().filter((room) => room.getMyMembership() === "join" && !told[room.roomId]);
+  if (!untold.length) return;
+  const joined = await joinedRooms(client);
+  const ownId = client.getUserId()!;
+  for (const { roomId } of untold) {
+    if (joined?.includes(roomId) !== false) continue;
+    const end = { type: "m.room.member", state_key: ownId, sender: ownId, content: { membership: "leave" } };
+    const event = { ...end, event_id: `$end-of-${roomId}`, origin_server_ts: Date.now() };
+    const room = { state: { events: [] }, timeline: { events: [event] } };
+    answer.rooms = { ...answer.rooms, leave: { ...answer.rooms?.leave, [roomId]: room } } as typeof answer.rooms;
+  }
+}
+
+/** Nothing when the server can't be asked. */
+const joinedRooms = (client: MatrixClient): Promise<string[] | undefined> =>
+  withTimeout(client.getJoinedRooms(), ANSWER_MS, "joined rooms").then(
+    ({ joined_rooms: joined }) => joined,
+    () => undefined,
+  );
+
 /**
  * When somebody writes in the moment in which the account joins, the server may tell its membership as it was before: the
  * room would turn into an invitation again. It stands among the joined ones all the same, so what contradicts that is left
@@ -110,8 +152,8 @@ async function withoutFalseEnds({ rooms }: ISyncResponse, client: MatrixClient):
   for (const pause of [0, SURE_AFTER_MS]) {
     if (!doubtful.length) return;
     await sleep(pause);
-    const answer = await withTimeout(client.getJoinedRooms(), ANSWER_MS, "joined rooms").catch(() => undefined);
-    doubtful = doubtful.filter((roomId) => answer?.joined_rooms.includes(roomId));
+    const joined = await joinedRooms(client);
+    doubtful = doubtful.filter((roomId) => joined?.includes(roomId));
   }
   for (const roomId of doubtful) delete rooms!.leave[roomId];
 }

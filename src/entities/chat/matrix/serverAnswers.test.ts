@@ -9,11 +9,12 @@ const services: Service[] = [];
 let anna: Service;
 let ben: Service;
 let roomId: string;
+let bens: ReturnType<typeof newCredentials>;
 
-async function connected(): Promise<Service> {
+async function connected(credentials = newCredentials()): Promise<Service> {
   const service = new MatrixClientService();
   services.push(service);
-  service.setCredentials(newCredentials());
+  service.setCredentials(credentials);
   await service.init();
   await until(() => service.isUpToDate());
   return service;
@@ -28,7 +29,8 @@ const texts = () =>
     .flatMap((event) => event.getContent().body ?? []);
 
 beforeEach(async () => {
-  [anna, ben] = [await connected(), await connected()];
+  bens = newCredentials();
+  [anna, ben] = [await connected(), await connected(bens)];
   ({ room_id: roomId } = await anna.createRoom({ name: "Garden", invite: [ben.getUserId()!] }));
   await ben.joinRoom(roomId);
   await until(() => membership() === "join" && ben.getRoom(roomId)!.getJoinedMemberCount() === 2);
@@ -75,6 +77,19 @@ it.each([
     expect(asked.filter((address) => address.pathname.endsWith("/sync") && !isSince(address))).toHaveLength(1);
   },
 );
+
+it("knows at a start that the server was set back to before all that the device knows, and which rooms it has lost", async () => {
+  await until(async () => (await ben.client!.store.getSavedSync())?.roomsData.join[roomId]);
+  await ben.client!.store.save(true);
+  distort((answer, { pathname }) => {
+    delete answer.rooms;
+    if (pathname.endsWith("/joined_rooms")) return { joined_rooms: [] };
+    return pathname.includes("/event/") ? 404 : undefined;
+  });
+  ben.destroy();
+  ben = await connected(bens);
+  await until(() => membership() === "leave", 5000);
+});
 
 it("leaves a room only when it is out of it", async () => {
   let lies = 1;
