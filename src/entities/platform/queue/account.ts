@@ -24,7 +24,6 @@ export interface AccountExport {
   actions: { updated: Time; value: ActionExport[] };
 }
 
-const PAUSE_AFTER_PASS_MS = 1000;
 const COINS_ARRIVE_WITHIN = 280 * SECOND;
 const ASK_STATUS_EVERY = MINUTE;
 const ASK_STATUS_LIMIT = 5 * SECOND;
@@ -48,7 +47,6 @@ export class Account extends Unspents {
   #ownWait: UserWaitRecord | null = null;
   #statusAsked: Time = null;
   #askingStatus?: Promise<unknown>;
-  #isPassing = false;
   readonly #announced = new Set<string>();
 
   // ---- registration ----
@@ -147,9 +145,8 @@ export class Account extends Unspents {
     action.rejectedByUser();
   }
 
-  /** Takes every action one step further, one after the other. */
-  async processing(): Promise<void> {
-    if (this.#isPassing) return;
+  /** Takes every action one step further, unless its last one is still under way. */
+  processing(): void {
     const { willChange } = this.unspents;
     if (willChange && !isAhead(willChange.until)) {
       this.unspents.willChange = null;
@@ -157,11 +154,9 @@ export class Account extends Unspents {
     }
     if (this.waitUserAction || !this.isCurrentNetwork()) return;
 
-    this.#isPassing = true;
     const open = this.actions.value.filter(({ completed }) => !completed);
     for (const action of open.toSorted((a, b) => a.priority - b.priority))
-      await action.processingWithIteractions().catch(() => {}); // the action remembers what it needs to
-    setTimeout(() => (this.#isPassing = false), PAUSE_AFTER_PASS_MS);
+      action.processingWithIteractions().catch(() => {}); // the action remembers what it needs to
   }
 
   // ---- rejections ----

@@ -6,7 +6,6 @@ import { makeid } from "../lib/random.ts";
 import { kits, type ChainRecord } from "../records/index.ts";
 import type { Account } from "./account.ts";
 import { assemble, type Assembled } from "./assembly.ts";
-import { checkConfirmation } from "./confirmation.ts";
 import { exclusively } from "./exclusively.ts";
 import { codeOf, errorCodesAndActions, type Code } from "./failures.ts";
 import { lookUpWide } from "./lookup.ts";
@@ -14,7 +13,7 @@ import { ActionOptions, type KindRules, type Payment } from "./options.ts";
 import { planPayment, type PaymentPlan } from "./payment.ts";
 import { endReplaced, takeBack } from "./replacement.ts";
 import { isTooLate, send } from "./sending.ts";
-import { DAY, HOUR, inFuture, isAhead, isWithin, MINUTE, readTime, SECOND, type Time } from "./times.ts";
+import { DAY, HOUR, inFuture, isAhead, readTime, SECOND, type Time } from "./times.ts";
 import type { UnspentOutput } from "./unspents.ts";
 
 export interface TransferCard {
@@ -63,7 +62,7 @@ const SEND_WITHIN = 12 * HOUR;
 /** Whoever comes back after a holiday still learns what became of a payment. */
 const REMEMBER_PAYMENT = 30 * DAY;
 const GUARD = 45 * SECOND;
-const SEND_GUARD = 2 * MINUTE;
+const ASK_EVERY = 65 * SECOND;
 const FIRST_CHECK_MS = 35 * SECOND;
 /** These say "not now". */
 const STAYS_QUEUED: Code[] = [
@@ -78,10 +77,8 @@ const STORED_TIMES = [
   "added",
   "until",
   "sent",
-  "sending",
   "rejectWait",
   "checkedUntil",
-  "tryingsend",
   "updated",
   "checkConfirmationUntil",
 ] as const;
@@ -103,12 +100,9 @@ export class Action {
   updated: Time = null;
   keep: unknown;
 
-  /** Being built by somebody until then. */
-  tryingsend: Time = null;
   /** The record's own check is not asked again until then. */
   checkedUntil: Time = null;
-  /** When the current send began, and the id of its transaction. */
-  sending?: Time;
+  /** The id of what is signed, until a node has it. */
   ttxid?: string;
   /** What is signed. The nodes are given it again and again, until none of them says that a block lacks it. */
   hex?: string;
@@ -119,7 +113,7 @@ export class Action {
   sent: Time = null;
   transaction: string | null = null;
   checkConfirmationUntil: Time = null;
-  /** For other versions in other tabs. */
+  /** How often nodes have been asked about what is signed. */
   attempts = 0;
   completed = false;
   rejected: Code | null = null;
@@ -218,9 +212,9 @@ export class Action {
   // ---- storage ----
 
   export() {
-    const { id, priority, settings, added, until, updated, keep, tryingsend, checkedUntil, sending, ttxid } = this;
+    const { id, priority, settings, added, until, updated, keep, checkedUntil, ttxid } = this;
     const { hex, sent, transaction, checkConfirmationUntil, attempts, completed, rejected, rejectWait } = this;
-    const before = { id, priority, settings, added, until, updated, keep, tryingsend, checkedUntil, sending, ttxid };
+    const before = { id, priority, settings, added, until, updated, keep, checkedUntil, ttxid };
     const after = { hex, sent, transaction, checkConfirmationUntil, attempts, completed, rejected, rejectWait };
     return {
       ...before,
@@ -235,7 +229,6 @@ export class Action {
   static restore(account: Account, stored: ActionExport): Action {
     const action = new Action(account, readRecord(stored));
     action.import(stored);
-    delete action.sending; // that page is gone, or holds the lock
     action.#isRestored = true;
     return action;
   }
@@ -287,11 +280,10 @@ export class Action {
     if (this.rejectWait && !isAhead(this.rejectWait)) this.rejectWait = this.rejected = null;
     if (this.isUndecided) takeBack(this);
     else if (this.rejected) throw this.rejected;
-    if (this.transaction || this.rejected) return checkConfirmation(this);
-    if (isWithin(this.sending, SEND_GUARD)) throw "actions_alreadySending";
-    if (this.ttxid) return send(this);
+    const longest = this.delayedUntil ? Infinity : ASK_EVERY;
+    if (isAhead(this.checkConfirmationUntil, longest)) throw "actions_alreadyCheckConfirmation";
+    if (this.txid) return send(this);
 
-    if (isAhead(this.tryingsend, GUARD)) throw "actions_tryingsend";
     // a payment goes out only where somebody has pressed "Send"; when that page is gone, another tells how it ended
     if (this.isPayment && this.#isRestored)
       throw isTooLate(this) ? this.reject("actions_rejectedFromNodes_ignore") : "actions_tryingsend";
@@ -308,13 +300,8 @@ export class Action {
       judges(this)[1].set(author);
     }
 
-    this.trysend(true);
     if (this.object.canSend) await this.#askRecord();
-    try {
-      await send(this);
-    } finally {
-      this.trysend(false);
-    }
+    await send(this);
   }
 
   /** Ends the action, also one that waits for another attempt. */
@@ -324,28 +311,20 @@ export class Action {
     return (this.rejected = code);
   }
 
-  trysend(isTrying: boolean): void {
-    this.tryingsend = isTrying ? inFuture(GUARD) : null;
-    this.save();
-  }
-
   async #askRecord(): Promise<void> {
     if (isAhead(this.checkedUntil, GUARD)) throw "actions_alreadyCheck";
     this.checkedUntil = inFuture(GUARD);
     const { app } = this.account.parent;
     const may = await new Promise<boolean>((resolve) => this.object.canSend!(app, resolve));
-    if (!may) {
-      this.trysend(false);
-      throw "actions_checkFail";
-    }
+    if (!may) throw "actions_checkFail";
     this.checkedUntil = null;
   }
 
   markSent(): void {
     const { txid, delayedUntil } = this;
     this.transaction = txid!;
-    delete this.sending;
     delete this.ttxid;
+    this.attempts = 1;
     this.sent ??= new Date();
     if (delayedUntil) this.until = new Date(delayedUntil * SECOND + 12 * HOUR);
     this.checkConfirmationUntil = delayedUntil
@@ -356,8 +335,9 @@ export class Action {
 
   /** Before another transaction takes the place of this one. Frees the outputs. */
   forgetSend(): void {
-    for (const name of ["sending", "ttxid", "hex", "outputs"] as const) delete this[name];
-    this.sent = this.transaction = null;
+    for (const name of ["ttxid", "hex", "outputs"] as const) delete this[name];
+    this.sent = this.transaction = this.checkConfirmationUntil = null;
+    this.attempts = 0;
   }
 
   setCompleted(): void {
@@ -441,11 +421,9 @@ export class Action {
   rejectedByUser(): void {
     this.reject("actions_rejectedByUser");
     this.announce();
-    // at once: the request that carries the payment may hang for minutes, and the pass over all actions with it
-    if (this.isUndecided)
-      takeBack(this)
-        .processingWithIteractions()
-        .catch(() => {});
+    if (!this.isUndecided) return;
+    takeBack(this); // while the request that carries the payment may still hang
+    this.account.processing();
   }
 
   packError(failure: unknown): string {

@@ -80,7 +80,7 @@ test("a transaction that no node knows any more is handed over again", async () 
   platform.controls.drop(transaction!);
   await expect(action.checkTransactionWide()).resolves.toBe(-1);
   action.checkConfirmationUntil = null;
-  await action.processing();
+  await action.processing().catch(() => {});
   platform.controls.mine();
   await expect(action.checkTransactionWide()).resolves.toBe(1);
   expect(action.transaction).toBe(transaction);

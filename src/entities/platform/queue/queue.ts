@@ -76,6 +76,7 @@ export class Actions {
     this.#isStarted = false;
     this.#listeners.clear();
     this.#accounts = {};
+    this.#stored = null; // what still runs and saves would write an empty queue
   }
 
   #watchOtherTabs(): void {
@@ -195,7 +196,7 @@ export class Actions {
 
   processing(): void {
     if (this.#isUnsaved) this.save(); // there may be room again
-    for (const account of Object.values(this.#accounts)) void account.processing();
+    for (const account of Object.values(this.#accounts)) account.processing();
   }
 
   addAction(address: string, record: ChainRecord, priority?: number | null, settings?: ActionSettings): Action {

@@ -6,8 +6,11 @@
 import { Transaction } from "../records/index.ts";
 import type { Action } from "./action.ts";
 import { keyOf, lookUpWide } from "./lookup.ts";
+import { spentBy } from "./provenOutputs.ts";
 import { doubtOf } from "./readiness.ts";
 import type { UnspentOutput } from "./unspents.ts";
+
+const MOST_PROVED = 50;
 
 const spendsOneOf = ({ inputs }: Action, outputs: UnspentOutput[] = []): boolean => {
   const keys = new Set(outputs.map(keyOf));
@@ -18,6 +21,18 @@ const spendsOneOf = ({ inputs }: Action, outputs: UnspentOutput[] = []): boolean
 export const needsOther = ({ account, inputs }: Action): boolean =>
   account.getActions(undefined, ({ isOnItsWay, txid }) => isOnItsWay && inputs!.some((input) => input.txid === txid))
     .length > 0;
+
+/** Whether the account has signed another transaction with one of its outputs, on another device: that proves itself. */
+export async function isSpentElsewhere({ account, inputs, txid }: Action): Promise<boolean> {
+  const { provenOutputs } = account.parent;
+  const listed = (await account.updateUnspents(0)) ?? [];
+  const others = new Set(listed.slice(0, MOST_PROVED).map((output) => output.txid));
+  others.delete(txid!);
+  const made = await Promise.allSettled([...others].map((other) => provenOutputs.transaction(other)));
+  const spent = made.flatMap((answer) => (answer.status === "fulfilled" ? spentBy(answer.value) : []));
+  const keys = new Set(spent.map(keyOf));
+  return inputs!.some((input) => keys.has(keyOf(input)));
+}
 
 /** Sends the coins back, unless that is on its way. Until the chain has either of the two, nobody can tell which. */
 export function takeBack({ account, id }: Action): Action {

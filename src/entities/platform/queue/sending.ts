@@ -1,19 +1,22 @@
 /**
- * Signs an action's transaction and hands it to the nodes. What is signed stays: it is stored, and handed over until it has arrived
- * or another has taken its place. The same wish is signed anew only when the outputs of the first transaction are gone.
+ * Signs an action's transaction and hands it to the nodes. What is signed stays: it is stored, and handed to all of them again and again
+ * until it has arrived or another has taken its place. The same wish is signed anew only when the outputs of the first transaction are gone.
  */
+import { withTimeout } from "../../../shared/lib/timeout.ts";
 import type { Action } from "./action.ts";
 import { assemble, nodeCall } from "./assembly.ts";
 import { codeOf, isLostAnswer, MAY_BE_SPENT, type Code } from "./failures.ts";
-import { handOver } from "./handOver.ts";
-import { keyOf, lookUpWide } from "./lookup.ts";
-import { doubtOlder, endReturn, needsOther } from "./replacement.ts";
-import { DAY, HOUR, isAhead, isWithin, MINUTE, SECOND } from "./times.ts";
+import { fateOf } from "./fate.ts";
+import { lookUpWide } from "./lookup.ts";
+import { doubtOlder, endReturn, isSpentElsewhere, needsOther } from "./replacement.ts";
+import { HOUR, inFuture, isAhead, isWithin, MINUTE, SECOND } from "./times.ts";
 
 const PAY_WITHIN = MINUTE;
 const SPEND_WITHIN = 12 * HOUR;
 const GIVE_UP_AFTER = 20 * MINUTE;
-const LOOK_AGAIN_MS = 10 * SECOND;
+const ASK_EVERY = 65 * SECOND;
+/** Whoever takes it later is found out when it is asked again. */
+const PATIENCE_MS = 10 * SECOND;
 const UNEXPLAINED: Code[] = [...MAY_BE_SPENT, 26];
 
 /** A payment is signed at once or never. Should no node take it then, nobody is surprised by it hours later. */
@@ -24,70 +27,82 @@ export function isTooLate({ isPayment, spendsCoins, settings, added, until, hex 
 }
 
 export async function send(action: Action, isRetry = false): Promise<void> {
-  const { account, options, spendsCoins, settings } = action;
-  if (action.txid) action.sending = new Date();
-  else await account.inTurn(() => sign(action, isRetry || spendsCoins));
-  action.save();
+  const { account, options, settings, spendsCoins } = action;
+  const { api, provenOutputs } = account.parent;
+  if (!action.txid) await account.inTurn(() => sign(action, isRetry || spendsCoins));
 
-  // earlier versions have not kept what they signed
-  const isEnded = settings.isOutdated || !action.hex || (!action.sent && isTooLate(action));
-  const failure = isEnded ? "actions_waitConfirmation" : await offer(action);
-  const code = codeOf(failure);
-  const isSpent = MAY_BE_SPENT.includes(code);
-  if (isSpent) await account.updateUnspents(0); // before they are asked for it: what it spends may be gone because it is there
-  const nodes = failure ? await lookUpWide(account.parent.api, action.txid!) : undefined;
+  const { isTaken, failure, open } = await offer(action);
+  if (isTaken && !action.transaction) return action.markSent();
+  const nodes = await lookUpWide(api, action.txid!, account.address);
   if (action.completed) return; // its change was listed meanwhile
-  if (!nodes || nodes.known) return action.markSent();
-  const { unknown, silent } = nodes;
-  // a node had it once, or one that is silent may have it, or what it spends has yet to arrive
-  const patience = spendsCoins || action.sent ? DAY : isSpent ? GIVE_UP_AFTER : 0;
-  const isDoubtful =
-    silent || needsOther(action) ? isWithin(action.added, patience) : isWithin(action.sent, GIVE_UP_AFTER);
-  const isGivenUp = settings.takesBack && unknown && !isWithin(action.added, DAY); // else a dead node would end all payments
-  const isWaiting = isEnded ? !unknown : (isLostAnswer(code) && !isGivenUp) || isDoubtful;
-  // another device has spent the same: that needs no second node
-  const isStale = isSpent && unknown && !action.sent && !needsOther(action) && !areListed(action);
-  const isFinal = isRetry || spendsCoins || settings.isOutdated;
-  if (!isFinal && (isStale || (!isWaiting && ((isSpent && !silent) || !action.hex)))) {
+  const refusal = failure === undefined ? undefined : codeOf(failure);
+  const isSpent = !spendsCoins && MAY_BE_SPENT.includes(refusal!);
+  let silent = Math.max(nodes.silent, nodes.known ? 0 : open + Number(needsOther(action)));
+  if (silent && isSpent && (await isSpentElsewhere(action))) silent = 0;
+  if (nodes.known + nodes.unknown) action.attempts++;
+  action.checkConfirmationUntil = inFuture(ASK_EVERY);
+  const signed = nodes.found && (await provenOutputs.asSigned(action.txid!, nodes.found).catch(() => undefined));
+  if (signed) {
+    account.addUnspentFromTransaction(signed);
+    account.removeInputsFromTransaction(signed);
+    action.outputs = []; // the account has them now
+  }
+  const confirmed = signed ? nodes.confirmed : 0;
+  const { attempts } = action;
+  const isReturn = Boolean(settings.takesBack);
+  const fate = fateOf({ ...nodes, confirmed, silent }, { refusal, attempts, spendsCoins, isReturn });
+
+  if (fate === "arrived") return action.setCompleted();
+  if (fate === "open") {
+    if (nodes.known && !action.transaction) return action.markSent();
+    action.save();
+    throw "actions_waitConfirmation";
+  }
+  if (fate === "spent" && !isRetry) {
     action.forgetSend();
     return send(action, true);
   }
-  if (isWaiting) {
-    action.sending = unknown && isLostAnswer(code) ? undefined : new Date(); // who refuses it is not asked all the time
-    action.save();
-    throw code;
-  }
-
-  delete action.sending;
-  if (settings.takesBack) return endReturn(action);
-  if (code === options.doneCode && !silent) {
+  if (isReturn) return endReturn(action);
+  if (refusal === options.doneCode && !silent) {
     action.forgetSend();
     action.inputs = [];
     return action.setCompleted();
   }
-  if (UNEXPLAINED.includes(code))
+  if (UNEXPLAINED.includes(refusal!))
     action.logerror({ ...nodeCall(action, action.hex!), error: action.packError(failure) });
-  const end = isEnded ? "actions_rejectedFromNodes_ignore" : code;
-  action.reject(settings.isOutdated ? "actions_collision" : end);
+  action.reject(refusal!);
   action.announce();
-  throw action.rejected!;
+  throw refusal;
 }
 
-const areListed = ({ account, inputs }: Action) => {
-  const listed = new Set(account.unspents.value.map(keyOf));
-  return inputs!.every((input) => listed.has(keyOf(input)));
-};
+/** Why it is not handed over any more. */
+function endOf(action: Action): Code | undefined {
+  if (action.settings.isOutdated) return "actions_collision";
+  if (!action.transaction && isTooLate(action)) return "actions_rejectedFromNodes_ignore";
+  return action.hex ? undefined : -25; // earlier versions have not kept what they signed
+}
 
-/** Gives why no node has taken it. */
-async function offer(action: Action): Promise<unknown> {
+/** Gives it to all nodes at once: one could refuse it, keep it to itself, or never answer. `open`: how many have not refused it. */
+async function offer(action: Action): Promise<{ isTaken?: boolean; failure?: unknown; open: number }> {
+  const { account, txid } = action;
+  const end = endOf(action);
+  if (end || action.rejected) return { failure: end, open: 0 };
   const { method, parameters } = nodeCall(action, action.hex!);
-  try {
-    await handOver(action, method, parameters);
-    return undefined;
-  } catch (failure) {
-    if (isLostAnswer(codeOf(failure))) await new Promise((resolve) => setTimeout(resolve, LOOK_AGAIN_MS));
-    return failure;
-  }
+  const { api } = account.parent;
+  const refusals: unknown[] = [];
+  const asked = api.get.proxies().map(async ({ id }) => {
+    try {
+      if ((await api.rpc(method, parameters, { proxy: id, once: true })) === txid) return;
+    } catch (failure) {
+      if (!isLostAnswer(codeOf(failure))) refusals.push(failure);
+    }
+    throw "actions_noAnswer";
+  });
+  const isTaken = await withTimeout(Promise.any(asked), PATIENCE_MS, method).then(
+    () => true,
+    () => false,
+  );
+  return { isTaken, failure: refusals[0], open: asked.length - refusals.length };
 }
 
 /** Stored before a node gets it: after a reload it is handed over again, never built anew beside this one. */
@@ -99,7 +114,7 @@ async function sign(action: Action, isFinal: boolean): Promise<void> {
   const { tx, inputs, outputs } = await assemble(action, isFinal, settings.calculateFee);
   if (action.rejected) throw action.rejected; // called off meanwhile
   if (isPayment && isTooLate(action)) throw "actions_rejectedByTime"; // the device may have slept
-  Object.assign(action, { sending: new Date(), ttxid: tx.getId(), hex: tx.toHex(), inputs, outputs });
+  Object.assign(action, { ttxid: tx.getId(), hex: tx.toHex(), inputs, outputs });
   action.setUpdated();
   account.trigger(action);
   if (!settings.takesBack && !account.parent.hasStored(action.ttxid!)) {

@@ -394,7 +394,7 @@ describe("nobody hears that a payment did not go out before that is certain", ()
 
 test.each([
   ["the other answers", 0],
-  ["a day has passed", 24],
+  ["it has been silent for hours, whatever the device's clock says", 4],
 ])("while one node alone says that coins came back, the next payment waits until %s", async (_end, hours) => {
   fund(5, 4);
   const queue = openPage();
@@ -408,10 +408,11 @@ test.each([
   await minutes(1);
   chain.mine();
   await minutes(30);
+  vi.setSystemTime(Date.now() + 25 * 3_600_000);
+  await minutes(2);
   await expect(sendTransfer(queue, offer, {})).rejects.toBe("actions_stillOpen");
   if (!hours) second.answer = (_method, call) => call();
-  vi.setSystemTime(Date.now() + hours * 3_600_000);
-  await minutes(2);
+  await minutes(hours * 60 + 2);
   expect(openTransfer(queue, from)).toBeNull();
   await pay(queue, 1);
   expect(arrive).toThrow("missing or spent");

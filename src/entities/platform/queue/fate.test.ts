@@ -1,0 +1,31 @@
+import { expect, test } from "vitest";
+import { fateOf, type Concern, type Fate, type Word } from "./fate.ts";
+
+const [WRONG, SPENT] = [64, -25];
+const record = { spendsCoins: false };
+const coins = { spendsCoins: true };
+
+test.each<[string, Fate, Partial<Word>, Partial<Concern>]>([
+  ["all have it in a block", "arrived", { confirmed: 2, known: 2 }, coins],
+  ["a record of which the other node says nothing", "open", { confirmed: 1, known: 1, silent: 1 }, record],
+  ["the same minutes later", "arrived", { confirmed: 1, known: 1, silent: 1 }, { attempts: 5 }],
+  ["but coins take hours", "open", { confirmed: 1, known: 1, silent: 1 }, { ...coins, attempts: 100 }],
+  ["so does what the other denies", "open", { confirmed: 1, known: 1, unknown: 1 }, { attempts: 100 }],
+  ["a dead node holds up coins no longer", "arrived", { confirmed: 1, silent: 1 }, { ...coins, attempts: 200 }],
+  ["one has it, though the other refuses it", "open", { known: 1, unknown: 1 }, { refusal: SPENT, attempts: 300 }],
+  ["no node has answered", "open", { unknown: 1, silent: 1 }, { attempts: 300 }],
+  ["a wrong record, the other node is dead", "refused", { unknown: 1, silent: 1 }, { refusal: WRONG }],
+  ["but the other may have got it before", "open", { unknown: 1, silent: 1 }, { refusal: WRONG, attempts: 2 }],
+  ["coins that one node refuses", "open", { unknown: 1, silent: 1 }, { ...coins, refusal: WRONG }],
+  ["a record whose coins are gone", "spent", { unknown: 2 }, { refusal: SPENT }],
+  ["a payment whose coins are gone", "refused", { unknown: 2 }, { ...coins, refusal: SPENT }],
+  [
+    "a return that one refuses",
+    "open",
+    { unknown: 1, silent: 1 },
+    { ...coins, refusal: SPENT, attempts: 100, isReturn: true },
+  ],
+])("%s: %s", (_case, fate, word, concern) => {
+  const nobody = { confirmed: 0, known: 0, unknown: 0, silent: 0 };
+  expect(fateOf({ ...nobody, ...word }, { ...record, attempts: 1, ...concern })).toBe(fate);
+});
