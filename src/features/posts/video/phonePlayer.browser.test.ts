@@ -3,9 +3,10 @@ import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest"
 import { page } from "vitest/browser";
 import { createApp, h, type App } from "vue";
 import { sound } from "#features/playback/testSound";
+import { LegacyInstanceBridge } from "#entities/platform/instance";
 import { storeTorMode } from "#shared/native/torChoice";
 import VideoPlayer from "./VideoPlayer.vue";
-import { VIDEO_POSITIONS_KEY } from "./videoPositions";
+import { videoPositions } from "./videoPositions";
 
 vi.mock("#shared/native/platform", async (original) => ({
   ...(await original<object>()),
@@ -52,12 +53,14 @@ test("a phone plays the file itself, one at a time, and goes on where it was lef
   await page.getByRole("button", { name: "Play" }).click();
   await expect.poll(() => videos()[1]?.currentTime).toBeGreaterThan(0);
   expect(videos()[0].paused).toBe(true);
-  expect(Object.keys(JSON.parse(localStorage.getItem(VIDEO_POSITIONS_KEY)!))).toEqual([URLS[0]]);
+  expect(Object.keys(videoPositions().load())).toEqual([URLS[0]]);
   app.unmount();
 
   show(URLS.slice(0, 1), { autoplay: true });
   await expect.poll(() => videos()[0]?.currentTime).toBeGreaterThan(29);
   expect(videos()[0].paused).toBe(false);
+  LegacyInstanceBridge.setUserAddress("PBoris");
+  expect(videoPositions().load()).toEqual({});
 });
 
 test("a file that fails is tried three times more, ever later, before the service's own player comes", async () => {

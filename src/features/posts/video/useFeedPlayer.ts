@@ -1,7 +1,7 @@
 import { useElementVisibility, useEventListener, useTimeoutFn } from "@vueuse/core";
 import { onScopeDispose, ref, watch, type Ref } from "vue";
 import { soundStarts } from "#shared/lib/soloPlayback";
-import { loadVideoPositions, saveVideoPosition } from "./videoPositions";
+import { videoPositions } from "./videoPositions";
 
 /** "idle": no source is attached. "ready": its length is known. */
 export type FeedPlayerState = "idle" | "loading" | "ready" | "playing" | "paused" | "error";
@@ -41,6 +41,7 @@ export function useFeedPlayer({
   const duration = ref(0);
   const buffered = ref(0);
   const isMuted = ref(startMuted);
+  const positions = videoPositions();
   let retries = 0;
 
   function load(): void {
@@ -61,7 +62,7 @@ export function useFeedPlayer({
 
   function keepPosition(): void {
     const isKnown = state.value === "playing" || state.value === "paused";
-    if (persistKey && isKnown) saveVideoPosition(persistKey, currentTime.value, duration.value);
+    if (persistKey && isKnown) positions.save(persistKey, currentTime.value, duration.value);
   }
 
   const release = useTimeoutFn(() => state.value === "paused" && unload(), RELEASE_AFTER_MS, { immediate: false });
@@ -98,7 +99,7 @@ export function useFeedPlayer({
   on("loadedmetadata", (video) => {
     duration.value = video.duration;
     state.value = "ready";
-    const left = persistKey ? loadVideoPositions()[persistKey]?.pos : undefined;
+    const left = persistKey ? positions.load()[persistKey]?.pos : undefined;
     if (left) seek(left);
     if (autoplay && isInView.value) void play();
   });

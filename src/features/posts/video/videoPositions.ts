@@ -1,7 +1,6 @@
-import { storeCommonRecord } from "#shared/lib/commonRecords";
+import { signedInAddress } from "#entities/platform/instance";
+import { storeIfRoom } from "#shared/lib/storageRoom";
 
-/** Where each video was left, in the browser's storage. */
-export const VIDEO_POSITIONS_KEY = "kavro-video-positions";
 const MAX = 50;
 /** So near to its start or end, a video begins anew. */
 const MARGIN_S = 5;
@@ -13,26 +12,25 @@ interface Position {
   at: number;
 }
 
-let positions: Record<string, Position> | undefined;
+/** Where the reader has left each video. A player that closes because another account is chosen still writes to its own's. */
+export function videoPositions() {
+  const name = `kavro-video-positions:${signedInAddress()}`;
 
-export const loadVideoPositions = (): Record<string, Position> => (positions ??= readStored());
-
-function readStored(): Record<string, Position> {
-  try {
-    return JSON.parse(localStorage.getItem(VIDEO_POSITIONS_KEY) ?? "null") ?? {};
-  } catch {
-    return {};
+  function load(): Record<string, Position> {
+    try {
+      return JSON.parse(localStorage.getItem(name) ?? "null") ?? {};
+    } catch {
+      return {};
+    }
   }
-}
 
-export function saveVideoPosition(key: string, pos: number, duration: number): void {
-  const others = Object.entries(loadVideoPositions()).filter(([other]) => other !== key);
-  const isUnderWay = pos >= MARGIN_S && !(pos > duration - MARGIN_S);
-  const all = isUnderWay ? [...others, [key, { pos, at: Date.now() }] as const] : others;
-  positions = Object.fromEntries(all.toSorted(([, a], [, b]) => b.at - a.at).slice(0, MAX));
-  try {
-    storeCommonRecord(VIDEO_POSITIONS_KEY, JSON.stringify(positions));
-  } catch {
-    // the storage is full or closed: it is known until the page goes
+  function save(key: string, pos: number, duration: number): void {
+    const others = Object.entries(load()).filter(([other]) => other !== key);
+    const isUnderWay = pos >= MARGIN_S && !(pos > duration - MARGIN_S);
+    const all = isUnderWay ? [...others, [key, { pos, at: Date.now() }] as const] : others;
+    const newest = all.toSorted(([, a], [, b]) => b.at - a.at).slice(0, MAX);
+    storeIfRoom(name, JSON.stringify(Object.fromEntries(newest)));
   }
+
+  return { load, save };
 }
