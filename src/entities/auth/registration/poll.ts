@@ -18,8 +18,11 @@ const LONGEST_DELAY_MS = 60_000;
 const GIVE_UP_MS = 30 * 60_000;
 const GIVE_UP_AFTER_ERRORS = 5;
 const NAME_REFUSED = 18;
-/** After a page was closed in the middle of sending the profile, the next one holds back for two minutes. */
-const UNDER_WAY = new Set<unknown>(["actions_tryingsend", "actions_alreadySending"]);
+/**
+ * What passes. After a page was closed in the middle of sending the profile, the next one holds back for two minutes. And coins that only
+ * one proxy knows are made up, or new.
+ */
+const PASSING = new Set<unknown>(["actions_tryingsend", "actions_alreadySending", "-5"]);
 
 /** What one run of the poll knows. A new run makes the older one's answers worthless. */
 interface Run {
@@ -108,7 +111,7 @@ export class RegistrationPoll {
       if (this.run !== run) return;
       console.warn("[auth] registration:", error);
       if (auth.registrationProfile.value && extractErrorCode(error) === NAME_REFUSED) return this.refuseName();
-      if (!UNDER_WAY.has(error) && ++run.errors === GIVE_UP_AFTER_ERRORS) return this.fail("network");
+      if (!PASSING.has(error) && ++run.errors === GIVE_UP_AFTER_ERRORS) return this.fail("network");
     } finally {
       run.isLooking = false;
     }

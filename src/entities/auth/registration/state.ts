@@ -58,8 +58,7 @@ export function createRegistrationState() {
     /** The proxies that have promised coins and sent none, while there is another one to ask. */
     brokenPromises: computed(() => {
       const { promisedBy = [], promisedAt = Infinity } = registrationProfile.value ?? {};
-      const hasLooked = registrationPhase.value === "init" && registrationPollAttempt.value > 1;
-      const isLate = hasLooked && Date.now() - promisedAt > COINS_LATE_MS;
+      const isLate = !isFailed.value && registrationPollAttempt.value > 1 && Date.now() - promisedAt > COINS_LATE_MS;
       return isLate && promisedBy.length < settings.proxies.length ? promisedBy : null;
     }),
     canCancelRegistration: computed(
