@@ -70,7 +70,7 @@ test("what is written to somebody new waits while the servers differ about their
   await page.reload();
   await page.getByRole("searchbox").fill("Clara_K");
   await page.getByRole("button", { name: /^Clara_K/ }).click();
-  await page.getByText("say different things about the encryption keys of Clara_K").waitFor();
+  await page.getByText("agree yet on the encryption keys of Clara_K").waitFor();
   await page.unroute("**/_matrix/**", slowly);
   await say(page, "Can you read me?");
   await hers.getByText("Anna_K", { exact: true }).first().click();
@@ -78,7 +78,7 @@ test("what is written to somebody new waits while the servers differ about their
   expect(await hers.getByRole("log").getByText("Can you read me?").count()).toBe(0);
   isLying = false;
   await hers.getByRole("log").getByText("Can you read me?").waitFor();
-  await page.getByText("say different things").waitFor({ state: "detached" });
+  await page.getByText("agree yet on").waitFor({ state: "detached" });
 });
 
 test("the first text from a new device is read, whatever keys and numbers one server makes up while the honest one is slow", async () => {
@@ -102,6 +102,29 @@ test("the first text from a new device is read, whatever keys and numbers one se
   await fresh.getByText("Boris_S").first().click();
   await say(fresh, "Written at once");
   await his.getByRole("log").getByText("Written at once").waitFor();
+});
+
+test("nothing is sealed with keys that one server made up while the other was away, if an older text doesn't open with them", async () => {
+  const [anna, boris, mallory] = await Promise.all(["Anna_D", "Boris_D", "Mallory_D"].map(newAccount));
+  const [page, his] = await Promise.all([signIn(anna), signIn(boris)]);
+  await meet([page, "Anna_D"], [his, "Boris_D"]);
+  await page.close();
+  const [, { host, port }] = (await readSettings()).proxies;
+  const honest = `**://${host}:${port}/**`;
+  const fresh = await openPage("#/login", {
+    async prepare(opened) {
+      const lie = (profile: Profile) => ({ ...profile, k: mallory.chatKeys.join() });
+      await lieTo(opened, (profile) => (profile.address === boris.address ? lie(profile) : profile));
+      await opened.route(honest, (route) => route.abort());
+    },
+  });
+  await fresh.getByRole("textbox").fill(anna.phrase);
+  await fresh.keyboard.press("Enter");
+  await fresh.getByText("Boris_D").first().click();
+  await fresh.getByText("encryption keys of Boris_D").waitFor();
+  await say(fresh, "Only for you");
+  await fresh.unroute(honest);
+  await his.getByRole("log").getByText("Only for you").waitFor();
 });
 
 test("a new name arrives although one server hears of it seconds later", async () => {

@@ -121,6 +121,11 @@ export class AppInitializer {
     await this.hsdk.userInfo.acceptKeys(address, keys, provenId);
   }
 
+  /** No message to that person is encrypted with the keys that one proxy alone names. */
+  async doubtKeys(address: string): Promise<void> {
+    await this.hsdk.userInfo.doubtKeys(address);
+  }
+
   /** The keys and number that each proxy names, while they differ and nothing has shown yet who is right. */
   getKeyClaims(address: string): KeyClaim[] {
     return this.hsdk.userInfo.keyClaims(address);

@@ -156,6 +156,7 @@ export class ChatRun {
       correctUsersInfo: (ids) => correctMemberKeys(ids, own.userinfo),
       acceptKeys: async (id, keys, provenId) =>
         (await loadPlatform()).acceptKeys(hexDecodeName(id), keys, provenId as number | undefined),
+      doubtKeys: async (id) => (await loadPlatform()).doubtKeys(hexDecodeName(id)),
       isTetatetChat: (room) => matrixKit.isTetatetChat(room),
       stillToInvite: chat.stillToInvite,
     });

@@ -113,6 +113,18 @@ describe("one-to-one texts", () => {
     expect(await say(fresh, "now", parties[1])).toEqual(["now"]);
   });
 
+  it.each([true, false])("tell whether keys are true that one server alone names (%s)", async (areTrue) => {
+    const { shared, parties } = await meet(true, "aa", "bb");
+    const text = eventOf("bb", await parties[1].room.encryptEvent("hi"));
+    const { keys } = shared.profiles.get(areTrue ? "bb" : "aa")!;
+    shared.profiles.set("bb", { id: "bb", keys, source: { id: 2, unconfirmed: true } });
+    const { room } = await shared.join("aa");
+    await room.prepare();
+    await room.decryptEvent(text).catch(() => {});
+    expect(room.canBeEncrypt()).toBe(areTrue);
+    expect(room.withDisputedKeys()).toEqual(areTrue ? [] : ["bb"]);
+  });
+
   it("open in a crowd with a single load of keys, and the pair's own is computed once", async () => {
     const { shared, parties } = await meet(true, "aa", "bb");
     const events = await Promise.all(

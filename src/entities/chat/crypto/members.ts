@@ -102,11 +102,28 @@ export class RoomMembers {
 
   /** Keys that one server alone has named are used only as long as no other answers. */
   confirm(ids: readonly string[]): Promise<void> {
-    const isUnsure = ({ unconfirmed, isProven }: NonNullable<MemberKeys["source"]>) => unconfirmed && !isProven;
-    return this.load(
-      ids.filter((id) => isUnsure(this.#keys.get(id)?.source ?? {})),
-      { force: true, minAgeMs: CONFIRM_MS },
-    );
+    return this.load(ids.filter(this.#isUnsure), { force: true, minAgeMs: CONFIRM_MS });
+  }
+
+  #isUnsure = (id: string): boolean => {
+    const { unconfirmed, isProven } = this.#keys.get(id)?.source ?? {};
+    return !!unconfirmed && !isProven && this.hasKeys(id);
+  };
+
+  /**
+   * A text of somebody whose keys one server alone has named tells whether they are true. One that doesn't open does so only where the keys
+   * of all `others` who can read it are sure.
+   */
+  async judge(sender: string, others: readonly string[], hasOpened: boolean): Promise<void> {
+    if (!this.#isUnsure(sender) || (!hasOpened && others.some(this.#isUnsure))) return;
+    const { helpers } = this.session;
+    const { keys, source } = this.#keys.get(sender)!;
+    if (hasOpened) await helpers?.acceptKeys(sender, keys, source?.id);
+    else await helpers?.doubtKeys?.(sender);
+    const judged = hasOpened
+      ? { keys, source: { ...source, isProven: true } }
+      : { keys: [], claims: [{ keys, source }] };
+    this.session.spreadKeys([{ id: sender, ...judged }]);
   }
 
   async #request(ids: string[], forceUpdate: boolean): Promise<void> {
@@ -152,14 +169,14 @@ export class RoomMembers {
   claimsAbout = (ids: readonly string[]): number =>
     Math.max(0, ...ids.map((id) => this.#keys.get(id)?.claims?.length ?? 0));
 
-  /** A text could be read as that claim has it. */
+  /** A text could be read as that claim has it. What it tells of its sender stays. */
   async prove(ids: readonly string[], claim: number): Promise<void> {
     for (const id of ids) {
       const user = this.#keys.get(id);
       const proven = user?.claims?.[claim];
-      if (!proven) continue;
+      if (!proven || (ids.length > 1 && user.source?.isProven)) continue;
       await this.session.helpers?.acceptKeys(id, proven.keys, proven.source?.id);
-      this.session.spreadKeys([{ ...user, ...proven }]);
+      this.session.spreadKeys([{ ...user, ...proven, source: { ...proven.source, isProven: true } }]);
     }
   }
 

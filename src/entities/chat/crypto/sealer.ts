@@ -108,12 +108,19 @@ export class RoomSealer {
     });
     const found = atOnce ?? (await findStored?.());
     if (found !== undefined) return found;
+    const { sender } = sealed;
+    const others = read.ids.filter((id) => id !== sender && id !== this.myId);
     try {
-      return await this.#openAsKnown(read);
-    } catch (error) {
-      const text = await this.#openAsClaimed(read, sealed.sender);
-      if (text === undefined) throw error;
+      const text = await this.#openAsKnown(read);
+      if (sender !== this.myId) await this.members.judge(sender, others, true);
       return text;
+    } catch (error) {
+      const text = await this.#openAsClaimed(read, sender);
+      if (text !== undefined) return text;
+      // the order in the texts of earlier versions is a guess
+      if (isSealBroken(error) && sender !== this.myId && read.order !== 1)
+        await this.members.judge(sender, others, false);
+      throw error;
     }
   }
 

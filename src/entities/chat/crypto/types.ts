@@ -71,6 +71,8 @@ export interface HcryptoHelpers {
    * text could be read with them and with that profile id.
    */
   acceptKeys(id: string, keys: string[], provenId?: unknown): Promise<void>;
+  /** No text of that person opens with the keys that only one server names: they wait for another's word. */
+  doubtKeys?(id: string): Promise<void>;
   isTetatetChat(room: Room): boolean;
   /** Hex names of those whose invitations to the room are still to go out. */
   stillToInvite?(roomId: string): string[];

@@ -6,7 +6,11 @@ const robert = { ...boris, n: "Robert" };
 const stranger = { ...boris, k: "false" };
 const keyless = { ...boris, k: "" };
 const heard = { ...boris, unconfirmed: true };
-const disputed = { ...heard, k: undefined, claims: [{ id: 2, k: "true" }] };
+const claims = [
+  { id: 2, k: "false" },
+  { id: 2, k: "true" },
+];
+const disputed = { ...heard, k: undefined, claims };
 const doubted: RawProfile = { ...heard, n: "", disputed: ["n"] };
 const inUse: RawProfile = { address: "PBoris", n: "", k: "true", unconfirmed: true, isProven: true };
 
@@ -27,6 +31,7 @@ const others: Case[] = [
     { ...heard, k: undefined, claims: [{ k: "false" }, { k: "true" }] },
   ],
   ["two keys, and one falls silent", disputed, [stranger], disputed],
+  ["keys that a text has refuted, and another's", { ...disputed, claims: claims.slice(0, 1) }, [boris], disputed],
   ["two names, and one falls silent", doubted, [{ ...robert, a: "Hi" }], { ...heard, n: "", a: "Hi" }],
   ["two names, and then the same", doubted, [robert, robert], robert],
   ["two keys, and then the same", disputed, [boris, boris], boris],

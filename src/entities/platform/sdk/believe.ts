@@ -68,7 +68,12 @@ export function believe(
   const sure = known?.unconfirmed ? undefined : known;
   const proven = known?.isProven ? known : sure;
   if (!named.length) return isAlone ? known : proven;
-  if (isAlone && known?.claims) return known; // whoever is left may be the one that lied
+  if (isAlone && known?.claims) {
+    // whoever is left may be the one that lied; a text will tell
+    const [{ id, k }] = named;
+    const isNews = known.claims.length < 2 && known.claims[0].k !== k;
+    return isNews ? { ...known, claims: [...known.claims, { id, k }] } : known;
+  }
 
   const [first] = named;
   const texts = hasOthers ? (agreedBy(said, printWithoutKeys) ?? sure) : first;

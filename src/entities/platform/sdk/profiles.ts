@@ -146,6 +146,13 @@ export class Profiles {
     await cache.save(address, { ...known, k: keys.join(), id: provenId ?? known.id, isProven: true });
   }
 
+  /** A text has shown that these keys, which one proxy alone has named, are not the person's. */
+  async doubtKeys(address: string): Promise<void> {
+    const known = this.#cache.get(address);
+    if (known?.unconfirmed && !known.isProven && !known.claims)
+      await this.#cache.save(address, { ...known, k: undefined, claims: [{ id: known.id, k: known.k }] });
+  }
+
   /** What each proxy says of the person, while they differ about keys or number. */
   keyClaims = (address: string): KeyClaim[] => this.#cache.get(address)?.claims ?? [];
 

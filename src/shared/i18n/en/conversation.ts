@@ -41,7 +41,7 @@ export const conversation = {
     "{names} have come into your conversation. Your messages are waiting. May they read what you write here?",
   ],
   "chat.keysDisputed":
-    "The platform's servers say different things about the encryption keys of {names}. Your messages will be sent once they agree.",
+    "The platform's servers don't agree yet on the encryption keys of {names}. Your messages will be sent once they do.",
   "chat.nobodyElse": "Nobody else is in this group. What you write will be sent once somebody joins.",
   "chat.yes": "Yes",
   "chat.no": "No",
