@@ -1,4 +1,6 @@
 /** The sound of a message as a row of bars. */
+import { workInTurns } from "#shared/lib/eventLoop";
+
 const BARS = 40;
 const UNKNOWN = 0.15;
 const LEAST = 0.08;
@@ -23,10 +25,11 @@ export async function measureWaveform(url: string, seconds: number): Promise<num
     const coarse = new OfflineAudioContext(1, 1, 8000);
     const samples = (await coarse.decodeAudioData(file)).getChannelData(0);
     const size = Math.floor(samples.length / BUCKETS);
-    return Array.from({ length: BUCKETS }, (_, i) => {
+    const levelOf = (i: number) => {
       const bucket = samples.subarray(i * size, (i + 1) * size);
       return bucket.reduce((sum, sample) => sum + Math.abs(sample), 0) / size;
-    });
+    };
+    return await Promise.all(Array.from({ length: BUCKETS }, (_, i) => workInTurns(() => levelOf(i))));
   } catch {
     return undefined;
   }
