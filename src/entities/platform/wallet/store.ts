@@ -28,8 +28,6 @@ export const useWalletStore = defineStore("wallet", () => {
   const openTransfer = shallowRef<transfers.OpenTransfer | null>(null);
   /** Turned out later not to have gone out; until its sender knows that. */
   const unsentTransfer = shallowRef<transfers.LostTransfer | null>(null);
-  /** A call tells the caller how it ends. */
-  let isSending = false;
   /** Went out, while the receivers don't know of them yet. */
   const untoldTransfers = shallowRef<transfers.SentTransfer[]>([]);
 
@@ -122,14 +120,7 @@ export const useWalletStore = defineStore("wallet", () => {
 
   /** True when the coins are on their way, false when that isn't known yet. Throws the reason why they are not. */
   async function sendTransfer(offer: transfers.TransferOffer, card: TransferCard): Promise<boolean> {
-    const opened = await queueOf(offer.from);
-    if (isSending) throw new Error("the last transfer is still being sent");
-    isSending = true;
-    try {
-      return await transfers.sendTransfer(opened, offer, card);
-    } finally {
-      isSending = false;
-    }
+    return transfers.sendTransfer(await queueOf(offer.from), offer, card);
   }
 
   /** Its coins come back, unless it arrives before. */
