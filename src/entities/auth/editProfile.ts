@@ -15,9 +15,9 @@ export async function editUserData(auth: AuthState, fields: ProfileTexts): Promi
   if (!account) throw new Error("Not authenticated");
   const { address, privateKey } = account;
   const platform = await loadPlatform();
-  let published: Awaited<ReturnType<typeof platform.loadProfileToSign>>;
+  let published: Awaited<ReturnType<typeof platform.people.toSign>>;
   try {
-    published = await platform.loadProfileToSign(address);
+    published = await platform.people.toSign(address);
   } catch (error) {
     return { success: false, reason: "network", error: String(error) };
   }

@@ -22,7 +22,7 @@ const { controls, close } = await openPlatform();
 afterAll(close);
 const service = await loadPlatform();
 await service.initApi();
-const { userInfo } = service.hsdk;
+const userInfo = service.people;
 
 const newState = (person = alice) =>
   ({
@@ -102,7 +102,9 @@ it.each([
     await begin();
     const { address } = newcomer;
     const isThere = async () => (await service.loadUsersInfoRaw([address])).length > 0;
-    await service.registerUserProfile(address, { name: trouble }, newcomer.chatKeys);
+    const register = () => service.registerUserProfile(address, { name: trouble }, newcomer.chatKeys);
+    await Promise.all([register(), register()]);
+    expect(service.actions.getAccounts()[address].getActions("userInfo")).toHaveLength(1);
     expect(await isThere()).toBe(false);
     controls.mine();
     expect(await isThere()).toBe(true);

@@ -46,11 +46,11 @@ export async function fetchUserInfo(state: AuthState, { update = false } = {}): 
     await withTimeout(platform.initializeAndFetchUserData(address, adopt, { update }), 15_000, "fetchUserInfo");
     if (state.activeAddress.value !== address) return;
     state.isPlatformSilent.value = false;
-    state.isProfileUnclear.value = platform.isUnclear(address);
+    state.isProfileUnclear.value = platform.people.isUnclear(address);
     if (state.isProfileUnclear.value && state.userInfo.value?.unconfirmed) state.userInfo.value = null;
     if (state.isProfileUnclear.value)
       retryTimer = setTimeout(() => void fetchUserInfo(state, { update: true }), RETRY_MS);
-    else void platform.hearLateWord([address]).then((isNews) => (isNews ? fetchUserInfo(state) : undefined));
+    else void platform.people.hearLateWord([address]).then((isNews) => (isNews ? fetchUserInfo(state) : undefined));
   } catch (error) {
     console.warn("[auth] fetchUserInfo failed:", error);
     state.isPlatformSilent.value = true;

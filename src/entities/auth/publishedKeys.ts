@@ -25,7 +25,7 @@ export async function checkPublishedKeys(state: AuthState): Promise<void> {
     const own = ownPublicKeys(account.privateKey).join();
     if (platform.getRawUserProfile(address)?.k === own) found = "published";
     else {
-      const published = await platform.loadProfileToSign(address);
+      const published = await platform.people.toSign(address);
       if (published?.k === own) found = "published";
       else if (published && published.k === undefined) found = "unknown";
       else found = (await platform.checkUnspents(address)) ? "missing" : "missing-no-coins";
@@ -49,7 +49,7 @@ export async function republishKeys(state: AuthState): Promise<KeyRepublishResul
   let failed = "rpc-failed";
   try {
     const platform = await loadPlatform();
-    const published = await platform.loadProfileToSign(account.address);
+    const published = await platform.people.toSign(account.address);
     failed = "broadcast-failed";
     if (published?.k === keys.join()) return { state: "already-ok", keys: keys.length };
     if (!(await platform.checkUnspents(account.address))) return { state: "needs-funds" };

@@ -36,9 +36,8 @@ function wipeRecordsOf(address: string): void {
 
 async function forgetOnPlatform(address: string): Promise<void> {
   const platform = await loadPlatform();
-  platform.clearPendingUserInfoAction(address);
   platform.actions.removeAccount(address);
-  await platform.hsdk.userInfo.forget(address);
+  await platform.people.forget(address);
 }
 
 /** Removes everything that an account has left on this device under its own name, but for its session. */

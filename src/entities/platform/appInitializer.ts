@@ -10,14 +10,12 @@ import { hasCoins, ownerOfName } from "./accountLookups";
 import { ChainHeight } from "./chainHeight";
 import { fetchProfileFeed, fetchSubscribedChannels, type ProfileFeedOptions } from "./channelCalls";
 import { legacyAppConfig, LegacyInstanceBridge } from "./instance";
-import { legacy, type Action, type Api } from "./legacy";
+import { legacy, type Api } from "./legacy";
 import type { PlatformProfile, RawProfile } from "./legacy";
-import type { KeyClaim } from "./sdk/profiles";
 import { chainAhead } from "./node/chainTime";
-import { asking, type Confirmed } from "./node/witnesses";
+import { asking } from "./node/witnesses";
 import { callNodeWithFailover, configureNodes, unwrapRpcResult } from "./nodeFailover";
-import { ProfileBroadcasts } from "./profileBroadcasts";
-import { sendProfile, type EditUserDataResult } from "./profileEdit";
+import { sendFirstProfile, sendProfile, type EditUserDataResult } from "./profileEdit";
 import { profileRecord, typedText, type ProfileTexts } from "./profileRecord";
 import { loadLegacyScripts } from "./scriptLoading";
 import { LAST_LEGACY_SCRIPTS } from "./lastScriptNames";
@@ -26,14 +24,14 @@ import { mapSearchUserRecords, type SearchUserRecord } from "./userSearch";
 
 /** A search shows after the first of these times what has been found by then. */
 const SEARCH_PATIENCE_MS = [300, 2000];
-const PROFILE_BROADCAST_TIMEOUT_MS = 45_000;
 
 export class AppInitializer {
   readonly api = new legacy.Api!(legacyAppConfig);
   readonly actions = new legacy.Actions!(legacyAppConfig, this.api);
   readonly hsdk = new legacy.hSDK!({ actions: this.actions, api: this.api, app: legacyAppConfig });
+  /** What is known of them, and how surely. */
+  readonly people = this.hsdk.userInfo;
   private readonly height = new ChainHeight(this.api);
-  private readonly broadcasts = new ProfileBroadcasts(this.actions);
 
   constructor() {
     configureNodes(legacyAppConfig.options.listofproxies);
@@ -93,69 +91,22 @@ export class AppInitializer {
       if (profile) callback?.(profile);
       return profile;
     };
-    await this.hsdk.userInfo.load(addresses, false, update);
-    this.hsdk.userInfo.settling(address)?.then(tell, () => {}); // a change that other proxies are asked about
+    await this.people.load(addresses, false, update);
+    void this.people.compare([address]).then((open) => open.length && tell());
     return tell();
   }
 
-  hasMet(address: string): Promise<boolean> {
-    return this.hsdk.userInfo.hasMet(address);
-  }
-
   async loadUsersInfo(addresses: string[], { update = false } = {}): Promise<void> {
-    if (addresses.length) await this.hsdk.userInfo.load(addresses, true, update);
-  }
-
-  /** The name of somebody who is paid; nothing where the proxies differ about it. */
-  getConfirmedName(address: string): Promise<string | undefined> {
-    return this.hsdk.userInfo.confirmedName(address);
-  }
-
-  /** Each proxy tells something else of that person. */
-  isUnclear(address: string): boolean {
-    return this.hsdk.userInfo.isUnclear(address);
-  }
-
-  /** Messages to that person are encrypted with these keys from now on. */
-  async acceptKeys(address: string, keys: string[], provenId?: number): Promise<void> {
-    await this.hsdk.userInfo.acceptKeys(address, keys, provenId);
-  }
-
-  /** No message to that person is encrypted with the keys that one proxy alone names. */
-  async doubtKeys(address: string): Promise<void> {
-    await this.hsdk.userInfo.doubtKeys(address);
-  }
-
-  /** The keys and number that each proxy names, while they differ and nothing has shown yet who is right. */
-  getKeyClaims(address: string): KeyClaim[] {
-    return this.hsdk.userInfo.keyClaims(address);
-  }
-
-  /** Ends when the proxies have been asked about people whom one of them has told of. Gives those about whom they were. */
-  async settle(addresses: string[]): Promise<string[]> {
-    const open = addresses.filter((address) => this.hsdk.userInfo.settling(address));
-    await Promise.allSettled(open.map((address) => this.hsdk.userInfo.settling(address)));
-    return open;
-  }
-
-  /** Waits for proxies that were too slow to say whether what others tell of these people is true. False when there are none. */
-  async hearLateWord(addresses: string[]): Promise<boolean> {
-    const late = addresses.flatMap((address) => this.hsdk.userInfo.lateWord(address) ?? []);
-    await Promise.all(late);
-    return late.length > 0;
-  }
-
-  async loadUsersBatch(addresses: string[]): Promise<void> {
-    await this.hsdk.userInfo.load(addresses);
+    if (addresses.length) await this.people.load(addresses, true, update);
   }
 
   getUserData(address: string): PlatformProfile | null {
-    const profile = this.hsdk.userInfo.get(address);
+    const profile = this.people.get(address);
     return profile ? { ...profile, about: typedText(profile.about), site: typedText(profile.site) } : null;
   }
 
   getRawUserProfile(address: string): RawProfile | null {
-    return this.hsdk.userInfo.getRawProfile(address) ?? null;
+    return this.people.getRawProfile(address) ?? null;
   }
 
   /**
@@ -163,12 +114,7 @@ export class AppInitializer {
    * read: "no profile" must never be concluded from a failure, or a published profile would be written over.
    */
   async loadUsersInfoRaw(addresses: string[]): Promise<RawProfile[]> {
-    return addresses.length ? this.hsdk.userInfo.latest(addresses) : [];
-  }
-
-  /** The signed-in account's profile, as sure as it must be for a record that replaces it; null where there is none. */
-  loadProfileToSign(address: string): Promise<Confirmed<RawProfile> | null> {
-    return this.hsdk.userInfo.toSign(address);
+    return addresses.length ? this.people.latest(addresses) : [];
   }
 
   async searchUsers(query: string, showFirst?: (found: SearchUserRecord[]) => unknown): Promise<SearchUserRecord[]> {
@@ -197,8 +143,8 @@ export class AppInitializer {
     return this.lookUp("checkUsernameExists", null, (api) => ownerOfName(api, name));
   }
 
-  checkUnspents(address: string, pinnedNode?: string | null): Promise<boolean> {
-    return this.lookUp("checkUnspents", false, (api) => hasCoins(api, address, pinnedNode));
+  checkUnspents(address: string): Promise<boolean> {
+    return this.lookUp("checkUnspents", false, (api) => hasCoins(api, address));
   }
 
   private async lookUp<T>(name: string, unknown: T, ask: (api: Api) => Promise<T>): Promise<T> {
@@ -208,10 +154,6 @@ export class AppInitializer {
       console.warn(`[appInit] ${name} error:`, error);
       return unknown;
     }
-  }
-
-  getAccountRegistrationStatus(): string {
-    return this.actions.getCurrentAccount()?.getStatus() ?? "not_available";
   }
 
   /** One that can pay a newcomer's coins, other than those. */
@@ -234,31 +176,17 @@ export class AppInitializer {
     return askForFreeCoins(await this.readyApi(), proxyId, address, captchaId);
   }
 
-  /** Publishes the account's first profile, and tells which node took it. */
-  async registerUserProfile(
-    address: string,
-    profile: ProfileTexts,
-    encPublicKeys: string[],
-  ): Promise<{ action: Action | null; registrationNode: string | null }> {
+  /** Publishes the account's first profile. */
+  async registerUserProfile(address: string, profile: ProfileTexts, encPublicKeys: string[]): Promise<void> {
     const record = profileRecord(profile, encPublicKeys, null);
-    const sending = this.broadcasts.broadcast(address, record);
-    const action = await withTimeout(sending, PROFILE_BROADCAST_TIMEOUT_MS, "registerUserProfile");
-    this.hsdk.userInfo.keep(address, record.export());
-    return { action, registrationNode: this.extractNodeFromAction(action) };
-  }
-
-  clearPendingUserInfoAction(address: string): void {
-    this.broadcasts.forget(address);
-  }
-
-  extractNodeFromAction(action: Action | null): string | null {
-    return (action?.transaction && legacy.txidnodestorage?.[action.transaction]) || null;
+    await sendFirstProfile(this.actions, address, record);
+    this.people.keep(address, record.export());
   }
 
   async editUserData(address: string, ...profile: Parameters<typeof profileRecord>): Promise<EditUserDataResult> {
     const record = profileRecord(...profile);
     const result = await sendProfile(this.actions, address, record);
-    if (result.success) this.hsdk.userInfo.keep(address, record.export());
+    if (result.success) this.people.keep(address, record.export());
     return result;
   }
 

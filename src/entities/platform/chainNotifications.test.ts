@@ -35,9 +35,9 @@ beforeEach(async () => {
     getApi: () => api as unknown as Api,
     getLastKnownBlock: () => known,
     handlers: {
-      onBlock: ({ height }) => seen.push(`block ${(known = height)}`),
-      onTransaction: ({ txid }) => seen.push(txid),
-      onUserInfo: ({ addrFrom }) => seen.push(`profile of ${addrFrom}`),
+      onBlock: (height) => seen.push(`block ${(known = height)}`),
+      onTransaction: (txid) => seen.push(txid),
+      onUserInfo: (address) => seen.push(`profile of ${address}`),
     },
   });
 });

@@ -10,29 +10,6 @@ import type { Api } from "./legacy";
 import { asRecord } from "./nodeFields";
 import { ReconnectingSocket } from "./reconnectingSocket";
 
-interface BlockNotice {
-  height: number;
-  /** Seconds. */
-  time?: number;
-}
-
-export interface TransactionNotice {
-  txid: string;
-  addr?: string;
-  time?: number;
-  amount?: number;
-  nout?: number;
-  height?: number;
-  /** Key of the node that reported it. */
-  node?: string;
-}
-
-interface UserInfoNotice {
-  addrFrom: string;
-  txid?: string;
-  time?: number;
-}
-
 export interface ChainNotificationOptions {
   address: string;
   deviceId: string;
@@ -40,9 +17,10 @@ export interface ChainNotificationOptions {
   getApi(): Api | null;
   getLastKnownBlock(): number;
   handlers: {
-    onBlock(notice: BlockNotice): void;
-    onTransaction(notice: TransactionNotice): void;
-    onUserInfo(notice: UserInfoNotice): void;
+    onBlock(height: number): void;
+    onTransaction(txid: string): void;
+    /** Somebody's profile. */
+    onUserInfo(address: string): void;
   };
 }
 
@@ -54,7 +32,6 @@ const ASK_MS = 60_000;
 const CATCH_UP_PAUSE_MS = 120_000;
 const MISSED_AT_MOST = 30;
 
-const text = (value: unknown) => (typeof value === "string" ? value : undefined);
 const number = (value: unknown) => (typeof value === "number" ? value : undefined);
 
 export class BlockchainSocketClient {
@@ -162,27 +139,18 @@ export class BlockchainSocketClient {
   private dispatch(message: ServerMessage): void {
     if (!this.options || !this.isNew(message.txid)) return;
     const { onBlock, onTransaction, onUserInfo } = this.options.handlers;
-    const { msg, mesType } = message;
+    const { msg, mesType, addrFrom } = message;
     const bareTransaction = !msg && !mesType && message.vin && message.vout;
     try {
       if (msg === "new block" || msg === "newblocks") {
         const height = number(message.height) ?? number(message.block) ?? 0;
-        onBlock({ height, time: number(message.time) });
+        onBlock(height);
         // one far ahead would hide whatever is missed from now on
         this.lastBlockHeight = Math.max(this.lastBlockHeight, Math.min(height, this.options.getLastKnownBlock()));
       } else if (msg === "transaction" || bareTransaction) {
-        onTransaction({
-          txid: text(message.txid) ?? "",
-          addr: text(message.addr),
-          time: number(message.time),
-          amount: number(message.amount),
-          nout: number(message.nout),
-          height: number(message.height),
-          node: text(message.node),
-        });
-      } else if (msg === "event" && mesType === "userInfo" && text(message.addrFrom)) {
-        const { addrFrom, txid, time } = message;
-        onUserInfo({ addrFrom: addrFrom as string, txid: text(txid), time: number(time) });
+        onTransaction(String(message.txid));
+      } else if (msg === "event" && mesType === "userInfo" && addrFrom && typeof addrFrom === "string") {
+        onUserInfo(addrFrom);
       }
     } catch (error) {
       console.warn("[blockchain-ws] handler threw:", error);

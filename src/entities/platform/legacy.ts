@@ -5,7 +5,7 @@
 import type { bitcoin as ChainLibrary, KeyPair } from "./chain/index.ts";
 import type { Action, Actions, TransferCard } from "./queue/index.ts";
 import type { Api } from "./node/index.ts";
-import type { Comment, Transaction, UserInfo } from "./records/index.ts";
+import type { Comment, Transaction, UpvoteShare, UserInfo } from "./records/index.ts";
 import type { hSDK, RawProfile } from "./sdk/index.ts";
 
 export type { Action, Actions, Api, Comment, hSDK, KeyPair, RawProfile, TransferCard, UserInfo };
@@ -20,11 +20,10 @@ interface LegacyGlobals {
   hSDK?: typeof hSDK;
   UserInfo?: typeof UserInfo;
   Comment?: typeof Comment;
+  UpvoteShare?: typeof UpvoteShare;
   /** The record of a transfer. */
   Transaction?: typeof Transaction;
   superXSS?: (text: string) => string;
-  /** Transaction id to the key of the node that accepted it. */
-  txidnodestorage?: Record<string, string>;
 }
 
 export const legacy = globalThis as unknown as LegacyGlobals;

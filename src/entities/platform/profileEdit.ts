@@ -3,10 +3,26 @@ import { extractErrorCode } from "./errorCode";
 import type { Actions, Action, UserInfo } from "./legacy";
 import { BUSY_CODES } from "./refusal";
 
+const COINS_TIMEOUT_MS = 15_000;
+const FIRST_PROFILE_TIMEOUT_MS = 45_000;
 const PROFILE_EDIT_TIMEOUT_MS = 30_000;
 
 export type EditUserDataResult =
   { success: true; action: Action } | { success: false; reason: "network" | "timeout" | "rejected"; error: string };
+
+async function sendFirst(actions: Actions, address: string, record: UserInfo): Promise<Action> {
+  const loading = actions.addAccount(address).loadUnspents();
+  await withTimeout(loading, COINS_TIMEOUT_MS, "loadUnspents").catch(() => {}); // the queue tells what is missing
+  const action = actions.addAction(address, record); // the same one while it is on its way
+  const sending = action.transaction ? undefined : action.processingWithIteractions(true);
+  const failure: unknown = await sending?.then(() => "actions_notSent").catch((error: unknown) => error);
+  if (action.transaction || action.completed) return action;
+  throw action.rejected ? String(action.rejected) : failure;
+}
+
+/** Sends an account's first profile. Fails with the bare reason, so that callers can read a node's code from it. */
+export const sendFirstProfile = (...profile: Parameters<typeof sendFirst>): Promise<Action> =>
+  withTimeout(sendFirst(...profile), FIRST_PROFILE_TIMEOUT_MS, "registerUserProfile");
 
 async function send(actions: Actions, address: string, record: UserInfo): Promise<Action> {
   const account = actions.addAccount(address);

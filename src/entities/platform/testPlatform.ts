@@ -5,7 +5,7 @@ import { startPlatform } from "../../../devnet/platform/index.ts";
 import { bitcoin } from "./chain/index.ts";
 import { Actions } from "./queue/index.ts";
 import { Api } from "./node/index.ts";
-import { Comment, UserInfo } from "./records/index.ts";
+import { Comment, UpvoteShare, UserInfo } from "./records/index.ts";
 import { hSDK } from "./sdk/index.ts";
 import { loadPlatform } from "./appInitializer";
 import { legacyAppConfig, LegacyInstanceBridge } from "./instance";
@@ -24,7 +24,7 @@ export async function openPlatform() {
   const stored = new Map<string, string>();
   const setItem = (key: string, value: string) => void stored.set(key, value);
   vi.stubGlobal("localStorage", { getItem: (key: string) => stored.get(key) ?? null, setItem });
-  Object.assign(globalThis, { bitcoin, Actions, Api, hSDK, Comment, UserInfo });
+  Object.assign(globalThis, { bitcoin, Actions, Api, hSDK, Comment, UpvoteShare, UserInfo });
   const { controls, proxies, close } = await startPlatform();
   controls.autoMine(false);
   controls.createAccount({ secret: alice.privateKey, name: "Alice", coins: 1 });

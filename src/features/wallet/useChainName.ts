@@ -12,7 +12,7 @@ export function useChainName(address: string): ComputedRef<string | undefined> {
   const confirmed = ref<string>();
   const isSilent = ref(false);
   loadPlatform()
-    .then((platform) => platform.getConfirmedName(address))
+    .then((platform) => platform.people.confirmedName(address))
     .then(
       (name) => (confirmed.value = name),
       () => (isSilent.value = true),

@@ -14,7 +14,9 @@ export async function carryKeysOver(db: ChatDatabase, ownId: string): Promise<vo
   const platform = await loadPlatform();
   const others = rows.filter(({ key }) => key !== PREFIX + ownId);
   await Promise.all(
-    others.map(({ key, value }) => platform.acceptKeys(hexDecodeName(key.slice(PREFIX.length)), value as string[])),
+    others.map(({ key, value }) =>
+      platform.people.acceptKeys(hexDecodeName(key.slice(PREFIX.length)), value as string[]),
+    ),
   );
   await db.syncState.bulkDelete(rows.map(({ key }) => key));
 }

@@ -18,7 +18,7 @@ const platform = vi.hoisted(() => ({
   names: ["Anna", "Anna", "Anna B"],
   name: "",
   getBlockHeight: async () => 0,
-  hasMet: async () => true,
+  people: { hasMet: async () => true },
   loadUsersInfo: async () => void (platform.name = platform.names.shift() ?? platform.name),
   getUserData: () => (platform.name ? { name: platform.name } : null),
 }));
@@ -41,9 +41,9 @@ it("a block at a height that can't be stops neither the news of later ones nor t
   followChain(platform as AppInitializer, "PAnna", hcrypto as unknown as Hcrypto, ending.signal, () => {});
   await expect.poll(() => hcrypto.currentblock.height).toBe(5000);
   const { onBlock } = start.mock.calls[0][0].handlers;
-  onBlock({ height: 1e12 });
+  onBlock(1e12);
   expect(hcrypto.currentblock.height).toBe(5000);
-  onBlock({ height: 5001 });
+  onBlock(5001);
   expect([hcrypto.currentblock.height, news.mock.calls.length]).toEqual([5001, 3]);
   ending.abort();
 });
@@ -57,7 +57,7 @@ it("a new name shows once a second server has heard of it, also when this page h
   const ending = new AbortController();
   const hcrypto = { currentblock: { height: 0 } } as Hcrypto;
   followChain(platform as unknown as AppInitializer, "PMe", hcrypto, ending.signal, () => {});
-  start.mock.lastCall![0].handlers.onUserInfo({ addrFrom: "PAnna", txid: "", time: 0 });
+  start.mock.lastCall![0].handlers.onUserInfo("PAnna");
   await vi.advanceTimersByTimeAsync(20_000);
   expect(people.getUser("PAnna")?.name).toBe("Anna B");
   ending.abort();
@@ -70,9 +70,9 @@ it("thousands of notices of the own profile are one question", () => {
   const look = vi.fn();
   followChain(platform as unknown as AppInitializer, "PMe", {} as Hcrypto, ending.signal, look);
   const { onUserInfo } = start.mock.lastCall![0].handlers;
-  for (let i = 0; i < 5000; i++) onUserInfo({ addrFrom: "PMe", txid: String(i) });
+  for (let i = 0; i < 5000; i++) onUserInfo("PMe");
   vi.advanceTimersByTime(1000);
-  onUserInfo({ addrFrom: "PMe" });
+  onUserInfo("PMe");
   expect(look).toHaveBeenCalledOnce();
   ending.abort();
   vi.useRealTimers();

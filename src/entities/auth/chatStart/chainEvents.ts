@@ -1,7 +1,7 @@
 import type { Hcrypto } from "#entities/chat/crypto/index";
 import { useUserStore, type UserProfile } from "#entities/platform/profiles/index";
 import { loadPlatform, type AppInitializer } from "#entities/platform/appInitializer";
-import { BlockchainSocketClient, type TransactionNotice } from "#entities/platform/chainNotifications";
+import { BlockchainSocketClient } from "#entities/platform/chainNotifications";
 import { sleep } from "#shared/lib/timeout";
 import { legacyAppConfig } from "#entities/platform/instance";
 
@@ -11,10 +11,6 @@ const OWN_PROFILE_PAUSE_MS = 1000;
 
 const socket = new BlockchainSocketClient();
 const listeners = new Set<() => void>();
-
-/** The node that reported the last transaction of the account: it knows the new coins first. */
-let lastTransactionNode: string | null = null;
-export const getLastTransactionNode = () => lastTransactionNode;
 
 /** Calls the listener after every new block and every transaction of the account, until the result is called. */
 export function onChainActivity(listener: () => void): () => void {
@@ -44,7 +40,7 @@ async function reloadProfile(address: string, signal: AbortSignal): Promise<void
   looking.add(address);
   try {
     const platform = await loadPlatform();
-    if (!(await platform.hasMet(address))) return; // another account of this device has
+    if (!(await platform.people.hasMet(address))) return; // another account of this device has
     const before = JSON.stringify(textsOf(platform.getUserData(address) ?? shown)); // after a reload only the latter is there
     for (const pause of LOOK_AFTER_MS) {
       await sleep(pause);
@@ -92,14 +88,11 @@ export function followChain(
     getApi: () => platform.api,
     getLastKnownBlock: () => hcrypto.currentblock.height,
     handlers: {
-      onBlock: ({ height }) => noticeBlock(height),
-      onTransaction({ node }: TransactionNotice) {
-        if (node) lastTransactionNode = node;
-        announce();
-      },
-      onUserInfo({ addrFrom }) {
-        if (addrFrom === address) return void (ownProfileTimer ??= setTimeout(lookAtOwnProfile, OWN_PROFILE_PAUSE_MS));
-        reloadProfile(addrFrom, signal).catch((error: unknown) => console.warn("[auth] profile not reloaded:", error));
+      onBlock: noticeBlock,
+      onTransaction: announce,
+      onUserInfo(changed) {
+        if (changed === address) return void (ownProfileTimer ??= setTimeout(lookAtOwnProfile, OWN_PROFILE_PAUSE_MS));
+        reloadProfile(changed, signal).catch((error: unknown) => console.warn("[auth] profile not reloaded:", error));
       },
     },
   });
@@ -108,6 +101,5 @@ export function followChain(
     clearInterval(timer);
     clearTimeout(ownProfileTimer);
     socket.stop();
-    lastTransactionNode = null;
   });
 }

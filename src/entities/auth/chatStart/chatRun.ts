@@ -155,8 +155,8 @@ export class ChatRun {
       },
       correctUsersInfo: (ids) => correctMemberKeys(ids, own.userinfo),
       acceptKeys: async (id, keys, provenId) =>
-        (await loadPlatform()).acceptKeys(hexDecodeName(id), keys, provenId as number | undefined),
-      doubtKeys: async (id) => (await loadPlatform()).doubtKeys(hexDecodeName(id)),
+        (await loadPlatform()).people.acceptKeys(hexDecodeName(id), keys, provenId as number | undefined),
+      doubtKeys: async (id) => (await loadPlatform()).people.doubtKeys(hexDecodeName(id)),
       isTetatetChat: (room) => matrixKit.isTetatetChat(room),
       stillToInvite: chat.stillToInvite,
     });

@@ -72,7 +72,7 @@ it("of somebody new, keys that the proxies differ about are not used, until a te
   await controls.stopProxy(1);
   expect(await loadMemberKeys([id], { forceUpdate: true }), "the honest one is away").toMatchObject([{ keys: [] }]);
   await controls.startProxy(1);
-  await service.acceptKeys(eve.address, eve.chatKeys, number);
+  await service.people.acceptKeys(eve.address, eve.chatKeys, number);
   expect(await loadMemberKeys([id], { forceUpdate: true })).toMatchObject([{ keys: eve.chatKeys, source }]);
   controls.calm();
 });

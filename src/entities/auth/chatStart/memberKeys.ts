@@ -15,21 +15,21 @@ export async function loadMemberKeys(
   const addresses = ids.map(addressFromMatrixId);
   await platform.loadUsersInfo(addresses, { update: forceUpdate });
   const isOpen = (address: string) => !platform.getRawUserProfile(address)?.k;
-  await platform.settle(addresses.filter(isOpen)); // a name shows before others are asked, keys have to wait
+  await platform.people.compare(addresses.filter(isOpen)); // a name shows before others are asked, keys have to wait
   return readMemberKeys(platform, ids, own);
 }
 
 /** What has become of them once a slow server has been heard too; nothing when none was slow. */
 export async function correctMemberKeys(ids: string[], own?: MemberKeys): Promise<MemberKeys[]> {
   const platform = await loadPlatform();
-  return (await platform.hearLateWord(ids.map(addressFromMatrixId))) ? readMemberKeys(platform, ids, own) : [];
+  return (await platform.people.hearLateWord(ids.map(addressFromMatrixId))) ? readMemberKeys(platform, ids, own) : [];
 }
 
 function readMemberKeys(platform: AppInitializer, ids: string[], own?: MemberKeys): MemberKeys[] {
   const addresses = ids.map(addressFromMatrixId);
   return ids.map((id, i) => {
-    const claims = platform
-      .getKeyClaims(addresses[i])
+    const claims = platform.people
+      .keyClaims(addresses[i])
       .map(({ id: number, k = "" }) => ({ keys: k.split(",").filter(Boolean), source: { id: number } }));
     const profile = platform.getRawUserProfile(addresses[i]);
     // who has no number at all is not registered: nobody could read what the account writes

@@ -8,15 +8,13 @@ const platform = {
   loadUsersInfoRaw: vi.fn<() => Promise<object[]>>(),
   checkUnspents: vi.fn<() => Promise<boolean>>(),
   syncNodeTime: async () => {},
-  registerUserProfile: vi.fn<(address: string, profile: object, keys: string[]) => Promise<object>>(),
-  getAccountRegistrationStatus: () => "in_progress_transaction",
+  registerUserProfile: vi.fn<(address: string, profile: object, keys: string[]) => Promise<void>>(),
 };
 vi.mock("#entities/platform/appInitializer", () => ({ loadPlatform: async () => platform }));
 vi.mock("../keys", () => ({ ownPublicKeys: () => ["key"] }));
 vi.mock("#shared/lib/connectivity", () => ({ onNetworkChange: () => () => {} }));
 let tellOfBlock = () => {};
 vi.mock("../chatStart/chainEvents", () => ({
-  getLastTransactionNode: () => null,
   onChainActivity: (listener: () => void) => ((tellOfBlock = listener), () => {}),
 }));
 
@@ -38,7 +36,7 @@ beforeEach(() => {
   vi.clearAllMocks();
   platform.loadUsersInfoRaw.mockResolvedValue([]);
   platform.checkUnspents.mockResolvedValue(false);
-  platform.registerUserProfile.mockResolvedValue({ registrationNode: "node" });
+  platform.registerUserProfile.mockResolvedValue();
   const state = effectScope().run(createRegistrationState)!;
   auth = { ...state, address: ref("PAnna"), privateKey: ref("secret") } as unknown as AuthState;
   auth.registrationPending.value = true;

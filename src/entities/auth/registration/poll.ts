@@ -5,7 +5,7 @@
 import { onNetworkChange } from "#shared/lib/connectivity";
 import { Timers } from "#shared/lib/timers";
 import { withTimeout } from "#shared/lib/timeout";
-import { getLastTransactionNode, onChainActivity } from "../chatStart/chainEvents";
+import { onChainActivity } from "../chatStart/chainEvents";
 import { ownPublicKeys, type AccountKeys } from "../keys";
 import { loadPlatform } from "#entities/platform/appInitializer";
 import { extractErrorCode } from "#entities/platform/errorCode";
@@ -127,7 +127,7 @@ export class RegistrationPoll {
     const profile = auth.registrationProfile.value!;
     if (profile.address && profile.address !== address) return false; // another account is the active one for now
     if (await this.hasProfile(account)) return true;
-    if (!(await limited(platform.checkUnspents(address, getLastTransactionNode()), "checkUnspents"))) return false;
+    if (!(await limited(platform.checkUnspents(address), "checkUnspents"))) return false;
     if (this.run !== run) return false;
 
     auth.registrationPhase.value = "broadcasting";

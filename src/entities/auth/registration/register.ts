@@ -5,7 +5,6 @@ import { logout, signInLocally, startActiveAccount } from "../accounts";
 import type { ChatStarter } from "../chatStart/index";
 import { accountFromSecret } from "../keys";
 import { actAs, fetchUserInfo } from "../ownProfile";
-import { loadPlatform } from "#entities/platform/appInitializer";
 import { checkPublishedKeys } from "../publishedKeys";
 import { activeKeys, type AuthState } from "../state";
 import { requestFreeCoins } from "./freeCoins";
@@ -56,14 +55,9 @@ export function retryRegistration(auth: AuthState, poll: RegistrationPoll): void
   poll.start();
 }
 
-export async function retryRegistrationWithNewName(
-  auth: AuthState,
-  poll: RegistrationPoll,
-  name: string,
-): Promise<void> {
+export function retryRegistrationWithNewName(auth: AuthState, poll: RegistrationPoll, name: string): void {
   const account = activeKeys(auth);
   if (!account) throw new Error("Not authenticated");
-  (await loadPlatform()).clearPendingUserInfoAction(account.address);
   const { language = "en", about = "", image } = auth.registrationProfile.value ?? {};
   const profile = { name, language, about, image, address: account.address };
   auth.registrationProfile.value = profile;

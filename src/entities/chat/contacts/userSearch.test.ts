@@ -46,7 +46,7 @@ it("calls nobody by a name that is another's on the chain, though the home serve
   const platform = {
     searchUsers: async () => [{ address: people[1].address, name: "Benjamin", image: "" }],
     loadUsersInfo: async () => {},
-    settle: async () => {},
+    people: { compare: async () => {} },
     getUserData: (wanted: string) => people.find((one) => one.address === wanted),
   };
   loadPlatform.mockResolvedValue(platform);

@@ -77,7 +77,7 @@ async function namedByChain(hits: SearchUserRecord[], patienceMs = NAMES_MS): Pr
   const askChain = async () => {
     const platform = await loadPlatform();
     await platform.loadUsersInfo(addresses);
-    await platform.settle(addresses);
+    await platform.people.compare(addresses);
     return addresses.map((address) => platform.getUserData(address)?.name);
   };
   try {

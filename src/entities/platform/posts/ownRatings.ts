@@ -2,6 +2,7 @@
 import { onAccountChange } from "../accountChange";
 import { loadPlatform } from "../appInitializer";
 import { signedInAddress } from "../instance";
+import { legacy } from "../legacy";
 import { batched } from "./batch";
 import { queuedActions, ratingOf } from "./queuedActions";
 import { submit } from "./submit";
@@ -57,8 +58,10 @@ export async function loadMyPostScore(txid: string, update = false): Promise<Kno
  */
 export const submitUpvote = (txid: string, value: number): Promise<boolean> =>
   submit({ kind: "upvoteShare", txid }, async ({ hsdk }, address) => {
-    await hsdk.node.shares.getbyid([txid], () => {});
-    const rating = hsdk.share.get(txid)?.upvote(value);
-    if (!rating) throw "actions_rated";
+    const { [txid]: known } = await hsdk.myScore.load([txid]);
+    if (known && !known.unconfirmed) throw "actions_rated";
+    const rating = new legacy.UpvoteShare!();
+    rating.share.set(txid);
+    rating.value.set(value);
     return (actions) => actions.addAction(address, rating);
   });

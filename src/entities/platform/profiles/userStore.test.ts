@@ -11,8 +11,10 @@ vi.mock("#entities/platform/index", () => ({
   loadPlatform: async () => ({
     initApi: async () => {},
     loadUsersInfo: async (addresses: string[]) => void requests.push(addresses),
-    settle: async () => [],
-    hearLateWord: async () => Boolean(late && (await late.then(() => true))),
+    people: {
+      compare: async () => [],
+      hearLateWord: async () => Boolean(late && (await late.then(() => true))),
+    },
     getUserData: (address: string) => onChain.get(address) ?? null,
   }),
 }));

@@ -79,10 +79,10 @@ export const useUserStore = defineStore("user", () => {
     take(addresses);
     // the first proxy's word shows at once, and goes where another one contradicts, however late
     const retake = (open: string[]) => users.value === askedFor && open.length && take(open);
-    void service
-      .settle(addresses)
+    void service.people
+      .compare(addresses)
       .then(retake)
-      .then(() => service.hearLateWord(addresses))
+      .then(() => service.people.hearLateWord(addresses))
       .then((isNews) => isNews && retake(addresses));
   }
 

@@ -172,11 +172,19 @@ export class Profiles {
     return !!cache.get(address);
   }
 
-  /** While a proxy that was too slow may still contradict what another has told of the address. */
-  lateWord = (address: string): Promise<void> | undefined => this.#lateWord.get(address);
+  /** Ends when the proxies have been asked about people whom one of them has told of. Gives those about whom they were. */
+  async compare(addresses: string[]): Promise<string[]> {
+    const open = addresses.filter((address) => this.#loading.has(address));
+    await Promise.allSettled(open.map((address) => this.#loading.get(address)?.settled));
+    return open;
+  }
 
-  /** While proxies are being asked about the address. */
-  settling = (address: string): Promise<unknown> | undefined => this.#loading.get(address)?.settled;
+  /** Waits for proxies that were too slow to say whether what others tell of these people is true. False when there are none. */
+  async hearLateWord(addresses: string[]): Promise<boolean> {
+    const late = addresses.flatMap((address) => this.#lateWord.get(address) ?? []);
+    await Promise.all(late);
+    return late.length > 0;
+  }
 
   /** Each proxy tells something else of the own profile. */
   isUnclear = (address: string): boolean => address === this.#cache.owner && this.#cache.get(address)?.n === "";

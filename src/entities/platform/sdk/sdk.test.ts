@@ -82,7 +82,7 @@ test("profiles asked for at once come with one call, many with several", async (
   platform.controls.calls.length = 0;
   await Promise.all([sdk.userInfo.load([people[0]]), sdk.userInfo.load(people), sdk.userInfo.load([people[1]], true)]);
   expect(profileCalls()).toHaveLength(1);
-  await sdk.userInfo.settling(people[1]);
+  await sdk.userInfo.compare([people[1]]);
   expect(sdk.userInfo.get(people[1])).toMatchObject({ address: people[1], name: "Boris", id: 1002 });
   expect(sdk.userInfo.get(people[1])!.keys).toHaveLength(12);
 
