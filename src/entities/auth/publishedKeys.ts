@@ -2,6 +2,7 @@
 import { logInterop } from "#shared/lib/interopLog";
 import { ownPublicKeys } from "./keys";
 import { loadPlatform } from "#entities/platform/appInitializer";
+import { PROXIES_DISAGREE } from "#entities/platform/node/witnesses";
 import { textsOf } from "#entities/platform/profileRecord";
 import { isRegistering } from "./registration/state";
 import { activeKeys, type AuthState, type KeyState } from "./state";
@@ -15,52 +16,44 @@ export type KeyRepublishResult =
 
 /** Finds out whether the account can be written to, and publishes its keys when it has none and can pay for it. */
 export async function checkPublishedKeys(state: AuthState): Promise<void> {
-  const account = activeKeys(state);
-  const address = account?.address;
-  if (!address || isRegistering(state, address) || state.keyState.value === "checking") return;
-  state.keyState.value = "checking";
-  let found: KeyState;
-  try {
-    const platform = await loadPlatform();
-    const own = ownPublicKeys(account.privateKey).join();
-    if (platform.getRawUserProfile(address)?.k === own) found = "published";
-    else {
-      const published = await platform.people.toSign(address);
-      if (published?.k === own) found = "published";
-      else if (published && published.k === undefined) found = "unknown";
-      else found = (await platform.checkUnspents(address)) ? "missing" : "missing-no-coins";
-    }
-  } catch (error) {
-    console.warn("[auth] RPC key check failed:", error);
-    found = "unknown";
-  }
-  if (state.address.value !== address) return;
-  state.keyState.value = found;
-  if (found === "missing-no-coins") logInterop("auth", "the account has no chat keys, and no coins to publish them");
-  if (found === "missing") await republishKeys(state);
+  const { address, keyState } = state;
+  if (!address.value || isRegistering(state, address.value) || keyState.value === "checking") return;
+  keyState.value = "checking";
+  const result = await republishKeys(state);
+  if (result.state === "needs-funds") logInterop("auth", "the account has no chat keys, and no coins to publish them");
 }
 
-/** Publishes the keys in a new profile record, with all that stands in the one on the chain; only once that is known for sure. */
+/** Publishes missing keys in a new profile record, with all that stands in the one on the chain; only once that is known for sure. */
 export async function republishKeys(state: AuthState): Promise<KeyRepublishResult> {
   const account = activeKeys(state);
   if (!account) return { state: "skipped", reason: "no-credentials" };
-  if (isRegistering(state, account.address)) return { state: "skipped", reason: "registration-in-progress" };
-  const keys = ownPublicKeys(account.privateKey);
-  let failed = "rpc-failed";
+  const { address, privateKey } = account;
+  if (isRegistering(state, address)) return { state: "skipped", reason: "registration-in-progress" };
+  const keys = ownPublicKeys(privateKey);
+  const areIn = (profile: { k?: string } | null) => profile?.k === keys.join();
+  let found: KeyState = "unknown";
   try {
     const platform = await loadPlatform();
-    const published = await platform.people.toSign(account.address);
-    failed = "broadcast-failed";
-    if (published?.k === keys.join()) return { state: "already-ok", keys: keys.length };
-    if (!(await platform.checkUnspents(account.address))) return { state: "needs-funds" };
+    const areKnown = areIn(platform.getRawUserProfile(address));
+    const published = areKnown ? null : await platform.people.toSign(address);
+    if (areKnown || areIn(published)) {
+      found = "published";
+      return { state: "already-ok", keys: keys.length };
+    }
+    if (published && published.k === undefined) throw PROXIES_DISAGREE;
+    const hasCoins = await platform.checkUnspents(address);
+    found = hasCoins ? "missing" : "missing-no-coins";
+    if (!hasCoins) return { state: "needs-funds" };
     if (!published?.n) throw new Error("profile has no name");
     await platform.syncNodeTime();
-    const result = await platform.editUserData(account.address, textsOf(published), keys, published);
+    const result = await platform.editUserData(address, textsOf(published), keys, published);
     if (!result.success) throw new Error(result.error);
-    if (state.address.value === account.address) state.keyState.value = "published";
+    found = "published";
     return { state: "republished" };
   } catch (error) {
-    console.warn("[auth] republishKeysFromUi broadcast failed:", error);
-    return { state: "broadcast-failed", reason: (error as Error | undefined)?.message || failed };
+    console.warn("[auth] keys not published:", error);
+    return { state: "broadcast-failed", reason: error instanceof Error ? error.message : String(error) };
+  } finally {
+    if (state.address.value === address) state.keyState.value = found;
   }
 }
