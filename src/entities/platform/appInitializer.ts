@@ -19,11 +19,11 @@ import { sendFirstProfile, sendProfile, type EditUserDataResult } from "./profil
 import { profileRecord, typedText, type ProfileTexts } from "./profileRecord";
 import { loadLegacyScripts } from "./scriptLoading";
 import { LAST_LEGACY_SCRIPTS } from "./lastScriptNames";
-import { askForFreeCoins, fetchCaptcha, PROXY_CALL_TIMEOUT_MS, sendCaptchaSolution, type Captcha } from "./proxyCalls";
 import { mapSearchUserRecords, type SearchUserRecord } from "./userSearch";
 
 /** A search shows after the first of these times what has been found by then. */
 const SEARCH_PATIENCE_MS = [300, 2000];
+const PROXY_CALL_TIMEOUT_MS = 15_000;
 
 export class AppInitializer {
   readonly api = new legacy.Api!(legacyAppConfig);
@@ -164,16 +164,24 @@ export class AppInitializer {
     });
   }
 
-  async getCaptcha(proxyId: string, captchaId: string | null = null): Promise<Captcha> {
-    return fetchCaptcha(await this.readyApi(), proxyId, captchaId);
+  /** Throws when the proxy could not be asked, so that a lost network does not read as a wrong answer. */
+  private async askProxy<T>(proxy: string, path: string, data: object, label: string): Promise<T> {
+    const api = await this.readyApi();
+    const answer = await withTimeout(api.fetchauth(path, data, { proxy }), PROXY_CALL_TIMEOUT_MS, label);
+    return answer.data ?? answer;
   }
 
-  async solveCaptcha(proxyId: string, captchaId: string, text: string): Promise<{ done?: boolean }> {
-    return sendCaptchaSolution(await this.readyApi(), proxyId, captchaId, text);
+  getCaptcha(proxyId: string, captcha: string | null = null): Promise<{ id: string; img: string }> {
+    return this.askProxy(proxyId, "captcha", { captcha }, "getCaptcha");
   }
 
-  async requestFreeRegistration(address: string, captchaId: string, proxyId: string): Promise<unknown> {
-    return askForFreeCoins(await this.readyApi(), proxyId, address, captchaId);
+  solveCaptcha(proxyId: string, captcha: string, text: string): Promise<{ done?: boolean }> {
+    return this.askProxy(proxyId, "makecaptcha", { captcha, text, angles: null }, "solveCaptcha");
+  }
+
+  requestFreeRegistration(address: string, captcha: string, proxyId: string): Promise<unknown> {
+    const data = { address, captcha, key: "registration" };
+    return this.askProxy(proxyId, "free/balance", data, "requestFreeRegistration");
   }
 
   /** Publishes the account's first profile. */

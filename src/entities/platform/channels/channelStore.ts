@@ -13,8 +13,6 @@ import type { Channel } from "./types";
 /** Asked for when no node tells the present one, or one that has long passed. */
 const CHANNELS_RESET_HEIGHT = 4_675_546;
 const PAGE = 20;
-/** Blocks come about once a minute. */
-const HEIGHT_LASTS_MS = 60_000;
 
 /** The accounts of the social network that the reader follows, the latest active first, and what they write. */
 export const useChannelStore = defineStore("channel", () => {
@@ -28,8 +26,6 @@ export const useChannelStore = defineStore("channel", () => {
   const feeds = shallowReactive(new Map<string, Feed>());
   /** So many of the list's first channels are from the pages since it began anew. */
   let confirmed = 0;
-  let blockHeight = 0;
-  let heightReadAt = 0;
   /** Replaced when the account changes: what was asked for before is not wanted any more. */
   let session = {};
 
@@ -45,17 +41,10 @@ export const useChannelStore = defineStore("channel", () => {
 
   const activeFeed = computed(() => feeds.get(activeChannelAddress.value ?? ""));
 
-  async function heightNow(): Promise<number> {
-    if (blockHeight && Date.now() - heightReadAt < HEIGHT_LASTS_MS) return blockHeight;
-    const asked = session;
-    const height = (await (await loadPlatform()).getBlockHeight()) || blockHeight;
-    if (asked === session) noticeHeight(height);
-    return Math.max(height, CHANNELS_RESET_HEIGHT);
-  }
-
-  function noticeHeight(height: number): void {
-    blockHeight = height;
-    heightReadAt = Date.now();
+  async function heightNow(isNew = false): Promise<number> {
+    const platform = await loadPlatform();
+    const known = isNew ? 0 : platform.hearBlockHeight(0);
+    return Math.max(known || (await platform.getBlockHeight()), CHANNELS_RESET_HEIGHT);
   }
 
   /**
@@ -68,13 +57,12 @@ export const useChannelStore = defineStore("channel", () => {
     const asked = session;
     isLoadingChannels.value = true;
     channelError.value = null;
-    if (reset) heightReadAt = 0;
     try {
       const page = reset ? 0 : channelsPage.value;
-      const [platform, height] = await Promise.all([loadPlatform(), heightNow()]);
+      const [platform, height] = await Promise.all([loadPlatform(), heightNow(reset)]);
       const answer = await platform.getSubscribesChannels(address, height, page, PAGE);
       if (asked !== session) return;
-      noticeHeight(platform.hearBlockHeight(answer.height));
+      platform.hearBlockHeight(answer.height);
 
       const before = reset ? [] : channels.value.slice(0, confirmed);
       const known = new Set(before.map((channel) => channel.address));
@@ -155,7 +143,7 @@ export const useChannelStore = defineStore("channel", () => {
 
   function cleanup(): void {
     session = {};
-    confirmed = blockHeight = heightReadAt = 0;
+    confirmed = 0;
     channels.value = [];
     feeds.clear();
     clearActiveChannel();

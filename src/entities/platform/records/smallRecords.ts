@@ -101,27 +101,35 @@ export class CommentScore implements ChainRecord {
   }
 }
 
-export class ComplainShare implements ChainRecord {
+/** Its fields have the same names for the node, and where it is stored. */
+abstract class PlainRecord implements ChainRecord {
+  abstract readonly type: string;
+  abstract validation(): string | false;
+  abstract serialize(): string;
+
+  #fields = () => Object.entries(this).filter((entry): entry is [string, Field<any>] => typeof entry[1] === "object");
+
+  export(stored?: boolean): object {
+    const values = Object.fromEntries(this.#fields().map(([name, field]) => [name, field.v]));
+    return stored ? { type: this.type, ...values } : values;
+  }
+
+  import(form: any): void {
+    for (const [name, field] of this.#fields()) if (hasValue(form[name]) || form[name] === 0) field.set(form[name]);
+  }
+}
+
+export class ComplainShare extends PlainRecord {
   readonly type = "complainShare";
   readonly share = plainField("");
   readonly reason = plainField<string | number>("");
 
   validation = () => (!this.share.v && "share") || (!this.reason.v && "reason");
   serialize = () => `${this.share.v}_${this.reason.v}`;
-
-  export(stored?: boolean): object {
-    const complaint = { share: this.share.v, reason: this.reason.v };
-    return stored ? { type: this.type, ...complaint } : complaint;
-  }
-
-  import(form: any): void {
-    read(this.share, form.share);
-    read(this.reason, form.reason);
-  }
 }
 
 /** Shows content to the moderators. */
-export class ModFlag implements ChainRecord {
+export class ModFlag extends PlainRecord {
   readonly type = "modFlag";
   /** The content. */
   readonly s2 = plainField("");
@@ -132,21 +140,10 @@ export class ModFlag implements ChainRecord {
 
   validation = () => (!this.s3.v && "address") || (!this.i1.v && "reason");
   serialize = () => `${this.s2.v}${this.s3.v}${this.i1.v}`;
-
-  export(stored?: boolean): object {
-    const flag = { s2: this.s2.v, s3: this.s3.v, i1: this.i1.v };
-    return stored ? { type: this.type, ...flag } : flag;
-  }
-
-  import(form: any): void {
-    read(this.s2, form.s2);
-    read(this.s3, form.s3);
-    read(this.i1, form.i1);
-  }
 }
 
 /** A juror's verdict, 0 or 1. */
-export class ModVote implements ChainRecord {
+export class ModVote extends PlainRecord {
   readonly type = "modVote";
   /** The case. */
   readonly s2 = plainField("");
@@ -154,16 +151,6 @@ export class ModVote implements ChainRecord {
 
   validation = () => (!this.s2.v && "jury") || (!["0", "1"].includes(String(this.i1.v)) && "verdict");
   serialize = () => `${this.s2.v}${this.i1.v}`;
-
-  export(stored?: boolean): object {
-    const vote = { s2: this.s2.v, i1: this.i1.v };
-    return stored ? { type: this.type, ...vote } : vote;
-  }
-
-  import(form: any): void {
-    read(this.s2, form.s2);
-    if (form.i1 === 0 || hasValue(form.i1)) this.i1.set(form.i1);
-  }
 }
 
 /** Burns coins to show content more often. */
