@@ -222,7 +222,7 @@ test("what is typed in another tab shows here too, but replaces nothing that was
 
 test("a text that can't be stored is a draft again, before what was typed since", async () => {
   const storing = Promise.withResolvers<never>();
-  vi.spyOn(chat.getDbKit().messages, "createLocal").mockReturnValueOnce(storing.promise);
+  vi.spyOn(chat.getDbKit().messages, "createAll").mockReturnValueOnce(storing.promise);
   vi.spyOn(console, "error").mockImplementation(() => {});
   await press("sent{Enter}typed since");
   dispatchEvent(new Event("pagehide"));
@@ -314,7 +314,7 @@ test("a poll needs a question and two answers; until it is stored, it waits in i
     await expect.element(create).not.toBeInTheDocument();
   }
   roomId.value = GROUP;
-  vi.spyOn(chat.getDbKit().messages, "createLocal").mockRejectedValueOnce(new Error("storage full"));
+  vi.spyOn(chat.getDbKit().messages, "createAll").mockRejectedValueOnce(new Error("storage full"));
   await create.click();
   await expect.element(page.getByRole("dialog").getByRole("alert")).toBeVisible();
   await create.click();

@@ -12,7 +12,7 @@ export * from "#entities/chat/actions/index";
 export { saveMessageFile } from "#entities/chat/files/index";
 
 export const sendFile = (roomId: string, name: string, text: string) =>
-  actions.sendFile(roomId, new File([text], name, { type: "text/plain" }));
+  actions.sendBatch(roomId, [{ file: new File([text], name, { type: "text/plain" }) }]);
 
 /** What the server has of a file, and what it says. */
 export async function readFile(message: DisplayMessage) {

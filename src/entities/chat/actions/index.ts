@@ -7,7 +7,7 @@ export { cancel, editText, react, removeMessages, retry } from "./changeMessages
 export { fitsInOneEvent } from "./fitsInOneEvent";
 export { forward } from "./forward";
 export { ask, endPoll, vote } from "./polls";
-export { sendAudio, sendFile, sendGif, sendImage, sendStickerFrom, sendVideoCircle } from "./sendFile";
+export { sendAudio, sendBatch, sendGif, sendStickerFrom, sendVideoCircle } from "./sendFile";
 export { sendCallLink } from "./sendCallLink";
 export { sendText, type PreviewChoice, type TextOptions } from "./sendText";
 export { sendTransferMessage } from "./sendTransferMessage";

@@ -56,24 +56,35 @@ export class OwnMessages extends MessageReader {
     input: NewLocalMessage,
     alsoStore?: (message: LocalMessage) => Promise<unknown>,
   ): Promise<LocalMessage> {
-    const message: LocalMessage = {
+    const [message] = await this.createAll([input], alsoStore);
+    return message;
+  }
+
+  /** The same for several that belong together: all of them are stored, or none. */
+  async createAll(
+    inputs: readonly NewLocalMessage[],
+    alsoStore?: (message: LocalMessage, index: number) => Promise<unknown>,
+  ): Promise<LocalMessage[]> {
+    const messages = inputs.map((input, index): LocalMessage => ({
       ...input,
       type: input.type ?? "text",
       eventId: null,
       clientId: input.clientId ?? crypto.randomUUID(),
-      timestamp: this.serverNow(),
+      timestamp: this.serverNow() + index,
       status: "pending",
       version: 1,
       softDeleted: false,
       decryptionStatus: "ok",
-    };
+    }));
     const storing = this.db.changeMessages(async () => {
-      await this.putLast(message);
-      await alsoStore?.(message);
+      for (const [index, message] of messages.entries()) {
+        await this.putLast(message);
+        await alsoStore?.(message, index);
+      }
     });
-    this.onNew?.(message, storing);
+    for (const message of messages) this.onNew?.(message, storing);
     await storing;
-    return message;
+    return messages;
   }
 
   /** Inside a transaction. */

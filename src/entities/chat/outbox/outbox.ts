@@ -50,6 +50,13 @@ type PayloadFor<T extends OperationType> = T extends "send_file"
   ? Omit<OperationPayloads[T], "attachmentId">
   : OperationPayloads[T];
 
+type SubmittedType = "send_message" | "send_transfer" | "send_poll" | "send_file";
+
+/** An own message, the work of sending it, and its file. */
+export type Submission<T extends SubmittedType = SubmittedType> = {
+  [Type in T]: { message: NewLocalMessage; type: Type; payload: PayloadFor<Type>; file?: File };
+}[T];
+
 export class Outbox implements OutboxData {
   /** Makes a room ready to receive a message: somebody may have to be invited again. */
   beforeSending?: (roomId: string) => Promise<void>;
@@ -150,13 +157,21 @@ export class Outbox implements OutboxData {
    * Stores an own message together with the work of sending it, and with its file: all or nothing. The views show the
    * message at once.
    */
-  async submit<T extends "send_message" | "send_transfer" | "send_poll" | "send_file">(
+  async submit<T extends SubmittedType>(
     message: NewLocalMessage,
     type: T,
     payload: PayloadFor<T>,
     file?: File,
   ): Promise<LocalMessage> {
-    return this.messages.createLocal(message, async ({ localId, clientId }) => {
+    const [stored] = await this.submitAll([{ message, type, payload, file } as Submission]);
+    return stored;
+  }
+
+  /** The same for several that leave together. */
+  async submitAll(submissions: readonly Submission[]): Promise<LocalMessage[]> {
+    const inputs = submissions.map(({ message }) => message);
+    return this.messages.createAll(inputs, async ({ localId, clientId }, index) => {
+      const { message, type, payload, file } = submissions[index];
       const attachmentId =
         file &&
         (await this.db.attachments.add({
@@ -167,7 +182,7 @@ export class Outbox implements OutboxData {
           localBlob: file,
           status: "local",
         }));
-      const complete = { ...payload, ...(file && { attachmentId }) } as OperationPayloads[T];
+      const complete = { ...payload, ...(file && { attachmentId }) } as OperationPayloads[typeof type];
       await this.enqueue(type, message.roomId, complete, clientId);
     });
   }

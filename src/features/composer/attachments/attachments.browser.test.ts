@@ -71,9 +71,12 @@ test("what was picked leaves in its order, upright, with the caption at the last
   await expect.element(preview.getByText("1 / 4")).toBeVisible();
   await preview.getByRole("button", { name: "Remove b.png" }).click();
   await caption.fill("At the lake");
+  const leave = () => dispatchEvent(new Event("beforeunload", { cancelable: true }));
+  expect(leave()).toBe(false); // the browser asks
   await userEvent.keyboard("{Enter}");
   await expect.poll(stored).toEqual(["file: notes.txt", "image: IMG_1.jpg", "image: At the lake", "video: d.mp4"]);
   await expect.element(preview).not.toBeInTheDocument();
+  expect(leave()).toBe(true);
   const [, first, second] = await chat.getDbKit().messages.getMessages(ROOM, 100);
   expect(first.fileInfo).toMatchObject({ name: "IMG_1.jpg", type: "image/jpeg", w: 64, h: 128 });
   expect(second.fileInfo).toMatchObject({ name: "c.png", caption: "At the lake", captionAbove: false });
@@ -86,19 +89,21 @@ test("the caption of videos follows them", async () => {
   await expect.poll(stored).toEqual(["video: a.mp4", "video: b.mov", "text: Both of them"]);
 });
 
-test("what can't be sent is named, and the rest stays", async () => {
+test("what can't be sent is named; of a batch all is stored or nothing, and it stays with its caption", async () => {
   paste([textFile("large.txt", 3 * 2 ** 20 + 1), await picture("a.png"), await picture("b.png")]);
   await expect.element(preview.getByRole("alert")).toHaveTextContent("large.txt. File too large (max 3 MB).");
   await expect.element(preview.getByText("1 / 2")).toBeVisible();
 
-  vi.spyOn(chat.getDbKit().outbox, "submit").mockRejectedValueOnce(new Error("QuotaExceededError"));
+  const { attachments } = chat.getDbKit().db;
+  const add = attachments.add.bind(attachments);
+  vi.spyOn(attachments, "add").mockImplementationOnce(add).mockRejectedValueOnce(new Error("QuotaExceededError"));
   await caption.fill("Two");
   await send.click();
   await expect.element(preview.getByRole("alert")).toHaveTextContent("The files are still here");
   await expect.element(preview.getByRole("img", { name: "a.png" })).toBeVisible();
-  expect(await stored()).toEqual(["image: Two"]);
+  expect(await stored()).toEqual([]);
   await send.click();
-  await expect.poll(stored).toEqual(["image: Two", "image: a.png"]);
+  await expect.poll(stored).toEqual(["image: a.png", "image: Two"]);
 });
 
 test("files for which this device has no room are named", async () => {
@@ -115,10 +120,10 @@ test("it waits in the room for which it was picked, and its end moves nothing in
   await expect.element(preview).not.toBeInTheDocument();
   roomId.value = ROOM;
   const { outbox } = chat.getDbKit();
-  const submit = outbox.submit.bind(outbox);
-  vi.spyOn(outbox, "submit").mockImplementationOnce((...operation) => {
+  const submitAll = outbox.submitAll.bind(outbox);
+  vi.spyOn(outbox, "submitAll").mockImplementationOnce((batch) => {
     roomId.value = OTHER;
-    return submit(...operation);
+    return submitAll(batch);
   });
   const release = vi.spyOn(URL, "revokeObjectURL");
   onSent.mockReset();

@@ -1,10 +1,10 @@
-import { useFileDialog } from "@vueuse/core";
+import { useEventListener, useFileDialog } from "@vueuse/core";
 import { computed, onScopeDispose, reactive, ref, watch } from "vue";
 import { messageTypeFromMime, mimeTypeOf } from "#entities/chat/messages/index";
 import { useChatStore } from "#entities/chat/store/index";
 import { prepareMedia, releaseMedia, type PickedBatch, type PickedMedia } from "./pickedMedia";
 import { refuseUnsendable } from "./refuseUnsendable";
-import { sendBatch, sendFiles } from "./sendPicked";
+import { sendFiles, sendPicked } from "./sendPicked";
 
 let count = 0;
 
@@ -83,12 +83,14 @@ export function useMediaAttachments(openRoomId: () => string, onSent: (roomId: s
     current.sending = true;
     while (current.files.some(({ isReady }) => !isReady))
       await Promise.all(current.files.map(({ preparation }) => preparation));
-    const isAnySent = await sendBatch(chat, roomId, current);
+    const isSent = await sendPicked(chat, roomId, current);
     current.sending = false;
     if (!current.files.length) clear(roomId);
-    if (isAnySent) onSent(roomId);
+    if (isSent) onSent(roomId);
   }
 
+  // only this page has them until they are stored
+  useEventListener(window, "beforeunload", (event) => batches.size && event.preventDefault());
   onScopeDispose(() => [...batches.keys()].forEach(clear));
 
   return reactive({
