@@ -73,6 +73,8 @@ export type PendingOp = Operation & {
   /** 0: at once. */
   nextAttemptAt: number;
   lastAttemptAt?: number;
+  /** No attempt has got as far as the server, or it has turned all away: it can't have the message. */
+  isUnsent?: boolean;
   errorMessage?: string;
 };
 

@@ -110,7 +110,7 @@ export class OperationQueue {
 
   /**
    * Takes the oldest operation that is due in a room without one in progress; else tells when the next is due. The operation
-   * still names the time of its last attempt, if there was one. Files could be uploaded since `connectedSince`.
+   * still names the time of its last attempt, if one may have got out. Files could be uploaded since `connectedSince`.
    */
   async claim(busyRooms: ReadonlySet<string>, connectedSince: number): Promise<ClaimResult> {
     return this.db.transaction("rw", this.db.pendingOps, async () => {
@@ -125,8 +125,9 @@ export class OperationQueue {
       if (!due.length) {
         return heads.length ? { wakeAt: Math.min(...heads.map((op) => op.nextAttemptAt)) } : {};
       }
-      await this.db.pendingOps.update(due[0].id!, { status: "syncing", lastAttemptAt: now });
-      return { op: { ...due[0], status: "syncing" } };
+      const { id, isUnsent, lastAttemptAt } = due[0];
+      await this.db.pendingOps.update(id!, { status: "syncing", lastAttemptAt: now, isUnsent: false });
+      return { op: { ...due[0], status: "syncing", lastAttemptAt: isUnsent ? undefined : lastAttemptAt } };
     });
   }
 

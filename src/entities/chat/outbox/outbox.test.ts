@@ -165,6 +165,20 @@ describe("texts", () => {
     expect(textsIn().filter(Boolean)).toEqual(["once", "next"]);
   });
 
+  it("are not looked for in the history when the server has turned them away", async () => {
+    const finding = vi.spyOn(getMatrixClientService(), "findSentEvent");
+    server.controls.fail("/send/m.room.message", 429, "M_LIMIT_EXCEEDED", 2);
+    await write("patient");
+    await until(() => textsIn().length);
+    expect(finding).not.toHaveBeenCalled();
+    server.controls.fail("/send/m.room.message", 502, "M_UNKNOWN", 1);
+    await write("in doubt");
+    await until(async () => (await db.pendingOps.toCollection().first())?.retries);
+    server.controls.fail("/send/m.room.message", 429, "M_LIMIT_EXCEEDED", 1);
+    await until(isIdle);
+    expect(finding).toHaveBeenCalledTimes(2); // the first try may still have got out
+  });
+
   it("go on where a closed page left them, although the clock was put back since", async () => {
     server.controls.delay("/send/m.room.message", 300, 1);
     const first = await write("first");

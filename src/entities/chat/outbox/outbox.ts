@@ -383,7 +383,7 @@ export class Outbox implements OutboxData {
     const status = isUpload ? "uploading" : "pending";
     const pause = pauseWithoutBlame(error, this.service.getSyncState());
     if (pause) {
-      await this.db.pendingOps.update(op.id!, { status, nextAttemptAt: now + pause });
+      await this.db.pendingOps.update(op.id!, { status, nextAttemptAt: now + pause, isUnsent: !op.lastAttemptAt });
       return;
     }
     const retries = op.retries + 1;
