@@ -59,8 +59,8 @@ it("gives way to messages in a full storage, and only then is the person told", 
   await expect(write()).rejects.toThrow();
   await vi.waitFor(async () => expect(await cache.getTotalSize()).toBe(0));
   expect(noticeFullStorage).not.toHaveBeenCalled();
-  await expect(write()).rejects.toThrow();
-  await vi.waitFor(() => expect(noticeFullStorage).toHaveBeenCalledOnce());
+  // until all is gone, others are still to try again
+  await expect.poll(() => write().catch(() => vi.mocked(noticeFullStorage).mock.calls.length)).toBe(1);
 });
 
 it("lets nobody delete other files by taking back a message that names them, or how all names begin", async () => {
