@@ -1,13 +1,12 @@
-import { sleep as pause, withTimeout } from "#shared/lib/timeout";
+import { sleep, withTimeout } from "#shared/lib/timeout";
+
+const ATTEMPTS = 3;
+const ATTEMPT_TIMEOUT_MS = 45_000;
+const FIRST_PAUSE_MS = 1000;
 
 export interface ConnectOptions {
-  attemptTimeoutMs?: number;
-  maxAttempts?: number;
-  baseDelayMs?: number;
-  maxDelayMs?: number;
   /** No further attempt is made once it is aborted. */
   signal?: AbortSignal;
-  sleep?(ms: number): Promise<void>;
   /** Resolves when the running attempt shall give way to the next one. */
   givesUp?(): Promise<void>;
   onAttempt?(attempt: number, max: number): void;
@@ -24,7 +23,6 @@ interface Connectable {
 
 export interface ConnectResult {
   ready: boolean;
-  attempts: number;
   lastError: Error | null;
 }
 
@@ -33,25 +31,23 @@ export async function connectMatrixWithRetry(
   service: Connectable,
   options: ConnectOptions = {},
 ): Promise<ConnectResult> {
-  const { attemptTimeoutMs = 45_000, baseDelayMs = 1000, maxDelayMs = 30_000, sleep = pause } = options;
-  const max = Math.max(1, options.maxAttempts ?? 3);
   let lastError: Error | null = null;
 
-  for (let attempt = 1; attempt <= max && !options.signal?.aborted; attempt++) {
-    options.onAttempt?.(attempt, max);
+  for (let attempt = 1; attempt <= ATTEMPTS && !options.signal?.aborted; attempt++) {
+    options.onAttempt?.(attempt, ATTEMPTS);
     let isGivenUp = false;
     const givingUp = options.givesUp?.().then(() => void (isGivenUp = true));
     const connecting = Promise.race([service.init(), ...(givingUp ? [givingUp] : [])]);
     try {
-      await withTimeout(connecting, attemptTimeoutMs, `Matrix server connection (attempt ${attempt}/${max})`);
-      if (service.isReady() && !isGivenUp) return { ready: true, attempts: attempt, lastError: null };
+      await withTimeout(connecting, ATTEMPT_TIMEOUT_MS, `Matrix server connection (attempt ${attempt}/${ATTEMPTS})`);
+      if (service.isReady() && !isGivenUp) return { ready: true, lastError: null };
       lastError = service.refusal ?? new Error(service.error || "Matrix service not ready after init()");
     } catch (error) {
       lastError = error instanceof Error ? error : new Error(String(error));
     }
     options.onAttemptFail?.(attempt, lastError);
-    if (service.refusal) return { ready: false, attempts: attempt, lastError };
-    if (attempt < max && !isGivenUp) await sleep(Math.min(baseDelayMs * 2 ** (attempt - 1), maxDelayMs));
+    if (service.refusal) return { ready: false, lastError };
+    if (attempt < ATTEMPTS && !isGivenUp) await sleep(FIRST_PAUSE_MS * attempt);
   }
-  return { ready: false, attempts: max, lastError };
+  return { ready: false, lastError };
 }

@@ -3,7 +3,7 @@ import { onAccountChange } from "../accountChange";
 import { loadPlatform } from "../appInitializer";
 import { signedInAddress } from "../instance";
 import { legacy } from "../legacy";
-import { batched } from "./batch";
+import { batched } from "../lib/batch.ts";
 import { queuedActions, ratingOf } from "./queuedActions";
 import { submit } from "./submit";
 import type { KnownRating } from "../sdk/index";

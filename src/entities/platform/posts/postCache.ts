@@ -3,7 +3,7 @@ import { onAccountChange } from "../accountChange";
 import { loadPlatform } from "../appInitializer";
 import { askAll } from "../node/witnesses";
 import { asRecord } from "../nodeFields";
-import { batched } from "./batch";
+import { batched } from "../lib/batch.ts";
 import { readPost } from "./readPost";
 import type { Post } from "./types";
 

@@ -10,7 +10,7 @@ import { signedInAddress } from "../instance";
 import type { Api } from "../legacy";
 import { withoutThoseBehind } from "../node/behind";
 import { agreedBy, askEach, confirmed, PROXIES_DISAGREE } from "../node/witnesses";
-import { batched } from "./batch";
+import { batched } from "../lib/batch.ts";
 import { cachedPosts, POSTS_BY_ID, readAnswer } from "./postCache";
 import type { Post } from "./types";
 

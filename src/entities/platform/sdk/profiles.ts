@@ -1,5 +1,5 @@
 /** Loads profiles, many with one call, and hands them out. */
-import { sleep } from "../../../shared/lib/timeout.ts";
+import { batched } from "../lib/batch.ts";
 import { askAny } from "../node/askAny.ts";
 import { withoutThoseBehind } from "../node/behind.ts";
 import type { Api } from "../node/index.ts";
@@ -36,10 +36,8 @@ interface Loading {
   settled: Promise<unknown>;
 }
 
-interface Batch {
-  addresses: string[];
-  /** Once the first proxy has answered: about whom the others are asked. */
-  answered: Promise<{ open: string[]; settling: Promise<unknown> }>;
+interface FirstAnswer {
+  settling?: Promise<unknown>;
 }
 
 type ProfileApi = Pick<Api, "rpc" | "rpcwide"> & { get: Pick<Api["get"], "proxies"> };
@@ -53,14 +51,15 @@ const SHORT_PATIENCE_MS = 2000;
 export class Profiles {
   readonly #api: ProfileApi;
   readonly #owner: () => string | null;
-  #opened = new ProfileCache("");
+  #opened!: ProfileCache;
+  #ask!: (address: string) => Promise<FirstAnswer>;
   readonly #loading = new Map<string, Loading>();
   readonly #lateWord = new Map<string, Promise<void>>();
-  #nextBatch?: Batch;
 
   constructor(api: ProfileApi, owner: () => string | null) {
     this.#api = api;
     this.#owner = owner;
+    this.#open("");
   }
 
   /** Each account has its own. */
@@ -71,10 +70,10 @@ export class Profiles {
   }
 
   #open(owner: string): void {
-    this.#opened = new ProfileCache(owner);
+    const cache = (this.#opened = new ProfileCache(owner));
     this.#loading.clear(); // for another account
     this.#lateWord.clear();
-    this.#nextBatch = undefined;
+    this.#ask = batched(BATCH_DELAY, (addresses) => this.#loadBatch(cache, addresses), BATCH_SIZE);
   }
 
   /**
@@ -216,8 +215,8 @@ export class Profiles {
     const running = this.#loading.get(address);
     if (running) return running;
     const cache = this.#cache;
-    const { answered } = this.#joinBatch(address);
-    const settled = answered.then(({ open, settling }) => (open.includes(address) ? settling : undefined));
+    const answered = this.#ask(address);
+    const settled = answered.then(({ settling }) => settling);
     const usable = answered.then(() => (cache.serves(address) ? undefined : settled));
     const loading = { usable, settled };
     this.#loading.set(address, loading);
@@ -227,19 +226,8 @@ export class Profiles {
     return loading;
   }
 
-  #joinBatch(address: string): Batch {
-    if (!this.#nextBatch || this.#nextBatch.addresses.length === BATCH_SIZE) {
-      const addresses: string[] = [];
-      this.#nextBatch = { addresses, answered: this.#loadBatch(addresses) };
-    }
-    this.#nextBatch.addresses.push(address);
-    return this.#nextBatch;
-  }
-
-  async #loadBatch(addresses: string[]): Promise<Awaited<Batch["answered"]>> {
-    const cache = this.#cache;
-    await sleep(BATCH_DELAY);
-    if (this.#nextBatch?.addresses === addresses) this.#nextBatch = undefined;
+  /** Ends once the first proxy has answered. Gives what is waited for where the others are asked, too. */
+  async #loadBatch(cache: ProfileCache, addresses: string[]): Promise<(address: string) => FirstAnswer> {
     const read = (answer: unknown) => readProfiles(answer, addresses);
     const named = await askAny(this.#api, nodeMethods.profiles, [addresses], read);
     await cache.recall(addresses);
@@ -254,7 +242,8 @@ export class Profiles {
         void cache.save(address, { ...profile, k: undefined, unconfirmed: true }); // serves while others are asked
       return isOpen;
     });
-    return { open, settling: this.#settle(cache, open, named, isDisputed ? undefined : SHORT_PATIENCE_MS) };
+    const settling = this.#settle(cache, open, named, isDisputed ? undefined : SHORT_PATIENCE_MS);
+    return (address) => (open.includes(address) ? { settling } : {});
   }
 
   /** Gives what each proxy says. Where none answers any more, the first answer counts alone. */
