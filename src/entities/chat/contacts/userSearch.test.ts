@@ -29,14 +29,14 @@ it("lists each person once, in the first source's words", () => {
   expect(mergeHits([hit("Ben")], [hit("ben", address.toLowerCase()), hit("", "")])).toEqual([hit("Ben")]);
 });
 
-it("gives what the home server finds when the platform stays silent", async () => {
+it("gives what the home server finds when the platform stays silent, with names of a sensible length", async () => {
   vi.useFakeTimers();
   vi.spyOn(console, "warn").mockImplementation(() => {});
-  const results = [{ user_id: id, display_name: "Ben" }];
+  const results = [{ user_id: id, display_name: "Ben".padEnd(60_000, "n") }];
   const service = { isReady: () => true, searchUserDirectory: async () => ({ results }) };
   const search = searchServers(service as unknown as MatrixClientService, "ben", () => {});
   await vi.advanceTimersByTimeAsync(60_000);
-  expect(await search).toMatchObject({ hits: [{ address, name: "Ben" }], isReachable: false });
+  expect(await search).toMatchObject({ hits: [{ address, name: "Ben".padEnd(128, "n") }], isReachable: false });
   vi.useRealTimers();
 });
 

@@ -5,6 +5,7 @@ import type { MatrixClientService } from "#entities/chat/matrix/index";
 import { CHAIN_ADDRESS_PATTERN } from "#shared/lib/chainAddress";
 import { accountHexId } from "#shared/lib/chatIdentifiers";
 import { hexDecodeName } from "#shared/lib/hexName";
+import { LONGEST_NAME } from "#shared/lib/longestName";
 import { withTimeout } from "#shared/lib/timeout";
 
 const DIRECTORY_LIMIT = 20;
@@ -80,12 +81,9 @@ async function namedByChain(hits: SearchUserRecord[], patienceMs = NAMES_MS): Pr
     await platform.people.compare(addresses);
     return addresses.map((address) => platform.getUserData(address)?.name);
   };
-  try {
-    const names = await withTimeout(askChain(), patienceMs, "names of people found");
-    return hits.map((hit, i) => ({ ...hit, name: names[i] || hit.address }));
-  } catch {
-    return hits;
-  }
+  const asFound = () => hits.map(({ name }) => name);
+  const names = await withTimeout(askChain(), patienceMs, "names of people found").catch(asFound);
+  return hits.map((hit, i) => ({ ...hit, name: (names[i] || hit.address).slice(0, LONGEST_NAME) }));
 }
 
 export function searchKnown<Person extends SearchUserRecord>(people: Iterable<Person>, query: string): Person[] {
