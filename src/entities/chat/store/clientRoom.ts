@@ -1,6 +1,7 @@
 /** What the chat state reads from a room of the Matrix client. */
 import type { IContent, IEvent, MatrixEvent, Room, RoomMember, RoomState, RoomStateEvent } from "matrix-js-sdk";
 import { WITHOUT_TRACE } from "#entities/chat/db/index";
+import type { MatrixKit } from "#entities/chat/matrix/index";
 import { addressFromMatrixId } from "#entities/chat/messages/index";
 import { accountHexId } from "#shared/lib/chatIdentifiers";
 
@@ -79,3 +80,7 @@ export function membersOf({ currentState }: Room): RoomMembers {
   }
   return members;
 }
+
+/** Anybody can name a room like a conversation of two. Where a third person has been, it must say whose words are whose. */
+export const isBetweenTwo = (room: Room, matrixKit: MatrixKit): boolean =>
+  matrixKit.isTetatetChat(room) && membersOf(room).all.length <= 2;

@@ -1,5 +1,5 @@
 import { expect, it } from "vitest";
-import type { MatrixClientService } from "#entities/chat/matrix/index";
+import type { MatrixClientService, MatrixKit } from "#entities/chat/matrix/index";
 import { matrixId } from "#shared/lib/chatIdentifiers";
 import { hexEncodeName } from "#shared/lib/hexName";
 import type { RawEvent } from "../clientRoom";
@@ -77,6 +77,22 @@ it.each<[string, object, object, string | undefined]>([
   ["m.room.encryption", {}, {}, undefined],
 ])("%s %j %j", async (type, content, more, expected) => {
   expect((await read(type, content, { state_key: "", ...more }))?.content).toBe(expected);
+});
+
+it("between two, only the other one's leaving is told", async () => {
+  const { currentState } = service.getRoom();
+  const room = { currentState: { ...currentState, getMembers: () => [], once: () => {} } };
+  const own = { getRoom: () => room, getUserId: () => BEN } as unknown as MatrixClientService;
+  const direct = createChatState(state.profiles, own);
+  direct.matrixKit.value = { isTetatetChat: () => true } as unknown as MatrixKit;
+  const told = async (sender: string, membership: string) => {
+    const event = { event_id: "$1", type: "m.room.member", sender, state_key: sender, content: { membership } };
+    return (await readMessage(direct, { ...event, origin_server_ts: CREATED + 120_000 }, "!room"))?.content;
+  };
+  expect([await told(ANNA, "join"), await told(BEN, "join"), await told(BEN, "leave")]).toEqual(
+    Array(3).fill(undefined),
+  );
+  expect(await told(ANNA, "leave")).toBe("Anna left");
 });
 
 it("a poll with thousands of answers has the first ones", async () => {

@@ -1,7 +1,7 @@
 /** System lines: what changed in a room, as part of its conversation. */
 import { addressFromMatrixId, humanizeHexIds, isNearTimestamp } from "#entities/chat/messages/index";
 import type { DisplayMessage } from "#entities/chat/types";
-import { createdAt, type RawEvent } from "../clientRoom";
+import { createdAt, isBetweenTwo, type RawEvent } from "../clientRoom";
 import { getDisplayName } from "../people/displayNames";
 import type { ChatState } from "../state";
 
@@ -26,10 +26,18 @@ const isSetUp = (state: ChatState, event: RawEvent, roomId: string): boolean => 
   return !created || isNearTimestamp(event.origin_server_ts ?? 0, created);
 };
 
+/** Between two, it only says something that the other one has gone. */
+function isIdle(state: ChatState, event: RawEvent, roomId: string): boolean {
+  const [room, matrixKit] = [state.service.getRoom(roomId), state.matrixKit.value];
+  if (!room || !matrixKit || !isBetweenTwo(room, matrixKit)) return false;
+  return ["invite", "join"].includes(text(event.content?.membership)) || event.sender === state.service.getUserId();
+}
+
 function membershipChange(state: ChatState, event: RawEvent, roomId: string): Change | undefined {
   const membership = event.content?.membership as string;
   // a new name or picture repeats the membership
   if (previousContent(event)?.membership === membership) return undefined;
+  if (isIdle(state, event, roomId)) return undefined;
   const targetAddr = addressFromMatrixId(event.state_key || event.sender || "");
   const isOwn = !event.state_key || event.state_key === event.sender;
   if ((membership === "invite" || (membership === "join" && isOwn)) && isSetUp(state, event, roomId)) return undefined;

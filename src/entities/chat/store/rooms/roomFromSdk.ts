@@ -6,6 +6,7 @@ import { addressFromMatrixId, isUsableDisplayName, isUsableRoomName } from "#ent
 import type { LocalRoom } from "#entities/chat/types";
 import { accountHexId } from "#shared/lib/chatIdentifiers";
 import {
+  isBetweenTwo,
   isErased,
   liveTimelineEvents,
   membersOf,
@@ -32,8 +33,7 @@ export function roomFromSdk(state: ChatState, matrixKit: MatrixKit, room: Room):
   const row = roomOf(state, room.roomId);
   const isHalfMade = members.all.length < 2 && row?.isGroup === false; // the server tells of a new room bit by bit
   if (isHalfMade) return { id: room.roomId };
-  // Anybody can name a room like a conversation of two. Where a third person has been, it must say whose words are whose.
-  const isGroup = !matrixKit.isTetatetChat(room) || members.all.length > 2;
+  const isGroup = !isBetweenTwo(room, matrixKit);
   const ownUserId = state.service.getUserId() ?? "";
   const peer = members.all.find((member) => member.userId !== ownUserId);
   const peerAddress = peer && addressFromMatrixId(peer.userId);
