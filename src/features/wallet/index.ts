@@ -1,4 +1,5 @@
 /** Coins for other people. */
 export { default as DonateModal } from "./DonateModal.vue";
+export { useBalance } from "./useBalance";
 export { usePayee } from "./usePayee";
 export { useWallet } from "./useWallet";
