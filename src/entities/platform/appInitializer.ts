@@ -92,7 +92,7 @@ export class AppInitializer {
       return profile;
     };
     await this.people.load(addresses, false, update);
-    void this.people.compare([address]).then((open) => open.length && tell());
+    void this.people.follow([address], tell);
     return tell();
   }
 

@@ -12,8 +12,7 @@ vi.mock("#entities/platform/index", () => ({
     initApi: async () => {},
     loadUsersInfo: async (addresses: string[]) => void requests.push(addresses),
     people: {
-      compare: async () => [],
-      hearLateWord: async () => Boolean(late && (await late.then(() => true))),
+      follow: async (_addresses: string[], onNews: () => void) => void (late && (await late.then(onNews))),
     },
     getUserData: (address: string) => onChain.get(address) ?? null,
   }),

@@ -66,8 +66,8 @@ export const useUserStore = defineStore("user", () => {
     if (users.value !== askedFor) return; // signed out meanwhile
     const sure = (profile?: UserProfile) => (profile?.unconfirmed ? undefined : profile);
     const before = new Map(addresses.map((address) => [address, sure(users.value.get(address))]));
-    const take = (loadedOnes: string[]) => {
-      const changes = loadedOnes.map((address) => {
+    const take = () => {
+      const changes = addresses.map((address) => {
         const loaded = service.getUserData(address);
         const isNewlyAbsent = isEmptyProfile(loaded) && !absentSince.has(address);
         if (isEmptyProfile(loaded)) absentSince.set(address, Date.now());
@@ -76,14 +76,10 @@ export const useUserStore = defineStore("user", () => {
       });
       if (changes.includes(true)) changedByLoad();
     };
-    take(addresses);
+    take();
     // the first proxy's word shows at once, and goes where another one contradicts, however late
-    const retake = (open: string[]) => users.value === askedFor && open.length && take(open);
-    void service.people
-      .compare(addresses)
-      .then(retake)
-      .then(() => service.people.hearLateWord(addresses))
-      .then((isNews) => isNews && retake(addresses));
+    // the first proxy's word shows at once, and goes where another one contradicts, however late
+    void service.people.follow(addresses, () => users.value === askedFor && take());
   }
 
   async function reloadInChunks(addresses: string[], pauseMs: number, label: string): Promise<void> {

@@ -185,6 +185,12 @@ export class Profiles {
     return late.length > 0;
   }
 
+  /** Calls back each time that more proxies have been heard about people whom one of them has told of. */
+  async follow(addresses: string[], onNews: () => unknown): Promise<void> {
+    if ((await this.compare(addresses)).length) onNews();
+    if (await this.hearLateWord(addresses)) onNews();
+  }
+
   /** Each proxy tells something else of the own profile. */
   isUnclear = (address: string): boolean => address === this.#cache.owner && this.#cache.get(address)?.n === "";
 
