@@ -18,7 +18,7 @@ export function useBalance() {
     isPressed.value = true;
     await Promise.all([wallet.refresh(), sleep(VISIBLE_MS)]);
     isPressed.value = false;
-    if (wallet.status === "error") toast(t("wallet.networkBusy"), "error");
+    if (wallet.status === "error") toast(t("register.networkErrorHint"), "error");
   }
 
   return { isLoading: computed(() => isPressed.value || wallet.status === "loading"), refresh };
