@@ -6,7 +6,7 @@ import { Action, type ActionExport, type ActionSettings, type ActionStatus } fro
 import { errorCodesAndActions, type Code } from "./failures.ts";
 import type { Interaction } from "./page.ts";
 import { handleRejection, requestUnspents } from "./rejections.ts";
-import { inFuture, isAhead, isWithin, MINUTE, readTime, SECOND, type Time } from "./times.ts";
+import { inFuture, isAhead, MINUTE, readTime, SECOND, type Time } from "./times.ts";
 import { Unspents, type UnspentState } from "./unspents.ts";
 
 type UserState = { address?: string } | null | undefined;
@@ -45,7 +45,6 @@ export class Account extends Unspents {
   /** A request for free coins has failed in this page. */
   checkRequestUnspentsInAnotherSession = false;
   #ownWait: UserWaitRecord | null = null;
-  #statusAsked: Time = null;
   #askingStatus?: Promise<unknown>;
   readonly #announced = new Set<string>();
 
@@ -68,12 +67,11 @@ export class Account extends Unspents {
 
   /** Whether the chain has the account's profile. Nobody tells the queue after a sign-in, so it asks a node itself. */
   async isRegistered(): Promise<boolean> {
-    if (!this.status.value && !isWithin(this.#statusAsked, ASK_STATUS_EVERY)) {
-      this.#statusAsked = new Date();
-      this.#askingStatus = withTimeout(this.#askStatus(), ASK_STATUS_LIMIT, "account status").catch((error) =>
-        console.warn("[action] status not known:", error),
-      );
-    }
+    if (this.status.value) return true;
+    this.#askingStatus ??= withTimeout(this.#askStatus(), ASK_STATUS_LIMIT, "account status").catch((error) => {
+      console.warn("[action] status not known:", error);
+      setTimeout(() => (this.#askingStatus = undefined), ASK_STATUS_EVERY);
+    });
     await this.#askingStatus;
     return Boolean(this.status.value);
   }

@@ -82,6 +82,8 @@ const STORED_TIMES = [
   "updated",
   "checkConfirmationUntil",
 ] as const;
+const COPIED = ["priority", "inputs", "outputs", "attempts", "transaction", "ttxid", "hex"] as const;
+const STORED = [...COPIED, ...STORED_TIMES, "id", "settings", "keep", "completed", "rejected"] as const;
 
 /** The stored form; times are texts there. */
 export type ActionExport = ReturnType<Action["export"]>;
@@ -179,9 +181,9 @@ export class Action {
     return this.hasLeft && !this.completed && Boolean(this.inputs?.length);
   }
 
-  /** A newer change takes its place, unless the nodes have it already. */
+  /** Another may take its place. */
   get givesWay(): boolean {
-    return !this.isOnItsWay || Boolean(this.settings.isOutdated && !this.transaction);
+    return !this.isOnItsWay || Boolean(this.settings.isOutdated);
   }
 
   /** Unix seconds before which it must not be mined, or 0. */
@@ -212,17 +214,8 @@ export class Action {
   // ---- storage ----
 
   export() {
-    const { id, priority, settings, added, until, updated, keep, checkedUntil, ttxid } = this;
-    const { hex, sent, transaction, checkConfirmationUntil, attempts, completed, rejected, rejectWait } = this;
-    const before = { id, priority, settings, added, until, updated, keep, checkedUntil, ttxid };
-    const after = { hex, sent, transaction, checkConfirmationUntil, attempts, completed, rejected, rejectWait };
-    return {
-      ...before,
-      ...after,
-      inputs: this.inputs && [...this.inputs],
-      outputs: this.outputs && [...this.outputs],
-      expObject: this.object.export(true),
-    };
+    const fields = Object.fromEntries(STORED.map((name) => [name, this[name]]));
+    return { ...(fields as Pick<Action, (typeof STORED)[number]>), expObject: this.object.export(true) };
   }
 
   /** Throws for a kind that the registry lacks. */
@@ -237,8 +230,9 @@ export class Action {
   import(stored: ActionExport): void {
     const updated = readTime(stored.updated);
     if (this.updated && (!updated || updated <= this.updated)) return;
-    const { id, priority, settings, inputs, outputs, attempts, transaction, ttxid, hex, rejected, keep } = stored;
-    Object.assign(this, { id: id || this.id, priority, inputs, outputs, attempts, transaction, ttxid, hex });
+    const { id, settings, rejected, keep } = stored;
+    for (const name of COPIED) Object.assign(this, { [name]: stored[name] });
+    this.id = id || this.id;
     this.settings = settings ?? {};
     this.rejected = rejected === "actions_rejectedFromNodes" ? null : (rejected ?? null); // earlier versions: it is looked for
     this.completed ||= stored.completed;
@@ -279,7 +273,7 @@ export class Action {
     if (this.completed) throw "actions_completed";
     if (this.rejectWait && !isAhead(this.rejectWait)) this.rejectWait = this.rejected = null;
     if (this.isUndecided) takeBack(this);
-    else if (this.rejected) throw this.rejected;
+    else if (this.rejected && !(this.settings.isOutdated && this.mayArrive)) throw this.rejected;
     const longest = this.delayedUntil ? Infinity : ASK_EVERY;
     if (isAhead(this.checkConfirmationUntil, longest)) throw "actions_alreadyCheckConfirmation";
     if (this.txid) return send(this);
@@ -288,6 +282,7 @@ export class Action {
     if (this.isPayment && this.#isRestored)
       throw isTooLate(this) ? this.reject("actions_rejectedFromNodes_ignore") : "actions_tryingsend";
     if (isTooLate(this)) throw this.reject("actions_rejectedByTime");
+    if (!this.settings.takesBack && !this.account.parent.hasStored(this.id)) throw this.reject("actions_notStored"); // a reload would end it unsaid
     if (!this.options.sendWithNullStatus && !(await this.account.isRegistered())) throw "actions_waitUserStatus";
     if (this.object.checkloaded?.()) throw "actions_resourses";
     const fault = this.object.validation();

@@ -8,7 +8,7 @@ const coins = { spendsCoins: true };
 test.each<[string, Fate, Partial<Word>, Partial<Concern>]>([
   ["all have it in a block", "arrived", { confirmed: 2, known: 2 }, coins],
   ["a record of which the other node says nothing", "open", { confirmed: 1, known: 1, silent: 1 }, record],
-  ["the same minutes later", "arrived", { confirmed: 1, known: 1, silent: 1 }, { attempts: 5 }],
+  ["the same minutes later", "arrived", { confirmed: 1, known: 1, silent: 1 }, { attempts: 20 }],
   ["but coins take hours", "open", { confirmed: 1, known: 1, silent: 1 }, { ...coins, attempts: 100 }],
   ["so does what the other denies", "open", { confirmed: 1, known: 1, unknown: 1 }, { attempts: 100 }],
   ["a dead node holds up coins no longer", "arrived", { confirmed: 1, silent: 1 }, { ...coins, attempts: 200 }],

@@ -26,8 +26,7 @@ export type Fate = "arrived" | "open" | "spent" | "refused";
  * So often nodes are asked, about once a minute, before the word of one counts alone. Only what a page has asked counts, since the device's
  * clock may jump.
  */
-const FOR_RECORDS = 5;
-const FOR_REFUSALS = 20;
+const FOR_RECORDS = 20;
 const FOR_COINS = 200;
 
 export function fateOf({ confirmed, known, unknown, silent }: Word, concern: Concern): Fate {
@@ -38,6 +37,6 @@ export function fateOf({ confirmed, known, unknown, silent }: Word, concern: Con
   const isSpent = MAY_BE_SPENT.includes(refusal);
   // who hears at once that a record is wrong can mend it, though another node is dead
   const isPlain = !spendsCoins && !isSpent && attempts < 2;
-  if (silent && !isPlain && attempts < (isReturn ? FOR_COINS : FOR_REFUSALS)) return "open";
+  if (silent && !isPlain && attempts < (isReturn ? FOR_COINS : FOR_RECORDS)) return "open";
   return isSpent && !spendsCoins ? "spent" : "refused";
 }

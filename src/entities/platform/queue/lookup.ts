@@ -29,12 +29,9 @@ export async function lookUpWide(api: NodeClient, txid: string, address?: string
   const isDisputed = known.length && answers.some(isDenied);
   const heard = address && isDisputed ? await withoutThoseBehind(api, address, answers) : answers;
   const unknown = heard.filter(isDenied).length;
-  const mined = known.filter(({ answer }) => answer.data.confirmations > 0);
   return {
     known: known.length,
-    confirmed: mined.length,
-    /** As one of them tells of it. */
-    found: mined[0]?.answer.data as FullTransaction | undefined,
+    confirmed: known.filter(({ answer }) => answer.data.confirmations > 0).length,
     unknown,
     silent: answers.length - known.length - unknown,
   };

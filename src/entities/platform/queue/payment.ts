@@ -1,8 +1,9 @@
-/** What a payment to people spends and costs, reckoned in whole units before anything is signed. */
-import { utf8ToBytes } from "@noble/hashes/utils.js";
+/** What it spends and costs when coins leave the account, reckoned in whole units before anything is signed. */
 import type { Action } from "./action.ts";
+import { findCandidates, sourceAddresses } from "./candidates.ts";
 import { sumUnits, toCoins, toUnits, UNITS_PER_COIN } from "./coins.ts";
 import { ActionOptions, type Payment } from "./options.ts";
+import { payloadOf } from "./payload.ts";
 import { surestFirst } from "./readiness.ts";
 import { claimedOutputs } from "./replacement.ts";
 import type { UnspentOutput } from "./unspents.ts";
@@ -26,26 +27,28 @@ const RECENT = 60;
 /** With an agreed fee, in coins, the payment costs just that or fails. `isFinal`: asks a node what there is to spend. */
 export async function planPayment(action: Action, agreedFee = 0, isFinal = false): Promise<PaymentPlan> {
   const { account, options, settings } = action;
-  const given = options.addresses?.(action, account) ?? [];
-  const source = given.length ? given : [account.address];
-  const rate = agreedFee ? 0 : Math.min(await account.parent.estimateFee(), HIGHEST_FEE_RATE);
+  const source = sourceAddresses(action);
+  const fixedFee = agreedFee || (options.calculateFee?.(action) ? 0 : ActionOptions.pcTxFee);
+  const rate = fixedFee ? 0 : Math.min(await account.parent.estimateFee(), HIGHEST_FEE_RATE);
   if (settings.takesBack) {
     const { inputs = [] } = account.getActionById(settings.takesBack)!;
     const fee = feeOf(sizeOf(inputs.length, 1, 0), rate);
     return { inputs, outputs: [{ address: source[0], amount: toCoins(sumUnits(inputs) - fee) }], fee: toCoins(fee) };
   }
-  if (!(await account.updateUnspents(isFinal ? 0 : RECENT))) throw "actions_inputs_not_updated";
-  return account.choose(() => reckon(action, source, rate, agreedFee));
+  if (!options.isPayment) await findCandidates(action, source, isFinal);
+  else if (!(await account.updateUnspents(isFinal ? 0 : RECENT))) throw "actions_inputs_not_updated";
+  return account.choose(() => reckon(action, source, rate, fixedFee));
 }
 
-function reckon(action: Action, source: string[], rate: number, agreedFee: number): PaymentPlan {
+function reckon(action: Action, source: string[], rate: number, fixedFee: number): PaymentPlan {
   const { account, options } = action;
   const usable = account.getActualUnspents(true, source);
   const payments = options.destination!(action, account);
-  const amount = sumUnits(payments);
+  const burnt = options.burn ? toUnits(options.amount!(action)) : 0;
+  const amount = sumUnits(payments) + burnt;
   const includesFee = options.feemode?.(action, account) === "include";
-  const note = utf8ToBytes(options.opreturn?.(action, account) ?? "").length;
-  const feeFor = (inputs: number) => toUnits(agreedFee) || feeOf(sizeOf(inputs, payments.length + 1, note), rate);
+  const note = payloadOf(action).reduce((sum, { length }) => sum + length + 1, 0);
+  const feeFor = (inputs: number) => toUnits(fixedFee) || feeOf(sizeOf(inputs, payments.length + 1, note), rate);
 
   const inputs: UnspentOutput[] = [];
   let [held, fee, needed] = [0, 0, amount];
@@ -63,22 +66,22 @@ function reckon(action: Action, source: string[], rate: number, agreedFee: numbe
   const share = includesFee ? Math.round(fee / payments.length) : 0;
   const paid = payments.map(({ address, amount }) => ({ address, amount: toCoins(toUnits(amount) - share) }));
   if (!paid.every((payment) => toUnits(payment.amount) > DUST)) throw "actions_amountTooSmall";
-  const change = held - sumUnits(paid) - fee;
+  const change = held - sumUnits(paid) - burnt - fee;
   const outputs = change > DUST ? [...paid, { address: source[0], amount: toCoins(change) }] : paid;
-  const cost = held - sumUnits(outputs);
-  const limit = toUnits(agreedFee) || toUnits(HIGHEST_FEE) + DUST;
+  const cost = held - sumUnits(outputs) - burnt;
+  const limit = options.isPayment && fixedFee ? toUnits(fixedFee) : toUnits(HIGHEST_FEE) + DUST;
   if (!Number.isSafeInteger(cost) || cost < 1 || cost > limit) throw "actions_feeChanged";
   return { inputs, outputs, fee: toCoins(cost) };
 }
 
 /** Bytes, with signatures of their greatest length. */
 const sizeOf = (inputs: number, outputs: number, note: number) =>
-  18 + 148 * inputs + 34 * outputs + (note && note + 14);
+  18 + 148 * inputs + 34 * outputs + (note && note + 10);
 
 const feeOf = (size: number, rate: number) => Math.min(Math.round(size * rate * UNITS_PER_COIN), toUnits(HIGHEST_FEE));
 
-function shortage({ account }: Action, source: string[], needed: number, usable: number): string {
-  const code = "actions_totalAmountSmaller_amount_fee";
+function shortage({ account, options }: Action, source: string[], needed: number, usable: number): string {
+  const code = `actions_totalAmountSmaller_amount${options.burn ? "" : "_fee"}`;
   if (toUnits(account.actualBalance(source).total) < needed) return code;
   return usable > MOST_INPUTS ? "actions_tooManyInputs" : `${code}_wait`;
 }

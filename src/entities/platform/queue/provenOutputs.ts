@@ -6,7 +6,6 @@ import { bytesToHex, utf8ToBytes } from "@noble/hashes/utils.js";
 import { askAny } from "../node/askAny.ts";
 import { bitcoin, type Transaction } from "../chain/index.ts";
 import { toCoins } from "./coins.ts";
-import type { FullTransaction } from "./lookup.ts";
 import type { NodeClient } from "./page.ts";
 import type { UnspentOutput } from "./unspents.ts";
 
@@ -63,17 +62,6 @@ export class ProvenOutputs {
     this.#transactions.set(txid, asked);
     asked.catch(() => this.#transactions.delete(txid));
     return asked;
-  }
-
-  /** What a node tells of a transaction that the account has signed, with what that truly spends and pays. */
-  async asSigned(txid: string, told: FullTransaction): Promise<FullTransaction> {
-    const transaction = await this.transaction(txid);
-    const vout = transaction.outs.map(({ value, script }, n) => ({
-      n,
-      value: toCoins(value),
-      scriptPubKey: { hex: bytesToHex(script), addresses: [addressOf(script)] },
-    }));
-    return { ...told, txid, vin: spentBy(transaction), vout };
   }
 
   /** The addresses whose keys have signed it. None where the inputs don't tell; an empty one for an input of another form. */

@@ -56,22 +56,18 @@ export async function endReturn(action: Action): Promise<void> {
 /** The chain has taken this one, so others with an output of it can't come any more. */
 export function endReplaced(action: Action): void {
   const isReplaced = (other: Action) => other !== action && other.mayArrive && spendsOneOf(other, action.inputs);
-  action.account.getActions(undefined, isReplaced).forEach(end);
+  for (const other of action.account.getActions(undefined, isReplaced)) {
+    const isWanted = other.isPending && !other.spendsCoins && !other.settings.isOutdated;
+    if (isWanted)
+      other.forgetSend(); // an older change has come first: this one is signed anew
+    else end(other);
+  }
 }
 
 function end(action: Action): void {
   action.inputs = [];
   action.reject("actions_rejectedFromNodes_ignore");
   action.announce();
-}
-
-/** A node alone could say that it has an older change, and bring it after the newer one. */
-export async function doubtOlder({ account, subject }: Action): Promise<void> {
-  const isOlder = (other: Action) => Boolean(other.settings.isOutdated && other.transaction && other.isPending);
-  for (const older of account.getActions(undefined, (other) => other.subject === subject && isOlder(other))) {
-    const { unknown, silent } = await lookUpWide(account.parent.api, older.transaction!);
-    if (unknown || silent) [older.ttxid, older.transaction] = [older.transaction!, null];
-  }
 }
 
 /**

@@ -4,11 +4,12 @@
  */
 import { withTimeout } from "../../../shared/lib/timeout.ts";
 import type { Action } from "./action.ts";
-import { assemble, nodeCall } from "./assembly.ts";
+import { assemble } from "./assembly.ts";
 import { codeOf, isLostAnswer, MAY_BE_SPENT, type Code } from "./failures.ts";
 import { fateOf } from "./fate.ts";
 import { lookUpWide } from "./lookup.ts";
-import { doubtOlder, endReturn, isSpentElsewhere, needsOther } from "./replacement.ts";
+import { nodeCall } from "./payload.ts";
+import { endReturn, isSpentElsewhere, needsOther } from "./replacement.ts";
 import { HOUR, inFuture, isAhead, isWithin, MINUTE, SECOND } from "./times.ts";
 
 const PAY_WITHIN = MINUTE;
@@ -28,7 +29,7 @@ export function isTooLate({ isPayment, spendsCoins, settings, added, until, hex 
 
 export async function send(action: Action, isRetry = false): Promise<void> {
   const { account, options, settings, spendsCoins } = action;
-  const { api, provenOutputs } = account.parent;
+  const { api } = account.parent;
   if (!action.txid) await account.inTurn(() => sign(action, isRetry || spendsCoins));
 
   const { isTaken, failure, open } = await offer(action);
@@ -41,13 +42,8 @@ export async function send(action: Action, isRetry = false): Promise<void> {
   if (silent && isSpent && (await isSpentElsewhere(action))) silent = 0;
   if (nodes.known + nodes.unknown) action.attempts++;
   action.checkConfirmationUntil = inFuture(ASK_EVERY);
-  const signed = nodes.found && (await provenOutputs.asSigned(action.txid!, nodes.found).catch(() => undefined));
-  if (signed) {
-    account.addUnspentFromTransaction(signed);
-    account.removeInputsFromTransaction(signed);
-    action.outputs = []; // the account has them now
-  }
-  const confirmed = signed ? nodes.confirmed : 0;
+  // until its change is listed, its coins stay reserved
+  const confirmed = nodes.confirmed && (await account.loadUnspents()) ? nodes.confirmed : 0;
   const { attempts } = action;
   const isReturn = Boolean(settings.takesBack);
   const fate = fateOf({ ...nodes, confirmed, silent }, { refusal, attempts, spendsCoins, isReturn });
@@ -110,7 +106,6 @@ async function sign(action: Action, isFinal: boolean): Promise<void> {
   const { account, object, isPayment, spendsCoins, settings } = action;
   const isUndecided = () => account.getActions(object.type, (other) => other.isUndecided).length > 0;
   if (spendsCoins && !settings.takesBack && isUndecided()) throw "actions_inputs_not_updated";
-  await doubtOlder(action);
   const { tx, inputs, outputs } = await assemble(action, isFinal, settings.calculateFee);
   if (action.rejected) throw action.rejected; // called off meanwhile
   if (isPayment && isTooLate(action)) throw "actions_rejectedByTime"; // the device may have slept

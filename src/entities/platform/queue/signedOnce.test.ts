@@ -73,7 +73,7 @@ test.each<[string, typeof second.answer]>([
   const page = openPage();
   const action = await page.addActionAndSendIfCan(comment("hello"), null, address);
   chain.mine();
-  await minutes(7);
+  await minutes(25);
   expect(action.completed).toBe(true);
 });
 

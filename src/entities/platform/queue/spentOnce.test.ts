@@ -41,13 +41,18 @@ test("what is called off while it is being prepared stays", async () => {
   expect([await sending, held()]).toEqual(["actions_rejectedByUser", 360 * COIN]);
 });
 
-test("a donation that can't be stored is refused at once, and the next page doesn't send it", async () => {
+test.each([
+  ["", 6],
+  [" and waits for coins", 0],
+])("a donation that can't be stored%s is refused at once, and the next page doesn't send it", async (_state, coins) => {
+  if (!coins) disturb.txunspent = Array(999).fill(() => []);
   let isFull = false;
   const keep = storage.set.bind(storage);
   vi.spyOn(storage, "set").mockImplementation((key, text) =>
     isFull && text.length > storage.get(key)!.length ? expect.fail("full") : keep(key, text),
   );
   const queue = openPage();
+  isFull = !coins;
   const action = queue.addAction(address, donation());
   isFull = true;
   await minutes(1);

@@ -4,8 +4,7 @@ import { bitcoin, type KeyPair, type TransactionBuilder } from "../chain/index.t
 import type { Action } from "./action.ts";
 import { sumUnits, toCoins, toUnits } from "./coins.ts";
 import { inTurnWithTabs } from "./exclusively.ts";
-import { Hearing } from "./hearing.ts";
-import { keyOf, type FullTransaction } from "./lookup.ts";
+import { keyOf } from "./lookup.ts";
 import { page } from "./page.ts";
 import type { Actions } from "./queue.ts";
 import { checkUnspentReadyBlockChain } from "./readiness.ts";
@@ -66,8 +65,8 @@ export abstract class Unspents {
   readonly parent: Actions;
   unspents: UnspentState = { value: [], updated: null, height: 0, willChange: null };
   keyPair: KeyPair | null = null;
-  /** What other nodes are being asked about the outputs. */
-  readonly hearing = new Hearing();
+  /** Ends when other nodes have told what they know of the outputs, or are late. */
+  hearing: Promise<unknown> = Promise.resolve();
   /** A large change has been split once. */
   wasdvii = false;
   #loading?: Promise<UnspentOutput[] | undefined>;
@@ -142,7 +141,7 @@ export abstract class Unspents {
   /** What another node lists in addition. */
   addUnspents(outputs: UnspentOutput[]): void {
     this.unspents.value = withoutDoubles([...this.unspents.value, ...outputs]);
-    this.trigger();
+    this.noticeUnspents();
   }
 
   /** An action is done once its transaction shows. Where coins were spent or one node alone shows it, all are asked. */
@@ -175,18 +174,11 @@ export abstract class Unspents {
     );
   }
 
-  /** Has outputs chosen, and again once more is known of them. */
+  /** Has outputs chosen, and again where some were not as listed. */
   async choose<T extends { inputs: UnspentOutput[] }>(choice: () => T): Promise<T> {
-    await this.hearing.wait();
-    for (;;) {
-      try {
-        const chosen = choice();
-        const isKnown = chosen.inputs.every(({ witness }) => witness === "found");
-        if ((isKnown || !(await this.hearing.wait())) && (await this.#areTrue(chosen.inputs))) return chosen;
-      } catch (shortage) {
-        if (!(await this.hearing.wait())) throw shortage;
-      }
-    }
+    await this.hearing;
+    const chosen = choice();
+    return (await this.#areTrue(chosen.inputs)) ? chosen : this.choose(choice);
   }
 
   /** Whether the outputs are as their transactions made them. If not, they are put right here. */
@@ -238,33 +230,6 @@ export abstract class Unspents {
     const unready = usable.filter((output) => !checkUnspentReadyBlockChain(output));
     const total = toCoins(sumUnits(usable) + sumUnits(income));
     return { total, actual: total, tempbalance: toCoins(sumUnits(income) + sumUnits(unready)) };
-  }
-
-  // ---- what transactions change ----
-
-  addUnspentFromTransaction({ txid, height, confirmations, vin, vout }: FullTransaction): void {
-    const own = this.allAddresses();
-    const { currentBlock } = this.parent.app.platform;
-    const age = height && currentBlock ? Math.max(currentBlock - height, 0) : 0;
-    const first = vout[0]?.scriptPubKey;
-    const shared = {
-      txid,
-      height,
-      confirmations: confirmations || age,
-      coinbase: vin[0]?.coinbase ?? first?.type === "nonstandard",
-      halvtx: first?.addresses?.[0] === "",
-    };
-    const outputs = vout.map(({ n, value, scriptPubKey }) => {
-      const address = scriptPubKey.addresses?.[0] ?? "";
-      return { ...shared, vout: n, address, amount: value, scriptPubKey: scriptPubKey.hex };
-    });
-    const paid = outputs.filter(({ address }) => own.includes(address));
-    this.unspents.value = withoutDoubles([...this.unspents.value, ...paid]);
-  }
-
-  removeInputsFromTransaction({ vin }: FullTransaction): void {
-    const spent = new Set(vin.map(keyOf));
-    this.unspents.value = this.unspents.value.filter((output) => !spent.has(keyOf(output)));
   }
 
   // ---- signing ----

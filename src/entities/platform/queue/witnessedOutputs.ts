@@ -13,6 +13,8 @@ import type { UnspentOutput, Unspents } from "./unspents.ts";
 
 /** A proxy that never answers holds up no balance. */
 const PATIENCE_MS = 1000;
+/** Who spends can wait longer. */
+const SPENDING_PATIENCE_MS = 4000;
 /** Of what each proxy alone lists: one must not keep the page busy. */
 const MOST_PROVED = 50;
 
@@ -32,35 +34,34 @@ export async function findWitnesses(
   listed.forEach(recall);
   if (account.parent.api.get.proxies().length < 2) return [];
 
-  const { timeDifference = 0 } = account.parent.app.platform;
-  const state = account.unspents;
-  const askedAt = Date.now();
-  const lastListed = (state.compared ?? Number(state.updated)) / 1000 + timeDifference;
-  let hidden: UnspentOutput[] = [];
-  let isLate = false;
-  const comparing = compareLists(account, listed, addresses, recall).then((lists) => {
-    hidden = lists.hidden;
-    if (isLate) account.addUnspents(hidden);
-    return lists;
+  const hearing = hearOthers(account, listed, addresses, recall).catch((error: unknown) => {
+    console.warn("[action] no witness for outputs:", error);
+    return [];
   });
-  const proving = comparing
-    .then(async (lists) => {
-      if (lists.lists.length < 2) return false;
-      await proveLone(account, lists, lastListed);
-      account.unspents.compared = askedAt;
-      if (isLate) account.noticeUnspents();
-      return true;
-    })
-    .catch((error: unknown) => {
-      console.warn("[action] no witness for outputs:", error);
-      return false;
-    });
-  const isHeard = ({ lists }: Lists) => lists.length > 1;
-  account.hearing.follow([comparing.then(isHeard, () => false), proving]);
+  account.hearing = withTimeout(hearing, SPENDING_PATIENCE_MS, "witnesses of outputs").catch(() => {});
   const isNews = listed.length !== known.size || !listed.every(isKnown);
-  if (isNews) await withTimeout(proving, PATIENCE_MS, "witnesses of outputs").catch(() => {}); // heard later
-  isLate = true;
-  return hidden;
+  const inTime = isNews ? withTimeout(hearing, PATIENCE_MS, "witnesses of outputs") : Promise.reject();
+  return inTime.catch(() => {
+    void hearing.then((hidden) => account.addUnspents(hidden));
+    return [];
+  });
+}
+
+/** Gives what the proxy that is asked first leaves out. */
+async function hearOthers(
+  account: Unspents,
+  listed: UnspentOutput[],
+  addresses: string[],
+  recall: (output: UnspentOutput) => void,
+): Promise<UnspentOutput[]> {
+  const { unspents, parent } = account;
+  const askedAt = Date.now();
+  const lastListed = (unspents.compared ?? Number(unspents.updated)) / 1000 + (parent.app.platform.timeDifference ?? 0);
+  const lists = await compareLists(account, listed, addresses, recall);
+  if (lists.lists.length < 2) return [];
+  await proveLone(account, lists, lastListed);
+  account.unspents.compared = askedAt;
+  return lists.hidden;
 }
 
 interface Lists {

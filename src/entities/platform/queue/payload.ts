@@ -1,0 +1,28 @@
+/** What a transaction says of its record, and how the record travels beside it. */
+import { utf8ToBytes } from "@noble/hashes/utils.js";
+import { bitcoin } from "../chain/index.ts";
+import type { Action } from "./action.ts";
+
+/** How a node is given a transaction. */
+export interface NodeCall {
+  method: "sendrawtransaction" | "sendrawtransactionwithmessage";
+  parameters: unknown[];
+}
+
+export function payloadOf(action: Action): Uint8Array[] {
+  const { account, object: record, options } = action;
+  if (!record.serialize) {
+    const text = options.opreturn?.(action, account);
+    return text ? [utf8ToBytes(text)] : [];
+  }
+  const pushes = [utf8ToBytes(record.typeop?.() ?? record.type), bitcoin.crypto.hash256(record.serialize())];
+  return record.opreturn ? [...pushes, utf8ToBytes(record.opreturn())] : pushes;
+}
+
+/** A record travels beside its transaction. */
+export function nodeCall({ object: record, options }: Action, hex: string): NodeCall {
+  const exported = options.donotexport ? [] : [record.export()];
+  if (!record.serialize) return { method: "sendrawtransaction", parameters: [hex, ...exported] };
+  const kind = record.optstype?.() || (record.typeop?.() ?? record.type);
+  return { method: "sendrawtransactionwithmessage", parameters: [hex, ...exported, kind] };
+}
