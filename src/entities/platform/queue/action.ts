@@ -35,6 +35,8 @@ export interface ActionSettings {
   takesBack?: string;
   /** There is a newer change of the same: a node that gets this one after that would undo it. */
   isOutdated?: boolean;
+  /** It was built on coins that one node alone knows: whether there were others to build it on anew. */
+  hasOtherCoins?: boolean;
 }
 
 /**

@@ -18,8 +18,8 @@ const UNKNOWN_TRANSACTION = [-5, -8];
 const isUnknownTransaction = (failure: unknown) => UNKNOWN_TRANSACTION.includes(codeOf(failure) as number);
 
 /**
- * How many nodes have the transaction, have it in a block, don't know it, and could not be asked. Where the asker's address is given, a
- * node that is far behind counts as silent when it denies what another has.
+ * How many nodes have the transaction, have it in a block, don't know it, and could not be asked; and the proxies of those that have it.
+ * Where the asker's address is given, a node that is far behind counts as silent when it denies what another has.
  */
 export async function lookUpWide(api: NodeClient, txid: string, address?: string) {
   const asked = await api.rpcwide("getrawtransaction", [txid, 1]);
@@ -30,6 +30,7 @@ export async function lookUpWide(api: NodeClient, txid: string, address?: string
   const heard = address && isDisputed ? await withoutThoseBehind(api, address, answers) : answers;
   const unknown = heard.filter(isDenied).length;
   return {
+    holders: known.map(({ proxy }) => proxy),
     known: known.length,
     confirmed: known.filter(({ answer }) => answer.data.confirmations > 0).length,
     unknown,

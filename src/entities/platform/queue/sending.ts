@@ -9,7 +9,7 @@ import { codeOf, isLostAnswer, MAY_BE_SPENT, type Code } from "./failures.ts";
 import { fateOf } from "./fate.ts";
 import { lookUpWide } from "./lookup.ts";
 import { nodeCall } from "./payload.ts";
-import { endReturn, isSpentElsewhere, needsOther } from "./replacement.ts";
+import { endReturn, findOtherOutput, isSpentElsewhere, needsOther } from "./replacement.ts";
 import { HOUR, inFuture, isAhead, isWithin, MINUTE, SECOND } from "./times.ts";
 
 const PAY_WITHIN = MINUTE;
@@ -36,6 +36,12 @@ export async function send(action: Action, isRetry = false): Promise<void> {
   if (isTaken && !action.transaction) return action.markSent();
   const nodes = await lookUpWide(api, action.txid!, account.address);
   if (action.completed) return; // its change was listed meanwhile
+  const other = nodes.known && nodes.unknown ? await findOtherOutput(action, nodes.holders) : undefined;
+  if (other) {
+    action.forgetSend();
+    action.inputs = [other];
+    return send(action, isRetry);
+  }
   const refusal = failure === undefined ? undefined : codeOf(failure);
   const isSpent = !spendsCoins && MAY_BE_SPENT.includes(refusal!);
   let silent = Math.max(nodes.silent, nodes.known ? 0 : open + Number(needsOther(action)));

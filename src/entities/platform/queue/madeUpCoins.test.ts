@@ -1,0 +1,78 @@
+/** What was signed with coins that one node has made up, while the other was dead, is signed anew with real ones. */
+import { beforeEach, expect, test } from "vitest";
+import { Chain } from "../../../../devnet/platform/chain.ts";
+import { callNode } from "../../../../devnet/platform/nodeMethods.ts";
+import { Comment, UserInfo, type ChainRecord } from "../records/index.ts";
+import { address, chain, disconnected, disturb, fund, minutes, openPage, second } from "./testPages.ts";
+
+const METHODS = ["txunspent", "proof", "getrawtransaction", "getuserstate", "sendrawtransactionwithmessage"];
+const arrived = () => [...chain.transactions.values()].flatMap(({ record }) => (record ? [record.data] : []));
+
+function profile(name: string): UserInfo {
+  const record = new UserInfo();
+  record.name.set(name);
+  record.keys.set(Array(12).fill("key"));
+  return record;
+}
+function comment(text: string): Comment {
+  const record = new Comment("a".repeat(64));
+  record.message.set(text);
+  return record;
+}
+
+/** It has a chain of its own, and takes everything that spends its coins. */
+let invented: Chain;
+
+beforeEach(() => {
+  invented = new Chain();
+  for (const world of [chain, invented]) world.publish(address, { kind: "userInfo", data: profile("Alice").export() });
+  invented.pay(address, [2e8, 2e8]);
+  invented.mine();
+  second.answer = (method, _call, parameters) => callNode(method, { chain: invented, parameters, node: "liar" });
+  for (const method of METHODS) disturb[method] = Array(999).fill(disconnected);
+});
+
+async function blocks(count: number): Promise<void> {
+  for (let i = 0; i < count; i++) {
+    await minutes(1);
+    chain.mine();
+    invented.mine();
+  }
+}
+const wakeHonestNode = () => METHODS.forEach((method) => (disturb[method] = []));
+
+test.each<[string, () => ChainRecord]>([
+  ["a profile", () => profile("Anna")],
+  ["a comment", () => comment("hello")],
+])("%s arrives once, as soon as the honest node can be asked", async (_kind, make) => {
+  fund(3);
+  const { transaction } = await openPage().addActionAndSendIfCan(make(), null, address);
+  expect(invented.transactions.has(transaction!)).toBe(true);
+  await blocks(5);
+  wakeHonestNode();
+  await blocks(30);
+  expect(arrived().slice(1)).toEqual([make().export()]);
+});
+
+test("a profile that a newer one has replaced is not signed anew", async () => {
+  fund(3);
+  const page = openPage();
+  for (const name of ["Anna", "Berta"]) await page.addActionAndSendIfCan(profile(name), null, address);
+  wakeHonestNode();
+  await blocks(5);
+  await page.addActionAndSendIfCan(profile("Carla"), null, address);
+  await blocks(30);
+  expect(arrived().map(({ n }) => n)).toEqual(["Alice", "Berta", "Carla"]);
+});
+
+test("without other coins it waits for some, and says so", async () => {
+  const page = openPage();
+  const action = await page.addActionAndSendIfCan(profile("Anna"), null, address);
+  wakeHonestNode();
+  await minutes(3);
+  expect(action.settings.hasOtherCoins).toBe(false);
+  fund(1);
+  await minutes(3);
+  expect(action.settings.hasOtherCoins).toBe(true);
+  expect(arrived().at(-1)).toMatchObject({ n: "Anna" });
+});
