@@ -40,13 +40,16 @@ async function planRecord(action: Action, givenFee = 0, isRetry = false): Promis
   const fee = givenFee || ActionOptions.pcTxFee;
   const source = sourceAddresses(action);
   await findCandidates(action, source, isRetry);
+  // those of an older change may be there, though a node that keeps it hides them
+  const isOlder = ({ settings, mayArrive }: Action) => Boolean(settings.isOutdated && mayArrive);
+  const hidden = isRetry ? [] : account.getActions(undefined, isOlder).flatMap(({ inputs }) => inputs!);
   const choose = () => {
     const usable = usableOutputs(action, source);
     // after a refusal one node alone may list what is spent
     const isSure = ({ witness }: UnspentOutput) => !isRetry || !witness || witness === "found";
     const leastDoubt = Math.min(...usable.map(doubtOf));
     const surest = usable.filter((output) => doubtOf(output) === leastDoubt);
-    const inputs = getBestInputs(surest, fee, claimedOutputs(action, usable).filter(isSure));
+    const inputs = getBestInputs(surest, fee, claimedOutputs(action, [...usable, ...hidden]).filter(isSure));
     const change = sumUnits(inputs) - toUnits(fee);
     if (change <= 0) throw "actions_totalAmountZero";
     const parts = options.destination ? [change] : splitChange(action, usable.length, change);

@@ -16,8 +16,10 @@ export function codeOf(failure: unknown): Code {
 
 /** The time-out, and nodes that are busy: the transaction may have arrived all the same. */
 const NO_ANSWER: Code[] = [2000, 408, 429, -28, -1];
-/** The chosen outputs may have been spent meanwhile, perhaps by this very transaction. */
-export const MAY_BE_SPENT: Code[] = [-27, -26, -25, 16, 261];
+/** The node has this very transaction. */
+export const IS_THERE = -27;
+/** The chosen outputs may have been spent meanwhile. */
+export const MAY_BE_SPENT: Code[] = [-26, -25, 16, 261];
 
 /** Whether a failed call doesn't tell if the node has taken the transaction. */
 export const isLostAnswer = (code: Code): boolean => typeof code !== "number" || NO_ANSWER.includes(code);

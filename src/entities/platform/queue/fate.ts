@@ -35,8 +35,6 @@ export function fateOf({ confirmed, known, unknown, silent }: Word, concern: Con
   if (confirmed) return isAlone && attempts < (unknown || spendsCoins ? FOR_COINS : FOR_RECORDS) ? "open" : "arrived";
   if (known || refusal === undefined) return "open";
   const isSpent = MAY_BE_SPENT.includes(refusal);
-  // who hears at once that a record is wrong can mend it, though another node is dead
-  const isPlain = !spendsCoins && !isSpent && attempts < 2;
-  if (silent && !isPlain && attempts < (isReturn ? FOR_COINS : FOR_RECORDS)) return "open";
+  if (silent && attempts < (isReturn ? FOR_COINS : FOR_RECORDS)) return "open";
   return isSpent && !spendsCoins ? "spent" : "refused";
 }

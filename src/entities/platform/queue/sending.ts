@@ -5,7 +5,7 @@
 import { withTimeout } from "../../../shared/lib/timeout.ts";
 import type { Action } from "./action.ts";
 import { assemble } from "./assembly.ts";
-import { codeOf, isLostAnswer, MAY_BE_SPENT, type Code } from "./failures.ts";
+import { codeOf, IS_THERE, isLostAnswer, MAY_BE_SPENT, type Code } from "./failures.ts";
 import { fateOf } from "./fate.ts";
 import { lookUpWide } from "./lookup.ts";
 import { nodeCall } from "./payload.ts";
@@ -43,9 +43,13 @@ export async function send(action: Action, isRetry = false): Promise<void> {
     return send(action, isRetry);
   }
   const refusal = failure === undefined ? undefined : codeOf(failure);
-  const isSpent = !spendsCoins && MAY_BE_SPENT.includes(refusal!);
-  let silent = Math.max(nodes.silent, nodes.known ? 0 : open + Number(needsOther(action)));
-  if (silent && isSpent && (await isSpentElsewhere(action))) silent = 0;
+  let { silent } = nodes;
+  if (!nodes.known) {
+    silent = Math.max(silent, open + Number(needsOther(action)));
+    const needsUser = options.attentionIfReJectCodes?.includes(refusal as number);
+    const isSpent = !spendsCoins && MAY_BE_SPENT.includes(refusal!);
+    if (needsUser || (silent && isSpent && (await isSpentElsewhere(action)))) silent = 0;
+  }
   if (nodes.known + nodes.unknown) action.attempts++;
   action.checkConfirmationUntil = inFuture(ASK_EVERY);
   // until its change is listed, its coins stay reserved
@@ -65,7 +69,7 @@ export async function send(action: Action, isRetry = false): Promise<void> {
     return send(action, true);
   }
   if (isReturn) return endReturn(action);
-  if (refusal === options.doneCode && !silent) {
+  if (refusal === options.doneCode) {
     action.forgetSend();
     action.inputs = [];
     return action.setCompleted();
@@ -96,7 +100,9 @@ async function offer(action: Action): Promise<{ isTaken?: boolean; failure?: unk
     try {
       if ((await api.rpc(method, parameters, { proxy: id, once: true })) === txid) return;
     } catch (failure) {
-      if (!isLostAnswer(codeOf(failure))) refusals.push(failure);
+      const code = codeOf(failure);
+      if (code === IS_THERE) return;
+      if (!isLostAnswer(code)) refusals.push(failure);
     }
     throw "actions_noAnswer";
   });

@@ -199,7 +199,11 @@ test("a refused comment that arrives all the same isn't there twice when it is w
   let release = () => {};
   disturb[SEND] = [(call) => ((release = () => void call()), rejectWith(64)())];
   second.answer = disconnected;
-  await expect(page.addActionAndSendIfCan(comment("hello"), null, address)).rejects.toBe(64);
+  const action = await page.addActionAndSendIfCan(comment("hello"), null, address);
+  disturb[SEND] = Array(99).fill(rejectWith(64));
+  await minutes(25);
+  expect(action.rejected).toBe(64);
+  disturb[SEND] = [];
   release();
   chain.mine();
   await page.addAccount(address).loadUnspents();
@@ -207,7 +211,7 @@ test("a refused comment that arrives all the same isn't there twice when it is w
   expect(sent()).toHaveLength(1);
 });
 
-test("to unfollow somebody who isn't followed is done, unless one node alone says so", async () => {
+test("to unfollow somebody who isn't followed is done, at once unless one node alone says so", async () => {
   const page = openPage();
   for (const answer of [rejectWith(7), disconnected]) {
     disturb[SEND] = [rejectWith(7)];
@@ -215,7 +219,7 @@ test("to unfollow somebody who isn't followed is done, unless one node alone say
     const unfollow = page.addActionAndSendIfCan(follow(Unsubscribe), null, address);
     const end = unfollow.then(({ completed }) => completed).catch((code: unknown) => code);
     await minutes(0.1);
-    expect(await end).toBe(answer === disconnected ? 7 : true);
+    expect(await end).toBe(answer !== disconnected);
   }
 });
 
