@@ -102,7 +102,7 @@ it.each([18, "18", { code: 18 }, { error: { code: "18" } }])(
 
 it("waits for a profile that an earlier page may have sent", async () => {
   platform.checkUnspents.mockResolvedValue(true);
-  platform.registerUserProfile.mockRejectedValue("actions_alreadySending");
+  platform.registerUserProfile.mockRejectedValue("actions_alreadyCheckConfirmation");
   poll.start();
   await vi.advanceTimersByTimeAsync(4 * MINUTE);
   expect(auth.registrationErrorMessage.value).toBeNull();

@@ -19,10 +19,15 @@ const GIVE_UP_MS = 30 * 60_000;
 const GIVE_UP_AFTER_ERRORS = 5;
 const NAME_REFUSED = 18;
 /**
- * What passes. After a page was closed in the middle of sending the profile, the next one holds back for two minutes. And coins that only
+ * What passes: another tab sends the profile, or no server has taken it yet and it's handed over again in a minute. And coins that only
  * one proxy knows are made up, or new.
  */
-const PASSING = new Set<unknown>(["actions_tryingsend", "actions_alreadySending", "-5"]);
+const PASSING = new Set<unknown>([
+  "actions_tryingsend",
+  "actions_waitConfirmation",
+  "actions_alreadyCheckConfirmation",
+  "-5",
+]);
 
 /** What one run of the poll knows. A new run makes the older one's answers worthless. */
 interface Run {

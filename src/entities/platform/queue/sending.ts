@@ -32,9 +32,13 @@ export async function send(action: Action, isRetry = false): Promise<void> {
   const { api } = account.parent;
   if (!action.txid) await account.inTurn(() => sign(action, isRetry || spendsCoins));
 
+  const txid = action.txid!;
+  const isOutrun = () => action.txid !== txid; // an older change has come first: this one is signed anew
+
   const { isTaken, failure, open } = await offer(action);
+  if (isOutrun()) return send(action);
   if (isTaken && !action.transaction) return action.markSent();
-  const nodes = await lookUpWide(api, action.txid!, account.address);
+  const nodes = await lookUpWide(api, txid, account.address);
   if (action.completed) return; // its change was listed meanwhile
   const other = nodes.known && nodes.unknown ? await findOtherOutput(action, nodes.holders) : undefined;
   if (other) {
@@ -54,6 +58,7 @@ export async function send(action: Action, isRetry = false): Promise<void> {
   action.checkConfirmationUntil = inFuture(ASK_EVERY);
   // until its change is listed, its coins stay reserved
   const confirmed = nodes.confirmed && (await account.loadUnspents()) ? nodes.confirmed : 0;
+  if (isOutrun()) return send(action);
   const { attempts } = action;
   const isReturn = Boolean(settings.takesBack);
   const fate = fateOf({ ...nodes, confirmed, silent }, { refusal, attempts, spendsCoins, isReturn });

@@ -124,6 +124,21 @@ test("a change that is on its way to a late node gives way to a newer one", asyn
   expect(sent().map(({ record }) => record!.data.n)).toEqual(["Berta"]);
 });
 
+test("a change goes out though the older one reaches a block while it is handed over", async () => {
+  const page = openPage();
+  const account = page.addAccount(address);
+  await account.isRegistered();
+  second.answer = (method, call) => (method === SEND ? new Promise(() => {}) : call());
+  await page.addActionAndSendIfCan(profile("Anna"), null, address);
+  disturb[SEND] = [() => new Promise(() => {})];
+  void page.addActionAndSendIfCan(profile("Berta"), null, address);
+  await minutes(0.05);
+  chain.mine();
+  void account.loadUnspents();
+  await minutes(10);
+  expect(sent().map(({ record }) => record!.data.n)).toEqual(["Anna", "Berta"]);
+});
+
 test("a change that one node keeps while the other is away doesn't undo a newer one, also after a reload", async () => {
   let release = () => {};
   const keep = (call: () => unknown) => {
