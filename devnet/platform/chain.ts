@@ -143,7 +143,7 @@ export class Chain {
   publish(author: string, record: ChainRecord, time = this.time): string {
     if (hashText(record) === undefined) throw new Error(`unknown kind "${record.kind}"`);
     this.social.check(author, record, this.#waiting);
-    return this.#accept(chainTransaction([], record, this.keys.get(author)), author, record, time);
+    return this.#accept(chainTransaction([], record, this.keys.get(author), time), author, record, time);
   }
 
   /** Forgets a transaction that waits for its block, with those that spend what it pays. */

@@ -88,9 +88,11 @@ export function chainTransaction(
   pay: { address: string; value: number }[],
   record?: ChainRecord,
   author?: KeyPair,
+  time = 0,
 ): Transaction {
   const transaction = new Transaction();
   transaction.version = 2;
+  transaction.nTime = time;
   transaction.addInput(randomBytes(32), 0);
   if (record) {
     const data = [Buffer.from(record.kind), recordHash(hashText(record) ?? "")];

@@ -8,7 +8,6 @@ import { loadScript } from "#shared/lib/loadScript";
 import { withTimeout } from "#shared/lib/timeout";
 import { hasCoins, ownerOfName } from "./accountLookups";
 import { ChainHeight } from "./chainHeight";
-import { fetchProfileFeed, fetchSubscribedChannels, type ProfileFeedOptions } from "./channelCalls";
 import { legacyAppConfig, LegacyInstanceBridge } from "./instance";
 import { legacy, type Api } from "./legacy";
 import type { PlatformProfile, RawProfile } from "./legacy";
@@ -196,14 +195,6 @@ export class AppInitializer {
     const result = await sendProfile(this.actions, address, record);
     if (result.success) this.people.keep(address, record.export());
     return result;
-  }
-
-  async getSubscribesChannels(address: string, height = 0, page = 0, pageSize = 20) {
-    return fetchSubscribedChannels(await this.readyApi(), address, height, page, pageSize);
-  }
-
-  async getProfileFeed(address: string, options: ProfileFeedOptions) {
-    return fetchProfileFeed(await this.readyApi(), address, options);
   }
 }
 

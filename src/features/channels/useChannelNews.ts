@@ -14,8 +14,6 @@ export function useChannelNews(): void {
   async function load(): Promise<void> {
     await whenTorLetsThrough();
     await channels.fetchChannels(true);
-    const { activeChannelAddress: open } = channels;
-    if (open) channels.setActiveChannel(open); // asks for posts that it lacks
   }
   void load();
   useIntervalFn(() => visibility.value === "visible" && load(), EVERY_MS);

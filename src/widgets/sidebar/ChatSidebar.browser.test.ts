@@ -105,7 +105,7 @@ test("a typed letter draws no row, and news only the one that it concerns", asyn
 test("by keyboard the list is one stop, with arrows from row to row and a menu for each", async () => {
   const lastContent = { time: 3.5, caption: "News" } as FeedPost;
   const stored = { address: "PNews", name: "News", avatar: "", lastContent, syncOrder: 0, updatedAt: 0 };
-  setChannelStorage({ getAll: async () => [stored], replaceAll: async () => {}, bulkUpsert: async () => {} });
+  setChannelStorage({ getAll: async () => [stored], replaceAll: async () => {} });
   await app.runWithContext(useChannelStore).hydrateFromDatabase();
   await tab("All").click();
   await userEvent.keyboard("{Tab}");

@@ -74,10 +74,6 @@ export class ChannelRepository {
     });
   }
 
-  async bulkUpsert(channels: readonly StoredChannel[]): Promise<void> {
-    if (channels.length) await this.db.channels.bulkPut(channels);
-  }
-
   async clear(): Promise<void> {
     await this.db.channels.clear();
   }

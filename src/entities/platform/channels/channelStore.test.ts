@@ -1,6 +1,6 @@
 /** The channel store against the local network's nodes. */
 import { createPinia, setActivePinia } from "pinia";
-import { afterAll, beforeAll, beforeEach, expect, test, vi } from "vitest";
+import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from "vitest";
 import { alice, boris, openPlatform, signIn } from "../testPlatform";
 import { loadPlatform } from "../appInitializer";
 import { setChannelStorage, useChannelStore } from "./index";
@@ -21,6 +21,7 @@ beforeEach(() => {
   channels = useChannelStore();
   vi.spyOn(console, "warn").mockImplementation(() => {});
 });
+afterEach(() => platform.controls.calm());
 afterAll(() => platform.close());
 
 function openStorage(): { storage: Storage; rows: () => string[] } {
@@ -28,10 +29,13 @@ function openStorage(): { storage: Storage; rows: () => string[] } {
   const storage: Storage = {
     getAll: async () => rows,
     replaceAll: async (all) => void (rows = all),
-    bulkUpsert: async (added) => void (rows = [...rows, ...added]),
   };
   return { storage, rows: () => rows.map(({ syncOrder, name }) => `${syncOrder} ${name}`) };
 }
+
+/** The page before may still be on its way from one of the servers. */
+const untilItFails = (load: () => Promise<void>, error: () => string | null) =>
+  expect.poll(() => load().then(error)).toBeTruthy();
 
 const names = () => channels.channels.map(({ name }) => name);
 
@@ -42,27 +46,30 @@ test("the list comes page by page, is stored, and shows offline at the next star
   await channels.fetchChannels(true);
   expect([channels.channels.length, channels.hasMoreChannels]).toEqual([20, true]);
 
-  platform.controls.fail("getsubscribeschannels", { error: -32000 }, 3);
+  platform.controls.fail("getsubscribeschannels", { error: -32000 }, 99);
+  await untilItFails(channels.fetchChannels, () => channels.channelError);
+  expect([channels.channels.length, channels.hasMoreChannels]).toEqual([20, true]);
+  platform.controls.calm();
   await channels.fetchChannels();
-  expect([channels.channels.length, channels.hasMoreChannels, !!channels.channelError]).toEqual([20, true, true]);
-  await channels.fetchChannels();
-  expect([channels.channels.length, channels.hasMoreChannels, channels.channelError]).toEqual([25, false, null]);
+  await expect.poll(() => [channels.channels.length, channels.hasMoreChannels]).toEqual([25, false]);
+  expect(channels.channelError).toBeNull();
   expect(rows()).toEqual(names().map((name, i) => `${i} ${name}`));
 
   signIn(boris);
   expect(names()).toEqual([]);
   signIn(alice);
   setChannelStorage(storage);
-  platform.controls.fail("getsubscribeschannels", { error: -32000 }, 3);
+  platform.controls.fail("getsubscribeschannels", { error: -32000 }, 99);
   await Promise.all([channels.hydrateFromDatabase(), channels.fetchChannels(true)]);
   expect(names()).toHaveLength(25);
 
+  platform.controls.calm();
   platform.controls.publish(alice.address, "unsubscribe", { address: channels.channels[22].address });
   platform.controls.mine();
   await channels.fetchChannels(true);
   expect(names()).toHaveLength(25);
   await channels.fetchChannels();
-  expect(names()).toHaveLength(24);
+  await expect.poll(names).toHaveLength(24);
   expect(rows()).toEqual(names().map((name, i) => `${i} ${name}`));
 });
 
@@ -76,11 +83,16 @@ test("a feed goes on where it failed, and is renewed once the list names a newer
   channels.setActiveChannel(address);
   await until(10);
 
-  platform.controls.fail("getprofilefeed", { error: -32000 }, 3);
-  await channels.fetchPosts(address);
-  expect([captions().length, !!channels.postsError, channels.activeHasMorePosts]).toEqual([10, true, true]);
+  platform.controls.fail("getprofilefeed", { error: -32000 }, 99);
+  await untilItFails(
+    () => channels.fetchPosts(address),
+    () => channels.postsError,
+  );
+  expect([captions().length, channels.activeHasMorePosts]).toEqual([10, true]);
+  platform.controls.calm();
   await Promise.all([channels.fetchPosts(address), channels.fetchPosts(address)]);
-  expect([captions().length, channels.postsError, channels.activeHasMorePosts]).toEqual([15, null, false]);
+  await expect.poll(() => [captions().length, channels.activeHasMorePosts]).toEqual([15, false]);
+  expect(channels.postsError).toBeNull();
 
   const before = platform.callsOf("getprofilefeed");
   channels.setActiveChannel(address);
@@ -95,34 +107,65 @@ test("a feed goes on where it failed, and is renewed once the list names a newer
   expect(new Set(channels.activePosts.map(({ txid }) => txid)).size).toBe(16);
 });
 
-test("one server can't keep a channel's posts, nor the list, to itself", async () => {
+test.each([0, 1])("server %i can't keep the newest posts to itself, nor end a list", async (liar) => {
+  const { controls } = platform;
   const { api } = await loadPlatform();
   await api.set.current(api.get.proxies()[0].id);
-  platform.controls.lie(0, "getsubscribeschannels", { height: 1, channels: [] });
-  platform.controls.lie(0, "getprofilefeed", []);
   await channels.fetchChannels(true);
+  const { address } = channels.channels.at(-1)!;
+  controls.writeMany(address, 34);
+  controls.publish(address, "share", { c: "Just now", m: "", u: "", t: [], i: [] });
+  controls.mine();
+  const old = (await api.rpc("getprofilefeed", [0, "", 40, "", [], [], [], [], [], "", address])).slice(3, 14);
+  controls.lie(liar, "getsubscribeschannels", ({ height, channels: all }: any) => ({
+    height,
+    channels: all.slice(1, 9).map((one: object) => ({ ...one, lastContent: { ...old[0], time: 9e9 } })),
+  }));
+  controls.lie(liar, "getprofilefeed", (page: any[]) =>
+    page.filter(({ txid }) => old.some((one: any) => one.txid === txid)),
+  );
+  await channels.fetchChannels(true);
+  const isNewest = () => channels.channels.find((one) => one.address === address)?.lastContent?.caption;
+  await expect.poll(isNewest).toBe("Just now");
   expect(channels.channels).toHaveLength(20);
-  channels.setActiveChannel(channels.channels[5].address);
-  await expect.poll(() => channels.activePosts).toHaveLength(1);
-  platform.controls.calm();
+
+  channels.setActiveChannel(address);
+  await expect.poll(() => channels.activePosts[0]?.caption).toBe("Just now");
+  while (channels.activeHasMorePosts) await channels.fetchPosts(address);
+  const all = await api.rpc("getprofilefeed", [0, "", 90, "", [], [], [], [], [], "", address], {
+    proxy: api.get.proxies()[1 - liar].id,
+  });
+  expect(channels.activePosts.map(({ txid }) => txid)).toEqual(all.map(({ txid }: any) => txid));
+});
+
+test("a feed comes at once, page by page, while a server is silent", async () => {
+  const { controls } = platform;
+  await channels.fetchChannels(true);
+  const { address } = channels.channels[7];
+  controls.writeMany(address, 14);
+  controls.lie(0, "getprofilefeed", () => new Promise(() => {}));
+  channels.setActiveChannel(address);
+  await expect.poll(() => channels.activePosts).toHaveLength(10);
+  await channels.fetchPosts(address);
+  expect([channels.activePosts.length, channels.activeHasMorePosts]).toEqual([15, false]);
 });
 
 test("junk on a full page ends neither the list nor a channel's posts", async () => {
-  const { api } = await loadPlatform();
-  await api.set.current(api.get.proxies()[0].id);
+  const { controls } = platform;
   await channels.fetchChannels(true);
-  const { address } = channels.channels[7];
-  platform.controls.writeMany(address, 14);
-  platform.controls.lie(0, "getsubscribeschannels", ({ height, channels: [, ...rest] }: any) => ({
-    height,
-    channels: [{}, ...rest],
-  }));
-  platform.controls.lie(0, "getprofilefeed", ([, ...rest]: object[]) => [{}, ...rest]);
+  const { address } = channels.channels.at(-1)!;
+  controls.writeMany(address, 14);
+  for (const proxy of [0, 1]) {
+    controls.lie(proxy, "getsubscribeschannels", ({ height, channels: [, ...rest] }: any) => ({
+      height,
+      channels: [{}, ...rest],
+    }));
+    controls.lie(proxy, "getprofilefeed", ([, ...rest]: object[]) => [{}, ...rest]);
+  }
   await channels.fetchChannels(true);
   channels.setActiveChannel(address);
   await expect.poll(() => channels.activePosts).toHaveLength(9);
   expect([channels.hasMoreChannels, channels.activeHasMorePosts]).toEqual([true, true]);
-  platform.controls.calm();
 });
 
 test("what was asked for by the former account goes nowhere", async () => {
@@ -147,5 +190,4 @@ test("one server alone can't rename a channel, nor put words into it", async () 
   await channels.fetchChannels(true);
   await expect.poll(() => JSON.stringify(channels.channels[0])).not.toMatch(/Mallory|Send me coins/);
   expect(channels.channels[0].lastContent).toHaveProperty("caption", expect.any(String));
-  controls.calm();
 });

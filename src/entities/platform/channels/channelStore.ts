@@ -3,9 +3,11 @@ import { computed, ref, shallowReactive, shallowRef } from "vue";
 import { onAccountChange } from "../accountChange";
 import { loadPlatform } from "../appInitializer";
 import { signedInAddress } from "../instance";
-import { asRecord, type NodeRecord } from "../nodeFields";
+import type { NodeRecord } from "../nodeFields";
 import { useUserStore } from "../profiles/index";
 import { createFeed, loadFeedPage, type Feed } from "./feed";
+import { JoinedList } from "./joinedList";
+import { findNewestPost } from "./newestPost";
 import { readChannel } from "./readChannel";
 import { readStoredChannels, storeChannels } from "./storage";
 import type { Channel } from "./types";
@@ -14,18 +16,21 @@ import type { Channel } from "./types";
 const CHANNELS_RESET_HEIGHT = 4_675_546;
 const PAGE = 20;
 
+const byActivity = (a: Channel, b: Channel): number => (b.lastContent?.time ?? 0) - (a.lastContent?.time ?? 0);
+
 /** The accounts of the social network that the reader follows, the latest active first, and what they write. */
 export const useChannelStore = defineStore("channel", () => {
   const channels = shallowRef<Channel[]>([]);
   const activeChannelAddress = ref<string | null>(null);
   const isLoadingChannels = ref(false);
-  const channelsPage = ref(0);
   const hasMoreChannels = ref(true);
   const channelError = ref<string | null>(null);
   const isHydrated = ref(false);
   const feeds = shallowReactive(new Map<string, Feed>());
-  /** So many of the list's first channels are from the pages since it began anew. */
-  let confirmed = 0;
+  /** What the proxies tell since it began anew. */
+  let list: JoinedList | undefined;
+  /** Of these the newest posts are being compared. */
+  let compared: NodeRecord[][] | undefined;
   /** Replaced when the account changes: what was asked for before is not wanted any more. */
   let session = {};
 
@@ -47,10 +52,36 @@ export const useChannelStore = defineStore("channel", () => {
     return Math.max(known || (await platform.getBlockHeight()), CHANNELS_RESET_HEIGHT);
   }
 
-  /**
-   * The next page of the list; with `reset` the first one, with which the list begins anew. What was known before stays
-   * behind it until the last page has come, so that no row goes away and comes back. Never rejects.
-   */
+  /** What was known before stays until the last page has come, so that no row goes away and comes back. */
+  function createList(): JoinedList {
+    const before = channels.value;
+    const created: JoinedList = new JoinedList("address", PAGE, () => {
+      if (list !== created) return;
+      hasMoreChannels.value = created.hasMore;
+      isHydrated.value = true;
+      const shown = new Map(channels.value.map((channel) => [channel.address, channel.lastContent]));
+      const told = created.entries.flatMap((versions) => {
+        const [latest] = versions.flatMap((entry) => readChannel(entry) ?? []).toSorted(byActivity);
+        if (!latest) return [];
+        const known = { ...latest, lastContent: shown.get(latest.address) ?? null }; // stays until it is compared
+        return byActivity(known, latest) < 0 ? known : latest;
+      });
+      if (!told.length && before.length) return; // an empty answer is not believed
+      const known = new Set(told.map(({ address }) => address));
+      const rest = created.hasMore ? before.filter(({ address }) => !known.has(address)) : [];
+      channels.value = [...told, ...rest].toSorted(byActivity);
+      people.enqueueProfiles([...known]);
+      correctNewest(created.entries).catch((error: unknown) =>
+        console.warn("[channel-store] newest posts not compared:", error),
+      );
+      storeChannels(channels.value).catch((error: unknown) =>
+        console.warn("[channel-store] persistChannels failed:", error),
+      );
+    });
+    return created;
+  }
+
+  /** The next page of the list; with `reset` the first one, with which the list begins anew. Never rejects. */
   async function fetchChannels(reset = false): Promise<void> {
     const address = signedInAddress();
     if (!address || isLoadingChannels.value || !(reset || hasMoreChannels.value)) return;
@@ -58,31 +89,17 @@ export const useChannelStore = defineStore("channel", () => {
     isLoadingChannels.value = true;
     channelError.value = null;
     try {
-      const page = reset ? 0 : channelsPage.value;
+      if (reset || !list) list = createList();
       const [platform, height] = await Promise.all([loadPlatform(), heightNow(reset)]);
-      const answer = await platform.getSubscribesChannels(address, height, page, PAGE);
       if (asked !== session) return;
-      platform.hearBlockHeight(answer.height);
-
-      const before = reset ? [] : channels.value.slice(0, confirmed);
-      const known = new Set(before.map((channel) => channel.address));
-      const isNew = (channel: Channel | null): channel is Channel =>
-        !!channel && !known.has(channel.address) && !!known.add(channel.address);
-      const added = answer.channels.map(readChannel).filter(isNew);
-      channelsPage.value = page + 1;
-      hasMoreChannels.value = answer.channels.length >= PAGE;
-      isHydrated.value = true;
-      if (reset && !added.length && channels.value.length) return; // an empty answer is not believed
-      const rest = hasMoreChannels.value ? channels.value.filter((channel) => !known.has(channel.address)) : [];
-      channels.value = [...before, ...added, ...rest];
-      confirmed = before.length + added.length;
-      people.enqueueProfiles(added.map(({ address: author }) => author));
-      for (const entry of answer.channels)
-        checkNewest(entry).catch((error: unknown) => console.warn("[channel-store] newest post not compared:", error));
-      const isWhole = reset || !hasMoreChannels.value;
-      await storeChannels(isWhole ? channels.value : added, isWhole ? 0 : before.length).catch((error: unknown) =>
-        console.warn("[channel-store] persistChannels failed:", error),
-      );
+      await list.load({
+        method: "getsubscribeschannels",
+        parameters: (pages) => [address, height, pages, PAGE],
+        read(answer) {
+          platform.hearBlockHeight(Number(answer?.height) || 0);
+          return answer?.channels;
+        },
+      });
     } catch (error) {
       console.warn("[channel-store] fetchChannels error:", error);
       if (asked === session) channelError.value = error instanceof Error ? error.message : String(error);
@@ -91,21 +108,17 @@ export const useChannelStore = defineStore("channel", () => {
     }
   }
 
-  /** A channel's newest post stays in the list only if it is its author's, and with their words. */
-  async function checkNewest({ address, lastContent }: NodeRecord): Promise<void> {
-    const { txid } = asRecord(lastContent);
-    if (typeof txid !== "string") return;
-    const asked = session;
-    const { cachePost, findTruePost, getCachedPost } = await import("../posts/index");
-    cachePost(lastContent);
-    const found = await findTruePost(txid);
-    const post = found === undefined ? getCachedPost(txid) : found;
-    if (asked !== session || (found === undefined && post?.address === address)) return;
+  async function correctNewest(told: NodeRecord[][]): Promise<void> {
+    compared = told;
+    const find = async (versions: NodeRecord[]) => [versions[0].address, await findNewestPost(versions)] as const;
+    const newest = new Map(await Promise.all(told.map(find)));
+    if (compared !== told) return;
     const correct = (channel: Channel): Channel => {
-      if (channel.address !== address || channel.lastContent?.txid !== txid) return channel;
-      return { ...channel, lastContent: post?.address === address ? { ...channel.lastContent, ...post } : null };
+      const lastContent = newest.get(channel.address);
+      return lastContent === undefined ? channel : { ...channel, lastContent };
     };
-    channels.value = channels.value.map(correct);
+    channels.value = channels.value.map(correct).toSorted(byActivity);
+    if (activeChannelAddress.value) setActiveChannel(activeChannelAddress.value); // asks for posts that it lacks
   }
 
   /** Shows what was stored, once, as soon as the account's database is open. Never rejects. */
@@ -143,12 +156,11 @@ export const useChannelStore = defineStore("channel", () => {
 
   function cleanup(): void {
     session = {};
-    confirmed = 0;
+    list = compared = undefined;
     channels.value = [];
     feeds.clear();
     clearActiveChannel();
     isLoadingChannels.value = isHydrated.value = false;
-    channelsPage.value = 0;
     hasMoreChannels.value = true;
     channelError.value = null;
   }
@@ -157,7 +169,6 @@ export const useChannelStore = defineStore("channel", () => {
   return {
     channels: shownChannels,
     isLoadingChannels,
-    channelsPage,
     hasMoreChannels,
     channelError,
     isHydrated,
@@ -170,7 +181,7 @@ export const useChannelStore = defineStore("channel", () => {
     ),
     activePosts: computed(() => activeFeed.value?.posts ?? []),
     activeHasMorePosts: computed(() => activeFeed.value?.hasMorePosts ?? !!activeChannelAddress.value),
-    isLoadingPosts: computed(() => !!activeFeed.value?.load),
+    isLoadingPosts: computed(() => !!activeFeed.value?.isLoading),
     postsError: computed(() => activeFeed.value?.postsError ?? null),
     lacksNewestPosts: computed(() => !!activeFeed.value?.postsError && activeFeed.value.lacksNewest),
     fetchPosts,

@@ -1,6 +1,7 @@
 /** The posts of one channel, newest first, page by page. */
 import { shallowReactive } from "vue";
-import { loadPlatform } from "../appInitializer";
+import { asRecord } from "../nodeFields";
+import { JoinedList } from "./joinedList";
 import { readFeedPost } from "./readChannel";
 import type { FeedPost } from "./types";
 
@@ -8,40 +9,30 @@ const PAGE = 10;
 
 export interface Feed {
   posts: FeedPost[];
-  /** The last post that was loaded: the next page begins behind it. */
-  postsStartTxid: string;
+  /** What the proxies tell since the newest posts were last asked for. */
+  list: JoinedList | null;
+  isLoading: boolean;
   hasMorePosts: boolean;
   postsError: string | null;
   /** It was the first page that failed: the newest posts may be missing. */
   lacksNewest: boolean;
-  /** The one load that counts; answers to earlier ones are too old. */
-  load: symbol | null;
 }
 
 export const createFeed = (): Feed =>
   shallowReactive({
     posts: [],
-    postsStartTxid: "",
+    list: null,
+    isLoading: false,
     hasMorePosts: true,
     postsError: null,
     lacksNewest: false,
-    load: null,
   });
 
-/** Puts the newest page before the known posts that follow it, or in place of them where posts between are missing. */
-function renew(feed: Feed, page: FeedPost[], isWhole: boolean): void {
-  const last = page.at(-1)?.txid ?? "";
-  const overlap = isWhole ? -1 : feed.posts.findIndex(({ txid }) => txid === last);
-  if (overlap < 0) Object.assign(feed, { posts: page, postsStartTxid: last, hasMorePosts: !isWhole });
-  else feed.posts = [...page, ...feed.posts.slice(overlap + 1)];
-}
-
-function extend(feed: Feed, page: FeedPost[], isLast: boolean): void {
-  const known = new Set(feed.posts.map(({ txid }) => txid));
-  const added = page.filter(({ txid }) => !known.has(txid));
-  feed.posts = [...feed.posts, ...added];
-  feed.postsStartTxid = page.at(-1)?.txid ?? feed.postsStartTxid;
-  feed.hasMorePosts = !isLast && added.length > 0; // a node that repeats itself would be asked without end
+/** The list, and behind it the known posts that follow. Where posts between are missing, none do. */
+function joinKnown(told: FeedPost[], known: FeedPost[]): FeedPost[] {
+  const ids = new Set(told.map(({ txid }) => txid));
+  const overlap = known.findIndex(({ txid }) => txid === told.at(-1)?.txid);
+  return overlap < 0 ? told : [...told, ...known.slice(overlap).filter(({ txid }) => !ids.has(txid))];
 }
 
 /**
@@ -55,32 +46,44 @@ export async function loadFeedPage(
   heightNow: () => Promise<number>,
   isCurrent: () => boolean,
 ): Promise<void> {
-  if (!reset && (feed.load || !feed.hasMorePosts)) return;
-  const load = (feed.load = Symbol(address));
+  if (!reset && (feed.isLoading || !feed.hasMorePosts)) return;
+  feed.isLoading = true;
   feed.postsError = null;
-  const isWanted = () => feed.load === load && isCurrent();
+  // the first screen needs no posts
+  const loadingPosts = import("../posts/index");
+  const known = feed.posts;
+  const createList = () => {
+    const created: JoinedList = new JoinedList("txid", PAGE, async () => {
+      const { cachePost, loadMyPostScore } = await loadingPosts;
+      if (feed.list !== created || !isCurrent()) return;
+      const shown = new Set(feed.posts.map(({ txid }) => txid));
+      const entries = created.entries.map(([entry]) => entry).filter((entry) => entry.address === address);
+      for (const entry of entries) {
+        if (shown.has(String(entry.txid))) continue;
+        cachePost(entry);
+        void loadMyPostScore(String(entry.txid)); // all with one call, before the cards ask one by one
+      }
+      const told = entries.map(readFeedPost);
+      feed.posts = created.hasMore ? joinKnown(told, known) : told;
+      feed.hasMorePosts = created.hasMore;
+    });
+    return created;
+  };
+  const list = (feed.list = (!reset && feed.list) || createList());
+  const isWanted = () => feed.list === list && isCurrent();
   try {
-    const startTxid = reset ? "" : feed.postsStartTxid;
-    // the first screen needs no posts
-    const [platform, { cachePost, loadMyPostScore }, height] = await Promise.all([
-      loadPlatform(),
-      import("../posts/index"),
-      heightNow(),
-    ]);
-    const page = await platform.getProfileFeed(address, { height, startTxid, count: PAGE });
-    if (!isWanted()) return;
-    const entries = page.filter(({ txid }) => txid);
-    for (const entry of entries) {
-      cachePost(entry);
-      void loadMyPostScore(String(entry.txid)); // all with one call, before the cards ask one by one
-    }
-    (reset ? renew : extend)(feed, entries.map(readFeedPost), page.length < PAGE);
+    const height = await heightNow();
+    await list.load({
+      method: "getprofilefeed",
+      parameters: (_pages, last) => [height, last, PAGE, "", [], [], [], [], [], "", address],
+      read: (answer) => (Array.isArray(answer) ? answer : asRecord(answer).contents),
+    });
   } catch (error) {
     console.warn("[channel-store] fetchPosts error:", error);
     if (!isWanted()) return;
     feed.postsError = error instanceof Error ? error.message : String(error);
     feed.lacksNewest = reset;
   } finally {
-    if (feed.load === load) feed.load = null;
+    if (feed.list === list) feed.isLoading = false;
   }
 }

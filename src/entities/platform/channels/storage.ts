@@ -13,7 +13,6 @@ export interface ChannelStorage {
   /** In the order of the list. */
   getAll(): Promise<StoredChannel[]>;
   replaceAll(channels: StoredChannel[]): Promise<void>;
-  bulkUpsert(channels: StoredChannel[]): Promise<void>;
 }
 
 let storage: ChannelStorage | null = null;
@@ -23,9 +22,7 @@ onAccountChange(() => setChannelStorage(null));
 
 export const readStoredChannels = async (): Promise<Channel[] | undefined> => storage?.getAll();
 
-/** `from`: how many channels stand before these; with 0 they replace what is stored. */
-export async function storeChannels(channels: Channel[], from: number): Promise<void> {
+export async function storeChannels(channels: Channel[]): Promise<void> {
   const updatedAt = Date.now();
-  const rows = channels.map((channel, i) => ({ ...channel, syncOrder: from + i, updatedAt }));
-  await (from ? storage?.bulkUpsert(rows) : storage?.replaceAll(rows));
+  await storage?.replaceAll(channels.map((channel, syncOrder) => ({ ...channel, syncOrder, updatedAt })));
 }

@@ -1,0 +1,112 @@
+/**
+ * A list that all proxies tell, newest first and page by page. One alone could leave out whatever it likes, so each is asked for its
+ * own pages, and what any of them has told is in the list. The first answer shows at once; the others add to it when they come.
+ */
+import { sleep } from "#shared/lib/timeout";
+import { loadPlatform } from "../appInitializer";
+import type { Api } from "../legacy";
+import { asRecord, readNumber, type NodeRecord } from "../nodeFields";
+
+/** Once one proxy has answered, those that could add something get so much longer. */
+const PATIENCE_MS = 3000;
+
+/** What one proxy has told. */
+interface Told {
+  entries: Map<string, NodeRecord>;
+  pages: number;
+  hasMore: boolean;
+}
+
+interface Question {
+  method: string;
+  /** For the next page: behind so many, and behind the entry with that id. */
+  parameters: (pages: number, last: string) => unknown[];
+  /** The list in an answer. */
+  read: (answer: any) => unknown;
+}
+
+const timeOf = ({ time, lastContent }: NodeRecord): number => readNumber(time ?? asRecord(lastContent).time);
+
+export class JoinedList {
+  readonly #told = new Map<string, Told>();
+  readonly #asked = new Map<string, Promise<boolean>>();
+  /** So many pages are wanted of each proxy: one that was late catches up. */
+  #wanted = 0;
+
+  constructor(
+    private readonly idField: string,
+    private readonly pageSize: number,
+    /** Called with each answer, and waited for. */
+    private readonly onNews: () => unknown,
+  ) {}
+
+  get hasMore(): boolean {
+    const told = [...this.#told.values()];
+    return !told.length || told.some(({ hasMore }) => hasMore);
+  }
+
+  /** Each entry in the versions that the proxies tell. */
+  get entries(): NodeRecord[][] {
+    const versions = new Map<string, NodeRecord[]>();
+    let order: string[] = [];
+    const timeIn = (id: string) => timeOf(versions.get(id)![0]);
+    for (const { entries } of this.#told.values()) {
+      const others = order.values();
+      const joined = new Set<string>();
+      let next = others.next();
+      const takeWhile = (isBefore: (id: string) => boolean) => {
+        for (; !next.done && isBefore(next.value); next = others.next()) joined.add(next.value);
+      };
+      for (const [id, entry] of entries) {
+        const known = versions.get(id);
+        takeWhile((other) => (known ? !joined.has(id) : timeIn(other) > timeOf(entry)));
+        joined.add(id);
+        versions.set(id, [...(known ?? []), entry]);
+      }
+      takeWhile(() => true);
+      order = [...joined];
+    }
+    return order.map((id) => versions.get(id)!);
+  }
+
+  /** Ends as soon as one proxy has added something, or nobody is likely to. Fails when none could be asked. */
+  async load(question: Question): Promise<void> {
+    const api = await (await loadPlatform()).readyApi();
+    this.#wanted = 1 + Math.max(0, ...[...this.#told.values()].map(({ pages }) => pages));
+    const ids = api.get.proxies().map(({ id }) => id);
+    const asked = ids.filter((id) => this.#told.get(id)?.hasMore ?? true).map((id) => this.#askOnce(api, id, question));
+    const useful = asked.map(async (answer) => (await answer) || Promise.reject(new Error("nothing new")));
+    const patience = Promise.any(asked).then(() => Promise.race([Promise.allSettled(asked), sleep(PATIENCE_MS)]));
+    await Promise.any([...useful, patience]).catch(() => asked[0]); // tells why
+  }
+
+  #askOnce(api: Api, proxy: string, question: Question): Promise<boolean> {
+    const running = this.#asked.get(proxy);
+    if (running) return running;
+    const asked = this.#ask(api, proxy, question).finally(() => this.#asked.delete(proxy));
+    this.#asked.set(proxy, asked);
+    return asked;
+  }
+
+  /** Whether the proxy has told something that no other has. */
+  async #ask(api: Api, proxy: string, question: Question): Promise<boolean> {
+    const isNew = await this.#askForPage(api, proxy, question);
+    const { hasMore, pages } = this.#told.get(proxy)!;
+    return (hasMore && pages < this.#wanted && (await this.#ask(api, proxy, question))) || isNew;
+  }
+
+  async #askForPage(api: Api, proxy: string, { method, parameters, read }: Question): Promise<boolean> {
+    const { entries, pages } = this.#told.get(proxy) ?? { entries: new Map<string, NodeRecord>(), pages: 0 };
+    const answer = await api.rpc(method, parameters(pages, [...entries.keys()].at(-1) ?? ""), { proxy });
+    const list = read(answer);
+    const page = (Array.isArray(list) ? list : []).slice(0, this.pageSize).map(asRecord);
+    const idOf = (entry: NodeRecord) => String(entry[this.idField] ?? "");
+    const added = page.filter((entry) => idOf(entry) && !entries.has(idOf(entry)));
+    const isNew = added.some((entry) => [...this.#told.values()].every((told) => !told.entries.has(idOf(entry))));
+    for (const entry of added) entries.set(idOf(entry), entry);
+    // entries without an id count too, but one that repeats itself would be asked without end
+    this.#told.set(proxy, { entries, pages: pages + 1, hasMore: page.length === this.pageSize && added.length > 0 });
+    await this.onNews();
+    return isNew;
+  }
+}
