@@ -121,9 +121,11 @@ test.each([0, 1])("server %i can't keep the newest posts to itself, nor end a li
     height,
     channels: all.slice(1, 9).map((one: object) => ({ ...one, lastContent: { ...old[0], time: 9e9 } })),
   }));
-  controls.lie(liar, "getprofilefeed", (page: any[]) =>
-    page.filter(({ txid }) => old.some((one: any) => one.txid === txid)),
-  );
+  const madeUp = { ...old[0], txid: "f".repeat(64), time: 9e9 };
+  controls.lie(liar, "getprofilefeed", (page: any[]) => [
+    madeUp,
+    ...page.filter(({ txid }) => old.some((one: any) => one.txid === txid)),
+  ]);
   await channels.fetchChannels(true);
   const isNewest = () => channels.channels.find((one) => one.address === address)?.lastContent?.caption;
   await expect.poll(isNewest).toBe("Just now");
@@ -135,7 +137,7 @@ test.each([0, 1])("server %i can't keep the newest posts to itself, nor end a li
   const all = await api.rpc("getprofilefeed", [0, "", 90, "", [], [], [], [], [], "", address], {
     proxy: api.get.proxies()[1 - liar].id,
   });
-  expect(channels.activePosts.map(({ txid }) => txid)).toEqual(all.map(({ txid }: any) => txid));
+  await expect.poll(() => channels.activePosts.map(({ txid }) => txid)).toEqual(all.map(({ txid }: any) => txid));
 });
 
 test("a feed comes at once, page by page, while a server is silent", async () => {

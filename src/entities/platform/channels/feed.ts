@@ -1,6 +1,6 @@
 /** The posts of one channel, newest first, page by page. */
 import { shallowReactive } from "vue";
-import { asRecord } from "../nodeFields";
+import { asRecord, type NodeRecord } from "../nodeFields";
 import { JoinedList } from "./joinedList";
 import { readFeedPost } from "./readChannel";
 import type { FeedPost } from "./types";
@@ -53,19 +53,28 @@ export async function loadFeedPage(
   const loadingPosts = import("../posts/index");
   const known = feed.posts;
   const createList = () => {
+    const signed = new Map<unknown, boolean>();
     const created: JoinedList = new JoinedList("txid", PAGE, async () => {
-      const { cachePost, loadMyPostScore } = await loadingPosts;
-      if (feed.list !== created || !isCurrent()) return;
-      const shown = new Set(feed.posts.map(({ txid }) => txid));
-      const entries = created.entries.map(([entry]) => entry).filter((entry) => entry.address === address);
-      for (const entry of entries) {
-        if (shown.has(String(entry.txid))) continue;
-        cachePost(entry);
-        void loadMyPostScore(String(entry.txid)); // all with one call, before the cards ask one by one
-      }
-      const told = entries.map(readFeedPost);
-      feed.posts = created.hasMore ? joinKnown(told, known) : told;
-      feed.hasMorePosts = created.hasMore;
+      const { cachePost, isSignedByAuthor, loadMyPostScore } = await loadingPosts;
+      const show = () => {
+        if (feed.list !== created || !isCurrent()) return;
+        const shown = new Set(feed.posts.map(({ txid }) => txid));
+        const isOwn = (entry: NodeRecord) => entry.address === address && signed.get(entry.txid) !== false;
+        const entries = created.entries.map(([entry]) => entry).filter(isOwn);
+        for (const entry of entries) {
+          if (shown.has(String(entry.txid))) continue;
+          cachePost(entry);
+          void loadMyPostScore(String(entry.txid)); // all with one call, before the cards ask one by one
+        }
+        const told = entries.map(readFeedPost);
+        feed.posts = created.hasMore ? joinKnown(told, known) : told;
+        feed.hasMorePosts = created.hasMore;
+      };
+      show();
+      const check = async ({ txid }: NodeRecord) =>
+        void signed.set(txid, await isSignedByAuthor({ txid: String(txid), address }));
+      const unchecked = created.doubtful.filter(({ txid }) => !signed.has(txid));
+      if (unchecked.length) void Promise.all(unchecked.map(check)).then(show); // one proxy could make some up
     });
     return created;
   };

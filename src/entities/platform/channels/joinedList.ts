@@ -69,6 +69,13 @@ export class JoinedList {
     return order.map((id) => versions.get(id)!);
   }
 
+  /** What only one of more proxies tells, once all have got equally far. */
+  get doubtful(): NodeRecord[] {
+    const told = [...this.#told.values()];
+    const isEven = new Set(told.filter(({ hasMore }) => hasMore).map(({ pages }) => pages)).size < 2;
+    return told.length > 1 && isEven ? this.entries.filter(({ length }) => length === 1).flat() : [];
+  }
+
   /** Ends as soon as one proxy has added something, or nobody is likely to. Fails when none could be asked. */
   async load(question: Question): Promise<void> {
     const api = await (await loadPlatform()).readyApi();

@@ -3,5 +3,5 @@ export { loadPostComments, pendingComments, submitComment } from "./comments";
 export { loadMyPostScore, pendingRating, submitUpvote } from "./ownRatings";
 export { cachePost, getCachedPost, loadPost } from "./postCache";
 export { onPostAction, type PostActionEvent } from "./queuedActions";
-export { findTruePost } from "./signedWords";
+export { findTruePost, isSignedByAuthor } from "./signedWords";
 export type { Post, PostComment } from "./types";

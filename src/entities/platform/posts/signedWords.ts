@@ -35,7 +35,7 @@ async function isSigned(post: Post): Promise<boolean> {
 }
 
 /** Its words may be others since. */
-async function isAuthors({ txid, address }: Post): Promise<boolean> {
+export async function isSignedByAuthor({ txid, address }: Pick<Post, "txid" | "address">): Promise<boolean> {
   const { provenOutputs } = (await loadPlatform()).actions;
   return provenOutputs.isSignedBy(txid, address).catch(() => false);
 }
@@ -54,7 +54,7 @@ async function correct(api: Api, shown: Post, answers: Awaited<ReturnType<typeof
   for (const post of versions) if (post && isOther(post) && (await isSigned(post))) return post;
   if (versions.length > 1) return null;
   const [only = shown] = versions; // what is shown may be from one that doesn't repeat it, or calls itself behind
-  if (!only || !(await isAuthors(only))) return null;
+  if (!only || !(await isSignedByAuthor(only))) return null;
   return isOther(only) ? only : undefined;
 }
 
