@@ -41,9 +41,9 @@ export async function isSpentElsewhere({ account, inputs, txid }: Action): Promi
  * An action gets one such chance: should the other one lie, the first transaction arrives.
  */
 export async function findOtherOutput(action: Action, holders: string[]): Promise<UnspentOutput | undefined> {
-  const { account, inputs, settings, spendsCoins, rejected } = action;
+  const { account, inputs, settings, isPending, spendsCoins } = action;
   const { api } = account.parent;
-  if (spendsCoins || settings.hasOtherCoins || rejected || needsOther(action)) return undefined;
+  if (!isPending || spendsCoins || settings.hasOtherCoins || needsOther(action)) return undefined;
   const doubtful = inputs!.filter(({ witness }) => witness !== "found");
   const made = await Promise.all(doubtful.map(({ txid }) => lookUpWide(api, txid, account.address)));
   if (!made.some((nodes) => nodes.unknown && nodes.holders.every((proxy) => holders.includes(proxy)))) return undefined;

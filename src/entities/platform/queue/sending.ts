@@ -29,43 +29,27 @@ export function isTooLate({ isPayment, spendsCoins, settings, added, until, hex 
 
 export async function send(action: Action, isRetry = false): Promise<void> {
   const { account, options, settings, spendsCoins } = action;
-  const { api } = account.parent;
   if (!action.txid) await account.inTurn(() => sign(action, isRetry || spendsCoins));
-
-  const txid = action.txid!;
-  const isOutrun = () => action.txid !== txid; // an older change has come first: this one is signed anew
-
-  const { isTaken, failure, open } = await offer(action);
-  if (isOutrun()) return send(action);
-  if (isTaken && !action.transaction) return action.markSent();
-  const nodes = await lookUpWide(api, txid, account.address);
+  const { txid, transaction } = action;
+  const heard = await hear(action);
   if (action.completed) return; // its change was listed meanwhile
-  const other = nodes.known && nodes.unknown ? await findOtherOutput(action, nodes.holders) : undefined;
+  if (action.txid !== txid) return send(action); // an older change has come first: this one is signed anew
+  if (!heard) return action.markSent();
+
+  const { other, failure, refusal } = heard;
   if (other) {
     action.forgetSend();
     action.inputs = [other];
     return send(action, isRetry);
   }
-  const refusal = failure === undefined ? undefined : codeOf(failure);
-  let { silent } = nodes;
-  if (!nodes.known) {
-    silent = Math.max(silent, open + Number(needsOther(action)));
-    const needsUser = options.attentionIfReJectCodes?.includes(refusal as number);
-    const isSpent = !spendsCoins && MAY_BE_SPENT.includes(refusal!);
-    if (needsUser || (silent && isSpent && (await isSpentElsewhere(action)))) silent = 0;
-  }
-  if (nodes.known + nodes.unknown) action.attempts++;
+  if (heard.known + heard.unknown) action.attempts++;
   action.checkConfirmationUntil = inFuture(ASK_EVERY);
-  // until its change is listed, its coins stay reserved
-  const confirmed = nodes.confirmed && (await account.loadUnspents()) ? nodes.confirmed : 0;
-  if (isOutrun()) return send(action);
   const { attempts } = action;
   const isReturn = Boolean(settings.takesBack);
-  const fate = fateOf({ ...nodes, confirmed, silent }, { refusal, attempts, spendsCoins, isReturn });
-
+  const fate = fateOf(heard, { refusal, attempts, spendsCoins, isReturn });
   if (fate === "arrived") return action.setCompleted();
   if (fate === "open") {
-    if (nodes.known && !action.transaction) return action.markSent();
+    if (heard.known && !transaction) return action.markSent();
     action.save();
     throw "actions_waitConfirmation";
   }
@@ -86,10 +70,32 @@ export async function send(action: Action, isRetry = false): Promise<void> {
   throw refusal;
 }
 
+/** Offers it to the nodes, and asks them for it. Nothing when one has just taken it. */
+async function hear(action: Action) {
+  const { account, options, spendsCoins, transaction, txid } = action;
+  const { isTaken, failure, open } = await offer(action);
+  if (isTaken && !transaction) return undefined;
+  const nodes = await lookUpWide(account.parent.api, txid!, account.address);
+  const refusal = failure === undefined ? undefined : codeOf(failure);
+  let { silent } = nodes;
+  if (!nodes.known) {
+    silent = Math.max(silent, open + Number(needsOther(action)));
+    const needsUser = options.attentionIfReJectCodes?.includes(refusal as number);
+    const isSpent = !spendsCoins && MAY_BE_SPENT.includes(refusal!);
+    if (needsUser || (silent && isSpent && (await isSpentElsewhere(action)))) silent = 0;
+  }
+  const other = nodes.known && nodes.unknown ? await findOtherOutput(action, nodes.holders) : undefined;
+  // until its change is listed, its coins stay reserved
+  const confirmed = nodes.confirmed && (await account.loadUnspents()) ? nodes.confirmed : 0;
+  return { ...nodes, silent, confirmed, failure, refusal, other };
+}
+
 /** Why it is not handed over any more. */
 function endOf(action: Action): Code | undefined {
-  if (action.settings.isOutdated) return "actions_collision";
-  if (!action.transaction && isTooLate(action)) return "actions_rejectedFromNodes_ignore";
+  const { settings, spendsCoins, transaction } = action;
+  if (settings.isOutdated) return "actions_collision";
+  const isPaying = spendsCoins && !settings.takesBack && !transaction;
+  if (isPaying && isTooLate(action)) return "actions_rejectedFromNodes_ignore";
   return action.hex ? undefined : -25; // earlier versions have not kept what they signed
 }
 
