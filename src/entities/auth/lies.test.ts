@@ -121,6 +121,21 @@ it.each([
   },
 );
 
+it("the profile of a cancelled registration is not sent once coins come", async () => {
+  const newcomer = accountFromKey("2e".repeat(32));
+  const { address, chatKeys } = newcomer;
+  signIn(newcomer);
+  await expect(service.registerUserProfile(address, { name: "Nobody" }, chatKeys)).rejects.toBeDefined();
+  service.clearPendingUserInfoAction(address);
+  controls.giveCoins(address, 1);
+  controls.mine();
+  const account = service.actions.getAccounts()[address];
+  await account.loadUnspents();
+  const [action] = account.getActions("userInfo");
+  await action.processingWithIteractions().catch(() => {});
+  expect(action.hasLeft).toBe(false);
+});
+
 it("a name that one proxy makes up for a new device's user is told to nobody, and goes once the slow one is heard", async () => {
   await service.api.set.current(service.api.get.proxies()[0].id);
   signIn(alice);

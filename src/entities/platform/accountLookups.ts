@@ -1,15 +1,29 @@
-/** What the chain knows of an account. */
+/** What the chain knows of an account. A node's key as the last argument asks that node first. */
+import { withTimeout } from "#shared/lib/timeout";
 import type { Api } from "./legacy";
 import { findAny } from "./node/askAny";
 import { agreed } from "./node/witnesses";
+
+const PINNED_MS = 5000;
 
 export async function ownerOfName(api: Api, name: string): Promise<string | null> {
   const owners = await agreed<{ address?: string }[]>(api, "getuseraddress", [name]);
   return (Array.isArray(owners) && owners[0]?.address) || null;
 }
 
+/** What the node says, which may have heard of it before all others; nothing when it can't tell. */
+const askNode = (api: Api, fnode: string, method: string, parameters: unknown[]): Promise<unknown> =>
+  withTimeout(api.rpc(method, parameters, { rpc: { fnode } }), PINNED_MS, method).catch(() => undefined);
+
 /** Whether the account has coins to act with, as any proxy says: one could hide them. */
-export async function hasCoins(api: Api, address: string): Promise<boolean> {
+export async function hasCoins(api: Api, address: string, node?: string | null): Promise<boolean> {
+  const question = [[address], 1, 9_999_999];
   const read = (outputs: unknown) => (Array.isArray(outputs) && outputs.length > 0) || undefined;
-  return !!(await findAny(api, "txunspent", [[address], 1, 9_999_999], read));
+  if (node && read(await askNode(api, node, "txunspent", question))) return true;
+  return !!(await findAny(api, "txunspent", question, read));
+}
+
+export async function isRegistered(api: Api, address: string, node: string): Promise<boolean> {
+  const state = await askNode(api, node, "getuserstate", [address]);
+  return ([state].flat()[0] as { address?: string } | undefined)?.address === address;
 }

@@ -6,7 +6,7 @@
 import { loadLater } from "#shared/lib/laterComponent";
 import { loadScript } from "#shared/lib/loadScript";
 import { withTimeout } from "#shared/lib/timeout";
-import { hasCoins, ownerOfName } from "./accountLookups";
+import { hasCoins, isRegistered, ownerOfName } from "./accountLookups";
 import { ChainHeight } from "./chainHeight";
 import { legacyAppConfig, LegacyInstanceBridge } from "./instance";
 import { legacy, type Api } from "./legacy";
@@ -142,8 +142,24 @@ export class AppInitializer {
     return this.lookUp("checkUsernameExists", null, (api) => ownerOfName(api, name));
   }
 
-  checkUnspents(address: string): Promise<boolean> {
-    return this.lookUp("checkUnspents", false, (api) => hasCoins(api, address));
+  checkUnspents(address: string, node?: string | null): Promise<boolean> {
+    return this.lookUp("checkUnspents", false, (api) => hasCoins(api, address, node));
+  }
+
+  /** Whether the node that took the first profile has it on the chain. */
+  checkUserRegistered(address: string, node: string): Promise<boolean> {
+    return this.lookUp("checkUserRegistered", false, (api) => isRegistered(api, address, node));
+  }
+
+  /** How far the first profile of the signed-in account is, as the queue has it. */
+  getAccountRegistrationStatus(): string {
+    return this.actions.getCurrentAccount()?.getStatus() ?? "not_available";
+  }
+
+  /** A profile that no node has got yet is not sent any more. */
+  clearPendingUserInfoAction(address: string): void {
+    const queued = this.actions.getAccounts()[address]?.getActions("userInfo", ({ stage }) => stage === "queued");
+    queued?.forEach((action) => action.rejectedByUser());
   }
 
   private async lookUp<T>(name: string, unknown: T, ask: (api: Api) => Promise<T>): Promise<T> {
@@ -183,11 +199,26 @@ export class AppInitializer {
     return this.askProxy(proxyId, "free/balance", data, "requestFreeRegistration");
   }
 
-  /** Publishes the account's first profile. */
-  async registerUserProfile(address: string, profile: ProfileTexts, encPublicKeys: string[]): Promise<void> {
+  /** Publishes the account's first profile. Gives the node that took it, where that is known. */
+  async registerUserProfile(
+    address: string,
+    profile: ProfileTexts & { promisedBy?: string[] },
+    encPublicKeys: string[],
+  ): Promise<string | undefined> {
     const record = profileRecord(profile, encPublicKeys, null);
-    await sendFirstProfile(this.actions, address, record);
+    const { transaction } = await sendFirstProfile(this.actions, address, record, profile.promisedBy);
     this.people.keep(address, record.export());
+    return legacy.txidnodestorage?.[transaction!];
+  }
+
+  /** The proxies that have made up the coins for the first profile. They are told once: another one is asked for coins then. */
+  takeBrokenPromises(): string[] | undefined {
+    const profiles = this.actions.getCurrentAccount()?.getActions("userInfo", ({ isPending }) => isPending) ?? [];
+    const lost = profiles.find(({ settings }) => settings.promisedBy && settings.hasOtherCoins === false);
+    const promisedBy = lost?.settings.promisedBy;
+    delete lost?.settings.promisedBy;
+    lost?.save();
+    return promisedBy;
   }
 
   async editUserData(address: string, ...profile: Parameters<typeof profileRecord>): Promise<EditUserDataResult> {

@@ -18,7 +18,8 @@ export interface ChainNotificationOptions {
   getLastKnownBlock(): number;
   handlers: {
     onBlock(height: number): void;
-    onTransaction(txid: string): void;
+    /** With the key of the node that tells of it. */
+    onTransaction(txid: string, node?: string): void;
     /** Somebody's profile. */
     onUserInfo(address: string): void;
   };
@@ -148,7 +149,7 @@ export class BlockchainSocketClient {
         // one far ahead would hide whatever is missed from now on
         this.lastBlockHeight = Math.max(this.lastBlockHeight, Math.min(height, this.options.getLastKnownBlock()));
       } else if (msg === "transaction" || bareTransaction) {
-        onTransaction(String(message.txid));
+        onTransaction(String(message.txid), typeof message.node === "string" ? message.node : undefined);
       } else if (msg === "event" && mesType === "userInfo" && addrFrom && typeof addrFrom === "string") {
         onUserInfo(addrFrom);
       }

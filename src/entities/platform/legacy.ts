@@ -24,6 +24,8 @@ interface LegacyGlobals {
   /** The record of a transfer. */
   Transaction?: typeof Transaction;
   superXSS?: (text: string) => string;
+  /** Transaction id to the key of the node that accepted it. */
+  txidnodestorage?: Record<string, string>;
 }
 
 export const legacy = globalThis as unknown as LegacyGlobals;

@@ -12,6 +12,10 @@ const OWN_PROFILE_PAUSE_MS = 1000;
 const socket = new BlockchainSocketClient();
 const listeners = new Set<() => void>();
 
+/** The node that told of the account's last transaction: it knows new coins first. */
+let lastTransactionNode: string | undefined;
+export const getLastTransactionNode = () => lastTransactionNode;
+
 /** Calls the listener after every new block and every transaction of the account, until the result is called. */
 export function onChainActivity(listener: () => void): () => void {
   listeners.add(listener);
@@ -89,7 +93,10 @@ export function followChain(
     getLastKnownBlock: () => hcrypto.currentblock.height,
     handlers: {
       onBlock: noticeBlock,
-      onTransaction: announce,
+      onTransaction(_txid, node) {
+        lastTransactionNode = node ?? lastTransactionNode;
+        announce();
+      },
       onUserInfo(changed) {
         if (changed === address) return void (ownProfileTimer ??= setTimeout(lookAtOwnProfile, OWN_PROFILE_PAUSE_MS));
         reloadProfile(changed, signal).catch((error: unknown) => console.warn("[auth] profile not reloaded:", error));
@@ -101,5 +108,6 @@ export function followChain(
     clearInterval(timer);
     clearTimeout(ownProfileTimer);
     socket.stop();
+    lastTransactionNode = undefined;
   });
 }

@@ -4,17 +4,21 @@ import type { AuthState } from "../state";
 import { RegistrationPoll } from "./poll";
 import { createRegistrationState } from "./state";
 
+let status: string;
 const platform = {
   loadUsersInfoRaw: vi.fn<() => Promise<object[]>>(),
   checkUnspents: vi.fn<() => Promise<boolean>>(),
   syncNodeTime: async () => {},
-  registerUserProfile: vi.fn<(address: string, profile: object, keys: string[]) => Promise<void>>(),
+  getAccountRegistrationStatus: () => status,
+  checkUserRegistered: async () => false,
+  registerUserProfile: vi.fn<(address: string, profile: object, keys: string[]) => Promise<string>>(),
 };
 vi.mock("#entities/platform/appInitializer", () => ({ loadPlatform: async () => platform }));
 vi.mock("../keys", () => ({ ownPublicKeys: () => ["key"] }));
 vi.mock("#shared/lib/connectivity", () => ({ onNetworkChange: () => () => {} }));
 let tellOfBlock = () => {};
 vi.mock("../chatStart/chainEvents", () => ({
+  getLastTransactionNode: () => undefined,
   onChainActivity: (listener: () => void) => ((tellOfBlock = listener), () => {}),
 }));
 
@@ -36,7 +40,8 @@ beforeEach(() => {
   vi.clearAllMocks();
   platform.loadUsersInfoRaw.mockResolvedValue([]);
   platform.checkUnspents.mockResolvedValue(false);
-  platform.registerUserProfile.mockResolvedValue();
+  platform.registerUserProfile.mockResolvedValue("node");
+  status = "in_progress_transaction";
   const state = effectScope().run(createRegistrationState)!;
   auth = { ...state, address: ref("PAnna"), privateKey: ref("secret") } as unknown as AuthState;
   auth.registrationPending.value = true;
@@ -119,4 +124,17 @@ it("never publishes the profile for another account", async () => {
   await vi.advanceTimersByTimeAsync(5 * MINUTE);
   expect(platform.registerUserProfile).not.toHaveBeenCalled();
   expect(auth.registrationProfile.value).toEqual(profile);
+});
+
+it("waits for coins of another server where the first ones were made up, whatever that server says of the profile", async () => {
+  platform.loadUsersInfoRaw.mockResolvedValue([{ k: "key" }]);
+  status = "not_in_progress";
+  auth.registrationProfile.value = { ...profile, promisedBy: ["liar"], promisedAt: 0 };
+  poll.start();
+  await vi.advanceTimersByTimeAsync(MINUTE);
+  expect([onConfirmed.mock.calls, auth.brokenPromises.value]).toEqual([[], ["liar"]]);
+  status = "in_progress_transaction";
+  tellOfBlock();
+  await vi.advanceTimersByTimeAsync(0);
+  expect(onConfirmed).toHaveBeenCalledOnce();
 });

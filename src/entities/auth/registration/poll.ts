@@ -5,7 +5,7 @@
 import { onNetworkChange } from "#shared/lib/connectivity";
 import { Timers } from "#shared/lib/timers";
 import { withTimeout } from "#shared/lib/timeout";
-import { onChainActivity } from "../chatStart/chainEvents";
+import { getLastTransactionNode, onChainActivity } from "../chatStart/chainEvents";
 import { ownPublicKeys, type AccountKeys } from "../keys";
 import { loadPlatform } from "#entities/platform/appInitializer";
 import { extractErrorCode } from "#entities/platform/errorCode";
@@ -49,6 +49,8 @@ function alone<T>(work: () => Promise<T>): Promise<T | undefined> {
 
 export class RegistrationPoll {
   private run: Run | null = null;
+  /** The one that took the profile. */
+  private node: string | undefined;
   private readonly timers = new Timers();
 
   constructor(
@@ -107,7 +109,7 @@ export class RegistrationPoll {
     auth.registrationPollAttempt.value++;
     try {
       const isDone = await alone(() =>
-        auth.registrationProfile.value ? this.publish(run, account) : this.hasProfile(account),
+        auth.registrationProfile.value ? this.publish(run, account) : this.isConfirmed(account),
       );
       if (this.run !== run) return;
       run.errors = 0;
@@ -131,20 +133,29 @@ export class RegistrationPoll {
     const platform = await loadPlatform();
     const profile = auth.registrationProfile.value!;
     if (profile.address && profile.address !== address) return false; // another account is the active one for now
+    const isLost = profile.promisedAt === 0 && platform.getAccountRegistrationStatus() === "not_in_progress";
+    if (isLost) return false; // another proxy is asked for coins first
     if (await this.hasProfile(account)) return true;
-    if (!(await limited(platform.checkUnspents(address), "checkUnspents"))) return false;
+    if (!(await limited(platform.checkUnspents(address, getLastTransactionNode()), "checkUnspents"))) return false;
     if (this.run !== run) return false;
 
     auth.registrationPhase.value = "broadcasting";
     await limited(platform.syncNodeTime(), "syncNodeTime");
     if (this.run !== run) return false;
-    await platform.registerUserProfile(address, profile, ownPublicKeys(privateKey));
+    this.node = await platform.registerUserProfile(address, profile, ownPublicKeys(privateKey));
     if (this.run !== run) return false;
     run.delay = FIRST_DELAY_MS;
     auth.registrationPollAttempt.value = 0;
     auth.registrationProfile.value = null;
     auth.registrationPhase.value = "confirming";
     return false;
+  }
+
+  private async isConfirmed(account: AccountKeys): Promise<boolean> {
+    const platform = await loadPlatform();
+    const { node } = this;
+    if (platform.getAccountRegistrationStatus() === "registered") return true;
+    return (!!node && (await platform.checkUserRegistered(account.address, node))) || this.hasProfile(account);
   }
 
   /** One with the account's keys, which nobody can make up before they are published. */

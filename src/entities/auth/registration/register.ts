@@ -1,5 +1,7 @@
 /** From the newcomer's form to a signed-in account, and what can be done when the chain does not take it. */
 import { useChatStore } from "#entities/chat/store/index";
+import { loadedPlatform } from "#entities/platform/appInitializer";
+import { settings } from "#shared/config/settings";
 import { sleep } from "#shared/lib/timeout";
 import { logout, signInLocally, startActiveAccount } from "../accounts";
 import type { ChatStarter } from "../chatStart/index";
@@ -40,6 +42,17 @@ export async function register(
   forgetRecords();
 }
 
+/** The first coins were made up, which another proxy has shown: it is asked for real ones. The queue has kept the profile for them. */
+export function resumeLostRegistration(auth: AuthState, poll: RegistrationPoll): void {
+  const { address, userInfo, registrationProfile } = auth;
+  if (!address.value || !userInfo.value || userInfo.value.unconfirmed || registrationProfile.value) return;
+  const promisedBy = loadedPlatform()?.takeBrokenPromises();
+  if (!promisedBy || promisedBy.length >= settings.proxies.length) return;
+  const { name = "", language = "", about = "", image } = userInfo.value;
+  registrationProfile.value = { name, language, about, image, address: address.value, promisedBy, promisedAt: 0 };
+  retryRegistration(auth, poll);
+}
+
 /** Once a captcha of another proxy than those that have sent no coins is solved. */
 export async function askAgainForCoins(auth: AuthState, poll: RegistrationPoll): Promise<void> {
   const proxy = await requestFreeCoins(auth.address.value!).finally(forgetRecords); // a captcha serves once
@@ -58,6 +71,7 @@ export function retryRegistration(auth: AuthState, poll: RegistrationPoll): void
 export function retryRegistrationWithNewName(auth: AuthState, poll: RegistrationPoll, name: string): void {
   const account = activeKeys(auth);
   if (!account) throw new Error("Not authenticated");
+  loadedPlatform()?.clearPendingUserInfoAction(account.address);
   const { language = "en", about = "", image } = auth.registrationProfile.value ?? {};
   const profile = { name, language, about, image, address: account.address };
   auth.registrationProfile.value = profile;
@@ -68,6 +82,7 @@ export function retryRegistrationWithNewName(auth: AuthState, poll: Registration
 /** Removes the new account from this device. */
 export async function cancelRegistration(auth: AuthState, chat: ChatStarter, poll: RegistrationPoll): Promise<void> {
   poll.stop();
+  if (auth.address.value) loadedPlatform()?.clearPendingUserInfoAction(auth.address.value); // a logout takes its time
   await logout(auth, chat);
 }
 

@@ -16,7 +16,7 @@ export interface RegistrationProfile {
 
 interface PendingProfile extends RegistrationProfile {
   address?: string;
-  /** The proxies that have promised its first coins, and when the last one did. */
+  /** The proxies that have promised its first coins, and when the last one did: 0 when the coins were made up. */
   promisedBy?: string[];
   promisedAt?: number;
 }
@@ -58,8 +58,10 @@ export function createRegistrationState() {
     /** The proxies that have promised coins and sent none, while there is another one to ask. */
     brokenPromises: computed(() => {
       const { promisedBy = [], promisedAt = Infinity } = registrationProfile.value ?? {};
-      const isLate = !isFailed.value && registrationPollAttempt.value > 1 && Date.now() - promisedAt > COINS_LATE_MS;
-      return isLate && promisedBy.length < settings.proxies.length ? promisedBy : null;
+      const isLate = registrationPollAttempt.value > 1 && Date.now() - promisedAt > COINS_LATE_MS;
+      return !isFailed.value && (isLate || promisedAt === 0) && promisedBy.length < settings.proxies.length
+        ? promisedBy
+        : null;
     }),
     canCancelRegistration: computed(
       () => isFailed.value || (registrationPending.value && registrationPollElapsedMs.value >= CANCEL_AFTER_MS),

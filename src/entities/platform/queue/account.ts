@@ -53,6 +53,7 @@ export class Account extends Unspents {
   getStatus(): string {
     const profiles = this.getActions("userInfo");
     const pending = profiles.find((action) => action.isPending);
+    if (pending?.settings.hasOtherCoins === false) return "not_in_progress"; // whatever a node says of it
     if (this.status.value) return "registered";
     if (profiles.some(({ completed }) => completed)) return "undefined_status";
     if (!pending) return "not_in_progress_no_processing";

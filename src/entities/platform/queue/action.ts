@@ -37,6 +37,8 @@ export interface ActionSettings {
   isOutdated?: boolean;
   /** It was built on coins that one node alone knows: whether there were others to build it on anew. */
   hasOtherCoins?: boolean;
+  /** Of an account's first profile: the proxies that have promised the coins for it. */
+  promisedBy?: string[];
 }
 
 /**
