@@ -76,3 +76,19 @@ test("without other coins it waits for some, and says so", async () => {
   expect(action.settings.hasOtherCoins).toBe(true);
   expect(arrived().at(-1)).toMatchObject({ n: "Anna" });
 });
+
+test("coins that the other node has only heard of late are no made-up ones", async () => {
+  wakeHonestNode();
+  fund(1);
+  second.answer = disconnected;
+  const page = openPage();
+  const action = await page.addActionAndSendIfCan(profile("Anna"), null, address);
+  const late = new Chain();
+  second.answer = (method, _call, parameters) => callNode(method, { chain: late, parameters, node: "late" });
+  await minutes(2);
+  expect(action.account.getStatus()).toBe("not_in_progress");
+  second.answer = (_method, call) => call();
+  await blocks(3);
+  expect(action.account.getStatus()).toBe("registered");
+  expect(arrived()).toHaveLength(2);
+});

@@ -46,6 +46,7 @@ export async function findOtherOutput(action: Action, holders: string[]): Promis
   if (!isPending || spendsCoins || settings.hasOtherCoins || needsOther(action)) return undefined;
   const doubtful = inputs!.filter(({ witness }) => witness !== "found");
   const made = await Promise.all(doubtful.map(({ txid }) => lookUpWide(api, txid, account.address)));
+  delete settings.hasOtherCoins; // the other node may have been late
   if (!made.some((nodes) => nodes.unknown && nodes.holders.every((proxy) => holders.includes(proxy)))) return undefined;
   if (settings.isOutdated) return void end(action);
 
