@@ -20,9 +20,12 @@ test("only a post's author is paid for it", async () => {
   };
   await open();
   await page.getByRole("dialog").getByText(author.address).waitFor();
+  await control("writeMany", stranger.address, 1);
+  await control("mine");
   await page.route("**/rpc/{getprofilefeed,getrawtransactionwithmessagebyid}", async (route: Route) => {
-    const response = await route.fetch();
-    const text = (await response.text()).replaceAll(author.address, stranger.address);
+    const postData = route.request().postData()!.replaceAll(author.address, stranger.address);
+    const response = await route.fetch({ postData });
+    const text = (await response.text()).replaceAll(stranger.address, author.address);
     await route.fulfill({ response, body: text });
   });
   await open();
