@@ -78,7 +78,6 @@ export const useUserStore = defineStore("user", () => {
     };
     take();
     // the first proxy's word shows at once, and goes where another one contradicts, however late
-    // the first proxy's word shows at once, and goes where another one contradicts, however late
     void service.people.follow(addresses, () => users.value === askedFor && take());
   }
 
