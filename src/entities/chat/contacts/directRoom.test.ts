@@ -1,10 +1,12 @@
 import { server, until } from "#entities/chat/matrix/testServer";
 import { endAll, newAddress, signIn } from "#entities/chat/store/testAccounts";
 import { afterAll, afterEach, expect, it, vi } from "vitest";
+import { computed } from "vue";
 
 const { hexEncodeName } = await import("#shared/lib/hexName");
 const { directRoomAliasHash } = await import("#shared/lib/directRoomAlias");
 const { inviteAbsentPeer } = await import("#entities/chat/store/members/absentPeer");
+const { roomRights } = await import("#entities/chat/store/members/roomRights");
 const { shownRoom } = await import("#entities/chat/store/rooms/roomMirror");
 const { findOrCreateDirectRoom } = await import("./directRoom");
 
@@ -105,6 +107,26 @@ it("brings back the other side who had left, before anything is said", async () 
   await anna.run(() => inviteAbsentPeer(anna.state, roomId));
   await until(knows(ben, roomId, "invite"));
   expect(await find(ben, anna)).toBe(roomId);
+});
+
+it("who left and began anew is not asked back into the old room", async () => {
+  const [anna, ben] = [await signIn(), await signIn()];
+  const roomId = (await find(anna, ben))!;
+  await find(ben, anna);
+  await until(() => anna.client.getRoom(roomId)?.getMember(ben.userId)?.membership === "join");
+  const mayWrite = computed(() => roomRights(anna.state, roomId).canWrite);
+  expect(mayWrite.value).toBe(true);
+  await ben.client.leaveRoom(roomId);
+  await ben.client.forgetRoom(roomId);
+  const next = await find(ben, anna);
+  expect(next).not.toBe(roomId);
+  await until(() => !mayWrite.value);
+  await expect(anna.run(() => inviteAbsentPeer(anna.state, roomId))).rejects.toThrow();
+  expect(anna.client.getRoom(roomId)?.getMember(ben.userId)?.membership).toBe("leave");
+
+  expect(await find(anna, ben)).toBe(next);
+  await until(() => roomRights(anna.state, next!).canWrite);
+  expect(mayWrite.value).toBe(false);
 });
 
 it("a conversation comes back that the server has called left by mistake, and no second one is made", async () => {

@@ -19,7 +19,7 @@ import { getMatrixClientService, resetMatrixClientService } from "#entities/chat
 import { useUserStore } from "#entities/platform/profiles/index";
 import type { DisplayRoom } from "#entities/chat/types";
 import { useTranslator } from "#shared/i18n/index";
-import { inviteAbsentPeer } from "./members/absentPeer";
+import { inviteAbsentPeer, newerChatOf } from "./members/absentPeer";
 import { blockPerson, isBlocked, unblockPerson } from "./members/blockedPeople";
 import * as invitations from "./members/groupInvitations";
 import { createGroup } from "./members/newGroup";
@@ -165,6 +165,7 @@ export const useChatStore = defineStore("chat", () => {
     removeRoom: op(removeRoom),
     clearDeletedRoom: op(leaving.clearDeletedRoom),
     inviteAbsentPeer: op(inviteAbsentPeer),
+    newerChatOf: op(newerChatOf),
 
     isBlocked: op(isBlocked),
     blockPerson: op(blockPerson),

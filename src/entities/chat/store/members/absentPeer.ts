@@ -1,21 +1,40 @@
+import type { DisplayRoom } from "#entities/chat/types";
+import { matrixIdLocalPart } from "#shared/lib/chatIdentifiers";
 import { membersOf } from "../clientRoom";
 import type { ChatState } from "../state";
 
+/** Who was in a one-to-one room with the user, when nobody of them is there any more. */
+function absentOthers({ service, matrixKit }: ChatState, roomId: string) {
+  const room = service.getRoom(roomId);
+  if (!room || room.getMyMembership() !== "join" || !matrixKit.value?.isTetatetChat(room)) return [];
+  const others = membersOf(room).all.filter(({ userId }) => !service.isMe(userId));
+  return others.every(({ membership }) => membership !== "join" && membership !== "invite") ? others : [];
+}
+
+/** Where the conversation goes on when the other person has left this room and begun another. Views that read it follow. */
+export function newerChatOf(state: ChatState, roomId: string): DisplayRoom | undefined {
+  void state.roomRules.get(roomId);
+  const absent = absentOthers(state, roomId).map(({ userId }) => matrixIdLocalPart(userId));
+  if (absent.length !== 1) return undefined;
+  return state.sortedRooms.value.find(
+    ({ id, isGroup, members, invitedMembers = [] }) =>
+      id !== roomId && !isGroup && [...members, ...invitedMembers].includes(absent[0]),
+  );
+}
+
 /**
  * When the other person of a one-to-one room has left it, invites them again: else texts would reach nobody and yet read
- * "sent". To be awaited before something is sent into such a room; who only looks into it leaves them alone.
+ * "sent". To be awaited before something is sent into such a room; who only looks into it leaves them alone. Fails when
+ * the two have a newer room: what waits here is then shown as not sent, and the conversation isn't split.
  */
 export async function inviteAbsentPeer(state: ChatState, roomId: string): Promise<void> {
   const { service } = state;
-  const room = service.getRoom(roomId);
-  if (!room || room.getMyMembership() !== "join" || !state.matrixKit.value?.isTetatetChat(room)) return;
-  const others = membersOf(room).all.filter(({ userId }) => !service.isMe(userId));
-  const isAlone = others.every(({ membership }) => membership !== "join" && membership !== "invite");
   // whoever was removed stays out
-  const peer = others.find(
+  const peer = absentOthers(state, roomId).find(
     ({ userId, events, membership }) => membership === "leave" && events.member?.getSender() === userId,
   );
-  if (!isAlone || !peer) return;
+  if (!peer) return;
+  if (newerChatOf(state, roomId)) throw new Error("The conversation goes on in another room");
   const running =
     state.peerInvitations.get(roomId) ??
     service

@@ -2,6 +2,7 @@
 import type { Room } from "matrix-js-sdk";
 import { getMemberPowerLevel, mayPerform, readPowerLevels } from "#entities/chat/matrix/index";
 import type { ChatState } from "../state";
+import { newerChatOf } from "./absentPeer";
 import { userIdOf } from "./roomMembers";
 
 /** The level that makes a member an administrator. */
@@ -52,7 +53,8 @@ function areOthersBelow(room: Room, ownId: string, level: number): boolean {
 }
 
 /** Views that read it follow every change of the room's rules. */
-export function roomRights({ roomRules, service }: ChatState, roomId: string): RoomRights {
+export function roomRights(state: ChatState, roomId: string): RoomRights {
+  const { roomRules, service } = state;
   void roomRules.get(roomId);
   const room = service.getRoom(roomId);
   const ownId = service.getUserId() ?? "";
@@ -73,7 +75,11 @@ export function roomRights({ roomRules, service }: ChatState, roomId: string): R
       return isAdministrator && room!.getJoinedMemberCount() > 1 && areOthersBelow(room!, ownId, ADMINISTRATOR);
     },
     // as long as the client knows nothing, nothing speaks against it
-    canWrite: !room?.getMember(ownId) || (isIn && room.currentState.maySendMessage(ownId)),
+    get canWrite() {
+      return (
+        !room?.getMember(ownId) || (isIn && room.currentState.maySendMessage(ownId) && !newerChatOf(state, roomId))
+      );
+    },
     isMuted: isIn && ownLevel < 0,
     canInvite: isIn && room.canInvite(ownId),
     canPin: mayChange("m.room.pinned_events"),
