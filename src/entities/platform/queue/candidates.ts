@@ -22,8 +22,12 @@ export function filterUnspents(action: Action, outputs: UnspentOutput[]): Unspen
 }
 
 /** A newcomer's profile must not wait for the confirmation of the coins that it was given. */
-export const usableOutputs = ({ account, object }: Action, source: string[]): UnspentOutput[] =>
-  account.getActualUnspents(object.type === "userInfo" ? "withUnconfirmed" : true, source);
+export const usableOutputs = (
+  { account, object }: Action,
+  source: string[],
+  unlisted?: UnspentOutput[],
+): UnspentOutput[] =>
+  account.getActualUnspents(object.type === "userInfo" ? "withUnconfirmed" : true, source, unlisted);
 
 /** Sees to it that there are some, or tells why not. */
 export async function findCandidates(action: Action, source: string[], isRetry: boolean): Promise<void> {

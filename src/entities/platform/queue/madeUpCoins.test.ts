@@ -92,3 +92,34 @@ test("coins that the other node has only heard of late are no made-up ones", asy
   expect(action.account.getStatus()).toBe("registered");
   expect(arrived()).toHaveLength(2);
 });
+
+test("coins that both nodes knew come before one that a node alone lists, also after a reload", async () => {
+  wakeHonestNode();
+  fund(3);
+  second.answer = (_method, call) => call();
+  const page = openPage();
+  const account = page.addAccount(address);
+  await account.loadUnspents();
+  const [known] = structuredClone(account.unspents.value);
+  page.destroy();
+
+  second.answer = disconnected;
+  const [{ txid }] = invented.unspent([address]);
+  disturb.txunspent = Array(999).fill(() => [{ ...known, txid, vout: 0, amount: 2 }]);
+  disturb.proof = Array(999).fill((call: () => unknown) => {
+    try {
+      return call();
+    } catch {
+      return invented.transactions.get(txid)!.hex;
+    }
+  });
+  const next = openPage();
+  for (const [text, spent] of [
+    ["one", known.txid],
+    ["two", txid], // the first comment has spent the others
+  ]) {
+    await next.addAccount(address).loadUnspents();
+    const { inputs } = await next.addActionAndSendIfCan(comment(text), null, address);
+    expect(inputs!.map((input) => input.txid)).toEqual([spent]);
+  }
+});

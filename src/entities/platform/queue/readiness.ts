@@ -19,8 +19,9 @@ export function ripen(output: UnspentOutput, other: UnspentOutput): void {
   Object.assign(output, { confirmations, coinbase, coinstake, halvtx });
 }
 
-const DOUBTS = { found: 0, likely: 1, missing: 2 };
-export const doubtOf = ({ witness = "likely" }: UnspentOutput): number => DOUBTS[witness];
+/** Nothing is told of what one node alone could be asked about. */
+const FROM_SURE_TO_DOUBTFUL: UnspentOutput["witness"][] = ["found", "likely", undefined, "missing"];
+export const doubtOf = ({ witness }: UnspentOutput): number => FROM_SURE_TO_DOUBTFUL.indexOf(witness);
 /** Then the largest. */
 export const surestFirst = (a: UnspentOutput, b: UnspentOutput): number =>
   doubtOf(a) - doubtOf(b) || b.amount - a.amount;

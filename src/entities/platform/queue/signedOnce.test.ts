@@ -166,15 +166,21 @@ test("a comment goes out though another device has spent its coins and one node 
   const stored = [...storage];
   storage.clear();
   const device = openPage();
-  for (const text of ["one", "two", "three", "four"]) await device.addActionAndSendIfCan(comment(text), null, address);
+  for (const round of [1, 2, 3]) {
+    for (const text of ["one", "two", "three", "four"])
+      await device.addActionAndSendIfCan(comment(`${text} ${round}`), null, address);
+    await minutes(60);
+    for (let i = 0; i < 12; i++) chain.mine();
+    await device.addAccount(address).loadUnspents();
+  }
   device.destroy();
   storage.clear();
   for (const [key, value] of stored) storage.set(key, value);
-  for (let i = 0; i < 12; i++) chain.mine();
   second.answer = disconnected;
+  await page.addAccount(address).loadUnspents();
   void page.addActionAndSendIfCan(comment("five"), null, address);
   await minutes(1);
-  expect(sent()).toHaveLength(5);
+  expect(sent()).toHaveLength(13);
   expect(Logger.error).not.toHaveBeenCalled();
 });
 

@@ -44,6 +44,8 @@ export interface UnspentState {
   updated: Time;
   height: number;
   willChange: PendingCoinRequest | null;
+  /** Those that had a witness, and that one node has left out or altered since, while no other could tell. */
+  unlisted?: UnspentOutput[];
   /** When two nodes were last asked and answered, in milliseconds. */
   compared?: number;
   /** How many empty answers were not believed. */
@@ -157,16 +159,21 @@ export abstract class Unspents {
   }
 
   noticeBlocks(count: number): void {
-    for (const output of this.unspents.value) output.confirmations = (output.confirmations ?? 0) + count;
+    const { value, unlisted = [] } = this.unspents;
+    for (const output of [...value, ...unlisted]) output.confirmations = (output.confirmations ?? 0) + count;
   }
 
   // ---- what may be spent ----
 
   /** With a readiness of true only what is confirmed enough. What a pending action spends is left out. */
-  getActualUnspents(readiness?: boolean | "withUnconfirmed", addresses?: string | string[]): UnspentOutput[] {
+  getActualUnspents(
+    readiness?: boolean | "withUnconfirmed",
+    addresses?: string | string[],
+    unlisted: UnspentOutput[] = [],
+  ): UnspentOutput[] {
     const reserved = new Set(this.pending.flatMap(({ inputs = [] }) => inputs.map(keyOf)));
     const onlyReady = readiness === true;
-    return this.unspents.value.filter(
+    return withoutDoubles([...unlisted, ...this.unspents.value]).filter(
       (output) =>
         (!addresses || [addresses].flat().includes(output.address)) &&
         (!onlyReady || checkUnspentReadyBlockChain(output)) &&

@@ -25,7 +25,10 @@ export async function findWitnesses(
   addresses: string[],
 ): Promise<UnspentOutput[]> {
   const known = new Map(account.unspents.value.map((output) => [keyOf(output), output]));
-  const isKnown = (output: UnspentOutput) => known.get(keyOf(output))?.amount === output.amount;
+  const isKnown = (output: UnspentOutput) => {
+    const before = known.get(keyOf(output));
+    return before?.amount === output.amount && before.scriptPubKey === output.scriptPubKey;
+  };
   const recall = (output: UnspentOutput) => {
     const before = isKnown(output) ? known.get(keyOf(output))! : undefined;
     output.witness = before?.witness; // no proxy tells that
@@ -33,6 +36,10 @@ export async function findWitnesses(
   };
   listed.forEach(recall);
   if (account.parent.api.get.proxies().length < 2) return [];
+  const unlisted = new Map((account.unspents.unlisted ?? []).map((output) => [keyOf(output), output]));
+  for (const [key, output] of known) unlisted.set(key, output);
+  for (const output of listed.filter(isKnown)) unlisted.delete(keyOf(output));
+  account.unspents.unlisted = [...unlisted.values()].filter(isRecalled);
 
   const hearing = hearOthers(account, listed, addresses, recall).catch((error: unknown) => {
     console.warn("[action] no witness for outputs:", error);
@@ -47,6 +54,18 @@ export async function findWitnesses(
   });
 }
 
+/** Seconds. */
+const lastListedAt = ({ unspents, parent }: Unspents): number =>
+  (unspents.compared ?? Number(unspents.updated)) / 1000 + (parent.app.platform.timeDifference ?? 0);
+
+/** Those that had a witness and are left out, or altered, by a proxy that has none now, unless the account has spent them. */
+export async function findUnlisted(account: Unspents): Promise<UnspentOutput[]> {
+  await account.hearing;
+  const { unlisted = [], value } = account.unspents;
+  const knowledge = { lastListed: lastListedAt(account), witnesses: 1 };
+  return unlisted.length ? findUnspent(account, unlisted, value, knowledge).catch(() => unlisted) : [];
+}
+
 /** Gives what the proxy that is asked first leaves out. */
 async function hearOthers(
   account: Unspents,
@@ -54,13 +73,13 @@ async function hearOthers(
   addresses: string[],
   recall: (output: UnspentOutput) => void,
 ): Promise<UnspentOutput[]> {
-  const { unspents, parent } = account;
   const askedAt = Date.now();
-  const lastListed = (unspents.compared ?? Number(unspents.updated)) / 1000 + (parent.app.platform.timeDifference ?? 0);
+  const lastListed = lastListedAt(account);
   const lists = await compareLists(account, listed, addresses, recall);
   if (lists.lists.length < 2) return [];
   await proveLone(account, lists, lastListed);
   account.unspents.compared = askedAt;
+  delete account.unspents.unlisted;
   return lists.hidden;
 }
 
