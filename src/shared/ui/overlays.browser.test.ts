@@ -115,6 +115,31 @@ test("a dialog begins at its first button, and Tab also reaches what it can unfo
   expect(focused()).toBe("Private key");
 });
 
+test("the second click of a double click on what opens a dialog neither presses anything in it nor closes it", async () => {
+  const isOpen = ref(false);
+  const presses = ref(0);
+  const wide = { style: "width: 100%; height: 200px" };
+  mount(() => [
+    h("button", { style: "position: fixed; inset: 0", onClick: () => (isOpen.value = true) }, "Open"),
+    h(
+      Modal,
+      { show: isOpen.value, ariaLabel: "Post", onClose: () => (isOpen.value = false) },
+      { default: () => h("button", { ...wide, onClick: () => presses.value++ }, "Rate") },
+    ),
+  ]);
+  await button("Open").dblClick({ position: { x: 3, y: 3 } }); // beside the dialog
+  await expect.element(button("Rate")).toBeVisible();
+  await userEvent.keyboard("{Escape}");
+  await expect.element(button("Rate")).not.toBeInTheDocument();
+
+  await button("Open").dblClick();
+  await expect.element(button("Rate")).toBeVisible();
+  expect(presses.value).toBe(0);
+  await button("Rate").click({ position: { x: 9, y: 9 } });
+  await button("Rate").dblClick();
+  expect(presses.value).toBe(3);
+});
+
 test("a picture that failed gives way to initials, until there is another one", async () => {
   const src = ref("data:image/png;base64,AAAA");
   mount(() => h(Avatar, { src: src.value, name: "Anna Petrova" }));
