@@ -149,7 +149,9 @@ export function createAppRouter() {
   forgetGuestPages(router);
   router.beforeEach(guard);
   router.beforeResolve(({ meta }) => (meta.isLight ? bootStatus.setStep("auth") : waitForScripts()));
-  router.afterEach(({ meta }) => void (meta.requiresGuest && !meta.isLight && fetchForNewcomer()));
+  router.afterEach(({ meta, name }) => {
+    if (meta.requiresGuest && !meta.isLight) fetchForNewcomer(name === AppPages.register);
+  });
   router.onError((_error, { fullPath }) => openAfterNewStart(fullPath));
   return router;
 }

@@ -20,8 +20,8 @@ const loadChatPage = () => import("#pages/chat/ChatPage.vue");
 let forNewcomer: Promise<unknown> | undefined;
 
 /** What shows after a sign-in or a registration comes while the newcomer types the words, or writes them down. */
-export function fetchForNewcomer(): void {
-  const loads = [loadSignedIn(), import("./RegistrationProgress.vue"), loadChatPage()];
+export function fetchForNewcomer(isRegistering: boolean): void {
+  const loads = [loadSignedIn(), isRegistering && import("./RegistrationProgress.vue"), loadChatPage()];
   forNewcomer = Promise.allSettled(loads); // the page itself tells of failures
   void forNewcomer.then(loadLibrary).catch(() => {}); // the first screen doesn't wait for it
 }
