@@ -12,6 +12,6 @@ export function refusalKey(failure: unknown): TextKey | undefined {
   if (text.endsWith("_wait")) return "wallet.coinsWaiting";
   if (/^actions_noinputs|smaller/i.test(text)) return "wallet.insufficientBalance";
   if (text === "actions_notStored") return "errors.send.storageFull";
-  const isBusy = BUSY_CODES.includes(extractErrorCode(failure) ?? 0) || text === "actions_inputs_not_updated";
+  const isBusy = BUSY_CODES.includes(extractErrorCode(failure) ?? 0) || /inputs_not_updated$|timed out/.test(text);
   return isBusy ? "wallet.networkBusy" : undefined;
 }
