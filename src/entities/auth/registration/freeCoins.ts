@@ -11,6 +11,8 @@ interface Captcha {
   proxyId: string;
   captchaId?: string;
   isSolved?: boolean;
+  /** Its proxy has taken no answer yet, or gave no coins for it. Another may be kinder. */
+  isRefused?: boolean;
 }
 
 const NAME = "captcha";
@@ -33,8 +35,10 @@ export async function findRegistrationProxy(others?: string[]): Promise<{ id: st
   throw new Error(`All registration proxies failed (${PROXY_TRIES} attempts)`);
 }
 
-/** A new captcha: from the known proxy, or from another when that one fails; never from `others`. */
-export async function fetchCaptcha(others?: string[]): Promise<{ id: string; img: string }> {
+/** A new captcha: from the known proxy, or from another when that one fails or refuses; never from `others`. */
+export async function fetchCaptcha(others: string[] = []): Promise<{ id: string; img: string }> {
+  const last = current();
+  if (last?.isRefused) await findRegistrationProxy([...others, last.proxyId]).catch(() => {}); // there may be no other
   const known = current();
   if (known) {
     try {
@@ -58,6 +62,7 @@ export async function submitCaptcha(text: string): Promise<void> {
   const captcha = current();
   if (!captcha?.captchaId) throw new Error("No captcha in progress");
   const platform = await loadPlatform();
+  await keep({ ...captcha, isRefused: true });
   const { done } = await platform.solveCaptcha(captcha.proxyId, captcha.captchaId, text);
   if (!done) throw new Error("Incorrect captcha solution");
   await keep({ ...captcha, isSolved: true });
@@ -75,7 +80,10 @@ export async function requestFreeCoins(address: string): Promise<string> {
     await platform.requestFreeRegistration(address, captcha.captchaId, captcha.proxyId);
   } catch (error) {
     const hasCoins = withTimeout(platform.checkUnspents(address), 15_000, "checkUnspents");
-    if (!(await hasCoins.catch(() => false))) throw error;
+    if (!(await hasCoins.catch(() => false))) {
+      await keep({ ...captcha, isRefused: true });
+      throw error;
+    }
   }
   return captcha.proxyId;
 }
