@@ -125,7 +125,7 @@ test("who follows an author reads at once what is for followers, and no longer w
     record.address.set(boris.address);
     return app.Actions.addActionAndSendIfCan(record).catch(() => {});
   };
-  const settled = (isHidden: string | false) => vi.waitFor(() => expect(checkvisibility(post)).toBe(isHidden));
+  const settled = (isHidden: string | false) => vi.waitFor(() => expect(checkvisibility(post)).toBe(isHidden), 30_000);
   await user().get();
   expect(checkvisibility(post)).toBe("sub");
   controls.fail(SEND, { error: 61 }, 2); // by each proxy
@@ -138,7 +138,7 @@ test("who follows an author reads at once what is for followers, and no longer w
   await user().meUpdate();
   expect(checkvisibility(post)).toBe(false);
   await follow(Unsubscribe);
-  expect(checkvisibility(post)).toBe("sub");
+  await settled("sub"); // a busy machine may hear late that it has arrived
 });
 
 test("whoever brought the user is offered once, and can't bring markup along", async () => {
