@@ -160,7 +160,8 @@ test("each refusal of the free coins has its words and a way on; an answer that 
   const page = await register("Piet");
   await page.getByText("Too many accounts were created from your network").waitFor();
   await control("fail", "free/balance", { error: "captcha" });
-  await press(page, "Try Again");
+  await solveCaptcha(page); // another server may be kinder
+  await complete(page);
   await page.getByText("The captcha has expired").waitFor();
   await solveCaptcha(page);
 

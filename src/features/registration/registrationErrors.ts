@@ -7,8 +7,6 @@ const REFUSALS: Record<string, TextKey> = {
   uniq: "register.alreadyRequested",
 };
 
-export const isCaptchaExpired = (failure: unknown): boolean => failure === "captcha";
-
 /** What to tell about a failed step. */
 export function registrationErrorKey(failure: unknown, fallback: TextKey): TextKey {
   const text = failure instanceof Error ? failure.message : String(failure);

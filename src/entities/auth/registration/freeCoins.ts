@@ -81,7 +81,8 @@ export async function requestFreeCoins(address: string): Promise<string> {
   } catch (error) {
     const hasCoins = withTimeout(platform.checkUnspents(address), 15_000, "checkUnspents");
     if (!(await hasCoins.catch(() => false))) {
-      await keep({ ...captcha, isRefused: true });
+      const mayTryAgain = typeof error !== "string" && !captcha.isRefused; // a text is the proxy's own refusal
+      await keep({ ...captcha, isSolved: mayTryAgain, isRefused: true });
       throw error;
     }
   }

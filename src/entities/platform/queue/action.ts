@@ -13,7 +13,7 @@ import { ActionOptions, type KindRules, type Payment } from "./options.ts";
 import { planPayment, type PaymentPlan } from "./payment.ts";
 import { endReplaced, takeBack } from "./replacement.ts";
 import { isTooLate, send } from "./sending.ts";
-import { DAY, HOUR, inFuture, isAhead, readTime, SECOND, type Time } from "./times.ts";
+import { ASK_EVERY, DAY, HOUR, inFuture, isAhead, readTime, SECOND, type Time } from "./times.ts";
 import type { UnspentOutput } from "./unspents.ts";
 
 export interface TransferCard {
@@ -66,7 +66,6 @@ const SEND_WITHIN = 12 * HOUR;
 /** Whoever comes back after a holiday still learns what became of a payment. */
 const REMEMBER_PAYMENT = 30 * DAY;
 const GUARD = 45 * SECOND;
-const ASK_EVERY = 65 * SECOND;
 const FIRST_CHECK_MS = 35 * SECOND;
 /** These say "not now". */
 const STAYS_QUEUED: Code[] = [

@@ -10,12 +10,11 @@ import { fateOf } from "./fate.ts";
 import { lookUpWide } from "./lookup.ts";
 import { nodeCall } from "./payload.ts";
 import { endReturn, findOtherOutput, isSpentElsewhere, needsOther } from "./replacement.ts";
-import { HOUR, inFuture, isAhead, isWithin, MINUTE, SECOND } from "./times.ts";
+import { ASK_EVERY, HOUR, inFuture, isAhead, isWithin, MINUTE, SECOND } from "./times.ts";
 
 const PAY_WITHIN = MINUTE;
 const SPEND_WITHIN = 12 * HOUR;
 const GIVE_UP_AFTER = 20 * MINUTE;
-const ASK_EVERY = 65 * SECOND;
 /** Whoever takes it later is found out when it is asked again. */
 const PATIENCE_MS = 10 * SECOND;
 const UNEXPLAINED: Code[] = [...MAY_BE_SPENT, 26];

@@ -5,6 +5,8 @@ export const SECOND = 1000;
 export const MINUTE = 60 * SECOND;
 export const HOUR = 60 * MINUTE;
 export const DAY = 24 * HOUR;
+/** The nodes are asked what became of something signed. */
+export const ASK_EVERY = 65 * SECOND;
 
 export const inFuture = (ms: number): Date => new Date(Date.now() + ms);
 /** One that lies further ahead than it was ever set comes from a clock that was set back since. */

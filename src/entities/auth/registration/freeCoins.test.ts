@@ -1,0 +1,44 @@
+import { beforeEach, expect, it, vi } from "vitest";
+import { fetchCaptcha, isCaptchaSolved, requestFreeCoins, submitCaptcha } from "./freeCoins";
+
+const stored = new Map<string, string>();
+vi.mock("#shared/lib/vault", () => ({
+  sessionVault: {
+    get: (name: string) => stored.get(name),
+    set: async (name: string, text: string) => void stored.set(name, text),
+  },
+}));
+const requestFreeRegistration = vi.fn();
+const platform = {
+  requestFreeRegistration,
+  getRegistrationProxy: async (others: string[] = []) =>
+    ["liar", "honest"].filter((id) => !others.includes(id)).map((id) => ({ id }))[0],
+  getCaptcha: async (id: string) => ({ id: `captcha of ${id}`, img: "" }),
+  solveCaptcha: async () => ({ done: true }),
+  checkUnspents: async () => false,
+};
+vi.mock("#entities/platform/appInitializer", () => ({ loadPlatform: async () => platform }));
+
+async function askWithNewCaptcha() {
+  await fetchCaptcha();
+  await submitCaptcha("right");
+  return requestFreeCoins("address");
+}
+
+beforeEach(() => stored.clear());
+
+it("asks another server for coins after a refusal", async () => {
+  requestFreeRegistration.mockRejectedValueOnce("iplimit");
+  await expect(askWithNewCaptcha()).rejects.toBe("iplimit");
+  expect(isCaptchaSolved()).toBe(false);
+  expect(await askWithNewCaptcha()).toBe("honest");
+});
+
+it("asks the same one once more when its answer was lost, and then another", async () => {
+  requestFreeRegistration.mockRejectedValueOnce(new TypeError()).mockRejectedValueOnce(new TypeError());
+  await expect(askWithNewCaptcha()).rejects.toThrow();
+  expect(isCaptchaSolved()).toBe(true);
+  await expect(requestFreeCoins("address")).rejects.toThrow();
+  expect(isCaptchaSolved()).toBe(false);
+  expect(await askWithNewCaptcha()).toBe("honest");
+});
