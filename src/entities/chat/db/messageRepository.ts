@@ -26,7 +26,7 @@ function applyEdit({ message, newContent, editTs }: Edit): boolean {
   if (editTs === lastEditTs && newContent === message.content) return false;
   if (editTs) message.lastEditTs = editTs;
   const place = untoldEdits.indexOf(newContent);
-  const isNewest = place < 0 && !(editTs && editTs < typedAt);
+  const isNewest = place < 0 && !(editTs && editTs <= Math.max(typedAt, lastEditTs)); // the last one may be told of again
   message.untoldEdits = isNewest ? [] : untoldEdits.slice(place + 1);
   if (message.untoldEdits.length) return true;
   delete message.untoldEdits;

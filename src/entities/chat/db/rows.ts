@@ -43,7 +43,7 @@ export interface OperationPayloads {
     forwardedFrom?: ForwardedFrom;
   };
   edit_message: { eventId: string; newContent: string };
-  delete_message: { eventId: string; reason?: string };
+  delete_message: { eventId: string; reason?: string; editIds?: string[] };
   send_reaction: { eventId: string; emoji: string };
   /** `reactionEventId`: the client id of its "send_reaction" while that is on its way. `eventId`: the message. */
   remove_reaction: { reactionEventId: string; eventId: string; emoji: string };

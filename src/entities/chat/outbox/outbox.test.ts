@@ -292,13 +292,27 @@ it("names a message that was not sent yet by the event id it gets", async () => 
   expect(edit["m.relates_to"]).toEqual({ rel_type: "m.replace", event_id: eventId });
 });
 
-it("shows a message again when its deletion is refused", async () => {
+it("shows a message again when its deletion is refused, and leaves others its newest wording; else they keep none", async () => {
   const eventId = await sent("before");
-  server.controls.fail("/redact/", 403, "M_FORBIDDEN", 1);
-  await messages.softDelete(eventId, true);
-  await outbox.enqueue("delete_message", roomId, { eventId });
-  await until(isIdle);
-  expect(await messages.getByEventId(eventId)).toMatchObject({ content: "before", softDeleted: false });
+  await submitEdit(outbox, eventId, "after");
+  await until(() => textsIn().length === 2);
+  const remove = async () => {
+    await messages.softDelete(eventId, true);
+    await outbox.enqueue("delete_message", roomId, { eventId });
+    await until(isIdle);
+  };
+  server.controls.fail(`/redact/${encodeURIComponent(eventId)}`, 403, "M_FORBIDDEN", 1);
+  await remove();
+  expect(await messages.getByEventId(eventId)).toMatchObject({ content: "after", softDeleted: false });
+  await write("next");
+  await until(() => textsIn().includes("next"));
+  expect(textsIn()).toEqual(["after", "after", "next"]);
+
+  const editId = arrived.find((event) => event.getRelation()?.rel_type === "m.replace")!.getId()!;
+  server.controls.fail(`/redact/${encodeURIComponent(editId)}`, 502, "M_UNKNOWN", 1);
+  vi.spyOn(getMatrixClientService(), "fetchEditIds").mockResolvedValueOnce([editId]).mockResolvedValueOnce([]);
+  await remove();
+  await until(() => textsIn().length === 1);
 });
 
 describe("new wordings", () => {
@@ -347,12 +361,13 @@ describe("new wordings", () => {
     await submitEdit(outbox, eventId, "third");
     const hear = async (newContent: string, editTs: number) =>
       messages.edit([{ message: (await messages.getByEventId(eventId))!, newContent, editTs }]);
-    await hear("second", 1);
+    const late = Date.now() + 5000;
+    for (const _ of ["by the sync", "with the history"]) await hear("second", late);
     expect(await shown(eventId)).toBe("sent: third");
     outbox.setOnline(true);
     await until(() => textsIn().includes("third"));
-    await hear("third", 2);
-    await hear("second", 3); // once more, on another device
+    await hear("third", late + 1);
+    await hear("second", late + 2); // once more, on another device
     expect(await shown(eventId)).toBe("sent: second");
   });
 

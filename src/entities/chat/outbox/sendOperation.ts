@@ -131,12 +131,17 @@ async function sendEdit(sender: Sender, { roomId, clientId, payload }: Operation
   await sender.service.sendEncryptedText(roomId, content, clientId);
 }
 
-/** Its edits hold its words too. They go first: once the message is gone, the server may no longer name them. */
-async function deleteMessage(sender: Sender, { roomId, payload }: OperationOf<"delete_message">): Promise<void> {
-  const { service } = sender;
+/**
+ * Its edits hold its words too. They go after it: were it refused, others would read an older wording. They are noted before, since
+ * the server may no longer name them once it is gone.
+ */
+async function deleteMessage(sender: Sender, { id, roomId, payload }: OperationOf<"delete_message">): Promise<void> {
+  const { db, service } = sender;
   const eventId = await knownEventId(sender, payload.eventId);
-  for (const id of await service.fetchEditIds(roomId, eventId)) await service.redactEvent(roomId, id, WITHOUT_TRACE);
+  const editIds = [...new Set([...(payload.editIds ?? []), ...(await service.fetchEditIds(roomId, eventId))])];
+  await db.pendingOps.update(id!, { payload: { ...payload, editIds } });
   await service.redactEvent(roomId, eventId, payload.reason);
+  for (const editId of editIds) await service.redactEvent(roomId, editId, WITHOUT_TRACE);
 }
 
 /** What an earlier try has sent without an answer may have been replaced on another device since. */
