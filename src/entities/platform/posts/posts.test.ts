@@ -251,7 +251,7 @@ test("words that one proxy puts under an author's name give way to those that we
   await api.set.current(api.get.proxies()[0].id);
   const { controls } = platform;
   const article = { c: "Boats", m: { blocks: [{ type: "paragraph" }] }, s: { v: "a", version: 2 } };
-  const [plain, tagged, long] = [write(boris.address), write(boris.address, { t: ["a", "b"], i: ["x.png"] }), write(boris.address, article)]; // prettier-ignore
+  const [plain, tagged, long] = [write(boris.address), write(boris.address, { t: ["a", "b"], i: ["https://pictures.example/x.png"] }), write(boris.address, article)]; // prettier-ignore
   const edited = write(boris.address);
   const texts = async (ids: string[]) => {
     const shown = await Promise.all(ids.map(posts.loadPost));
@@ -270,6 +270,10 @@ test("words that one proxy puts under an author's name give way to those that we
   ]);
   expect(platform.callsOf("getrawtransactionwithmessagebyid") - before).toBe(3);
   expect(posts.getCachedPost(plain)!.caption).toBe("Hello");
+
+  const cut = write(boris.address, { c: "Not true: he did it" });
+  lie((record) => ({ ...record, u: "Not true:", c: " he did it" }));
+  expect(await texts([cut])).toEqual([[" he did it", "Not true: he did it"]]);
 
   const plainToo = write(boris.address);
   lie((record) => ({ ...record, repost: plain }));

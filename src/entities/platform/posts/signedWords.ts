@@ -27,9 +27,14 @@ onAccountChange(() => (compared = new Map()));
 const wordsOf = ({ url, caption, message, tags, images, repost }: Post): string =>
   [url, caption, message, tags.join(), images.join(), repost].join("");
 
-const print = (post: Post): string => post.address + wordsOf(post);
+const print = ({ address, url, caption, message, tags, images, repost }: Post): string =>
+  JSON.stringify([address, url, caption, message, tags, images, repost]);
 
+const isLink = (text: string) => /^(\w+:\/\/\S+)?$/.test(text);
+
+/** The signature doesn't tell where a field ends: a sentence could lose its "not" to a link or a picture, where nobody reads it. */
 async function isSigned(post: Post): Promise<boolean> {
+  if (![post.url, ...post.images].every(isLink)) return false;
   const { provenOutputs } = (await loadPlatform()).actions;
   return provenOutputs.isWrittenBy(post.txid, post.address, wordsOf(post)).catch(() => false);
 }
