@@ -4,7 +4,7 @@ import { expect, test } from "vitest";
 import { openPage, useChromium } from "./chromium";
 import { realHomeserver } from "../devnet/homeserver/tests/realHomeserver.ts";
 import type { Settings } from "#shared/config/settings";
-import { newAccount, newGroup, readSettings } from "./people";
+import { meet, newAccount, newGroup, readSettings } from "./people";
 
 useChromium();
 
@@ -239,4 +239,29 @@ test("what two tabs send at the same moment goes out once, and so does what is s
     await message(second, text).waitFor();
     expect(await composer(first).inputValue()).toBe("");
   }
+});
+
+test("what waits in a chat that the other person has left goes along to their newer one", async () => {
+  const settings = await readSettings();
+  const open = async (name: string) => signIn(settings, (await newAccount(name)).phrase);
+  const [annika, bobby] = [await open("Annika"), await open("Bobby")];
+  await meet([annika, "Annika"], [bobby, "Bobby"]);
+  await annika.context().setOffline(true);
+  await write(annika, "See you at six");
+  await write(annika, "By the lake");
+  await composer(annika).fill("Bring bread");
+
+  await button(bobby, "Information").first().click();
+  await button(bobby, "Delete chat").click();
+  await bobby.getByRole("button", { name: "Delete", exact: true }).click();
+  await bobby.getByText("No conversations yet").waitFor();
+  await bobby.getByRole("searchbox").fill("Annika");
+  await button(bobby, /^Annika/).click();
+  await write(bobby, "Me again");
+
+  await annika.context().setOffline(false);
+  await button(annika, "Open chat").click();
+  await button(annika, "Accept").click();
+  await message(annika, "Me again").waitFor();
+  expect(await composer(annika).inputValue()).toBe("See you at six\nBy the lake\nBring bread");
 });

@@ -115,6 +115,26 @@ test("a changed profile reaches others, and the private key shows only after a q
   await button(other, /^Pia\.Sommer/).waitFor();
 });
 
+test("what is typed while the profile is being saved doesn't read as saved, and waits until it is", async () => {
+  const page = await signIn((await newAccount("Sanna")).phrase);
+  const bio = page.getByRole("textbox", { name: "Bio" });
+  await openProfile(page);
+  await bio.fill("I paint");
+  await control("delay", "sendrawtransactionwithmessage", 2000, 2);
+  await button(page, "Save Changes").click();
+  await button(page, "Saving").waitFor();
+  await bio.fill("I paint boats");
+  await button(page, /^Save/).and(page.locator(":enabled")).waitFor();
+  expect(await page.getByText("Saved").count()).toBe(0);
+
+  await button(page, /^Chats/).click();
+  await page.reload();
+  await openProfile(page);
+  expect(await bio.inputValue()).toBe("I paint boats");
+  await save(page);
+  await button(page, "Save Changes").and(page.locator(":disabled")).waitFor();
+});
+
 test("who changes a name before the rest of the profile has come loses none of it", async () => {
   const rosa = await newAccount("Rosalba");
   const site = (page: Page) => page.getByRole("textbox", { name: "Website" });

@@ -68,17 +68,14 @@ it("publishes the profile once the coins are there, looking ever more rarely but
   expect(onConfirmed).toHaveBeenCalledOnce();
 });
 
-it("gives up after five failures in a row, or 30 minutes of which the hidden ones don't count", async () => {
+it("goes on while no server answers, and gives up after 30 minutes, of which the hidden ones don't count", async () => {
   platform.loadUsersInfoRaw.mockRejectedValue(new TypeError("Failed to fetch"));
   poll.start();
-  await vi.advanceTimersByTimeAsync(44_000);
-  expect(auth.registrationErrorMessage.value).toBeNull();
-  await vi.advanceTimersByTimeAsync(2000);
-  expect(auth.registrationErrorMessage.value).toBe("network");
-
+  await vi.advanceTimersByTimeAsync(5 * MINUTE);
+  expect([auth.registrationErrorMessage.value, auth.registrationPhase.value]).toEqual(["network", "init"]);
   platform.loadUsersInfoRaw.mockResolvedValue([]);
-  poll.start();
-  await vi.advanceTimersByTimeAsync(9 * MINUTE);
+  await vi.advanceTimersByTimeAsync(4 * MINUTE);
+  expect(auth.registrationErrorMessage.value).toBeNull();
   expect(auth.canCancelRegistration.value).toBe(false);
   show(false);
   await vi.advanceTimersByTimeAsync(60 * MINUTE);

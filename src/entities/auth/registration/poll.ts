@@ -16,7 +16,6 @@ import { PausableTimer } from "./pausableTimer";
 const FIRST_DELAY_MS = 3000;
 const LONGEST_DELAY_MS = 60_000;
 const GIVE_UP_MS = 30 * 60_000;
-const GIVE_UP_AFTER_ERRORS = 5;
 const NAME_REFUSED = 18;
 /**
  * What passes: another tab sends the profile, or no server has taken it yet and it's handed over again in a minute. And coins that only
@@ -34,7 +33,6 @@ interface Run {
   readonly clock: PausableTimer;
   readonly ending: AbortController;
   delay: number;
-  errors: number;
   isLooking: boolean;
 }
 
@@ -56,9 +54,7 @@ export class RegistrationPoll {
   constructor(
     private readonly auth: AuthState,
     private readonly onConfirmed: () => void,
-  ) {
-    onNetworkChange(({ connected }) => connected && auth.registrationErrorMessage.value === "network" && this.start());
-  }
+  ) {}
 
   get isRunning(): boolean {
     return this.run !== null;
@@ -69,7 +65,7 @@ export class RegistrationPoll {
     const { auth } = this;
     const clock = new PausableTimer();
     const ending = new AbortController();
-    const run: Run = { clock, ending, delay: FIRST_DELAY_MS, errors: 0, isLooking: false };
+    const run: Run = { clock, ending, delay: FIRST_DELAY_MS, isLooking: false };
     this.run = run;
     auth.registrationErrorMessage.value = null;
     auth.registrationPhase.value = auth.registrationProfile.value ? "init" : "confirming";
@@ -103,7 +99,7 @@ export class RegistrationPoll {
     const { auth } = this;
     const account = activeKeys(auth);
     if (!account) return this.stop();
-    if (run.clock.elapsed() > GIVE_UP_MS) return this.fail("timeout");
+    if (run.clock.elapsed() > GIVE_UP_MS) return this.giveUp();
 
     run.isLooking = true;
     auth.registrationPollAttempt.value++;
@@ -112,13 +108,13 @@ export class RegistrationPoll {
         auth.registrationProfile.value ? this.publish(run, account) : this.isConfirmed(account),
       );
       if (this.run !== run) return;
-      run.errors = 0;
+      auth.registrationErrorMessage.value = null;
       if (isDone) return this.onConfirmed();
     } catch (error) {
       if (this.run !== run) return;
       console.warn("[auth] registration:", error);
       if (auth.registrationProfile.value && extractErrorCode(error) === NAME_REFUSED) return this.refuseName();
-      if (!PASSING.has(error) && ++run.errors === GIVE_UP_AFTER_ERRORS) return this.fail("network");
+      auth.registrationErrorMessage.value = PASSING.has(error) ? null : "network";
     } finally {
       run.isLooking = false;
     }
@@ -170,9 +166,9 @@ export class RegistrationPoll {
     return [profile, ...(profile?.claims ?? [])].some((told) => told?.k === keys);
   }
 
-  private fail(reason: "timeout" | "network"): void {
+  private giveUp(): void {
     this.stop();
-    this.auth.registrationErrorMessage.value = reason;
+    this.auth.registrationErrorMessage.value = "timeout";
     this.auth.registrationPhase.value = "error";
   }
 

@@ -50,6 +50,7 @@ export function createRegistrationState() {
     registrationPollAttempt,
     /** Without the time in which nobody looked. */
     registrationPollElapsedMs,
+    /** Why the poll gave up, or that it gets no answers for now. */
     registrationErrorMessage: ref<"timeout" | "network" | null>(null),
     /** The chain refuses the name: another one is wanted. */
     registrationUsernameError: computed(

@@ -21,7 +21,10 @@ export async function retry({ _key, id }: DisplayMessage): Promise<boolean> {
 }
 
 /** What the server does not have yet is not sent any more. */
-export async function removeMessages(messages: readonly DisplayMessage[], forEveryone: boolean): Promise<void> {
+export async function removeMessages(
+  messages: readonly Pick<DisplayMessage, "roomId" | "id">[],
+  forEveryone: boolean,
+): Promise<void> {
   const { db, eventWriter, messages: stored, outbox } = useChatStore().getDbKit();
   await db.changeMessages(async () => {
     for (const { roomId, id } of messages) {

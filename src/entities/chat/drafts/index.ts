@@ -25,6 +25,8 @@ export class AccountDrafts {
   readonly edits = new Map<string, { message: DisplayMessage; text: string }>();
   /** Polls that are being written, by room, for as long as the page lasts. */
   readonly polls = reactive(new Map<string, PollDraft>());
+  /** Descriptions of groups, likewise. */
+  readonly topics = shallowReactive(new Map<string, string>());
 
   constructor(readonly address: string) {
     for (const key of Object.keys(localStorage)) this.note(key, localStorage.getItem(key)); // others are passed over
@@ -71,7 +73,7 @@ export const drafts = {
   set: (roomId: string, text: string): void => current.value?.set(roomId, text),
 };
 
-/** With the edit and the poll that were begun there. */
+/** With what else was begun there. */
 export function removeDraft(address: string, roomId: string): void {
   const key = prefixOf(address) + roomId;
   localStorage.removeItem(key);
@@ -79,6 +81,7 @@ export function removeDraft(address: string, roomId: string): void {
   if (current.value?.address !== address) return;
   current.value.edits.delete(roomId);
   current.value.polls.delete(roomId);
+  current.value.topics.delete(roomId);
 }
 
 /** Drafts once belonged to the device. Those that are left go to the account in use. */

@@ -8,6 +8,7 @@ export const channels = {
   "channels.postsError": "Failed to load posts",
   "channels.retry": "Retry",
   "channels.openInApp": "Open",
+  "channels.channel": "Channel",
   "channels.address": "Channel address",
   "channels.listGlitch": "Channel list looks broken",
   "channels.resetCache": "Refresh",

@@ -8,6 +8,7 @@ export const channels = {
   "channels.postsError": "Не удалось загрузить посты",
   "channels.retry": "Повторить",
   "channels.openInApp": "Открыть",
+  "channels.channel": "Канал",
   "channels.address": "Адрес канала",
   "channels.listGlitch": "Похоже, список каналов повреждён",
   "channels.resetCache": "Обновить",
