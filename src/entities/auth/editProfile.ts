@@ -2,9 +2,8 @@ import { getMatrixClientService } from "#entities/chat/matrix/index";
 import { ownPublicKeys } from "./keys";
 import { loadPlatform } from "#entities/platform/appInitializer";
 import type { EditUserDataResult } from "#entities/platform/profileEdit";
-import { textsOf } from "#entities/platform/profileRecord";
+import { textsOf, type ProfileTexts } from "#entities/platform/profileRecord";
 import { useUserStore } from "#entities/platform/profiles/index";
-import { mergeSelfProfile, readSelfProfile, writeSelfProfile, type ProfileTexts } from "./selfProfile";
 import { activeKeys, type AuthState } from "./state";
 
 const LARGEST_AVATAR = 5 * 1024 * 1024;
@@ -22,9 +21,7 @@ export async function editUserData(auth: AuthState, fields: ProfileTexts): Promi
     return { success: false, reason: "network", error: String(error) };
   }
   const shown = auth.userInfo.value;
-  const current: ProfileTexts = published
-    ? mergeSelfProfile(readSelfProfile(address), textsOf(published))
-    : ((shown?.unconfirmed ? undefined : shown) ?? {}); // a newcomer has nothing else
+  const current: ProfileTexts = published ? textsOf(published) : ((shown?.unconfirmed ? undefined : shown) ?? {}); // a newcomer has nothing else
   const text = (field: keyof ProfileTexts) => fields[field] ?? current[field] ?? "";
   const texts = {
     name: text("name"),
@@ -38,8 +35,6 @@ export async function editUserData(auth: AuthState, fields: ProfileTexts): Promi
   const result = await platform.editUserData(address, texts, keys, published);
 
   if (result.success && auth.activeAddress.value === address) {
-    const syncedAt = readSelfProfile(address)?.syncedAt ?? 0;
-    writeSelfProfile({ address, ...texts, localEditedAt: Date.now(), syncedAt });
     auth.userInfo.value = { ...auth.userInfo.value, ...texts, unconfirmed: undefined };
     useUserStore().setUser(address, { address, ...texts, cachedAt: Date.now() });
     if (fields.image && auth.matrixReady.value)

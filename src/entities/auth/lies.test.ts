@@ -6,6 +6,7 @@ import { createPinia, setActivePinia } from "pinia";
 import { afterAll, beforeEach, describe, expect, it, vi } from "vitest";
 import { ref, shallowRef } from "vue";
 import { loadPlatform } from "#entities/platform/appInitializer";
+import { Profiles } from "#entities/platform/sdk/profiles";
 import { PROXIES_DISAGREE } from "#entities/platform/node/witnesses";
 import { sleep } from "#shared/lib/timeout";
 import type { MatrixClientService } from "#entities/chat/matrix/index";
@@ -188,6 +189,38 @@ it("with one proxy left, a profile is edited only where it was known before", as
   expect(await published()).toMatchObject({ s: "https://known.example", b: profile.b, r: profile.r });
 });
 
+it.each([
+  ["tells the same", async () => {}],
+  ["is dead", () => controls.stopProxy(0)],
+  [
+    "tells the former profile",
+    async () => controls.lie(0, "getuserprofile", ([one]: object[]) => [{ ...one, a: "From here" }]),
+  ],
+])("what another device has changed is signed again, while a proxy %s", async (trouble, begin) => {
+  setActivePinia(createPinia());
+  controls.calm();
+  signIn(alice);
+  const [here, phone] = [newState(), newState()];
+  await fetchUserInfo(here, { update: true });
+  const edit = async (auth: AuthState, texts: object) =>
+    expect(await editUserData(auth, texts)).toHaveProperty("success", true);
+  await edit(here, { about: "From here" });
+  await edit(here, { site: "https://here.example" }); // while no block has the first
+  expect(await published()).toMatchObject({ a: "From here", s: "https://here.example" });
+
+  const laptop = new Profiles(service.api, () => alice.address);
+  await laptop.load([alice.address], false, true);
+  await sleep(1000); // the chain counts in seconds
+  await edit(phone, { about: `From my phone, ${trouble}` });
+  controls.mine();
+  await begin();
+  expect(await laptop.toSign(alice.address)).toMatchObject({
+    a: `From my phone, ${trouble}`,
+    s: "https://here.example",
+  });
+  await controls.startProxy(0);
+});
+
 describe.each([0, 1])("proxy %i is asked first, the first one names", (asked) => {
   let auth: AuthState;
 
@@ -200,7 +233,6 @@ describe.each([0, 1])("proxy %i is asked first, the first one names", (asked) =>
     for (const hex of transactions()) sentBefore.add(hex);
     controls.calls.length = 0;
     await userInfo.forget(alice.address);
-    localStorage.setItem(`kavro-chat-self-profile:${alice.address}`, "");
     auth = newState();
   });
 

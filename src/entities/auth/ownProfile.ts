@@ -5,7 +5,6 @@ import { loadPlatform } from "#entities/platform/appInitializer";
 import { LegacyInstanceBridge } from "#entities/platform/instance";
 import type { PlatformProfile } from "#entities/platform/legacy";
 import { useUserStore } from "#entities/platform/profiles/index";
-import { mergeSelfProfile, readSelfProfile, writeSelfProfile } from "./selfProfile";
 import { activeKeys, type AuthState, type OwnProfile } from "./state";
 
 /** Makes the platform act as this account: its requests are signed, its chain actions sent in its name. */
@@ -17,14 +16,10 @@ export function actAs({ address, privateKey }: AccountKeys): void {
 /** Takes over what the chain says of the account, unless another account has become active meanwhile. */
 function adoptProfile(state: AuthState, address: string, profile: PlatformProfile, isConfirmed: boolean): void {
   if (state.activeAddress.value !== address) return;
-  const cached = readSelfProfile(address);
-  const merged: OwnProfile = mergeSelfProfile(cached, { ...(profile as OwnProfile) });
-  const { name = "", about = "", image = "", site = "", language = "" } = merged;
-  const texts = { address, name, about, image, site, language };
-  state.userInfo.value = merged;
-  if (!isConfirmed) return; // what is kept fills gaps later
-  writeSelfProfile({ ...texts, localEditedAt: cached?.localEditedAt ?? 0, syncedAt: Date.now() });
-  if (name) useUserStore().setUser(address, { ...texts, cachedAt: Date.now() });
+  state.userInfo.value = profile as OwnProfile;
+  const { name, about = "", image = "", site = "", language = "" } = profile;
+  if (isConfirmed && name)
+    useUserStore().setUser(address, { address, name, about, image, site, language, cachedAt: Date.now() });
 }
 
 const RETRY_MS = 15_000;

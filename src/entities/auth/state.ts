@@ -5,7 +5,7 @@ import { computed, ref, shallowRef } from "vue";
 import type { AccountKeys } from "./keys";
 import { createRegistrationState } from "./registration/state";
 import { BackgroundSync, SessionManager } from "./sessions/index";
-import type { ProfileTexts } from "./selfProfile";
+import type { ProfileTexts } from "#entities/platform/profileRecord";
 
 /** "starting" also while a failed start is being repeated. */
 export type ChatStartState = "idle" | "starting" | "ready" | "failed";

@@ -14,7 +14,7 @@ import { checkPublishedKeys, republishKeys } from "./publishedKeys";
 import { checkUsername, type RegistrationProfile } from "./registration/index";
 import { RegistrationPoll } from "./registration/poll";
 import * as registration from "./registration/register";
-import type { ProfileTexts } from "./selfProfile";
+import type { ProfileTexts } from "#entities/platform/profileRecord";
 import { activeKeys, createAuthState } from "./state";
 
 /** The accounts of this device, and the running chat of the active one. */

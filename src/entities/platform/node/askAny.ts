@@ -1,7 +1,7 @@
 import { withTimeout } from "../../../shared/lib/timeout.ts";
 import type { Api } from "./api.ts";
 
-type Proxies = Pick<Api, "rpc" | "rpcwide"> & { get: Pick<Api["get"], "proxies"> };
+export type Proxies = Pick<Api, "rpc" | "rpcwide"> & { get: Pick<Api["get"], "proxies"> };
 
 /** So long the others are left alone. */
 const PATIENCE_MS = 3000;

@@ -3,10 +3,9 @@
  * is signed, each input is compared with the transaction that made it. The hash of that is its id, so nobody can forge it.
  */
 import { bytesToHex, utf8ToBytes } from "@noble/hashes/utils.js";
-import { askAny } from "../node/askAny.ts";
+import { askAny, type Proxies } from "../node/askAny.ts";
 import { bitcoin, type Transaction } from "../chain/index.ts";
 import { toCoins } from "./coins.ts";
-import type { NodeClient } from "./page.ts";
 import type { UnspentOutput } from "./unspents.ts";
 
 /** Compressed or not. */
@@ -33,11 +32,11 @@ export const spentBy = ({ ins }: Transaction) =>
   ins.map(({ hash, index }) => ({ txid: bytesToHex(hash.toReversed()), vout: index }));
 
 export class ProvenOutputs {
-  readonly #api: NodeClient;
+  readonly #api: Proxies;
   /** By id. None ever changes, so each is asked for once. */
   readonly #transactions = new Map<string, Promise<Transaction>>();
 
-  constructor(api: NodeClient) {
+  constructor(api: Proxies) {
     this.#api = api;
   }
 

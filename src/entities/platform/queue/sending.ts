@@ -3,6 +3,7 @@
  * until it has arrived or another has taken its place. The same wish is signed anew only when the outputs of the first transaction are gone.
  */
 import { withTimeout } from "../../../shared/lib/timeout.ts";
+import { bitcoin, type Transaction } from "../chain/index.ts";
 import type { Action } from "./action.ts";
 import { assemble } from "./assembly.ts";
 import { codeOf, IS_THERE, isLostAnswer, MAY_BE_SPENT, type Code } from "./failures.ts";
@@ -10,6 +11,7 @@ import { fateOf } from "./fate.ts";
 import { lookUpWide } from "./lookup.ts";
 import { nodeCall } from "./payload.ts";
 import { endReturn, findOtherOutput, isSpentElsewhere, needsOther } from "./replacement.ts";
+import { findSignedSince } from "./signedSince.ts";
 import { ASK_EVERY, HOUR, inFuture, isAhead, isWithin, MINUTE, SECOND } from "./times.ts";
 
 const PAY_WITHIN = MINUTE;
@@ -28,6 +30,7 @@ export function isTooLate({ isPayment, spendsCoins, settings, added, until, hex 
 
 export async function send(action: Action, isRetry = false): Promise<void> {
   const { account, options, settings, spendsCoins } = action;
+  if (action.txid && (await isOvertaken(action))) settings.isOutdated = true;
   if (!action.txid) await account.inTurn(() => sign(action, isRetry || spendsCoins));
   const { txid, transaction } = action;
   const heard = await hear(action);
@@ -87,6 +90,16 @@ async function hear(action: Action) {
   // until its change is listed, its coins stay reserved
   const confirmed = nodes.confirmed && (await account.loadUnspents()) ? nodes.confirmed : 0;
   return { ...nodes, silent, confirmed, failure, refusal, other };
+}
+
+/** Whether another device has published the profile since this one was signed: handed over again, it would undo that. */
+async function isOvertaken({ account, object, hex, settings }: Action): Promise<boolean> {
+  if (object.type !== "userInfo" || !hex || settings.isOutdated) return false;
+  const { api, provenOutputs } = account.parent;
+  const { nTime } = bitcoin.Transaction.fromHex(hex);
+  const isProfile = async (_txid: string, { outs }: Transaction) =>
+    outs.some(({ script }) => new TextDecoder().decode(script).includes(object.type)) || undefined;
+  return Boolean(await findSignedSince(api, provenOutputs, account.address, nTime, isProfile));
 }
 
 /** Why it is not handed over any more. */

@@ -33,6 +33,10 @@ export interface RawProfile extends KeyClaim {
   claims?: KeyClaim[];
   /** The texts about which they differ. */
   disputed?: readonly (typeof TEXTS)[number][];
+  /** The own one: when this device last knew for sure that nothing newer was signed. Unix seconds. */
+  sureAt?: number;
+  /** When it was published here, as long as the proxies tell nothing newer. */
+  editedAt?: number;
 }
 
 export const TEXTS = ["n", "l", "a", "s", "i", "b", "r"] as const;

@@ -6,12 +6,19 @@ import type { Api } from "../node/index.ts";
 import { agreedBy, asking, PROXIES_DISAGREE, type Answer, type Confirmed } from "../node/witnesses.ts";
 import { believe, print, TEXTS, type KeyClaim, type RawProfile } from "./believe.ts";
 import { nodeMethods } from "./nodeMethods.ts";
+import { ProvenOutputs } from "../queue/provenOutputs.ts";
+import { findSignedSince } from "../queue/signedSince.ts";
+import { UserInfo } from "../records/userInfo.ts";
 import { ProfileCache } from "./profileCache.ts";
+import { unixTime } from "./shell.ts";
 
 export type { KeyClaim, RawProfile };
 
 /** Under these, exports of the older client have the same once more. No node does. */
 const LONG_NAMES = ["name", "image", "about", "language", "site", "ref", "keys", "addresses", "adr"];
+
+/** This device's own notes about a profile: no node has a say in them. */
+const OWN_FIELDS = ["unconfirmed", "isProven", "claims", "disputed", "sureAt", "editedAt"];
 
 /** What is no profile is left out, so that it can't hide the others; and so is what nobody has asked for, however much it is. */
 function readProfiles(answer: unknown, addresses: string[]): Map<string, RawProfile> {
@@ -23,9 +30,20 @@ function readProfiles(answer: unknown, addresses: string[]): Map<string, RawProf
   return profiles;
 }
 
+/** What the account has signed to publish that. */
+function signedWords(profile: RawProfile): string {
+  const record = new UserInfo();
+  try {
+    record.import(profile);
+  } catch {
+    return ""; // no list of addresses
+  }
+  return record.serialize();
+}
+
 function withTexts(profile: RawProfile): RawProfile {
-  const { unconfirmed: _, isProven: __, claims: ___, disputed: ____, ...clean } = profile;
-  for (const name of LONG_NAMES) delete (clean as Record<string, unknown>)[name];
+  const clean = { ...profile };
+  for (const name of [...LONG_NAMES, ...OWN_FIELDS]) delete (clean as Record<string, unknown>)[name];
   for (const field of [...TEXTS, "k"] as const) if (typeof clean[field] !== "string") clean[field] = "";
   return clean;
 }
@@ -47,10 +65,13 @@ const BATCH_SIZE = 70;
 const BATCH_DELAY = 10;
 /** For who is met for the first time: chats wait for that. The own profile is asked for once more before it is signed. */
 const SHORT_PATIENCE_MS = 2000;
+/** Seconds in which both nodes have a block with what was published here. */
+const TAKES = 3600;
 
 export class Profiles {
   readonly #api: ProfileApi;
   readonly #owner: () => string | null;
+  readonly #proven: ProvenOutputs;
   #opened!: ProfileCache;
   #ask!: (address: string) => Promise<FirstAnswer>;
   readonly #loading = new Map<string, Loading>();
@@ -59,6 +80,7 @@ export class Profiles {
   constructor(api: ProfileApi, owner: () => string | null) {
     this.#api = api;
     this.#owner = owner;
+    this.#proven = new ProvenOutputs(api);
     this.#open("");
   }
 
@@ -158,7 +180,15 @@ export class Profiles {
   /** What its owner publishes from this device needs no witness. */
   keep(address: string, published: object): void {
     const known = this.#cache.get(address) ?? { address, n: "" };
-    void this.#cache.save(address, { ...known, ...published, unconfirmed: false, claims: undefined });
+    const now = unixTime();
+    void this.#cache.save(address, {
+      ...known,
+      ...published,
+      unconfirmed: false,
+      claims: undefined,
+      sureAt: now,
+      editedAt: now,
+    });
   }
 
   /** The next load asks the proxies, and waits for them. */
@@ -288,9 +318,26 @@ export class Profiles {
     if (!lists.length) throw new Error("[hsdk] no proxy answers");
     for (const address of addresses) {
       const said = lists.map((list) => list.get(address) ?? null);
-      this.#learn(cache, address, said);
+      if (address === cache.owner) await this.#learnOwn(cache, address, said);
+      else this.#learn(cache, address, said);
     }
     return lists;
+  }
+
+  /** Words that the account itself has signed since this device was sure need no second witness, and only they undo a fresh edit. */
+  async #learnOwn(cache: ProfileCache, address: string, said: (RawProfile | null)[]): Promise<void> {
+    const known = cache.get(address);
+    const { id, sureAt, editedAt = 0 } = known ?? {};
+    const others = said.filter((one) => one !== null).filter((one) => known && signedWords(one) !== signedWords(known));
+    if (id !== undefined && sureAt && others.length) {
+      const signed = await findSignedSince(this.#api, this.#proven, address, sureAt, async (txid) => {
+        const isThat = others.map((one) => this.#proven.isWrittenBy(txid, address, signedWords(one)));
+        return others[(await Promise.all(isThat)).indexOf(true)];
+      });
+      if (signed) return this.#learn(cache, address, [signed.found, signed.found], signed.at);
+      if (unixTime() - editedAt < TAKES) return this.#learn(cache, address, [known!, known!]);
+    }
+    this.#learn(cache, address, said, agreedBy(said, print) ? unixTime() : undefined);
   }
 
   /** Who has just registered, or edited the own profile, must not wait for a node that catches up. */
@@ -299,9 +346,10 @@ export class Profiles {
     return said.size > 1 ? withoutThoseBehind(this.#api, owner, answers) : answers;
   }
 
-  #learn(cache: ProfileCache, address: string, said: (RawProfile | null)[]): void {
-    const circumstances = { isOwn: address === cache.owner, hasOthers: this.#hasOthers };
-    void cache.save(address, believe(cache.get(address), said, circumstances));
+  #learn(cache: ProfileCache, address: string, said: (RawProfile | null)[], sureAt?: number): void {
+    const known = cache.get(address);
+    const believed = believe(known, said, { isOwn: address === cache.owner, hasOthers: this.#hasOthers });
+    void cache.save(address, believed && { ...believed, sureAt: sureAt ?? known?.sureAt });
   }
 
   get #hasOthers(): boolean {

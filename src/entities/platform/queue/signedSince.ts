@@ -1,0 +1,41 @@
+/**
+ * What an account has signed lately, on its other devices too: its coins lead back there, and nobody can forge a signature. So it needs
+ * no second witness, should one node be silent about it or deny it.
+ */
+import { withTimeout } from "../../../shared/lib/timeout.ts";
+import type { Transaction } from "../chain/index.ts";
+import { askAll, type Witnesses } from "../node/witnesses.ts";
+import { spentBy, type ProvenOutputs } from "./provenOutputs.ts";
+import type { UnspentOutput } from "./unspents.ts";
+
+const PATIENCE_MS = 3000;
+const MOST_TRANSACTIONS = 40;
+
+/** The newest for which `read` gives something, after that time (Unix seconds). */
+export async function findSignedSince<T>(
+  api: Witnesses,
+  proven: ProvenOutputs,
+  address: string,
+  since: number,
+  read: (txid: string, made: Transaction) => Promise<T | undefined>,
+): Promise<{ found: T; at: number } | undefined> {
+  async function search(coins: UnspentOutput[]) {
+    const open = coins.toSorted((a, b) => (a.confirmations ?? 0) - (b.confirmations ?? 0)).map(({ txid }) => txid);
+    const seen = new Set<string>();
+    while (open.length && seen.size < MOST_TRANSACTIONS) {
+      const txid = open.shift()!;
+      if (seen.has(txid)) continue;
+      seen.add(txid);
+      const made = await proven.transaction(txid);
+      if (made.nTime <= since) continue;
+      const found = (await proven.isSignedBy(txid, address)) ? await read(txid, made) : undefined;
+      if (found !== undefined) return { found, at: made.nTime };
+      open.unshift(...spentBy(made).map((spent) => spent.txid));
+    }
+    return undefined;
+  }
+  const lists = await askAll<UnspentOutput[]>(api, "txunspent", [[address], 1, 9_999_999], PATIENCE_MS);
+  const searching = lists.map((coins) => withTimeout(search(coins), PATIENCE_MS, "own records").catch(() => undefined));
+  const results = (await Promise.all(searching)).filter((result) => result !== undefined);
+  return results.toSorted((a, b) => b.at - a.at)[0];
+}
