@@ -37,11 +37,15 @@ export function formatChatDate(date: Date, locale?: string): string {
   return formatPastDay(date, locale, isThisWeek ? { weekday: "short" } : undefined);
 }
 
-function formatPastDay(date: Date | number, locale?: string, form?: Intl.DateTimeFormatOptions): string {
-  if (isYesterday(date)) return localeText("date.yesterday", locale);
+/** With the year when it is another one. */
+export function formatDate(date: Date | number, locale?: string, form?: Intl.DateTimeFormatOptions): string {
   const year = new Date(date).getFullYear() === new Date().getFullYear() ? undefined : "numeric";
   const language = isSupportedLocale(locale) ? locale : [];
   return new Date(date).toLocaleDateString(language, form ?? { day: "numeric", month: "short", year });
+}
+
+function formatPastDay(date: Date | number, locale?: string, form?: Intl.DateTimeFormatOptions): string {
+  return isYesterday(date) ? localeText("date.yesterday", locale) : formatDate(date, locale, form);
 }
 
 /** Minutes and seconds: 65 gives "1:05". */

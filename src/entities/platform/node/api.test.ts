@@ -69,19 +69,30 @@ test("a node in trouble is changed for another one; a pinned node is not", async
   await expect(api.rpc("getnodeinfo", [], { rpc: { fnode: node } })).rejects.toMatchObject({ code: 700 });
 });
 
+test("what one proxy refuses to tell, another does", async () => {
+  const { controls } = platform;
+  const current = currentProxy();
+  controls.lie(current, "getnodeinfo", () => Promise.reject({ code: -32000 }));
+  expect((await api.rpc("getnodeinfo")).height).toBeGreaterThan(0);
+  await expect(api.rpc("getnodeinfo", [], { proxy: api.get.current()!.id })).rejects.toBeTruthy();
+  expect(currentProxy()).toBe(current);
+  controls.calm();
+});
+
 test("failures reach the caller as the node or the proxy gave them", async () => {
   const { controls } = platform;
   const request = new ProxyRequest({ options: {}, user: {} }, {});
   const base = api.get.current()!.url.https();
-  controls.fail("txunspent", { error: -26 });
-  controls.fail("getnodeinfo", { status: 261 });
+  controls.fail("txunspent", { error: -26 }, 2);
+  controls.fail("getnodeinfo", { status: 261 }, 2);
   controls.hang("ping");
   await expect(api.rpc("txunspent", [[alice.address]])).rejects.toMatchObject({ code: -26 });
   await expect(api.rpc("getnodeinfo")).rejects.toEqual({ code: 261 });
   await expect(request.fetch(base, "ping", {}, { timeout: 50 })).rejects.toEqual({ code: 2000 });
   await expect(api.rpc("")).rejects.toBe("method");
   await expect(api.rpc("getnodeinfo", [], { proxy: "nowhere:1:2" })).rejects.toBe("proxy");
-  expect(controls.calls.filter(({ call }) => call === "txunspent")).toHaveLength(1);
+  controls.fail("txunspent", { error: -26 });
+  await expect(api.rpc("txunspent", [[alice.address]], { once: true })).rejects.toMatchObject({ code: -26 });
 });
 
 test("a newcomer's captcha and coins are signed for the proxy that has a wallet", async () => {

@@ -1,6 +1,6 @@
 /**
- * The door to the platform: a list of proxies with one of them current. Node calls change to another proxy when the
- * current one fails; path requests go to one proxy and fail with it. The first call builds the list.
+ * The door to the platform: a list of proxies with one of them current. What that one can't or won't tell, another is asked, and is
+ * current from then on if the first is silent; path requests go to one proxy and fail with it. The first call builds the list.
  */
 import { MD5 } from "../lib/digest.ts";
 import { pretry } from "../lib/waiting.ts";
@@ -30,7 +30,7 @@ export interface PathOptions {
 
 type ReadyTest = "use" | "useexternal";
 
-const PROXY_CHANGES = 2;
+const ATTEMPTS = 3;
 const HEAD_START_MS = 1000;
 /** Pages of the older client can show that something is under way. */
 const page = globalThis as { globalpreloader?(isShown: boolean): void };
@@ -79,19 +79,23 @@ export class Api {
   }
 
   /** The parameters are a list for most methods, and a table for a few. */
-  async rpc(method: string, parameters?: object, options: NodeCallOptions = {}, attempt = 0): Promise<any> {
+  async rpc(method: string, parameters?: object, options: NodeCallOptions = {}, tried: unknown[] = []): Promise<any> {
     if (!method) throw "method";
     await this.initIf();
+    const isForAny = !options.proxy && !options.rpc?.fnode;
+    const untried = isForAny ? this.#proxies.filter((one) => !tried.includes(one)) : [];
+    const proxy = untried.find(({ id }) => id === this.#currentId) ?? untried[0] ?? options.proxy;
     try {
-      const data = await this.#proxyFor(options).rpc(method, parameters, options.rpc);
+      const data = await this.#proxyFor({ proxy }).rpc(method, parameters, options.rpc);
       this.#app.apiHandlers?.success({ rpc: true });
       return data;
     } catch (error) {
       const failure = error ?? NETWORK_FAILURE;
       const code = codeOf(failure);
-      if ((!code || code === TIMED_OUT) && attempt < PROXY_CHANGES && !options.once) {
-        await this.changeProxyIfNeedWithDirect();
-        return this.rpc(method, parameters, options, attempt + 1);
+      const isSilent = !code || code === TIMED_OUT;
+      if ((isSilent || untried.length > 1) && tried.length + 1 < ATTEMPTS && !options.once) {
+        if (isSilent) await this.changeProxyIfNeedWithDirect();
+        return this.rpc(method, parameters, options, [...tried, proxy]);
       }
       const isUnreachable = isNetworkFailure(failure) || failure === "proxy" || code === 408 || code === -28;
       if (code !== PINNED_NODE_FAILED && isUnreachable) this.#app.apiHandlers?.error({ rpc: true });

@@ -8,6 +8,7 @@ import { askEach, isTold, type Answer } from "../node/witnesses";
 import { asRecord, readNumber, readText, type NodeRecord } from "../nodeFields";
 import { getCachedPost } from "./postCache";
 import { commentOf, queuedActions } from "./queuedActions";
+import { signedAt } from "./signedWords";
 import { submit } from "./submit";
 import type { PostComment } from "./types";
 
@@ -75,6 +76,14 @@ async function askLevelByLevel(api: Api, txid: string, reader: string): Promise<
 const signedText = (txid: string, record: NodeRecord): string =>
   [txid, bodyOf(record), record.parentid, record.answerid].map((part) => part ?? "").join("");
 
+/** By id, where the proxies tell different ones. */
+async function signedTimes(told: NodeRecord[]): Promise<Map<unknown, number>> {
+  const last = new Map(told.map(({ id, time }) => [id, time]));
+  const disputed = new Set(told.filter(({ id, time }) => last.get(id) !== time).map(({ id }) => id));
+  const ask = async (id: unknown) => [id, await signedAt(String(id))] as const;
+  return new Map(await Promise.all([...disputed].slice(0, MOST_PROOFS).map(ask)));
+}
+
 /**
  * The comments that two proxies tell of, or that their authors have signed: one alone can make some up, or lack them. Nothing
  * where those are the shown ones.
@@ -94,7 +103,9 @@ async function findTrueOnes(
     const all = new Map([byPrint(shown), ...lists].flatMap((list) => [...list]));
     return { all, doubtful: [...all.keys()].filter((one) => !isTold(lists, (list) => list.has(one))) };
   };
-  if (!compare(answers).doubtful.length) return undefined;
+  const told = [...shown, ...answers.flatMap(({ answer }) => readRecords(answer))];
+  const times = await signedTimes(told);
+  if (!times.size && !compare(answers).doubtful.length) return undefined;
   const { all, doubtful } = compare(await withoutThoseBehind(api, signedInAddress() ?? "", answers));
   const { provenOutputs } = (await loadPlatform()).actions;
   const isSigned = (record: NodeRecord) =>
@@ -102,7 +113,8 @@ async function findTrueOnes(
   const proofs = await Promise.all(doubtful.slice(0, MOST_PROOFS).map((one) => isSigned(all.get(one)!)));
   doubtful.forEach((one, i) => proofs[i] || all.delete(one));
   const ids = new Set<unknown>(); // of an edited comment there may be two versions
-  return [...all.values()].filter(({ id }) => !ids.has(id) && ids.add(id));
+  const found = [...all.values()].filter(({ id }) => !ids.has(id) && ids.add(id));
+  return found.map((record) => ({ ...record, time: times.get(record.id) || record.time }));
 }
 
 /** Throws when no node could tell. They show at once; `correct` is called if some turn out to be made up. */

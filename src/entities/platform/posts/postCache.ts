@@ -1,4 +1,5 @@
 /** Posts that the page has seen, and the way to those that it has not. */
+import { shallowReactive } from "vue";
 import { onAccountChange } from "../accountChange";
 import { loadPlatform } from "../appInitializer";
 import { askAll } from "../node/witnesses";
@@ -10,8 +11,9 @@ import type { Post } from "./types";
 const BATCH_MS = 10;
 export const POSTS_BY_ID = "getrawtransactionwithmessagebyid";
 
-let posts = new Map<string, Post>();
-onAccountChange(() => (posts = new Map())); // they hold what the reader has rated
+const createCache = () => shallowReactive(new Map<string, Post>());
+let posts = createCache();
+onAccountChange(() => (posts = createCache())); // they hold what the reader has rated
 
 export const getCachedPost = (txid: string): Post | null => posts.get(txid) ?? null;
 

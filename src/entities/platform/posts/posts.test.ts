@@ -285,6 +285,17 @@ test("words that one proxy puts under an author's name give way to those that we
   expect(await posts.loadPost(rated)).toMatchObject({ scoreCnt: 10_000 });
   expect(await posts.findTruePost(rated)).toMatchObject({ scoreCnt: 0, scoreSum: 0 });
 
+  const old = controls.publish(boris.address, "share", { c: "Poison today", m: "", u: "", t: [], i: [] }, 1.6e9);
+  const reply = controls.publish(boris.address, "comment", { postid: old, msg: "True" }, 1.6e9);
+  controls.mine();
+  lie((record) => ({ ...record, time: 1.7e9 }));
+  controls.lie(0, "getcomments", (comments: object[]) => comments.map((one) => ({ ...one, time: 1.7e9 })));
+  expect(await posts.loadPost(old)).toMatchObject({ time: 1.7e9 });
+  expect(await posts.findTruePost(old)).toMatchObject({ time: 1.6e9 });
+  const corrected = vi.fn();
+  expect(await posts.loadPostComments(old, corrected)).toMatchObject([{ time: 1.7e9 }]);
+  await vi.waitFor(() => expect(corrected).toHaveBeenCalledWith([expect.objectContaining({ id: reply, time: 1.6e9 })]));
+
   lie((record) => ({ ...record, address: alice.address }));
   const theirs = write(boris.address);
   expect(await posts.loadPost(theirs)).toMatchObject({ address: alice.address });

@@ -45,6 +45,15 @@ export async function isSignedByAuthor({ txid, address }: Pick<Post, "txid" | "a
   return provenOutputs.isSignedBy(txid, address).catch(() => false);
 }
 
+/** Unix seconds; 0 where nobody could tell. */
+export async function signedAt(txid: string): Promise<number> {
+  const { provenOutputs } = (await loadPlatform()).actions;
+  return provenOutputs.transaction(txid).then(
+    ({ nTime }) => Number(nTime),
+    () => 0,
+  );
+}
+
 /** What to show in place of a post; undefined while that is as good as any. */
 async function correct(api: Api, shown: Post, answers: Awaited<ReturnType<typeof askForAll>>): Promise<Correction> {
   const { txid } = shown;
@@ -70,6 +79,13 @@ function withFewestRatings(post: Post, answers: Awaited<ReturnType<typeof askFor
   return scoreSum === post.scoreSum && scoreCnt === post.scoreCnt ? post : { ...post, scoreSum, scoreCnt };
 }
 
+/** One proxy could give an old post today's date. */
+async function withTrueTime(post: Post, answers: Awaited<ReturnType<typeof askForAll>>): Promise<Post> {
+  const told = answers.flatMap(({ answer }) => answer.get(post.txid)?.time ?? []);
+  const time = agreedBy(told) ?? ((await signedAt(post.txid)) || post.time);
+  return time === post.time ? post : { ...post, time };
+}
+
 async function askForAll(api: Api, txids: string[]) {
   const answers = await askEach<unknown>(api, POSTS_BY_ID, [txids]);
   return answers.map(({ proxy, answer }) => ({ proxy, answer: readAnswer(answer, txids) }));
@@ -86,7 +102,7 @@ const ask = batched(BATCH_MS, async (txids) => {
     const found = shown && (await correct(api, shown, answers));
     if (found === null) posts.delete(txid);
     if (!shown || found === null) return found;
-    const post = withFewestRatings(found ?? shown, answers);
+    const post = await withTrueTime(withFewestRatings(found ?? shown, answers), answers);
     posts.set(txid, post);
     return post === shown ? undefined : post;
   };

@@ -96,7 +96,7 @@ test("profiles asked for at once come with one call, many with several", async (
 
 test("an older copy serves while no node answers, but not who wants to know for sure", async () => {
   await sdk.userInfo.load(people);
-  platform.controls.fail("getuserprofile", { error: -32000 }, 9);
+  platform.controls.fail("getuserprofile", { error: -32000 }, 99);
   vi.setSystemTime(Date.now() + 3_600_000);
   await sdk.userInfo.load(people);
   expect(sdk.userInfo.get(people[0])?.name).toBe("Alice");
