@@ -39,6 +39,7 @@ beforeEach(() => {
 });
 afterEach(() => app.unmount());
 
+const sent = { id: "1", to: BORIS, amount: 200_000_000, hasLeft: true, isCalledOff: false, isReturning: false };
 const amount = page.getByRole("textbox", { name: "Amount" });
 const button = (name: string) => page.getByRole("button", { name });
 
@@ -60,6 +61,19 @@ test("what it shows is sent, after a press on Send only", async () => {
   expect(send.mock.calls.map(([sent]) => sent)).toEqual([offer, offer]);
 });
 
+test.each([
+  ["actions_totalAmountSmaller_amount_fee", "5", "Not enough for the network fee"],
+  ["actions_totalAmountSmaller_amount_fee", "6", "Insufficient balance"],
+  ["actions_amountTooSmall", "0.000001", "too small"],
+])("where only another amount helps (%s, %s), that stands at the amount", async (code, text, words) => {
+  wallet.units = 500_000_000;
+  reckon.mockRejectedValueOnce(code);
+  await amount.fill(text);
+  await button("Calculate fees").click();
+  await expect.element(amount).toHaveAccessibleDescription(expect.stringContaining(words));
+  expect(button("Retry").query()).toBeNull();
+});
+
 test("the fee of another amount is forgotten, also when it comes late", async () => {
   let answer = () => {};
   const late = new Promise<void>((resolve) => (answer = resolve));
@@ -79,19 +93,21 @@ test("who is paid has the name of the chain, whatever others call that address",
   app.runWithContext(useChatStore).localAliases = new Map([ANNA, BORIS].map((address) => [address, "Cara"]));
   for (const address of [ANNA, BORIS]) useUserStore().setUser(address, { address, name: address.slice(1, 5) } as never);
   await expect.element(page.getByRole("dialog")).toHaveTextContent(`Anna${ANNA}`);
-  wallet.openTransfer = { id: "1", to: BORIS, amount: 200_000_000, isReturning: false };
+  wallet.openTransfer = sent;
   await expect.element(page.getByRole("status")).toHaveTextContent("to Bori.");
 });
 
 test("while a transfer is open there is no other", async () => {
-  wallet.openTransfer = { id: "1", to: BORIS, amount: 200_000_000, isReturning: false };
+  wallet.openTransfer = sent;
   await expect.element(page.getByRole("status")).toHaveTextContent("2 NUVOT");
   expect(amount.query()).toBeNull();
   const callOff = vi.spyOn(wallet, "callOff").mockResolvedValue();
   await button("Cancel the transfer").click();
   expect(callOff).toHaveBeenCalledWith(wallet.openTransfer);
-  wallet.openTransfer = { ...wallet.openTransfer, isReturning: true };
-  await expect.element(page.getByRole("status")).toHaveTextContent("may still arrive");
+  wallet.openTransfer = { ...sent, isReturning: true };
+  await expect.element(page.getByRole("status")).toHaveTextContent("has not accepted");
+  wallet.openTransfer = { ...sent, isReturning: true, isCalledOff: true };
+  await expect.element(page.getByRole("status")).toHaveTextContent("is being cancelled");
   expect(button("Cancel the transfer").query()).toBeNull();
   wallet.openTransfer = null;
   await expect.poll(() => isShown.value).toBe(false);

@@ -8,6 +8,9 @@ import { useTranslator } from "#shared/i18n/index";
 import { useToast } from "#shared/lib/toast";
 import { followTransfers } from "./followTransfers";
 
+/** So long it is told that something has ended as its sender wished. */
+const WISHED_MS = 5000;
+
 /**
  * What accompanies the account's coins on every page. It keeps the balance fresh, and tells of coins that went out, also when
  * that was found out only after a lost answer or a reload: the receiver by a message where there is a conversation, and the
@@ -55,7 +58,9 @@ export function useWallet(): void {
     (transfer, _, onCleanup) => {
       if (!transfer) return;
       const words = t("wallet.notSent", { amount: formatUnits(transfer.amount) });
-      onCleanup(lastingToast(words, "error", { label: t("wallet.close"), run: transfer.settle }));
+      const { isCalledOff, settle } = transfer;
+      onCleanup(lastingToast(words, isCalledOff ? "info" : "error", { label: t("wallet.close"), run: settle }));
+      if (isCalledOff) setTimeout(settle, WISHED_MS);
     },
     { immediate: true },
   );

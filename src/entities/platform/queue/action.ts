@@ -33,6 +33,8 @@ export interface ActionSettings {
   card?: TransferCard;
   /** The id of an action whose coins this one sends back to their owner. */
   takesBack?: string;
+  /** Its sender no longer wants it. */
+  isCalledOff?: boolean;
   /** There is a newer change of the same: a node that gets this one after that would undo it. */
   isOutdated?: boolean;
   /** It was built on coins that one node alone knows: whether there were others to build it on anew. */
@@ -417,6 +419,7 @@ export class Action {
   // ---- what becomes of a rejection ----
 
   rejectedByUser(): void {
+    this.settings.isCalledOff = true;
     this.reject("actions_rejectedByUser");
     this.announce();
     if (!this.isUndecided) return;

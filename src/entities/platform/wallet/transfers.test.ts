@@ -181,7 +181,7 @@ describe("paid once", () => {
     fund(5, 5);
     const first = openPage();
     Object.assign(disturb, answers);
-    void pay(first, 1);
+    pay(first, 1).catch(() => {}); // nobody hears it
     await minutes(0.01);
     first.destroy();
 
@@ -200,6 +200,20 @@ describe("paid once", () => {
     lost?.settle();
     const told = [lost, lostTransfer(second, from)];
     expect(told).toEqual([expected ? null : expect.objectContaining({ to, amount: COIN }), null]);
+  });
+
+  test("what can't be signed in time is not sent later, and the next one is", async () => {
+    fund(5, 5);
+    const queue = openPage();
+    const offer = await reckon(queue, 1);
+    disturb.txunspent = [(call) => minutesLater(0.5, call)];
+    const refused = expect(sendTransfer(queue, offer, {})).rejects.toBe("actions_rejectedByTime");
+    await minutes(0.4);
+    await refused;
+    expect([openTransfer(queue, from), lostTransfer(queue, from)]).toEqual([null, null]);
+    const next = sendTransfer(queue, offer, {});
+    await minutes(5);
+    expect([await next, payments()]).toEqual([true, 1]);
   });
 
   test("what did not get out is not sent later", async () => {

@@ -1,4 +1,5 @@
 /** Coins for another person. They go through the queue of chain actions, which alone spends the account's coins. */
+import { withTimeout } from "#shared/lib/timeout";
 import { legacy, type Action, type Actions, type TransferCard } from "../legacy";
 import { toUnits, UNITS_PER_COIN } from "./amounts";
 
@@ -19,9 +20,13 @@ export interface Transfer {
   to: string;
   /** Units, without the fee. */
   amount: number;
+  /** By its sender. */
+  isCalledOff: boolean;
 }
 
 export interface OpenTransfer extends Transfer {
+  /** A node may have it. */
+  hasLeft: boolean;
   /** Refused or called off: its coins are being sent back. */
   isReturning: boolean;
 }
@@ -37,6 +42,9 @@ export interface SentTransfer extends Transfer {
   /** The receiver knows of it. */
   settle(): void;
 }
+
+/** With silent nodes it takes minutes to find out what there is to spend. */
+const SIGN_WITHIN_MS = 20_000;
 
 function transferRecord({ from, to }: Pick<TransferOffer, "from" | "to">, units: number, feeMode: FeeMode) {
   const record = new legacy.Transaction!();
@@ -76,7 +84,12 @@ async function sendAlone(queue: Actions, offer: TransferOffer, card: TransferCar
   if (openTransfer(queue, offer.from)) throw "actions_stillOpen";
   const record = transferRecord(offer, offer.delivered, "exclude");
   const action = queue.addAction(offer.from, record, null, { calculateFee: offer.fee / UNITS_PER_COIN, card });
-  await action.processingWithIteractions(true).catch(() => {}); // the action tells
+  const sending = action.processingWithIteractions(true).catch(() => {}); // the action tells
+  await withTimeout(sending, SIGN_WITHIN_MS, "signing").catch(() => {
+    if (action.hasLeft) return sending;
+    action.reject("actions_rejectedByTime"); // it is not signed any more
+    action.announce();
+  });
   const { rejected, transaction, isUndecided } = action;
   if (rejected && !isUndecided && !LOST.includes(rejected)) throw rejected;
   return Boolean(transaction && !rejected);
@@ -86,15 +99,16 @@ const transfersOf = (queue: Actions, address: string, filter: (action: Action) =
   queue.getAccounts()[address]?.getActions("transaction", (action) => action.isPayment && filter(action)) ?? [];
 
 function describe(action: Action): Transfer {
+  const isCalledOff = Boolean(action.settings.isCalledOff);
   const [{ address: to, amount }] = (action.object as InstanceType<NonNullable<typeof legacy.Transaction>>).reciever.v;
-  return { id: action.id, to, amount: toUnits(amount) };
+  return { id: action.id, to, amount: toUnits(amount), isCalledOff };
 }
 
 /** The transfer of which it is not known whether it went out. Until that is known there must be no other. */
 export function openTransfer(queue: Actions, address: string): OpenTransfer | null {
   const isOpen = ({ isPending, transaction, isUndecided }: Action) => isUndecided || (isPending && !transaction);
   const [open] = transfersOf(queue, address, isOpen);
-  return open ? { ...describe(open), isReturning: open.isUndecided } : null;
+  return open ? { ...describe(open), hasLeft: open.hasLeft, isReturning: open.isUndecided } : null;
 }
 
 /** How a transfer ends after its sender was told that it went out, or that nobody knows. */

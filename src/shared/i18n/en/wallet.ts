@@ -8,6 +8,7 @@ export const wallet = {
   "wallet.send": "Send",
   "wallet.balance": "Balance",
   "wallet.insufficientBalance": "Insufficient balance",
+  "wallet.feeMissing": "Not enough for the network fee",
   "wallet.transactionError": "Transaction failed",
   "wallet.operationFailed": "Operation failed. Please try again.",
   "wallet.networkBusy": "The network is busy right now. Please try again in a moment.",
@@ -29,6 +30,8 @@ export const wallet = {
   "wallet.callOff": "Cancel the transfer",
   "wallet.returning":
     "The transfer of {amount} NUVOT to {name} is being cancelled. It may still arrive: you will be told how it ended, usually within minutes. Until then no other transfer is possible.",
+  "wallet.refused":
+    "The network has not accepted the transfer of {amount} NUVOT to {name}. Perhaps its coins were just spent on another device. It may still arrive: you will be told how it ended, usually within minutes. Until then no other transfer is possible.",
   "wallet.notSent": "{amount} NUVOT did not go out. They are still yours.",
   "wallet.close": "Close",
   "wallet.notAnAmount": "Enter the amount like this: 1250.75",
