@@ -72,9 +72,12 @@ async function askLevelByLevel(api: Api, txid: string, reader: string): Promise<
   return [...comments, ...(await Promise.all(answers)).flat()];
 }
 
-/** What the author has signed with the comment. An edit has a transaction of its own. */
-const signedText = (txid: string, record: NodeRecord): string =>
-  [txid, bodyOf(record), record.parentid, record.answerid].map((part) => part ?? "").join("");
+/** Run together, this is what the author has signed with the comment. An edit has a transaction of its own. */
+const signedParts = (txid: string, record: NodeRecord): string[] =>
+  [txid, bodyOf(record), record.parentid, record.answerid].map((part) => String(part ?? ""));
+
+/** The end of a sentence could pass for the id of another comment, where nobody reads it. */
+const isIdOrNone = (text: string) => /^([\da-f]{64})?$/.test(text);
 
 /** By id, where the proxies tell different ones. */
 async function signedTimes(told: NodeRecord[]): Promise<Map<unknown, number>> {
@@ -96,7 +99,7 @@ async function findTrueOnes(
 ): Promise<NodeRecord[] | undefined> {
   if (api.get.proxies().length < 2) return undefined;
   const answers = await askEach<unknown>(api, "getcomments", question);
-  const print = (record: NodeRecord) => JSON.stringify([record.id, record.address, signedText(txid, record)]);
+  const print = (record: NodeRecord) => JSON.stringify([record.id, record.address, signedParts(txid, record)]);
   const byPrint = (records: NodeRecord[]) => new Map(records.map((record) => [print(record), record]));
   const compare = (told: Answer<unknown>[]) => {
     const lists = told.map(({ answer }) => byPrint(readRecords(answer)));
@@ -108,8 +111,11 @@ async function findTrueOnes(
   if (!times.size && !compare(answers).doubtful.length) return undefined;
   const { all, doubtful } = compare(await withoutThoseBehind(api, signedInAddress() ?? "", answers));
   const { provenOutputs } = (await loadPlatform()).actions;
-  const isSigned = (record: NodeRecord) =>
-    provenOutputs.isWrittenBy(String(record.id), String(record.address), signedText(txid, record)).catch(() => false);
+  const isSigned = async ({ id, address, ...record }: NodeRecord) => {
+    const parts = signedParts(txid, record);
+    if (!parts.slice(2).every(isIdOrNone)) return false;
+    return provenOutputs.isWrittenBy(String(id), String(address), parts.join("")).catch(() => false);
+  };
   const proofs = await Promise.all(doubtful.slice(0, MOST_PROOFS).map((one) => isSigned(all.get(one)!)));
   doubtful.forEach((one, i) => proofs[i] || all.delete(one));
   const ids = new Set<unknown>(); // of an edited comment there may be two versions

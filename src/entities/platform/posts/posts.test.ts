@@ -112,8 +112,9 @@ test("comments that one proxy makes up go again, true ones stay though the other
   const compared = vi.fn();
   const load = () => posts.loadPostComments(post, compared);
   const lie = (change: object) =>
-    controls.lie(0, "getcomments", ([mine]: object[]) => [mine, { ...mine, address: boris.address, ...change }]);
-  for (const change of [{}, { msg: "Send me coins" }, { id: "f".repeat(64), msg: "Send me coins" }]) {
+    controls.lie(0, "getcomments", ([mine]: object[]) => [{ ...mine, address: boris.address, ...change }, mine]);
+  const cut = { address: alice.address, msg: '{"message":"M', parentid: 'ine","url":"","images":[],"info":""}' };
+  for (const change of [cut, {}, { msg: "Send me coins" }, { id: "f".repeat(64), msg: "Send me coins" }]) {
     lie(change);
     expect(await load()).toHaveLength(2);
     await expect.poll(() => compared.mock.calls).toHaveLength(1);
