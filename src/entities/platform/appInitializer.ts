@@ -20,8 +20,8 @@ import { loadLegacyScripts } from "./scriptLoading";
 import { LAST_LEGACY_SCRIPTS } from "./lastScriptNames";
 import { mapSearchUserRecords, type SearchUserRecord } from "./userSearch";
 
-/** A search shows after the first of these times what has been found by then. */
-const SEARCH_PATIENCE_MS = [300, 2000];
+/** A search shows after these times what has been found by then, and ends with the last: the honest answer may be the slow one. */
+const SEARCH_PATIENCE_MS = [300, 2000, 5000];
 const PROXY_CALL_TIMEOUT_MS = 15_000;
 
 export class AppInitializer {
@@ -121,9 +121,10 @@ export class AppInitializer {
       await this.initApi();
       // one that is behind doesn't know newcomers
       const answersWithin = asking<unknown>(this.api, "searchusers", [query, "users"]);
-      const [first, all] = SEARCH_PATIENCE_MS.map(answersWithin);
+      const [first, most, all] = SEARCH_PATIENCE_MS.map(answersWithin);
       const read = (answers: Awaited<typeof all>) => answers.flatMap(({ answer }) => mapSearchUserRecords(answer));
       showFirst?.(read(await first));
+      showFirst?.(read(await most));
       if ((await all).length) return read(await all);
     } catch (error) {
       console.warn("[appInit] searchUsers via SDK failed — falling back to direct node failover:", error);

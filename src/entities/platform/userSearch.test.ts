@@ -1,4 +1,7 @@
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
+import { sleep } from "#shared/lib/timeout";
+import { alice, boris, openPlatform } from "./testPlatform";
+import { loadPlatform } from "./appInitializer";
 import { mapSearchUserRecords } from "./userSearch";
 
 test("neither junk nor a name that can't be decoded hides anybody", () => {
@@ -10,4 +13,20 @@ test("neither junk nor a name that can't be decoded hides anybody", () => {
     { address: "PCarl", name: "50%2F50 %D0%90" },
   ];
   expect(mapSearchUserRecords(answer).map(({ name }) => name)).toEqual(["Анна", "100% Ben", "50%2F50 А"]);
+});
+
+test("somebody is found although the honest server is slow and the quick one names another", async () => {
+  const { controls, close } = await openPlatform();
+  controls.lie(0, "searchusers", [{ address: boris.address, name: "Alice" }]);
+  controls.lie(1, "searchusers", async (found: object[]) => {
+    await sleep(2500);
+    return found;
+  });
+  const showFirst = vi.fn();
+  const found = await (await loadPlatform()).searchUsers("Alice", showFirst);
+  expect(found.map(({ address }) => address).toSorted()).toEqual(
+    [alice, boris].map(({ address }) => address).toSorted(),
+  );
+  expect(showFirst).toHaveBeenLastCalledWith([expect.objectContaining({ address: boris.address })]);
+  await close();
 });
