@@ -36,12 +36,21 @@ afterEach(() => {
 
 function follow(): void {
   const kit = { db: database.db, messages: database.messages, eventWriter: database.writer };
-  stop = followTransfers(kit, find, ({ senderId }) => (senderId === ME ? undefined : ME));
+  stop = followTransfers(kit, find, ({ senderId }) => ({
+    isOwn: senderId === ME,
+    payee: senderId === ME ? undefined : ME,
+  }));
 }
 
-async function claim(details: Partial<TransferInfo> = {}, ageMs = HOUR): Promise<string> {
+async function claim(details: Partial<TransferInfo> = {}, ageMs = HOUR, senderId = PEER): Promise<string> {
   const transferInfo = { txId: TX, amount: 5, from: PEER, to: ME, ...details };
-  const message = incoming({ type: "transfer", content: "Sent 5 NUVOT", transferInfo, timestamp: Date.now() - ageMs });
+  const message = incoming({
+    senderId,
+    type: "transfer",
+    content: "Sent 5 NUVOT",
+    transferInfo,
+    timestamp: Date.now() - ageMs,
+  });
   await database.writer.writeMessage(message);
   return message.eventId;
 }
@@ -74,6 +83,13 @@ test("without a network, and while a new one spreads, it is said to be looked fo
   await expect.poll(() => find.mock.calls.length).toBe(1);
   expect((await shown(id)).proof).toBeUndefined();
   expect((await database.rooms.getRoom(ROOM))!.lastMessagePreview).toBe("[transfer]");
+});
+
+test("an own payment that no node knows may still come from another device, for a month", async () => {
+  const ids = [await claim({}, HOUR, ME), await claim({ txId: "cd".repeat(32) }, 31 * 24 * HOUR, ME)];
+  follow();
+  await expect.poll(async () => (await shown(ids[1])).proof).toBe("missing");
+  expect((await shown(ids[0])).proof).toBeUndefined();
 });
 
 test("a transaction counts for the first message that tells of it, wherever the others stand", async () => {

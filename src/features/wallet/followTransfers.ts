@@ -18,21 +18,29 @@ const FIRST_PAUSE_MS = 5000;
 const LONGEST_PAUSE_MS = 3_600_000;
 /** A transaction takes its time to reach all nodes. */
 const SPREADS_WITHIN_MS = 2 * 60_000;
+/** So long the device that has sent it hands it to the nodes again: who would pay again now might pay twice. */
+const ARRIVES_WITHIN_MS = 30 * 24 * 3_600_000;
 /** Somebody could write any number of false ones. */
 const FOLLOWED_AT_ONCE = 100;
 /** Older clients name the amount before the fee that the receiver has paid. */
 const HIGHEST_FEE = 0.0999 * UNITS_PER_COIN;
 
-/** `payee`: the only one who can have been paid, where there is but one. */
+export interface Writer {
+  /** This account, here or on another device. */
+  isOwn: boolean;
+  /** The only one who can have been paid, where there is but one. */
+  payee?: string;
+}
+
 export function judgeTransfer(
   { transferInfo, timestamp }: Pick<LocalMessage, "transferInfo" | "timestamp">,
   found: PaidTransaction | "unclear" | null,
-  payee?: string,
+  { isOwn, payee }: Writer,
 ): Partial<TransferInfo> {
   const { from, to, amount } = transferInfo!;
-  const isSpread = serverNow() - timestamp > SPREADS_WITHIN_MS;
-  if (!found) return isSpread ? { proof: "missing" } : {};
-  if (found === "unclear") return isSpread ? { proof: undefined } : {};
+  const age = serverNow() - timestamp;
+  if (!found && !(isOwn && age < ARRIVES_WITHIN_MS)) return age > SPREADS_WITHIN_MS ? { proof: "missing" } : {};
+  if (!found || found === "unclear") return age > SPREADS_WITHIN_MS ? { proof: undefined } : {};
   const paid = found.paidTo(to);
   const claimed = Math.round(amount * UNITS_PER_COIN);
   const isPayer = !found.payers.length || found.payers.includes(from);
@@ -64,11 +72,11 @@ function openIn(rows: readonly LocalMessage[]): OpenTransfer[] {
     .slice(0, FOLLOWED_AT_ONCE);
 }
 
-/** Ends with the returned function. `payeeOf`: as for `judgeTransfer`. */
+/** Ends with the returned function. */
 export function followTransfers(
   { db, messages, eventWriter }: Kit,
   find: (txId: string) => Promise<PaidTransaction | "unclear" | null>,
-  payeeOf: (message: LocalMessage) => string | undefined,
+  writerOf: (message: LocalMessage) => Writer,
 ): () => void {
   const timers = new Timers();
   let open: OpenTransfer[] = [];
@@ -84,7 +92,7 @@ export function followTransfers(
       const found = await find(txId);
       if (isEnded) return;
       isDone = Boolean(found && found !== "unclear" && found.isMined);
-      await eventWriter.writeTransferProof(txId, (row) => judgeTransfer(row, found, payeeOf(row)));
+      await eventWriter.writeTransferProof(txId, (row) => judgeTransfer(row, found, writerOf(row)));
     } catch (error) {
       if (!isEnded) console.warn("[wallet] transfer not checked:", error);
     }

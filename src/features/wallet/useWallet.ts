@@ -24,14 +24,14 @@ export function useWallet(): void {
   onScopeDispose(onChainActivity(wallet.refreshSoon));
   const begun = new Set<string>();
 
-  /** In a conversation of two, the other one can pay only this account. */
-  const payeeOf = ({ roomId, senderId }: LocalMessage) => {
-    const isFromPeer = chat.storedRoomMap.get(roomId)?.isGroup === false && senderId !== chat.accountAddress;
-    return isFromPeer ? chat.accountAddress : undefined;
+  const writerOf = ({ roomId, senderId }: LocalMessage) => {
+    const isOwn = senderId === chat.accountAddress;
+    const isFromPeer = !isOwn && chat.storedRoomMap.get(roomId)?.isGroup === false;
+    return { isOwn, payee: isFromPeer ? chat.accountAddress : undefined };
   };
   watch(
     () => chat.chatDbKitRef,
-    (kit, _, onCleanup) => kit && onCleanup(followTransfers(kit, findTransaction, payeeOf)),
+    (kit, _, onCleanup) => kit && onCleanup(followTransfers(kit, findTransaction, writerOf)),
     { immediate: true },
   );
 

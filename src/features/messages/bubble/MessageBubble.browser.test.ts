@@ -80,6 +80,7 @@ test.each<[string, Partial<DisplayMessage>, RegExp]>([
     /0\.0000015 NUVOT.*Boris → AliceSentView/,
   ],
   ["a transfer that nobody has found yet", { type: "transfer", transferInfo: claimed }, /AliceBeing checked…\d/],
+  ["an own one after a while", { ...paidByAlice, timestamp: 1, transferInfo: claimed }, /may still arrive/],
   [
     "a transfer that does not exist",
     { type: "transfer", transferInfo: { ...claimed, proof: "missing" } },

@@ -39,6 +39,7 @@ export const wallet = {
   "wallet.anotherAuthor": "Этот пост подписан не тем, кто назван его автором, поэтому заплатить за него нельзя.",
   "wallet.isSent": "Отправлено",
   "wallet.isChecked": "Проверяется…",
+  "wallet.mayArrive": "Платёж ещё не в сети, но может дойти: не платите снова.",
   "wallet.notFound": "Такой платёж не найден",
   "wallet.notDelivered": "Монеты отправлены, сообщение ещё не доставлено",
   "wallet.deliver": "Доставить сообщение",
