@@ -4,7 +4,7 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { incoming, ME, openTestDatabase, PEER, ROOM } from "#entities/chat/db/testSetup";
 import type { TransferInfo } from "#entities/chat/types";
 import type { PaidTransaction } from "#entities/platform/wallet/index";
-import { followTransfers } from "./followTransfers";
+import { followTransfers, judgeTransfer } from "./followTransfers";
 
 vi.mock("#shared/lib/connectivity", () => ({ onNetworkChange: () => () => {} }));
 
@@ -20,6 +20,7 @@ const find = vi.fn(async (txId: string) => chain[txId] ?? null);
 
 const payment = (coins: number, to = ME, from = PEER): PaidTransaction => ({
   isMined: true,
+  isSure: true,
   payers: [from],
   paidTo: (address) => (address === to ? coins * COIN : 0),
 });
@@ -90,6 +91,12 @@ test("an own payment that no node knows may still come from another device, for 
   follow();
   await expect.poll(async () => (await shown(ids[1])).proof).toBe("missing");
   expect((await shown(ids[0])).proof).toBeUndefined();
+});
+
+test.each([true, false])("a payment of which one node alone tells counts where it's an own one (%s)", (isOwn) => {
+  const claimed = { transferInfo: { txId: TX, amount: 5, from: PEER, to: ME }, timestamp: 0 };
+  const { proof } = judgeTransfer(claimed, { ...payment(5), isSure: false }, { isOwn });
+  expect(proof).toBe(isOwn ? "mined" : undefined);
 });
 
 test("a transaction counts for the first message that tells of it, wherever the others stand", async () => {

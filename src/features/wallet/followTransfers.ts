@@ -41,6 +41,7 @@ export function judgeTransfer(
   const age = serverNow() - timestamp;
   if (!found && !(isOwn && age < ARRIVES_WITHIN_MS)) return age > SPREADS_WITHIN_MS ? { proof: "missing" } : {};
   if (!found || found === "unclear") return age > SPREADS_WITHIN_MS ? { proof: undefined } : {};
+  if (!found.isSure && !isOwn) return { proof: undefined };
   const paid = found.paidTo(to);
   const claimed = Math.round(amount * UNITS_PER_COIN);
   const isPayer = !found.payers.length || found.payers.includes(from);

@@ -76,8 +76,10 @@ test("what one proxy refuses to tell, another does", async () => {
   expect((await api.rpc("getnodeinfo")).height).toBeGreaterThan(0);
   await expect(api.rpc("getnodeinfo", [], { proxy: api.get.current()!.id })).rejects.toBeTruthy();
   expect(currentProxy()).toBe(current);
+  controls.lie(current, "getnodeinfo", () => new Promise(() => {}));
+  expect((await api.rpc("getnodeinfo")).height).toBeGreaterThan(0);
   controls.calm();
-});
+}, 15_000);
 
 test("failures reach the caller as the node or the proxy gave them", async () => {
   const { controls } = platform;

@@ -3,6 +3,7 @@
  * current from then on if the first is silent; path requests go to one proxy and fail with it. The first call builds the list.
  */
 import { MD5 } from "../lib/digest.ts";
+import { withTimeout } from "../../../shared/lib/timeout.ts";
 import { pretry } from "../lib/waiting.ts";
 import { rand } from "../lib/random.ts";
 import { desktopIpc } from "./desktop/ipc.ts";
@@ -31,6 +32,8 @@ export interface PathOptions {
 type ReadyTest = "use" | "useexternal";
 
 const ATTEMPTS = 3;
+/** Then another one is asked. */
+const PATIENCE_MS = 8000;
 const HEAD_START_MS = 1000;
 /** Pages of the older client can show that something is under way. */
 const page = globalThis as { globalpreloader?(isShown: boolean): void };
@@ -86,7 +89,8 @@ export class Api {
     const untried = isForAny ? this.#proxies.filter((one) => !tried.includes(one)) : [];
     const proxy = untried.find(({ id }) => id === this.#currentId) ?? untried[0] ?? options.proxy;
     try {
-      const data = await this.#proxyFor({ proxy }).rpc(method, parameters, options.rpc);
+      const asked = this.#proxyFor({ proxy }).rpc(method, parameters, options.rpc);
+      const data = await (untried.length > 1 && !options.once ? withTimeout(asked, PATIENCE_MS, method) : asked);
       this.#app.apiHandlers?.success({ rpc: true });
       return data;
     } catch (error) {

@@ -6,6 +6,8 @@ import { lookUpWide } from "../queue/lookup";
 export interface PaidTransaction {
   /** All nodes have it in a block. */
   isMined: boolean;
+  /** One node alone, while others are silent, could have made it up. */
+  isSure: boolean;
   /** Who has signed it. None where the inputs don't tell. */
   payers: string[];
   /** Units. */
@@ -56,6 +58,7 @@ export async function findTransaction(
   const transaction = await actions.provenOutputs.transaction(txId);
   return {
     isMined: confirmed === known && !silent,
+    isSure: !silent,
     payers: await actions.provenOutputs.signers(txId),
     paidTo: (address) => paidTo(transaction, address),
   };
