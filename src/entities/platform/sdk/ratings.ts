@@ -1,4 +1,5 @@
 /** The user's own ratings. */
+import { askAny } from "../node/askAny.ts";
 import type { Api } from "../node/index.ts";
 import { askAll, isTold, type Witnesses } from "../node/witnesses.ts";
 import { nodeMethods } from "./nodeMethods.ts";
@@ -14,6 +15,10 @@ interface OwnRating {
   commentid?: string;
   value: number;
 }
+const readList = (answer: unknown): OwnRating[] => {
+  if (!Array.isArray(answer)) throw new Error("[hsdk] no list of ratings");
+  return answer;
+};
 const idOf = ({ posttxid, commentid }: OwnRating) => posttxid ?? commentid!;
 
 /** A second proxy has this time to deny a rating. */
@@ -31,7 +36,7 @@ export async function ownRatings(
 ): Promise<Record<string, KnownRating>> {
   if (!address) return {};
   const parameters = [address, postIds, commentIds];
-  const told: OwnRating[] = await api.rpc(nodeMethods.ownRatings, parameters);
+  const told = await askAny(api, nodeMethods.ownRatings, parameters, readList);
   const hasOthers = told.length > 0 && api.get.proxies().length > 1;
   const answers = hasOthers ? await askAll<OwnRating[]>(api, nodeMethods.ownRatings, parameters, PATIENCE_MS) : [];
   const tells = (answer: OwnRating[], id: string) => Array.isArray(answer) && answer.some((one) => idOf(one) === id);

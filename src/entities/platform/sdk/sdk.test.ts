@@ -112,4 +112,7 @@ test("own ratings", async () => {
   platform.controls.publish(people[0], "upvoteShare", { share: rated, value: 4 });
   platform.controls.mine();
   expect(await sdk.myScore.load([rated, fresh])).toEqual({ [rated]: { value: 4 } });
+  const current = api.get.proxies().indexOf(api.get.current()!);
+  platform.controls.lie(current, "getownscores", () => null);
+  expect(await sdk.myScore.load([fresh])).toEqual({});
 });
