@@ -310,7 +310,10 @@ it("shows a message again when its deletion is refused, and leaves others its ne
 
   const editId = arrived.find((event) => event.getRelation()?.rel_type === "m.replace")!.getId()!;
   server.controls.fail(`/redact/${encodeURIComponent(editId)}`, 502, "M_UNKNOWN", 1);
-  vi.spyOn(getMatrixClientService(), "fetchEditIds").mockResolvedValueOnce([editId]).mockResolvedValueOnce([]);
+  server.controls.fail("/redact/%24ofOthers", 403, "M_FORBIDDEN", 9);
+  vi.spyOn(getMatrixClientService(), "fetchEditIds")
+    .mockResolvedValueOnce(["$ofOthers", editId])
+    .mockResolvedValueOnce([]);
   await remove();
   await until(() => textsIn().length === 1);
 });

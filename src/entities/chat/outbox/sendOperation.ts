@@ -16,6 +16,7 @@ import { isWanted } from "./edits";
 import { MESSAGE_OP_TYPES, type OutboxData } from "./operationQueue";
 import { confirmReaction, undoReaction } from "./reactions";
 import { checkReaders, chooseCrypto, type GetRoomCrypto } from "./chooseCrypto";
+import { isRefusal } from "./sendFailures";
 import type { UploadedAttachment } from "./uploadFile";
 
 export interface Sender extends OutboxData {
@@ -141,7 +142,10 @@ async function deleteMessage(sender: Sender, { id, roomId, payload }: OperationO
   const editIds = [...new Set([...(payload.editIds ?? []), ...(await service.fetchEditIds(roomId, eventId))])];
   await db.pendingOps.update(id!, { payload: { ...payload, editIds } });
   await service.redactEvent(roomId, eventId, payload.reason);
-  for (const editId of editIds) await service.redactEvent(roomId, editId, WITHOUT_TRACE);
+  for (const editId of editIds)
+    await service.redactEvent(roomId, editId, WITHOUT_TRACE).catch((error: unknown) => {
+      if (!isRefusal(error)) throw error; // else it is somebody else's, whose words nobody shows
+    });
 }
 
 /** What an earlier try has sent without an answer may have been replaced on another device since. */
