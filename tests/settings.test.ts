@@ -133,6 +133,10 @@ test("what is typed while the profile is being saved doesn't read as saved, and 
   expect(await bio.inputValue()).toBe("I paint boats");
   await save(page);
   await button(page, "Save Changes").and(page.locator(":disabled")).waitFor();
+  await bio.fill("");
+  await button(page, /^Chats/).click();
+  await openProfile(page);
+  expect(await bio.inputValue()).toBe("");
 });
 
 test("who changes a name before the rest of the profile has come loses none of it", async () => {
