@@ -212,6 +212,7 @@ it.each([
   await laptop.load([alice.address], false, true);
   await sleep(1000); // the chain counts in seconds
   await edit(phone, { about: `From my phone, ${trouble}` });
+  await laptop.latest([alice.address]); // no block has it yet
   controls.mine();
   await begin();
   expect(await laptop.toSign(alice.address)).toMatchObject({
@@ -219,6 +220,21 @@ it.each([
     s: "https://here.example",
   });
   await controls.startProxy(0);
+});
+
+it("an edit made while the proxies are being asked is not undone by their answer", async () => {
+  controls.calm();
+  signIn(alice);
+  const laptop = new Profiles(service.api, () => alice.address);
+  await laptop.load([alice.address], false, true);
+  laptop.keep(alice.address, { a: "First" });
+  controls.delay("txunspent", 500, 9);
+  const loading = laptop.load([alice.address], false, true);
+  await sleep(300);
+  laptop.keep(alice.address, { a: "Second" });
+  await loading;
+  expect(laptop.get(alice.address)).toMatchObject({ about: "Second" });
+  controls.calm();
 });
 
 describe.each([0, 1])("proxy %i is asked first, the first one names", (asked) => {

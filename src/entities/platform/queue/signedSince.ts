@@ -20,22 +20,25 @@ export async function findSignedSince<T>(
   read: (txid: string, made: Transaction) => Promise<T | undefined>,
 ): Promise<{ found: T; at: number } | undefined> {
   async function search(coins: UnspentOutput[]) {
-    const open = coins.toSorted((a, b) => (a.confirmations ?? 0) - (b.confirmations ?? 0)).map(({ txid }) => txid);
+    const found: { found: T; at: number }[] = [];
     const seen = new Set<string>();
-    while (open.length && seen.size < MOST_TRANSACTIONS) {
-      const txid = open.shift()!;
-      if (seen.has(txid)) continue;
-      seen.add(txid);
+    async function look(txid: string): Promise<string[]> {
       const made = await proven.transaction(txid);
-      if (made.nTime <= since) continue;
-      const found = (await proven.isSignedBy(txid, address)) ? await read(txid, made) : undefined;
-      if (found !== undefined) return { found, at: made.nTime };
-      open.unshift(...spentBy(made).map((spent) => spent.txid));
+      if (made.nTime <= since) return [];
+      const one = (await proven.isSignedBy(txid, address)) ? await read(txid, made) : undefined;
+      if (one === undefined) return spentBy(made).map((spent) => spent.txid);
+      found.push({ found: one, at: made.nTime });
+      return []; // what it spends is older
     }
-    return undefined;
+    let open = coins.toSorted((a, b) => (a.confirmations ?? 0) - (b.confirmations ?? 0)).map(({ txid }) => txid);
+    while (open.length) {
+      const next = [...new Set(open)].filter((txid) => !seen.has(txid)).slice(0, MOST_TRANSACTIONS - seen.size);
+      for (const txid of next) seen.add(txid);
+      open = (await Promise.all(next.map(look))).flat();
+    }
+    return found;
   }
   const lists = await askAll<UnspentOutput[]>(api, "txunspent", [[address], 1, 9_999_999], PATIENCE_MS);
-  const searching = lists.map((coins) => withTimeout(search(coins), PATIENCE_MS, "own records").catch(() => undefined));
-  const results = (await Promise.all(searching)).filter((result) => result !== undefined);
-  return results.toSorted((a, b) => b.at - a.at)[0];
+  const searching = lists.map((coins) => withTimeout(search(coins), PATIENCE_MS, "own records").catch(() => []));
+  return (await Promise.all(searching)).flat().toSorted((a, b) => b.at - a.at)[0];
 }

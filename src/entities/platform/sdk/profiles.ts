@@ -65,7 +65,7 @@ const BATCH_SIZE = 70;
 const BATCH_DELAY = 10;
 /** For who is met for the first time: chats wait for that. The own profile is asked for once more before it is signed. */
 const SHORT_PATIENCE_MS = 2000;
-/** Seconds in which both nodes have a block with what was published here. */
+/** Seconds in which both nodes have a block with what was published: until then they may agree on what it replaces. */
 const TAKES = 3600;
 
 export class Profiles {
@@ -327,17 +327,18 @@ export class Profiles {
   /** Words that the account itself has signed since this device was sure need no second witness, and only they undo a fresh edit. */
   async #learnOwn(cache: ProfileCache, address: string, said: (RawProfile | null)[]): Promise<void> {
     const known = cache.get(address);
-    const { id, sureAt, editedAt = 0 } = known ?? {};
     const others = said.filter((one) => one !== null).filter((one) => known && signedWords(one) !== signedWords(known));
-    if (id !== undefined && sureAt && others.length) {
-      const signed = await findSignedSince(this.#api, this.#proven, address, sureAt, async (txid) => {
-        const isThat = others.map((one) => this.#proven.isWrittenBy(txid, address, signedWords(one)));
-        return others[(await Promise.all(isThat)).indexOf(true)];
+    if (known?.id !== undefined && known.sureAt && others.length) {
+      const versions = [known, ...others];
+      const signed = await findSignedSince(this.#api, this.#proven, address, known.sureAt, async (txid) => {
+        const isThat = versions.map((one) => this.#proven.isWrittenBy(txid, address, signedWords(one)));
+        return versions[(await Promise.all(isThat)).indexOf(true)];
       });
-      if (signed) return this.#learn(cache, address, [signed.found, signed.found], signed.at);
-      if (unixTime() - editedAt < TAKES) return this.#learn(cache, address, [known!, known!]);
+      if (cache.get(address) !== known) return this.#learnOwn(cache, address, said); // edited meanwhile
+      if (signed && signed.found !== known) return this.#learn(cache, address, [signed.found, signed.found], signed.at);
+      if (unixTime() - (known.editedAt ?? 0) < TAKES) return this.#learn(cache, address, [known, known]);
     }
-    this.#learn(cache, address, said, agreedBy(said, print) ? unixTime() : undefined);
+    this.#learn(cache, address, said, agreedBy(said, print) ? unixTime() - TAKES : undefined);
   }
 
   /** Who has just registered, or edited the own profile, must not wait for a node that catches up. */
