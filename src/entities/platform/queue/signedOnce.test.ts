@@ -158,30 +158,36 @@ test("a change that one node keeps while the other is away doesn't undo a newer 
   expect(sent().map(({ record }) => record!.data.n)).toEqual(["Berta"]);
 });
 
-test("a profile that was signed without a connection doesn't undo what another device has published since", async () => {
-  const phone = openPage();
-  disturb[SEND] = Array(99).fill(disconnected);
-  second.answer = disconnected;
-  await phone.addActionAndSendIfCan(profile("Phone"), null, address);
-  expect(phone.addAccount(address).actions.value[0].hex).toBeTruthy();
-  phone.destroy();
-  const left = [...storage];
-  storage.clear();
-  delete disturb[SEND];
-  second.answer = (_method, call) => call();
+test.each([
+  ["has", true],
+  ["will have", false],
+])(
+  "a profile signed without a connection doesn't undo another device's newer one, which a block %s",
+  async (_, isMined) => {
+    const phone = openPage();
+    disturb[SEND] = Array(99).fill(disconnected);
+    second.answer = disconnected;
+    await phone.addActionAndSendIfCan(profile("Phone"), null, address);
+    expect(phone.addAccount(address).actions.value[0].hex).toBeTruthy();
+    phone.destroy();
+    const left = [...storage];
+    storage.clear();
+    delete disturb[SEND];
+    second.answer = (_method, call) => call();
 
-  await minutes(5);
-  const laptop = openPage();
-  await laptop.addActionAndSendIfCan(profile("Laptop"), null, address);
-  chain.mine();
-  laptop.destroy();
-  storage.clear();
-  for (const [name, text] of left) storage.set(name, text);
-  openPage();
-  await minutes(5);
-  chain.mine();
-  expect(chain.social.profiles.get(address)).toMatchObject({ data: { n: "Laptop" } });
-});
+    await minutes(5);
+    const laptop = openPage();
+    await laptop.addActionAndSendIfCan(profile("Laptop"), null, address);
+    if (isMined) chain.mine();
+    laptop.destroy();
+    storage.clear();
+    for (const [name, text] of left) storage.set(name, text);
+    openPage();
+    await minutes(5);
+    chain.mine();
+    expect(chain.social.profiles.get(address)).toMatchObject({ data: { n: "Laptop" } });
+  },
+);
 
 test("a comment goes out though another device has spent its coins and one node is dead", async () => {
   const page = openPage();

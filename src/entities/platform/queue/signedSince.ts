@@ -38,7 +38,7 @@ export async function findSignedSince<T>(
     }
     return found;
   }
-  const lists = await askAll<UnspentOutput[]>(api, "txunspent", [[address], 1, 9_999_999], PATIENCE_MS);
+  const lists = await askAll<UnspentOutput[]>(api, "txunspent", [[address], 0, 9_999_999], PATIENCE_MS);
   const searching = lists.map((coins) => withTimeout(search(coins), PATIENCE_MS, "own records").catch(() => []));
   return (await Promise.all(searching)).flat().toSorted((a, b) => b.at - a.at)[0];
 }
