@@ -40,7 +40,7 @@ export const wallet = {
     "This post was signed by somebody else than the author it names, so nobody can be paid for it.",
   "wallet.isSent": "Sent",
   "wallet.isChecked": "Being checked…",
-  "wallet.mayArrive": "Not in the network yet. It may still arrive: don't pay again.",
+  "wallet.mayArrive": "Not confirmed yet. It may still arrive: don't pay again.",
   "wallet.notFound": "This payment was not found",
   "wallet.notDelivered": "Coins sent, message not delivered yet",
   "wallet.deliver": "Deliver the message",
