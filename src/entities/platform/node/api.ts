@@ -88,16 +88,17 @@ export class Api {
     const isForAny = !options.proxy && !options.rpc?.fnode;
     const untried = isForAny ? this.#proxies.filter((one) => !tried.includes(one)) : [];
     const proxy = untried.find(({ id }) => id === this.#currentId) ?? untried[0] ?? options.proxy;
+    const asksOthers = untried.length > 1 && !options.once && !method.startsWith("sendraw"); // that needs its time
     try {
       const asked = this.#proxyFor({ proxy }).rpc(method, parameters, options.rpc);
-      const data = await (untried.length > 1 && !options.once ? withTimeout(asked, PATIENCE_MS, method) : asked);
+      const data = await (asksOthers ? withTimeout(asked, PATIENCE_MS, method) : asked);
       this.#app.apiHandlers?.success({ rpc: true });
       return data;
     } catch (error) {
       const failure = error ?? NETWORK_FAILURE;
       const code = codeOf(failure);
       const isSilent = !code || code === TIMED_OUT;
-      if ((isSilent || untried.length > 1) && tried.length + 1 < ATTEMPTS && !options.once) {
+      if ((isSilent || asksOthers) && tried.length + 1 < ATTEMPTS && !options.once) {
         if (isSilent) await this.changeProxyIfNeedWithDirect();
         return this.rpc(method, parameters, options, [...tried, proxy]);
       }

@@ -12,6 +12,5 @@ export async function chainAhead(api: Witnesses, time: number): Promise<number> 
   if (Math.abs(ahead) <= CLOSE) return ahead;
   const answers = await askAll<{ time?: number }>(api, "getnodeinfo", []);
   const told = answers.flatMap((answer) => (answer.time ? aheadOfDevice(answer.time) : []));
-  if (told.length < 2) return told[0] ?? ahead;
   return [0, ...told].toSorted((a, b) => a - b)[Math.floor(told.length / 2)];
 }

@@ -276,6 +276,10 @@ test("words that one proxy puts under an author's name give way to those that we
   lie((record) => ({ ...record, u: "Not true:", c: " he did it" }));
   expect(await texts([cut])).toEqual([[" he did it", "Not true: he did it"]]);
 
+  const glued = write(boris.address, { c: "Never send him coins", u: "https://him.example/" });
+  lie((record) => ({ ...record, u: "https://him.example/Never", c: " send him coins" }));
+  expect(await texts([glued])).toEqual([[" send him coins", "Never send him coins"]]);
+
   const plainToo = write(boris.address);
   lie((record) => ({ ...record, repost: plain }));
   expect(await posts.loadPost(plainToo)).toHaveProperty("repost", plain);

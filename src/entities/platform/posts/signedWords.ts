@@ -9,13 +9,14 @@ import { loadPlatform } from "../appInitializer";
 import { signedInAddress } from "../instance";
 import type { Api } from "../legacy";
 import { withoutThoseBehind } from "../node/behind";
-import { agreedBy, askEach, confirmed, PROXIES_DISAGREE } from "../node/witnesses";
+import { agreedBy, askEach, PROXIES_DISAGREE } from "../node/witnesses";
 import { batched } from "../lib/batch.ts";
 import { cachedPosts, POSTS_BY_ID, readAnswer } from "./postCache";
 import type { Post } from "./types";
 
 /** The cards of a screen come one after the other. */
 const BATCH_MS = 300;
+const SIGNING_PATIENCE_MS = 3000;
 
 /** Null where the post is not what a proxy has shown, and nothing tells what it is. */
 type Correction = Post | null | undefined;
@@ -32,11 +33,18 @@ const print = ({ address, url, caption, message, tags, images, repost }: Post): 
 
 const isLink = (text: string) => /^(\w+:\/\/\S+)?$/.test(text);
 
-/** The signature doesn't tell where a field ends: a sentence could lose its "not" to a link or a picture, where nobody reads it. */
+/** The signature doesn't tell where a field ends: a sentence could lose its "not" to a link or a picture. See `findFullest`. */
 async function isSigned(post: Post): Promise<boolean> {
   if (![post.url, ...post.images].every(isLink)) return false;
   const { provenOutputs } = (await loadPlatform()).actions;
   return provenOutputs.isWrittenBy(post.txid, post.address, wordsOf(post)).catch(() => false);
+}
+
+/** Of versions that are all signed, the one that shows most: words can hide in links and tags, and links and tags can't hide in words. */
+async function findFullest(versions: Post[]): Promise<Post | undefined> {
+  const areSigned = await Promise.all(versions.map(isSigned));
+  const sizeOf = ({ caption, message }: Post) => caption.length + message.length;
+  return versions.filter((_, i) => areSigned[i]).toSorted((a, b) => sizeOf(b) - sizeOf(a))[0];
 }
 
 /** Its words may be others since. */
@@ -61,11 +69,16 @@ async function correct(api: Api, shown: Post, answers: Awaited<ReturnType<typeof
   const told = answers.flatMap(({ answer }) => answer.get(txid) ?? []);
   const agreed = agreedBy(told, print);
   if (agreed) return isOther(agreed) ? agreed : undefined;
-  if (!answers.length || (await isSigned(shown))) return undefined;
+  if (!answers.length) return undefined;
+  if (await isSigned(shown)) {
+    const fullest = (await findFullest([shown, ...told]))!;
+    return isOther(fullest) ? fullest : undefined;
+  }
   // one that is behind doesn't know the post yet, or has the words from before an edit
   const upToDate = await withoutThoseBehind(api, signedInAddress() ?? "", answers);
   const versions = upToDate.map(({ answer }) => answer.get(txid) ?? null);
-  for (const post of versions) if (post && isOther(post) && (await isSigned(post))) return post;
+  const signed = await findFullest(versions.filter((post) => post !== null));
+  if (signed) return signed;
   if (versions.length > 1) return null;
   const [only = shown] = versions; // what is shown may be from one that doesn't repeat it, or calls itself behind
   if (!only || !(await isSignedByAuthor(only))) return null;
@@ -86,8 +99,8 @@ async function withTrueTime(post: Post, answers: Awaited<ReturnType<typeof askFo
   return time === post.time ? post : { ...post, time };
 }
 
-async function askForAll(api: Api, txids: string[]) {
-  const answers = await askEach<unknown>(api, POSTS_BY_ID, [txids]);
+async function askForAll(api: Api, txids: string[], patienceMs?: number) {
+  const answers = await askEach<unknown>(api, POSTS_BY_ID, [txids], patienceMs);
   return answers.map(({ proxy, answer }) => ({ proxy, answer: readAnswer(answer, txids) }));
 }
 
@@ -130,12 +143,9 @@ export function findTruePost(txid: string): Promise<Correction> {
  * tell that the post has those.
  */
 export async function requireTrueWords(seen: Post): Promise<void> {
-  if (await isSigned(seen)) return;
-  const ids = [seen.txid];
-  const printAnswer = (answer: unknown) => {
-    const post = readAnswer(answer, ids).get(seen.txid);
-    return post ? print(post) : "";
-  };
-  const told = await confirmed<unknown>(await (await loadPlatform()).readyApi(), POSTS_BY_ID, [ids], printAnswer);
-  if (printAnswer(told) !== print(seen)) throw PROXIES_DISAGREE;
+  const api = await (await loadPlatform()).readyApi();
+  const answers = await askForAll(api, [seen.txid], SIGNING_PATIENCE_MS);
+  const told = answers.flatMap(({ answer }) => answer.get(seen.txid) ?? []);
+  const isSure = (api.get.proxies().length > 1 ? agreedBy(told, print) : told[0]) || (await isSigned(seen));
+  if (!isSure || (await correct(api, seen, answers)) !== undefined) throw PROXIES_DISAGREE;
 }

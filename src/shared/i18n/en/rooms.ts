@@ -126,6 +126,8 @@ export const rooms = {
   "shareGroup.share": "Share",
   "shareGroup.publicGroup": "Public group",
   "shareGroup.publicGroupHint": "Anyone with the link can join",
+  "shareGroup.earlierShown":
+    "Whoever joins can also see polls, reactions, and names and captions of files from before.",
   "shareGroup.makePublic": "Make public",
   "shareGroup.enablePublic": "Enable to allow joining via link",
   "shareGroup.joining": "Joining group...",

@@ -131,6 +131,7 @@ export const rooms = {
   "shareGroup.share": "Поделиться",
   "shareGroup.publicGroup": "Открытая группа",
   "shareGroup.publicGroupHint": "Войти может любой, у кого есть ссылка",
+  "shareGroup.earlierShown": "Кто войдёт, увидит и прежние опросы, реакции, а также имена и подписи файлов.",
   "shareGroup.makePublic": "Сделать открытой",
   "shareGroup.enablePublic": "Включите, чтобы можно было войти по ссылке",
   "shareGroup.joining": "Входим в группу…",
