@@ -49,12 +49,12 @@ export function useHeldFocus(panel: Ref<HTMLElement | null>, isOpen: () => boole
     held?.setAttribute("aria-hidden", "true"); // a screen reader would still find what fades out
   }
 
-  /** Leaves the focus alone when it has gone elsewhere meanwhile. */
+  /** Leaves the focus alone when it has gone elsewhere meanwhile, and a chat where it is: the message may be far up by now. */
   function giveFocusBack(): void {
     if (held && openPanels.includes(held)) openPanels.splice(openPanels.indexOf(held), 1);
     const active = document.activeElement;
     const isFree = !active || active === document.body || held?.contains(active);
-    if (isFree && before?.isConnected) before.focus();
+    if (isFree && before?.isConnected) before.focus({ preventScroll: true });
     else if (isFree) (active as HTMLElement | null)?.blur(); // not only once the panel has faded out: a title may take it
     before = null;
   }

@@ -60,10 +60,13 @@ test("menus and dialogs take the keyboard, close one by one from the newest, and
 
   await userEvent.keyboard("{Enter}");
   await expect.poll(() => document.activeElement?.getAttribute("aria-label")).toBe("Second");
+  document.querySelector("main")!.style.height = "300vh";
+  scrollTo(0, 200); // as a chat does when messages arrive
   await userEvent.keyboard("{Escape}");
   await expect.poll(focused).toBe("More");
   await userEvent.keyboard("{Escape}");
   await expect.poll(focused).toBe("Open");
+  expect(scrollY).toBe(200);
   await expect.element(page.getByRole("dialog")).not.toBeInTheDocument();
 
   await button("Open").click();

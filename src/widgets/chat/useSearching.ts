@@ -5,7 +5,7 @@ import { isShortcut } from "#shared/lib/shortcut";
 
 /**
  * Whether the open room is being searched, and for what. The browser's own shortcut starts it. At its end the focus is back
- * where it was, or where `leave` puts it when that is gone.
+ * where it was, or where `leave` puts it when that is gone; what was found stays in view.
  */
 export function useSearching(focus: () => void, leave: () => void) {
   const chat = useChatStore();
@@ -24,7 +24,7 @@ export function useSearching(focus: () => void, leave: () => void) {
     await nextTick();
     const { activeElement, body } = document;
     if (activeElement !== body) return;
-    if (before !== body && before?.isConnected) (before as HTMLElement).focus();
+    if (before !== body && before?.isConnected) (before as HTMLElement).focus({ preventScroll: true });
     else leave();
   });
 
