@@ -11,6 +11,6 @@ export async function chainAhead(api: Witnesses, time: number): Promise<number> 
   const ahead = aheadOfDevice(time);
   if (Math.abs(ahead) <= CLOSE) return ahead;
   const answers = await askAll<{ time?: number }>(api, "getnodeinfo", []);
-  const told = answers.flatMap((answer) => (answer.time ? aheadOfDevice(answer.time) : []));
+  const told = answers.flatMap(({ time }) => (Number.isFinite(time) ? aheadOfDevice(time!) : []));
   return [0, ...told].toSorted((a, b) => a - b)[Math.floor(told.length / 2)];
 }

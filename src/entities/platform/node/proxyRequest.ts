@@ -35,6 +35,8 @@ interface ProxyAnswer {
 type Body = Record<string, unknown>;
 
 const TIMEOUT = 30_000;
+/** A slow line takes its time after the status line. */
+const BODY_LIMIT = 60_000;
 const SENDING = ["sendrawtransaction", "sendrawtransactionwithmessage"];
 
 /** Milliseconds. The shells are slower, and a transaction may take its time. */
@@ -80,29 +82,29 @@ export class ProxyRequest {
   }
 
   async #send(url: string, body: Body, { timeout, headers, method = "POST" }: RequestOptions): Promise<unknown> {
-    const response = await answerOf(timeLimit(timeout, body.method), (signal) =>
+    const abort = new AbortController();
+    const limit = timeLimit(timeout, body.method);
+    const response = await answerOf(limit, abort, () =>
       fetch(url, {
         method,
         mode: "cors",
         headers: { Accept: "application/json", "Content-Type": "application/json;charset=utf-8", ...headers },
         body: JSON.stringify(body),
-        signal,
+        signal: abort.signal,
       }),
     );
     if (response.status === PROXY_REFUSES) throw { code: PROXY_REFUSES };
-    const { data, node, error } = (await response.json()) as ProxyAnswer;
+    const { data, node, error }: ProxyAnswer = await answerOf(BODY_LIMIT, abort, () => response.json());
     if (!response.ok) throw error;
     if (data && node && url.includes("sendrawtransaction")) txidnodestorage[String(data)] = node;
     return data || {};
   }
 }
 
-/** The time limit covers the wait for the status line; a slow body is read to its end. */
-async function answerOf(limit: number, request: (signal: AbortSignal) => Promise<Response>): Promise<Response> {
-  const abort = new AbortController();
+async function answerOf<T>(limit: number, abort: AbortController, request: () => Promise<T>): Promise<T> {
   const timer = setTimeout(() => abort.abort(), limit);
   try {
-    return await request(abort.signal);
+    return await request();
   } catch (failure) {
     throw abort.signal.aborted ? { code: TIMED_OUT } : failure;
   } finally {

@@ -240,6 +240,9 @@ test("one proxy can't set the clock of what is signed; two can correct the devic
   controls.lie(0, "getnodeinfo", () => (told++ ? Promise.reject(new Error("silent")) : made));
   await service.syncNodeTime();
   expect(ahead()).toBeCloseTo(0, -1);
+  controls.lie(0, "getnodeinfo", (info: object) => ({ ...info, time: "soon" }));
+  await service.syncNodeTime();
+  expect(ahead()).toBeCloseTo(0, -1);
   controls.calm();
   controls.shiftClock(7200);
   await service.syncNodeTime();

@@ -30,10 +30,12 @@ export async function isSpentElsewhere({ account, inputs, txid }: Action): Promi
   const listed = (await account.updateUnspents(0)) ?? [];
   const others = new Set(listed.slice(0, MOST_PROVED).map((output) => output.txid));
   others.delete(txid!);
-  const made = await Promise.allSettled([...others].map((other) => provenOutputs.transaction(other)));
-  const spent = made.flatMap((answer) => (answer.status === "fulfilled" ? spentBy(answer.value) : []));
-  const keys = new Set(spent.map(keyOf));
-  return inputs!.some((input) => keys.has(keyOf(input)));
+  const keys = new Set(inputs!.map(keyOf));
+  const spendsOne = async (other: string) =>
+    spentBy(await provenOutputs.transaction(other)).some((spent) => keys.has(keyOf(spent))) &&
+    provenOutputs.isSignedBy(other, account.address);
+  const answers = await Promise.all([...others].map((other) => spendsOne(other).catch(() => false)));
+  return answers.includes(true);
 }
 
 /**

@@ -45,6 +45,7 @@ function withTexts(profile: RawProfile): RawProfile {
   const clean = { ...profile };
   for (const name of [...LONG_NAMES, ...OWN_FIELDS]) delete (clean as Record<string, unknown>)[name];
   for (const field of [...TEXTS, "k"] as const) if (typeof clean[field] !== "string") clean[field] = "";
+  if (typeof clean.reputation !== "number") delete clean.reputation;
   return clean;
 }
 
