@@ -56,7 +56,11 @@ export async function findOtherOutput(action: Action, holders: string[]): Promis
   await account.hearing;
   const source = sourceAddresses(action);
   const lists = await askEach<UnspentOutput[]>(api, "txunspent", [source, 1, 9_999_999]);
-  const listed = lists.flatMap(({ proxy, answer }) => (holders.includes(proxy) ? [] : answer.map(keyOf)));
+  const listed = lists.flatMap(({ proxy, answer }) =>
+    holders.includes(proxy) || !Array.isArray(answer) ? [] : answer.map(keyOf),
+  );
+  // who lists a part of what it denies lies
+  if (doubtful.some(({ txid }) => listed.some((key) => key.startsWith(txid)))) return undefined;
   const other = usableOutputs(action, source).find((output) => listed.includes(keyOf(output)));
   settings.hasOtherCoins = Boolean(other);
   return other;

@@ -144,7 +144,9 @@ async function sign(action: Action, isFinal: boolean): Promise<void> {
   const { tx, inputs, outputs } = await assemble(action, isFinal, settings.calculateFee);
   if (action.rejected) throw action.rejected; // called off meanwhile
   if (isPayment && isTooLate(action)) throw "actions_rejectedByTime"; // the device may have slept
-  Object.assign(action, { ttxid: tx.getId(), hex: tx.toHex(), inputs, outputs });
+  // once it is spent, honest nodes don't list it any more: what two had found stays true
+  const spent = inputs.map((input) => (input.witness === "found" ? { ...input } : input));
+  Object.assign(action, { ttxid: tx.getId(), hex: tx.toHex(), inputs: spent, outputs });
   action.setUpdated();
   account.trigger(action);
   if (!settings.takesBack && !account.parent.hasStored(action.ttxid!)) {
