@@ -34,6 +34,8 @@ type ReadyTest = "use" | "useexternal";
 const ATTEMPTS = 3;
 /** Then another one is asked. */
 const PATIENCE_MS = 8000;
+/** One that never ends its answer holds nobody up for longer. */
+const WIDE_PATIENCE_MS = 20_000;
 const HEAD_START_MS = 1000;
 /** Pages of the older client can show that something is under way. */
 const page = globalThis as { globalpreloader?(isShown: boolean): void };
@@ -128,7 +130,8 @@ export class Api {
     const { changedata = (data: unknown) => data } = options;
     const ask = async ({ id }: Proxy16) => {
       try {
-        return [id, { data: changedata(await this.rpc(method, parameters, { ...options, proxy: id }), id) }];
+        const asked = this.rpc(method, parameters, { ...options, proxy: id });
+        return [id, { data: changedata(await withTimeout(asked, WIDE_PATIENCE_MS, method), id) }];
       } catch (error) {
         return [id, { error }];
       }
