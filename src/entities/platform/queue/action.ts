@@ -326,10 +326,9 @@ export class Action {
     delete this.ttxid;
     this.attempts = 1;
     this.sent ??= new Date();
-    if (delayedUntil) this.until = new Date(delayedUntil * SECOND + 12 * HOUR);
-    this.checkConfirmationUntil = delayedUntil
-      ? new Date(delayedUntil * SECOND + FIRST_CHECK_MS)
-      : inFuture(FIRST_CHECK_MS);
+    const minedFrom = delayedUntil * SECOND || Date.now();
+    if (delayedUntil) this.until = new Date(minedFrom + 12 * HOUR);
+    this.checkConfirmationUntil = new Date(minedFrom + FIRST_CHECK_MS);
     this.announce();
   }
 

@@ -5,7 +5,7 @@ import { sumUnits, toUnits } from "./coins.ts";
 import { ActionOptions } from "./options.ts";
 import type { UnspentOutput } from "./unspents.ts";
 
-const DUST = toUnits(ActionOptions.dustValue);
+export const DUST = toUnits(ActionOptions.dustValue);
 const SMALL_AMOUNT = 10;
 
 /** The first of them gets the change. */
@@ -16,8 +16,7 @@ export function sourceAddresses(action: Action): string[] {
 
 /** The outputs on the kind's own source addresses. */
 export function filterUnspents(action: Action, outputs: UnspentOutput[]): UnspentOutput[] {
-  const { account, options } = action;
-  const source = options.addresses?.(action, account) ?? [account.address];
+  const source = sourceAddresses(action);
   return outputs.filter(({ address }) => source.includes(address));
 }
 

@@ -1,6 +1,6 @@
 /** What it spends and costs when coins leave the account, reckoned in whole units before anything is signed. */
 import type { Action } from "./action.ts";
-import { findCandidates, sourceAddresses } from "./candidates.ts";
+import { DUST, findCandidates, sourceAddresses } from "./candidates.ts";
 import { sumUnits, toCoins, toUnits, UNITS_PER_COIN } from "./coins.ts";
 import { ActionOptions, type Payment } from "./options.ts";
 import { payloadOf } from "./payload.ts";
@@ -17,7 +17,6 @@ export interface PaymentPlan {
 }
 
 const MOST_INPUTS = 300;
-const DUST = toUnits(ActionOptions.dustValue);
 /** Coins per virtual byte, and coins. */
 export const HIGHEST_FEE_RATE = 0.000012495;
 export const HIGHEST_FEE = 0.0999;

@@ -14,11 +14,6 @@ import type { UnspentOutput } from "./unspents.ts";
 
 const MOST_PROVED = 50;
 
-const spendsOneOf = ({ inputs }: Action, outputs: UnspentOutput[] = []): boolean => {
-  const keys = new Set(outputs.map(keyOf));
-  return Boolean(inputs?.some((input) => keys.has(keyOf(input))));
-};
-
 /** Whether it spends what is left over of another that is on its way itself. */
 export const needsOther = ({ account, inputs }: Action): boolean =>
   account.getActions(undefined, ({ givesWay, txid }) => !givesWay && inputs!.some((input) => input.txid === txid))
@@ -67,10 +62,9 @@ export async function findOtherOutput(action: Action, holders: string[]): Promis
 }
 
 /** Sends the coins back, unless that is on its way. Until the chain has either of the two, nobody can tell which. */
-export function takeBack({ account, id }: Action): Action {
+export function takeBack({ account, id }: Action): void {
   const isReturn = ({ settings, isOnItsWay }: Action) => settings.takesBack === id && isOnItsWay;
-  const [sent] = account.getActions("transaction", isReturn);
-  return sent ?? account.addAction(new Transaction(), 1, { takesBack: id });
+  if (!account.getActions("transaction", isReturn).length) account.addAction(new Transaction(), 1, { takesBack: id });
 }
 
 /** All nodes refuse what should take coins back: they have the payment, which goes on then, or what it needs is gone. */
@@ -87,7 +81,9 @@ export async function endReturn(action: Action): Promise<void> {
 
 /** The chain has taken this one, so others with an output of it can't come any more. */
 export function endReplaced(action: Action): void {
-  const isReplaced = (other: Action) => other !== action && other.mayArrive && spendsOneOf(other, action.inputs);
+  const spent = new Set(action.inputs?.map(keyOf));
+  const isReplaced = (other: Action) =>
+    other !== action && other.mayArrive && other.inputs!.some((input) => spent.has(keyOf(input)));
   for (const other of action.account.getActions(undefined, isReplaced)) {
     const isWanted = other.isPending && !other.spendsCoins && !other.settings.isOutdated;
     if (isWanted)

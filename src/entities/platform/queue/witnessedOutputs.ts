@@ -18,6 +18,10 @@ const SPENDING_PATIENCE_MS = 4000;
 /** Of what each proxy alone lists: one must not keep the page busy. */
 const MOST_PROVED = 50;
 
+/** Whether the proxies say the same of it. */
+const isSame = (output: UnspentOutput, other?: UnspentOutput): boolean =>
+  other?.amount === output.amount && other.scriptPubKey === output.scriptPubKey;
+
 /** Marks what the outputs are worth, at once where they are known from before. Gives those that this proxy has left out. */
 export async function findWitnesses(
   account: Unspents,
@@ -25,12 +29,9 @@ export async function findWitnesses(
   addresses: string[],
 ): Promise<UnspentOutput[]> {
   const known = new Map(account.unspents.value.map((output) => [keyOf(output), output]));
-  const isKnown = (output: UnspentOutput) => {
-    const before = known.get(keyOf(output));
-    return before?.amount === output.amount && before.scriptPubKey === output.scriptPubKey;
-  };
+  const isKnown = (output: UnspentOutput) => isSame(output, known.get(keyOf(output)));
   const recall = (output: UnspentOutput) => {
-    const before = isKnown(output) ? known.get(keyOf(output))! : undefined;
+    const before = isKnown(output) ? known.get(keyOf(output)) : undefined;
     output.witness = before?.witness; // no proxy tells that
     if (before) ripen(output, before);
   };
@@ -66,6 +67,9 @@ export async function findUnlisted(account: Unspents): Promise<UnspentOutput[]> 
   return unlisted.length ? findUnspent(account, unlisted, value, knowledge).catch(() => unlisted) : [];
 }
 
+/** What each proxy lists. */
+type Lists = Answer<Map<string, UnspentOutput>>[];
+
 /** Gives what the proxy that is asked first leaves out. */
 async function hearOthers(
   account: Unspents,
@@ -75,65 +79,54 @@ async function hearOthers(
 ): Promise<UnspentOutput[]> {
   const askedAt = Date.now();
   const lastListed = lastListedAt(account);
-  const lists = await compareLists(account, listed, addresses, recall);
-  if (lists.lists.length < 2) return [];
-  await proveLone(account, lists, lastListed);
-  account.unspents.compared = askedAt;
-  delete account.unspents.unlisted;
-  return lists.hidden;
-}
-
-interface Lists {
-  /** What each proxy lists. */
-  lists: Answer<Map<string, UnspentOutput>>[];
-  all: Map<string, UnspentOutput>;
-  /** Those that the proxy which is asked first leaves out. */
-  hidden: UnspentOutput[];
-  /** Listed by one alone. */
-  open: Set<UnspentOutput>;
-}
-
-/** Marks those that two proxies list. */
-async function compareLists(
-  account: Unspents,
-  listed: UnspentOutput[],
-  addresses: string[],
-  recall: (output: UnspentOutput) => void,
-): Promise<Lists> {
-  const { api, provenOutputs } = account.parent;
-  const answers = await api.rpcwide("txunspent", [addresses, 1, 9_999_999]);
-  const lists = Object.entries(answers).flatMap(([proxy, { data, error }]) => {
+  const answers = await account.parent.api.rpcwide("txunspent", [addresses, 1, 9_999_999]);
+  const lists: Lists = Object.entries(answers).flatMap(([proxy, { data, error }]) => {
     const outputs = (Array.isArray(data) ? (data as UnspentOutput[]) : []).filter(Boolean);
     outputs.forEach(recall);
     return error ? [] : [{ proxy, answer: new Map(outputs.map((output) => [keyOf(output), output])) }];
   });
-  if (lists.length < 2) return { lists, all: new Map(), hidden: [], open: new Set() };
+  if (lists.length < 2) return [];
 
   const all = new Map(listed.map((output) => [keyOf(output), output]));
   const hidden = lists
     .flatMap(({ answer }) => [...answer.values()])
     .filter((output) => !all.has(keyOf(output)) && addresses.includes(output.address));
   for (const output of hidden) all.set(keyOf(output), output);
+  const open = await markFound(account, lists, all);
+  if (open.size) await proveLone(account, lists, all, open, lastListed);
+  account.unspents.compared = askedAt;
+  delete account.unspents.unlisted;
+  return hidden;
+}
 
+/** Marks those that two proxies list. Gives those that one alone lists. */
+async function markFound(
+  { parent }: Unspents,
+  lists: Lists,
+  all: Map<string, UnspentOutput>,
+): Promise<Set<UnspentOutput>> {
   const open = new Set(all.values());
   for (const output of open) {
     const told = lists.flatMap(({ answer }) => answer.get(keyOf(output)) ?? []);
     if (told.length < 2) continue;
-    const isSame = ({ amount, scriptPubKey }: UnspentOutput) =>
-      amount === output.amount && scriptPubKey === output.scriptPubKey;
-    const made = told.every(isSame) ? output : await provenOutputs.correctOne(told);
+    const made = told.every((other) => isSame(output, other)) ? output : await parent.provenOutputs.correctOne(told);
     if (!made) continue;
     Object.assign(output, { amount: made.amount, scriptPubKey: made.scriptPubKey, witness: "found" });
     for (const other of told) ripen(output, other);
     open.delete(output);
   }
   for (const output of open) output.witness = isRecalled(output) ? "likely" : "missing"; // until more is found out
-  return { lists, all, hidden, open };
+  return open;
 }
 
 /** Finds out which of those that one proxy alone lists are there. */
-async function proveLone(account: Unspents, { lists, all, open }: Lists, lastListed: number): Promise<void> {
-  if (!open.size) return;
+async function proveLone(
+  account: Unspents,
+  lists: Lists,
+  all: Map<string, UnspentOutput>,
+  open: Set<UnspentOutput>,
+  lastListed: number,
+): Promise<void> {
   const { api } = account.parent;
   const upToDate = await withoutThoseBehind(api, account.address, lists);
   const lone = upToDate.flatMap(({ answer }) => {
