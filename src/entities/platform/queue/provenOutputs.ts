@@ -63,6 +63,12 @@ export class ProvenOutputs {
     return asked;
   }
 
+  /** Whom it pays, and how much. */
+  async payments(txid: string): Promise<{ to: string; units: number }[]> {
+    const { outs } = await this.transaction(txid);
+    return outs.map(({ script, value }) => ({ to: addressOf(script), units: value }));
+  }
+
   /** The addresses whose keys have signed it. None where the inputs don't tell; an empty one for an input of another form. */
   async signers(txid: string): Promise<string[]> {
     const { ins } = await this.transaction(txid);

@@ -1,10 +1,10 @@
 /** Amounts of coins: reckoned in whole units of 10^-8 coin, typed and shown as decimals. */
 import { withDecimalSign } from "#shared/lib/format";
+import { toUnits, UNITS_PER_COIN } from "../queue/coins";
+
+export { toUnits, UNITS_PER_COIN };
 
 const DECIMALS = 8;
-export const UNITS_PER_COIN = 10 ** DECIMALS;
-
-export const toUnits = (coins: number): number => Math.round(coins * UNITS_PER_COIN);
 
 /** A typed amount, with a point or a comma. Null for anything else than a plain number above zero. */
 export function parseAmount(text: string): number | null {

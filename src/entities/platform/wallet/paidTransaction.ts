@@ -1,6 +1,6 @@
 /** Whether the nodes have a transaction that somebody tells of, and what it pays. */
 import { loadPlatform } from "../appInitializer";
-import { chainLibrary, type Actions } from "../legacy";
+import type { Actions } from "../legacy";
 import { lookUpWide } from "../queue/lookup";
 
 export interface PaidTransaction {
@@ -12,20 +12,6 @@ export interface PaidTransaction {
   payers: string[];
   /** Units. */
   paidTo(address: string): number;
-}
-
-type SignedTransaction = Awaited<ReturnType<Actions["provenOutputs"]["transaction"]>>;
-
-function paidTo({ outs }: SignedTransaction, address: string): number {
-  const { fromOutputScript } = chainLibrary().address;
-  const isPaid = ({ script }: { script: Uint8Array }) => {
-    try {
-      return fromOutputScript(script) === address;
-    } catch {
-      return false; // pays nobody
-    }
-  };
-  return outs.filter(isPaid).reduce((sum, { value }) => sum + value, 0);
 }
 
 async function readyActions(): Promise<Actions> {
@@ -55,11 +41,11 @@ export async function findTransaction(
   const { known, confirmed, unknown, silent } = await lookUpWide(actions.api, txId);
   if (!known && !unknown) throw new Error("no node has answered");
   if (unknown) return known || silent || isFollowed(actions, txId) ? "unclear" : null;
-  const transaction = await actions.provenOutputs.transaction(txId);
+  const payments = await actions.provenOutputs.payments(txId);
   return {
     isMined: confirmed === known && !silent,
     isSure: !silent,
     payers: await actions.provenOutputs.signers(txId),
-    paidTo: (address) => paidTo(transaction, address),
+    paidTo: (address) => payments.reduce((sum, { to, units }) => (to === address ? sum + units : sum), 0),
   };
 }

@@ -51,8 +51,7 @@ export const useWalletStore = defineStore("wallet", () => {
 
   async function openQueue(): Promise<Actions> {
     const platform = await loadPlatform();
-    await platform.initApi();
-    await platform.waitForApiReady();
+    await platform.readyApi();
     if (queue.value !== platform.actions) {
       queue.value = platform.actions;
       queue.value.on("change", ({ account }) => account.address === address.value && readQueue());

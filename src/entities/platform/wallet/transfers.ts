@@ -1,6 +1,7 @@
 /** Coins for another person. They go through the queue of chain actions, which alone spends the account's coins. */
 import { withTimeout } from "#shared/lib/timeout";
 import { legacy, type Action, type Actions, type TransferCard } from "../legacy";
+import { exclusively } from "../queue/exclusively";
 import { toUnits, UNITS_PER_COIN } from "./amounts";
 
 /** Who pays the network's fee: the sender on top of the amount, or the receiver out of it. */
@@ -70,14 +71,8 @@ export async function reckonTransfer(
  * True when the coins are on their way; false when nobody can tell yet. Throws the reason when they are not. Of two tabs
  * that begin at the same moment one is refused: what the other has begun would reach it too late.
  */
-export async function sendTransfer(queue: Actions, offer: TransferOffer, card: TransferCard): Promise<boolean> {
-  const { locks } = globalThis.navigator ?? {};
-  if (!locks) return sendAlone(queue, offer, card);
-  return locks.request(`transfer from ${offer.from}`, { ifAvailable: true }, (lock) => {
-    if (!lock) throw "actions_stillOpen";
-    return sendAlone(queue, offer, card);
-  });
-}
+export const sendTransfer = (queue: Actions, offer: TransferOffer, card: TransferCard): Promise<boolean> =>
+  exclusively(`transfer from ${offer.from}`, "actions_stillOpen", () => sendAlone(queue, offer, card));
 
 async function sendAlone(queue: Actions, offer: TransferOffer, card: TransferCard): Promise<boolean> {
   queue.readOtherTabs();
