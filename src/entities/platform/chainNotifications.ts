@@ -7,7 +7,7 @@ import { watch } from "vue";
 import { torIsRequired } from "#shared/native/torChoice";
 import type { RequestSignature } from "./instance";
 import type { Api } from "./legacy";
-import { asRecord } from "./nodeFields";
+import { asRecord, type NodeRecord } from "./nodeFields";
 import { ReconnectingSocket } from "./reconnectingSocket";
 
 export interface ChainNotificationOptions {
@@ -24,8 +24,6 @@ export interface ChainNotificationOptions {
     onUserInfo(address: string): void;
   };
 }
-
-type ServerMessage = Record<string, unknown>;
 
 const CONTROL_TYPES = new Set(["proxy-message-tick", "changenode", "proxy-settings-changed"]);
 const REMEMBERED_TRANSACTIONS = 10_000;
@@ -126,18 +124,17 @@ export class BlockchainSocketClient {
   }
 
   private handleMessage(json: string): void {
-    let message: unknown;
+    let message: NodeRecord;
     try {
-      message = JSON.parse(json);
+      message = asRecord(JSON.parse(json));
     } catch {
       console.warn("[blockchain-ws] invalid JSON payload");
       return;
     }
-    if (typeof message !== "object" || message === null || Array.isArray(message)) return;
-    if (!CONTROL_TYPES.has((message as ServerMessage).type as string)) this.dispatch(message as ServerMessage);
+    if (!CONTROL_TYPES.has(message.type as string)) this.dispatch(message);
   }
 
-  private dispatch(message: ServerMessage): void {
+  private dispatch(message: NodeRecord): void {
     if (!this.options || !this.isNew(message.txid)) return;
     const { onBlock, onTransaction, onUserInfo } = this.options.handlers;
     const { msg, mesType, addrFrom } = message;

@@ -2,8 +2,10 @@
  * Profiles as an account of this device knows them, in memory and beyond a reload. A copy counts as fresh for some minutes; an
  * older one still serves while no node can be asked, and tells what has changed.
  */
+import { page } from "../queue/page.ts";
 import type { RawProfile } from "./believe.ts";
 import { ResoursesDB } from "./indexedCache.ts";
+import { unixTime } from "./shell.ts";
 
 interface Copy {
   profile: RawProfile;
@@ -11,13 +13,9 @@ interface Copy {
   loaded: number;
 }
 
-const page = globalThis as { testhalvora?: boolean };
-
 const STORE = "userInfoFull";
 const KEPT_FOR = 365 * 24 * 3600;
 const FRESH_FOR = 10 * 60;
-
-const now = () => Math.floor(Date.now() / 1000);
 
 /** Earlier versions stored keys that were in use without a name, and without saying that they hold. */
 function readStored(profile: RawProfile): RawProfile {
@@ -66,7 +64,7 @@ export class ProfileCache {
   /** What the proxies differ about is asked for anew each time. */
   isFresh(address: string): boolean {
     const { profile, loaded = 0 } = this.#copies.get(address) ?? {};
-    return loaded > now() - FRESH_FOR && !!profile?.n && profile.k !== undefined && !profile.claims;
+    return loaded > unixTime() - FRESH_FOR && !!profile?.n && profile.k !== undefined && !profile.claims;
   }
 
   /** Whether the copy will do while others are asked about a change. */
@@ -83,7 +81,7 @@ export class ProfileCache {
   /** Without a profile, there is nobody. */
   async save(address: string, profile: RawProfile | undefined): Promise<void> {
     if (!profile) return void this.#copies.delete(address);
-    this.#copies.set(address, { profile, loaded: now() });
+    this.#copies.set(address, { profile, loaded: unixTime() });
     await this.#stored
       ?.set(STORE, KEPT_FOR, [this.owner, address], profile)
       .catch((error: unknown) => console.warn("[hsdk] profile not kept:", error));

@@ -5,7 +5,6 @@ import { withoutThoseBehind } from "../node/behind.ts";
 import type { Api } from "../node/index.ts";
 import { agreedBy, asking, PROXIES_DISAGREE, type Answer, type Confirmed } from "../node/witnesses.ts";
 import { believe, print, TEXTS, type KeyClaim, type RawProfile } from "./believe.ts";
-import { nodeMethods } from "./nodeMethods.ts";
 import { ProvenOutputs } from "../queue/provenOutputs.ts";
 import { findSignedSince } from "../queue/signedSince.ts";
 import { UserInfo } from "../records/userInfo.ts";
@@ -266,7 +265,7 @@ export class Profiles {
   /** Ends once the first proxy has answered. Gives what is waited for where the others are asked, too. */
   async #loadBatch(cache: ProfileCache, addresses: string[]): Promise<(address: string) => FirstAnswer> {
     const read = (answer: unknown) => readProfiles(answer, addresses);
-    const named = await askAny(this.#api, nodeMethods.profiles, [addresses], read);
+    const named = await askAny(this.#api, "getuserprofile", [addresses], read);
     await cache.recall(addresses);
     const isDisputed = addresses.some((address) => cache.get(address)?.claims || this.isUnclear(address));
     const open = addresses.filter((address) => {
@@ -291,7 +290,7 @@ export class Profiles {
     patienceMs?: number,
   ): Promise<Map<string, RawProfile>[]> {
     if (!addresses.length) return [];
-    const answersWithin = asking<unknown>(this.#api, nodeMethods.profiles, [addresses]);
+    const answersWithin = asking<unknown>(this.#api, "getuserprofile", [addresses]);
     const asked = await answersWithin(patienceMs);
     if (patienceMs && asked.length < 2) this.#waitForOthers(cache, addresses, answersWithin());
     return this.#hear(cache, addresses, asked, first);

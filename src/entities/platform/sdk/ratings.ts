@@ -2,7 +2,6 @@
 import { askAny } from "../node/askAny.ts";
 import type { Api } from "../node/index.ts";
 import { askAll, isTold, type Witnesses } from "../node/witnesses.ts";
-import { nodeMethods } from "./nodeMethods.ts";
 
 export interface KnownRating {
   value: number;
@@ -36,9 +35,9 @@ export async function ownRatings(
 ): Promise<Record<string, KnownRating>> {
   if (!address) return {};
   const parameters = [address, postIds, commentIds];
-  const told = await askAny(api, nodeMethods.ownRatings, parameters, readList);
+  const told = await askAny(api, "getownscores", parameters, readList);
   const hasOthers = told.length > 0 && api.get.proxies().length > 1;
-  const answers = hasOthers ? await askAll<OwnRating[]>(api, nodeMethods.ownRatings, parameters, PATIENCE_MS) : [];
+  const answers = hasOthers ? await askAll<OwnRating[]>(api, "getownscores", parameters, PATIENCE_MS) : [];
   const tells = (answer: OwnRating[], id: string) => Array.isArray(answer) && answer.some((one) => idOf(one) === id);
   const isTrue = (rating: OwnRating) => isTold(answers, (answer) => tells(answer, idOf(rating)));
   const unconfirmed = (hasOthers && answers.length < 2) || undefined;
