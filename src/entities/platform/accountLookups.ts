@@ -1,10 +1,11 @@
 /** What the chain knows of an account. A node's key as the last argument asks that node first. */
 import { withTimeout } from "#shared/lib/timeout";
 import type { Api } from "./legacy";
-import { findAny } from "./node/askAny";
+import { askAny } from "./node/askAny";
 import { agreed } from "./node/witnesses";
 
 const PINNED_MS = 5000;
+const NO_COINS = Symbol("no coins");
 
 export async function ownerOfName(api: Api, name: string): Promise<string | null> {
   const owners = await agreed<{ address?: string }[]>(api, "getuseraddress", [name]);
@@ -18,9 +19,17 @@ const askNode = (api: Api, fnode: string, method: string, parameters: unknown[])
 /** Whether the account has coins to act with, as any proxy says: one could hide them. */
 export async function hasCoins(api: Api, address: string, node?: string | null): Promise<boolean> {
   const question = [[address], 1, 9_999_999];
-  const read = (outputs: unknown) => (Array.isArray(outputs) && outputs.length > 0) || undefined;
-  if (node && read(await askNode(api, node, "txunspent", question))) return true;
-  return !!(await findAny(api, "txunspent", question, read));
+  const areThere = (outputs: unknown) => Array.isArray(outputs) && outputs.length > 0;
+  if (node && areThere(await askNode(api, node, "txunspent", question))) return true;
+  try {
+    return await askAny(api, "txunspent", question, (outputs) => {
+      if (!areThere(outputs)) throw NO_COINS;
+      return true;
+    });
+  } catch (failure) {
+    if (failure === NO_COINS) return false;
+    throw failure;
+  }
 }
 
 export async function isRegistered(api: Api, address: string, node: string): Promise<boolean> {

@@ -28,24 +28,3 @@ export async function askAny<T>(
   });
   return Promise.any([first, others]).catch(() => first);
 }
-
-const NOTHING = Symbol("nothing");
-
-/** As above, for what one proxy could hide: `read` gives undefined where there is nothing, and so does this if no proxy has more. */
-export async function findAny<T>(
-  api: Proxies,
-  method: string,
-  parameters: unknown[],
-  read: (answer: any) => T | undefined,
-): Promise<T | undefined> {
-  try {
-    return await askAny(api, method, parameters, (answer) => {
-      const found = read(answer);
-      if (found === undefined) throw NOTHING;
-      return found;
-    });
-  } catch (failure) {
-    if (failure === NOTHING) return undefined;
-    throw failure;
-  }
-}
