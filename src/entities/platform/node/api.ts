@@ -2,8 +2,7 @@
  * The door to the platform: a list of proxies with one of them current. What that one can't or won't tell, another is asked, and is
  * current from then on if the first is silent; path requests go to one proxy and fail with it. The first call builds the list.
  */
-import { MD5 } from "../lib/digest.ts";
-import { withTimeout } from "../../../shared/lib/timeout.ts";
+import { sleep, withTimeout } from "../../../shared/lib/timeout.ts";
 import { pretry } from "../lib/waiting.ts";
 import { rand } from "../lib/random.ts";
 import { desktopIpc } from "./desktop/ipc.ts";
@@ -112,7 +111,7 @@ export class Api {
 
   /** As `rpc`, but equal calls made meanwhile share one request. */
   rpcwt(method: string, parameters?: unknown[], options?: NodeCallOptions): Promise<any> {
-    const key = MD5(method + JSON.stringify(parameters) + JSON.stringify(options));
+    const key = JSON.stringify([method, parameters, options]);
     let call = this.#sharedCalls.get(key);
     if (!call) {
       call = this.rpc(method, parameters, options).finally(() => this.#sharedCalls.delete(key));
@@ -201,7 +200,7 @@ export class Api {
       const proxies = this.#proxies.filter(({ id }) => !others.includes(id));
       const favourite = rand(0, proxies.length - 1);
       const asked = proxies.map(async (proxy, i) => {
-        if (i !== favourite) await new Promise((resolve) => setTimeout(resolve, HEAD_START_MS));
+        if (i !== favourite) await sleep(HEAD_START_MS);
         const { ready, unspents } = (await proxy.get.info()).info?.wallet?.addresses?.registration ?? {};
         if (!ready || !unspents) throw new Error("no registration wallet");
         return proxy;

@@ -30,13 +30,10 @@ export async function witnessedHeight(api: Witnesses, patienceMs?: number, least
 }
 
 export class BlockHeight {
-  readonly #api: Witnesses;
   #witnessed = { height: 0, at: Date.now() };
   #highest = 0;
 
-  constructor(api: Witnesses) {
-    this.#api = api;
-  }
+  constructor(private readonly api: Witnesses) {}
 
   /** The height to go by after one proxy has told this one. It never sinks because of one that is behind. */
   hear(height: number): number {
@@ -47,7 +44,7 @@ export class BlockHeight {
   /** As above, but asks the others where so many blocks can't have come. */
   async check(height: number): Promise<number> {
     if (!this.#isPossible(height)) {
-      this.#highest = (await witnessedHeight(this.#api, PATIENCE_MS)) ?? height;
+      this.#highest = (await witnessedHeight(this.api, PATIENCE_MS)) ?? height;
       this.#witnessed = { height: this.#highest, at: Date.now() };
     }
     return this.hear(height);

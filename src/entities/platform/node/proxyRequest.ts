@@ -46,13 +46,10 @@ export function timeLimit(wanted: number | undefined, method: unknown): number {
 }
 
 export class ProxyRequest {
-  readonly #app: PlatformApp;
-  readonly #proxy: { session?: string };
-
-  constructor(app: PlatformApp, proxy: { session?: string }) {
-    this.#app = app;
-    this.#proxy = proxy;
-  }
+  constructor(
+    private readonly app: PlatformApp,
+    private readonly proxy: { session?: string },
+  ) {}
 
   async rpc(base: string, method: string, parameters?: object | null, options?: RpcOptions): Promise<any> {
     if (!method) throw "method";
@@ -67,13 +64,13 @@ export class ProxyRequest {
   }
 
   #state(): Body {
-    return this.#app.user.getstate?.() ? { state: 1 } : {};
+    return this.app.user.getstate?.() ? { state: 1 } : {};
   }
 
   /** Without a user, or when signing fails, the request goes unsigned and the proxy decides. */
   #signature(): Body {
     try {
-      const signature = this.#app.user.signature?.(this.#proxy.session ?? "");
+      const signature = this.app.user.signature?.(this.proxy.session ?? "");
       return signature ? { signature } : {};
     } catch (error) {
       console.warn("[api] a request could not be signed:", error);

@@ -22,17 +22,14 @@ interface Reply {
 
 /** Requests on one channel. Others may use it too: replies are told apart by id. */
 export class IpcRequests {
-  readonly #channel: string;
   readonly #waiting = new Map<string, (reply: Reply) => void>();
 
-  constructor(channel: string) {
-    this.#channel = channel;
-  }
+  constructor(private readonly channel: string) {}
 
   readonly #receive = (_event: unknown, reply: Reply) => this.#waiting.get(reply.id)?.(reply);
 
-  listen = (): void => desktopIpc?.on(this.#channel, this.#receive);
-  stop = (): void => desktopIpc?.off(this.#channel, this.#receive);
+  listen = (): void => desktopIpc?.on(this.channel, this.#receive);
+  stop = (): void => desktopIpc?.off(this.channel, this.#receive);
 
   /** Fails with the reply's error, and when none comes in time: unless told otherwise, in that of a request to a proxy. */
   send(message: object, method?: string, limitMs = timeLimit(undefined, method)): Promise<any> {
@@ -48,7 +45,7 @@ export class IpcRequests {
       const isPatient = limitMs === Infinity;
       const timer = isPatient ? undefined : setTimeout(end, limitMs, { error: { code: TIMED_OUT } });
       this.#waiting.set(id, end);
-      desktopIpc.send(this.#channel, { id, ...message });
+      desktopIpc.send(this.channel, { id, ...message });
     });
   }
 }
