@@ -29,8 +29,7 @@ export function parseVideo(link?: string | null): VideoRecord | Partial<VideoRec
   const path = pathname.slice(1);
   const parts = path.split("/");
   const record = (type: VideoRecord["type"], id: string | null = null, more: Partial<VideoRecord> = {}) => {
-    const others = { host_name: null, subType: null };
-    return { type, url: address, id, ...others, ...more };
+    return { type, url: address, id, host_name: null, subType: null, ...more };
   };
 
   if (isOwn) {

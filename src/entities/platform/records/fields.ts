@@ -8,12 +8,12 @@ export interface Field<T> {
 
 export type OnChange = (name: string, value: unknown) => void;
 
-/** Holds exactly what is set. */
-export function plainField<T>(initial: T): Field<T> {
+/** Holds exactly what is set, or what `read` makes of it. */
+export function plainField<T>(initial: T, read = (value: unknown) => value as T): Field<T> {
   return {
     v: initial,
     set(value) {
-      this.v = value as T;
+      this.v = read(value);
     },
   };
 }

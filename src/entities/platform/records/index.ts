@@ -62,7 +62,7 @@ export class Img {
   app?: unknown;
   refId?: string;
 
-  constructor({ type, name, app, refId }: { type?: string; name?: string; app?: unknown; refId?: string } = {}) {
+  constructor({ type, name, app, refId }: Img = {}) {
     Object.assign(this, { type, name, app, refId });
   }
 }

@@ -2,11 +2,9 @@
 import type { ChainRecord } from "./chainRecord.ts";
 import { plainField, type Field } from "./fields.ts";
 
-const hasValue = (value: unknown): boolean => Boolean(value);
-
 /** Sets only what the form holds. */
 function read(field: Field<any>, value: unknown): void {
-  if (hasValue(value)) field.set(value);
+  if (value) field.set(value);
 }
 
 /** An action that names an account and nothing else. */
@@ -115,7 +113,7 @@ abstract class PlainRecord implements ChainRecord {
   }
 
   import(form: any): void {
-    for (const [name, field] of this.#fields()) if (hasValue(form[name]) || form[name] === 0) field.set(form[name]);
+    for (const [name, field] of this.#fields()) if (form[name] || form[name] === 0) field.set(form[name]);
   }
 }
 

@@ -6,20 +6,14 @@ import { plainField } from "./fields.ts";
 export class Transaction implements ChainRecord {
   readonly type = "transaction";
   /** The addresses that pay; the first gets the change. */
-  readonly source = plainField<string[]>([]);
-  readonly reciever = plainField<Donation[]>([]);
+  readonly source = plainField<string[]>([], (list) => (list as string[]) || []);
+  readonly reciever = plainField<Donation[]>([], (list) =>
+    ((list as Donation[]) || []).filter(({ address, amount }) => address && amount),
+  );
   /** Whether the fee is taken out of the amounts ("include") or paid on top. */
-  readonly feemode = plainField<"include" | "exclude">("exclude");
+  readonly feemode = plainField("exclude", (mode) => (mode === "include" ? "include" : "exclude"));
   /** Written into the transaction for everybody to read. */
-  readonly message = plainField("");
-
-  constructor() {
-    this.source.set = (list) => void (this.source.v = (list as string[]) || []);
-    this.reciever.set = (list) =>
-      void (this.reciever.v = ((list as Donation[]) || []).filter(({ address, amount }) => address && amount));
-    this.feemode.set = (mode) => void (this.feemode.v = mode === "include" ? "include" : "exclude");
-    this.message.set = (text) => void (this.message.v = (text as string) || "");
-  }
+  readonly message = plainField("", (text) => (text as string) || "");
 
   validation = () => false as const;
 
