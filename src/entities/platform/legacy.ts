@@ -8,7 +8,7 @@ import type { Api } from "./node/index.ts";
 import type { Comment, Transaction, UpvoteShare, UserInfo } from "./records/index.ts";
 import type { hSDK, RawProfile } from "./sdk/index.ts";
 
-export type { Action, Actions, Api, Comment, hSDK, KeyPair, RawProfile, TransferCard, UserInfo };
+export type { Action, Actions, Api, Comment, hSDK, KeyPair, RawProfile, TransferCard, UpvoteShare, UserInfo };
 
 /** A profile as the client SDK hands it out. */
 export type PlatformProfile = NonNullable<ReturnType<hSDK["userInfo"]["get"]>>;

@@ -137,10 +137,9 @@ export const useChannelStore = defineStore("channel", () => {
 
   /** The next page of a channel's posts; with `reset` the newest ones. Never rejects. */
   async function fetchPosts(address: string, reset = false): Promise<void> {
-    const asked = session;
     const feed = feeds.get(address) ?? createFeed();
     feeds.set(address, feed);
-    await loadFeedPage(feed, address, reset, heightNow, () => asked === session);
+    await loadFeedPage(feed, address, reset, heightNow);
   }
 
   /** Shows a channel. Its posts are asked for unless the newest one is there. */
@@ -158,6 +157,7 @@ export const useChannelStore = defineStore("channel", () => {
     session = {};
     list = compared = undefined;
     channels.value = [];
+    for (const feed of feeds.values()) feed.list = null;
     feeds.clear();
     clearActiveChannel();
     isLoadingChannels.value = isHydrated.value = false;

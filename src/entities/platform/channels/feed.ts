@@ -36,15 +36,14 @@ function joinKnown(told: FeedPost[], known: FeedPost[]): FeedPost[] {
 }
 
 /**
- * Loads the next page; with `reset` the first one, while the known posts stay until it has come. `isCurrent` tells whether
- * anybody still wants it. Never rejects.
+ * Loads the next page; with `reset` the first one, while the known posts stay until it has come. Nobody wants it any more once the
+ * feed has another list, or none. Never rejects.
  */
 export async function loadFeedPage(
   feed: Feed,
   address: string,
   reset: boolean,
   heightNow: () => Promise<number>,
-  isCurrent: () => boolean,
 ): Promise<void> {
   if (!reset && (feed.isLoading || !feed.hasMorePosts)) return;
   feed.isLoading = true;
@@ -57,7 +56,7 @@ export async function loadFeedPage(
     const created: JoinedList = new JoinedList("txid", PAGE, async () => {
       const { cachePost, isSignedByAuthor, loadMyPostScore } = await loadingPosts;
       const show = () => {
-        if (feed.list !== created || !isCurrent()) return;
+        if (feed.list !== created) return;
         const shown = new Set(feed.posts.map(({ txid }) => txid));
         const isOwn = (entry: NodeRecord) => entry.address === address && signed.get(entry.txid) !== false;
         const entries = created.entries.map(([entry]) => entry).filter(isOwn);
@@ -79,7 +78,6 @@ export async function loadFeedPage(
     return created;
   };
   const list = (feed.list = (!reset && feed.list) || createList());
-  const isWanted = () => feed.list === list && isCurrent();
   try {
     const height = await heightNow();
     await list.load({
@@ -89,7 +87,7 @@ export async function loadFeedPage(
     });
   } catch (error) {
     console.warn("[channel-store] fetchPosts error:", error);
-    if (!isWanted()) return;
+    if (feed.list !== list) return;
     feed.postsError = error instanceof Error ? error.message : String(error);
     feed.lacksNewest = reset;
   } finally {

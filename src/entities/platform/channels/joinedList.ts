@@ -47,26 +47,24 @@ export class JoinedList {
 
   /** Each entry in the versions that the proxies tell. */
   get entries(): NodeRecord[][] {
+    const order: NodeRecord[][] = [];
     const versions = new Map<string, NodeRecord[]>();
-    let order: string[] = [];
-    const timeIn = (id: string) => timeOf(versions.get(id)![0]);
     for (const { entries } of this.#told.values()) {
-      const others = order.values();
-      const joined = new Set<string>();
-      let next = others.next();
-      const takeWhile = (isBefore: (id: string) => boolean) => {
-        for (; !next.done && isBefore(next.value); next = others.next()) joined.add(next.value);
-      };
+      let place = 0; // behind the proxy's entry before
       for (const [id, entry] of entries) {
         const known = versions.get(id);
-        takeWhile((other) => (known ? !joined.has(id) : timeIn(other) > timeOf(entry)));
-        joined.add(id);
-        versions.set(id, [...(known ?? []), entry]);
+        if (known) {
+          known.push(entry);
+          place = Math.max(place, order.indexOf(known, place) + 1);
+        } else {
+          while (place < order.length && timeOf(order[place][0]) > timeOf(entry)) place++;
+          const added = [entry];
+          versions.set(id, added);
+          order.splice(place++, 0, added);
+        }
       }
-      takeWhile(() => true);
-      order = [...joined];
     }
-    return order.map((id) => versions.get(id)!);
+    return order;
   }
 
   /** What only one of more proxies tells, once all have got equally far. */

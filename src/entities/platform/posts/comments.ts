@@ -6,11 +6,10 @@ import { legacy, type Action, type Api } from "../legacy";
 import { withoutThoseBehind } from "../node/behind";
 import { askEach, isTold, type Answer } from "../node/witnesses";
 import { asRecord, readNumber, readText, type NodeRecord } from "../nodeFields";
-import { getCachedPost } from "./postCache";
 import { commentOf, queuedActions } from "./queuedActions";
 import { signedAt } from "./signedWords";
 import { submit } from "./submit";
-import type { PostComment } from "./types";
+import type { Post, PostComment } from "./types";
 
 const PRIORITY = 2;
 /** Nearly all comments are known to two proxies. */
@@ -29,13 +28,11 @@ const bodyOf = ({ msg, message }: NodeRecord): string => [msg, message].find(isT
 function readMessage(record: NodeRecord): string {
   const msg = bodyOf(record);
   if (!isText(record.msg)) return msg;
-  if (msg.trim().startsWith("{")) {
-    try {
-      const inner = asRecord(JSON.parse(msg)).message;
-      if (typeof inner === "string") return inner;
-    } catch {
-      // a message that begins with a brace
-    }
+  try {
+    const inner = asRecord(JSON.parse(msg)).message;
+    if (isText(inner)) return inner;
+  } catch {
+    // an older one
   }
   return readText(msg);
 }
@@ -159,12 +156,7 @@ export function pendingComments(txid: string): PostComment[] {
 }
 
 /** True when the comment is on its way; else `onPostAction` tells why not. `seen` is the post as it was while somebody wrote. */
-export const submitComment = (
-  txid: string,
-  message: string,
-  parentId?: string,
-  seen = getCachedPost(txid),
-): Promise<boolean> =>
+export const submitComment = (txid: string, message: string, parentId?: string, seen?: Post | null): Promise<boolean> =>
   submit(
     { kind: "comment", txid, message },
     async (platform, address) => {

@@ -2,7 +2,7 @@
 import { onAccountChange } from "../accountChange";
 import { loadedPlatform, loadPlatform } from "../appInitializer";
 import { signedInAddress } from "../instance";
-import type { Action, Comment } from "../legacy";
+import type { Action, Comment, UpvoteShare } from "../legacy";
 
 type PostActionKind = "upvoteShare" | "comment";
 
@@ -19,11 +19,6 @@ export interface PostActionEvent {
   value?: number;
 }
 
-interface Rating {
-  share: { v: string };
-  value: { v: number };
-}
-
 const listeners = new Set<(event: PostActionEvent) => void>();
 /** What was last told of each action. */
 let told = new WeakMap<Action, PostActionEvent["status"]>();
@@ -32,7 +27,7 @@ let isFollowing = false;
 onAccountChange(() => (told = new WeakMap()));
 
 export const commentOf = (action: Action): Comment => action.object as unknown as Comment;
-export const ratingOf = (action: Action): Rating => action.object as unknown as Rating;
+export const ratingOf = (action: Action): UpvoteShare => action.object as unknown as UpvoteShare;
 
 /** Of the signed-in account, also those that wait for coins; none before the queue is there. */
 export function queuedActions(kind: PostActionKind): Action[] {
