@@ -13,7 +13,7 @@ import { forgetRecords } from "./registration/place";
 import { endRegistration, isRegistering } from "./registration/state";
 import { useUserStore } from "#entities/platform/profiles/index";
 import { leavers, MAX_SESSIONS } from "./sessions/index";
-import { activeKeys, rereadSessions, type AuthState } from "./state";
+import { activeKeys, rereadActiveAccount, type AuthState } from "./state";
 import { faultOf, type SecretFault } from "./typedSecret";
 import { wipeAccount, wipeSharedRecords } from "./wipeAccount";
 
@@ -35,10 +35,7 @@ function inTurn<T>(change: () => Promise<T>): Promise<T> {
 /** Makes a stored account the active one: from here on the platform acts in its name. */
 function activate(state: AuthState, account: AccountKeys): void {
   state.sessionManager.setActive(account.address);
-  rereadSessions(state);
-  state.userInfo.value = null;
-  state.keyState.value = "unknown";
-  state.isProfileUnclear.value = false;
+  rereadActiveAccount(state);
   actAs(account);
   useChatStore()
     .hydrateLocalAliasesEarly(account.address)
@@ -147,10 +144,7 @@ export const logout = (state: AuthState, chat: ChatStarter): Promise<void> =>
  */
 async function leave(state: AuthState, chat: ChatStarter, left: string): Promise<void> {
   const stopped = chat.stop(dropMediaCache);
-  rereadSessions(state);
-  state.userInfo.value = null;
-  state.keyState.value = "unknown";
-  state.isProfileUnclear.value = false;
+  rereadActiveAccount(state);
   if (isRegistering(state, left)) endRegistration(state);
   LegacyInstanceBridge.clearGlobalUser();
   forgetEncryptionKeys();
@@ -202,7 +196,7 @@ export const followOtherTabs = (state: AuthState, chat: ChatStarter): Promise<vo
       state.sessionManager.deactivate(left);
       return leave(state, chat, left);
     }
-    rereadSessions(state);
+    rereadActiveAccount(state);
     const account = activeKeys(state);
     if (account) activate(state, account); // the chat starts when this tab shows it
   });

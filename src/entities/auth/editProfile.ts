@@ -4,6 +4,7 @@ import { loadPlatform } from "#entities/platform/appInitializer";
 import type { EditUserDataResult } from "#entities/platform/profileEdit";
 import { textsOf, type ProfileTexts } from "#entities/platform/profileRecord";
 import { useUserStore } from "#entities/platform/profiles/index";
+import { allTexts } from "./profileTexts";
 import { activeKeys, type AuthState } from "./state";
 
 const LARGEST_AVATAR = 5 * 1024 * 1024;
@@ -22,14 +23,7 @@ export async function editUserData(auth: AuthState, fields: ProfileTexts): Promi
   }
   const shown = auth.userInfo.value;
   const current: ProfileTexts = published ? textsOf(published) : ((shown?.unconfirmed ? undefined : shown) ?? {}); // a newcomer has nothing else
-  const text = (field: keyof ProfileTexts) => fields[field] ?? current[field] ?? "";
-  const texts = {
-    name: text("name"),
-    about: text("about"),
-    image: text("image"),
-    site: text("site"),
-    language: text("language"),
-  };
+  const texts = allTexts({ ...current, ...fields });
   if (!texts.name.trim()) return { success: false, reason: "rejected", error: "profile has no name" };
   const keys = ownPublicKeys(privateKey);
   const result = await platform.editUserData(address, texts, keys, published);

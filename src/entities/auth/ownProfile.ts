@@ -5,21 +5,13 @@ import { loadPlatform } from "#entities/platform/appInitializer";
 import { LegacyInstanceBridge } from "#entities/platform/instance";
 import type { PlatformProfile } from "#entities/platform/legacy";
 import { useUserStore } from "#entities/platform/profiles/index";
+import { allTexts } from "./profileTexts";
 import { activeKeys, type AuthState, type OwnProfile } from "./state";
 
 /** Makes the platform act as this account: its requests are signed, its chain actions sent in its name. */
 export function actAs({ address, privateKey }: AccountKeys): void {
   LegacyInstanceBridge.setUserAddress(address);
   LegacyInstanceBridge.setUserGetKeyPairFc(() => KeyPairFactory.create(privateKey));
-}
-
-/** Takes over what the chain says of the account, unless another account has become active meanwhile. */
-function adoptProfile(state: AuthState, address: string, profile: PlatformProfile, isConfirmed: boolean): void {
-  if (state.activeAddress.value !== address) return;
-  state.userInfo.value = profile as OwnProfile;
-  const { name, about = "", image = "", site = "", language = "" } = profile;
-  if (isConfirmed && name)
-    useUserStore().setUser(address, { address, name, about, image, site, language, cachedAt: Date.now() });
 }
 
 const RETRY_MS = 15_000;
@@ -36,8 +28,12 @@ export async function fetchUserInfo(state: AuthState, { update = false } = {}): 
     const platform = await loadPlatform();
     await whenTorLetsThrough();
     if (state.activeAddress.value !== address) return;
-    const adopt = (profile: PlatformProfile) =>
-      adoptProfile(state, address, profile, !platform.getRawUserProfile(address)?.unconfirmed);
+    const adopt = (profile: PlatformProfile) => {
+      if (state.activeAddress.value !== address) return;
+      state.userInfo.value = profile as OwnProfile;
+      if (!profile.unconfirmed)
+        useUserStore().setUser(address, { address, ...allTexts(profile), cachedAt: Date.now() });
+    };
     await withTimeout(platform.initializeAndFetchUserData(address, adopt, { update }), 15_000, "fetchUserInfo");
     if (state.activeAddress.value !== address) return;
     state.isPlatformSilent.value = false;

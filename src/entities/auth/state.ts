@@ -56,10 +56,13 @@ export function createAuthState() {
 
 export type AuthState = ReturnType<typeof createAuthState>;
 
-/** To be called after every change of the session list. */
-export function rereadSessions(state: AuthState): void {
+/** Another account is the active one now, or none: what was known of the former goes. */
+export function rereadActiveAccount(state: AuthState): void {
   state.sessions.value = state.sessionManager.getSessions();
   state.activeAddress.value = state.sessionManager.getActiveAddress();
+  state.userInfo.value = null;
+  state.keyState.value = "unknown";
+  state.isProfileUnclear.value = false;
 }
 
 export function activeKeys(state: AuthState): AccountKeys | null {

@@ -1,9 +1,11 @@
 import type { Hcrypto } from "#entities/chat/crypto/index";
-import { useUserStore, type UserProfile } from "#entities/platform/profiles/index";
+import { useUserStore } from "#entities/platform/profiles/index";
 import { loadPlatform, type AppInitializer } from "#entities/platform/appInitializer";
 import { BlockchainSocketClient } from "#entities/platform/chainNotifications";
 import { sleep } from "#shared/lib/timeout";
+import { Timers } from "#shared/lib/timers";
 import { legacyAppConfig } from "#entities/platform/instance";
+import { allTexts } from "../profileTexts";
 
 const BLOCK_HEIGHT_INTERVAL_MS = 60_000;
 /** However often a proxy tells of it, the own profile is asked for once in so long. */
@@ -28,14 +30,6 @@ const announce = () => listeners.forEach((listener) => listener());
 const LOOK_AFTER_MS = [0, 3000, 15_000, 60_000];
 const looking = new Set<string>();
 
-const textsOf = ({ name = "", about = "", image = "", site = "", language = "" }: Partial<UserProfile>) => ({
-  name,
-  about,
-  image,
-  site,
-  language,
-});
-
 /** The chain tells of everybody's changes: those of strangers are no concern of this page. */
 async function reloadProfile(address: string, signal: AbortSignal): Promise<void> {
   const people = useUserStore();
@@ -45,15 +39,15 @@ async function reloadProfile(address: string, signal: AbortSignal): Promise<void
   try {
     const platform = await loadPlatform();
     if (!(await platform.people.hasMet(address))) return; // another account of this device has
-    const before = JSON.stringify(textsOf(platform.getUserData(address) ?? shown)); // after a reload only the latter is there
+    const before = JSON.stringify(allTexts(platform.getUserData(address) ?? shown)); // after a reload only the latter is there
     for (const pause of LOOK_AFTER_MS) {
       await sleep(pause);
       if (signal.aborted) return;
       await platform.loadUsersInfo([address], { update: true });
       const profile = platform.getUserData(address);
-      if (signal.aborted || !profile || JSON.stringify(textsOf(profile)) === before) continue;
+      if (signal.aborted || !profile || JSON.stringify(allTexts(profile)) === before) continue;
       const { unconfirmed } = profile;
-      return people.setUser(address, { address, ...textsOf(profile), unconfirmed, cachedAt: Date.now() });
+      return people.setUser(address, { address, ...allTexts(profile), unconfirmed, cachedAt: Date.now() });
     }
   } finally {
     looking.delete(address);
@@ -77,13 +71,9 @@ export function followChain(
     announce();
   };
   const fetchHeight = () => void platform.getBlockHeight().then(noticeBlock);
-  let ownProfileTimer: ReturnType<typeof setTimeout> | undefined;
-  const lookAtOwnProfile = () => {
-    ownProfileTimer = undefined;
-    onOwnProfileChange();
-  };
   fetchHeight();
-  const timer = setInterval(fetchHeight, BLOCK_HEIGHT_INTERVAL_MS);
+  const timers = new Timers();
+  timers.repeat("height", BLOCK_HEIGHT_INTERVAL_MS, fetchHeight);
 
   socket.start({
     address,
@@ -98,15 +88,16 @@ export function followChain(
         announce();
       },
       onUserInfo(changed) {
-        if (changed === address) return void (ownProfileTimer ??= setTimeout(lookAtOwnProfile, OWN_PROFILE_PAUSE_MS));
-        reloadProfile(changed, signal).catch((error: unknown) => console.warn("[auth] profile not reloaded:", error));
+        if (changed !== address)
+          reloadProfile(changed, signal).catch((error: unknown) => console.warn("[auth] profile not reloaded:", error));
+        else if (!timers.isRunning("own profile"))
+          timers.start("own profile", OWN_PROFILE_PAUSE_MS, onOwnProfileChange);
       },
     },
   });
 
   signal.addEventListener("abort", () => {
-    clearInterval(timer);
-    clearTimeout(ownProfileTimer);
+    timers.end();
     socket.stop();
     lastTransactionNode = undefined;
   });

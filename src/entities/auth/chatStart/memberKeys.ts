@@ -25,20 +25,18 @@ export async function correctMemberKeys(ids: string[], own?: MemberKeys): Promis
   return (await platform.people.hearLateWord(ids.map(addressFromMatrixId))) ? readMemberKeys(platform, ids, own) : [];
 }
 
+const keysIn = (list?: string): string[] => list?.split(",").filter(Boolean) ?? [];
+
 function readMemberKeys(platform: AppInitializer, ids: string[], own?: MemberKeys): MemberKeys[] {
-  const addresses = ids.map(addressFromMatrixId);
-  return ids.map((id, i) => {
-    const claims = platform.people
-      .keyClaims(addresses[i])
-      .map(({ id: number, k = "" }) => ({ keys: k.split(",").filter(Boolean), source: { id: number } }));
-    const profile = platform.getRawUserProfile(addresses[i]);
+  return ids.map((id) => {
+    const address = addressFromMatrixId(id);
+    const source = platform.getRawUserProfile(address) ?? undefined;
+    const told = platform.people.keyClaims(address);
+    const claims = told.map(({ id: number, k }) => ({ keys: keysIn(k), source: { id: number } }));
+    if (id !== own?.id) return { id, keys: keysIn(source?.k), ...(claims.length && { claims }), source };
     // who has no number at all is not registered: nobody could read what the account writes
-    if (id === own?.id) {
-      const named = claims.map(({ source }) => ({ source, keys: own.keys }));
-      const isRegistered = profile?.id !== undefined || claims.length > 0;
-      return { id, keys: isRegistered ? own.keys : [], claims: named, source: profile ?? undefined };
-    }
-    const keys = profile?.k?.split(",").filter(Boolean) ?? [];
-    return { id, keys, ...(claims.length && { claims }), source: profile ?? undefined };
+    const isRegistered = source?.id !== undefined || claims.length > 0;
+    const named = claims.map((claim) => ({ ...claim, keys: own.keys }));
+    return { id, keys: isRegistered ? own.keys : [], claims: named, source };
   });
 }

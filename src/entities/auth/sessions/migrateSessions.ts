@@ -1,21 +1,13 @@
 import { vaultIsPersistent } from "#shared/lib/vault";
-import { SessionManager, type AccountSession } from "./sessionManager";
+import { parse, SessionManager, type AccountSession } from "./sessionManager";
 
 const CLEAR_LIST = "kavro-chat:sessions";
 const SINGLE_ACCOUNT = "kavro-chat:auth";
 
-function read<T>(key: string): T | null {
-  try {
-    return JSON.parse(localStorage.getItem(key) ?? "null") as T | null;
-  } catch {
-    return null;
-  }
-}
-
 /** Earlier versions kept private keys in clear storage: moves them into protected storage. Does nothing the second time. */
 export async function migrateSessions(manager: SessionManager): Promise<void> {
-  const single = read<AccountSession>(SINGLE_ACCOUNT);
-  const list = read<AccountSession[]>(CLEAR_LIST);
+  const single = parse<AccountSession>(localStorage.getItem(SINGLE_ACCOUNT));
+  const list = parse<AccountSession[]>(localStorage.getItem(CLEAR_LIST));
   const old = Array.isArray(list) ? list : single ? [single] : [];
 
   let areKept = true;

@@ -14,7 +14,8 @@ export const MAX_SESSIONS = 5;
 const KEY_PREFIX = "account:";
 const ACTIVE_KEY = "kavro-chat:activeAccount";
 
-function parse<T>(json: string | null): T | null {
+/** Nothing for a text that is not JSON. */
+export function parse<T>(json: string | null): T | null {
   try {
     return json ? (JSON.parse(json) as T) : null;
   } catch {
