@@ -120,20 +120,20 @@ test("what was missed is asked for until a node answers, also by the next page",
   controls.dropSockets();
   ws.connected = {};
   const follower = { msg: "event", mesType: "subscribe", txid: "follower", addrFrom: boris.address };
-  controls.fail("getmissedinfo", { error: -5 }, 2);
+  controls.fail("getmissedinfo", { error: -5 }, 4); // twice, by both proxies
   controls.mine();
   await expect.poll(() => ws.connected).toEqual({ [alice.address]: true });
-  await expect.poll(() => callsOf("getmissedinfo")).toHaveLength(1);
+  await expect.poll(() => callsOf("getmissedinfo")).toHaveLength(2);
   await expect.poll(() => ws.loadingMissed).toBe(false);
   const height = controls.mine();
-  await expect.poll(() => callsOf("getmissedinfo")).toHaveLength(2);
+  await expect.poll(() => callsOf("getmissedinfo")).toHaveLength(4);
   await expect.poll(() => notifications.storage.block).toBe(height);
   expect(keptHeight()).toBe(known);
 
   controls.answer("getmissedinfo", [{ block: height + 1 }, follower]);
   controls.mine();
   await expect.poll(() => seen).toHaveLength(1);
-  expect(callsOf("getmissedinfo").map(({ body }) => body.parameters[1])).toEqual([known, known, known]);
+  expect(callsOf("getmissedinfo").map(({ body }) => body.parameters[1])).toEqual(Array(5).fill(known));
   await expect.poll(keptHeight).toBe(height + 1);
 });
 
@@ -180,16 +180,16 @@ test("a notice does without a post that can't be loaded, and the next ones come"
   const msg = JSON.stringify({ message: "Fine" });
   const txid = controls.publish(boris.address, "comment", { postid: post, msg });
   controls.mine();
-  controls.fail("getrawtransactionwithmessagebyid", { error: -5 });
+  controls.fail("getrawtransactionwithmessagebyid", { error: -5 }, 2);
   ws.messageHandler({ msg: "comment", reason: "answer", txid, posttxid: post, addrFrom: boris.address });
   await expect.poll(() => seen).toEqual(["B Boris e13338 Fine reply"]);
 
-  controls.fail("getrawtransactionwithmessagebyid", { error: -5 });
+  controls.fail("getrawtransactionwithmessagebyid", { error: -5 }, 2);
   const done = vi.fn();
   const rating = { msg: "event", mesType: "upvoteShare", posttxid: "gone", upvoteVal: 5, addrFrom: boris.address };
   ws.messageHandler(rating, done);
   await expect.poll(() => done.mock.calls).toHaveLength(1);
-  controls.fail("getmissedinfo", { error: -5 });
+  controls.fail("getmissedinfo", { error: -5 }, 2);
   controls.mine();
   await expect(ws.getMissed(true)).rejects.toMatchObject({ code: -5 });
   expect([seen.length, ws.loadingMissed]).toEqual([1, false]);

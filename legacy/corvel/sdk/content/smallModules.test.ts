@@ -26,7 +26,7 @@ test("collections are found by their ids and by their author; a failure is told"
   host.controls.answer("getprofilecollections", [record]);
   expect(await answerOf((done) => load.profile(boris.address, done))).toMatchObject([{ contents: [{ txid: "c1" }] }]);
   expect(lastParameters("getprofilecollections")).toEqual([0, "", 100, "", [], [], [], [], [], "", boris.address]);
-  host.controls.fail("getprofilecollections", { error: -32000 });
+  host.controls.fail("getprofilecollections", { error: -32000 }, 2);
   expect(await answerOf((done) => load.profile(alice.address, done))).toMatchObject([[], { code: -32000 }]);
 });
 

@@ -92,7 +92,7 @@ test("an author's feed begins with what is on its way; a failure is told and los
   action.setCompleted();
   expect(callsOf("getprofilefeed")[0].body.parameters.slice(-5)).toEqual(["", boris.address, "", "", "desc"]);
   vi.spyOn(console, "warn").mockImplementation(() => {});
-  host.controls.fail("getprofilefeed", { error: -32000 });
+  host.controls.fail("getprofilefeed", { error: -32000 }, 2);
   await expect(page(query, "getprofilefeed")).rejects.toMatchObject({ code: -32000 });
   expect(txids(await page(query, "getprofilefeed"))).toEqual(ids.slice(9, 19));
 });

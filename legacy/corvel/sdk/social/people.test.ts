@@ -29,7 +29,7 @@ test("profiles come by address, and a failure is told once", async () => {
   host.app.hsdk.clear.all("userInfo", boris.address);
   expect(await name()).toBe("Bob");
   vi.spyOn(console, "warn").mockImplementation(() => {});
-  host.controls.fail("getuserprofile", { error: -32000 }, 3);
+  host.controls.fail("getuserprofile", { error: -32000 }, 4);
   const answer = await answerOf((done) => sdk().users.getone(alice.address, done, true, true));
   expect(answer).toEqual([null, expect.objectContaining({ code: -32000 })]);
 });
@@ -102,7 +102,7 @@ test("people are found by their names, in whatever letters, and are not mixed up
   const names = ["index", "start", "boris", "free", "toString"];
   const owners = ["hvrasystem", "hvrasystem", boris.address, undefined, undefined];
   expect(await Promise.all(names.map(owner))).toEqual(owners);
-  host.controls.fail("getuseraddress", { error: -32000 }, 3);
+  host.controls.fail("getuseraddress", { error: -32000 }, 4);
   expect(await owner("free")).toBe(false);
 });
 

@@ -52,7 +52,7 @@ test("people are recommended who are like the one whom the user likes best", asy
   host.controls.answer("getrecommendedaccountbyaddress", [{ address: "P1" }]);
   expect(await recommended()).toEqual([[{ address: "P1" }]]);
   expect(callsOf("getrecommendedaccountbyaddress")[0].body.parameters).toEqual([boris.address, "", [], "en", 15]);
-  host.controls.fail("getrecommendedaccountbyaddress", { error: -32000 });
+  host.controls.fail("getrecommendedaccountbyaddress", { error: -32000 }, 2);
   expect(await recommended()).toEqual([[]]);
 });
 
@@ -69,7 +69,7 @@ test("whom the user follows is closer than others", async () => {
 });
 
 test("a cover that can't be published is explained, and its caller told once", async () => {
-  host.controls.fail("getaccountsetting", { error: -32000 }, 3);
+  host.controls.fail("getaccountsetting", { error: -32000 }, 4);
   const [error] = await answerOf((done) => sdk().users.setCover("https://images.example/1", done));
   expect(error).toMatchObject({ code: -32000 });
   expect(sitemessage).toHaveBeenCalledOnce();
