@@ -54,11 +54,14 @@ async function applyClearedAt(state: ChatState, roomId: string, clearedAt: numbe
   if (!kit || (clearedAt <= before && before === notToCome(before))) return;
   if (elsewhere) await kit.messages.moveUnsentAfter(roomId, clearedAt);
   kit.eventWriter.setClearedAtTs(roomId, clearedAt);
-  const [newest] = await kit.messages.getMessages(roomId, 1, undefined, clearedAt);
-  if (newest) {
-    await kit.rooms.updateRoom(roomId, { clearedAtTs: clearedAt });
-    await kit.rooms.updateLastMessage(newest, true);
-  } else await kit.rooms.clearHistory(roomId, clearedAt);
+  // at once: a message that came in between would be missing in the list
+  await kit.db.changeMessages(async () => {
+    const [newest] = await kit.messages.getMessages(roomId, 1, undefined, clearedAt);
+    if (newest) {
+      await kit.rooms.updateRoom(roomId, { clearedAtTs: clearedAt });
+      await kit.rooms.updateLastMessage(newest, true);
+    } else await kit.rooms.clearHistory(roomId, clearedAt);
+  });
   await kit.messages.purgeBeforeTimestamp(roomId, clearedAt);
 }
 
