@@ -31,7 +31,7 @@ const FOR_COINS = 200;
 
 export function fateOf({ confirmed, known, unknown, silent }: Word, concern: Concern): Fate {
   const { refusal, attempts, spendsCoins, isReturn } = concern;
-  const isAlone = unknown + silent > 0;
+  const isAlone = known + unknown + silent > confirmed;
   if (confirmed) return isAlone && attempts < (unknown || spendsCoins ? FOR_COINS : FOR_RECORDS) ? "open" : "arrived";
   if (known || refusal === undefined) return "open";
   const isSpent = MAY_BE_SPENT.includes(refusal);
