@@ -15,6 +15,9 @@ vi.spyOn(console, "warn").mockImplementation(() => {});
 afterEach(endAll);
 afterAll(() => server.close());
 
+const knowByName = (address: string, name: string) =>
+  useUserStore().setUser(address, { address, name, image: "", about: "", site: "", language: "" });
+
 it("finds people, opens the conversation with one, and lets no older search answer last", async () => {
   const [anna, ben, cara] = [await signIn(), await signIn(), await signIn()];
   setActivePinia(createPinia());
@@ -60,7 +63,7 @@ it("finds people, opens the conversation with one, and lets no older search answ
       (id) => id || chat.setActiveRoom(roomId),
       { flush: "sync" },
     );
-    useUserStore().setUser(cara.address, { ...hit(cara.address, "Cara"), about: "", site: "", language: "" });
+    knowByName(cara.address, "Cara");
     const other = await contacts.getOrCreateRoom(cara.address);
     expect(other).not.toBeNull();
     expect(chat.activeRoomId).toBe(roomId); // who has gone back to writing there meanwhile is not taken away
@@ -80,8 +83,7 @@ it("a new conversation is one of two, although the sync has told of half its roo
   setActivePinia(createPinia());
   await anna.run(async () => {
     const chat = useChatStore();
-    const profile = { address: ben.address, name: "Ben", image: "", about: "", site: "", language: "" };
-    useUserStore().setUser(ben.address, profile);
+    knowByName(ben.address, "Ben");
     const createRoom = anna.client.createRoom.bind(anna.client);
     vi.spyOn(anna.client, "createRoom").mockImplementationOnce(async (options) => {
       const made = await createRoom(options);
@@ -97,14 +99,7 @@ it("opens a conversation that was asked for while the page still connected", asy
   const [anna, ben] = [await signIn(), await signIn()];
   setActivePinia(createPinia());
   await anna.run(async () => {
-    useUserStore().setUser(ben.address, {
-      address: ben.address,
-      name: "Ben",
-      image: "",
-      about: "",
-      site: "",
-      language: "",
-    });
+    knowByName(ben.address, "Ben");
     const spies = [vi.spyOn(anna.client, "getUserId"), vi.spyOn(anna.client, "getSyncState")];
     for (const spy of spies) spy.mockReturnValue(null);
     const opening = useContacts().getOrCreateRoom(ben.address);
@@ -112,5 +107,26 @@ it("opens a conversation that was asked for while the page still connected", asy
     for (const spy of spies) spy.mockRestore();
     expect(await opening).toBe(useChatStore().activeRoomId);
     expect(await opening).toBeTruthy();
+  });
+});
+
+it("opens a new conversation with somebody whose former one is just being deleted", async () => {
+  const [anna, ben] = [await signIn(), await signIn()];
+  setActivePinia(createPinia());
+  await anna.run(async () => {
+    const { getOrCreateRoom } = useContacts();
+    knowByName(ben.address, "Ben");
+    const former = (await getOrCreateRoom(ben.address))!;
+    const leave = anna.client.leaveRoom.bind(anna.client);
+    vi.spyOn(anna.client, "leaveRoom").mockImplementationOnce(async (roomId) => {
+      await new Promise((done) => setTimeout(done, 200));
+      await leave(roomId);
+    });
+    const chat = useChatStore();
+    void chat.deleteChat(former);
+    const roomId = await getOrCreateRoom(ben.address);
+    expect([null, former]).not.toContain(roomId);
+    await until(() => anna.client.getRoom(former)?.getMyMembership() !== "join");
+    expect(chat.activeRoomId).toBe(roomId);
   });
 });

@@ -123,7 +123,9 @@ export function useContacts() {
     try {
       await whenConnected(chat.service, chat.ending);
       if (!(await chat.unblockPerson(address))) return null;
-      const roomId = await findOrCreateDirectRoom(chat.service, address, mayCreate);
+      const find = () => findOrCreateDirectRoom(chat.service, address, mayCreate);
+      let roomId = await find();
+      if (roomId && (await chat.leavingRooms.get(roomId))) roomId = await find(); // their former chat was just being deleted
       if (!roomId) return null;
       await listDirectRoom(roomId, address);
       open(roomId);

@@ -164,6 +164,7 @@ export const useChatStore = defineStore("chat", () => {
     deleteChat: op(leaving.deleteChat),
     removeRoom: op(removeRoom),
     clearDeletedRoom: op(leaving.clearDeletedRoom),
+    leavingRooms: state.leavingRooms,
     inviteAbsentPeer: op(inviteAbsentPeer),
     newerChatOf: op(newerChatOf),
 

@@ -94,8 +94,8 @@ const roomRefreshState = () => ({
   changedRoomIds: new Set<string>(),
   /** What the client has told of rooms and is not stored yet, by id. */
   unstoredRooms: new Map<string, RoomSyncInput>(),
-  /** Rooms being left: gone for the user, while the client still has them. */
-  leavingRoomIds: new Set<string>(),
+  /** Rooms being left, by id: gone for the user, while the client still has them. Resolves with false when that failed. */
+  leavingRooms: new Map<string, Promise<boolean>>(),
   /** A client has started, or the connection was broken: all rooms are to be read again. */
   isRefreshDue: ref(true),
   lastFullRefreshAt: ref(0),

@@ -23,7 +23,7 @@ export function removeRoomLocally(state: ChatState, roomId: string): void {
 function storeTombstone(state: ChatState, roomId: string, reason: DeleteReason): void {
   const again = () => {
     const room = state.service.getRoom(roomId);
-    const isBack = !!room && isListed(room) && !state.leavingRoomIds.has(roomId);
+    const isBack = !!room && isListed(room) && !state.leavingRooms.has(roomId);
     if (!isBack) storeTombstone(state, roomId, reason);
   };
   state.chatDbKitRef.value?.rooms.tombstoneRoom(roomId, reason).catch((error: unknown) => {
@@ -59,15 +59,25 @@ function forgetRoom(state: ChatState, roomId: string, isDeleted = false): void {
  * Takes a room out of the list at once and leaves it on the server. Should that fail, the user reads so and the room
  * is back.
  */
-export async function leaveGroup(
+export function leaveGroup(
   state: ChatState,
   roomId: string,
   reason: DeleteReason = "left",
   beforeLeaving?: () => Promise<void>,
 ): Promise<boolean> {
+  const leaving = leave(state, roomId, reason, beforeLeaving).finally(() => state.leavingRooms.delete(roomId));
+  state.leavingRooms.set(roomId, leaving);
+  return leaving;
+}
+
+async function leave(
+  state: ChatState,
+  roomId: string,
+  reason: DeleteReason,
+  beforeLeaving?: () => Promise<void>,
+): Promise<boolean> {
   const { service } = state;
   const room = roomOf(state, roomId);
-  state.leavingRoomIds.add(roomId);
   tombstoneAndRedirect(state, roomId, reason);
   try {
     await beforeLeaving?.();
@@ -80,8 +90,6 @@ export async function leaveGroup(
     if (room) await putBack(state, room);
     useToast().toast(translate("chat.leaveFailed"), "error");
     return false;
-  } finally {
-    state.leavingRoomIds.delete(roomId);
   }
 }
 
@@ -98,7 +106,7 @@ export const deleteChat = (state: ChatState, roomId: string): Promise<boolean> =
 
 /** Somebody else, or another device of the account, ended the membership. */
 export function handleKicked(state: ChatState, roomId: string, reason: DeleteReason = "kicked"): void {
-  if (state.leavingRoomIds.has(roomId)) return;
+  if (state.leavingRooms.has(roomId)) return;
   const room = roomOf(state, roomId);
   if (roomId === state.activeRoomId.value) {
     const name = room?.isGroup && !looksLikeHashName(room.name) ? room.name.replace(/^@/, "") : "";

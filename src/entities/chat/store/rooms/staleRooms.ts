@@ -67,7 +67,7 @@ export async function removeLeftRooms(state: ChatState): Promise<void> {
   const unknown = rows.filter(({ id, membership }) => membership === "join" && !service.getRoom(id));
   const { joined_rooms: joined } = await patiently(() => service.client!.getJoinedRooms(), state.ending.signal);
   state.ending.signal.throwIfAborted();
-  const isKnown = (id: string) => state.leavingRoomIds.has(id) || service.getRoom(id)?.getMyMembership() === "join";
+  const isKnown = (id: string) => state.leavingRooms.has(id) || service.getRoom(id)?.getMyMembership() === "join";
   const untold = joined.filter((id) => !isKnown(id));
   const asked = (await kit.db.syncState.get(UNTOLD))?.value as string[] | undefined;
   if (untold.some((id) => !asked?.includes(id))) service.hearAll();
