@@ -4,7 +4,7 @@ import { afterAll, afterEach, expect, it, vi } from "vitest";
 
 const { getDisplayName } = await import("./people/displayNames");
 const { setContactAlias } = await import("./people/contactAliases");
-const { clearHistory } = await import("./conversation/clearedHistory");
+const { clearedAtOf, clearHistory } = await import("./conversation/clearedHistory");
 const { shownRoom } = await import("./rooms/roomMirror");
 const { loadRoomMessages } = await import("./conversation/loadHistory");
 const { setActiveRoom } = await import("./conversation/openRoom");
@@ -123,6 +123,30 @@ it("loses no later message to a device that cleared with a clock far ahead", asy
   await until(() => lastWords(laptop) === "new");
   const phone = await signIn({ address: laptop.address, device: "-phone" });
   await until(() => lastWords(phone) === "new");
+});
+
+it("clears nothing that has come since, when it can put right a time to come only later", async () => {
+  const [laptop, ben] = [await signIn(), await signIn()];
+  const { room_id: roomId } = await laptop.client.createRoom({ name: "Garden", invite: [ben.userId] });
+  await ben.client.joinRoom(roomId);
+  const lastWords = () => shownRoom(laptop.state, roomId)?.lastMessage?.content;
+  const say = async (text: string) => {
+    await ben.client.sendText(roomId, text);
+    await until(() => lastWords() === text);
+  };
+  await say("old");
+  const isUpToDate = vi.spyOn(laptop.client, "isUpToDate").mockReturnValue(false);
+  const start = vi.spyOn(laptop.state.timers, "start");
+  const later = () => start.mock.calls.find(([key]) => key.startsWith("cleared time"));
+  await laptop.client.setRoomAccountData(roomId, "m.merelin.clear_history", { cleared_at_ts: Date.now() + 1e10 });
+  await until(later);
+  await say("new");
+  isUpToDate.mockRestore();
+  const [key, , goOn] = later()!;
+  laptop.state.timers.clear(key);
+  goOn();
+  await until(() => clearedAtOf(laptop.state, roomId));
+  expect(lastWords()).toBe("new");
 });
 
 it("marks a room as read for all devices, also one that was never opened here", async () => {

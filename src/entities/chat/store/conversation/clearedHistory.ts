@@ -69,17 +69,18 @@ async function applyClearedAt(state: ChatState, roomId: string, clearedAt: numbe
  * A time to come would swallow all messages until then. In its place the server is told the newest event's, by which all devices clear:
  * who cleared at once would do so again and again, until the server has taken it.
  */
-function putRight(state: ChatState, roomId: string): void {
+function putRight(state: ChatState, roomId: string, newest: number): void {
   const { service, timers } = state;
   const key = `cleared time to come ${roomId}`;
   if (timers.isRunning(key)) return;
   timers.start(key, TELL_AGAIN_MS, () => {
     const room = service.getRoom(roomId);
-    if (room) void syncClearedFromMatrix(state, [room]);
+    const cleared = room?.getAccountData(CLEAR_TYPE);
+    if (cleared) void handleRoomAccountData(state, cleared, room!, newest); // what has come since was not there to be cleared
   });
   if (!service.isUpToDate()) return; // what the client remembers may have been put right since
   service
-    .setRoomAccountData(roomId, CLEAR_TYPE, { cleared_at_ts: newestTimeIn(service.getRoom(roomId)) })
+    .setRoomAccountData(roomId, CLEAR_TYPE, { cleared_at_ts: newest })
     .catch((error: unknown) => console.warn("[chat-store] cleared time not put right:", roomId, error));
 }
 
@@ -87,13 +88,13 @@ function putRight(state: ChatState, roomId: string): void {
 export async function handleRoomAccountData(
   state: ChatState,
   event: Pick<MatrixEvent, "getType" | "getContent">,
-  room: Pick<Room, "roomId">,
+  { roomId }: Pick<Room, "roomId">,
+  newest = newestTimeIn(state.service.getRoom(roomId)),
 ): Promise<void> {
   if (event.getType() !== CLEAR_TYPE) return;
   const told: unknown = event.getContent().cleared_at_ts;
   if (typeof told !== "number") return;
-  const { roomId } = room;
-  if (told > Math.max(serverNow(), newestTimeIn(state.service.getRoom(roomId)))) return putRight(state, roomId);
+  if (told > Math.max(serverNow(), newest)) return putRight(state, roomId, newest);
   await applyClearedAt(state, roomId, told, true).catch((error: unknown) =>
     console.warn("[chat-store] history not cleared here:", roomId, error),
   );
