@@ -247,8 +247,14 @@ export class ClientOperations extends AccountOperations {
     await this.running.leave(roomId);
   }
 
+  /** The client keeps the room when an invitation back was quicker than the answer. */
   async forgetRoom(roomId: string): Promise<void> {
-    await this.running.forget(roomId, true);
+    const client = this.running;
+    const ownEntry = () => client.getRoom(roomId)?.getMember(client.getUserId()!)?.events.member;
+    const before = ownEntry();
+    await client.forget(roomId, false);
+    if (ownEntry() === before || client.getRoom(roomId)?.getMyMembership() !== "invite")
+      client.store.removeRoom(roomId);
   }
 
   async setRoomTopic(roomId: string, topic: string): Promise<void> {

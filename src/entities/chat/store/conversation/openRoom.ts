@@ -4,7 +4,7 @@ import { CLEAR_TYPE } from "#entities/chat/matrix/index";
 import { cancelRoomNotification } from "#shared/native/pushData";
 import { stateContent } from "../clientRoom";
 import { handleRoomAccountData } from "./clearedHistory";
-import { tombstoneAndRedirect } from "../members/leavingRooms";
+import { tombstoneAndRedirect } from "../members/goneRooms";
 import { loadProfilesForRoomIds } from "../people/memberNames";
 import { exitSelectionMode } from "./messageSelection";
 import { roomOf } from "../rooms/roomMirror";

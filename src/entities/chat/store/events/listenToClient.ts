@@ -2,7 +2,7 @@
 import type { MatrixEventHandlers, SyncStateName } from "#entities/chat/matrix/index";
 import { handleRoomAccountData } from "../conversation/clearedHistory";
 import { handleTimelineReset } from "../conversation/loadHistory";
-import { handleKicked } from "../members/leavingRooms";
+import { handleKicked } from "../members/goneRooms";
 import { forgetOpenness } from "../members/readersQuestion";
 import { checkPeerKeys } from "../members/peerKeys";
 import { noticeRoomRules } from "../members/roomRights";

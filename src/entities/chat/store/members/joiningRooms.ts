@@ -58,6 +58,7 @@ export async function joinRoomById(state: ChatState, roomId: string): Promise<Jo
   if (!isValidRoomId(roomId)) return failed("invalid_id");
   if (amBanned(state, roomId)) return failed("banned");
   const open = wishForRoom(state);
+  await state.leavingRooms.get(roomId); // the client would take us for a member still
   const isNew = state.service.getRoom(roomId)?.getMyMembership() !== "join";
   // the user has just read what the room says of itself
   const isOpen = isNew && (await peekRoom(state, roomId))?.isEncrypted === false;

@@ -9,7 +9,7 @@ import { yieldToEventLoop } from "#shared/lib/eventLoop";
 import { isListed, stateContent } from "../clientRoom";
 import { syncClearedFromMatrix } from "../conversation/clearedHistory";
 import { resumeInvitations } from "../members/groupInvitations";
-import { handleKicked } from "../members/leavingRooms";
+import { handleKicked } from "../members/goneRooms";
 import { syncAliasesFromMatrix } from "../people/contactAliases";
 import { collectMemberNames, loadProfilesForRoomIds } from "../people/memberNames";
 import { syncMutedRoomsFromMatrix } from "./pinnedAndMutedRooms";

@@ -17,7 +17,7 @@ const { ensureRoomsLoaded } = await import("./roomPrefetch");
 const { togglePinRoom } = await import("./pinnedAndMutedRooms");
 const { refreshRoomsNow } = await import("./refreshRooms");
 const { addRoom } = await import("./writeRooms");
-const { acceptInvite } = await import("../members/joiningRooms");
+const { acceptInvite, joinRoomById } = await import("../members/joiningRooms");
 const { markRoomAsRead } = await import("../reading/readMarkers");
 const { countPushedMessage, recountUnread, serverCountOf } = await import("./unreadCounts");
 const { newestTimeIn } = await import("../clientRoom");
@@ -361,6 +361,39 @@ it("an invitation back shows at once, although the disk is full", async () => {
   await until(() => anna.state.storedRoomMap.value.get(roomId)?.lastReadOutboundTs === 1);
   await until(() => anna.listed().length);
   storing.mockRestore();
+});
+
+it.each(["leave", "forget"])("an invitation back shows that is quicker than the answer to %s", async (request) => {
+  const [anna, ben] = [await signIn(), await signIn()];
+  const { room_id: roomId } = await ben.client.createRoom({ name: "Garden", invite: [anna.userId] });
+  await until(() => anna.listed().length);
+  await anna.run(() => acceptInvite(anna.state, roomId));
+  const { http } = anna.client.client!;
+  const ask = http.authedRequest.bind(http);
+  vi.spyOn(http, "authedRequest").mockImplementation(async (method, path, ...rest) => {
+    const answer = await ask(method, path, ...rest);
+    if (path.endsWith(request)) {
+      await ben.client.invite(roomId, anna.userId);
+      await until(() => anna.membershipOf(roomId) === "invite");
+      await sleep(500); // the list has been put in order since
+    }
+    return answer as never;
+  });
+  await anna.run(() => deleteChat(anna.state, roomId));
+  await until(() => anna.state.storedRoomMap.value.get(roomId)?.membership === "invite");
+});
+
+it("who joins a group again that is just being left stays in it", async () => {
+  const [anna, ben] = [await signIn(), await signIn()];
+  const { room_id: roomId } = await ben.client.createRoom({ name: "Garden", preset: "public_chat" as never });
+  await anna.run(() => joinRoomById(anna.state, roomId));
+  await until(() => anna.membershipOf(roomId) === "join");
+  server.controls.delay("/leave", 500);
+  void anna.run(() => leaveGroup(anna.state, roomId));
+  await anna.run(() => joinRoomById(anna.state, roomId));
+  expect((await anna.client.client!.getJoinedRooms()).joined_rooms).toEqual([roomId]);
+  await until(() => anna.listed().length);
+  expect(anna.state.activeRoomId.value).toBe(roomId);
 });
 
 it("what a push has told of counts once, before the sync brings it and after", async () => {

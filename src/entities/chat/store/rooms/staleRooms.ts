@@ -4,7 +4,7 @@ import { ACTIVE_ROOM_SAFETY_MS, ORPHAN_SYNC_SAFETY_MS } from "#entities/chat/db/
 import type { LocalRoom } from "#entities/chat/types";
 import { patiently } from "#entities/chat/matrix/index";
 import { readHistoryVisibility } from "../clientRoom";
-import { handleKicked } from "../members/leavingRooms";
+import { handleKicked } from "../members/goneRooms";
 import type { ChatState } from "../state";
 import { isStream } from "./sortedRooms";
 
