@@ -243,8 +243,10 @@ export class ClientOperations extends AccountOperations {
     await this.running.unban(roomId, userId);
   }
 
+  /** Goes on when the page closes: the user has seen the room vanish. The library's own way does not do that. */
   async leaveRoom(roomId: string): Promise<void> {
-    await this.running.leave(roomId);
+    const path = `/rooms/${encodeURIComponent(roomId)}/leave`;
+    await this.running.http.authedRequest(Method.Post, path, undefined, {}, { keepAlive: true });
   }
 
   /** The client keeps the room when an invitation back was quicker than the answer. */
