@@ -2,6 +2,7 @@ import "fake-indexeddb/auto";
 import { beforeEach, describe, expect, it, vi } from "vitest";
 import { ENCRYPTED_PLACEHOLDER, type LocalMessage, type LocalRoom } from "#entities/chat/types";
 import { localToMessage } from "./displayMessage";
+import { storeLinkPreview } from "./linkPreviews";
 import { incoming, ME, openTestDatabase, PEER, ROOM, undecrypted } from "./testSetup";
 
 let { db, messages, rooms, writer } = openTestDatabase();
@@ -291,6 +292,16 @@ describe("what changes a message", () => {
     const emptied = { ...replyTo, senderId: "", content: "", deleted: true };
     for (const id of ["$reply", "$late"]) expect((await stored(id)).replyTo).toEqual(emptied);
   });
+});
+
+it("shows no preview of a link that was taken out while the preview was on its way", async () => {
+  await writer.writeMessage(incoming({ eventId: "$m", content: "https://a.example" }));
+  const fetchPreview = async (url: string) => {
+    await writer.writeEdit(ROOM, { targetEventId: "$m", senderAddress: PEER, newContent: "no link" });
+    return { url };
+  };
+  await storeLinkPreview(db, fetchPreview, await stored("$m"));
+  expect((await stored("$m")).linkPreview).toBeUndefined();
 });
 
 it("counts each voter once, for the poll's own options, and lets only its sender end it", async () => {

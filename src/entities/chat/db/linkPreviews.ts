@@ -18,7 +18,9 @@ export async function storeLinkPreview(
   if (!url) return;
   try {
     const linkPreview = await fetchPreview(url);
-    if (linkPreview) await db.messages.where("clientId").equals(message.clientId).modify({ linkPreview });
+    if (!linkPreview) return;
+    const rows = db.messages.where("clientId").equals(message.clientId);
+    await rows.modify((row) => void (row.linkPreview = previewAfterEdit(linkPreview, row.content)));
   } catch {
     // no preview then
   }

@@ -19,6 +19,7 @@ import { lastReactionOf, refreshLast } from "./lastMessage";
 import type { Edit } from "./messageRepository";
 import { readMessageText } from "./messageText";
 import { withoutTakenBack } from "./ownReactions";
+import { operationsOf } from "./pendingOperations";
 import { noteTargets, targetOf } from "./reactionTargets";
 import { RoomPreviews } from "./roomPreviews";
 import { Stash } from "./stash";
@@ -179,9 +180,14 @@ export class MessageChanges extends RoomPreviews {
     });
   }
 
+  /** An own vote is not shown again once another one is on its way to the server. */
   async writeVote(vote: IncomingVote): Promise<void> {
-    const { roomId, pollEventId } = vote;
-    await this.changePoll(roomId, pollEventId, { vote }, (poll) => applyVoteToPollInfo(poll, vote));
+    const { roomId, pollEventId, optionId, isMine } = vote;
+    await this.db.changeMessages(async () => {
+      const unsent = roomId && isMine ? await operationsOf(this.db, roomId, "vote_poll") : [];
+      const isChanged = unsent.some(({ payload: to }) => to.pollEventId === pollEventId && to.optionId !== optionId);
+      if (!isChanged) await this.changePoll(roomId, pollEventId, { vote }, (poll) => applyVoteToPollInfo(poll, vote));
+    });
   }
 
   /** Only who asked can end a poll. */

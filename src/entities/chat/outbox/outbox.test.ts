@@ -3,8 +3,15 @@ import type { MatrixEvent } from "matrix-js-sdk";
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it, vi } from "vitest";
 import type { RoomCrypto } from "./chooseCrypto";
 
-const { applyVoteToPollInfo, ChatDatabase, localToMessage, MessageRepository, readMessageText, RoomRepository } =
-  await import("#entities/chat/db/index");
+const {
+  applyVoteToPollInfo,
+  ChatDatabase,
+  EventWriter,
+  localToMessage,
+  MessageRepository,
+  readMessageText,
+  RoomRepository,
+} = await import("#entities/chat/db/index");
 const { fetchMedia, getMatrixClientService, resetMatrixClientService } = await import("#entities/chat/matrix/index");
 const { mediaCacheKey, openMediaCache } = await import("#entities/chat/media/index");
 const { sleep } = await import("#shared/lib/timeout");
@@ -469,6 +476,9 @@ it("shows votes and the end of a poll at once, and takes them back when they are
   await submitVote(outbox, id, "opt-1");
   await submitVote(outbox, id, "opt-2");
   await submitPollEnd(outbox, id);
+  const first = { roomId, pollEventId: (await messages.getById(id))!.eventId!, voter: db.address, optionId: "opt-0" };
+  const writer = new EventWriter(db, messages, new RoomRepository(db));
+  await writer.writeVote({ ...first, isMine: true, votedAt: Date.now() }); // the sync tells of it only now
   expect(await shown()).toMatchObject({ votes: { "opt-2": [db.address] }, myVote: "opt-2", ended: true });
   server.controls.fail("/send/org.matrix.msc3381.poll", 403, "M_FORBIDDEN", 2);
   outbox.setOnline(true);
