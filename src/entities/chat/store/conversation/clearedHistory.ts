@@ -23,9 +23,10 @@ async function newestKnownTime(state: ChatState, roomId: string): Promise<number
   );
 }
 
-export async function clearHistory(state: ChatState, roomId: string): Promise<void> {
+/** `upTo` is given when the user has asked for it a while ago. */
+export async function clearHistory(state: ChatState, roomId: string, upTo?: number): Promise<void> {
   await state.chatDbKitRef.value?.eventWriter.flushWriteBuffer();
-  const clearedAt = notToCome(await newestKnownTime(state, roomId));
+  const clearedAt = notToCome(upTo ?? (await newestKnownTime(state, roomId)));
   if (!clearedAt) return; // there was nothing
   await applyClearedAt(state, roomId, clearedAt);
   await tellClearedAt(state, roomId);

@@ -39,13 +39,13 @@ export function tombstoneAndRedirect(state: ChatState, roomId: string, reason: D
  * The room is gone: so are its files, and what was typed or to be forwarded there. Its messages stay for a month, should it come back, but not
  * those of a chat that the user has deleted.
  */
-export function forgetRoom(state: ChatState, roomId: string, isDeleted = false): void {
+export function forgetRoom(state: ChatState, roomId: string, deletedUpTo?: number): void {
   doubtRoom(state, roomId);
   removeDraft(state.accountAddress.value, roomId);
   state.forwards.value = new Map([...state.forwards.value].filter(([id]) => id !== roomId));
   state.chatDbKitRef.value?.db.onForgotten?.(roomId);
-  if (isDeleted)
-    clearHistory(state, roomId).catch((error: unknown) =>
+  if (deletedUpTo)
+    clearHistory(state, roomId, deletedUpTo).catch((error: unknown) =>
       console.warn("[chat-store] deleted chat not emptied:", error),
     );
 }

@@ -2,6 +2,7 @@
 import type { DeleteReason, LocalRoom } from "#entities/chat/types";
 import { translate } from "#shared/i18n/index";
 import { useToast } from "#shared/lib/toast";
+import { newestTimeIn } from "../clientRoom";
 import { markRoomChanged, refreshRooms } from "../rooms/refreshRooms";
 import { roomOf, showRows } from "../rooms/roomMirror";
 import type { ChatState } from "../state";
@@ -34,11 +35,13 @@ async function leave(
 ): Promise<boolean> {
   const { service } = state;
   const room = roomOf(state, roomId);
+  // what somebody writes before the server has answered was not there to be deleted
+  const newest = Math.max(newestTimeIn(service.getRoom(roomId)), room?.lastMessageTimestamp ?? 0);
   tombstoneAndRedirect(state, roomId, reason);
   try {
     await beforeLeaving?.();
     await service.leaveRoom(roomId);
-    forgetRoom(state, roomId, reason === "removed");
+    forgetRoom(state, roomId, reason === "removed" ? newest : undefined);
     await service.forgetRoom(roomId).catch((error: unknown) => console.warn("[chat-store] not forgotten:", error));
     return true;
   } catch (error) {

@@ -323,7 +323,10 @@ it("a deleted chat comes back without what was written in it, on any device", as
   for (const { kit } of [anna, phone]) await until(() => kit.messages.getByEventId(old));
   await until(() => shownRoom(anna.state, roomId)?.lastMessage);
   anna.state.forwards.value = new Map([[roomId, { messages: [], withSender: true }]]);
-  expect(await anna.run(() => deleteChat(anna.state, roomId))).toBe(true);
+  server.controls.delay("/leave", 1000);
+  const leaving = anna.run(() => deleteChat(anna.state, roomId));
+  const meanwhile = await ben.client.sendText(roomId, "Still there?");
+  expect(await leaving).toBe(true);
   expect(anna.state.forwards.value.size).toBe(0);
   await until(async () => !(await anna.kit.messages.getByEventId(old))); // that she left may still come
 
@@ -335,6 +338,7 @@ it("a deleted chat comes back without what was written in it, on any device", as
     await until(() => kit.messages.getByEventId(later));
     await run(() => loadRoomMessages(state, roomId));
     await until(async () => !(await kit.messages.getByEventId(old)));
+    await until(() => kit.messages.getByEventId(meanwhile));
   }
 });
 
