@@ -176,6 +176,24 @@ test("a comment goes first, in one's own name; what is forwarded follows, also i
   expect(batches.slice(-2)).toEqual([expect.any(String), batches.at(-1)]); // texts wait for files that go with them
 });
 
+test("what is forwarded stays above the text until its file is fetched, and the next text waits for nothing", async () => {
+  let arrive!: (response: Response) => void;
+  vi.spyOn(window, "fetch").mockReturnValue(new Promise((resolve) => (arrive = resolve)));
+  const fileInfo = { name: "plan.pdf", type: "application/pdf", size: 4, url: "blob:plan" };
+  const message = messageOf({ id: "own", _key: "own", type: "file", content: "plan.pdf", fileInfo });
+  chat.setForwarding(GROUP, { messages: [message], withSender: true });
+  await button("Send").click();
+  await expect.element(page.getByText("Sending...")).toBeVisible();
+  expect(dispatchEvent(new Event("beforeunload", { cancelable: true }))).toBe(false);
+  await press("And this{Enter}");
+  await expect.poll(sent).toEqual(["And this"]);
+
+  arrive(new Response("plan"));
+  await expect.poll(sent).toEqual(["And this", "plan.pdf"]);
+  await expect.element(page.getByText("Sending...")).not.toBeInTheDocument();
+  expect(dispatchEvent(new Event("beforeunload", { cancelable: true }))).toBe(true);
+});
+
 test("a chosen member is mentioned by id, and all of it can be undone", async () => {
   await press("Hi{Enter}");
   await expect.poll(sent).toHaveLength(1);

@@ -1,3 +1,4 @@
+import { useEventListener } from "@vueuse/core";
 import { editText, forward, sendText, type TextOptions } from "#entities/chat/actions/index";
 import { useChatStore, type Forwarding } from "#entities/chat/store/index";
 import { useTranslator } from "#shared/i18n/index";
@@ -16,17 +17,21 @@ export function useSending() {
     forwarding: Forwarding,
   ): Promise<boolean> {
     const { messages, withSender } = forwarding;
-    chat.setForwarding(roomId);
+    const hasFiles = messages.some(({ fileInfo }) => fileInfo);
+    const sending = hasFiles ? { ...forwarding, isSending: true } : undefined;
+    chat.setForwarding(roomId, sending);
+    // only this page knows of them until they are fetched and stored
+    const letGo = useEventListener(window, "beforeunload", (event) => event.preventDefault());
     const isCommentSent = !comment || (await sendText(roomId, comment, options)); // first, and as one's own words
     const { succeeded, failed } = isCommentSent
       ? await forward(messages, roomId, { withSender })
       : { succeeded: 0, failed: messages.length };
-    if (failed && !succeeded) chat.setForwarding(roomId, forwarding);
+    letGo();
+    chat.setForwarding(roomId, failed && !succeeded ? forwarding : undefined, sending);
     if (failed && isCommentSent) {
-      const isMedia = messages.some(({ fileInfo }) => fileInfo);
       const text = succeeded
         ? t("forward.resultSummary", { succeeded, total: messages.length })
-        : t(isMedia ? "forward.mediaFailed" : "errors.send.unknown");
+        : t(hasFiles ? "forward.mediaFailed" : "errors.send.unknown");
       toast(text, "error", 5000);
     }
     return isCommentSent;
@@ -54,7 +59,8 @@ export function useSending() {
   /** The bar closes at once. False when the text was not stored, and has to be kept. */
   return async function send(roomId: string, text: string, options: TextOptions): Promise<boolean> {
     if (chat.editingMessage) return change(text);
-    if (!chat.replyingTo && chat.forwarding) return forwardWith(roomId, text, options, chat.forwarding);
+    if (!chat.replyingTo && chat.forwarding && !chat.forwarding.isSending)
+      return forwardWith(roomId, text, options, chat.forwarding);
     return answer(roomId, text, options);
   };
 }

@@ -12,6 +12,8 @@ export interface Forwarding {
   messages: readonly Forwardable[];
   /** Whether it says whose words they are. */
   withSender: boolean;
+  /** Its files are being fetched, which can take long. */
+  isSending?: boolean;
 }
 
 export function startForwarding(state: ChatState, messages: readonly DisplayMessage[]): void {
@@ -48,8 +50,9 @@ export function forwardInto(state: ChatState, roomId: string): void {
   setActiveRoom(state, roomId);
 }
 
-/** What waits in a room's composer from now on, if anything. */
-export function setForwarding(state: ChatState, roomId: string, forwarding?: Forwarding): void {
+/** What waits in a room's composer from now on, if anything. With `before`, only while that is still there. */
+export function setForwarding(state: ChatState, roomId: string, forwarding?: Forwarding, before?: Forwarding): void {
+  if (before && state.forwards.value.get(roomId) !== before) return;
   const forwards = new Map(state.forwards.value);
   if (forwarding) forwards.set(roomId, forwarding);
   else forwards.delete(roomId);
