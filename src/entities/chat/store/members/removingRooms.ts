@@ -78,11 +78,12 @@ async function removeGroup(state: ChatState, roomId: string): Promise<boolean> {
   return await leaveGroup(state, roomId, "removed");
 }
 
-/** The other person goes too, where the server allows it. */
+/** The other person goes too, where the account outranks them. */
 const removeConversation = (state: ChatState, roomId: string): Promise<boolean> =>
   leaveGroup(state, roomId, "removed", async () => {
+    const { canRemove } = roomRights(state, roomId);
     for (const { userId, membership } of state.service.getRoom(roomId)?.getMembers() ?? []) {
-      if (membership !== "join" || state.service.isMe(userId)) continue;
+      if (membership !== "join" || !canRemove(userId)) continue;
       await removeMember(state, roomId, userId, "kick").catch((error: unknown) =>
         console.warn("[chat-store] removeRoom: kick failed for", userId, error),
       );
