@@ -1,8 +1,16 @@
-import { ConditionKind, MatrixError, Method, PushRuleActionName, PushRuleKind, type IPushRule } from "matrix-js-sdk";
+import {
+  ConditionKind,
+  MatrixError,
+  MatrixEvent,
+  Method,
+  PushRuleActionName,
+  PushRuleKind,
+  retryNetworkOperation,
+  type IPushRule,
+} from "matrix-js-sdk";
 import { matrixId, matrixIdLocalPart } from "#shared/lib/chatIdentifiers";
 import { MediaOperations } from "./mediaOperations";
 import { untyped, type Content } from "./runningClient";
-import { ACCOUNT_DATA_TYPES } from "./syncFilter";
 
 const IGNORED = "m.ignored_user_list";
 const POLL_RULE = "m.merelin.poll";
@@ -68,11 +76,10 @@ export class AccountOperations extends MediaOperations {
     await this.running.setAvatarUrl(mxc);
   }
 
-  /** Resolves when the client's own copy has the new content, where the sync brings that type at all. */
+  /** The client's own copy has the new content then, however late the sync tells of it. */
   async setAccountData(type: string, content: Content): Promise<void> {
-    const client = untyped(this.running);
-    if (ACCOUNT_DATA_TYPES.includes(type)) await client.setAccountData(type, content);
-    else await client.setAccountDataRaw(type, content);
+    await retryNetworkOperation(5, () => untyped(this.running).setAccountDataRaw(type, content));
+    this.running.store.storeAccountDataEvents([new MatrixEvent({ type, content })]);
   }
 
   getAccountData(type: string): Content | null {

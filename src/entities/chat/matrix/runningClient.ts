@@ -5,7 +5,6 @@ export type Content = Record<string, unknown>;
 /** The library knows the standard's event types only; ours go through here. */
 interface UntypedClient {
   sendStateEvent(roomId: string, type: string, content: object, stateKey: string): Promise<{ event_id: string }>;
-  setAccountData(type: string, content: object): Promise<unknown>;
   setAccountDataRaw(type: string, content: object): Promise<unknown>;
   setRoomAccountData(roomId: string, type: string, content: object): Promise<unknown>;
   getAccountData(type: string): MatrixEvent | undefined;

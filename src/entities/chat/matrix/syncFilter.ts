@@ -8,7 +8,7 @@ export const SEALED_ALIASES_TYPE = "m.merelin.sealed_aliases";
 export const CLEAR_ALIASES_TYPE = "m.merelin.contact_aliases";
 
 /** Account data of other types never reaches the client. */
-export const ACCOUNT_DATA_TYPES = [
+const ACCOUNT_DATA_TYPES = [
   "m.fully_read",
   "m.tag",
   "m.ignored_user_list",

@@ -141,3 +141,12 @@ it("a blocked person stays away until a chat with them is opened", async () => {
   expect(await anna.run(() => unblockPerson(anna.state, ben.address))).toBe(true);
   expect(anna.client.isMatrixUserIgnored(ben.userId)).toBe(false);
 });
+
+it("somebody can be blocked, unblocked and blocked again, however late the sync tells of it", async () => {
+  const [anna, ben] = await signInAll(2);
+  server.controls.hang("/sync", Infinity);
+  for (const isIgnored of [true, false, true]) {
+    await anna.client.setIgnored(ben.userId, isIgnored);
+    expect(anna.client.isMatrixUserIgnored(ben.userId)).toBe(isIgnored);
+  }
+});
