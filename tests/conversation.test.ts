@@ -116,6 +116,11 @@ test.each(servers)("two people find each other and talk over $server", async ({ 
 
   await emil.context().setOffline(true);
   await conversation(emil).getByText("No network").waitFor();
+  await choose(emil, "Yes, I am here", "Edit");
+  await write(emil, "Yes, here I am");
+  await button(emil, /^Pinned Message.*Yes, here I am/).waitFor();
+  await choose(emil, "Yes, here I am", "Edit");
+  await write(emil, "Yes, I am here");
   await write(lotte, "Where did you go?");
   await message(lotte, "Where did you go?").getByRole("img", { name: "Sent" }).waitFor();
   for (const text of ["Into a tunnel", "And out again"]) await write(emil, text);

@@ -3,9 +3,13 @@ import { useChatStore } from "#entities/chat/store/index";
 import type { DisplayMessage } from "#entities/chat/types";
 
 /** Also for a text that is still on its way. False: it was deleted meanwhile. */
-export async function editText({ id, content }: DisplayMessage, text: string): Promise<boolean> {
+export async function editText({ roomId, id, content }: DisplayMessage, text: string): Promise<boolean> {
+  const chat = useChatStore();
   const changed = text.trim();
-  return !changed || changed === content || (await submitEdit(useChatStore().getDbKit().outbox, id, changed));
+  if (!changed || changed === content) return true;
+  const isStored = await submitEdit(chat.getDbKit().outbox, id, changed);
+  void chat.updatePinned(roomId, id);
+  return isStored;
 }
 
 /** Gives the reaction, or takes it back when it is there. Each person has one for a message: another one replaces it. */
@@ -25,7 +29,8 @@ export async function removeMessages(
   messages: readonly Pick<DisplayMessage, "roomId" | "id">[],
   forEveryone: boolean,
 ): Promise<void> {
-  const { db, eventWriter, messages: stored, outbox } = useChatStore().getDbKit();
+  const chat = useChatStore();
+  const { db, eventWriter, messages: stored, outbox } = chat.getDbKit();
   await db.changeMessages(async () => {
     for (const { roomId, id } of messages) {
       const eventId = (await stored.getById(id))?.eventId;
@@ -34,6 +39,7 @@ export async function removeMessages(
       if (isAsked) await outbox.enqueue("delete_message", roomId, { eventId });
     }
   });
+  for (const { roomId, id } of messages) void chat.updatePinned(roomId, id);
 }
 
 /** Takes back a message that is on its way, together with its file. */

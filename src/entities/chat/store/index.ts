@@ -233,6 +233,7 @@ export const useChatStore = defineStore("chat", () => {
     pinMessage: op(pins.pinMessage),
     unpinMessage: op(pins.unpinMessage),
     loadPinnedMessages: op(pins.loadPinnedMessages),
+    updatePinned: op(pins.updatePinned),
     cyclePinnedMessage: op(pins.cyclePinnedMessage),
 
     // what the user is doing with messages

@@ -37,7 +37,7 @@ export async function loadPinnedMessages(state: ChatState, roomId: string): Prom
   }
 }
 
-/** A message was edited or deleted; pinned, it is shown in two places. */
+/** A message was edited or deleted, here or elsewhere; pinned, it is shown in two places. */
 export async function updatePinned(state: ChatState, roomId: string, messageId: unknown): Promise<void> {
   if (state.pinnedMessages.value.some(({ id }) => id === messageId)) await loadPinnedMessages(state, roomId);
 }
