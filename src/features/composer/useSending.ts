@@ -27,7 +27,7 @@ export function useSending() {
       ? await forward(messages, roomId, { withSender })
       : { succeeded: 0, failed: messages.length };
     letGo();
-    chat.setForwarding(roomId, failed && !succeeded ? forwarding : undefined, sending);
+    if (sending || !succeeded) chat.setForwarding(roomId, succeeded ? undefined : forwarding, sending);
     if (failed && isCommentSent) {
       const text = succeeded
         ? t("forward.resultSummary", { succeeded, total: messages.length })
