@@ -1,5 +1,5 @@
 import { newCredentials, server, until } from "#entities/chat/matrix/testServer";
-import type { MatrixEvent } from "matrix-js-sdk";
+import { MatrixError, type MatrixEvent } from "matrix-js-sdk";
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it, vi } from "vitest";
 import type { RoomCrypto } from "./chooseCrypto";
 
@@ -184,6 +184,28 @@ describe("texts", () => {
     server.controls.fail("/send/m.room.message", 429, "M_LIMIT_EXCEEDED", 1);
     await until(isIdle);
     expect(finding).toHaveBeenCalledTimes(2); // the first try may still have got out
+  });
+
+  it("to one person do not wait until a long list for another is through, when the server takes few", async () => {
+    const service = getMatrixClientService();
+    const send = service.sendEncryptedText.bind(service);
+    let openAt = 0;
+    let work = Promise.resolve(); // whoever comes meanwhile hears later how long to wait
+    const sending = vi.spyOn(service, "sendEncryptedText").mockImplementation(async (...message) => {
+      const retry_after_ms = openAt - Date.now();
+      if (retry_after_ms <= 0) {
+        openAt = Date.now() + 600;
+        await (work = sleep(50));
+        return send(...message);
+      }
+      await work;
+      throw new MatrixError({ errcode: "M_LIMIT_EXCEEDED", retry_after_ms }, 429);
+    });
+    for (const text of ["1", "2", "3", "4", "5", "6"]) await write(text);
+    await write("elsewhere", otherRoomId);
+    await until(() => textsIn(otherRoomId).length);
+    expect(textsIn().length).toBeLessThan(4);
+    sending.mockRestore();
   });
 
   it("go on where a closed page left them, although the clock was put back since", async () => {

@@ -42,6 +42,8 @@ const START_CHECK_MS = 50;
 const DECLINED = "declined";
 /** A disk that is full may have room again in a moment. */
 const STORE_AGAIN_MS = 1000;
+/** Where the server takes few, whoever was turned away before is first when it takes the next: a long list holds up no other chat. */
+const NEWCOMER_MS = 500;
 /** When the server does not say how much. */
 const MAX_FILE_BYTES = 100 * 1024 ** 2;
 
@@ -383,7 +385,8 @@ export class Outbox implements OutboxData {
     const status = isUpload ? "uploading" : "pending";
     const pause = pauseWithoutBlame(error, this.service.getSyncState());
     if (pause) {
-      await this.db.pendingOps.update(op.id!, { status, nextAttemptAt: now + pause, isUnsent: !op.lastAttemptAt });
+      const nextAttemptAt = now + pause + (op.isUnsent ? 0 : NEWCOMER_MS);
+      await this.db.pendingOps.update(op.id!, { status, nextAttemptAt, isUnsent: !op.lastAttemptAt });
       return;
     }
     const retries = op.retries + 1;
