@@ -10,6 +10,7 @@ import { deleteChatDb, initChatDb } from "#entities/chat/kit/index";
 import { getMatrixClientService } from "#entities/chat/matrix/index";
 import { leaveChat, useChatStore } from "#entities/chat/store/index";
 import type { DisplayMessage, DisplayRoom } from "#entities/chat/types";
+import { settings } from "#shared/config/settings";
 import { handleBackButton } from "#shared/lib/backButton";
 import { hexEncodeName } from "#shared/lib/hexName";
 import MessageComposer from "./MessageComposer.vue";
@@ -75,6 +76,7 @@ afterEach(async () => {
   leaveChat();
   await deleteChatDb();
   localStorage.clear();
+  vi.restoreAllMocks();
 });
 
 const field = page.getByRole("textbox", { name: "Message" });
@@ -176,9 +178,13 @@ test("a comment goes first, in one's own name; what is forwarded follows, also i
   expect(batches.slice(-2)).toEqual([expect.any(String), batches.at(-1)]); // texts wait for files that go with them
 });
 
+/** The rest of the web can't be reached. */
+const answerWeb = (answers: Record<string, Response | Promise<Response>>) =>
+  vi.spyOn(window, "fetch").mockImplementation(async (url) => answers[`${url}`.split("?")[0]] ?? Response.error());
+
 test("what is forwarded stays above the text until its file is fetched, and the next text waits for nothing", async () => {
-  let arrive!: (response: Response) => void;
-  vi.spyOn(window, "fetch").mockReturnValue(new Promise((resolve) => (arrive = resolve)));
+  const file = Promise.withResolvers<Response>();
+  answerWeb({ "blob:plan": file.promise });
   const fileInfo = { name: "plan.pdf", type: "application/pdf", size: 4, url: "blob:plan" };
   const message = messageOf({ id: "own", _key: "own", type: "file", content: "plan.pdf", fileInfo });
   chat.setForwarding(GROUP, { messages: [message], withSender: true });
@@ -188,10 +194,27 @@ test("what is forwarded stays above the text until its file is fetched, and the 
   await press("And this{Enter}");
   await expect.poll(sent).toEqual(["And this"]);
 
-  arrive(new Response("plan"));
+  file.resolve(new Response("plan"));
   await expect.poll(sent).toEqual(["And this", "plan.pdf"]);
   await expect.element(page.getByText("Sending...")).not.toBeInTheDocument();
   expect(dispatchEvent(new Event("beforeunload", { cancelable: true }))).toBe(true);
+});
+
+test("a picture from the web shows as being sent until it is there", async () => {
+  Object.assign(settings, { gifService: "gifs.test", gifServiceKey: "key" });
+  const data = [{ id: 1, title: "Cat", file: { md: { gif: { url: "https://gifs.test/cat.gif" } } } }];
+  const picture = Promise.withResolvers<Response>();
+  answerWeb({
+    "https://gifs.test/api/v1/key/gifs/trending": Response.json({ data: { data } }),
+    "https://gifs.test/cat.gif": picture.promise,
+  });
+  await button("Emoji").click();
+  await page.getByRole("tab", { name: "GIF" }).click();
+  await button("Cat").click();
+  await expect.element(page.getByText("Sending...")).toBeVisible();
+  picture.resolve(new Response("GIF89a"));
+  await expect.poll(sent).toEqual(["Cat"]);
+  await expect.element(page.getByText("Sending...")).not.toBeInTheDocument();
 });
 
 test("a chosen member is mentioned by id, and all of it can be undone", async () => {
