@@ -130,3 +130,23 @@ it("opens a new conversation with somebody whose former one is just being delete
     expect(chat.activeRoomId).toBe(roomId);
   });
 });
+
+it("accepts the invitation back when the former conversation is just being deleted, however late the sync tells", async () => {
+  const [anna, ben] = [await signIn(), await signIn()];
+  setActivePinia(createPinia());
+  await anna.run(async () => {
+    const { getOrCreateRoom } = useContacts();
+    knowByName(ben.address, "Ben");
+    const former = (await getOrCreateRoom(ben.address))!;
+    await until(() => anna.membershipOf(former) === "join" && ben.membershipOf(former) === "invite");
+    await ben.client.joinRoom(former);
+    server.controls.delay("/joined_rooms", 1500, 2); // by which the sync makes sure that she has left
+    server.controls.delay("/forget", 1000);
+    void useChatStore().deleteChat(former);
+    const opening = getOrCreateRoom(ben.address);
+    await until(() => ben.client.getRoom(former)?.getMember(anna.userId)?.membership === "leave");
+    await ben.client.invite(former, anna.userId);
+    expect(await opening).toBe(former);
+    expect((await anna.client.client!.getJoinedRooms()).joined_rooms).toEqual([former]);
+  });
+});

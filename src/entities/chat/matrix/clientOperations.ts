@@ -243,20 +243,28 @@ export class ClientOperations extends AccountOperations {
     await this.running.unban(roomId, userId);
   }
 
-  /** Goes on when the page closes: the user has seen the room vanish. The library's own way does not do that. */
-  async leaveRoom(roomId: string): Promise<void> {
-    const path = `/rooms/${encodeURIComponent(roomId)}/leave`;
-    await this.running.http.authedRequest(Method.Post, path, undefined, {}, { keepAlive: true });
+  /**
+   * The client no longer knows the room then, however late the sync tells of the end. It keeps an invitation back that was
+   * quicker than the answer.
+   */
+  private async end(roomId: string, request: () => Promise<unknown>): Promise<void> {
+    const { store } = this.running;
+    const ownEntry = () => this.getRoom(roomId)?.getMember(this.getUserId()!)?.events.member;
+    const before = ownEntry();
+    await request();
+    if (ownEntry() === before || this.getRoom(roomId)?.getMyMembership() === "leave") store.removeRoom(roomId);
   }
 
-  /** The client keeps the room when an invitation back was quicker than the answer. */
-  async forgetRoom(roomId: string): Promise<void> {
-    const client = this.running;
-    const ownEntry = () => client.getRoom(roomId)?.getMember(client.getUserId()!)?.events.member;
-    const before = ownEntry();
-    await client.forget(roomId, false);
-    if (ownEntry() === before || client.getRoom(roomId)?.getMyMembership() !== "invite")
-      client.store.removeRoom(roomId);
+  /** Goes on when the page closes: the user has seen the room vanish. The library's own way does not do that. */
+  leaveRoom(roomId: string): Promise<void> {
+    const path = `/rooms/${encodeURIComponent(roomId)}/leave`;
+    return this.end(roomId, () =>
+      this.running.http.authedRequest(Method.Post, path, undefined, {}, { keepAlive: true }),
+    );
+  }
+
+  forgetRoom(roomId: string): Promise<void> {
+    return this.end(roomId, () => this.running.forget(roomId, false));
   }
 
   async setRoomTopic(roomId: string, topic: string): Promise<void> {
