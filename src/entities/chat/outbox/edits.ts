@@ -11,6 +11,14 @@ export async function submitEdit(outbox: OutboxData, id: string, newContent: str
     const message = await messages.getById(id);
     if (!message || isDeletedMessage(message)) return false;
     const linkPreview = previewAfterEdit(message.linkPreview, newContent);
+    const waiting = await queue.waiting(message.roomId, "send_message");
+    const own = waiting.find(({ clientId }) => clientId === message.clientId);
+    if (own && (own.isUnsent || !own.lastAttemptAt)) {
+      // nobody has to read the words that were corrected
+      await db.pendingOps.update(own.id!, { payload: { ...own.payload, content: newContent } });
+      await change(outbox, message, { content: newContent, linkPreview });
+      return true;
+    }
     const version = message.version + 1;
     const untoldEdits = [...(message.untoldEdits ?? []), newContent];
     const shown = { content: newContent, edited: true, version, linkPreview, editFailed: undefined };

@@ -311,6 +311,7 @@ it("names a message that was not sent yet by the event id it gets", async () => 
   const question = await write("question");
   const payload = { content: "answer", replyToEventId: question.clientId };
   await outbox.submit({ roomId, senderId: "me", content: "answer" }, "send_message", payload);
+  await db.pendingOps.toCollection().modify({ lastAttemptAt: Date.now() }); // it may have got out
   await submitEdit(outbox, question.clientId, "better question");
   outbox.setOnline(true);
   await until(() => arrived.filter((event) => event.getType() === "m.room.message").length === 3);
@@ -319,6 +320,18 @@ it("names a message that was not sent yet by the event id it gets", async () => 
   expect(atob(sent.body)).toBe("question");
   expect(answer["m.relates_to"]).toEqual({ "m.in_reply_to": { event_id: eventId } });
   expect(edit["m.relates_to"]).toEqual({ rel_type: "m.replace", event_id: eventId });
+});
+
+it("a text that is corrected before it has left goes out as corrected, and as nothing else", async () => {
+  outbox.setOnline(false);
+  const { clientId } = await write("see you at fife");
+  await submitEdit(outbox, clientId, "see you at five");
+  outbox.setOnline(true);
+  await until(isIdle);
+  await until(() => arrived.length);
+  expect(textsIn()).toEqual(["see you at five"]);
+  const shown = await messages.getByClientId(clientId);
+  expect([shown?.content, shown?.edited]).toEqual(["see you at five", undefined]);
 });
 
 it("shows a message again when its deletion is refused, and leaves others its newest wording; else they keep none", async () => {
