@@ -21,7 +21,7 @@ const isUnknownTransaction = (failure: unknown) => UNKNOWN_TRANSACTION.includes(
  * How many nodes have the transaction, have it in a block, don't know it, and could not be asked; and the proxies of those that have it.
  * Where the asker's address is given, a node that is far behind counts as silent when it denies what another has.
  */
-export async function lookUpWide(api: NodeClient, txid: string, address?: string) {
+export async function lookUpWide(api: NodeClient, txid: string, address?: string | null) {
   const asked = await api.rpcwide("getrawtransaction", [txid, 1]);
   const answers = Object.entries(asked).map(([proxy, answer]) => ({ proxy, answer }));
   const known = answers.filter(({ answer }) => answer.data?.txid === txid);

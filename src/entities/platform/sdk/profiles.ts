@@ -341,9 +341,9 @@ export class Profiles {
     this.#learn(cache, address, said, agreedBy(said, print) ? unixTime() - TAKES : undefined);
   }
 
-  /** Who has just registered, or edited the own profile, must not wait for a node that catches up. */
+  /** Who has just registered, or edited a profile, must not wait for a node that catches up. */
   async #countable(answers: Answer<Map<string, RawProfile>>[], owner: string) {
-    const said = new Set(answers.map(({ answer }) => print(answer.get(owner) ?? null)));
+    const said = new Set(answers.map(({ answer }) => [...answer.values()].map(print).toSorted().join()));
     return said.size > 1 ? withoutThoseBehind(this.#api, owner, answers) : answers;
   }
 

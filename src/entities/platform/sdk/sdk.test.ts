@@ -69,10 +69,13 @@ test("who is paid has no name while the proxies differ about it", async () => {
 test.each([
   ["has not heard of them", []],
   ["gives no list", "none"],
+  ["is far behind and knows them by an earlier name", ([profile]: object[]) => [{ ...profile, n: "Bob" }]],
 ])("somebody new is found although one proxy %s", async (_case, answer) => {
   await api.set.current(api.get.proxies()[0].id);
   platform.controls.lie(0, "getuserprofile", answer);
+  platform.controls.lie(0, "getmissedinfo", [{ time: 1 }]);
   await sdk.userInfo.load([people[1]]);
+  await sdk.userInfo.compare([people[1]]);
   expect(sdk.userInfo.get(people[1])?.name).toBe("Boris");
 });
 

@@ -13,6 +13,8 @@ const COIN = 1e8;
 const { publicKey } = bitcoin.ECPair.fromPrivateKey(new Uint8Array(32).fill(9));
 const to = bitcoin.payments.p2pkh({ pubkey: publicKey }).address!;
 const honest = (_method: string, call: () => unknown) => call();
+const farBehind: typeof honest = (method, call) =>
+  method === "getmissedinfo" ? [{ time: 1 }] : method === "getnodeinfo" ? call() : Promise.reject({ code: -5 });
 
 async function pay() {
   fund(5);
@@ -26,6 +28,7 @@ test.each<[string, unknown, typeof honest | undefined]>([
   ["both have it", { isMined: true }, honest],
   ["the other doesn't know it", "unclear", () => Promise.reject({ code: -5 })],
   ["the other is silent", { isMined: false }, disconnected],
+  ["the other is far behind", { isMined: false }, farBehind],
   ["there is no other", { isMined: true }, undefined],
 ])("a payment: %s", async (_case, expected, answer) => {
   const { txId } = await pay();

@@ -38,7 +38,7 @@ export async function findTransaction(
   asked: Actions | Promise<Actions> = readyActions(),
 ): Promise<PaidTransaction | "unclear" | null> {
   const actions = await asked;
-  const { known, confirmed, unknown, silent } = await lookUpWide(actions.api, txId);
+  const { known, confirmed, unknown, silent } = await lookUpWide(actions.api, txId, actions.app.user.address.value);
   if (!known && !unknown) throw new Error("no node has answered");
   if (unknown) return known || silent || isFollowed(actions, txId) ? "unclear" : null;
   const payments = await actions.provenOutputs.payments(txId);
