@@ -54,7 +54,7 @@ export interface IncomingEdit {
 export class MessageChanges extends RoomPreviews {
   private readonly early = new EarlyChanges(this.db);
   /** Taken-back events, with the room in which that was said. */
-  protected readonly redacted = new Stash<string>();
+  readonly redacted = new Stash<string>();
 
   /** To be called once these messages are stored. */
   protected async applyEarlyChanges(messages: readonly { roomId: string; eventId: string }[]): Promise<void> {

@@ -456,8 +456,10 @@ describe("reactions", () => {
     expect(await reactionsOf(id)).toEqual(["😮"]);
   });
 
-  it("can be taken back while they are on their way", async () => {
+  it("can be taken back while they are on their way, and don't come back with a late sync", async () => {
     const id = await sent("nice");
+    const writer = new EventWriter(db, messages, new RoomRepository(db));
+    outbox.afterRemoval = (room, eventId) => writer.redacted.put(eventId, room);
     server.controls.delay("/send/m.reaction", 300, 1);
     await toggleReaction(outbox, id, "👍");
     await until(async () => (await db.pendingOps.where("status").equals("syncing").count()) === 1);
@@ -466,6 +468,9 @@ describe("reactions", () => {
     await until(isIdle);
     await until(() => arrived.some((event) => event.getType() === "m.room.redaction"));
     expect(atServer()).toEqual([]);
+    const eventId = arrived.find((event) => event.getType() === "m.reaction")!.getId()!;
+    await writer.writeReaction({ eventId, targetEventId: id, emoji: "👍", senderAddress: db.address, isMine: true });
+    expect(await reactionsOf(id)).toEqual([]);
   });
 
   it("stay taken back on another device, although the answer to the first try was lost", async () => {
@@ -505,15 +510,24 @@ it("shows votes and the end of a poll at once, and takes them back when they are
   await until(isIdle);
   const shown = async () => (await messages.getById(id))!.pollInfo!;
 
+  const writer = new EventWriter(db, messages, new RoomRepository(db));
+  const { eventId } = (await messages.getById(id))!;
+  /** The sync tells of a vote. */
+  const tell = (optionId: string, votedAt: number) =>
+    writer.writeVote({ roomId, pollEventId: eventId!, voter: db.address, optionId, isMine: true, votedAt });
+
+  await submitVote(outbox, id, "opt-1");
+  await until(isIdle);
+  const votedAt = Date.now();
   await submitVote(outbox, id, "opt-0");
   await until(isIdle);
+  await tell("opt-1", votedAt);
+  expect((await shown()).myVote).toBe("opt-0");
   outbox.setOnline(false);
   await submitVote(outbox, id, "opt-1");
   await submitVote(outbox, id, "opt-2");
   await submitPollEnd(outbox, id);
-  const first = { roomId, pollEventId: (await messages.getById(id))!.eventId!, voter: db.address, optionId: "opt-0" };
-  const writer = new EventWriter(db, messages, new RoomRepository(db));
-  await writer.writeVote({ ...first, isMine: true, votedAt: Date.now() }); // the sync tells of it only now
+  await tell("opt-0", Date.now());
   expect(await shown()).toMatchObject({ votes: { "opt-2": [db.address] }, myVote: "opt-2", ended: true });
   server.controls.fail("/send/org.matrix.msc3381.poll", 403, "M_FORBIDDEN", 2);
   outbox.setOnline(true);
@@ -522,8 +536,8 @@ it("shows votes and the end of a poll at once, and takes them back when they are
   expect({ votes, myVote, ended }).toEqual({ votes: { "opt-0": [db.address] }, myVote: "opt-0", ended: undefined });
   const answers = () =>
     arrived.flatMap((event) => event.getContent()["org.matrix.msc3381.poll.response"]?.answers ?? []);
-  await until(() => answers().length);
-  expect(answers()).toEqual(["opt-0"]);
+  await until(() => answers().length > 1);
+  expect(answers()).toEqual(["opt-1", "opt-0"]);
 });
 
 it("a vote that was given while the clock ran ahead hides no later one from another device", async () => {

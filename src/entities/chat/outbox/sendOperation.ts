@@ -18,12 +18,14 @@ import { confirmReaction, undoReaction } from "./reactions";
 import { checkReaders, chooseCrypto, type GetRoomCrypto } from "./chooseCrypto";
 import { isRefusal } from "./sendFailures";
 import type { UploadedAttachment } from "./uploadFile";
+import { confirmVote } from "./votes";
 
 export interface Sender extends OutboxData {
   /** Of the account that wrote: another one may be active by the time that something is sent. */
   service: MatrixClientService;
   getRoomCrypto: GetRoomCrypto;
   beforeSending?: (roomId: string) => Promise<void>;
+  afterRemoval?: (roomId: string, reactionEventId: string) => void;
 }
 
 /** Encryption and sending together. Sending again is safe: the transaction id stays the same. */
@@ -67,8 +69,9 @@ async function sendWithoutFile(sender: Sender, op: PendingOp): Promise<void> {
       return sendReaction(sender, op);
     case "remove_reaction":
       // Without an id it never got out.
-      if (op.payload.reactionEventId.startsWith("$")) await service.redactEvent(roomId, op.payload.reactionEventId);
-      return;
+      if (!op.payload.reactionEventId.startsWith("$")) return;
+      await service.redactEvent(roomId, op.payload.reactionEventId);
+      return sender.afterRemoval?.(roomId, op.payload.reactionEventId);
     case "send_poll": {
       const content = contents.pollContent(op.payload.question, op.payload.options);
       return sender.messages.confirmSent(clientId, await service.sendPollStart(roomId, content, clientId));
@@ -76,7 +79,7 @@ async function sendWithoutFile(sender: Sender, op: PendingOp): Promise<void> {
     case "vote_poll": {
       const pollEventId = await knownEventId(sender, op.payload.pollEventId);
       await service.sendPollResponse(roomId, contents.voteContent(pollEventId, op.payload.optionId), clientId);
-      return;
+      return confirmVote(sender, op);
     }
     case "end_poll":
       await service.sendPollEnd(roomId, contents.pollEndContent(op.payload.pollEventId), clientId);

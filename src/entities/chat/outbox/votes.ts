@@ -1,5 +1,6 @@
 /** Own votes and the end of own polls: shown at once, and undone when the home server refuses them. */
 import { applyVoteToPollInfo, removeOwnVote, type OperationOf } from "#entities/chat/db/index";
+import { serverNow } from "#entities/chat/matrix/index";
 import type { PollInfo } from "#entities/chat/types";
 import type { OutboxData } from "./operationQueue";
 
@@ -30,6 +31,16 @@ export async function submitVote({ db, messages, queue }: OutboxData, id: string
     const vote = isBack ? previous : { optionId, votedAt: (current?.votedAt ?? 0) + 1 };
     await messages.updatePollInfo(eventId, withVote(pollInfo, db.address, vote));
     if (!isBack) await queue.add(roomId, { type: "vote_poll", payload: { pollEventId: eventId, optionId, previous } });
+  });
+}
+
+/** The server has it: of earlier ones the sync may tell only now. */
+export async function confirmVote({ db, messages }: OutboxData, op: OperationOf<"vote_poll">): Promise<void> {
+  const { pollEventId, optionId } = op.payload;
+  await db.changeMessages(async () => {
+    const poll = (await messages.getByEventId(pollEventId))?.pollInfo;
+    if (poll && voteOf(poll, db.address)?.optionId === optionId)
+      await messages.updatePollInfo(pollEventId, withVote(poll, db.address, { optionId, votedAt: serverNow() }));
   });
 }
 
