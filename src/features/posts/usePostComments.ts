@@ -47,7 +47,9 @@ export function usePostComments(txid: string) {
     loading.value = true;
     try {
       const comments = await loadPostComments(txid, (found) => {
-        if (current === newestLoad) onChain.value = found;
+        if (current !== newestLoad) return;
+        onChain.value = found;
+        queued.value = pendingComments(txid);
       });
       if (current !== newestLoad) return;
       onChain.value = comments;

@@ -130,13 +130,15 @@ export async function loadPostComments(
   const forAll = ["", "", reader, [txid]];
   const atOnce = await askForComments(api, forAll);
   const records = atOnce.length ? atOnce : await askLevelByLevel(api, txid, reader);
-  const read = (record: NodeRecord) => readComment(record, txid);
-  const comments = records.map(read);
+  const read = (record: NodeRecord) => {
+    const comment = readComment(record, txid);
+    if (comment.address === signedInAddress()) arrived.add(comment.id);
+    return comment;
+  };
   findTrueOnes(api, txid, atOnce.length ? forAll : [txid, "", reader], records)
     .then((found) => found && correct?.(found.map(read)))
     .catch((error: unknown) => console.warn("[posts] comments not compared:", error));
-  for (const { id, address } of comments) if (address === signedInAddress()) arrived.add(id);
-  return comments;
+  return records.map(read);
 }
 
 /** On their way to the chain. Their ids begin with "temp-". */

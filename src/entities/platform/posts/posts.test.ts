@@ -91,9 +91,15 @@ test("a comment is on its way until the nodes have it", async () => {
   await expect.poll(() => events).toEqual([{ kind: "comment", txid: post, status: "sent", message: "First!" }]);
   expect(await posts.loadPostComments(post)).toEqual([]);
 
-  platform.controls.mine();
-  expect(await posts.loadPostComments(post)).toMatchObject([{ message: "First!", address: alice.address }]);
+  const { controls } = platform;
+  controls.mine();
+  const { get } = (await loadPlatform()).api;
+  controls.lie(get.proxies().indexOf(get.current()!), "getcomments", []); // its node catches up
+  const corrected = vi.fn();
+  expect(await posts.loadPostComments(post, corrected)).toEqual([]);
+  await expect.poll(() => corrected.mock.lastCall).toMatchObject([[{ message: "First!", address: alice.address }]]);
   expect(posts.pendingComments(post)).toEqual([]);
+  controls.calm();
 
   expect(await posts.submitComment(post, "x".repeat(916))).toBe(false);
   await expect.poll(() => events.at(-1)).toMatchObject({ status: "rejected", code: "messagelength" });
