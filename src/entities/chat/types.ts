@@ -175,6 +175,8 @@ export interface LocalRoom {
   isDeleted: boolean;
   deletedAt: number | null;
   deleteReason: DeleteReason | null;
+  /** What the user wanted gone with the chat, for when the page closes before that is done. */
+  deletedUpTo?: number;
   lastMessagePreview?: string | null;
   lastMessageTimestamp?: number | null;
   lastMessageSenderId?: string | null;

@@ -47,8 +47,8 @@ export function changesForLast(room: LocalRoom, message: LocalMessage, force = f
   };
 }
 
-const tombstone = (deleteReason: DeleteReason) =>
-  ({ isDeleted: true, deletedAt: Date.now(), deleteReason, membership: "leave" }) as const;
+const tombstone = (deleteReason: DeleteReason, deletedUpTo?: number) =>
+  ({ isDeleted: true, deletedAt: Date.now(), deleteReason, deletedUpTo, membership: "leave" }) as const;
 
 export class RoomRepository {
   constructor(private readonly db: ChatDatabase) {}
@@ -152,8 +152,8 @@ export class RoomRepository {
     for (const roomId of roomIds) await this.removeRoom(roomId);
   }
 
-  async tombstoneRoom(roomId: string, reason: DeleteReason): Promise<void> {
-    if (await this.db.rooms.update(roomId, tombstone(reason))) return;
+  async tombstoneRoom(roomId: string, reason: DeleteReason, deletedUpTo?: number): Promise<void> {
+    if (await this.db.rooms.update(roomId, tombstone(reason, deletedUpTo))) return;
     if (!(await this.db.rooms.get(roomId))) {
       console.warn(`[RoomRepo] tombstoneRoom: room ${roomId} was not found in the local database`);
     }

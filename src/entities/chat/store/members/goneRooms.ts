@@ -14,13 +14,13 @@ import { dropInvitations } from "./groupInvitations";
 const AGAIN_MS = 3000;
 
 /** The device may be short of storage for a moment, and nobody will tell again that the room is gone. */
-function storeTombstone(state: ChatState, roomId: string, reason: DeleteReason): void {
+function storeTombstone(state: ChatState, roomId: string, reason: DeleteReason, deletedUpTo?: number): void {
   const again = () => {
     const room = state.service.getRoom(roomId);
     const isBack = !!room && isListed(room) && !state.leavingRooms.has(roomId);
-    if (!isBack) storeTombstone(state, roomId, reason);
+    if (!isBack) storeTombstone(state, roomId, reason, deletedUpTo);
   };
-  state.chatDbKitRef.value?.rooms.tombstoneRoom(roomId, reason).catch((error: unknown) => {
+  state.chatDbKitRef.value?.rooms.tombstoneRoom(roomId, reason, deletedUpTo).catch((error: unknown) => {
     if (state.ending.signal.aborted) return;
     console.warn("[chat-store] tombstoneAndRedirect failed:", error);
     state.timers.start(`tombstone ${roomId}`, AGAIN_MS, again);
@@ -28,8 +28,13 @@ function storeTombstone(state: ChatState, roomId: string, reason: DeleteReason):
 }
 
 /** Marks the stored room as left, so that it stays out of the list after a restart, and removes it here. */
-export function tombstoneAndRedirect(state: ChatState, roomId: string, reason: DeleteReason): void {
-  storeTombstone(state, roomId, reason);
+export function tombstoneAndRedirect(
+  state: ChatState,
+  roomId: string,
+  reason: DeleteReason,
+  deletedUpTo?: number,
+): void {
+  storeTombstone(state, roomId, reason, deletedUpTo);
   void dropInvitations(state, roomId);
   hideRow(state, roomId);
   if (state.activeRoomId.value === roomId) state.activeRoomId.value = null;

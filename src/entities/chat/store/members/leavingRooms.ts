@@ -37,11 +37,12 @@ async function leave(
   const room = roomOf(state, roomId);
   // what somebody writes before the server has answered was not there to be deleted
   const newest = Math.max(newestTimeIn(service.getRoom(roomId)), room?.lastMessageTimestamp ?? 0);
-  tombstoneAndRedirect(state, roomId, reason);
+  const deletedUpTo = reason === "removed" ? newest : undefined;
+  tombstoneAndRedirect(state, roomId, reason, deletedUpTo);
   try {
     await beforeLeaving?.();
     await service.leaveRoom(roomId);
-    forgetRoom(state, roomId, reason === "removed" ? newest : undefined);
+    forgetRoom(state, roomId, deletedUpTo);
     await service.forgetRoom(roomId).catch((error: unknown) => console.warn("[chat-store] not forgotten:", error));
     return true;
   } catch (error) {

@@ -88,7 +88,7 @@ const removeConversation = (state: ChatState, roomId: string): Promise<boolean> 
         console.warn("[chat-store] removeRoom: kick failed for", userId, error),
       );
     }
-    await deleteAlias(state, roomId);
+    void deleteAlias(state, roomId); // the page may close before the answer
   });
 
 /**

@@ -342,6 +342,22 @@ it("a deleted chat comes back without what was written in it, on any device", as
   }
 });
 
+it("keeps nothing of a chat that was deleted just before the page is closed", async () => {
+  const [anna, ben] = [await signIn(), await signIn()];
+  const { room_id: roomId } = await ben.client.createRoom({ name: "Garden", invite: [anna.userId] });
+  await anna.client.joinRoom(roomId);
+  const old = await ben.client.sendText(roomId, "old");
+  await until(() => anna.kit.messages.getByEventId(old));
+  await until(() => shownRoom(anna.state, roomId)?.lastMessage);
+  const leave = anna.client.leaveRoom.bind(anna.client);
+  vi.spyOn(anna.client, "leaveRoom").mockImplementation((id) => leave(id).then(() => new Promise(() => {})));
+  void anna.run(() => deleteChat(anna.state, roomId));
+  await until(() => ben.client.getRoom(roomId)?.getMember(anna.userId)?.membership === "leave");
+  await anna.close();
+  const { kit } = await signIn({ address: anna.address });
+  await until(async () => !(await kit.messages.getByEventId(old)));
+});
+
 it("an invitation to a chat that everybody has left goes away when it is accepted", async () => {
   const [anna, ben] = [await signIn(), await signIn()];
   const { room_id: roomId } = await ben.client.createRoom({ invite: [anna.userId], is_direct: true });

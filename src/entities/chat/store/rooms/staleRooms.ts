@@ -4,7 +4,7 @@ import { ACTIVE_ROOM_SAFETY_MS, ORPHAN_SYNC_SAFETY_MS } from "#entities/chat/db/
 import type { LocalRoom } from "#entities/chat/types";
 import { patiently } from "#entities/chat/matrix/index";
 import { readHistoryVisibility } from "../clientRoom";
-import { handleKicked } from "../members/goneRooms";
+import { forgetRoom, handleKicked } from "../members/goneRooms";
 import type { ChatState } from "../state";
 import { isStream } from "./sortedRooms";
 
@@ -65,6 +65,8 @@ export async function removeLeftRooms(state: ChatState): Promise<void> {
   if (!kit) return;
   const rows = await kit.rooms.getAllRooms();
   const unknown = rows.filter(({ id, membership }) => membership === "join" && !service.getRoom(id));
+  const isKept = ({ deletedUpTo = 0, clearedAtTs = 0 }: LocalRoom) => deletedUpTo > clearedAtTs;
+  const deleted = await kit.db.rooms.filter(isKept).toArray();
   const { joined_rooms: joined } = await patiently(() => service.client!.getJoinedRooms(), state.ending.signal);
   state.ending.signal.throwIfAborted();
   const isKnown = (id: string) => state.leavingRooms.has(id) || service.getRoom(id)?.getMyMembership() === "join";
@@ -72,6 +74,7 @@ export async function removeLeftRooms(state: ChatState): Promise<void> {
   const asked = (await kit.db.syncState.get(UNTOLD))?.value as string[] | undefined;
   if (untold.some((id) => !asked?.includes(id))) service.hearAll();
   if (untold.length || asked?.length) await kit.db.syncState.put({ key: UNTOLD, value: untold });
+  for (const { id, deletedUpTo } of deleted) if (!joined.includes(id)) forgetRoom(state, id, deletedUpTo);
   for (const { id } of unknown) if (!joined.includes(id) && !service.getRoom(id)) handleKicked(state, id, "left");
 }
 
