@@ -164,7 +164,7 @@ export class RoomRepository {
   }
 
   async reviveRoom(roomId: string, membership?: LocalRoom["membership"]): Promise<void> {
-    const alive = { isDeleted: false, deletedAt: null, deleteReason: null };
+    const alive = { isDeleted: false, deletedAt: null, deleteReason: null, deletedUpTo: undefined };
     await this.updateRoom(roomId, { ...alive, ...(membership && { membership }) });
   }
 

@@ -89,7 +89,7 @@ async function refreshAllRooms(state: ChatState, matrixKit: MatrixKit): Promise<
   void syncMutedRoomsFromMatrix(state);
   void syncAliasesFromMatrix(state);
   try {
-    const rooms = listedRooms(state, state.service.getRooms());
+    const rooms = listedRooms(state, await knownRooms(state));
     await syncClearedFromMatrix(state, rooms);
     const records = await recordsOf(state, matrixKit, rooms);
     if (state.initialSyncStatus.value !== "ready") state.awaitsLastMessages.value = true; // until they are stored
@@ -128,6 +128,13 @@ function takeMissedSoon(state: ChatState, rooms: Room[]): void {
       if (state.awaitsLastMessages.value) showChangedRows(state); // without them, the rooms would seem empty for a moment
       state.awaitsLastMessages.value = false;
     });
+}
+
+/** Until the server has answered, the client may remember a room that was left just before the page was closed. */
+async function knownRooms({ service, chatDbKitRef }: ChatState): Promise<Room[]> {
+  const rows = service.isUpToDate() ? [] : await chatDbKitRef.value?.db.rooms.toArray().catch(() => []);
+  const gone = new Set(rows?.filter(({ isDeleted }) => isDeleted).map(({ id }) => id));
+  return service.getRooms().filter(({ roomId }) => !gone.has(roomId));
 }
 
 /** The rooms to show. Those that the account left, perhaps on another device, go out of the list for good. */

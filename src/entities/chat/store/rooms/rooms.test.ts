@@ -293,7 +293,8 @@ it("forgets a room that was left, declined or closed to the account, and keeps o
     await until(() => anna.kit.messages.getByEventId(meanwhile));
     throw new Error("refused");
   });
-  await anna.run(() => leaveGroup(anna.state, kept));
+  await anna.run(() => deleteChat(anna.state, kept));
+  expect(await anna.kit.rooms.getRoom(kept)).not.toHaveProperty("deletedUpTo"); // else its words would go later
   await until(() => anna.listed().includes("kept"));
   await until(() => shownRoom(anna.state, kept)?.lastMessage?.content === "Stay!");
   await Promise.all([
@@ -349,13 +350,16 @@ it("keeps nothing of a chat that was deleted just before the page is closed", as
   const old = await ben.client.sendText(roomId, "old");
   await until(() => anna.kit.messages.getByEventId(old));
   await until(() => shownRoom(anna.state, roomId)?.lastMessage);
+  await anna.client.client!.store.save(true);
   const leave = anna.client.leaveRoom.bind(anna.client);
   vi.spyOn(anna.client, "leaveRoom").mockImplementation((id) => leave(id).then(() => new Promise(() => {})));
   void anna.run(() => deleteChat(anna.state, roomId));
   await until(() => ben.client.getRoom(roomId)?.getMember(anna.userId)?.membership === "leave");
   await anna.close();
-  const { kit } = await signIn({ address: anna.address });
+  server.controls.delay("/sync", 1000, 9);
+  const { kit, listed } = await signIn({ address: anna.address });
   await until(async () => !(await kit.messages.getByEventId(old)));
+  expect(listed()).toEqual([]);
 });
 
 it("an invitation to a chat that everybody has left goes away when it is accepted", async () => {

@@ -63,10 +63,9 @@ export async function removeLeftRooms(state: ChatState): Promise<void> {
   const { service } = state;
   const kit = state.chatDbKitRef.value;
   if (!kit) return;
-  const rows = await kit.rooms.getAllRooms();
+  const rows = await kit.db.rooms.toArray();
   const unknown = rows.filter(({ id, membership }) => membership === "join" && !service.getRoom(id));
-  const isKept = ({ deletedUpTo = 0, clearedAtTs = 0 }: LocalRoom) => deletedUpTo > clearedAtTs;
-  const deleted = await kit.db.rooms.filter(isKept).toArray();
+  const deleted = rows.filter(({ deletedUpTo = 0, clearedAtTs = 0 }) => deletedUpTo > clearedAtTs);
   const { joined_rooms: joined } = await patiently(() => service.client!.getJoinedRooms(), state.ending.signal);
   state.ending.signal.throwIfAborted();
   const isKnown = (id: string) => state.leavingRooms.has(id) || service.getRoom(id)?.getMyMembership() === "join";
