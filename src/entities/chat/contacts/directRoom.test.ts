@@ -97,14 +97,17 @@ it("makes a new room only when the old one is dead, not when the server fails", 
   expect(await find(ben, anna)).toBe(next);
 });
 
-it("brings back the other side who had left, before anything is said", async () => {
+it.each<[string, (anna: Person, roomId: string) => Promise<unknown>]>([
+  ["before anything is said", (anna, roomId) => anna.run(() => inviteAbsentPeer(anna.state, roomId))],
+  ["after a text that went out before that was known", (anna, roomId) => anna.client.sendText(roomId, "Hello?")],
+])("brings back the other side who had left, %s", async (_when, write) => {
   const [anna, ben] = [await signIn(), await signIn()];
   const roomId = (await find(anna, ben))!;
   await find(ben, anna);
   await ben.client.leaveRoom(roomId);
   await ben.client.forgetRoom(roomId);
   await until(() => anna.client.getRoom(roomId)?.getMember(ben.userId)?.membership === "leave");
-  await anna.run(() => inviteAbsentPeer(anna.state, roomId));
+  await write(anna, roomId);
   await until(knows(ben, roomId, "invite"));
   expect(await find(ben, anna)).toBe(roomId);
 });

@@ -11,6 +11,7 @@ import { getDisplayName } from "../people/displayNames";
 import { editTargetOf, readMessage, toIncoming } from "./eventMessage";
 import { notifyNewMessage } from "./notifyNewMessage";
 import { isAnyTabInFront } from "./tabInFront";
+import { inviteAbsentPeer } from "../members/absentPeer";
 import { loadUnstored } from "../conversation/loadHistory";
 import { loadPinnedMessages, updatePinned } from "../conversation/pinnedMessages";
 import { redact, redactedIdOf } from "./redactions";
@@ -110,6 +111,10 @@ async function receiveMessage(state: ChatState, raw: RawEvent, roomId: string): 
   const isNews = isOfOthers && !isSeen(state, roomId) && !(await kit?.messages.getByEventId(message.id));
   await kit?.eventWriter.writeMessageBuffered(toIncoming(message, raw));
   if (isOfOthers) countSoon(state, roomId);
+  else if (message.type !== "system")
+    inviteAbsentPeer(state, roomId, message.timestamp).catch((error: unknown) =>
+      console.warn("[chat-store] sent to nobody:", error),
+    );
   if (isNews) await announceMessage(state, message);
   return true;
 }

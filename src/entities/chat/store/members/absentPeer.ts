@@ -26,12 +26,14 @@ export function newerChatOf(state: ChatState, roomId: string): DisplayRoom | und
  * When the other person of a one-to-one room has left it, invites them again: else texts would reach nobody and yet read
  * "sent". To be awaited before something is sent into such a room; who only looks into it leaves them alone. Fails when
  * the two have a newer room: what waits here is then shown as not sent, and the conversation isn't split.
+ * `sentAt`: when a text went out that they may have missed, since the server tells late of who has left.
  */
-export async function inviteAbsentPeer(state: ChatState, roomId: string): Promise<void> {
+export async function inviteAbsentPeer(state: ChatState, roomId: string, sentAt = Infinity): Promise<void> {
   const { service } = state;
   // whoever was removed stays out
   const peer = absentOthers(state, roomId).find(
-    ({ userId, events, membership }) => membership === "leave" && events.member?.getSender() === userId,
+    ({ userId, events: { member }, membership }) =>
+      membership === "leave" && member?.getSender() === userId && member.getTs() < sentAt,
   );
   if (!peer) return;
   if (newerChatOf(state, roomId)) throw new Error("The conversation goes on in another room");
