@@ -26,6 +26,7 @@ export { perfMark, perfMeasure } from "./perf";
 export { previewText, WITHOUT_WORDS } from "./previewText";
 export { roomIdOf, type RoomChange } from "./roomChanges";
 export { DELETED_PREVIEW, lastReactionOf, refreshLast } from "./lastMessage";
+export { noteTargets } from "./reactionTargets";
 export * from "./roomRepository";
 export { mergeRoom, newRoom, type RoomSyncInput } from "./roomSync";
 export type * from "./rows";

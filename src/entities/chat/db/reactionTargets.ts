@@ -7,7 +7,9 @@ import type { IncomingReaction } from "./votesAndReactions";
 
 const keyOf = (reactionId: string) => `reaction:${reactionId}`;
 
-export async function noteTargets(db: ChatDatabase, reactions: readonly IncomingReaction[]): Promise<void> {
+type Target = Pick<IncomingReaction, "eventId" | "targetEventId">;
+
+export async function noteTargets(db: ChatDatabase, reactions: readonly Target[]): Promise<void> {
   await db.syncState.bulkPut(reactions.map(({ eventId, targetEventId: value }) => ({ key: keyOf(eventId), value })));
 }
 

@@ -473,6 +473,18 @@ describe("reactions", () => {
     expect(await reactionsOf(id)).toEqual([]);
   });
 
+  it("one that another device takes back goes, although the sync never told of it", async () => {
+    outbox.setOnline(true);
+    const id = await sent("question");
+    const writer = new EventWriter(db, messages, new RoomRepository(db));
+    await writer.writeRedaction({ roomId, redactedEventId: "$other" });
+    await toggleReaction(outbox, id, "👍");
+    await until(isIdle);
+    const { myEventId } = (await messages.getById(id))!.reactions!["👍"];
+    await writer.writeRedaction({ roomId, redactedEventId: myEventId! });
+    expect(await reactionsOf(id)).toEqual([]);
+  });
+
   it("stay taken back on another device, although the answer to the first try was lost", async () => {
     const id = await sent("nice");
     server.controls.dropAnswer("/send/m.reaction", 1);

@@ -1,5 +1,12 @@
 /** Own reactions: shown at once, and undone when the home server refuses them. */
-import { addReaction, isSafeKey, lastReactionOf, removeReactionOf, type OperationOf } from "#entities/chat/db/index";
+import {
+  addReaction,
+  isSafeKey,
+  lastReactionOf,
+  noteTargets,
+  removeReactionOf,
+  type OperationOf,
+} from "#entities/chat/db/index";
 import type { LocalMessage } from "#entities/chat/types";
 import type { OutboxData } from "./operationQueue";
 
@@ -74,6 +81,8 @@ export async function confirmReaction(
 ): Promise<void> {
   const { db, queue } = outbox;
   await db.changeMessages(async () => {
+    // another device may take it back before the sync tells of it
+    await noteTargets(db, [{ eventId: reactionEventId, targetEventId: op.payload.eventId }]);
     const message = await messageShowing(outbox, op);
     if (message) return show(outbox, message, op.payload.emoji, reactionEventId);
     for (const { id, payload } of await queue.waiting(op.roomId, "remove_reaction")) {
