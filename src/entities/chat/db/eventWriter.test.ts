@@ -2,6 +2,7 @@ import "fake-indexeddb/auto";
 import { beforeEach, describe, expect, it, vi } from "vitest";
 import { ENCRYPTED_PLACEHOLDER, type LocalMessage, type LocalRoom } from "#entities/chat/types";
 import { localToMessage } from "./displayMessage";
+import { EventWriter } from "./eventWriter";
 import { storeLinkPreview } from "./linkPreviews";
 import { incoming, ME, openTestDatabase, PEER, ROOM, undecrypted } from "./testSetup";
 
@@ -267,6 +268,9 @@ describe("what changes a message", () => {
       await writer.writeRedaction({ redactedEventId: "$r", roomId: "!elsewhere" });
       expect((await stored("$m")).reactions).toHaveProperty("👍");
       await writer.writeRedaction({ redactedEventId: "$r", roomId: ROOM });
+      expect((await stored("$m")).reactions).toEqual({});
+      writer = new EventWriter(db, messages, rooms);
+      await react("👍")(); // a client that has just started repeats it
       expect((await stored("$m")).reactions).toEqual({});
     },
   );

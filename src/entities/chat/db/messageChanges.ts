@@ -20,7 +20,7 @@ import type { Edit } from "./messageRepository";
 import { readMessageText } from "./messageText";
 import { withoutTakenBack } from "./ownReactions";
 import { operationsOf } from "./pendingOperations";
-import { noteTargets, targetOf } from "./reactionTargets";
+import { noteTargets, targetOf, unknownAmong } from "./reactionTargets";
 import { RoomPreviews } from "./roomPreviews";
 import { Stash } from "./stash";
 import {
@@ -54,7 +54,7 @@ export interface IncomingEdit {
 export class MessageChanges extends RoomPreviews {
   private readonly early = new EarlyChanges(this.db);
   /** Taken-back events, with the room in which that was said. */
-  readonly redacted = new Stash<string>();
+  protected readonly redacted = new Stash<string>();
 
   /** To be called once these messages are stored. */
   protected async applyEarlyChanges(messages: readonly { roomId: string; eventId: string }[]): Promise<void> {
@@ -159,9 +159,10 @@ export class MessageChanges extends RoomPreviews {
     }
     if (!byTarget.size) return;
     await this.db.changeMessages(async () => {
+      const unknown = await unknownAmong(this.db, reactions);
       for (const message of await this.messages.getByEventIds([...byTarget.keys()])) {
         const isHere = ({ roomId }: IncomingReaction) => !roomId || roomId === message.roomId;
-        const given = (byTarget.get(message.eventId!) ?? []).filter(isHere);
+        const given = (byTarget.get(message.eventId!) ?? []).filter((one) => isHere(one) && unknown.has(one));
         const added = await withoutTakenBack(this.db, message.roomId, given);
         byTarget.delete(message.eventId!);
         if (!added.length) continue;

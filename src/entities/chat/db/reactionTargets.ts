@@ -13,6 +13,12 @@ export async function noteTargets(db: ChatDatabase, reactions: readonly Target[]
   await db.syncState.bulkPut(reactions.map(({ eventId, targetEventId: value }) => ({ key: keyOf(eventId), value })));
 }
 
+/** Those that no message has had yet: the client repeats old ones at a start, also those that were taken back since. */
+export async function unknownAmong<T extends Target>(db: ChatDatabase, reactions: readonly T[]): Promise<Set<T>> {
+  const noted = await db.syncState.bulkGet(reactions.map(({ eventId }) => keyOf(eventId)));
+  return new Set(reactions.filter((_, i) => !noted[i]));
+}
+
 const read = async (db: ChatDatabase, key: string) => (await db.syncState.get(key))?.value as string | undefined;
 
 /** Inside a transaction over the messages. */

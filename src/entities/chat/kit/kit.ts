@@ -64,7 +64,6 @@ export class ChatDbKit {
     this.searchCache = new SearchCacheRepository(db);
     this.eventWriter = new EventWriter(db, this.messages, this.rooms, fetchPreview);
     this.outbox = new Outbox(db, this.messages, this.rooms, getRoomCrypto);
-    this.outbox.afterRemoval = (roomId, reactionEventId) => this.eventWriter.redacted.put(reactionEventId, roomId);
     this.decryptionWorker = new DecryptionWorker(db, getRoomCrypto, this.eventWriter);
     this.startWork();
   }

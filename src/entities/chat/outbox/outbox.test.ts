@@ -459,7 +459,6 @@ describe("reactions", () => {
   it("can be taken back while they are on their way, and don't come back with a late sync", async () => {
     const id = await sent("nice");
     const writer = new EventWriter(db, messages, new RoomRepository(db));
-    outbox.afterRemoval = (room, eventId) => writer.redacted.put(eventId, room);
     server.controls.delay("/send/m.reaction", 300, 1);
     await toggleReaction(outbox, id, "👍");
     await until(async () => (await db.pendingOps.where("status").equals("syncing").count()) === 1);

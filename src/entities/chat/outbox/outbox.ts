@@ -62,8 +62,6 @@ export type Submission<T extends SubmittedType = SubmittedType> = {
 export class Outbox implements OutboxData {
   /** Makes a room ready to receive a message: somebody may have to be invited again. */
   beforeSending?: (roomId: string) => Promise<void>;
-  /** Told of each reaction that was taken back: the sync may tell of it only now. */
-  afterRemoval?: (roomId: string, reactionEventId: string) => void;
   readonly queue: OperationQueue;
   /** This account's: an account switch gives the page another one. */
   private readonly service = getMatrixClientService();
@@ -376,8 +374,8 @@ export class Outbox implements OutboxData {
   }
 
   private get sender(): Sender {
-    const { db, messages, rooms, queue, service, getRoomCrypto, beforeSending, afterRemoval } = this;
-    return { db, messages, rooms, queue, service, getRoomCrypto, beforeSending, afterRemoval };
+    const { db, messages, rooms, queue, service, getRoomCrypto, beforeSending } = this;
+    return { db, messages, rooms, queue, service, getRoomCrypto, beforeSending };
   }
 
   private async noteFailure(op: PendingOp, error: unknown): Promise<void> {

@@ -25,7 +25,6 @@ export interface Sender extends OutboxData {
   service: MatrixClientService;
   getRoomCrypto: GetRoomCrypto;
   beforeSending?: (roomId: string) => Promise<void>;
-  afterRemoval?: (roomId: string, reactionEventId: string) => void;
 }
 
 /** Encryption and sending together. Sending again is safe: the transaction id stays the same. */
@@ -69,9 +68,8 @@ async function sendWithoutFile(sender: Sender, op: PendingOp): Promise<void> {
       return sendReaction(sender, op);
     case "remove_reaction":
       // Without an id it never got out.
-      if (!op.payload.reactionEventId.startsWith("$")) return;
-      await service.redactEvent(roomId, op.payload.reactionEventId);
-      return sender.afterRemoval?.(roomId, op.payload.reactionEventId);
+      if (op.payload.reactionEventId.startsWith("$")) await service.redactEvent(roomId, op.payload.reactionEventId);
+      return;
     case "send_poll": {
       const content = contents.pollContent(op.payload.question, op.payload.options);
       return sender.messages.confirmSent(clientId, await service.sendPollStart(roomId, content, clientId));
