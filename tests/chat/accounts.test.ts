@@ -53,7 +53,10 @@ test("after a logout nothing of the account is left here, its token is worth not
   const whoami = new URL("/_matrix/client/v3/account/whoami", net.settings.matrixHost);
   expect((await fetch(whoami, { headers: { Authorization: `Bearer ${accessToken}` } })).status).toBe(401);
 
-  // the same for an account that is not the active one
+  // the same for an account that is not the active one, although a slow proxy still tells of it
+  let answer = () => {};
+  const answered = new Promise<void>((resolve) => (answer = resolve));
+  net.controls.platform.lie(0, "getuserprofile", (profiles: object[]) => answered.then(() => profiles));
   await page.evaluate((phrase) => engine.auth.addAccount(phrase), secret);
   await whenConnected(page);
   await messageOf(anna, await directRoom(anna, boris), "A secret text");
@@ -64,6 +67,9 @@ test("after a logout nothing of the account is left here, its token is worth not
   const records = [...drafts, "kavro-video-positions"];
   await page.evaluate((keys) => keys.forEach((key) => localStorage.setItem(key, "Half a")), records);
   await page.evaluate((own) => engine.auth.removeAccount(own), address);
+  net.controls.platform.calm();
+  answer();
+  await page.waitForTimeout(500);
   await expectLeft([...people, ...secrets, ...records], [drafts[1]]); // the active account's
   expect(await page.evaluate(() => [engine.auth.address, engine.auth.matrixReady])).toEqual([active, true]);
 

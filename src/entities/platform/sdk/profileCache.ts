@@ -27,7 +27,8 @@ function readStored(profile: RawProfile): RawProfile {
 
 export class ProfileCache {
   readonly #copies = new Map<string, Copy>();
-  #stored?: ResoursesDB;
+  readonly #stored?: ResoursesDB;
+  #isKept = true;
 
   /** A guest's are not stored. */
   constructor(readonly owner: string) {
@@ -53,12 +54,15 @@ export class ProfileCache {
       this.#copies.set(address, { profile: readStored(found.data), loaded: found.date });
   }
 
-  /** Forgets what is stored. Nothing is stored any more, not even what is on its way. */
-  async close(): Promise<void> {
-    const stored = this.#stored;
-    this.#stored = undefined;
-    await stored?.clear(STORE, IDBKeyRange.bound([this.owner], [this.owner, []]));
-    await stored?.clear(STORE, IDBKeyRange.upperBound([], true)); // the copies for all accounts
+  /** Forgets what is stored. */
+  async clear(): Promise<void> {
+    await this.#stored?.clear(STORE, IDBKeyRange.bound([this.owner], [this.owner, []]));
+    await this.#stored?.clear(STORE, IDBKeyRange.upperBound([], true)); // the copies for all accounts
+  }
+
+  /** Another account is active: what is still on its way for this one must not be stored after it was forgotten. */
+  end(): void {
+    this.#isKept = false;
   }
 
   /** What the proxies differ about is asked for anew each time. */
@@ -82,6 +86,7 @@ export class ProfileCache {
   async save(address: string, profile: RawProfile | undefined): Promise<void> {
     if (!profile) return void this.#copies.delete(address);
     this.#copies.set(address, { profile, loaded: unixTime() });
+    if (!this.#isKept) return;
     await this.#stored
       ?.set(STORE, KEPT_FOR, [this.owner, address], profile)
       .catch((error: unknown) => console.warn("[hsdk] profile not kept:", error));

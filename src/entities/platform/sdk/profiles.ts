@@ -72,7 +72,7 @@ export class Profiles {
   readonly #api: ProfileApi;
   readonly #owner: () => string | null;
   readonly #proven: ProvenOutputs;
-  #opened!: ProfileCache;
+  #opened?: ProfileCache;
   #ask!: (address: string) => Promise<FirstAnswer>;
   readonly #loading = new Map<string, Loading>();
   readonly #lateWord = new Map<string, Promise<void>>();
@@ -81,21 +81,21 @@ export class Profiles {
     this.#api = api;
     this.#owner = owner;
     this.#proven = new ProvenOutputs(api);
-    this.#open("");
   }
 
   /** Each account has its own. */
   get #cache(): ProfileCache {
     const owner = this.#owner() ?? "";
-    if (this.#opened.owner !== owner) this.#open(owner);
-    return this.#opened;
+    return this.#opened?.owner === owner ? this.#opened : this.#open(owner);
   }
 
-  #open(owner: string): void {
+  #open(owner: string): ProfileCache {
+    this.#opened?.end();
     const cache = (this.#opened = new ProfileCache(owner));
     this.#loading.clear(); // for another account
     this.#lateWord.clear();
     this.#ask = batched(BATCH_DELAY, (addresses) => this.#loadBatch(cache, addresses), BATCH_SIZE);
+    return cache;
   }
 
   /**
@@ -118,9 +118,8 @@ export class Profiles {
 
   /** For a logout: the profiles tell whom somebody knows. */
   async forget(owner = this.#owner() ?? ""): Promise<void> {
-    const former = this.#opened.owner === owner ? this.#opened : new ProfileCache(owner);
-    if (former === this.#opened) this.#open("");
-    await former.close();
+    if (this.#opened?.owner === owner) this.#open("");
+    await new ProfileCache(owner).clear();
   }
 
   /**
