@@ -52,6 +52,17 @@ test.each<[string, unknown, typeof honest]>([
   expect(await findTransaction("f".repeat(64), openPage())).toBe(expected);
 });
 
+test("two nodes are enough where a third is never there", async () => {
+  const { txId } = await pay();
+  chain.mine();
+  second.answer = honest;
+  const page = openPage();
+  const { rpcwide } = page.api;
+  page.api.rpcwide = async (...question) => ({ ...(await rpcwide(...question)), third: {} });
+  expect(await findTransaction(txId, page)).toMatchObject({ isMined: true, isSure: true });
+  expect(await findTransaction("f".repeat(64), page)).toBe(null);
+});
+
 test("one that its sender's device hands over again isn't called lost", async () => {
   const { queue, txId } = await pay();
   chain.drop(txId);

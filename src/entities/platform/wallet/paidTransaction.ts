@@ -4,7 +4,7 @@ import type { Actions } from "../legacy";
 import { lookUpWide } from "../queue/lookup";
 
 export interface PaidTransaction {
-  /** All nodes have it in a block. */
+  /** All nodes that answer have it in a block. */
   isMined: boolean;
   /** One node alone, while others are silent, could have made it up. */
   isSure: boolean;
@@ -30,8 +30,8 @@ const isFollowed = (actions: Pick<Actions, "getAccounts">, txId: string) =>
   Object.values(actions.getAccounts()).some((account) => account.actions.value.some((action) => action.isSought(txId)));
 
 /**
- * Null when no node knows it. "unclear" when one doesn't, and another does or is silent: one alone could deny a payment, or
- * make one up. Throws when none answers.
+ * Null when no node knows it. "unclear" when one doesn't and another does, or when one alone denies it: it could deny a
+ * payment, or make one up. Throws when none answers.
  */
 export async function findTransaction(
   txId: string,
@@ -40,11 +40,12 @@ export async function findTransaction(
   const actions = await asked;
   const { known, confirmed, unknown, silent } = await lookUpWide(actions.api, txId, actions.app.user.address.value);
   if (!known && !unknown) throw new Error("no node has answered");
-  if (unknown) return known || silent || isFollowed(actions, txId) ? "unclear" : null;
+  const isAlone = known + unknown === 1 && silent > 0;
+  if (unknown) return known || isAlone || isFollowed(actions, txId) ? "unclear" : null;
   const payments = await actions.provenOutputs.payments(txId);
   return {
-    isMined: confirmed === known && !silent,
-    isSure: !silent,
+    isMined: confirmed === known && !isAlone,
+    isSure: !isAlone,
     payers: await actions.provenOutputs.signers(txId),
     paidTo: (address) => payments.reduce((sum, { to, units }) => (to === address ? sum + units : sum), 0),
   };
