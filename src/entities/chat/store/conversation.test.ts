@@ -10,7 +10,7 @@ const { MessageRepository } = await import("#entities/chat/db/index");
 const { clearHistory } = await import("./conversation/clearedHistory");
 const { loadAllMessages, loadRoomMessages } = await import("./conversation/loadHistory");
 const { getPreOpenUnreadCount, setActiveRoom } = await import("./conversation/openRoom");
-const { pinMessage } = await import("./conversation/pinnedMessages");
+const { pinMessage, unpinMessage } = await import("./conversation/pinnedMessages");
 const { handleReceiptEvent } = await import("./reading/peerReceipts");
 const { advanceInboundWatermark, markRoomAsRead } = await import("./reading/readMarkers");
 const { findFirstUnread } = await import("./reading/unreadMessages");
@@ -458,6 +458,30 @@ it("agrees about edits, reactions, deletions and pins, between people and device
   await ben.client.redactEvent(roomId, first);
   const pinned = () => tablet.state.pinnedMessages.value.map(({ content }) => content);
   await expect.poll(() => pinned()).toEqual(["SECOND"]);
+});
+
+it("what is pinned or unpinned shows at once, and no longer when the server refuses it", async () => {
+  const { anna, roomId } = await pair();
+  await open(anna, roomId);
+  const [first, second] = [await anna.say(roomId, "first"), await anna.say(roomId, "second")];
+  await sees(anna, ["first", "second"]);
+  const pins = () => anna.state.pinnedMessages.value.map(({ content }) => content);
+  expect(await anna.run(() => pinMessage(anna.state, first))).toBe(true);
+
+  server.controls.delay("m.room.pinned_events", 500, Infinity);
+  const changes = anna.run(() => [unpinMessage(anna.state, first), pinMessage(anna.state, second)]);
+  await until(() => pins().join() === "second");
+  const seen = new Set<string>();
+  const stop = watch(anna.state.pinnedMessages, () => seen.add(pins().join()), { flush: "sync" });
+  expect(await Promise.all(changes)).toEqual([true, true]);
+  stop();
+  expect([...seen]).toEqual(["second"]);
+
+  server.controls.fail(/PUT.*m\.room\.pinned_events/, 403, "M_FORBIDDEN");
+  const refused = anna.run(() => pinMessage(anna.state, first));
+  await until(() => pins().join() === "second,first");
+  expect(await refused).toBe(false);
+  expect(pins()).toEqual(["second"]);
 });
 
 it("shows a message that came before its keys as soon as they are there", async () => {

@@ -15,6 +15,7 @@ import type { MatrixClientService, MatrixKit } from "#entities/chat/matrix/index
 import type { DisplayMessage, DisplayRoom, LocalRoom } from "#entities/chat/types";
 import type { RoomMembers } from "./clientRoom";
 import type { Forwarding } from "./conversation/forwarding";
+import type { PinChange } from "./conversation/pinnedMessages";
 import type { GroupInvitations } from "./members/groupInvitations";
 import type { GroupRemoval } from "./members/removingRooms";
 import type { RoomReceipts } from "./reading/peerReceipts";
@@ -140,6 +141,7 @@ const conversationState = () => ({
   forwards: shallowRef<ReadonlyMap<string, Forwarding>>(new Map()),
   pinnedMessages: shallowRef<DisplayMessage[]>([]),
   pinnedMessageIndex: ref(0),
+  pinChanges: new Set<PinChange>(),
   preOpenUnread: shallowRef<{ roomId: string; count: number } | null>(null),
   /** Counts decryptions of live events, which let the page breathe every few turns. */
   decryptionTurns: ref(0),

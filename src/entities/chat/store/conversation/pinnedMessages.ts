@@ -6,36 +6,64 @@ import { clearedAtOf } from "./clearedHistory";
 import { stateContent } from "../clientRoom";
 import type { ChatState } from "../state";
 
+/** What the server has yet to take. */
+export interface PinChange {
+  roomId: string;
+  eventId: string;
+  isPinned: boolean;
+}
+
 const PINNED = "m.room.pinned_events";
 
 const idsIn = (content?: Record<string, unknown> | null): string[] =>
   Array.isArray(content?.pinned) ? content.pinned.filter((id) => typeof id === "string") : [];
 
+const idsOf = (messages: readonly DisplayMessage[]): string[] => messages.map(({ id }) => id);
+
+function withChange(ids: string[], { eventId, isPinned }: PinChange): string[] {
+  if (isPinned === ids.includes(eventId)) return ids;
+  return isPinned ? [...ids, eventId] : ids.filter((id) => id !== eventId);
+}
+
 /** Each may have to be asked for. */
 const MOST_SHOWN = 50;
 
-/** Shows the newest of these messages in the order given: from the database, and from the server where a message was never loaded. */
-async function showPinned(state: ChatState, roomId: string, pinned: string[]): Promise<void> {
-  const ids = pinned.slice(-MOST_SHOWN);
-  const rows = (await state.chatDbKitRef.value?.messages.getByEventIds(ids)) ?? [];
-  const stored = new Map(localToMessages(rows, undefined, state.accountAddress.value).map((row) => [row.id, row]));
-  const messages = await Promise.all(ids.map((id) => stored.get(id) ?? fetchMessage(state, roomId, id)));
-  if (roomId !== state.activeRoomId.value) return;
-  const clearedAt = clearedAtOf(state, roomId);
-  const isShown = (message?: DisplayMessage) => !!message && !message.deleted && message.timestamp > clearedAt;
-  state.pinnedMessages.value = messages.filter(isShown) as DisplayMessage[];
-  const last = Math.max(0, state.pinnedMessages.value.length - 1);
-  state.pinnedMessageIndex.value = Math.min(state.pinnedMessageIndex.value, last);
-}
-
-export async function loadPinnedMessages(state: ChatState, roomId: string): Promise<void> {
-  const room = state.service.getRoom(roomId);
+/**
+ * Shows the newest of these messages in the order given, with the changes that the server has yet to take: from the database,
+ * from those at hand, and from the server where a message was never loaded.
+ */
+async function showPinned(
+  state: ChatState,
+  roomId: string,
+  pinned: string[],
+  atHand: readonly DisplayMessage[] = [],
+): Promise<void> {
+  const changes = [...state.pinChanges].filter((change) => change.roomId === roomId);
+  const ids = changes.reduce(withChange, pinned).slice(-MOST_SHOWN);
   try {
-    await showPinned(state, roomId, idsIn(room && stateContent(room, PINNED)));
+    const rows = (await state.chatDbKitRef.value?.messages.getByEventIds(ids)) ?? [];
+    const stored = localToMessages(rows, undefined, state.accountAddress.value);
+    const known = new Map([...atHand, ...stored].map((message) => [message.id, message]));
+    const messages = await Promise.all(ids.map((id) => known.get(id) ?? fetchMessage(state, roomId, id)));
+    if (roomId !== state.activeRoomId.value) return;
+    const clearedAt = clearedAtOf(state, roomId);
+    const isShown = (message?: DisplayMessage) => !!message && !message.deleted && message.timestamp > clearedAt;
+    state.pinnedMessages.value = messages.filter(isShown) as DisplayMessage[];
+    const last = Math.max(0, state.pinnedMessages.value.length - 1);
+    state.pinnedMessageIndex.value = Math.min(state.pinnedMessageIndex.value, last);
   } catch (error) {
-    console.warn("[chat-store] loadPinnedMessages error:", error);
+    console.warn("[chat-store] pinned messages not shown:", error);
   }
 }
+
+/** As the client knows them. */
+const knownPins = (state: ChatState, roomId: string): string[] => {
+  const room = state.service.getRoom(roomId);
+  return idsIn(room && stateContent(room, PINNED));
+};
+
+export const loadPinnedMessages = (state: ChatState, roomId: string): Promise<void> =>
+  showPinned(state, roomId, knownPins(state, roomId));
 
 /** A message was edited or deleted, here or elsewhere; pinned, it is shown in two places. */
 export async function updatePinned(state: ChatState, roomId: string, messageId: unknown): Promise<void> {
@@ -43,48 +71,48 @@ export async function updatePinned(state: ChatState, roomId: string, messageId: 
 }
 
 /**
- * Changes the list as the server has it now: one that this device remembers may be outdated, and is written as a whole. For
- * the same reason one change waits for the other.
+ * Shows the change at once, and takes it back when the server refuses: then it is false. The list is changed as the server
+ * has it now: one that this device remembers may be outdated, and is written as a whole. For the same reason one change
+ * waits for the other.
  */
-async function changePinned(state: ChatState, change: (ids: string[]) => string[]): Promise<void> {
+async function changePinned(state: ChatState, eventId: string, isPinned: boolean): Promise<boolean> {
   const roomId = state.activeRoomId.value;
-  const { service } = state;
-  if (!roomId || !service.client || !service.getRoom(roomId)) throw new Error("not connected");
-  await service.inTurn(`pins ${roomId}`, async () => {
+  const { service, pinChanges } = state;
+  if (!roomId || !service.client || !service.getRoom(roomId)) return false;
+  const change = { roomId, eventId, isPinned };
+  let pinned = knownPins(state, roomId);
+  const send = async () => {
     const content = await service.client!.getStateEvent(roomId, PINNED, "").catch((error: { httpStatus?: number }) => {
       if (error.httpStatus === 404) return {}; // nothing was ever pinned
       throw error;
     });
-    const known = idsIn(content);
-    const pinned = change(known);
-    if (pinned.length !== known.length) await service.sendStateEvent(roomId, PINNED, { pinned });
-    await showPinned(state, roomId, pinned);
-  });
+    pinned = idsIn(content);
+    const changed = withChange(pinned, change);
+    if (changed !== pinned) await service.sendStateEvent(roomId, PINNED, { pinned: changed });
+    pinned = changed;
+  };
+  pinChanges.add(change);
+  const shown = state.pinnedMessages.value;
+  await showPinned(state, roomId, idsOf(shown), shown);
+  if (isPinned) state.pinnedMessageIndex.value = Math.max(0, idsOf(state.pinnedMessages.value).indexOf(eventId));
+  try {
+    await service.inTurn(`pins ${roomId}`, send);
+    return true;
+  } catch (error) {
+    console.warn("[chat-store] pinned messages not changed:", error);
+    return false;
+  } finally {
+    pinChanges.delete(change);
+    await showPinned(state, roomId, pinned, state.pinnedMessages.value);
+  }
 }
 
 /** False when the server refused. */
-export async function pinMessage(state: ChatState, eventId: string): Promise<boolean> {
-  try {
-    await changePinned(state, (ids) => (ids.includes(eventId) ? ids : [...ids, eventId]));
-  } catch (error) {
-    console.warn("[chat-store] pinMessage error:", error);
-    return false;
-  }
-  const index = state.pinnedMessages.value.findIndex(({ id }) => id === eventId);
-  if (index >= 0) state.pinnedMessageIndex.value = index;
-  return true;
-}
+export const pinMessage = (state: ChatState, eventId: string): Promise<boolean> => changePinned(state, eventId, true);
 
 /** False when the server refused. */
-export async function unpinMessage(state: ChatState, eventId: string): Promise<boolean> {
-  try {
-    await changePinned(state, (ids) => ids.filter((id) => id !== eventId));
-  } catch (error) {
-    console.warn("[chat-store] unpinMessage error:", error);
-    return false;
-  }
-  return true;
-}
+export const unpinMessage = (state: ChatState, eventId: string): Promise<boolean> =>
+  changePinned(state, eventId, false);
 
 export function cyclePinnedMessage(state: ChatState, step: number): void {
   const { length } = state.pinnedMessages.value;
