@@ -56,6 +56,12 @@ const levels = (level: number) => ({ users: { [BEN]: level } });
 it.each<[string, object, object, string | undefined]>([
   ["m.room.member", join, { state_key: ANNA }, "Anna joined"],
   ["m.room.member", join, { state_key: ANNA, origin_server_ts: CREATED + 30_000 }, undefined],
+  [
+    "m.room.member",
+    join,
+    { state_key: ANNA, origin_server_ts: CREATED + 30_000, unsigned: { prev_content: { membership: "leave" } } },
+    "Anna joined",
+  ],
   ["m.room.member", { ...join, displayname: "A" }, { state_key: ANNA, unsigned: { prev_content: join } }, undefined],
   ["m.room.member", { membership: "leave" }, { state_key: BEN }, "Anna removed Ben"],
   [

@@ -35,20 +35,21 @@ function isIdle(state: ChatState, event: RawEvent, roomId: string): boolean {
 
 function membershipChange(state: ChatState, event: RawEvent, roomId: string): Change | undefined {
   const membership = event.content?.membership as string;
-  // a new name or picture repeats the membership
-  if (previousContent(event)?.membership === membership) return undefined;
+  const before = previousContent(event)?.membership;
+  if (before === membership) return undefined; // a new name or picture repeats it
   if (isIdle(state, event, roomId)) return undefined;
   const targetAddr = addressFromMatrixId(event.state_key || event.sender || "");
   const isOwn = !event.state_key || event.state_key === event.sender;
-  if ((membership === "invite" || (membership === "join" && isOwn)) && isSetUp(state, event, roomId)) return undefined;
-  const left = previousContent(event)?.membership === "invite" ? "system.declined" : "system.left";
+  const isSettingUp = (membership === "invite" || (membership === "join" && isOwn)) && isSetUp(state, event, roomId);
+  if (isSettingUp && before !== "leave") return undefined; // who was said to have left is said to be back
+  const left = before === "invite" ? "system.declined" : "system.left";
   const templates: Record<string, string> = {
     join: isOwn ? "system.joined" : "system.added",
     leave: isOwn ? left : "system.removed",
     ban: "system.banned",
     invite: "system.invited",
   };
-  const isUnbanned = membership === "leave" && previousContent(event)?.membership === "ban"; // who was out stays out
+  const isUnbanned = membership === "leave" && before === "ban"; // who was out stays out
   if (isUnbanned || !Object.hasOwn(templates, membership)) return undefined;
   return { template: templates[membership], ...(!isOwn && { targetAddr }) };
 }
