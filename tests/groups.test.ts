@@ -38,6 +38,7 @@ test("a group is made, managed by two, and ended for everybody", async () => {
   await sofia.keyboard.press("Enter");
   for (const page of [anna, mark]) {
     await page.getByRole("listitem", { name: "Paddling club" }).first().click();
+    await page.getByText("Sofia Marin invited you").waitFor();
     await button(page, "Accept").click();
     await said(page, "Who takes the boats?").waitFor();
   }

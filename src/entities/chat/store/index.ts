@@ -158,6 +158,7 @@ export const useChatStore = defineStore("chat", () => {
     // coming into rooms and leaving them
     joinRoomById: op(joining.joinRoomById),
     peekRoom: op(joining.peekRoom),
+    inviterOf: op(joining.inviterOf),
     acceptInvite: op(joining.acceptInvite),
     declineInvite: op(leaving.declineInvite),
     leaveGroup: (roomId: string) => leaving.leaveGroup(state, roomId),

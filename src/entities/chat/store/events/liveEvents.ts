@@ -1,7 +1,6 @@
 /** Live events of the rooms: from the Matrix client into the database, and to the user's notice. */
 import type { MatrixEvent, Room } from "matrix-js-sdk";
 import type { DisplayMessage } from "#entities/chat/types";
-import { addressFromMatrixId } from "#entities/chat/messages/index";
 import { translate } from "#shared/i18n/index";
 import { yieldToEventLoop } from "#shared/lib/eventLoop";
 import { isNative } from "#shared/native/platform";
@@ -12,6 +11,8 @@ import { editTargetOf, readMessage, toIncoming } from "./eventMessage";
 import { notifyNewMessage } from "./notifyNewMessage";
 import { isAnyTabInFront } from "./tabInFront";
 import { inviteAbsentPeer } from "../members/absentPeer";
+import { isBlocked } from "../members/blockedPeople";
+import { inviterOf } from "../members/joiningRooms";
 import { loadUnstored } from "../conversation/loadHistory";
 import { loadPinnedMessages, updatePinned } from "../conversation/pinnedMessages";
 import { redact, redactedIdOf } from "./redactions";
@@ -138,11 +139,9 @@ const announceMessage = (state: ChatState, message: DisplayMessage): Promise<voi
     formatPreview(state, message, { isGroup: false }, translate) || translate("notifications.newMessage"),
   );
 
-export async function announceInvitation(state: ChatState, room: Room): Promise<void> {
+export async function announceInvitation(state: ChatState, { roomId }: Room): Promise<void> {
   await yieldToEventLoop(); // the client tells of it before it knows who has invited
-  const invitation = room.getMember(state.service.getUserId() ?? "")?.events.member;
-  const inviter = invitation?.getSender();
-  if (!inviter || state.service.isMatrixUserIgnored(inviter)) return;
-  const name = getDisplayName(state, addressFromMatrixId(inviter));
-  await announce(state, room.roomId, name, translate("contactList.inviteToChat"));
+  const inviter = inviterOf(state, roomId);
+  if (!inviter || isBlocked(state, inviter)) return;
+  await announce(state, roomId, getDisplayName(state, inviter), translate("contactList.inviteToChat"));
 }

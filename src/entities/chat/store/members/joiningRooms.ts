@@ -1,6 +1,6 @@
 /** Looking into a room, joining it and accepting an invitation. */
 import { isOpenGroup } from "#entities/chat/crypto/index";
-import { isValidRoomId } from "#entities/chat/messages/index";
+import { addressFromMatrixId, isValidRoomId } from "#entities/chat/messages/index";
 import { translate, type TextKey } from "#shared/i18n/index";
 import { sleep } from "#shared/lib/timeout";
 import { useToast } from "#shared/lib/toast";
@@ -102,6 +102,14 @@ export async function peekRoom(state: ChatState, roomId: string): Promise<RoomPe
     console.warn("[chat-store] peekRoom failed:", error);
     return undefined;
   }
+}
+
+/** The address of who has invited the account, as soon as the client knows. Views that read it follow. */
+export function inviterOf({ service, roomRules }: ChatState, roomId: string): string | undefined {
+  void roomRules.get(roomId);
+  const invitation = service.getRoom(roomId)?.getMember(service.getUserId() ?? "")?.events.member;
+  const inviter = invitation?.getSender();
+  return inviter && addressFromMatrixId(inviter);
 }
 
 /** Tells the user when it did not work, and answers whether it did. */
