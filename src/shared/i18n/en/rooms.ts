@@ -90,7 +90,7 @@ export const rooms = {
   "group.createFailed": "Couldn't create the group. Check your connection and try again.",
   "group.pictureFailed": "This picture can't be used. Choose another one.",
   "group.unselect": "Remove {name}",
-  "group.inviting": "Inviting people",
+  "group.inviting": "Inviting people. The server takes only a few at a time.",
   "group.notInvited": "Couldn't be invited: {names}",
   "group.forgetRefused": "Close",
   "group.memberCount": ["{count} member", "{count} members"],

@@ -95,7 +95,7 @@ export const rooms = {
   "group.createFailed": "Не удалось создать группу. Проверьте подключение и попробуйте ещё раз.",
   "group.pictureFailed": "Эта картинка не подходит. Выберите другую.",
   "group.unselect": "Убрать: {name}",
-  "group.inviting": "Приглашаем людей",
+  "group.inviting": "Приглашаем людей. Сервер принимает приглашения понемногу.",
   "group.notInvited": "Не удалось пригласить: {names}",
   "group.forgetRefused": "Закрыть",
   "group.memberCount": ["{count} участник", "{count} участника", "{count} участников"],
