@@ -89,6 +89,27 @@ test("two tabs send and receive everything once, also when one is closed or both
   await everybodySees(second, ben);
 });
 
+test("a chat that is deleted in one tab stays away in both, though somebody writes meanwhile", async () => {
+  const tabs = [anna.page, await openChat(anna.profile)];
+  await whenConnected(tabs[1]);
+  for (const tab of tabs) await tab.waitForFunction((id) => engine.chat.getRoom(id), roomId);
+
+  net.controls.homeserver.delay("/leave", 3000);
+  const deleting = anna.page.evaluate((id) => engine.chat.deleteChat(id), roomId);
+  for (const tab of tabs) await tab.waitForFunction((id) => !engine.chat.getRoom(id), roomId);
+  const comesBack = (id: string) =>
+    new Promise<boolean>((resolve) => {
+      const check = () => {
+        if (engine.chat.getRoom(id)) resolve(true);
+        if (engine.service().getRoom(id)?.getMyMembership() !== "join") resolve(false);
+      };
+      setInterval(check, 10);
+    });
+  const seen = tabs.map((tab) => tab.evaluate(comesBack, roomId));
+  await act(ben, "sendText", roomId, "Are you there?");
+  expect(await Promise.all([...seen, deleting])).toEqual([false, false, true]);
+});
+
 test("a text goes out by the tab that has a connection, and once", async () => {
   const second = { ...anna, page: await openChat(anna.profile) };
   await whenConnected(second.page);

@@ -8,6 +8,18 @@ import { roomOf, showRows } from "../rooms/roomMirror";
 import type { ChatState } from "../state";
 import { forgetRoom, tombstoneAndRedirect } from "./goneRooms";
 
+/** Held by the tab that leaves the room, until the server has answered. */
+const lockOf = ({ accountAddress }: ChatState, roomId: string) => `leaving:${accountAddress.value}:${roomId}`;
+
+/** Another tab takes the room out of the list. The client here doesn't know it yet, and would bring the room back. */
+export function leaveWithOtherTab(state: ChatState, roomId: string): void {
+  const { locks } = globalThis.navigator ?? {};
+  if (!locks || state.leavingRooms.has(roomId)) return;
+  const left = locks.request(lockOf(state, roomId), async () => !roomOf(state, roomId));
+  const leaving = left.finally(() => state.leavingRooms.delete(roomId));
+  state.leavingRooms.set(roomId, leaving);
+}
+
 /**
  * Takes a room out of the list at once and leaves it on the server. Should that fail, the user reads so and the room
  * is back.
@@ -24,6 +36,7 @@ export function leaveGroup(
     refreshRooms(state);
   });
   state.leavingRooms.set(roomId, leaving);
+  void globalThis.navigator?.locks?.request(lockOf(state, roomId), () => leaving);
   return leaving;
 }
 

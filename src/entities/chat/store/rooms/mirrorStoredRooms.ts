@@ -3,6 +3,7 @@ import { triggerRef, watch } from "vue";
 import { mergeRoom, roomIdOf, type RoomChange } from "#entities/chat/db/index";
 import type { ChatDbKit } from "#entities/chat/kit/index";
 import type { LocalRoom } from "#entities/chat/types";
+import { leaveWithOtherTab } from "../members/leavingRooms";
 import { keepBuiltRoom } from "./roomFromLocal";
 import { queueChangedRows, rebuildSortedRooms } from "./sortedRooms";
 import type { ChatState } from "../state";
@@ -54,7 +55,9 @@ function applyChanges(state: ChatState, changes: RoomChange[]): void {
     const row = change.type === "delete" ? undefined : { ...withUnstored(state, change.room) };
     if (!row || !isListed(row)) {
       const roomId = roomIdOf(change);
-      if (rows.delete(roomId)) changed.push(roomId);
+      if (!rows.delete(roomId)) continue;
+      changed.push(roomId);
+      if (row) leaveWithOtherTab(state, roomId);
       continue;
     }
     row.updatedAt ||= row.lastMessageTimestamp || 1;
