@@ -301,6 +301,19 @@ describe("whether a room can and must be encrypted", () => {
     expect(answers(a)).toEqual([false, false]);
   });
 
+  it("is no, with their name, while somebody publishes what are no keys", async () => {
+    const { shared, parties } = await meet(false, "aa", "bb", "cc");
+    const [{ room }] = parties;
+    const { keys, ...mallory } = shared.profiles.get("cc")!;
+    shared.profiles.set("cc", { ...mallory, keys: keys.with(3, `02${"f".repeat(64)}`) });
+    await room.prepare(true);
+    await expect(room.encryptEvent("hi")).rejects.toThrow("no keys: cc");
+    for (const isAsked of [false, true]) {
+      if (isAsked) await room.prepare(true);
+      expect([room.canBeEncrypt(), room.withoutKeys()]).toEqual([false, ["cc"]]);
+    }
+  });
+
   it("is no for a public room and for one that the client does not know yet", async () => {
     const { shared, parties } = await meet(false, "aa", "bb");
     shared.setState("m.room.join_rules", "", "aa", { join_rule: "public" });

@@ -1,2 +1,5 @@
 /** So many key pairs each account has. */
 export const HCRYPTO_KEY_COUNT = 12;
+
+/** Begins the error that names whoever has published what is no key. */
+export const NO_KEYS_OF = "no keys: ";

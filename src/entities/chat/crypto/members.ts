@@ -10,6 +10,11 @@ const RETRY_MS = 5_000;
 /** A text waits for a silent server no more often. */
 const CONFIRM_MS = 30_000;
 
+/** What some have published in place of keys: one of them would keep everybody from writing to all others. */
+const refused = new Set<string>();
+const withUsableKeys = (user: MemberKeys): MemberKeys =>
+  user.keys.length < HCRYPTO_KEY_COUNT || refused.has(user.keys.join()) ? { ...user, keys: [] } : user;
+
 interface LoadOptions {
   /** Also those whose keys are known, and past the cache of profiles. */
   force?: boolean;
@@ -132,14 +137,23 @@ export class RoomMembers {
     const askedAt = Date.now();
     for (const id of ids) this.#askedAt.set(id, askedAt);
     try {
-      const loaded = await withTimeout(helpers.getUsersInfo(ids, { forceUpdate }), LOAD_TIMEOUT_MS, "getusersinfo");
+      const users = await withTimeout(helpers.getUsersInfo(ids, { forceUpdate }), LOAD_TIMEOUT_MS, "getusersinfo");
       if (this.#closed) return;
-      this.#take(loaded.map((user) => (user.keys.length < HCRYPTO_KEY_COUNT ? { ...user, keys: [] } : user)));
+      const loaded = users.map(withUsableKeys);
+      this.#take(loaded);
       this.session.spreadKeys(loaded);
       this.comparing = Promise.all([this.comparing, this.#correct(ids)]);
     } catch (error) {
       console.warn("[hcrypto] getusersinfo timed out/failed:", error);
     }
+  }
+
+  /** From now on, the person counts as without keys. */
+  refuseKeys(id: string): void {
+    const user = this.#keys.get(id);
+    if (!user) return;
+    refused.add(user.keys.join());
+    this.#take([withUsableKeys(user)]);
   }
 
   async #correct(ids: string[]): Promise<void> {
@@ -162,7 +176,7 @@ export class RoomMembers {
   update(users: readonly MemberKeys[]): void {
     const isNews = ({ id, keys, claims }: MemberKeys) =>
       (keys.length >= HCRYPTO_KEY_COUNT || claims?.length) && this.#keys.has(id);
-    this.#take(users.filter(isNews));
+    this.#take(users.filter(isNews).map(withUsableKeys));
   }
 
   /** How many different things are said of some of these people. */

@@ -11,7 +11,7 @@ import { bytesToHex } from "@noble/hashes/utils.js";
 import { settings } from "#shared/config/settings";
 import { sha224Digest } from "#shared/lib/directRoomAlias";
 import { yieldToEventLoop } from "#shared/lib/eventLoop";
-import { HCRYPTO_KEY_COUNT } from "./keyCount";
+import { HCRYPTO_KEY_COUNT, NO_KEYS_OF } from "./keyCount";
 import type { MemberKeys } from "./types";
 
 const { Point } = secp256k1;
@@ -35,7 +35,10 @@ export async function computePairKeys(request: PairKeyRequest): Promise<Record<s
   const keys: Record<string, Uint8Array> = {};
   for (const { id, keys: published } of users.filter((user) => targetUserIds.includes(user.id))) {
     await yieldToEventLoop(); // this may run on the page
-    const shared = (await weightedSum(published.slice(0, HCRYPTO_KEY_COUNT), weights)).multiply(scalar);
+    const sum = await weightedSum(published.slice(0, HCRYPTO_KEY_COUNT), weights).catch((cause: unknown) => {
+      throw new Error(NO_KEYS_OF + id, { cause });
+    });
+    const shared = sum.multiply(scalar);
     keys[id] = pbkdf2(sha512, shared.toHex(true), settings.hcryptoSalt, { c: 64, dkLen: 32 });
   }
   return keys;

@@ -5,6 +5,7 @@ import { accountHexId, base64Text } from "#shared/lib/chatIdentifiers";
 import { workInTurns } from "#shared/lib/eventLoop";
 import { AesSiv } from "./aesSiv";
 import { runCrypto } from "./bridge";
+import { NO_KEYS_OF } from "./keyCount";
 import { RoomMembers } from "./members";
 import type { CryptoSession, MemberKeys, ParticipantOrder, RawEvent, SealedText, SealedTexts } from "./types";
 
@@ -232,10 +233,16 @@ export class RoomSealer {
     cipher.then(forget, forget);
   }
 
-  #computeKeys(users: MemberKeys[], block: number, targetUserIds: string[]): Promise<Record<string, Uint8Array>> {
+  async #computeKeys(users: MemberKeys[], block: number, targetUserIds: string[]): Promise<Record<string, Uint8Array>> {
     const participants = users.map(({ id, keys }) => ({ id, keys }));
     const { privateKeys } = this.session;
-    return runCrypto(() => ({ type: "computeKeys", users: participants, privateKeys, block, targetUserIds }));
+    try {
+      return await runCrypto(() => ({ type: "computeKeys", users: participants, privateKeys, block, targetUserIds }));
+    } catch (error) {
+      const [, id] = (error as Error).message.split(NO_KEYS_OF);
+      if (id) this.members.refuseKeys(id);
+      throw error;
+    }
   }
 
   /** What a pair's key depends on, except the own keys. */
