@@ -82,6 +82,8 @@ afterEach(async () => {
 const field = page.getByRole("textbox", { name: "Message" });
 const button = (name: string) => page.getByRole("button", { name });
 const press = (keys: string) => userEvent.keyboard(keys);
+/** The browser asks before, else. */
+const isPageFree = () => dispatchEvent(new Event("beforeunload", { cancelable: true }));
 const sent = async (room = GROUP) => (await chat.getDbKit().messages.getMessages(room, 100)).map((row) => row.content);
 
 test("Enter sends and leaves room for the next text; Shift and Enter break the line", async () => {
@@ -131,10 +133,13 @@ test("an edit waits in its room with what was typed; when its message is deleted
   const [{ clientId, content }] = await messages.getMessages(GROUP, 1);
   chat.editingMessage = messageOf({ id: clientId, content, senderId: ME });
   await expect.element(field).toHaveValue("I do");
+  expect(isPageFree()).toBe(true);
   await press(" not, @b{Enter}");
+  expect(isPageFree()).toBe(false);
 
   roomId.value = OTHER;
   await expect.element(field).toHaveValue("");
+  expect(isPageFree()).toBe(false);
   await expect.element(page.getByText("Editing")).not.toBeInTheDocument();
   for (const shown of [GROUP, "", GROUP]) {
     roomId.value = shown; // on phones, the list of chats takes the composer's place
@@ -190,14 +195,14 @@ test("what is forwarded stays above the text until its file is fetched, and the 
   chat.setForwarding(GROUP, { messages: [message], withSender: true });
   await button("Send").click();
   await expect.element(page.getByText("Sending...")).toBeVisible();
-  expect(dispatchEvent(new Event("beforeunload", { cancelable: true }))).toBe(false);
+  expect(isPageFree()).toBe(false);
   await press("And this{Enter}");
   await expect.poll(sent).toEqual(["And this"]);
 
   file.resolve(new Response("plan"));
   await expect.poll(sent).toEqual(["And this", "plan.pdf"]);
   await expect.element(page.getByText("Sending...")).not.toBeInTheDocument();
-  expect(dispatchEvent(new Event("beforeunload", { cancelable: true }))).toBe(true);
+  expect(isPageFree()).toBe(true);
 });
 
 test("a picture from the web shows as being sent until it is there", async () => {

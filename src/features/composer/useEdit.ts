@@ -25,6 +25,8 @@ export function useEdit(draft: ReturnType<typeof useDraft>, mentions: ReturnType
     },
   );
 
+  const isChanged = () => !!chat.editingMessage && mentions.resolveText() !== chat.editingMessage.content;
+
   const { data: isDeleted } = useLiveQuery(
     async () => !!(await chat.chatDbKitRef?.messages.isDeleted(chat.editingMessage?.id ?? "")),
     () => chat.editingMessage,
@@ -32,7 +34,7 @@ export function useEdit(draft: ReturnType<typeof useDraft>, mentions: ReturnType
   );
   watch(isDeleted, () => {
     if (!isDeleted.value || !chat.editingMessage) return;
-    if (mentions.resolveText() !== chat.editingMessage.content) draft.prepend(draft.text.value);
+    if (isChanged()) draft.prepend(draft.text.value);
     chat.editingMessage = null;
   });
 
@@ -53,5 +55,5 @@ export function useEdit(draft: ReturnType<typeof useDraft>, mentions: ReturnType
     chat.editingMessage = edit?.message ?? null;
   }
 
-  return { leave, resume };
+  return { isChanged, leave, resume };
 }

@@ -1,7 +1,7 @@
-import { useEventListener } from "@vueuse/core";
 import { editText, forward, sendText, type TextOptions } from "#entities/chat/actions/index";
 import { useChatStore, type Forwarding } from "#entities/chat/store/index";
 import { useTranslator } from "#shared/i18n/index";
+import { holdPage } from "#shared/lib/heldPage";
 import { useToast } from "#shared/lib/toast";
 
 /** Sends what stands in the composer, in the way that its bar says. */
@@ -21,7 +21,7 @@ export function useSending() {
     const sending = hasFiles ? { ...forwarding, isSending: true } : undefined;
     chat.setForwarding(roomId, sending);
     // only this page knows of them until they are fetched and stored
-    const letGo = useEventListener(window, "beforeunload", (event) => event.preventDefault());
+    const letGo = holdPage(() => true);
     const isCommentSent = !comment || (await sendText(roomId, comment, options)); // first, and as one's own words
     const { succeeded, failed } = isCommentSent
       ? await forward(messages, roomId, { withSender })

@@ -13,11 +13,13 @@ import {
 } from "#entities/platform/posts/index";
 import { refusalKey } from "#entities/platform/refusal";
 import { translate } from "#shared/i18n/index";
+import { holdPage } from "#shared/lib/heldPage";
 import { useToast } from "#shared/lib/toast";
 
 /** What was typed and not sent, by post. */
 const drafts = reactive(new Map<string, string>());
 onAccountChange(() => drafts.clear());
+holdPage(() => [...drafts.values()].some((text) => text.trim()));
 
 onPostAction(({ kind, txid, status, code, message }) => {
   if (kind !== "comment" || status !== "rejected") return;

@@ -6,6 +6,7 @@ import { ref, shallowReactive, shallowRef } from "vue";
 import { sendAudio, sendVideoCircle } from "#entities/chat/actions/index";
 import type { ChatStore } from "#entities/chat/store/index";
 import type { TextKey } from "#shared/i18n/index";
+import { holdPage } from "#shared/lib/heldPage";
 import { silence } from "#shared/lib/soloPlayback";
 import { Timers } from "#shared/lib/timers";
 import { openRecorder, type Recorder, type Recording, type RecordingKind } from "./recorder";
@@ -36,6 +37,7 @@ interface Run {
   outcome?: "send" | "keep" | "drop";
 }
 let current: Run | undefined;
+holdPage(() => current || recorded.size);
 const clock = new Timers();
 
 function leaveRun(run: Run): void {

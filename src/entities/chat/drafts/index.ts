@@ -2,6 +2,7 @@
  * What the signed-in account has typed in each room but not sent. Local storage keeps it: unlike a database it has written
  * before the page can crash. Where it is full, the text lasts as long as the page.
  */
+import { holdPage } from "#shared/lib/heldPage";
 import { storeFirst } from "#shared/lib/storageRoom";
 import { reactive, shallowReactive, shallowRef } from "vue";
 import type { DisplayMessage } from "#entities/chat/types";
@@ -49,6 +50,14 @@ export class AccountDrafts {
     }
   }
 
+  /** Whether something would go with the page. */
+  hasUnkept(): boolean {
+    const isWritten = ({ question, options }: PollDraft) =>
+      [question, ...options.map(({ text }) => text)].some(Boolean);
+    const isChanged = ({ message, text }: { message: DisplayMessage; text: string }) => text !== message.content;
+    return !!this.topics.size || [...this.polls.values()].some(isWritten) || [...this.edits.values()].some(isChanged);
+  }
+
   /** Takes over what was stored, here or by another tab. */
   note(key: string, text: string | null): void {
     if (!key.startsWith(prefixOf(this.address))) return;
@@ -58,6 +67,7 @@ export class AccountDrafts {
 }
 
 const current = shallowRef<AccountDrafts>();
+if (globalThis.window) holdPage(() => current.value?.hasUnkept());
 globalThis.addEventListener?.("storage", ({ key, newValue }) => key && current.value?.note(key, newValue));
 
 /** To be called whenever another account becomes the active one. */

@@ -82,6 +82,14 @@ test("what was picked leaves in its order, upright, with the caption at the last
   expect(second.fileInfo).toMatchObject({ name: "c.png", caption: "At the lake", captionAbove: false });
 });
 
+test("whoever closes the preview has the caption in the text field", async () => {
+  paste([await picture("a.png")]);
+  await caption.fill("At the lake");
+  await userEvent.keyboard("{Escape}");
+  await expect.element(preview).not.toBeInTheDocument();
+  await expect.element(page.getByRole("textbox", { name: "Message" })).toHaveValue("At the lake");
+});
+
 test("the caption of videos follows them", async () => {
   paste([video("a.mp4"), video("b.mov")]);
   await caption.fill("Both of them");

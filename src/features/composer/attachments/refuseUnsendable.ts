@@ -9,7 +9,7 @@ const LIMIT_TIMEOUT_MS = 2000;
 const serverLimits = new WeakMap<ChatStore["service"], number>();
 
 /** The server's own limit may be lower. While it can't be asked, the upload will show. */
-async function findLimit({ service }: ChatStore): Promise<number> {
+export async function askLimit({ service }: ChatStore): Promise<number> {
   const known = serverLimits.get(service);
   if (known) return known;
   const told = await withTimeout(service.getUploadLimit(), LIMIT_TIMEOUT_MS, "Upload limit").catch(() => undefined);
@@ -27,7 +27,7 @@ const namesOf = (files: readonly File[]) => files.map(({ name }) => name);
 
 /** Names the files that can't be sent, and gives the rest. Each is kept on this device until the server has it. */
 export async function refuseUnsendable(chat: ChatStore, files: readonly File[]): Promise<File[]> {
-  const limit = await findLimit(chat);
+  const limit = await askLimit(chat);
   const small = files.filter(({ size }) => size <= limit);
   const tooLarge = files.filter(({ size }) => size > limit);
   if (tooLarge.length) reportSendError("fileTooLarge", { names: namesOf(tooLarge), limit: Math.floor(limit / MB) });

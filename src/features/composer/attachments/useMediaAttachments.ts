@@ -1,9 +1,11 @@
-import { useEventListener, useFileDialog } from "@vueuse/core";
+import { useFileDialog } from "@vueuse/core";
 import { computed, onScopeDispose, reactive, ref, watch } from "vue";
 import { messageTypeFromMime, mimeTypeOf } from "#entities/chat/messages/index";
+import { currentDrafts, prependTo } from "#entities/chat/drafts/index";
 import { useChatStore } from "#entities/chat/store/index";
+import { holdPage } from "#shared/lib/heldPage";
 import { prepareMedia, releaseMedia, type PickedBatch, type PickedMedia } from "./pickedMedia";
-import { refuseUnsendable } from "./refuseUnsendable";
+import { askLimit, refuseUnsendable } from "./refuseUnsendable";
 import { sendFiles, sendPicked } from "./sendPicked";
 
 let count = 0;
@@ -59,6 +61,7 @@ export function useMediaAttachments(openRoomId: () => string, onSent: (roomId: s
     dialog.onChange((files) => files?.length && add([...files], roomId));
     return () => {
       roomId = openRoomId();
+      void askLimit(chat); // else whoever has chosen waits for it
       dialog.open();
     };
   }
@@ -69,10 +72,17 @@ export function useMediaAttachments(openRoomId: () => string, onSent: (roomId: s
     if (roomId === shownRoomId.value) shownRoomId.value = openRoomId();
   }
 
+  /** Closed by mistake, it must not take the words along: they go back to where they could also be typed. */
+  function cancel(): void {
+    const drafts = currentDrafts();
+    if (drafts && batch.value?.caption) prependTo(drafts, shownRoomId.value, batch.value.caption);
+    clear();
+  }
+
   function removeFile(index: number): void {
     const { files, activeIndex } = batch.value!;
     files.splice(index, 1).forEach(releaseMedia);
-    if (!files.length) return clear();
+    if (!files.length) return cancel();
     batch.value!.activeIndex = Math.min(index < activeIndex ? activeIndex - 1 : activeIndex, files.length - 1);
   }
 
@@ -90,7 +100,7 @@ export function useMediaAttachments(openRoomId: () => string, onSent: (roomId: s
   }
 
   // only this page has them until they are stored
-  useEventListener(window, "beforeunload", (event) => batches.size && event.preventDefault());
+  holdPage(() => batches.size);
   onScopeDispose(() => [...batches.keys()].forEach(clear));
 
   return reactive({
@@ -101,7 +111,7 @@ export function useMediaAttachments(openRoomId: () => string, onSent: (roomId: s
     choosePictures: chooser("image/*,video/*,.heic,.heif", addFiles),
     chooseFiles: chooser("*", addAsFiles),
     removeFile,
-    clear,
+    cancel,
     send,
   });
 }
