@@ -1,6 +1,6 @@
 /** The vocabulary of messages that engine, state and views share, and the rules for their texts. */
 export * from "./callLink";
-export { firstLink, isSafeUrl, parsePostLink, trimLink, type PostLinkInfo } from "./links";
+export { firstLink, isSafeUrl, linkTarget, parsePostLink, trimLink, type PostLinkInfo } from "./links";
 export * from "./media";
 export * from "./names";
 export * from "./placeholder";

@@ -71,6 +71,11 @@ test.each<[string, Partial<DisplayMessage>, RegExp]>([
   ["one that is not decrypted yet", { content: "[encrypted]" }, /^Encrypted message/],
   ["a picture", { type: "image", fileInfo: { ...file, caption: "At the lake" } }, /Photo.*1\.5 KB.*At the lake/],
   ["a picture without details", { type: "image", content: "lake.jpg" }, /lake\.jpg/],
+  [
+    "a disguised program",
+    { type: "file", fileInfo: { ...file, name: `rules.pdf${" ".repeat(99)}.exe` } },
+    /1\.5 KB · EXE/,
+  ],
   ["a file", { type: "file", fileInfo: file }, /rules\.pdf.*1\.5 KB · PDF/],
   ["an audio file", { type: "audio", fileInfo: { ...file, isVoice: false } }, /rules\.pdf/],
   ["a voice message", { type: "audio", fileInfo: { ...file, duration: 65 } }, /1:05/],
