@@ -15,6 +15,14 @@ beforeEach(async () => {
   return net.close;
 });
 
+/** These proxies answer such calls only once the result is called. */
+function hold(...calls: [proxy: number, call: string][]): () => void {
+  let goOn = () => {};
+  const held = new Promise<void>((resolve) => (goOn = resolve));
+  for (const [proxy, call] of calls) net.controls.platform.lie(proxy, call, (data: unknown) => held.then(() => data));
+  return goOn;
+}
+
 test("after a logout nothing of the account is left here, its token is worth nothing, and the next account goes on", async () => {
   const [anna, boris] = [await newPerson(net, "Anna"), await newPerson(net, "Boris")];
   const roomId = await directRoom(anna, boris);
@@ -26,7 +34,7 @@ test("after a logout nothing of the account is left here, its token is worth not
     engine.service().client!.getAccessToken()!,
   ]);
   const people = [address, hexEncodeName(address), boris.address, hexEncodeName(boris.address)];
-  const secrets = [privateKey, accessToken, secret, "A secret text", roomId];
+  const secrets = [privateKey, accessToken, secret, "A secret text", "Words of my own", roomId];
   const tracesLeft = async (traces: string[]) => {
     const left = (await storage(page)).toLowerCase();
     return traces.filter((trace) => left.includes(trace.toLowerCase()));
@@ -44,22 +52,46 @@ test("after a logout nothing of the account is left here, its token is worth not
   await whenConnected(page);
   const tabs = [page, await openChat(anna.profile)];
   await whenConnected(tabs[1]);
+  const answerEdit = hold([0, "sendrawtransactionwithmessage"], [1, "sendrawtransactionwithmessage"]);
+  const sent = page.waitForRequest("**/sendrawtransactionwithmessage");
+  await act(boris, "sendFile", roomId, "secret.txt", "A secret file");
+  const file = await messageOf(anna, roomId, "secret.txt");
+  await page.evaluate(async (message) => {
+    const { postMessage } = Worker.prototype;
+    const decrypting = new Promise<void>((resolve) => {
+      Worker.prototype.postMessage = function (job, ...options: any[]) {
+        const post = () => postMessage.call(this, job, ...options);
+        if (job.type !== "decryptFile") return post();
+        addEventListener("late", post);
+        resolve();
+      };
+    });
+    void engine.readFile(message);
+    void engine.auth.editUserData({ about: "Words of my own" });
+    await decrypting;
+  }, file);
+  await sent;
   await page.evaluate(() => engine.auth.logout());
   for (const tab of tabs) {
     await soon(async () => expect(await tab.evaluate(() => engine.auth.userInfo?.name)).toBe("Clara"));
     await whenConnected(tab);
   }
+  answerEdit();
+  await page.evaluate(() => dispatchEvent(new Event("late")));
+  await page.waitForTimeout(500);
   await expectLeft(secrets);
   const whoami = new URL("/_matrix/client/v3/account/whoami", net.settings.matrixHost);
   expect((await fetch(whoami, { headers: { Authorization: `Bearer ${accessToken}` } })).status).toBe(401);
 
-  // the same for an account that is not the active one, although a slow proxy still tells of it
-  let answer = () => {};
-  const answered = new Promise<void>((resolve) => (answer = resolve));
-  net.controls.platform.lie(0, "getuserprofile", (profiles: object[]) => answered.then(() => profiles));
+  // the same for an account that is not the active one, although much that it has begun ends later
+  const answer = hold([0, "getuserprofile"], [0, "searchusers"], [1, "searchusers"]);
   await page.evaluate((phrase) => engine.auth.addAccount(phrase), secret);
   await whenConnected(page);
   await messageOf(anna, await directRoom(anna, boris), "A secret text");
+  await page.evaluate(() => {
+    void engine.auth.editUserData({ about: "Words of my own" });
+    void engine.contacts.searchUsers("Boris");
+  });
   const active = accountFromPhrase(clara).address;
   await page.evaluate((other) => engine.auth.switchAccount(other), active);
   await whenConnected(page);
@@ -67,7 +99,6 @@ test("after a logout nothing of the account is left here, its token is worth not
   const records = [...drafts, "kavro-video-positions"];
   await page.evaluate((keys) => keys.forEach((key) => localStorage.setItem(key, "Half a")), records);
   await page.evaluate((own) => engine.auth.removeAccount(own), address);
-  net.controls.platform.calm();
   answer();
   await page.waitForTimeout(500);
   await expectLeft([...people, ...secrets, ...records], [drafts[1]]); // the active account's

@@ -52,7 +52,7 @@ export function useContacts() {
   async function searchUsers(text: string): Promise<void> {
     const query = text.trim();
     const search = ++newestSearch;
-    const isCurrent = () => search === newestSearch;
+    const isCurrent = () => search === newestSearch && !chat.ending.aborted;
     searchError.value = null;
     isSearching.value = !!query;
     if (!query) {
@@ -69,7 +69,7 @@ export function useContacts() {
       return found;
     };
     const showFirst = (hits: SearchUserRecord[]) => isCurrent() && isSearching.value && show(hits);
-    const { hits, isReachable } = await searchServers(chat.service, query, showFirst);
+    const { hits, isReachable } = await searchServers(chat.service, query, showFirst, isCurrent);
     if (!isCurrent()) return;
     const found = show(hits);
     if (!found.length) searchError.value = isReachable ? "search.userNotFound" : "search.serviceUnavailable";

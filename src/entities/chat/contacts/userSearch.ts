@@ -54,26 +54,31 @@ export async function cacheResults(query: string, found: SearchUserRecord[]): Pr
 
 type Show = (found: SearchUserRecord[]) => void;
 
-const searchPlatform = (query: string, showFirst: Show) =>
+const searchPlatform = (query: string, showFirst: Show, isWanted: () => boolean) =>
   tryToFind("platform search", async () => {
     const platform = await loadPlatform();
-    const hits = await platform.searchUsers(query, (first) => void namedByChain(first, FIRST_NAMES_MS).then(showFirst));
-    return await namedByChain(hits);
+    const nameFirst = (hits: SearchUserRecord[]) => namedByChain(hits, isWanted, FIRST_NAMES_MS).then(showFirst);
+    return await namedByChain(await platform.searchUsers(query, (first) => void nameFirst(first)), isWanted);
   });
 
-const searchDirectory = (service: MatrixClientService, query: string) =>
+const searchDirectory = (service: MatrixClientService, query: string, isWanted: () => boolean) =>
   tryToFind("directory search", async () => {
     if (!service.isReady()) return [];
     const { results } = await service.searchUserDirectory(query, DIRECTORY_LIMIT);
-    return searchKnown(await namedByChain(results.flatMap((hit) => parseDirectoryUser(hit) ?? [])), query);
+    const hits = results.flatMap((hit) => parseDirectoryUser(hit) ?? []);
+    return searchKnown(await namedByChain(hits, isWanted), query);
   });
 
 /**
  * At the home server anybody can take any name, and one proxy alone could give somebody another's. As long as the chain can be
  * asked, people are called as they are there, or by their address.
  */
-async function namedByChain(hits: SearchUserRecord[], patienceMs = NAMES_MS): Promise<SearchUserRecord[]> {
-  if (!hits.length) return hits;
+async function namedByChain(
+  hits: SearchUserRecord[],
+  isWanted: () => boolean,
+  patienceMs = NAMES_MS,
+): Promise<SearchUserRecord[]> {
+  if (!hits.length || !isWanted()) return hits; // what is asked now is kept for the account that is active now
   const addresses = hits.map(({ address }) => address);
   const askChain = async () => {
     const platform = await loadPlatform();
@@ -109,7 +114,11 @@ export async function searchServers(
   service: MatrixClientService,
   query: string,
   showFirst: Show,
+  isWanted = () => true,
 ): Promise<{ hits: SearchUserRecord[]; isReachable: boolean }> {
-  const [people, neighbours] = await Promise.all([searchPlatform(query, showFirst), searchDirectory(service, query)]);
+  const [people, neighbours] = await Promise.all([
+    searchPlatform(query, showFirst, isWanted),
+    searchDirectory(service, query, isWanted),
+  ]);
   return { hits: [...(people ?? []), ...(neighbours ?? [])], isReachable: !!people };
 }

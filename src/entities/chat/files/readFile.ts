@@ -46,6 +46,7 @@ export async function fetchFile(chat: ChatStore, message: DisplayMessage, option
   if (!described?.url || isOnPage(described.url))
     throw new FileError("missing", "Message has no usable file URL", { isFinal: true });
   const bytes = withType(await fetchPatiently(chat, { ...message, fileInfo: described }, options), described);
+  options.signal.throwIfAborted(); // the cache may be another account's by now
   return (await store(message, described, bytes)) ?? bytes;
 }
 

@@ -168,7 +168,9 @@ export class Actions {
   addAccount(address: string): Account {
     const known = this.#accounts[address];
     if (known) return known;
-    const account = (this.#accounts[address] = new Account(address, this));
+    const account = new Account(address, this);
+    if (this.#removed.has(address) && !account.isSignedIn) return account; // begun before a logout: nothing of it is kept
+    this.#accounts[address] = account;
     const stored = this.#untouched[address];
     this.#removed.delete(address);
     delete this.#untouched[address];
@@ -178,6 +180,7 @@ export class Actions {
 
   /** Forgets an account here and in storage, but for payments whose end nobody knows. For a logout, in every tab. */
   removeAccount(address: string): void {
+    this.#removed.delete(address); // another tab may have stored it again
     this.#import("withcompleted");
     const account = this.addAccount(address);
     delete this.#accounts[address];

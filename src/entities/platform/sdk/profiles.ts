@@ -178,6 +178,7 @@ export class Profiles {
 
   /** What its owner publishes from this device needs no witness. */
   keep(address: string, published: object): void {
+    if (address !== this.#cache.owner) return; // it has left meanwhile
     const known = this.#cache.get(address) ?? { address, n: "" };
     const now = unixTime();
     void this.#cache.save(address, {
