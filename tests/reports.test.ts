@@ -64,10 +64,20 @@ test("a report arrives as it was shown, names nobody, can be closed, and is forg
     ]),
   });
 
+  let answer = () => {};
+  const answered = new Promise<void>((resolve) => (answer = resolve));
+  await page.route("**/issues/1", (route) => answered.then(() => route.continue()));
+  await button("It works now").click();
+  await button("Close report").click();
   await page.keyboard.press("Escape");
   const stored = () => page.evaluate(() => JSON.stringify(localStorage));
   expect(await stored()).toContain("The photo never appears");
   await button("Logout").click();
   await dialog.getByRole("button", { name: "Logout" }).click();
-  await expect.poll(stored).not.toContain("The photo never appears");
+  await expect.poll(stored).not.toContain(nell.address);
+  const closed = page.waitForResponse("**/issues/1");
+  answer();
+  await closed;
+  await page.waitForTimeout(200);
+  expect(await stored()).not.toContain(nell.address);
 });

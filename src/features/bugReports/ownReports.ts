@@ -34,8 +34,8 @@ export function addOwnReport(address: string, { number, title }: { number: numbe
 }
 
 export function updateOwnReportState(address: string, number: number, lastKnownState: IssueState): void {
-  if (!address) return;
   const reports = readOwnReports(address);
+  if (!reports.length) return; // signed out meanwhile
   write(
     address,
     reports.map((report) => (report.number === number ? { ...report, lastKnownState } : report)),
