@@ -3,6 +3,7 @@ import { setTimeout as sleep } from "node:timers/promises";
 import type { BrowserContext, Page, Route } from "playwright";
 import { preview, type PreviewServer } from "vite";
 import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
+import { newPhrase } from "../devnet/accounts.ts";
 import { newProfile, notice, useChromium } from "./chromium";
 
 useChromium();
@@ -245,4 +246,33 @@ test("two tabs register side by side, each with its own words after a reload; a 
     await page.getByText("Write down these 12 words").waitFor();
     expect(await words(page)).toEqual(phrases[i]);
   }
+});
+
+test("an account in another tab goes on while the chain takes its time with a new one, after a reload too", async () => {
+  const page = await open(await newProfile());
+  await fillIn(page, "Dora");
+  await press(page, "Continue");
+  await solveCaptcha(page);
+  const secret = newPhrase();
+  await control("createAccount", { secret, name: "Clara" });
+  const other = await open(page.context(), "#/login");
+  await other.getByRole("textbox").fill(secret);
+  await other.keyboard.press("Enter");
+  const clara = other.getByRole("button", { name: "Clara Connected" });
+  await clara.waitFor();
+
+  await control("fail", "txunspent", {}, 1000);
+  await complete(page);
+  await page.getByText("Preparing account").waitFor();
+  await sleep(1000); // the coins stand in a block
+  isMining = false;
+  await control("calm");
+  await page.getByText("Registering on the blockchain").waitFor();
+  await other.reload();
+  await clara.waitFor();
+  await sleep(4000); // it looks how far the registration is
+  expect(await page.getByText("Registering on the blockchain").count()).toBe(1);
+  expect(await clara.count()).toBe(1);
+  isMining = true;
+  await page.getByRole("button", { name: "Dora Connected" }).waitFor();
 });

@@ -167,7 +167,7 @@ export function removeAccount(state: AuthState, chat: ChatStarter, address: stri
     leavers.add(address);
     await state.sessionManager.removeSession(address);
     state.sessions.value = state.sessionManager.getSessions();
-    if (state.registrationProfile.value?.address === address) endRegistration(state);
+    if (state.registrationAddress.value === address) endRegistration(state);
     wipeSharedRecords();
     useUserStore().cleanup(); // nothing tells through whom somebody is known
     await wipeAccount(address);

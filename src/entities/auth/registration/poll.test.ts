@@ -30,7 +30,7 @@ function show(isShown: boolean): void {
 }
 
 const MINUTE = 60_000;
-const profile = { name: "Anna", language: "en", about: "", address: "PAnna" };
+const profile = { name: "Anna", language: "en", about: "" };
 const onConfirmed = vi.fn<() => void>();
 let auth: AuthState;
 let poll: RegistrationPoll;
@@ -45,6 +45,7 @@ beforeEach(() => {
   const state = effectScope().run(createRegistrationState)!;
   auth = { ...state, address: ref("PAnna"), privateKey: ref("secret") } as unknown as AuthState;
   auth.registrationPending.value = true;
+  auth.registrationAddress.value = "PAnna";
   auth.registrationProfile.value = profile;
   poll = new RegistrationPoll(auth, onConfirmed);
 });
@@ -114,13 +115,17 @@ it("waits for a profile that an earlier page may have sent", async () => {
   expect(onConfirmed).toHaveBeenCalledOnce();
 });
 
-it("never publishes the profile for another account", async () => {
+it("never publishes the profile for another account, nor takes that one's for it", async () => {
   platform.checkUnspents.mockResolvedValue(true);
   auth.address = ref("PBoris") as AuthState["address"];
   poll.start();
   await vi.advanceTimersByTimeAsync(5 * MINUTE);
   expect(platform.registerUserProfile).not.toHaveBeenCalled();
   expect(auth.registrationProfile.value).toEqual(profile);
+  auth.registrationProfile.value = null;
+  status = "registered";
+  await vi.advanceTimersByTimeAsync(5 * MINUTE);
+  expect(onConfirmed).not.toHaveBeenCalled();
 });
 
 it("waits for coins of another server where the first ones were made up, whatever that server says of the profile", async () => {

@@ -12,6 +12,7 @@ import { extractErrorCode } from "#entities/platform/errorCode";
 import { PROXIES_DISAGREE } from "#entities/platform/node/witnesses";
 import { activeKeys, type AuthState } from "../state";
 import { PausableTimer } from "./pausableTimer";
+import { isRegistering } from "./state";
 
 const FIRST_DELAY_MS = 3000;
 const LONGEST_DELAY_MS = 60_000;
@@ -104,9 +105,8 @@ export class RegistrationPoll {
     run.isLooking = true;
     auth.registrationPollAttempt.value++;
     try {
-      const isDone = await alone(() =>
-        auth.registrationProfile.value ? this.publish(run, account) : this.isConfirmed(account),
-      );
+      const step = () => (auth.registrationProfile.value ? this.publish(run, account) : this.isConfirmed(account));
+      const isDone = isRegistering(auth, account.address) && (await alone(step)); // another may be the active one for now
       if (this.run !== run) return;
       auth.registrationErrorMessage.value = null;
       if (isDone) return this.onConfirmed();
@@ -128,7 +128,6 @@ export class RegistrationPoll {
     const { auth } = this;
     const platform = await loadPlatform();
     const profile = auth.registrationProfile.value!;
-    if (profile.address && profile.address !== address) return false; // another account is the active one for now
     const isLost = profile.promisedAt === 0 && platform.getAccountRegistrationStatus() === "not_in_progress";
     if (isLost) return false; // another proxy is asked for coins first
     if (await this.hasProfile(account)) return true;

@@ -32,7 +32,8 @@ export async function register(
   await keepPhraseOf(account.address, phrase);
 
   // before the account: a page that closes in between must know what is still to be done
-  auth.registrationProfile.value = { ...profile, address: account.address, promisedBy, promisedAt: Date.now() };
+  auth.registrationAddress.value = account.address;
+  auth.registrationProfile.value = { ...profile, promisedBy, promisedAt: Date.now() };
   auth.registrationPhase.value = "init";
   auth.registrationPending.value = true;
   await signInLocally(auth, chat, account);
@@ -49,7 +50,8 @@ export function resumeLostRegistration(auth: AuthState, poll: RegistrationPoll):
   const promisedBy = loadedPlatform()?.takeBrokenPromises();
   if (!promisedBy || promisedBy.length >= settings.proxies.length) return;
   const { name = "", language = "", about = "", image } = userInfo.value;
-  registrationProfile.value = { name, language, about, image, address: address.value, promisedBy, promisedAt: 0 };
+  auth.registrationAddress.value = address.value;
+  registrationProfile.value = { name, language, about, image, promisedBy, promisedAt: 0 };
   retryRegistration(auth, poll);
 }
 
@@ -73,9 +75,9 @@ export function retryRegistrationWithNewName(auth: AuthState, poll: Registration
   if (!account) throw new Error("Not authenticated");
   loadedPlatform()?.clearPendingUserInfoAction(account.address);
   const { language = "en", about = "", image } = auth.registrationProfile.value ?? {};
-  const profile = { name, language, about, image, address: account.address };
+  const profile = { name, language, about, image };
   auth.registrationProfile.value = profile;
-  auth.userInfo.value = profile;
+  auth.userInfo.value = { ...profile, address: account.address };
   retryRegistration(auth, poll);
 }
 

@@ -15,7 +15,6 @@ export interface RegistrationProfile {
 }
 
 interface PendingProfile extends RegistrationProfile {
-  address?: string;
   /** The proxies that have promised its first coins, and when the last one did: 0 when the coins were made up. */
   promisedBy?: string[];
   promisedAt?: number;
@@ -36,7 +35,9 @@ const stored = <T>(name: string, fallback: T) =>
 export function createRegistrationState() {
   /** A new account waits for the chain. */
   const registrationPending = stored<boolean>("pending", false);
-  /** What is still to be published, and for which account. */
+  /** For which account: the others of this device go on as ever. */
+  const registrationAddress = stored<string | null>("address", null);
+  /** What is still to be published. */
   const registrationProfile = stored<PendingProfile | null>("profile", null);
   const registrationPhase = stored<RegistrationPhase>("phase", "init");
   const registrationPollElapsedMs = ref(0);
@@ -45,6 +46,7 @@ export function createRegistrationState() {
 
   return {
     registrationPending,
+    registrationAddress,
     registrationProfile,
     registrationPhase,
     registrationPollAttempt,
@@ -73,9 +75,9 @@ export function createRegistrationState() {
 export type RegistrationState = ReturnType<typeof createRegistrationState>;
 
 /** Whether this account's first profile is still on its way: nothing else may publish one meanwhile. */
-export function isRegistering({ registrationPending, registrationProfile }: RegistrationState, address: string) {
-  const profile = registrationProfile.value;
-  return profile ? (profile.address ?? address) === address : registrationPending.value;
+export function isRegistering(state: RegistrationState, address: string): boolean {
+  const isOpen = state.registrationPending.value || state.registrationProfile.value !== null;
+  return isOpen && (state.registrationAddress.value ?? address) === address;
 }
 
 export function endRegistration(state: RegistrationState): void {
@@ -83,4 +85,5 @@ export function endRegistration(state: RegistrationState): void {
   state.registrationErrorMessage.value = null;
   state.registrationPhase.value = "init";
   state.registrationPending.value = false;
+  state.registrationAddress.value = null;
 }
