@@ -1,8 +1,13 @@
-import { useEventListener } from "@vueuse/core";
+import { getCurrentScope, onScopeDispose } from "vue";
 import { isDesktopShell } from "#shared/native/platform";
 
 /** The browser asks before it leaves a page that alone has something. Gives what ends that. */
-export const holdPage = (isNeeded: () => unknown) =>
-  useEventListener(window, "beforeunload", (event) => {
+export function holdPage(isNeeded: () => unknown): () => void {
+  const ask = (event: Event) => {
     if (!isDesktopShell && isNeeded()) event.preventDefault(); // that asks nothing: its window would not close at all
-  });
+  };
+  const end = () => removeEventListener("beforeunload", ask);
+  addEventListener("beforeunload", ask);
+  if (getCurrentScope()) onScopeDispose(end);
+  return end;
+}
