@@ -67,7 +67,7 @@ export class AccountDrafts {
 }
 
 const current = shallowRef<AccountDrafts>();
-if (globalThis.addEventListener) holdPage(() => current.value?.hasUnkept());
+if (globalThis.window) holdPage(() => current.value?.hasUnkept());
 globalThis.addEventListener?.("storage", ({ key, newValue }) => key && current.value?.note(key, newValue));
 
 /** To be called whenever another account becomes the active one. */
