@@ -38,7 +38,8 @@ export function createRegistrationState() {
   /** For which account: the others of this device go on as ever. */
   const registrationAddress = stored<string | null>("address", null);
   /** What is still to be published. */
-  const registrationProfile = stored<PendingProfile | null>("profile", null);
+  const registrationProfile = stored<(PendingProfile & { address?: string }) | null>("profile", null);
+  registrationAddress.value ??= registrationProfile.value?.address ?? null; // there, earlier versions kept it
   const registrationPhase = stored<RegistrationPhase>("phase", "init");
   const registrationPollElapsedMs = ref(0);
   const registrationPollAttempt = ref(0);
