@@ -255,6 +255,7 @@ test("an account in another tab goes on while the chain takes its time with a ne
   await solveCaptcha(page);
   const secret = newPhrase();
   await control("createAccount", { secret, name: "Clara" });
+  const { address } = await control<{ address: string }>("createAccount", { name: "Felix" });
   const other = await open(page.context(), "#/login");
   await other.getByRole("textbox").fill(secret);
   await other.keyboard.press("Enter");
@@ -270,6 +271,9 @@ test("an account in another tab goes on while the chain takes its time with a ne
   await page.getByText("Registering on the blockchain").waitFor();
   await other.reload();
   await clara.waitFor();
+  await other.evaluate((one) => void (location.hash = `#/invite?ref=${one}`), address);
+  await other.getByRole("button", { name: "Open chat" }).click();
+  await other.getByRole("textbox", { name: "Message" }).waitFor();
   await sleep(4000); // it looks how far the registration is
   expect(await page.getByText("Registering on the blockchain").count()).toBe(1);
   expect(await clara.count()).toBe(1);
