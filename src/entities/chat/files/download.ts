@@ -13,7 +13,6 @@ export interface DownloadOptions {
   signal: AbortSignal;
   /** As the message says: for the progress, when the server does not tell. */
   size: number;
-  maxSize?: number;
   onPercent(percent: number): void;
 }
 
@@ -85,13 +84,12 @@ function statusError(status: number): FileError {
   return new FileError(kind, `Download failed: ${status}`, { isFinal: FINAL_STATUSES.includes(status) });
 }
 
-function countBytes(response: Response, { size, maxSize = Infinity, onPercent }: DownloadOptions, onBytes: () => void) {
+function countBytes(response: Response, { size, onPercent }: DownloadOptions, onBytes: () => void) {
   const total = Number(response.headers.get("Content-Length")) || size;
   let received = 0;
   return new TransformStream<Uint8Array<ArrayBuffer>, Uint8Array<ArrayBuffer>>({
     transform(chunk, controller) {
       received += chunk.byteLength;
-      if (received > maxSize) throw new FileError("unknown", "File too large", { isFinal: true });
       onBytes();
       if (total) onPercent(Math.min(Math.floor((received / total) * 100), 99));
       controller.enqueue(chunk);

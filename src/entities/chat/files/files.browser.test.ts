@@ -83,12 +83,10 @@ test("a picture that would fill the memory is not shown, and can be saved", asyn
   expect(await small.load()).toBe(small.url);
 });
 
-test("only files at the home servers load by themselves, and what is out of sight again makes room", async () => {
+test("what is out of sight again makes room", async () => {
   files.set("voice", "sound");
   let letThrough = () => {};
   open = new Promise((resolve) => (letThrough = resolve));
-  const foreign = fileOf(message("https://elsewhere.example/voice", "audio"));
-  foreign.enterView();
   const [a, b, c, passed, shown] = Array.from({ length: 5 }, () => fileOf(message("mxc://server/voice", "audio")));
   const leaving = [a, b, c, passed].map((file) => file.enterView());
   await expect.poll(() => requests.length).toBe(3);
@@ -96,21 +94,23 @@ test("only files at the home servers load by themselves, and what is out of sigh
   shown.enterView();
   letThrough();
   await expect.poll(() => [a, b, c, shown].every(({ url }) => url)).toBe(true);
-  expect([passed.url, passed.loading, foreign.url]).toEqual([undefined, false, undefined]);
+  expect([passed.url, passed.loading]).toEqual([undefined, false]);
   expect(new Set(requests)).toEqual(new Set([`${settings.matrixHost} voice`]));
 });
 
-test("home servers learn who asks for a file, others don't, and the token stands in no address", async () => {
+test("only home servers are asked for a file, wherever its sender says it is, and the token stands in no address", async () => {
   await vault.set(accessTokenName(""), "secret");
-  for (const url of [
-    "mxc://server/voice",
-    `https://${settings.matrixHost}.elsewhere.example/_matrix/media/v3/download/a/b`,
-  ])
-    await fileOf(message(url)).load();
-  expect(sent).toEqual([
-    [`https://${settings.matrixHost}/_matrix/client/v1/media/download/server/voice`, "Bearer secret"],
-    [`https://${settings.matrixHost}.elsewhere.example/_matrix/media/v3/download/a/b`, null],
-  ]);
+  const open = async (url: string) => {
+    const file = fileOf(message(url, "audio"));
+    await file.load();
+    return file.errorKind;
+  };
+  for (const id of ["a", "b"]) files.set(id, "sound");
+  expect(await open("mxc://server/a")).toBeUndefined();
+  expect(await open("https://earlier.example/_matrix/media/v3/download/server/b")).toBeUndefined();
+  expect(await open(`https://${settings.matrixHost}.elsewhere.example/voice`)).toBe("missing");
+  const signed = `https://${settings.matrixHost}/_matrix/client/v1/media/download/server`;
+  expect(sent).toEqual(["a", "b"].map((id) => [`${signed}/${id}`, "Bearer secret"]));
 });
 
 function setOnline(isOnline: boolean): void {

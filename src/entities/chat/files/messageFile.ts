@@ -154,7 +154,7 @@ export function createMessageFile(chat: ChatStore, first: DisplayMessage) {
 
   async function loadUnasked(): Promise<void> {
     if (!message.fileInfo || run || file.preview || state.errorKind) return;
-    if ((await start(false)) || !comesUnasked(message, chat.service.baseUrl)) return;
+    if ((await start(false)) || !comesUnasked(message)) return;
     const found = await findThumbnail(chat, message);
     dropThumbnail();
     state.thumbnail = found;

@@ -17,8 +17,6 @@ import { FileError } from "./fileError";
 import { findServerFile } from "./serverFile";
 
 const RETRY_DELAYS_MS = [1000, 3000, 6000];
-/** From servers that are not ours. */
-const MAX_FOREIGN_SIZE = 100 * 1024 * 1024;
 
 export interface ReadOptions {
   signal: AbortSignal;
@@ -55,19 +53,13 @@ const withType = (blob: Blob, { type }: FileInfo) => blob.slice(0, blob.size, sa
 /** Tries the home servers in turn. */
 async function fetchPatiently(chat: ChatStore, message: DisplayMessage, { signal, onPercent = () => {} }: ReadOptions) {
   const { url, size, secrets } = message.fileInfo!;
-  const ours = downloadUrls(url, chat.service.baseUrl);
-  const urls = ours.length ? ours : [url];
-  const limits = {
-    account: chat.accountAddress,
-    size,
-    signal,
-    onPercent,
-    maxSize: ours.length ? undefined : MAX_FOREIGN_SIZE,
-  };
+  const urls = downloadUrls(url, chat.service.baseUrl);
+  if (!urls.length) throw new FileError("missing", "File is at no home server", { isFinal: true });
+  const options = { account: chat.accountAddress, size, signal, onPercent };
   for (let attempt = 0; ; attempt++) {
     try {
       const key = secrets?.keys ? await findKey(chat, message, secrets, signal) : undefined;
-      const bytes = await download(pastCaches(urls[attempt % urls.length], attempt), limits);
+      const bytes = await download(pastCaches(urls[attempt % urls.length], attempt), options);
       return key ? await key.decrypt(bytes) : bytes;
     } catch (error) {
       signal.throwIfAborted();

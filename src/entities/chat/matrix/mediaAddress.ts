@@ -1,4 +1,7 @@
-/** Where the home servers have a file. Messages name it by its mxc address, or by that at one of the servers. */
+/**
+ * Where the home servers have a file. Messages name it by its mxc address, or by that at the home server of then. Only ours are
+ * asked for it, whatever host stands there: any other would learn who looks at it.
+ */
 import { serverUrl } from "#shared/config/settings";
 import { MATRIX_HOSTS, orderHostsFrom } from "#shared/lib/chatIdentifiers";
 
@@ -7,9 +10,7 @@ const HTTP_PATH = /^\/_matrix\/(?:media\/\w+|client\/v1\/media)\/download\/([\w.
 
 function parse(url: string): [server: string, id: string] | undefined {
   if (!URL.canParse(url)) return undefined;
-  const { host, pathname } = new URL(url);
-  const isOurs = MATRIX_HOSTS.some((server) => new URL(serverUrl(server)).host === host);
-  const [, server, id] = (MXC.exec(url) ?? (isOurs && HTTP_PATH.exec(pathname))) || [];
+  const [, server, id] = MXC.exec(url) ?? HTTP_PATH.exec(new URL(url).pathname) ?? [];
   return server ? [server, id] : undefined;
 }
 
@@ -21,7 +22,7 @@ function addresses(url: string, baseUrl: string, kind: string, query = ""): stri
   );
 }
 
-/** One for each home server, the one in use first; none when the file lies elsewhere. */
+/** One for each home server, the one in use first; none when it can't be there. */
 export const downloadUrls = (url: string, baseUrl: string): string[] => addresses(url, baseUrl, "download");
 
 /** The same for a picture made small: `side` is about the length of its sides. */
