@@ -233,16 +233,18 @@ describe("what changes a message", () => {
       { reactions: { "👍": { count: 1, users: [ME], myEventId: "$again", eventIds: { $again: ME } } } },
       "first",
     ],
-    [
-      "a reaction named like an object's field",
-      [write, react("__proto__"), react("constructor")],
-      { content: "first" },
-      "first",
-    ],
   ])("%s", async (_, steps, expected, preview) => {
     for (const step of steps) await step();
     expect(await stored("$m")).toMatchObject(expected);
     expect((await room()).lastMessagePreview).toBe(preview);
+  });
+
+  it("takes every kind of emoji as a reaction, and no words", async () => {
+    const emoji = ["👍", "❤", "❤️", "👍🏽", "👩🏽‍❤️‍💋‍👨🏻", "🏳️‍⚧️", "🏴󠁧󠁢󠁥󠁮󠁧󠁿", "🇨🇭", "#️⃣", "ℹ️"];
+    const words = ["✅ 50 NUVOT received", "Paid", "50", "💰paid", "paid💰", "👍\u200Dyes", "__proto__", "constructor"];
+    await writer.writeMessage(incoming({ eventId: "$m" }));
+    for (const key of [...words, ...emoji]) await react(key, `$${key}`)();
+    expect(Object.keys((await stored("$m")).reactions!)).toEqual(emoji);
   });
 
   it("does not show an own reaction again that is being taken back, and tells the removal which event it is", async () => {
@@ -404,11 +406,12 @@ it("a flood of edits and reactions stays small", async () => {
   for (const time of [2000, 4000, 3000]) await writer.writeEdit(ROOM, edit(time));
   expect((await db.earlyChanges.get("$m"))?.changes).toEqual([{ edit: edit(4000) }]);
   await writer.writeMessage(incoming({ eventId: "$m", senderId: PEER, timestamp: 1000 }));
+  const emojiOf = (n: number) => String.fromCodePoint(0x1f300 + n);
   const react = (n: number, isMine = false) =>
     writer.writeReaction({
       eventId: `$r${n}`,
       targetEventId: "$m",
-      emoji: `${n}`,
+      emoji: emojiOf(n),
       senderAddress: isMine ? ME : PEER,
       isMine,
     });
@@ -425,7 +428,7 @@ it("a flood of edits and reactions stays small", async () => {
     isMine: false,
   };
   await writer.writeReaction(words);
-  expect((await room()).lastMessageReaction?.emoji).toBe("500");
+  expect((await room()).lastMessageReaction?.emoji).toBe(emojiOf(500));
 });
 
 it("a message that becomes the room's last again keeps the reaction that it got meanwhile", async () => {

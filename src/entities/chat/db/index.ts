@@ -34,6 +34,7 @@ export * from "./smallRepositories";
 export {
   addReaction,
   applyVoteToPollInfo,
+  isEmoji,
   isSafeKey,
   removeOwnVote,
   removeReactionOf,

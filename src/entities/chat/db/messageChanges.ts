@@ -25,7 +25,7 @@ import { RoomPreviews } from "./roomPreviews";
 import { Stash } from "./stash";
 import {
   addReaction,
-  isSafeKey,
+  isEmoji,
   applyVoteToPollInfo,
   removeReactionEvent,
   type IncomingReaction,
@@ -154,7 +154,7 @@ export class MessageChanges extends RoomPreviews {
   protected async addReactions(reactions: readonly IncomingReaction[]): Promise<void> {
     const byTarget = new Map<string, IncomingReaction[]>();
     for (const reaction of reactions) {
-      if (!isSafeKey(reaction.emoji) || this.redacted.get(reaction.eventId)) continue;
+      if (!isEmoji(reaction.emoji) || this.redacted.get(reaction.eventId)) continue;
       byTarget.set(reaction.targetEventId, [...(byTarget.get(reaction.targetEventId) ?? []), reaction]);
     }
     if (!byTarget.size) return;

@@ -8,6 +8,13 @@ const MOST_KINDS = 100;
 export const isSafeKey = (text: unknown): text is string =>
   typeof text === "string" && text.length > 0 && text.length <= MAX_KEY_LENGTH && !(text in Object.prototype);
 
+/** With skin tone, joined to others, a flag or a key; also one that this browser doesn't know yet. */
+const EMOJI =
+  /^(?:\p{RI}{2}|[#*\d]\uFE0F?\u20E3|(?:(?:^|\u200D)\p{ExtPict}[\p{EMod}\uFE0E\uFE0F\u{E0020}-\u{E007F}]*)+)$/u;
+
+/** Whether a text can be a reaction. Words would stand in somebody else's message. */
+export const isEmoji = (text: string): boolean => text.length <= MAX_KEY_LENGTH && EMOJI.test(text);
+
 export interface IncomingVote {
   roomId?: string;
   pollEventId: string;
@@ -59,7 +66,6 @@ export function addReaction(
   reactions: Reactions,
   { emoji, senderAddress, isMine, eventId }: IncomingReaction,
 ): Reactions {
-  if (!isSafeKey(emoji)) return reactions;
   const isFull = !isMine && Object.keys(reactions).length >= MOST_KINDS;
   if (isFull && !Object.hasOwn(reactions, emoji)) return reactions;
   const known = reactions[emoji] ?? { count: 0, users: [] };

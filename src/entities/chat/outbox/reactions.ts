@@ -1,7 +1,7 @@
 /** Own reactions: shown at once, and undone when the home server refuses them. */
 import {
   addReaction,
-  isSafeKey,
+  isEmoji,
   lastReactionOf,
   noteTargets,
   removeReactionOf,
@@ -18,7 +18,7 @@ export async function toggleReaction(outbox: OutboxData, id: string, emoji: stri
   const { db, messages } = outbox;
   await db.changeMessages(async () => {
     const message = await messages.getById(id);
-    if (!message?.eventId || !isSafeKey(emoji)) return;
+    if (!message?.eventId || !isEmoji(emoji)) return;
     const own = Object.entries(message.reactions ?? {}).filter(([, { users }]) => users.includes(db.address));
     for (const [given, { myEventId }] of own) await takeBack(outbox, message, given, myEventId);
     if (!own.some(([given]) => given === emoji)) await give(outbox, message, emoji);
