@@ -29,7 +29,7 @@ it("an answer with many events, as after a night", async (context) => {
       const rows = await rooms.getAllRooms();
       return rows.every(({ lastReadOutboundTs, unreadCount }) => lastReadOutboundTs && unreadCount === EVENTS);
     };
-    while ((await messages.getByEventIds(last)).length < ROOMS || !(await isRead()))
+    while ((await messages.getOfAnyRoom(last)).length < ROOMS || !(await isRead()))
       await new Promise((resolve) => setTimeout(resolve, 250));
   };
   const start = performance.now();

@@ -210,7 +210,7 @@ export class EventWriter extends MessageChanges {
   /** For stored messages of a room, whose events did not come themselves: their times at the server, by event id. */
   async takeServerTimes(roomId: string, times: ReadonlyMap<string, number>): Promise<void> {
     await this.db.changeMessages(async () => {
-      const rows = await this.messages.getByEventIds([...times.keys()]);
+      const rows = await this.messages.getByEventIds(roomId, [...times.keys()]);
       const moved = rows.filter((row) => isToMove(row, times.get(row.eventId!)!));
       if (!moved.length) return;
       await placeAsServer(this.db, new Map(moved.map((row) => [row.localId!, times.get(row.eventId!)!])));

@@ -86,7 +86,7 @@ export class MessageChanges extends RoomPreviews {
     const readable = edits.filter(isReadable);
     if (!readable.length) return;
     await this.db.changeMessages(async () => {
-      const rows = await this.messages.getByEventIds(readable.map(({ targetEventId }) => targetEventId));
+      const rows = await this.messages.getOfAnyRoom(readable.map(({ targetEventId }) => targetEventId));
       const byId = new Map(rows.map((row) => [row.eventId!, row]));
       const own: Edit[] = [];
       for (const edit of readable) {
@@ -160,7 +160,7 @@ export class MessageChanges extends RoomPreviews {
     if (!byTarget.size) return;
     await this.db.changeMessages(async () => {
       const unknown = await unknownAmong(this.db, reactions);
-      for (const message of await this.messages.getByEventIds([...byTarget.keys()])) {
+      for (const message of await this.messages.getOfAnyRoom([...byTarget.keys()])) {
         const isHere = ({ roomId }: IncomingReaction) => !roomId || roomId === message.roomId;
         const given = (byTarget.get(message.eventId!) ?? []).filter((one) => isHere(one) && unknown.has(one));
         const added = await withoutTakenBack(this.db, message.roomId, given);

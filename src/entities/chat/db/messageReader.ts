@@ -108,8 +108,13 @@ export class MessageReader {
     return row && !isUnplaced(row) ? row.timestamp : undefined;
   }
 
+  /** Those of one room: whoever writes there can name any message. */
+  async getByEventIds(roomId: string, eventIds: readonly string[]): Promise<LocalMessage[]> {
+    return (await this.getOfAnyRoom(eventIds)).filter((row) => row.roomId === roomId);
+  }
+
   /** Asked for one by one, but all at once: `anyOf` would wait for each before it goes on to the next. */
-  async getByEventIds(eventIds: readonly string[]): Promise<LocalMessage[]> {
+  async getOfAnyRoom(eventIds: readonly string[]): Promise<LocalMessage[]> {
     const withId = (eventId: string) => this.db.messages.where("eventId").equals(eventId).toArray();
     return (await Promise.all([...new Set(eventIds)].map(withId))).flat();
   }

@@ -108,7 +108,7 @@ export class OwnMessages extends MessageReader {
   /** What a new message quotes may have been deleted since the quote was made. */
   protected async emptyQuotesOfDeleted(messages: readonly LocalMessage[]): Promise<void> {
     const replies = messages.filter(({ replyTo }) => replyTo?.content);
-    const quoted = await this.getByEventIds(replies.map(({ replyTo }) => replyTo!.id));
+    const quoted = await this.getOfAnyRoom(replies.map(({ replyTo }) => replyTo!.id));
     const deleted = new Set(quoted.filter(isDeletedMessage).map(({ eventId }) => eventId));
     for (const message of replies)
       if (deleted.has(message.replyTo!.id)) message.replyTo = emptiedQuote(message.replyTo!);

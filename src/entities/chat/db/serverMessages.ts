@@ -50,7 +50,7 @@ export class ServerMessages extends OwnMessages {
   /** Merges a list in one transaction and gives the outcome for each. Nothing up to the cleared time is stored. */
   async bulkInsert(messages: readonly LocalMessage[], clearedAtTs = 0): Promise<MergeOutcome[]> {
     return this.db.changeMessages(async () => {
-      const byEventId = new Map((await this.getByEventIds(messages.map(eventIdOf))).map((row) => [row.eventId!, row]));
+      const byEventId = new Map((await this.getOfAnyRoom(messages.map(eventIdOf))).map((row) => [row.eventId!, row]));
       const byClientId = new Map((await this.getOwn(messages)).map((row) => [row.clientId, row]));
       const added: LocalMessage[] = [];
       const outcomes: MergeOutcome[] = [];

@@ -16,9 +16,9 @@ export function latestEditOf({ sender, unsigned }: RawEvent): RawEvent | undefin
   return edit?.content && edit.sender === sender ? edit : undefined;
 }
 
-/** Taken back, and nothing is shown in its place. */
-export const isErased = ({ unsigned }: RawEvent): boolean =>
-  unsigned?.redacted_because?.content?.reason === WITHOUT_TRACE;
+/** Taken back, and nothing is shown in its place: possible for one's own messages only. */
+export const isErased = ({ sender, unsigned }: RawEvent): boolean =>
+  unsigned?.redacted_because?.content?.reason === WITHOUT_TRACE && unsigned.redacted_because.sender === sender;
 
 /** Events of the room's newest, unbroken stretch of history, oldest first. */
 export const liveTimelineEvents = (room: Room): MatrixEvent[] => room.getLiveTimeline().getEvents();

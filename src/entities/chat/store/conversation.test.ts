@@ -6,7 +6,7 @@ import { watch } from "vue";
 const { Dexie } = await import("dexie");
 const { MatrixEvent } = await import("matrix-js-sdk");
 const { hexEncodeName } = await import("#shared/lib/hexName");
-const { MessageRepository } = await import("#entities/chat/db/index");
+const { MessageRepository, WITHOUT_TRACE } = await import("#entities/chat/db/index");
 const { clearHistory } = await import("./conversation/clearedHistory");
 const { loadAllMessages, loadRoomMessages } = await import("./conversation/loadHistory");
 const { getPreOpenUnreadCount, setActiveRoom } = await import("./conversation/openRoom");
@@ -458,6 +458,26 @@ it("agrees about edits, reactions, deletions and pins, between people and device
   await ben.client.redactEvent(roomId, first);
   const pinned = () => tablet.state.pinnedMessages.value.map(({ content }) => content);
   await expect.poll(() => pinned()).toEqual(["SECOND"]);
+});
+
+it("a contact can't pin what stands in another chat, and leaves a trace where they take back what others wrote", async () => {
+  const { anna, ben, roomId } = await pair();
+  const { room_id: elsewhere } = await ben.client.createRoom({ name: "Garden", invite: [anna.userId] });
+  await anna.client.joinRoom(elsewhere);
+  const key = await ben.client.sendText(elsewhere, "take the key");
+  await until(() => anna.kit.messages.getByEventId(key));
+
+  await open(anna, roomId);
+  const promise = await anna.say(roomId, "you promised it");
+  const [hello, slip] = [await ben.say(roomId, "hello"), await ben.say(roomId, "slip")];
+  await ben.client.sendStateEvent(roomId, "m.room.pinned_events", { pinned: [key, hello] });
+  await expect.poll(() => anna.state.pinnedMessages.value.map(({ content }) => content)).toEqual(["hello"]);
+
+  for (const id of [promise, slip]) await ben.client.redactEvent(roomId, id, WITHOUT_TRACE);
+  await sees(anna, ["", "hello"]);
+  const phone = await signIn({ address: anna.address, device: "-phone" });
+  await open(phone, roomId);
+  await sees(phone, ["", "hello"]);
 });
 
 it("what is pinned or unpinned shows at once, and no longer when the server refuses it", async () => {

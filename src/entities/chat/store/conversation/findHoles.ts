@@ -114,7 +114,10 @@ async function compare(state: ChatState, kit: ChatDbKit, room: Room, isValid: ()
   const first = known[0]?.getTs() ?? Infinity;
   const isBeginning = !room.getLiveTimeline().getPaginationToken("b" as Direction.Backward);
   await kit.eventWriter.flushWriteBuffer();
-  const rows = await kit.messages.getByEventIds(messages.map((event) => event.getId()!));
+  const rows = await kit.messages.getByEventIds(
+    roomId,
+    messages.map((event) => event.getId()!),
+  );
   const stored = new Set(rows.map(({ eventId }) => eventId));
   await kit.eventWriter.takeServerTimes(roomId, new Map(messages.map((event) => [event.getId()!, event.getTs()])));
   await storeEvents(

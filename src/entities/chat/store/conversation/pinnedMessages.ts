@@ -41,7 +41,7 @@ async function showPinned(
   const changes = [...state.pinChanges].filter((change) => change.roomId === roomId);
   const ids = changes.reduce(withChange, pinned).slice(-MOST_SHOWN);
   try {
-    const rows = (await state.chatDbKitRef.value?.messages.getByEventIds(ids)) ?? [];
+    const rows = (await state.chatDbKitRef.value?.messages.getByEventIds(roomId, ids)) ?? [];
     const stored = localToMessages(rows, undefined, state.accountAddress.value);
     const known = new Map([...atHand, ...stored].map((message) => [message.id, message]));
     const messages = await Promise.all(ids.map((id) => known.get(id) ?? fetchMessage(state, roomId, id)));

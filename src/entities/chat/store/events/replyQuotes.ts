@@ -14,9 +14,8 @@ const isUnresolved = (quote?: ReplyQuote): quote is ReplyQuote =>
 /** A quote of undecrypted words would keep the placeholder for ever. */
 const isReadable = ({ content }: { content: string }) => content !== ENCRYPTED_PLACEHOLDER;
 
-/** Of this room only: whoever answers can name any message. */
 async function storedMessages(kit: ChatDbKit, roomId: string, ids: string[]): Promise<Quoted[]> {
-  const rows = (await kit.messages.getByEventIds(ids)).filter((row) => row.roomId === roomId);
+  const rows = await kit.messages.getByEventIds(roomId, ids);
   return rows.filter(isReadable).map((row) => ({ ...row, id: row.eventId!, deleted: isDeletedMessage(row) }));
 }
 

@@ -52,19 +52,18 @@ async function takePeerReceipts(state: ChatState, received: RoomReceipts[]): Pro
     .map(({ room, receipts }) => ({ room, receipts: receipts.filter(isOfPeer(room)) }))
     .filter(({ receipts }) => receipts.length);
   if (!kit || !peers.length) return;
-  const eventIds = new Set(peers.flatMap(({ receipts }) => receipts.map(({ eventId }) => eventId)));
   // in one step: meanwhile a message may get its time at the server, and takes the marker with it
   await kit.db.changeMessages(async () => {
-    const rows = await kit.messages.getByEventIds([...eventIds]);
-    const times = new Map(rows.map(({ eventId, timestamp }) => [eventId, timestamp]));
     /** The time of the newest event that any of the room's receipts names. */
-    const readUpTo = ({ room, receipts }: RoomReceipts) =>
-      Math.max(
-        ...receipts.map(
-          ({ eventId, readAt }) => times.get(eventId) ?? room.findEventById(eventId)?.getTs() ?? notToCome(readAt),
-        ),
-      );
-    await kit.rooms.advanceOutboundWatermarks(new Map(peers.map((one) => [one.room.roomId, readUpTo(one)])));
+    const readUpTo = async ({ room, receipts }: RoomReceipts): Promise<[string, number]> => {
+      const ids = receipts.map(({ eventId }) => eventId);
+      const rows = await kit.messages.getByEventIds(room.roomId, ids);
+      const times = new Map(rows.map(({ eventId, timestamp }) => [eventId, timestamp]));
+      const timeOf = ({ eventId, readAt }: Receipt) =>
+        times.get(eventId) ?? room.findEventById(eventId)?.getTs() ?? notToCome(readAt);
+      return [room.roomId, Math.max(...receipts.map(timeOf))];
+    };
+    await kit.rooms.advanceOutboundWatermarks(new Map(await Promise.all(peers.map(readUpTo))));
   });
 }
 

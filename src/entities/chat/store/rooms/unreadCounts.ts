@@ -212,7 +212,7 @@ async function count(state: ChatState, roomId: string, readUntil = 0): Promise<n
 async function countPushed({ pushedAhead, chatDbKitRef, service }: ChatState, roomId: string): Promise<number> {
   const pushed = pushedAhead.get(roomId);
   if (!pushed) return 0;
-  const stored = (await chatDbKitRef.value?.messages.getByEventIds([...pushed])) ?? [];
+  const stored = (await chatDbKitRef.value?.messages.getByEventIds(roomId, [...pushed])) ?? [];
   for (const { eventId } of stored) pushed.delete(eventId!);
   for (const eventId of pushed) if (service.getRoom(roomId)?.findEventById(eventId)) pushed.delete(eventId);
   if (!pushed.size) pushedAhead.delete(roomId);
