@@ -89,7 +89,7 @@ it("calls nobody by a name of endless length", async () => {
   expect(users.getUser("PA")?.name).toHaveLength(128);
 });
 
-it("forgets everybody with the account, also those still being loaded", async () => {
+it("forgets everybody with the account, also those still being loaded, and loads them for the next one", async () => {
   const users = useUserStore();
   onChain.set("P1", { name: "Ben" });
   const loading = users.loadUserIfMissing("P1");
@@ -97,6 +97,10 @@ it("forgets everybody with the account, also those still being loaded", async ()
   await loading;
   await vi.advanceTimersByTimeAsync(1000);
   expect([users.users.size, stored.size]).toEqual([0, 0]);
+  void users.loadUserIfMissing("P1");
+  users.cleanup();
+  await users.loadUserIfMissing("P1");
+  expect(users.getUser("P1")?.name).toBe("Ben");
 });
 
 it("keeps the newest on the device, and leaves room there for everything else", async () => {

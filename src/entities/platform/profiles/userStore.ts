@@ -26,7 +26,7 @@ const ABSENT_FOR_MS = 10 * 60_000;
 export const useUserStore = defineStore("user", () => {
   const users = shallowRef(readStoredProfiles());
   const timers = new Timers();
-  const inflight = new InflightDeduper();
+  let inflight = new InflightDeduper();
   const loader = new ProfileBatchLoader(loadUsersBatch, () => {
     timers.clear("announce");
     triggerRef(users);
@@ -144,6 +144,7 @@ export const useUserStore = defineStore("user", () => {
     loader.clear();
     toRevalidate.clear();
     absentSince.clear();
+    inflight = new InflightDeduper(); // what still comes is not for the next account
     users.value = new Map();
     forgetStoredProfiles();
   }
