@@ -34,6 +34,11 @@ export class MatrixKit {
     return answer;
   }
 
+  /** For a room that the account has known as one-to-one: the other side can give it another name and alias. */
+  keepTetatet(room: Room): void {
+    knownAnswers.set(room, true);
+  }
+
   /** Whether its name or alias is the one that these two, by hex name, compute for their conversation. */
   isNamedAfter(room: Room, a: string, b: string): boolean {
     const alias = room.getCanonicalAlias();

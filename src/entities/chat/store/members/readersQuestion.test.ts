@@ -11,6 +11,7 @@ const { joinRoomById, peekRoom } = await import("./joiningRooms");
 const { createGroup } = await import("./newGroup");
 const { loadRoomMessages } = await import("../conversation/loadHistory");
 const { refreshRoomsNow } = await import("../rooms/refreshRooms");
+const { shownRoom } = await import("../rooms/roomMirror");
 const { setActiveRoom } = await import("../conversation/openRoom");
 
 vi.spyOn(console, "warn").mockImplementation(() => {});
@@ -182,11 +183,15 @@ it("a conversation of two stays one, although the other side or the server dress
   await anna.close();
   const again = await signIn({ address: anna.address }); // the page is loaded anew
   await until(() => getJoinRule(again.client.getRoom(roomId)) === "public");
+  const notMarket = expect.not.stringContaining("Market");
+  expect(shownRoom(again.state, roomId)).toMatchObject({ isGroup: false, name: notMarket });
   await write(again, roomId, "between us");
   await expect.poll(() => read(ben, roomId)).toEqual({ read: ["between us"], clear: [] });
 
   await eve.client.joinRoom(roomId);
   await until(() => again.client.getRoom(roomId)!.getMember(eve.userId));
+  await until(() => shownRoom(again.state, roomId)?.isGroup);
+  expect(shownRoom(again.state, roomId)?.name).toEqual(notMarket);
   await write(again, roomId, "not for Eve");
   await isAsked(again, roomId).toBe(hexEncodeName(eve.address));
   expect((await read(ben, roomId)).read).toEqual(["between us"]);

@@ -31,6 +31,7 @@ const SHOWN_NAMES = 3;
 export function roomFromSdk(state: ChatState, matrixKit: MatrixKit, room: Room): RoomSyncInput {
   const members = membersOf(room);
   const row = roomOf(state, room.roomId);
+  if (row?.peer) matrixKit.keepTetatet(room);
   const isHalfMade = members.all.length < 2 && row?.isGroup === false; // the server tells of a new room bit by bit
   if (isHalfMade) return { id: room.roomId };
   const isGroup = !isBetweenTwo(room, matrixKit);
@@ -43,7 +44,9 @@ export function roomFromSdk(state: ChatState, matrixKit: MatrixKit, room: Room):
 
   return {
     id: room.roomId,
-    name: isGroup ? groupName(state, room, members, ownUserId) : directName(state, peer, row?.name, room.name),
+    name: isGroup
+      ? groupName(state, room, members, ownUserId, matrixKit)
+      : directName(state, peer, row?.name, room.name),
     avatar: isGroup ? groupAvatar(state, room) : peerAddress && PROFILE_AVATAR + peerAddress,
     isGroup,
     members: members.joined,
@@ -98,9 +101,16 @@ function activityTime(room: Room): number | undefined {
   return liveTimelineEvents(room).findLast(isActivity)?.getTs();
 }
 
-/** A group without a name of its own is called after its members. */
-function groupName(state: ChatState, room: Room, { all }: RoomMembers, ownUserId: string): string {
-  if (!room.name.startsWith("#") || room.name.length <= 20) return room.name || room.roomId;
+/** A group without a name of its own is called after its members, and so is a conversation of two into which others have come. */
+function groupName(
+  state: ChatState,
+  room: Room,
+  { all }: RoomMembers,
+  ownUserId: string,
+  matrixKit: MatrixKit,
+): string {
+  const hasOwnName = !matrixKit.isTetatetChat(room) && (!room.name.startsWith("#") || room.name.length <= 20);
+  if (hasOwnName) return room.name || room.roomId;
   const others = all.filter((member) => member.userId !== ownUserId);
   const names = others.slice(0, SHOWN_NAMES).map(({ userId }) => getDisplayName(state, addressFromMatrixId(userId)));
   return names.join(", ") + (others.length > SHOWN_NAMES ? "..." : "");
