@@ -7,12 +7,16 @@ export const CLEAR_TYPE = "m.merelin.clear_history";
 export const SEALED_ALIASES_TYPE = "m.merelin.sealed_aliases";
 export const CLEAR_ALIASES_TYPE = "m.merelin.contact_aliases";
 
+/** With whom the account has a conversation of two in this room, sealed. */
+export const PEER_TYPE = "m.merelin.sealed_peer";
+
 /** Account data of other types never reaches the client. */
 const ACCOUNT_DATA_TYPES = [
   "m.fully_read",
   "m.tag",
   "m.ignored_user_list",
   CLEAR_TYPE,
+  PEER_TYPE,
   SEALED_ALIASES_TYPE,
   CLEAR_ALIASES_TYPE,
 ];

@@ -3,7 +3,7 @@ import { endAll, signIn } from "../testAccounts";
 import { afterAll, afterEach, expect, it, vi } from "vitest";
 
 const { isOpenToAll } = await import("#entities/chat/crypto/index");
-const { getJoinRule } = await import("#entities/chat/matrix/index");
+const { getJoinRule, PEER_TYPE } = await import("#entities/chat/matrix/index");
 const { findOrCreateDirectRoom } = await import("#entities/chat/contacts/directRoom");
 const { hexEncodeName } = await import("#shared/lib/hexName");
 const { answerNewReaders } = await import("./readersQuestion");
@@ -127,18 +127,25 @@ it("a device that sees a group only after it was opened to all asks as well, but
   await expect.poll(() => read(anna, roomId)).toEqual({ read: ["for all"], clear: ["for all"] });
 });
 
-it("a conversation of two that the other side has dressed up as a public group is no reason to write in clear on a new device", async () => {
-  const { anna, ben, roomId } = await pair();
-  await ben.client.sendStateEvent(roomId, "m.room.name", { name: "Market" });
-  await ben.client.sendStateEvent(roomId, "m.room.canonical_alias", {});
-  for (const mark of [1, 2])
-    await ben.client.sendStateEvent(roomId, "m.room.join_rules", { join_rule: "public", mark });
-  await anna.client.setDisplayName("Anna Maria");
-  const again = await signIn({ address: anna.address, device: "new" });
-  await write(again, roomId, "between us");
-  await isAsked(again, roomId).toBe("everybody");
-  expect((await read(ben, roomId)).read).toEqual([]);
-});
+it.each(["told", "withheld"])(
+  "a conversation of two dressed up as a public group makes a new device ask, the record of its peer being %s",
+  async (record) => {
+    const { anna, ben, eve, roomId } = await pair();
+    await ben.client.sendStateEvent(roomId, "m.room.name", { name: "Market" });
+    await ben.client.sendStateEvent(roomId, "m.room.canonical_alias", {});
+    for (const mark of [1, 2])
+      await ben.client.sendStateEvent(roomId, "m.room.join_rules", { join_rule: "public", mark });
+    await eve.client.joinRoom(roomId);
+    await anna.client.setDisplayName("Anna Maria");
+    const isRecorded = () => !!anna.client.getRoom(roomId)?.getAccountData(PEER_TYPE)?.getContent().sealed;
+    await until(isRecorded);
+    if (record === "withheld") await anna.client.setRoomAccountData(roomId, PEER_TYPE, {});
+    const again = await signIn({ address: anna.address, device: "new" });
+    await write(again, roomId, "between us");
+    await isAsked(again, roomId).toBe(record === "told" ? hexEncodeName(eve.address) : "everybody");
+    expect((await read(ben, roomId)).read).toEqual([]);
+  },
+);
 
 it.each([
   ["stored", () => {}],

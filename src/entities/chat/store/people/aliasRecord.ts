@@ -31,7 +31,7 @@ function readEntries(aliases: unknown): AliasEntries {
   return entries;
 }
 
-const privateKeysOf = ({ hcrypto }: ChatState) => hcrypto.value?.privateKeys ?? [];
+export const privateKeysOf = ({ hcrypto }: ChatState) => hcrypto.value?.privateKeys ?? [];
 
 export function readAliasRecord(state: ChatState): AliasEntries {
   const sealed = state.service.getAccountData(SEALED_ALIASES_TYPE)?.sealed;

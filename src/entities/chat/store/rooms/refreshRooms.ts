@@ -17,6 +17,7 @@ import { completeOpenRoom } from "../conversation/loadHistory";
 import { noteClientStart } from "../conversation/findHoles";
 import { flushDeferredReceipts, tellEarlierReads } from "../reading/readMarkers";
 import { markRoomsReady } from "../readiness";
+import { writePeers } from "./peerRecord";
 import { roomFromSdk } from "./roomFromSdk";
 import { preloadVisibleRooms } from "./roomPrefetch";
 import { takeMissedMessages } from "./missedMessages";
@@ -166,6 +167,7 @@ async function refreshChangedRooms(state: ChatState, matrixKit: MatrixKit, roomI
   const known = roomIds.map((roomId) => state.service.getRoom(roomId)).filter((room) => room !== null);
   const rooms = listedRooms(state, known);
   const storing = writeChangedRooms(state, await recordsOf(state, matrixKit, rooms));
+  writePeers(state, rooms);
   showRefreshed(state, rooms);
   loadProfilesForRoomIds(
     state,

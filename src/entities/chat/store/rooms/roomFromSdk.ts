@@ -19,6 +19,7 @@ import { clearedAtOf } from "../conversation/clearedHistory";
 import { editTargetOf } from "../events/eventMessage";
 import { getDisplayName } from "../people/displayNames";
 import type { ChatState } from "../state";
+import { readPeer } from "./peerRecord";
 import { roomOf } from "./roomMirror";
 import { firstUnreadCount } from "./unreadCounts";
 
@@ -31,14 +32,15 @@ const SHOWN_NAMES = 3;
 export function roomFromSdk(state: ChatState, matrixKit: MatrixKit, room: Room): RoomSyncInput {
   const members = membersOf(room);
   const row = roomOf(state, room.roomId);
-  if (row?.peer) matrixKit.keepTetatet(room);
+  const knownPeer = row?.peer ?? readPeer(state, room);
+  if (knownPeer) matrixKit.keepTetatet(room);
   const isHalfMade = members.all.length < 2 && row?.isGroup === false; // the server tells of a new room bit by bit
   if (isHalfMade) return { id: room.roomId };
   const isGroup = !isBetweenTwo(room, matrixKit);
   const ownUserId = state.service.getUserId() ?? "";
   const peer = members.all.find((member) => member.userId !== ownUserId);
   const peerAddress = peer && addressFromMatrixId(peer.userId);
-  const peerId = peerIn(room, members, ownUserId, isGroup, matrixKit);
+  const peerId = knownPeer ?? peerIn(room, members, ownUserId, isGroup, matrixKit);
   const membership = room.getMyMembership() === "invite" ? "invite" : "join";
   const topic: unknown = stateContent(room, "m.room.topic")?.topic;
 
