@@ -98,7 +98,7 @@ export class RoomMembers {
     if (!wanted.length) return Promise.resolve();
     const latest = Date.now() - minAgeMs;
     const load = this.#loading.then(async () => {
-      const due = wanted.filter((id) => (this.#askedAt.get(id) ?? -Infinity) < latest);
+      const due = wanted.filter((id) => (this.#askedAt.get(id) ?? -Infinity) <= latest);
       if (due.length && !this.#closed) await this.#request(due, force);
     });
     this.#loading = load;
