@@ -5,6 +5,7 @@ import { canSee, indexAfter, membership, relation, stateBefore, type Room, type 
 import { checkReader } from "./rooms.ts";
 import { findRoom, number, route, syncToken, tokenPosition, type Call } from "./routing.ts";
 import { clientEvent } from "./send.ts";
+import { isIgnored } from "./sync.ts";
 
 const shown = ({ session }: Call, room: Room, events: RoomEvent[]) =>
   events.map((event) => ({ ...clientEvent(room, event, session, true), room_id: room.id }));
@@ -31,7 +32,11 @@ function messages(call: Call) {
     chunk: shown(
       call,
       room,
-      page.filter((event) => canSee(room, session.userId, event)),
+      page.filter(
+        (event) =>
+          canSee(room, session.userId, event) &&
+          (event.state_key !== undefined || !isIgnored(world.users.get(session.userId)!, event)),
+      ),
     ),
   };
 }

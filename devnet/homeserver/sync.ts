@@ -72,7 +72,7 @@ function changes(question: Question) {
 }
 
 /** Of people on the own list, neither invitations nor messages come. */
-function isIgnored(user: User, { sender }: RoomEvent) {
+export function isIgnored(user: User, { sender }: RoomEvent) {
   const list = user.accountData.get("m.ignored_user_list")?.content.ignored_users;
   return sender in ((list as Content | undefined) ?? {});
 }

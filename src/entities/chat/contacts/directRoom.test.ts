@@ -130,6 +130,13 @@ it("who left and began anew is not asked back into the old room", async () => {
   expect(await find(anna, ben)).toBe(next);
   await until(() => roomRights(anna.state, next!).canWrite);
   expect(mayWrite.value).toBe(false);
+
+  // who has left that one too isn't waited for in a room that they were only asked back into
+  await ben.client.leaveRoom(next!);
+  await anna.client.invite(roomId, ben.userId);
+  const invited = () => shownRoom(anna.state, roomId)?.invitedMembers?.length;
+  await until(() => invited() && anna.client.getRoom(next!)?.getMember(ben.userId)?.membership === "leave");
+  expect(roomRights(anna.state, next!).canWrite).toBe(true);
 });
 
 it("a conversation comes back that the server has called left by mistake, and no second one is made", async () => {

@@ -60,6 +60,13 @@ export class MatrixClientService extends ResilientClient {
     this.longPoll.renew();
   }
 
+  /** Those of people who were ignored until now. */
+  async hearInvitations(): Promise<void> {
+    const hearing = this.hearing.hearInvitations();
+    this.longPoll.renew();
+    await hearing;
+  }
+
   /** Whether an arriving event was sent while this device could not hear of it. */
   wasMissed(event: MatrixEvent): boolean {
     const age = event.getAge() ?? 0;

@@ -21,16 +21,32 @@ function wasSetBack(from: string, to: string): boolean {
   return KEPT.some((kind) => now[kind] < before[kind]);
 }
 
+/** Brings the invitations and nothing else, in a short answer. */
+const none = { types: [] };
+const INVITATIONS = JSON.stringify({
+  room: { timeline: none, state: none, ephemeral: none, account_data: none },
+  account_data: none,
+  presence: none,
+});
+
 /** Asks for news. The server may have forgotten what it has told, or contradict itself. */
 export class Hearing {
   private isToHearAll = false;
   private anewAt = -Infinity;
   /** It was too early to begin anew, so that something may be missing until then. */
   private isOwed = false;
+  /** Who waits for the invitations, and for whom the client is just taking them in. */
+  private awaiting: (() => void)[] = [];
+  private answered: (() => void)[] = [];
 
   /** The next answer tells of everything. */
   hearAll(): void {
     this.isToHearAll = true;
+  }
+
+  /** Resolves once the client knows all invitations: of those that the server has left out, it does not tell later. */
+  hearInvitations(): Promise<void> {
+    return new Promise((resolve) => this.awaiting.push(resolve));
   }
 
   /** `since` is the place up to which this device has heard; without it, the answer tells of everything. */
@@ -39,13 +55,21 @@ export class Hearing {
     { since, ...question }: QueryDict,
     ask: (question: QueryDict) => Promise<ISyncResponse>,
   ): Promise<ISyncResponse> {
+    for (const resolve of this.answered.splice(0)) resolve(); // who asks again has taken the last answer in
     if (this.isOwed && this.mayBeginAnew()) this.isToHearAll = true;
     const isKnown = since && !this.isToHearAll;
+    const { length: waiting } = this.awaiting;
+    if (isKnown && waiting) {
+      const { rooms } = await ask({ ...question, filter: INVITATIONS });
+      this.answered = this.awaiting.splice(0, waiting);
+      return { next_batch: String(since), rooms: { invite: rooms?.invite ?? {} } } as ISyncResponse;
+    }
     const answer = isKnown ? await this.hearSince(String(since), () => ask({ since, ...question })) : undefined;
     if (!answer || this.isToHearAll) {
       this.isToHearAll = true; // also when this one fails
       const all = await ask(question);
       this.isToHearAll = false;
+      this.answered = this.awaiting.splice(0, waiting);
       await withLostRooms(all, client);
       return withLatestState(all);
     }

@@ -37,11 +37,13 @@ export class LongPoll {
     try {
       // with a cache, the browser would let another account's tab that asks for the same address wait for this answer
       const response = await fetch(input, { ...init, cache: "no-store", signal: waiting.signal });
+      clearTimeout(silence);
+      const answer = new Response(await response.text(), response); // whole: what ends it midway is no error of the sync
       if (response.status === 504 && isCutByProxy()) throw new TypeError("The proxy waits no longer");
       this.isUnanswered = !response.ok;
       this.hasRecovered = isRepeated && response.ok;
       if (this.hasRecovered) this.deafUntil = begun;
-      return response;
+      return answer;
     } catch (error) {
       if (isCutByProxy()) this.isUnanswered = false;
       else if (waiting.signal.reason !== MOVED) throw error;

@@ -82,6 +82,15 @@ export function doubtRoom(state: ChatState, roomId: string): void {
   state.chatDbKitRef.value?.eventWriter.unbroken.breakOff(roomId);
 }
 
+/** Messages may be missing anywhere in the room, since the server had kept some to itself: it is asked for all once more. */
+export const rereadHistory = (state: ChatState, roomId: string): Promise<void> =>
+  inTurn(state, roomId, async () => {
+    const kit = state.chatDbKitRef.value;
+    if (!kit) return;
+    const { after } = await wholeAround(kit, roomId, Infinity, true);
+    await kit.historyHoles.change(roomId, (holes) => holes && withHole(holes, 0, after));
+  });
+
 const MESSAGE_TYPES = ["m.room.message", "m.call.hangup", POLL_START];
 
 /**

@@ -17,8 +17,7 @@ export function newerChatOf(state: ChatState, roomId: string): DisplayRoom | und
   const absent = absentOthers(state, roomId).map(({ userId }) => matrixIdLocalPart(userId));
   if (absent.length !== 1) return undefined;
   return state.sortedRooms.value.find(
-    ({ id, isGroup, members, invitedMembers = [] }) =>
-      id !== roomId && !isGroup && [...members, ...invitedMembers].includes(absent[0]),
+    ({ id, isGroup, members }) => id !== roomId && !isGroup && members.includes(absent[0]),
   );
 }
 

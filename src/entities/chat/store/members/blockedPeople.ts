@@ -1,8 +1,11 @@
 /** Whom the account does not want to hear from: their invitations and messages no longer come. */
-import { refreshRooms } from "../rooms/refreshRooms";
+import { withTimeout } from "#shared/lib/timeout";
 import type { ChatState } from "../state";
+import { hearReleased, takeIgnoredUsers } from "./releasedPeople";
 import { removeRoom } from "./removingRooms";
 import { userIdOf } from "./roomMembers";
+
+const HEARING_MS = 20_000;
 
 async function setIgnored(state: ChatState, address: string, isIgnored: boolean): Promise<boolean> {
   try {
@@ -11,7 +14,7 @@ async function setIgnored(state: ChatState, address: string, isIgnored: boolean)
     console.warn("[chat-store] block list not changed:", error);
     return false;
   }
-  refreshRooms(state);
+  takeIgnoredUsers(state);
   return true;
 }
 
@@ -25,7 +28,10 @@ export async function blockPerson(state: ChatState, address: string, roomId: str
 export const isBlocked = (state: ChatState, address: string): boolean =>
   state.service.isMatrixUserIgnored(userIdOf(address));
 
-/** True also for somebody who was not blocked. */
+/** True also for somebody who was not blocked. Their invitations are there then: else a second chat with them would begin. */
 export async function unblockPerson(state: ChatState, address: string): Promise<boolean> {
-  return !isBlocked(state, address) || (await setIgnored(state, address, false));
+  if (!isBlocked(state, address)) return true;
+  if (!(await setIgnored(state, address, false))) return false;
+  await withTimeout(hearReleased(state), HEARING_MS, "invitations");
+  return true;
 }

@@ -126,20 +126,39 @@ it("two administrators made at once both stay so; a group ends only when nobody 
   await until(() => ben.membershipOf(roomId) === "leave" && eva.membershipOf(roomId) === "leave");
 });
 
-it("a blocked person stays away until a chat with them is opened", async () => {
-  const [anna, ben] = await signInAll(2);
+it("a blocked person stays away until the block ends; then all comes that they have sent, on every device", async () => {
+  const [anna, ben, eva] = await signInAll(3);
+  const phone = await signIn({ address: anna.address, device: " phone" });
   const open = (one: Person, other: Person) => one.run(() => findOrCreateDirectRoom(one.client, other.address));
   const roomId = (await open(anna, ben))!;
+  const groupId = await newGroup(eva, [anna, ben]);
   await joinAll([ben], roomId);
+  await joinAll([anna, ben], groupId);
   await until(() => anna.state.storedRoomMap.value.has(roomId));
   expect(await anna.run(() => blockPerson(anna.state, ben.address, roomId))).toBe(true);
-  await until(() => anna.client.isMatrixUserIgnored(ben.userId));
-  const { room_id: trap } = await ben.client.createRoom({ invite: [anna.userId] });
-  const { room_id: other } = await (await signIn()).client.createRoom({ invite: [anna.userId] });
-  await until(() => anna.membershipOf(other) === "invite");
-  expect(anna.membershipOf(trap)).toBeUndefined();
+  await until(() => phone.client.isMatrixUserIgnored(ben.userId) && phone.state.ignoredUserIds.value.size);
+
+  await until(() => ben.client.getRoom(roomId)?.getMember(anna.userId)?.membership === "leave");
+  await ben.client.invite(roomId, anna.userId);
+  await ben.say(groupId, "Where is Anna?");
+  for (const text of ["Here", "And", "there", "and", "everywhere"]) await eva.say(groupId, text);
+  const has =
+    ({ kit }: Person, text: string) =>
+    async () =>
+      (await kit.messages.getMessages(groupId, 50)).some(({ content }) => content === text);
+  for (const one of [anna, phone]) {
+    await until(has(one, "everywhere"));
+    expect(one.membershipOf(roomId)).not.toBe("invite");
+    expect(await has(one, "Where is Anna?")()).toBe(false);
+  }
+
   expect(await anna.run(() => unblockPerson(anna.state, ben.address))).toBe(true);
-  expect(anna.client.isMatrixUserIgnored(ben.userId)).toBe(false);
+  expect(anna.membershipOf(roomId)).toBe("invite");
+  for (const one of [anna, phone]) {
+    await until(() => one.membershipOf(roomId) === "invite");
+    await until(has(one, "Where is Anna?"));
+  }
+  expect(await open(anna, ben)).toBe(roomId);
 });
 
 it("somebody can be blocked, unblocked and blocked again, however late the sync tells of it", async () => {

@@ -10,6 +10,7 @@ import { isListed, stateContent } from "../clientRoom";
 import { syncClearedFromMatrix } from "../conversation/clearedHistory";
 import { resumeInvitations } from "../members/groupInvitations";
 import { handleKicked } from "../members/goneRooms";
+import { hearReleased, takeIgnoredUsers } from "../members/releasedPeople";
 import { syncAliasesFromMatrix } from "../people/contactAliases";
 import { collectMemberNames, loadProfilesForRoomIds } from "../people/memberNames";
 import { syncMutedRoomsFromMatrix } from "./pinnedAndMutedRooms";
@@ -74,13 +75,6 @@ export async function refreshRoomsFromSdk(state: ChatState): Promise<void> {
     state.isRefreshDue.value ||= isFull;
     console.warn("[chat-store] room refresh failed:", error);
   }
-}
-
-function takeIgnoredUsers(state: ChatState): void {
-  const ignored = state.service.getIgnoredMatrixUserIds();
-  const known = state.ignoredUserIds.value;
-  if (ignored.length !== known.size || ignored.some((userId) => !known.has(userId)))
-    state.ignoredUserIds.value = new Set(ignored);
 }
 
 async function refreshAllRooms(state: ChatState, matrixKit: MatrixKit): Promise<void> {
@@ -186,6 +180,7 @@ function scheduleFirstReadyWork(state: ChatState): void {
   removeLeftRooms(state).catch((error: unknown) => {
     if (!state.ending.signal.aborted) console.warn("[chat-store] rooms not compared with the server:", error);
   });
+  hearReleased(state).catch((error: unknown) => console.warn("[chat-store] released people not heard:", error));
   timers.start("invitations", 0, () => void resumeInvitations(state));
   timers.start("preload visible rooms", 500, () => preloadVisibleRooms(state));
   timers.start("stale rooms", 30_000, () => {
