@@ -18,9 +18,10 @@ let stop = () => {};
 let chain: Record<string, PaidTransaction | "unclear">;
 const find = vi.fn(async (txId: string) => chain[txId] ?? null);
 
-const payment = (coins: number, to = ME, from = PEER): PaidTransaction => ({
+const payment = (coins: number, to = ME, from = PEER, ageMs = HOUR): PaidTransaction => ({
   isMined: true,
   isSure: true,
+  signedAt: Date.now() - ageMs,
   payers: [from],
   paidTo: (address) => (address === to ? coins * COIN : 0),
 });
@@ -66,6 +67,13 @@ test.each<[string, Partial<TransferInfo>, PaidTransaction | undefined, Partial<T
   ["coins for somebody else", { to: "PCara" }, payment(5, "PCara"), { proof: "missing" }],
   ["the payment of somebody else", {}, payment(5, ME, "PCara"), { proof: "missing" }],
   ["the sender's own change", { to: PEER }, payment(5, PEER), { proof: "missing" }],
+  ["a payment whose inputs name nobody", {}, { ...payment(5), payers: [""] }, { proof: "missing" }],
+  [
+    "a payment of last night, after hours without a connection",
+    {},
+    payment(5, ME, PEER, 12 * HOUR),
+    { proof: "mined" },
+  ],
   ["a negative amount", { amount: -5 }, payment(5), { proof: "missing" }],
 ])("a message that tells of %s", async (_case, claimed, found, expected) => {
   if (found) chain[TX] = found;
@@ -109,6 +117,35 @@ test("a transaction counts for the first message that tells of it, wherever the 
   await expect
     .poll(async () => Promise.all([first, second, third].map(async (id) => (await shown(id)).proof)))
     .toEqual(["mined", "missing", "missing"]);
+});
+
+test.each([
+  ["deleted", undefined],
+  ["deleted without a trace", PEER],
+])("coins whose message was %s can't be shown again by another one", async (_case, withoutTraceBy) => {
+  chain[TX] = payment(5);
+  const first = await claim({ message: "The first half" }, HOUR);
+  follow();
+  await expect.poll(async () => (await shown(first)).proof).toBe("mined");
+  await database.writer.writeRedaction({ redactedEventId: first, roomId: ROOM, withoutTraceBy });
+  const second = await claim({ message: "The second half" }, 0);
+  await expect.poll(async () => (await shown(second)).proof).toBe("missing");
+  expect(JSON.stringify(await database.db.messages.toArray())).not.toContain("The first half");
+});
+
+test("of a message that got out twice, the copy that stays counts", async () => {
+  chain[TX] = payment(5);
+  const [first, second] = [await claim({}, HOUR), await claim({}, 0)];
+  follow();
+  await expect.poll(async () => (await shown(second)).proof).toBe("missing");
+  await database.writer.writeRedaction({ redactedEventId: first, roomId: ROOM, withoutTraceBy: PEER });
+  await expect.poll(async () => (await shown(second)).proof).toBe("mined");
+});
+
+test("old coins aren't said to be paid with a message of today, unless it's an own one", () => {
+  const claimed = { transferInfo: { txId: TX, amount: 5, from: PEER, to: ME }, timestamp: Date.now() };
+  const proofs = [false, true].map((isOwn) => judgeTransfer(claimed, payment(5, ME, PEER, 48 * HOUR), { isOwn }).proof);
+  expect(proofs).toEqual([undefined, "mined"]);
 });
 
 test("while nodes disagree, a payment is said to be looked for", async () => {

@@ -20,6 +20,8 @@ const LONGEST_PAUSE_MS = 3_600_000;
 const SPREADS_WITHIN_MS = 2 * 60_000;
 /** So long the device that has sent it hands it to the nodes again: who would pay again now might pay twice. */
 const ARRIVES_WITHIN_MS = 30 * 24 * 3_600_000;
+/** A message may have waited for a connection. One that comes later could tell of old coins as if they were new. */
+const TOLD_WITHIN_MS = 24 * 3_600_000;
 /** Somebody could write any number of false ones. */
 const FOLLOWED_AT_ONCE = 100;
 /** Older clients name the amount before the fee that the receiver has paid. */
@@ -44,9 +46,9 @@ export function judgeTransfer(
   if (!found.isSure && !isOwn) return { proof: undefined };
   const paid = found.paidTo(to);
   const claimed = Math.round(amount * UNITS_PER_COIN);
-  const isPayer = !found.payers.length || found.payers.includes(from);
   const isPaid = to !== from && paid > 0 && claimed > 0 && claimed <= paid + HIGHEST_FEE;
-  if (!isPayer || !isPaid || (payee && to !== payee)) return { proof: "missing" };
+  if (!found.payers.includes(from) || !isPaid || (payee && to !== payee)) return { proof: "missing" };
+  if (!isOwn && timestamp - found.signedAt > TOLD_WITHIN_MS) return { proof: undefined };
   return { proof: found.isMined ? "mined" : "seen", amount: Math.min(claimed, paid) / UNITS_PER_COIN };
 }
 

@@ -267,12 +267,20 @@ export class EventWriter extends MessageChanges {
     await this.delete(roomId, redactedEventId);
   }
 
+  private async hasCopy({ localId, transferInfo, content }: LocalMessage): Promise<boolean> {
+    const rows = await this.db.messages.where("transferInfo.txId").equals(transferInfo!.txId).toArray();
+    return rows.some((row) => row.localId !== localId && row.content === content);
+  }
+
   private async erase(roomId: string, eventId: string, senderId: string): Promise<void> {
     await this.db.changeMessages(async () => {
       const message = await this.messages.getByEventId(eventId);
       if (message?.roomId !== roomId || message.senderId !== senderId) return;
       await this.messages.softDelete(eventId); // and what waits for it
-      await this.db.messages.delete(message.localId!);
+      // which coins it told of stays noted, in a row that no timeline shows, unless it got out twice and the other one stays
+      if (message.transferInfo && !(await this.hasCopy(message)))
+        await this.db.messages.update(message.localId!, { eventId: null });
+      else await this.db.messages.delete(message.localId!);
       const [last] = await this.messages.getMessages(roomId, 1);
       if (last) await this.rooms.updateLastMessage(last, true);
     });

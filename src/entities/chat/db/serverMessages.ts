@@ -25,7 +25,6 @@ const NOTHING_SAID = {
   fileInfo: undefined,
   linkPreview: undefined,
   pollInfo: undefined,
-  transferInfo: undefined,
   callLinkInfo: undefined,
   reactions: undefined,
 } satisfies Partial<LocalMessage>;
@@ -137,13 +136,15 @@ export class ServerMessages extends OwnMessages {
 
   /**
    * Marks a message deleted, named by event id or, before the server has it, by client id; that one is not sent any more.
-   * What it said goes too, unless it `mayComeBack`, since the server may refuse. Returns its row as it was.
+   * What it said goes too, unless it `mayComeBack`, since the server may refuse. Only the coins that it told of stay noted:
+   * they can't be shown again. Returns its row as it was.
    */
   async softDelete(id: string, mayComeBack = false): Promise<LocalMessage | undefined> {
     return this.db.changeMessages(async () => {
       const message = await this.getById(id);
       if (!message) return undefined;
-      const emptied = mayComeBack ? {} : { deleted: true, ...NOTHING_SAID };
+      const transferInfo = message.transferInfo && { ...message.transferInfo, message: undefined };
+      const emptied = mayComeBack ? {} : { deleted: true, ...NOTHING_SAID, transferInfo };
       await this.db.messages.update(message.localId!, { softDeleted: true, deletedAt: Date.now(), ...emptied });
       await dropWorkFor(this.db, [message]);
       if (message.eventId) Dexie.ignoreTransaction(() => this.db.onForgotten?.(message.roomId, message));

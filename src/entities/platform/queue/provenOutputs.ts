@@ -5,6 +5,8 @@
 import { bytesToHex, utf8ToBytes } from "@noble/hashes/utils.js";
 import { askAny, type Proxies } from "../node/askAny.ts";
 import { bitcoin, type Transaction } from "../chain/index.ts";
+import { isP2wpkh } from "../chain/outputForms.ts";
+import type { TransactionInput } from "../chain/transaction.ts";
 import { toCoins } from "./coins.ts";
 import type { UnspentOutput } from "./unspents.ts";
 
@@ -27,8 +29,13 @@ function addressOf(script: Uint8Array): string {
   }
 }
 
+/** The address by which the owner of an output is known: coins behind a witness are held by the same key. */
+function ownerOf(script: Uint8Array): string {
+  return isP2wpkh(script) ? bitcoin.payments.p2pkh({ hash: script.slice(2) }).address! : addressOf(script);
+}
+
 /** The outputs that it spends. */
-export const spentBy = ({ ins }: Transaction) =>
+export const spentBy = ({ ins }: Pick<Transaction, "ins">) =>
   ins.map(({ hash, index }) => ({ txid: bytesToHex(hash.toReversed()), vout: index }));
 
 export class ProvenOutputs {
@@ -69,10 +76,16 @@ export class ProvenOutputs {
     return outs.map(({ script, value }) => ({ to: addressOf(script), units: value }));
   }
 
-  /** The addresses whose keys have signed it. None where the inputs don't tell; an empty one for an input of another form. */
+  /** The addresses whose keys have signed it. Fails where no node can tell. */
   async signers(txid: string): Promise<string[]> {
     const { ins } = await this.transaction(txid);
-    return ins.filter(({ script }) => script.length).map(signerOf);
+    return Promise.all(ins.map((input) => this.#signer(input)));
+  }
+
+  /** Where the input doesn't tell, what it spends does. A witness doesn't count: the id doesn't cover it. */
+  async #signer(input: TransactionInput): Promise<string> {
+    const [spent] = spentBy({ ins: [input] });
+    return signerOf(input) || ownerOf((await this.transaction(spent.txid)).outs[spent.vout].script);
   }
 
   /** Whether the owner of the address has truly signed one of its inputs. */
@@ -98,11 +111,9 @@ export class ProvenOutputs {
     return isThere && this.isSignedBy(txid, address);
   }
 
-  /** Who wrote the post or comment with that id: the owner of the first input. Where that doesn't tell, what it spends does. */
+  /** Who wrote the post or comment with that id: the owner of the first input. */
   async author(txid: string): Promise<string> {
-    const made = await this.transaction(txid);
-    const [spent] = spentBy(made);
-    return signerOf(made.ins[0]) || addressOf((await this.transaction(spent.txid)).outs[spent.vout].script);
+    return this.#signer((await this.transaction(txid)).ins[0]);
   }
 
   /** One node is enough, whichever it is: what it gives proves itself. */

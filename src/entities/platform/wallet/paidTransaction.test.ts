@@ -10,8 +10,8 @@ vi.mock("../appInitializer", () => ({}));
 Object.assign(globalThis, { bitcoin, Transaction });
 
 const COIN = 1e8;
-const { publicKey } = bitcoin.ECPair.fromPrivateKey(new Uint8Array(32).fill(9));
-const to = bitcoin.payments.p2pkh({ pubkey: publicKey }).address!;
+const keyPair = bitcoin.ECPair.fromPrivateKey(new Uint8Array(32).fill(9));
+const to = bitcoin.payments.p2pkh({ pubkey: keyPair.publicKey }).address!;
 const honest = (_method: string, call: () => unknown) => call();
 const farBehind: typeof honest = (method, call) =>
   method === "getmissedinfo" ? [{ time: 1 }] : method === "getnodeinfo" ? call() : Promise.reject({ code: -5 });
@@ -61,6 +61,18 @@ test("two nodes are enough where a third is never there", async () => {
   page.api.rpcwide = async (...question) => ({ ...(await rpcwide(...question)), third: {} });
   expect(await findTransaction(txId, page)).toMatchObject({ isMined: true, isSure: true });
   expect(await findTransaction("f".repeat(64), page)).toBe(null);
+});
+
+test("who has paid is known where a witness stands in place of the signature, but not of coins from nowhere", async () => {
+  const { address, output } = bitcoin.payments.p2wpkh({ pubkey: keyPair.publicKey });
+  const given = chain.pay(address!, [COIN]);
+  const builder = new bitcoin.TransactionBuilder();
+  builder.addInput(given, 0, undefined, output);
+  builder.addOutput(from, COIN - 10_000);
+  builder.sign({ prevOutScriptType: "p2wpkh", vin: 0, keyPair, witnessValue: COIN });
+  const txId = chain.send(builder.build().toHex());
+  expect(await findTransaction(txId, openPage())).toMatchObject({ payers: [to] });
+  await expect(findTransaction(given, openPage())).rejects.toBeDefined();
 });
 
 test("one that its sender's device hands over again isn't called lost", async () => {

@@ -8,8 +8,10 @@ export interface PaidTransaction {
   isMined: boolean;
   /** One node alone, while others are silent, could have made it up. */
   isSure: boolean;
-  /** Who has signed it. None where the inputs don't tell. */
+  /** Who has signed it. */
   payers: string[];
+  /** When that was, as the transaction itself says. */
+  signedAt: number;
   /** Units. */
   paidTo(address: string): number;
 }
@@ -42,11 +44,13 @@ export async function findTransaction(
   if (!known && !unknown) throw new Error("no node has answered");
   const isAlone = known + unknown === 1 && silent > 0;
   if (unknown) return known || isAlone || isFollowed(actions, txId) ? "unclear" : null;
-  const payments = await actions.provenOutputs.payments(txId);
+  const { provenOutputs } = actions;
+  const payments = await provenOutputs.payments(txId);
   return {
     isMined: confirmed === known && !isAlone,
     isSure: !isAlone,
-    payers: await actions.provenOutputs.signers(txId),
+    payers: await provenOutputs.signers(txId),
+    signedAt: (await provenOutputs.transaction(txId)).nTime * 1000,
     paidTo: (address) => payments.reduce((sum, { to, units }) => (to === address ? sum + units : sum), 0),
   };
 }
