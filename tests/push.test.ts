@@ -134,8 +134,16 @@ test("a call rings once, and only for who is signed in", async () => {
   const [gina, hugo] = await Promise.all([newAccount("Gina"), newAccount("Hugo")]);
   await signIn(gina);
   const phone = await onPhone(hugo, "hugos");
-  const { roomId } = await newChat("Lake house", gina, hugo, phone);
-  const push = { msg_type: "m.call.invite", room_id: roomId, call_id: "one", sender_display_name: "Gina" };
+  const { roomId, say } = await newChat("Lake house", gina, hugo, phone);
+  await say("May I ring?");
+  const { sender } = await nextPush("hugos");
+  const push = {
+    msg_type: "m.call.invite",
+    room_id: roomId,
+    call_id: "one",
+    sender,
+    sender_display_name: "Hugo's wife",
+  };
   for (const call of [push, push, { ...push, call_id: "two", room_id: "!other:account" }])
     await emit(phone, "PushData", "pushReceived", call);
   await expect.poll(() => told(phone, "NativeCall", "reportCallEnded")).toEqual([{ callId: "two" }]);

@@ -60,7 +60,7 @@ async function ring(chat: ChatStore, roomId: string, payload: PushPayload): Prom
     await until(() => chat.storedRoomsReady).toBe(true, { timeout: 5000 });
     if (chat.storedRoomsReady && !chat.sortedRooms.some(({ id }) => id === roomId))
       return await systemCalls.reportCallEnded({ callId });
-    const callerName = payload.sender_display_name ?? translate("push.unknownSender");
+    const callerName = payload.sender ? chat.getDisplayName(payload.sender) : translate("push.unknownSender");
     await ringForPush({ callId, callerName, roomId, hasVideo: false });
   } catch (error) {
     rung.delete(callId);

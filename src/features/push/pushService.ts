@@ -7,8 +7,8 @@ import { PushNotifications } from "@capacitor/push-notifications";
 import { until } from "@vueuse/core";
 import { useAuthStore } from "#entities/auth/index";
 import { useChatStore, type ChatStore } from "#entities/chat/store/index";
+import { roomTitle } from "#features/rooms/index";
 import { translate } from "#shared/i18n/index";
-import { accountHexId } from "#shared/lib/chatIdentifiers";
 import { isAndroid, isIOS } from "#shared/native/platform";
 import { type NoticePlace, PushData } from "#shared/native/pushData";
 import { IOSVoIPPush } from "#shared/native/voipPush";
@@ -112,7 +112,9 @@ let sentNames = "";
 
 async function syncNamesToNative(chat: ChatStore): Promise<void> {
   if (chat.ending.aborted) return;
-  const rooms = Object.fromEntries(chat.sortedRooms.filter(({ name }) => name).map(({ id, name }) => [id, name]));
+  const rooms = Object.fromEntries(
+    chat.sortedRooms.map((room) => [room.id, roomTitle(room)]).filter(([, title]) => title),
+  );
   await sendNames(rooms, senderNames(chat));
 }
 
@@ -120,8 +122,7 @@ async function syncNamesToNative(chat: ChatStore): Promise<void> {
 function senderNames(chat: ChatStore): Record<string, string> {
   const senders: Record<string, string> = {};
   for (const room of chat.service.getRooms())
-    for (const { userId, name } of room.getJoinedMembers())
-      if (name !== userId) senders[userId] ??= chat.getDisplayName(accountHexId(userId));
+    for (const { userId } of room.getJoinedMembers()) senders[userId] ??= chat.getDisplayName(userId);
   return senders;
 }
 

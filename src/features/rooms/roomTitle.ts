@@ -14,7 +14,7 @@ const untitled = shallowReactive(new Set<string>());
 /** Gives these rooms a makeshift title, until a real one turns up. */
 export const stopWaitingForTitles = (roomIds: string[]) => roomIds.forEach((id) => untitled.add(id));
 
-const isAddress = (text: string) => /^[a-z0-9]+$/i.test(text);
+const SHOWN_NAMES = 3;
 
 /** For a conversation of two: the address of the other person, as far as it is known. */
 export function peerOf(room: DisplayRoom): string | undefined {
@@ -27,7 +27,7 @@ export function peerOf(room: DisplayRoom): string | undefined {
 export function othersIn({ members, invitedMembers = [] }: DisplayRoom): string[] {
   const own = hexEncodeName(useAuthStore().address ?? "");
   const others = [...members, ...invitedMembers].filter((member) => member !== own);
-  return others.map(addressFromMatrixId).filter(isAddress);
+  return others.map(addressFromMatrixId);
 }
 
 function nameOf(address: string): string | undefined {
@@ -41,7 +41,8 @@ function nameOf(address: string): string | undefined {
 
 function memberNames(room: DisplayRoom): string {
   const names = othersIn(room).map(nameOf).filter(Boolean);
-  return names.join(", ") || nameOf(peerOf(room) ?? "") || "";
+  const isLong = names.length > SHOWN_NAMES;
+  return names.slice(0, SHOWN_NAMES).join(", ") + (isLong ? "..." : "") || nameOf(peerOf(room) ?? "") || "";
 }
 
 /**

@@ -66,7 +66,7 @@ test("the hit that is being read stays the current one, whatever is found beside
 });
 
 test("one person's messages are found, with and without a text", async () => {
-  chat.addRoom({ ...roomOf(ROOM, "Lake house"), members: [ME, PEER].map(hexEncodeName) });
+  chat.addRoom({ ...roomOf(ROOM, "Lake house"), members: [ME, PEER] });
   await page.getByRole("button", { name: "Filter by person" }).click();
   await page.getByRole("group", { name: "Members" }).getByRole("button", { name: ME }).click();
   await expect.poll(hits).toEqual(["Booked! @Anna has the key"]);

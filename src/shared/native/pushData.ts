@@ -11,7 +11,6 @@ export interface PushPayload {
   call_id?: string;
   /** Matrix user id. */
   sender?: string;
-  sender_display_name?: string;
   content_msgtype?: string;
 }
 

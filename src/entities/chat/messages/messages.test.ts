@@ -76,15 +76,6 @@ const cases: [(...args: never[]) => unknown, [unknown[], unknown][]][] = [
     ],
   ],
   [
-    messages.isUsableRoomName,
-    [
-      [["Anna"], true],
-      [["abcdef"], false],
-      [["@a:b"], false],
-      [[ADDRESS, ADDRESS], false],
-    ],
-  ],
-  [
     messages.isUsableDisplayName,
     [
       [["Anna"], true],

@@ -1,14 +1,15 @@
 /** Telling names that people can read from ids and hashes. */
-import { accountHexId } from "#shared/lib/chatIdentifiers";
-import { hexDecodeName } from "#shared/lib/hexName";
+import { CHAIN_ADDRESS_PATTERN } from "#shared/lib/chainAddress";
+import { accountHexId, matrixId } from "#shared/lib/chatIdentifiers";
+import { hexDecodeName, hexEncodeName } from "#shared/lib/hexName";
 
 /**
- * The text behind a hex name, when it reads like a chain address. Decoding passes over an odd digit and takes capitals, so only
- * a whole name counts: else anybody could sign up as somebody else, with one digit more.
+ * The chain address behind a hex name. Anybody can sign up under the digits of any text, so nothing else counts. Decoding passes
+ * over an odd digit and takes capitals: only a whole name is one, and nobody passes for somebody else with one digit more.
  */
 function decodedName(hex: string): string | undefined {
   const text = hexDecodeName(hex);
-  return /^([0-9a-f]{2})+$/.test(hex) && /^[a-z0-9]+$/i.test(text) ? text : undefined;
+  return /^([0-9a-f]{2})+$/.test(hex) && CHAIN_ADDRESS_PATTERN.test(text) ? text : undefined;
 }
 
 const shortened = (hex: string) => (hex.length > 16 ? `${hex.slice(0, 8)}…` : hex);
@@ -17,6 +18,12 @@ const shortened = (hex: string) => (hex.length > 16 ? `${hex.slice(0, 8)}…` : 
 export function addressFromMatrixId(userId: string): string {
   const name = accountHexId(userId);
   return decodedName(name) ?? name;
+}
+
+/** The way back. Who is no account of the platform is known by the name or id at the server. */
+export function userIdOf(address: string): string {
+  if (address.startsWith("@")) return address;
+  return matrixId(CHAIN_ADDRESS_PATTERN.test(address) ? hexEncodeName(address) : address);
 }
 
 /** The text with Matrix user ids and long hex words replaced by the names that they stand for, or shortened. */
@@ -38,11 +45,6 @@ const HASH_SHAPES = [
 
 export function looksLikeHashName(name?: string | null): boolean {
   return !name || name.length < 2 || HASH_SHAPES.some((shape) => shape.test(name));
-}
-
-/** Whether the name of a one-to-one room can be shown as it is. */
-export function isUsableRoomName(name?: string | null, peerAddress?: string): boolean {
-  return !!name && name.length >= 2 && !/^[#!@]|^[0-9a-f]+$/i.test(name) && name !== peerAddress;
 }
 
 /** Whether a user's display name is one, and not a Matrix user id or a hex name. */

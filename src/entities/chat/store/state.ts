@@ -56,7 +56,7 @@ const readinessState = () => ({
   initialSyncStatus: ref<InitialSyncStatus>("loading"),
   /** A first room list was built, or the start was declared degraded. */
   roomsInitialized: ref(false),
-  /** Names of room members have been collected at least once. */
+  /** There are rooms, whose members have been seen. */
   namesReady: ref(false),
   emptyListConfirmed: ref(false),
   /** The rooms of a first list may lack their last messages for a moment. */
@@ -107,8 +107,8 @@ const roomRefreshState = () => ({
   unstoredLast: new Set<Room>(),
   /** Rooms whose stored row changed since the list was last put in order. */
   unsortedRoomIds: new Set<string>(),
-  /** Member lists whose names are collected already. */
-  namedMembers: shallowRef(new WeakSet<RoomMembers>()),
+  /** Member lists that have been seen. */
+  notedMembers: new WeakSet<RoomMembers>(),
   profilesLoadedRoomIds: new Set<string>(),
   /** Room id to the invitation of a person who had left. */
   peerInvitations: new Map<string, Promise<void>>(),
@@ -119,8 +119,6 @@ const roomRefreshState = () => ({
 });
 
 const nameState = () => ({
-  /** Address to the name in the rooms' member records. */
-  memberDisplayNames: shallowRef(new Map<string, string>()),
   /** Address to the name that the user gave the contact, and when. */
   localAliases: shallowRef(new Map<string, string>()),
   aliasTimes: new Map<string, number>(),

@@ -7,7 +7,7 @@ import { leaveChat, useChatStore } from "#entities/chat/store/index";
 import { hexEncodeName } from "#shared/lib/hexName";
 import MemberList from "./MemberList.vue";
 
-const addressOf = (n: number) => `P${String(n).padStart(33, "a")}`;
+const addressOf = (n: number) => `P${String(n).replaceAll("0", "z").padStart(33, "a")}`;
 const ROOM = "!group:localhost";
 const COUNT = 10_000;
 

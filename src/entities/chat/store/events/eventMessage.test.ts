@@ -9,7 +9,8 @@ import { createChatState } from "../state";
 const CREATED = 1_000_000;
 const service = { getRoom: () => ({ currentState: { getStateEvents: () => ({ getTs: () => CREATED }) } }) };
 
-const names: Record<string, string> = { PAnna: "Anna", PBen: "Ben" };
+const [ANNAS, BENS] = ["PAnna", "PBen"].map((start) => start.padEnd(34, "x"));
+const names: Record<string, string> = { [ANNAS]: "Anna", [BENS]: "Ben" };
 const state = createChatState(
   {
     getUser: (address) => ({ address, name: names[address], image: "", about: "", site: "", language: "" }),
@@ -19,7 +20,7 @@ const state = createChatState(
   service as unknown as MatrixClientService,
 );
 const idOf = (address: string) => matrixId(hexEncodeName(address).toLowerCase());
-const [ANNA, BEN] = [idOf("PAnna"), idOf("PBen")];
+const [ANNA, BEN] = [idOf(ANNAS), idOf(BENS)];
 const TX = "ab".repeat(32);
 
 const read = (type: string, content: object, more: object = {}) =>
@@ -30,7 +31,7 @@ const read = (type: string, content: object, more: object = {}) =>
   );
 
 it.each<[string, object, object]>([
-  ["m.text", { body: "hi", url_preview: { url: "https://a" } }, { type: "text", content: "hi", senderId: "PAnna" }],
+  ["m.text", { body: "hi", url_preview: { url: "https://a" } }, { type: "text", content: "hi", senderId: ANNAS }],
   ["m.image", { body: "cat", info: { mimetype: "image/png" } }, { type: "image", content: "cat.png" }],
   ["m.image", { body: "cat" }, { type: "image", content: "cat" }],
   ["m.video", { info: { videoNote: true } }, { type: "videoCircle" }],
@@ -38,8 +39,8 @@ it.each<[string, object, object]>([
   ["m.audio", { info: { duration: 4500, waveform: [0, 1, 1024] } }, { type: "audio", fileInfo: { duration: 5 } }],
   ["m.file", { body: JSON.stringify({ name: "a", type: "audio/ogg", url: "u" }) }, { type: "file", content: "a" }],
   ["m.file", { body: JSON.stringify({ name: "a", type: "encrypted/image/png", url: "u" }) }, { type: "image" }],
-  ["m.notice", { txId: TX, amount: 5, from: "PAnna", to: "PBen" }, { type: "transfer", content: "Sent 5 NUVOT" }],
-  ["m.notice", { txId: TX, amount: 5, from: "PBen", to: "PAnna", body: "paid" }, { type: "text", content: "paid" }],
+  ["m.notice", { txId: TX, amount: 5, from: ANNAS, to: BENS }, { type: "transfer", content: "Sent 5 NUVOT" }],
+  ["m.notice", { txId: TX, amount: 5, from: BENS, to: ANNAS, body: "paid" }, { type: "text", content: "paid" }],
   ["m.encrypted", { body: "00" }, { type: "text", content: "[encrypted]" }],
 ])("%s %j", async (msgtype, content, expected) => {
   expect(await read("m.room.message", { msgtype, ...content })).toMatchObject(expected);
@@ -108,7 +109,7 @@ it("a poll with thousands of answers has the first ones", async () => {
 });
 
 it("nobody is named at endless length as the author of a forwarded message", async () => {
-  const origin = { sender_id: "PBen", sender_name: "B".repeat(60_000) };
+  const origin = { sender_id: BENS, sender_name: "B".repeat(60_000) };
   const message = await read("m.room.message", { msgtype: "m.text", body: "Hi", forwarded_from: origin });
   expect(message?.forwardedFrom?.senderName).toHaveLength(128);
 });

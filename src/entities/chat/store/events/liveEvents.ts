@@ -1,12 +1,13 @@
 /** Live events of the rooms: from the Matrix client into the database, and to the user's notice. */
 import type { MatrixEvent, Room } from "matrix-js-sdk";
 import type { DisplayMessage } from "#entities/chat/types";
+import { looksLikeHashName } from "#entities/chat/messages/index";
 import { translate } from "#shared/i18n/index";
 import { yieldToEventLoop } from "#shared/lib/eventLoop";
 import { isNative } from "#shared/native/platform";
 import { applyChange, changesAnotherMessage, reactionOf } from "./changedMessages";
 import { rawEventOf, type RawEvent } from "../clientRoom";
-import { getDisplayName } from "../people/displayNames";
+import { awaitDisplayName } from "../people/displayNames";
 import { editTargetOf, readMessage, toIncoming } from "./eventMessage";
 import { notifyNewMessage } from "./notifyNewMessage";
 import { isAnyTabInFront } from "./tabInFront";
@@ -116,7 +117,7 @@ async function receiveMessage(state: ChatState, raw: RawEvent, roomId: string): 
     inviteAbsentPeer(state, roomId, message.timestamp).catch((error: unknown) =>
       console.warn("[chat-store] sent to nobody:", error),
     );
-  if (isNews) await announceMessage(state, message);
+  if (isNews) void announceMessage(state, message);
   return true;
 }
 
@@ -126,22 +127,23 @@ function isSeen({ activeRoomId }: ChatState, roomId: string): boolean {
   return document?.visibilityState === "visible" && (roomId === activeRoomId.value || document.hasFocus());
 }
 
-async function announce(state: ChatState, roomId: string, title: string, body: string): Promise<void> {
+/** Under the name of the person, unless a title is given. */
+async function announce(state: ChatState, roomId: string, personId: string, body: string, title = ""): Promise<void> {
   if (isNative || state.mutedRoomIds.value.has(roomId) || (await isAnyTabInFront(state))) return;
-  notifyNewMessage({ roomId, title, body, fallbackTitle: translate("titleBar.appName") });
+  const shownTitle = title || (await awaitDisplayName(state, personId));
+  notifyNewMessage({ roomId, title: shownTitle, body, fallbackTitle: translate("titleBar.appName") });
 }
 
-const announceMessage = (state: ChatState, message: DisplayMessage): Promise<void> =>
-  announce(
-    state,
-    message.roomId,
-    roomOf(state, message.roomId)?.name || getDisplayName(state, message.senderId),
-    formatPreview(state, message, { isGroup: false }, translate) || translate("notifications.newMessage"),
-  );
+function announceMessage(state: ChatState, message: DisplayMessage): Promise<void> {
+  const room = roomOf(state, message.roomId);
+  const title = room?.isGroup && !looksLikeHashName(room.name) ? room.name : "";
+  const preview = formatPreview(state, message, { isGroup: false }, translate);
+  return announce(state, message.roomId, message.senderId, preview || translate("notifications.newMessage"), title);
+}
 
 export async function announceInvitation(state: ChatState, { roomId }: Room): Promise<void> {
   await yieldToEventLoop(); // the client tells of it before it knows who has invited
   const inviter = inviterOf(state, roomId);
   if (!inviter || isBlocked(state, inviter)) return;
-  await announce(state, roomId, getDisplayName(state, inviter), translate("contactList.inviteToChat"));
+  await announce(state, roomId, inviter, translate("contactList.inviteToChat"));
 }

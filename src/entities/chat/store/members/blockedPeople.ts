@@ -1,9 +1,9 @@
 /** Whom the account does not want to hear from: their invitations and messages no longer come. */
+import { userIdOf } from "#entities/chat/messages/index";
 import { withTimeout } from "#shared/lib/timeout";
 import type { ChatState } from "../state";
 import { hearReleased, takeIgnoredUsers } from "./releasedPeople";
 import { removeRoom } from "./removingRooms";
-import { userIdOf } from "./roomMembers";
 
 const HEARING_MS = 20_000;
 

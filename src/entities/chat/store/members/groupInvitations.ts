@@ -4,6 +4,7 @@
  */
 import { ConnectionError } from "matrix-js-sdk";
 import { patiently } from "#entities/chat/matrix/index";
+import { userIdOf } from "#entities/chat/messages/index";
 import { accountHexId } from "#shared/lib/chatIdentifiers";
 import { hexEncodeName } from "#shared/lib/hexName";
 import { membersOf } from "../clientRoom";
@@ -12,7 +13,6 @@ import { changeRoom } from "../rooms/writeRooms";
 import type { ChatState } from "../state";
 import { justInvited, sendInvitation } from "./justInvited";
 import { isBannedFromRoom } from "./roomAccess";
-import { userIdOf } from "./roomMembers";
 
 /** People by chain address. */
 export interface GroupInvitations {

@@ -1,19 +1,11 @@
 /** Inviting, removing and ranking the members of a room. Screens name them by chain address. */
 import { getMemberPowerLevelExplicit, mayPerform } from "#entities/chat/matrix/index";
-import { addressFromMatrixId } from "#entities/chat/messages/index";
-import { CHAIN_ADDRESS_PATTERN } from "#shared/lib/chainAddress";
-import { accountHexId, matrixId } from "#shared/lib/chatIdentifiers";
-import { hexEncodeName } from "#shared/lib/hexName";
-import { isPlainName } from "../clientRoom";
+import { userIdOf } from "#entities/chat/messages/index";
+import { accountHexId } from "#shared/lib/chatIdentifiers";
 import { roomOf } from "../rooms/roomMirror";
+import { getDisplayName } from "../people/displayNames";
 import { changeRoom } from "../rooms/writeRooms";
 import type { ChatState } from "../state";
-
-/** Who is no account of the platform is known by the name or id at the server. */
-export function userIdOf(address: string): string {
-  if (address.startsWith("@")) return address;
-  return matrixId(CHAIN_ADDRESS_PATTERN.test(address) ? hexEncodeName(address).toLowerCase() : address);
-}
 
 /** False, with a warning, when the account's rank does not allow the change or the server refuses it. */
 export async function administrate(
@@ -75,14 +67,11 @@ export const banMember = (state: ChatState, roomId: string, address: string): Pr
 export const unbanMember = (state: ChatState, roomId: string, userId: string): Promise<boolean> =>
   administrate(state, "unbanMember", roomId, "m.room.member", () => state.service.unban(roomId, userId));
 
-export function getBannedMembers(state: ChatState, roomId: string): { userId: string; name: string }[] {
-  const banned = state.service.getRoom(roomId)?.getMembersWithMembership("ban") ?? [];
-  return banned.map(({ userId, rawDisplayName, name }) => {
-    const address = addressFromMatrixId(userId);
-    const known = [rawDisplayName, name].find((text) => text && text !== userId);
-    return { userId, name: known ?? (isPlainName(address) ? address : "?") };
-  });
-}
+export const getBannedMembers = (state: ChatState, roomId: string): { userId: string; name: string }[] =>
+  (state.service.getRoom(roomId)?.getMembersWithMembership("ban") ?? []).map(({ userId }) => ({
+    userId,
+    name: getDisplayName(state, userId),
+  }));
 
 export const setMemberPowerLevel = (
   state: ChatState,

@@ -1,9 +1,9 @@
 /** What the account may do in a room. */
 import type { Room } from "matrix-js-sdk";
 import { getMemberPowerLevel, mayPerform, readPowerLevels } from "#entities/chat/matrix/index";
+import { userIdOf } from "#entities/chat/messages/index";
 import type { ChatState } from "../state";
 import { newerChatOf } from "./absentPeer";
-import { userIdOf } from "./roomMembers";
 
 /** The level that makes a member an administrator. */
 const ADMINISTRATOR = 50;

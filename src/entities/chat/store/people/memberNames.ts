@@ -1,27 +1,18 @@
-/** Names and profiles of the people in the rooms. */
+/** Profiles of the people in the rooms. */
 import type { Room } from "matrix-js-sdk";
-import { triggerRef } from "vue";
 import { addressFromMatrixId } from "#entities/chat/messages/index";
 import { isPlainName, membersOf } from "../clientRoom";
 import { isRoomShareableByLink } from "../members/roomAccess";
 import { roomOf } from "../rooms/roomMirror";
 import type { ChatState } from "../state";
 
-/** Rooms whose members are known already cost nothing. */
-export function collectMemberNames(state: ChatState, rooms: Room[]): void {
-  const names = state.memberDisplayNames.value;
-  const changed = rooms.filter((room) => !state.namedMembers.value.has(membersOf(room)));
-  for (const room of changed) {
+/** Where members have changed, profiles may be missing. */
+export function noteMembers(state: ChatState, rooms: Room[]): void {
+  for (const room of rooms) {
     const members = membersOf(room);
-    state.namedMembers.value.add(members);
-    state.profilesLoadedRoomIds.delete(room.roomId);
-    for (const member of members.all) {
-      const address = addressFromMatrixId(member.userId);
-      const name = member.rawDisplayName || member.name;
-      if (name && name !== address) names.set(address, name);
-    }
+    if (!state.notedMembers.has(members)) state.profilesLoadedRoomIds.delete(room.roomId);
+    state.notedMembers.add(members);
   }
-  if (changed.length) triggerRef(state.memberDisplayNames);
   if (state.storedRoomMap.value.size) state.namesReady.value = true;
 }
 
@@ -51,7 +42,7 @@ export async function loadMembersForRooms(state: ChatState, roomIds: string[]): 
   if (service.isReady()) {
     const rooms = roomIds.map((roomId) => service.getRoom(roomId)).filter((room) => !!room);
     await Promise.allSettled(rooms.map((room) => room.loadMembersIfNeeded()));
-    collectMemberNames(state, rooms);
+    noteMembers(state, rooms);
   }
   loadProfilesForRoomIds(state, roomIds);
 }

@@ -12,7 +12,7 @@ import { resumeInvitations } from "../members/groupInvitations";
 import { handleKicked } from "../members/goneRooms";
 import { hearReleased, takeIgnoredUsers } from "../members/releasedPeople";
 import { syncAliasesFromMatrix } from "../people/contactAliases";
-import { collectMemberNames, loadProfilesForRoomIds } from "../people/memberNames";
+import { noteMembers, loadProfilesForRoomIds } from "../people/memberNames";
 import { syncMutedRoomsFromMatrix } from "./pinnedAndMutedRooms";
 import { completeOpenRoom } from "../conversation/loadHistory";
 import { noteClientStart } from "../conversation/findHoles";
@@ -106,7 +106,7 @@ async function refreshAllRooms(state: ChatState, matrixKit: MatrixKit): Promise<
 
 /** What follows once the list shows these rooms. */
 function showRefreshed(state: ChatState, rooms: Room[]): void {
-  collectMemberNames(state, rooms);
+  noteMembers(state, rooms);
   if (markRoomsReady(state)) scheduleFirstReadyWork(state);
   completeOpenRoom(state);
   tellEarlierReads(state, rooms);

@@ -2,7 +2,7 @@
 import type { MatrixEvent, Room, RoomMember } from "matrix-js-sdk";
 import type { RoomSyncInput } from "#entities/chat/db/index";
 import type { MatrixKit } from "#entities/chat/matrix/index";
-import { addressFromMatrixId, isUsableDisplayName, isUsableRoomName } from "#entities/chat/messages/index";
+import { addressFromMatrixId } from "#entities/chat/messages/index";
 import type { LocalRoom } from "#entities/chat/types";
 import { accountHexId } from "#shared/lib/chatIdentifiers";
 import {
@@ -17,7 +17,7 @@ import {
 } from "../clientRoom";
 import { clearedAtOf } from "../conversation/clearedHistory";
 import { editTargetOf } from "../events/eventMessage";
-import { getDisplayName } from "../people/displayNames";
+import { getCanonicalDisplayName } from "../people/displayNames";
 import type { ChatState } from "../state";
 import { readPeer } from "./peerRecord";
 import { roomOf } from "./roomMirror";
@@ -25,8 +25,6 @@ import { firstUnreadCount } from "./unreadCounts";
 
 /** Marks an avatar that is the profile picture of the address behind it. */
 export const PROFILE_AVATAR = "__halvora__:";
-
-const SHOWN_NAMES = 3;
 
 /** What the client says of a room itself; its messages take their own way. */
 export function roomFromSdk(state: ChatState, matrixKit: MatrixKit, room: Room): RoomSyncInput {
@@ -46,9 +44,7 @@ export function roomFromSdk(state: ChatState, matrixKit: MatrixKit, room: Room):
 
   return {
     id: room.roomId,
-    name: isGroup
-      ? groupName(state, room, members, ownUserId, matrixKit)
-      : directName(state, peer, row?.name, room.name),
+    name: isGroup ? groupName(room, matrixKit) : directName(state, peer, row?.name),
     avatar: isGroup ? groupAvatar(state, room) : peerAddress && PROFILE_AVATAR + peerAddress,
     isGroup,
     members: members.joined,
@@ -103,29 +99,22 @@ function activityTime(room: Room): number | undefined {
   return liveTimelineEvents(room).findLast(isActivity)?.getTs();
 }
 
-/** A group without a name of its own is called after its members, and so is a conversation of two into which others have come. */
-function groupName(
-  state: ChatState,
-  room: Room,
-  { all }: RoomMembers,
-  ownUserId: string,
-  matrixKit: MatrixKit,
-): string {
-  const hasOwnName = !matrixKit.isTetatetChat(room) && (!room.name.startsWith("#") || room.name.length <= 20);
-  if (hasOwnName) return room.name || room.roomId;
-  const others = all.filter((member) => member.userId !== ownUserId);
-  const names = others.slice(0, SHOWN_NAMES).map(({ userId }) => getDisplayName(state, addressFromMatrixId(userId)));
-  return names.join(", ") + (others.length > SHOWN_NAMES ? "..." : "");
+/**
+ * What the group calls itself. Without a name it is titled after its members, and so is a conversation of two into which others
+ * have come. The client would make it a title of the names that they have given themselves.
+ */
+function groupName(room: Room, matrixKit: MatrixKit): string {
+  if (matrixKit.isTetatetChat(room)) return "";
+  const name: unknown = stateContent(room, "m.room.name")?.name;
+  return (typeof name === "string" && name) || room.getCanonicalAlias() || "";
 }
 
-/** The other person's name: the chain's, then what rooms say, then the one shown before, then the address. */
-function directName(state: ChatState, peer: RoomMember | undefined, previousName = "", roomName = ""): string {
-  if (!peer) return previousName || roomName;
+/** The other person's name; until the chain has been asked, the one shown before. */
+function directName(state: ChatState, peer: RoomMember | undefined, previousName = ""): string {
+  if (!peer) return previousName;
   const address = addressFromMatrixId(peer.userId);
-  if (state.profiles.hasNone(address)) return address;
-  const memberName = state.memberDisplayNames.value.get(address);
-  const names = [state.profiles.getUser(address)?.name, peer.rawDisplayName, memberName, previousName];
-  return names.find((name) => isUsableDisplayName(name) && isUsableRoomName(name, address)) ?? address;
+  const isKnown = state.profiles.getUser(address) ?? state.profiles.hasNone(address);
+  return (!isKnown && previousName) || getCanonicalDisplayName(state, address);
 }
 
 function groupAvatar(state: ChatState, room: Room): string | undefined {

@@ -1,38 +1,44 @@
 import { expect, it } from "vitest";
 import { getMatrixClientService } from "#entities/chat/matrix/index";
+import { addressFromMatrixId } from "#entities/chat/messages/index";
 import type { DisplayMessage, DisplayRoom, FileInfo } from "#entities/chat/types";
+import { matrixId } from "#shared/lib/chatIdentifiers";
+import { hexEncodeName } from "#shared/lib/hexName";
 import { getDisplayName } from "../people/displayNames";
 import { formatPreview } from "./roomPreview";
 import { createChatState } from "../state";
 
 const ben = "PBenxxxxxxxxxxxxxxxxxxxxxxxxxxxxxx";
 const eva = "PEvaxxxxxxxxxxxxxxxxxxxxxxxxxxxxxx";
-/** Without a profile on the chain. */
-const nobody = "PNobodyxxxxxxxxxxxxxxxxxxxxxxxxxxx";
 
 const state = createChatState(
   {
     getUser: (address) =>
       address === ben ? { address, name: "Ben", image: "", about: "", site: "", language: "" } : undefined,
-    hasNone: (address) => address === nobody,
+    hasNone: () => false,
     enqueueProfiles: () => {},
   },
   getMatrixClientService(),
 );
 state.accountAddress.value = "PMe";
-state.memberDisplayNames.value = new Map([
-  [ben, "Somebody else"],
-  [eva, "a".repeat(20)],
-  [nobody, "Ben"],
-]);
 
-it("names people by their chain profile, not by what they call themselves in rooms", () => {
-  expect(getDisplayName(state, ben)).toBe("Ben");
-  expect(getDisplayName(state, eva)).toBe("PEvaxxxx…xxxx");
-  expect(getDisplayName(state, nobody)).toBe("PNobodyx…xxxx");
-  expect(getDisplayName(state, "")).toBe("?");
-  state.localAliases.value = new Map([[ben, "Benny"]]);
-  expect(getDisplayName(state, ben)).toBe("Benny");
+/** The id of who has signed up at the home server under the digits of that text. */
+const spelling = (text: string) => matrixId(hexEncodeName(text));
+
+it.each([
+  ["", "?"],
+  [ben, "Ben"],
+  [spelling(ben), "Ben"],
+  [eva, "PEvaxxxx…xxxx"],
+  [spelling("Ben"), spelling("Ben")],
+  [spelling("BenjaminFranklinTheSecondOfHisName"), spelling("BenjaminFranklinTheSecondOfHisName")],
+  ["ben", matrixId("ben")],
+  ["@ben:elsewhere", "@ben:elsewhere"],
+])("calls %j what the chain does, or by address or id: %s", (id, name) => {
+  expect(getDisplayName(state, id)).toBe(name);
+  expect(getDisplayName(state, addressFromMatrixId(id))).toBe(name); // as messages name their senders
+  state.localAliases.value = new Map([[addressFromMatrixId(id), "Benny"]]);
+  expect(getDisplayName(state, id)).toBe(id ? "Benny" : "?");
   state.localAliases.value = new Map();
 });
 

@@ -84,13 +84,15 @@ it("a new conversation of two stays one while the server has told but half of it
   const [anna, ben] = [await signIn(), await signIn()];
   const { room_id: id } = await anna.client.createRoom({});
   await until(() => shownRoom(anna.state, id));
+  await ben.client.setDisplayName("Anna's sister");
   const members = [anna, ben].map(({ address }) => hexEncodeName(address));
   await anna.run(() => addRoom(anna.state, { id, name: "Ben", isGroup: false, members }));
   await anna.client.sendText(id, "Hello");
   await anna.run(() => refreshRoomsNow(anna.state));
   expect(shownRoom(anna.state, id)).toMatchObject({ name: "Ben", isGroup: false, members });
   await anna.client.invite(id, ben.userId);
-  await until(() => shownRoom(anna.state, id)?.name !== "Ben"); // this one has no name of a conversation
+  await until(() => shownRoom(anna.state, id)?.isGroup); // this one has no name of a conversation
+  expect(shownRoom(anna.state, id)?.name).toBe(""); // nor that of anybody in it
 });
 
 it("knows since when a group's texts are for the account: since its invitation, whatever it is called later", async () => {
