@@ -30,19 +30,20 @@ export function othersIn({ members, invitedMembers = [] }: DisplayRoom): string[
   return others.map(addressFromMatrixId);
 }
 
-function nameOf(address: string): string | undefined {
+function nameOf(address: string, isAwaited: boolean): string | undefined {
   const chat = useChatStore();
   const alias = chat.getLocalAlias(address);
   if (alias) return alias;
   const name = chat.getDisplayName(address);
   // who has no profile has no name that could still come
-  return looksLikeHashName(name) && !useUserStore().hasNone(address) ? undefined : name;
+  return isAwaited && looksLikeHashName(name) && !useUserStore().hasNone(address) ? undefined : name;
 }
 
 function memberNames(room: DisplayRoom): string {
-  const names = othersIn(room).map(nameOf).filter(Boolean);
-  const isLong = names.length > SHOWN_NAMES;
-  return names.slice(0, SHOWN_NAMES).join(", ") + (isLong ? "..." : "") || nameOf(peerOf(room) ?? "") || "";
+  const peer = peerOf(room);
+  const people = peer ? [peer] : othersIn(room);
+  const names = people.map((address) => nameOf(address, !untitled.has(room.id))).filter(Boolean);
+  return names.slice(0, SHOWN_NAMES).join(", ") + (names.length > SHOWN_NAMES ? "..." : "");
 }
 
 /**
