@@ -38,3 +38,15 @@ it("takes the state from the latest events when all is told anew", async () => {
   await new Hearing().hear(client, {}, async () => answer);
   expect(room.state.events).toEqual([member("join")]);
 });
+
+it("goes on with the news when the server can't tell the invitations", async () => {
+  const hearing = new Hearing();
+  const invitations = expect(hearing.hearInvitations()).rejects.toThrow("too long");
+  const news = { next_batch: "s2_0_0_1_1" } as ISyncResponse;
+  const answer = hearing.hear(client, { since: "s1_0_0_1_1" }, async ({ since }) => {
+    if (!since) throw new Error("It took too long");
+    return news;
+  });
+  expect(await answer).toBe(news);
+  await invitations;
+});

@@ -8,6 +8,8 @@ const ANEW_EVERY_MS = 600_000;
 /** One part of a server may know later than another who has left. */
 const SURE_AFTER_MS = 2000;
 const ANSWER_MS = 10_000;
+/** The news wait meanwhile. */
+const INVITATIONS_MS = 20_000;
 
 /**
  * A place tells how far each kind of news has come, as in "s124_19_20_138_96": of these, servers keep the events, the
@@ -29,6 +31,11 @@ const INVITATIONS = JSON.stringify({
   presence: none,
 });
 
+interface Waiting {
+  resolve(): void;
+  reject(error: unknown): void;
+}
+
 /** Asks for news. The server may have forgotten what it has told, or contradict itself. */
 export class Hearing {
   private isToHearAll = false;
@@ -36,17 +43,20 @@ export class Hearing {
   /** It was too early to begin anew, so that something may be missing until then. */
   private isOwed = false;
   /** Who waits for the invitations, and for whom the client is just taking them in. */
-  private awaiting: (() => void)[] = [];
-  private answered: (() => void)[] = [];
+  private awaiting: Waiting[] = [];
+  private answered: Waiting[] = [];
 
   /** The next answer tells of everything. */
   hearAll(): void {
     this.isToHearAll = true;
   }
 
-  /** Resolves once the client knows all invitations: of those that the server has left out, it does not tell later. */
+  /**
+   * Resolves once the client knows all invitations: of those that the server has left out, it does not tell later. Rejects when
+   * the server can't tell them now.
+   */
   hearInvitations(): Promise<void> {
-    return new Promise((resolve) => this.awaiting.push(resolve));
+    return new Promise((resolve, reject) => this.awaiting.push({ resolve, reject }));
   }
 
   /** `since` is the place up to which this device has heard; without it, the answer tells of everything. */
@@ -55,18 +65,23 @@ export class Hearing {
     { since, ...question }: QueryDict,
     ask: (question: QueryDict) => Promise<ISyncResponse>,
   ): Promise<ISyncResponse> {
-    for (const resolve of this.answered.splice(0)) resolve(); // who asks again has taken the last answer in
+    for (const { resolve } of this.answered.splice(0)) resolve(); // who asks again has taken the last answer in
     if (this.isOwed && this.mayBeginAnew()) this.isToHearAll = true;
     const isKnown = since && !this.isToHearAll;
-    const { length: waiting } = this.awaiting;
-    if (isKnown && waiting) {
-      const { rooms } = await ask({ ...question, filter: INVITATIONS });
-      this.answered = this.awaiting.splice(0, waiting);
-      return { next_batch: String(since), rooms: { invite: rooms?.invite ?? {} } } as ISyncResponse;
+    if (isKnown && this.awaiting.length) {
+      const waiting = this.awaiting.splice(0);
+      try {
+        const { rooms } = await withTimeout(ask({ ...question, filter: INVITATIONS }), INVITATIONS_MS, "invitations");
+        this.answered = waiting;
+        return { next_batch: String(since), rooms: { invite: rooms?.invite ?? {} } } as ISyncResponse;
+      } catch (error) {
+        for (const { reject } of waiting) reject(error); // and on with the news
+      }
     }
     const answer = isKnown ? await this.hearSince(String(since), () => ask({ since, ...question })) : undefined;
     if (!answer || this.isToHearAll) {
       this.isToHearAll = true; // also when this one fails
+      const { length: waiting } = this.awaiting;
       const all = await ask(question);
       this.isToHearAll = false;
       this.answered = this.awaiting.splice(0, waiting);

@@ -1,13 +1,14 @@
 /** Whom the account does not want to hear from: their invitations and messages no longer come. */
 import { userIdOf } from "#entities/chat/messages/index";
-import { withTimeout } from "#shared/lib/timeout";
+import { sleep } from "#shared/lib/timeout";
 import type { ChatState } from "../state";
-import { hearReleased, takeIgnoredUsers } from "./releasedPeople";
+import { releasedHeard, takeIgnoredUsers } from "./releasedPeople";
 import { removeRoom } from "./removingRooms";
 
 const HEARING_MS = 20_000;
 
 async function setIgnored(state: ChatState, address: string, isIgnored: boolean): Promise<boolean> {
+  takeIgnoredUsers(state); // whom this releases is seen by comparing the lists
   try {
     await state.service.setIgnored(userIdOf(address), isIgnored);
   } catch (error) {
@@ -28,10 +29,12 @@ export async function blockPerson(state: ChatState, address: string, roomId: str
 export const isBlocked = (state: ChatState, address: string): boolean =>
   state.service.isMatrixUserIgnored(userIdOf(address));
 
-/** True also for somebody who was not blocked. Their invitations are there then: else a second chat with them would begin. */
+/**
+ * True also for somebody who was not blocked. Their invitations are there then, unless the server is slow: else a second chat
+ * with them would begin.
+ */
 export async function unblockPerson(state: ChatState, address: string): Promise<boolean> {
-  if (!isBlocked(state, address)) return true;
-  if (!(await setIgnored(state, address, false))) return false;
-  await withTimeout(hearReleased(state), HEARING_MS, "invitations");
+  if (isBlocked(state, address) && !(await setIgnored(state, address, false))) return false;
+  await Promise.race([releasedHeard(state), sleep(HEARING_MS)]);
   return true;
 }

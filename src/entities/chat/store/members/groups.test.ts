@@ -161,6 +161,22 @@ it("a blocked person stays away until the block ends; then all comes that they h
   expect(await open(anna, ben)).toBe(roomId);
 });
 
+it("whoever unblocks somebody waits for their invitations, also at a second try, and has unblocked them without", async () => {
+  const [anna, ben] = await signInAll(2);
+  await anna.run(() => blockPerson(anna.state, ben.address, ""));
+  const { promise, reject } = Promise.withResolvers<void>();
+  const hearing = vi.spyOn(anna.client, "hearInvitations").mockReturnValue(promise);
+  const done = vi.fn();
+  const unblock = () => anna.run(() => unblockPerson(anna.state, ben.address)).finally(done);
+  const first = unblock();
+  await until(() => hearing.mock.calls.length);
+  const second = unblock();
+  await new Promise((resolve) => setTimeout(resolve, 100));
+  expect(done).not.toHaveBeenCalled();
+  reject(new Error("It took too long"));
+  expect(await Promise.all([first, second])).toEqual([true, true]);
+});
+
 it("somebody can be blocked, unblocked and blocked again, however late the sync tells of it", async () => {
   const [anna, ben] = await signInAll(2);
   server.controls.hang("/sync", Infinity);

@@ -240,3 +240,13 @@ it("a group that grows to 50 people asks before anything is written in clear, on
   await isAsked(again, roomId).toBeUndefined();
   expect((await read(ben, roomId)).clear).toEqual(["for us"]);
 });
+
+it("records who the others are one by one, however many chats have changed", async () => {
+  const anna = await signIn();
+  const write = vi.spyOn(anna.client, "setRoomAccountData").mockReturnValue(new Promise(() => {}));
+  for (const ben of [await signIn(), await signIn(), await signIn()])
+    await anna.run(() => findOrCreateDirectRoom(anna.client, ben.address));
+  await until(() => write.mock.calls.length);
+  await new Promise((resolve) => setTimeout(resolve, 1000));
+  expect(write).toHaveBeenCalledOnce();
+});

@@ -16,30 +16,35 @@ export function takeIgnoredUsers(state: ChatState): void {
   const known = state.ignoredUserIds.value;
   if (ignored.length === known.size && ignored.every((userId) => known.has(userId))) return;
   state.ignoredUserIds.value = new Set(ignored);
-  hearReleased(state, [...known]).catch((error: unknown) =>
-    console.warn("[chat-store] released people not heard:", error),
-  );
+  void hearReleased(state, [...known]);
 }
 
-/** Resolves once their invitations are there; the texts follow. `known`: another tab may have heard of them already. */
+/** Resolves once no invitations of theirs are being asked for. */
+export const releasedHeard = ({ service }: ChatState): Promise<void> => service.inTurn(UNHEARD, async () => {});
+
+/** What fails is tried again the next time. `known`: another tab may have heard of them already. */
 export const hearReleased = (state: ChatState, known: string[] = []): Promise<void> =>
-  state.service.inTurn(UNHEARD, async () => {
-    const { service } = state;
-    const kit = state.chatDbKitRef.value;
-    const stored = ((await kit?.db.syncState.get(UNHEARD))?.value ?? []) as string[];
-    const ignored = service.getIgnoredMatrixUserIds();
-    const released = [...known, ...stored].filter((userId) => !ignored.includes(userId));
-    if (released.length) {
-      await service.hearInvitations();
-      const shared = service
-        .getRooms()
-        .filter((room) => room.getMyMembership() === "join" && released.some((userId) => room.getMember(userId)))
-        .map(({ roomId }) => roomId);
-      for (const roomId of shared) await rereadHistory(state, roomId);
-      void loadNewest(state, shared);
-    }
-    if (released.length || ignored.length) await kit?.db.syncState.put({ key: UNHEARD, value: ignored });
-  });
+  state.service
+    .inTurn(UNHEARD, () => hearUnheard(state, known))
+    .catch((error: unknown) => console.warn("[chat-store] released people not heard:", error));
+
+async function hearUnheard(state: ChatState, known: string[]): Promise<void> {
+  const { service } = state;
+  const kit = state.chatDbKitRef.value;
+  const stored = ((await kit?.db.syncState.get(UNHEARD))?.value ?? []) as string[];
+  const ignored = service.getIgnoredMatrixUserIds();
+  const released = [...known, ...stored].filter((userId) => !ignored.includes(userId));
+  if (released.length) {
+    await service.hearInvitations();
+    const shared = service
+      .getRooms()
+      .filter((room) => room.getMyMembership() === "join" && released.some((userId) => room.getMember(userId)))
+      .map(({ roomId }) => roomId);
+    for (const roomId of shared) await rereadHistory(state, roomId);
+    void loadNewest(state, shared);
+  }
+  if (released.length || ignored.length) await kit?.db.syncState.put({ key: UNHEARD, value: ignored });
+}
 
 async function loadNewest(state: ChatState, roomIds: string[]): Promise<void> {
   for (const roomId of roomIds)

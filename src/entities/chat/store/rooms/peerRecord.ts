@@ -5,9 +5,13 @@
 import type { Room } from "matrix-js-sdk";
 import { openRecord, sealRecord } from "#entities/chat/crypto/index";
 import { PEER_TYPE } from "#entities/chat/matrix/index";
+import { sleep } from "#shared/lib/timeout";
 import { privateKeysOf } from "../people/aliasRecord";
 import type { ChatState } from "../state";
 import { roomOf } from "./roomMirror";
+
+/** After days away there may be hundreds to write, and what the person does goes first. */
+const PAUSE_MS = 500;
 
 const written = new WeakSet<Room>();
 
@@ -33,10 +37,14 @@ export function writePeers(state: ChatState, rooms: readonly Room[]): void {
     if (!peer || written.has(room) || !privateKeysOf(state).length) continue;
     written.add(room);
     if (readPeer(state, room) === peer) continue;
-    const sealed = sealRecord(privateKeysOf(state), recordName(room), peer);
-    state.service.setRoomAccountData(room.roomId, PEER_TYPE, { sealed }).catch((error: unknown) => {
+    const write = async () => {
+      await sleep(PAUSE_MS, state.ending.signal);
+      const sealed = sealRecord(privateKeysOf(state), recordName(room), peer);
+      await state.service.setRoomAccountData(room.roomId, PEER_TYPE, { sealed });
+    };
+    state.service.inTurn(PEER_TYPE, write).catch((error: unknown) => {
       written.delete(room);
-      console.warn("[chat-store] peer not recorded:", room.roomId, error);
+      if (!state.ending.signal.aborted) console.warn("[chat-store] peer not recorded:", room.roomId, error);
     });
   }
 }

@@ -180,7 +180,8 @@ function scheduleFirstReadyWork(state: ChatState): void {
   removeLeftRooms(state).catch((error: unknown) => {
     if (!state.ending.signal.aborted) console.warn("[chat-store] rooms not compared with the server:", error);
   });
-  hearReleased(state).catch((error: unknown) => console.warn("[chat-store] released people not heard:", error));
+  void hearReleased(state);
+  timers.repeat("released people", 30 * 60_000, () => void hearReleased(state));
   timers.start("invitations", 0, () => void resumeInvitations(state));
   timers.start("preload visible rooms", 500, () => preloadVisibleRooms(state));
   timers.start("stale rooms", 30_000, () => {
