@@ -63,7 +63,7 @@ export function useRequests() {
   }
 
   /** Nobody can write to a new account before the chain has its keys. */
-  const isNew = () => auth.registrationPending && auth.registrationAddress === auth.address;
+  const isNew = () => auth.registrationPending && (auth.registrationAddress ?? auth.address) === auth.address;
   const isReady = () => auth.matrixReady && chat.roomsInitialized && !isNew();
 
   /** What the client has stored may be older than a block: first comes what the server knows. */

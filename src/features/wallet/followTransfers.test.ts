@@ -144,7 +144,9 @@ test("of a message that got out twice, the copy that stays counts", async () => 
 
 test("old coins aren't said to be paid with a message of today, unless it's an own one", () => {
   const claimed = { transferInfo: { txId: TX, amount: 5, from: PEER, to: ME }, timestamp: Date.now() };
-  const proofs = [false, true].map((isOwn) => judgeTransfer(claimed, payment(5, ME, PEER, 48 * HOUR), { isOwn }).proof);
+  const proofs = [false, true].map(
+    (isOwn) => judgeTransfer(claimed, payment(5, ME, PEER, 8 * 24 * HOUR), { isOwn }).proof,
+  );
   expect(proofs).toEqual([undefined, "mined"]);
 });
 

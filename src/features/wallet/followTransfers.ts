@@ -21,7 +21,7 @@ const SPREADS_WITHIN_MS = 2 * 60_000;
 /** So long the device that has sent it hands it to the nodes again: who would pay again now might pay twice. */
 const ARRIVES_WITHIN_MS = 30 * 24 * 3_600_000;
 /** A message may have waited for a connection. One that comes later could tell of old coins as if they were new. */
-const TOLD_WITHIN_MS = 24 * 3_600_000;
+const TOLD_WITHIN_MS = 7 * 24 * 3_600_000;
 /** Somebody could write any number of false ones. */
 const FOLLOWED_AT_ONCE = 100;
 /** Older clients name the amount before the fee that the receiver has paid. */

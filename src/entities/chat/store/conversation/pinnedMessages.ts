@@ -100,6 +100,7 @@ async function changePinned(state: ChatState, eventId: string, isPinned: boolean
     return true;
   } catch (error) {
     console.warn("[chat-store] pinned messages not changed:", error);
+    pinned = knownPins(state, roomId); // with what others have changed meanwhile
     return false;
   } finally {
     pinChanges.delete(change);

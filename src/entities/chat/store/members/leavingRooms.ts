@@ -8,6 +8,9 @@ import { roomOf, showRows } from "../rooms/roomMirror";
 import type { ChatState } from "../state";
 import { forgetRoom, tombstoneAndRedirect } from "./goneRooms";
 
+/** A tab that sleeps may keep its lock. */
+const OTHER_TAB_MS = 30_000;
+
 /** Held by the tab that leaves the room, until the server has answered. */
 const lockOf = ({ accountAddress }: ChatState, roomId: string) => `leaving:${accountAddress.value}:${roomId}`;
 
@@ -15,7 +18,8 @@ const lockOf = ({ accountAddress }: ChatState, roomId: string) => `leaving:${acc
 export function leaveWithOtherTab(state: ChatState, roomId: string): void {
   const { locks } = globalThis.navigator ?? {};
   if (!locks || state.leavingRooms.has(roomId)) return;
-  const left = locks.request(lockOf(state, roomId), async () => !roomOf(state, roomId));
+  const signal = AbortSignal.timeout(OTHER_TAB_MS);
+  const left = locks.request(lockOf(state, roomId), { signal }, async () => !roomOf(state, roomId)).catch(() => false);
   const leaving = left.finally(() => state.leavingRooms.delete(roomId));
   state.leavingRooms.set(roomId, leaving);
 }

@@ -259,10 +259,16 @@ it("a room stays away that was left while nothing could be stored", async () => 
   const anna = await signIn();
   const { room_id: roomId } = await anna.client.createRoom({ name: "Garden" });
   await until(async () => (await anna.kit.rooms.getRoom(roomId))?.membership === "join");
-  vi.spyOn(anna.kit.rooms, "tombstoneRoom").mockRejectedValueOnce(new Error("no room on the disk"));
+  const full = new Error("no room on the disk");
+  const storing = vi.spyOn(anna.kit.rooms, "bulkSyncRooms").mockRejectedValue(full);
+  await anna.client.sendStateEvent(roomId, "m.room.name", { name: "Club" });
+  await until(() => anna.listed().join() === "Club");
+  vi.spyOn(anna.kit.rooms, "tombstoneRoom").mockRejectedValueOnce(full);
   await anna.run(() => leaveGroup(anna.state, roomId));
+  storing.mockRestore();
   await until(async () => (await anna.kit.rooms.getRoom(roomId))?.isDeleted);
-  await until(() => !anna.listed().length);
+  await sleep(1000);
+  expect(anna.listed()).toEqual([]);
 });
 
 it("a room that was left elsewhere goes, also where the client has lost its data and hears nothing of the room", async () => {
