@@ -7,7 +7,7 @@ export { default as RenameContactDialog } from "./RenameContactDialog.vue";
 export { default as RoomAvatar } from "./RoomAvatar.vue";
 export { default as RoomTitle } from "./RoomTitle.vue";
 export { othersIn, peerOf, roomTitle, stopWaitingForTitles } from "./roomTitle";
-export { typingText } from "./typingText";
+export { useTypingText } from "./useTypingText";
 
 /** Mount it with `v-if`. */
 export const InviteModal = laterComponent(() => import("./invite/InviteModal.vue"));

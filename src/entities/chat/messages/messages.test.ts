@@ -82,6 +82,7 @@ const cases: [(...args: never[]) => unknown, [unknown[], unknown][]][] = [
       [["@a:b"], false],
       [["a".repeat(20)], false],
       [["a".repeat(19)], true],
+      [["PBenBenB…nBen"], false],
     ],
   ],
   [

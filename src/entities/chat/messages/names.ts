@@ -47,7 +47,7 @@ export function looksLikeHashName(name?: string | null): boolean {
   return !name || name.length < 2 || HASH_SHAPES.some((shape) => shape.test(name));
 }
 
-/** Whether a user's display name is one, and not a Matrix user id or a hex name. */
+/** Whether a user's name is one, and not a Matrix user id, a hex name or an address, whole or short, perhaps of somebody else. */
 export function isUsableDisplayName(name?: string | null): name is string {
-  return !!name && !/^@[^:]+:.|^[0-9a-f]{20,}$/i.test(name);
+  return !!name && !/^@[^:]+:.|^[0-9a-f]{20,}$|^[PT][1-9a-z]{7}(…|[1-9a-z]{26}$)/i.test(name);
 }

@@ -5,6 +5,7 @@ import { createApp, h, shallowRef, type App } from "vue";
 import { endPoll, react, removeMessages, retry, vote } from "#entities/chat/actions/index";
 import { useChatStore } from "#entities/chat/store/index";
 import type { DisplayMessage } from "#entities/chat/types";
+import { useUserStore } from "#entities/platform/profiles/index";
 import { loadCurrentTexts } from "#shared/i18n/index";
 import { MessageBubble, SystemLine } from "./index";
 
@@ -209,6 +210,29 @@ test("in a group it says who writes, and no more than that where only an id is k
   await expect.element(row("Boris")).toHaveTextContent("Hello");
   await expect.element(row("User")).toHaveTextContent("Who am I?");
   await expect.element(row("You")).not.toHaveTextContent("Alice");
+});
+
+test("who has no name yet is asked for, once, and told from others by address, also where somebody is quoted", async () => {
+  const [ben, eva] = ["Ben", "Eva"].map((name) => `P${name}${"1".repeat(30)}`) as [string, string];
+  const messages = showIn({ isGroup: true }, [{}]);
+  const people = useUserStore();
+  const ask = vi.spyOn(people, "enqueueProfiles").mockReturnValue();
+  const replyTo = { id: "$old", senderId: eva, type: "text", content: "Tea?" } as const;
+  messages.value = [{ ...messages.value[0]!, senderId: ben, replyTo }];
+  await expect.element(row("PBen1111…1111")).toHaveTextContent("PEva1111…1111");
+  const asked = ask.mock.calls.flat(2);
+  expect(new Set(asked)).toEqual(new Set([ben, eva]));
+  people.setUser(eva, {
+    address: eva,
+    name: "Eva",
+    image: "",
+    about: "",
+    site: "",
+    language: "",
+    cachedAt: Date.now(),
+  });
+  await expect.element(button("Reply: Eva, Tea?")).toBeVisible();
+  expect(ask.mock.calls.flat(2)).toEqual(asked);
 });
 
 test("a changed message draws its own row only", async () => {

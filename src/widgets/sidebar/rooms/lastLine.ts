@@ -4,7 +4,7 @@ import { drafts } from "#entities/chat/drafts/index";
 import { useChatStore, useMessagePreview } from "#entities/chat/store/index";
 import type { DisplayRoom } from "#entities/chat/types";
 import { recorded } from "#features/recording/index";
-import { typingText } from "#features/rooms/index";
+import { useTypingText } from "#features/rooms/index";
 import { useTranslator } from "#shared/i18n/index";
 import { isEqual } from "#shared/lib/isEqual";
 
@@ -41,6 +41,7 @@ export function useLastLine(room: () => DisplayRoom) {
   const chat = useChatStore();
   const { formatPreview } = useMessagePreview();
   const { t } = useTranslator();
+  const typing = useTypingText(room);
 
   /** Empty for a message that can't be read yet, or is on its way. */
   const preview = computed(() => {
@@ -70,8 +71,7 @@ export function useLastLine(room: () => DisplayRoom) {
 
   function newest(): LastLine {
     const { id, membership, lastMessage } = room();
-    const typing = typingText(room());
-    if (typing) return { kind: "typing", text: typing };
+    if (typing.value) return { kind: "typing", text: typing.value };
     const draft = draftIn(id);
     if (draft) return { kind: "draft", text: draft };
     if (membership === "invite") return { kind: "invitation", text: t("contactList.inviteToChat") };
