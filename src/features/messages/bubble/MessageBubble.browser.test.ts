@@ -23,6 +23,11 @@ vi.mock("#features/posts/index", () => ({ PostCard: () => h("article") }));
 let app: App;
 const jumps = vi.fn();
 
+function publishName(address: string, name = address): void {
+  const rest = { image: "", about: "", site: "", language: "", cachedAt: Date.now() };
+  useUserStore().setUser(address, { address, name, ...rest });
+}
+
 /** Shows the messages in a list; they can be changed afterwards. */
 function show(...given: Partial<DisplayMessage>[]) {
   return showIn({ isGroup: false }, given);
@@ -47,6 +52,7 @@ function showIn({ isGroup }: { isGroup: boolean }, given: Partial<DisplayMessage
   app = createApp(() => h("ul", rows()));
   app.use(createPinia());
   useChatStore().accountAddress = "Alice";
+  for (const name of ["Alice", "Boris", "Cara"]) publishName(name);
   app.mount(document.querySelector("main")!);
   return messages;
 }
@@ -215,22 +221,13 @@ test("in a group it says who writes, and no more than that where only an id is k
 test("who has no name yet is asked for, once, and told from others by address, also where somebody is quoted", async () => {
   const [ben, eva] = ["Ben", "Eva"].map((name) => `P${name}${"1".repeat(30)}`) as [string, string];
   const messages = showIn({ isGroup: true }, [{}]);
-  const people = useUserStore();
-  const ask = vi.spyOn(people, "enqueueProfiles").mockReturnValue();
+  const ask = vi.spyOn(useUserStore(), "enqueueProfiles").mockReturnValue();
   const replyTo = { id: "$old", senderId: eva, type: "text", content: "Tea?" } as const;
   messages.value = [{ ...messages.value[0]!, senderId: ben, replyTo }];
   await expect.element(row("PBen1111…1111")).toHaveTextContent("PEva1111…1111");
   const asked = ask.mock.calls.flat(2);
   expect(new Set(asked)).toEqual(new Set([ben, eva]));
-  people.setUser(eva, {
-    address: eva,
-    name: "Eva",
-    image: "",
-    about: "",
-    site: "",
-    language: "",
-    cachedAt: Date.now(),
-  });
+  publishName(eva, "Eva");
   await expect.element(button("Reply: Eva, Tea?")).toBeVisible();
   expect(ask.mock.calls.flat(2)).toEqual(asked);
 });
@@ -252,6 +249,8 @@ test("a note names the people in it", async () => {
   const systemMeta = { template: "system.removed", senderAddr: "Boris", targetAddr: "f".repeat(40) };
   const message = { systemMeta, type: "system", content: "" } as DisplayMessage;
   app = createApp(SystemLine, { message });
-  app.use(createPinia()).mount(document.querySelector("main")!);
+  app.use(createPinia());
+  publishName("Boris");
+  app.mount(document.querySelector("main")!);
   await expect.element(page.getByText("Boris removed User")).toBeVisible();
 });
