@@ -94,6 +94,8 @@ test("a chat that is deleted in one tab stays away in both, though somebody writ
   await whenConnected(tabs[1]);
   for (const tab of tabs) await tab.waitForFunction((id) => engine.chat.getRoom(id), roomId);
 
+  await tabs[1].evaluate((id) => engine.chat.setActiveRoom(id), roomId);
+
   net.controls.homeserver.delay("/leave", 3000);
   const deleting = anna.page.evaluate((id) => engine.chat.deleteChat(id), roomId);
   for (const tab of tabs) await tab.waitForFunction((id) => !engine.chat.getRoom(id), roomId);
@@ -108,6 +110,7 @@ test("a chat that is deleted in one tab stays away in both, though somebody writ
   const seen = tabs.map((tab) => tab.evaluate(comesBack, roomId));
   await act(ben, "sendText", roomId, "Are you there?");
   expect(await Promise.all([...seen, deleting])).toEqual([false, false, true]);
+  await tabs[1].waitForFunction(() => !engine.chat.activeRoomId);
 });
 
 test("a text goes out by the tab that has a connection, and once", async () => {

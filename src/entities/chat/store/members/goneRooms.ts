@@ -60,11 +60,15 @@ export function forgetRoom(state: ChatState, roomId: string, deletedUpTo?: numbe
 export function handleKicked(state: ChatState, roomId: string, reason: DeleteReason = "kicked"): void {
   if (state.leavingRooms.has(roomId)) return;
   const room = roomOf(state, roomId);
-  if (roomId === state.activeRoomId.value) {
-    const name = room?.isGroup && !looksLikeHashName(room.name) ? room.name.replace(/^@/, "") : "";
+  const isOpen = roomId === state.activeRoomId.value;
+  if (!room) {
+    if (isOpen) state.activeRoomId.value = null; // left in another tab
+    return;
+  }
+  if (isOpen) {
+    const name = room.isGroup && !looksLikeHashName(room.name) ? room.name.replace(/^@/, "") : "";
     useToast().toast(name ? translate("chat.noLongerMemberOf", { name }) : translate("chat.noLongerMember"));
   }
-  if (!room) return;
   tombstoneAndRedirect(state, roomId, reason);
   forgetRoom(state, roomId);
 }
