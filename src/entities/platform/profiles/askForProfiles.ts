@@ -3,17 +3,11 @@ import { CHAIN_ADDRESS_PATTERN } from "#shared/lib/chainAddress";
 import { useConnectivity } from "#shared/lib/connectivity";
 import { useUserStore } from "./userStore";
 
-/**
- * For what shows people by name: asks for the profiles that are not here yet, and again once the network is back. The answers
- * themselves never make it ask.
- */
+/** For what shows people by name: asks for profiles that are not here yet, and again once the network is back. */
 export function askForProfiles(shown: () => (string | undefined)[]): void {
   const people = useUserStore();
   const { isOnline } = useConnectivity();
   const isMissing = (address: string) => CHAIN_ADDRESS_PATTERN.test(address) && !people.getUser(address);
-  watch(
-    [() => shown().join(" "), isOnline],
-    ([addresses]) => people.enqueueProfiles(addresses.split(" ").filter(isMissing)),
-    { immediate: true },
-  );
+  const ask = ([addresses]: [string, boolean]) => people.enqueueProfiles(addresses.split(" ").filter(isMissing));
+  watch([() => shown().join(" "), isOnline], ask, { immediate: true });
 }
