@@ -2,6 +2,7 @@
  * Keeps the room list in step with the Matrix client. Events mark rooms as changed; a moment later only those are read
  * again. All rooms are read at the first sync, after a reconnect and every 15 minutes.
  */
+import { until } from "@vueuse/core";
 import type { Room } from "matrix-js-sdk";
 import { classifyOpenedRoomHealth, type RoomSyncInput } from "#entities/chat/db/index";
 import type { MatrixKit } from "#entities/chat/matrix/index";
@@ -180,7 +181,10 @@ function scheduleFirstReadyWork(state: ChatState): void {
   removeLeftRooms(state).catch((error: unknown) => {
     if (!state.ending.signal.aborted) console.warn("[chat-store] rooms not compared with the server:", error);
   });
-  void hearReleased(state);
+  // what the client has stored may be older than a block
+  void until(state.syncState)
+    .toBe("SYNCING")
+    .then(() => hearReleased(state));
   timers.repeat("released people", 30 * 60_000, () => void hearReleased(state));
   timers.start("invitations", 0, () => void resumeInvitations(state));
   timers.start("preload visible rooms", 500, () => preloadVisibleRooms(state));
