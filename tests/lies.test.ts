@@ -48,7 +48,6 @@ test("people keep their names, and texts can be read, on the known device and on
   });
   await fresh.getByRole("textbox").fill(anna.phrase);
   await fresh.keyboard.press("Enter");
-  await fresh.getByText("say different things about your profile").waitFor();
   await fresh.getByText("Boris_L").first().click();
   await fresh.getByRole("log").getByText("Here I am").waitFor();
   await say(fresh, "From my new phone");
@@ -59,8 +58,13 @@ test("what is written to somebody new waits while the servers differ about their
   const [anna, clara, mallory] = await Promise.all(["Anna_K", "Clara_K", "Mallory_K"].map(newAccount));
   const [page, hers] = await Promise.all([signIn(anna), signIn(clara)]);
   let isLying = true;
-  const lie = (profile: Profile) => ({ ...profile, k: mallory.chatKeys.join() });
+  const lie = (profile: Profile) => ({ ...profile, hash: undefined, k: mallory.chatKeys.join() });
   await lieTo(page, (profile) => (isLying && profile.address === clara.address ? lie(profile) : profile));
+  const [, { host, port }] = (await readSettings()).proxies;
+  await page.route(`**://${host}:${port}/rpc/getuserprofile`, async (route: Route) => {
+    const response = await route.fetch();
+    await route.fulfill({ response, body: (await response.text()).replaceAll('"hash"', '"other"') }); // nobody's signature shows
+  });
   const slowly = async (route: Route) => {
     const response = await route.fetch();
     await new Promise((resolve) => setTimeout(resolve, 1000));
@@ -92,7 +96,7 @@ test("the first text from a new device is read, whatever keys and numbers one se
       const lie = (profile: Profile) => ({ ...profile, id: 1, k: mallory.chatKeys.join() });
       await lieTo(opened, (profile) => (profile.address === boris.address ? lie(profile) : { ...profile, id: 1e9 }));
       await opened.route(`**://${host}:${port}/rpc/getuserprofile`, async (route: Route) => {
-        await new Promise((resolve) => setTimeout(resolve, 4000));
+        await new Promise((resolve) => setTimeout(resolve, 2000));
         await route.continue();
       });
     },
@@ -102,29 +106,6 @@ test("the first text from a new device is read, whatever keys and numbers one se
   await fresh.getByText("Boris_S").first().click();
   await say(fresh, "Written at once");
   await his.getByRole("log").getByText("Written at once").waitFor();
-});
-
-test("nothing is sealed with keys that one server made up while the other was away, if an older text doesn't open with them", async () => {
-  const [anna, boris, mallory] = await Promise.all(["Anna_D", "Boris_D", "Mallory_D"].map(newAccount));
-  const [page, his] = await Promise.all([signIn(anna), signIn(boris)]);
-  await meet([page, "Anna_D"], [his, "Boris_D"]);
-  await page.close();
-  const [, { host, port }] = (await readSettings()).proxies;
-  const honest = `**://${host}:${port}/**`;
-  const fresh = await openPage("#/login", {
-    async prepare(opened) {
-      const lie = (profile: Profile) => ({ ...profile, k: mallory.chatKeys.join() });
-      await lieTo(opened, (profile) => (profile.address === boris.address ? lie(profile) : profile));
-      await opened.route(honest, (route) => route.abort());
-    },
-  });
-  await fresh.getByRole("textbox").fill(anna.phrase);
-  await fresh.keyboard.press("Enter");
-  await fresh.getByText("Boris_D").first().click();
-  await fresh.getByText("encryption keys of Boris_D").waitFor();
-  await say(fresh, "Only for you");
-  await fresh.unroute(honest);
-  await his.getByRole("log").getByText("Only for you").waitFor();
 });
 
 test("a new name arrives although one server hears of it seconds later", async () => {
@@ -158,7 +139,7 @@ test("somebody new gets no contact's name from one server, neither in the list n
   expect(await page.getByText(mallory.address).count()).toBe(0);
 });
 
-test("the home server learns the name of who signs in while one server is away, once that is back", async () => {
+test("who signs in while one server is away is known by name, and can change the profile", async () => {
   const anna = await newAccount("Anna_P");
   const [, { host, port }] = (await readSettings()).proxies;
   const second = `**://${host}:${port}/**`;
@@ -166,10 +147,16 @@ test("the home server learns the name of who signs in while one server is away, 
   await page.getByRole("textbox").fill(anna.phrase);
   await page.keyboard.press("Enter");
   await page.getByText("Anna_P").first().waitFor();
-  const told = () => page.evaluate((address) => localStorage.getItem(`dsname_${address}`), anna.address);
-  await page.waitForTimeout(3000);
-  expect(await told()).toBeNull();
-  await page.unroute(second);
-  await control("mine");
-  await expect.poll(told).toBe("Anna_P");
+  await expect.poll(() => page.evaluate((one) => localStorage.getItem(`dsname_${one}`), anna.address)).toBe("Anna_P");
+  await page.evaluate(() => void (location.hash = "#/profile/edit"));
+  await page.getByRole("textbox", { name: "Bio" }).fill("I like trains");
+  await page.getByRole("button", { name: /^Save/ }).click();
+  const about = async () => {
+    await control("mine");
+    const [one] = (await readSettings()).proxies;
+    const question = JSON.stringify({ method: "getuserprofile", parameters: [[anna.address]] });
+    const request = { method: "POST", headers: { "content-type": "application/json" }, body: question };
+    return (await fetch(`http://${one.host}:${one.port}/rpc/getuserprofile`, request)).text();
+  };
+  await expect.poll(about).toContain("I like trains");
 });

@@ -7,7 +7,7 @@ export const encoded = (text: unknown) =>
   encodeURIComponent(typeof text === "string" ? text : JSON.stringify(text ?? ""));
 const sumOf = (ratings: { value: number }[]) => ratings.reduce((sum, { value }) => sum + value, 0);
 
-export function profileRecord({ social }: Chain, { address, id, regdate, data }: Profile) {
+export function profileRecord({ social }: Chain, { address, id, regdate, hash, data }: Profile) {
   const [subscribes, subscribers, blocking] = [
     social.followedBy(address),
     social.followersOf(address),
@@ -19,7 +19,7 @@ export function profileRecord({ social }: Chain, { address, id, regdate, data }:
     subscribers_count: subscribers.length,
     blockings_count: blocking.length,
   };
-  return { ...data, address, id, regdate, reputation: social.reputationOf(address), ...people, ...counts };
+  return { ...data, address, id, regdate, hash, reputation: social.reputationOf(address), ...people, ...counts };
 }
 
 export function postRecord({ social }: Chain, { id, address, time, height, kind, data }: Entry, reader?: string) {

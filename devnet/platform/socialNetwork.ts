@@ -8,6 +8,8 @@ export interface Profile {
   /** Never changes: it orders the people in the key derivation of each message. */
   id: number;
   regdate: number;
+  /** Of the transaction that it was published with. */
+  hash: string;
   /** The record's own fields: n, l, a, s, i, b, r, k. */
   data: Record<string, any>;
 }
@@ -93,7 +95,7 @@ export class SocialNetwork {
     if (!record) return;
     const { kind, data } = record;
     const entry: Entry = { id: txid, address: author, time, height: height!, kind, data };
-    if (kind === "userInfo") this.#saveProfile(author, time, data);
+    if (kind === "userInfo") this.#saveProfile(author, time, txid, data);
     else if (kind === "accDel") this.profiles.delete(author);
     else if (POSTS.includes(kind)) this.#save(this.posts, data.txidEdit, entry);
     else if (kind === "contentDelete") this.#remove(this.posts, data.txidEdit, author);
@@ -109,9 +111,9 @@ export class SocialNetwork {
     else if (kind === "accSet") this.settings.set(author, data);
   }
 
-  #saveProfile(address: string, time: number, data: Profile["data"]): void {
+  #saveProfile(address: string, time: number, hash: string, data: Profile["data"]): void {
     const { id, regdate } = this.profiles.get(address) ?? { id: FIRST_ID + ++this.#registered, regdate: time };
-    this.profiles.set(address, { address, id, regdate, data });
+    this.profiles.set(address, { address, id, regdate, hash, data });
   }
 
   /** An edit replaces the text and keeps the id, the time and the place. */

@@ -1,5 +1,8 @@
 /** What the post menu does itself. */
-import { confirmed, type Confirmed } from "../../../src/entities/platform/node/witnesses.ts";
+import type { Transaction } from "../../../src/entities/platform/chain/index.ts";
+import type { Confirmed } from "../../../src/entities/platform/node/witnesses.ts";
+import { confirmed } from "../../../src/entities/platform/queue/ownHistory.ts";
+import { carries } from "../../../src/entities/platform/queue/provenOutputs.ts";
 import type { hShare } from "../../display/index.ts";
 import { settings } from "../../../src/shared/config/settings.ts";
 import { elementsOf, type Elements } from "../../toolkit/selection.ts";
@@ -41,12 +44,20 @@ export function postActions(platform: Platform) {
     else page.cordova!.InAppBrowser?.open(address, "_system");
   }
 
-  /** What the author doesn't change is signed once more, so one proxy alone can't tell it. */
+  /** What the author doesn't change is signed once more. */
   async function toSign({ txid }: hShare): Promise<Confirmed<hShare>> {
     const read = (answer: unknown) =>
       app.hsdk.share.cleanData([answer as object[]].flat()).find((post) => post.txid === txid);
     const print = (answer: unknown) => JSON.stringify(read(answer)?.alias().export());
-    const post = read(await confirmed(app.api, nodeMethods.posts, [[txid]], print));
+    const { provenOutputs } = app.Actions;
+    const me = app.user.address.value!;
+    const isSigned = async (answer: unknown, own: Transaction[]) => {
+      const record = read(answer)?.alias();
+      if (!record) return false;
+      if (own.some((made) => carries(made, record.serialize()))) return true; // edited
+      return provenOutputs.isWrittenBy(txid, me, Object.assign(record, { aliasid: "" }).serialize());
+    };
+    const post = read(await confirmed(provenOutputs, me, [nodeMethods.posts, [[txid]]], isSigned, print));
     if (!post) throw "network";
     return post as Confirmed<hShare>;
   }

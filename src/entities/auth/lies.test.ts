@@ -6,8 +6,8 @@ import { createPinia, setActivePinia } from "pinia";
 import { afterAll, beforeEach, describe, expect, it, vi } from "vitest";
 import { ref, shallowRef } from "vue";
 import { loadPlatform } from "#entities/platform/appInitializer";
+import type { Action } from "#entities/platform/queue/index";
 import { Profiles } from "#entities/platform/sdk/profiles";
-import { PROXIES_DISAGREE } from "#entities/platform/node/witnesses";
 import { sleep } from "#shared/lib/timeout";
 import type { MatrixClientService } from "#entities/chat/matrix/index";
 import { pushDisplayName } from "./chatStart/displayName";
@@ -80,7 +80,7 @@ it.each([0, 1])("a newcomer is registered though one node catches up; proxy %i i
   const made = { address: newcomer.address, id: 5, n: "Newcomer", k: newcomer.chatKeys.join() };
   controls.lie(0, "getuserprofile", [made]);
   controls.lie(0, "getnodeinfo", (info: object) => ({ ...info, height: 1e9, lastblock: { height: 1e9 } }));
-  await expect(registered(), "nothing was published").rejects.toBe(PROXIES_DISAGREE);
+  expect(await registered(), "nothing was published").not.toMatchObject([{ k: made.k }]);
   controls.calm();
 
   controls.createAccount({ secret: newcomer.privateKey, name: `Newcomer ${asked}` });
@@ -92,9 +92,17 @@ it.each([0, 1])("a newcomer is registered though one node catches up; proxy %i i
 it.each([
   ["dead", "0e", () => controls.stopProxy(1)],
   ["far behind", "1e", async () => holdBack(200)],
+  [
+    "dead, where nodes name no transactions",
+    "4e",
+    async () => {
+      controls.lie(0, "getuserprofile", (told: object[]) => told.map((one) => ({ ...one, hash: undefined })));
+      await controls.stopProxy(1);
+    },
+  ],
 ])(
-  "a newcomer registers and edits the profile while one proxy is %s; a new device waits",
-  async (trouble, secret, begin) => {
+  "a newcomer registers and edits the profile while one proxy is %s, on a new device too",
+  async (_trouble, secret, begin) => {
     setActivePinia(createPinia());
     const newcomer = accountFromKey(secret.repeat(32));
     signIn(newcomer);
@@ -103,7 +111,7 @@ it.each([
     await begin();
     const { address } = newcomer;
     const isThere = async () => (await service.loadUsersInfoRaw([address])).length > 0;
-    const register = () => service.registerUserProfile(address, { name: trouble }, newcomer.chatKeys);
+    const register = () => service.registerUserProfile(address, { name: `Newcomer ${secret}` }, newcomer.chatKeys);
     await Promise.all([register(), register()]);
     expect(service.actions.getAccounts()[address].getActions("userInfo")).toHaveLength(1);
     expect(await isThere()).toBe(false);
@@ -114,13 +122,30 @@ it.each([
     expect(await editUserData(auth, { about: "Edited" })).toHaveProperty("success", true);
     controls.mine();
     await userInfo.forget(address);
-    expect(await editUserData(auth, { about: "Again" })).toHaveProperty("error", PROXIES_DISAGREE);
+    expect(await editUserData(auth, { site: "https://new.example" })).toHaveProperty("success", true);
+    controls.mine();
     await controls.startProxy(1);
     controls.calm();
     await fetchUserInfo(auth, { update: true });
-    expect(auth.userInfo.value).toMatchObject({ name: trouble, about: "Edited", unconfirmed: undefined });
+    expect(auth.userInfo.value).toMatchObject({ about: "Edited", site: "https://new.example" });
   },
 );
+
+it("who has never used the chat gets keys though one proxy is dead, and nothing else changes", async () => {
+  const person = controls.createAccount({ secret: "5e".repeat(32), name: "Olga", coins: 2 });
+  const before = { n: "Olga", l: "en", a: "I like trains", s: "", i: "", b: '["PMine"]', r: "" };
+  controls.publish(person.address, "userInfo", { ...before, k: "" });
+  controls.mine();
+  signIn(person);
+  await controls.stopProxy(1);
+  const auth = newState(person);
+  await fetchUserInfo(auth);
+  await checkPublishedKeys(auth);
+  controls.mine();
+  await controls.startProxy(1);
+  const [profile] = await service.api.rpc("getuserprofile", [[person.address]]);
+  expect(profile).toMatchObject({ ...before, k: person.chatKeys.join() });
+});
 
 it("the profile of a cancelled registration is not sent once coins come", async () => {
   const newcomer = accountFromKey("2e".repeat(32));
@@ -137,8 +162,7 @@ it("the profile of a cancelled registration is not sent once coins come", async 
   expect(action.hasLeft).toBe(false);
 });
 
-it("a name that one proxy makes up for a new device's user is told to nobody, and goes once the slow one is heard", async () => {
-  await service.api.set.current(service.api.get.proxies()[0].id);
+it("a name that one proxy makes up for a new device's user is told to nobody", async () => {
   signIn(alice);
   await userInfo.forget(alice.address);
   const auth = newState();
@@ -148,21 +172,20 @@ it("a name that one proxy makes up for a new device's user is told to nobody, an
     getSyncState: () => "SYNCING",
     setDisplayName,
   } as unknown as MatrixClientService;
+  const show = async () => {
+    await fetchUserInfo(auth, { update: true });
+    pushDisplayName(alice.address, auth.userInfo.value, server);
+  };
   controls.lie(0, "getuserprofile", ([profile]: object[]) => [{ ...profile, n: "Mallory" }]);
-  controls.lie(1, "getuserprofile", async (profiles: object[]) => (await sleep(2500), profiles));
-  await fetchUserInfo(auth);
-  expect(auth.userInfo.value?.name).toBe("Mallory");
-  pushDisplayName(alice.address, auth.userInfo.value, server);
+  await controls.stopProxy(1);
+  await show();
   expect(setDisplayName).not.toHaveBeenCalled();
-  await expect.poll(() => auth.isProfileUnclear.value).toBe(true);
-  expect(auth.userInfo.value).toBeNull();
-  controls.calm();
-  await fetchUserInfo(auth);
-  pushDisplayName(alice.address, auth.userInfo.value, server);
+  await controls.startProxy(1);
+  await show();
   expect(setDisplayName).toHaveBeenCalledExactlyOnceWith("Alice");
 });
 
-it("with one proxy left, a profile is edited only where it was known before", async () => {
+it("with one proxy left, a profile is edited with what the account has signed, or knows", async () => {
   setActivePinia(createPinia());
   controls.calm();
   const profile = { n: "Alice", l: "en", a: "", s: "", i: "", b: '["PMine"]', r: "PFriend", k: alice.chatKeys.join() };
@@ -179,10 +202,9 @@ it("with one proxy left, a profile is edited only where it was known before", as
     await checkPublishedKeys(auth);
     expect([await edit("https://new.example"), auth.keyState.value]).toEqual([false, "unknown"]);
   }
-  await controls.startProxy(1);
   controls.calm();
-  await fetchUserInfo(auth, { update: true });
-  await controls.stopProxy(1);
+  expect(await edit("https://new.example")).toBe(true);
+  controls.mine();
   controls.lie(0, "getuserprofile", ([one]: object[]) => [{ ...one, b: '["PMallory"]' }]);
   expect(await edit("https://known.example")).toBe(true);
   await controls.startProxy(1);
@@ -227,11 +249,18 @@ it("an edit made while the proxies are being asked is not undone by their answer
   signIn(alice);
   const laptop = new Profiles(service.api, () => alice.address);
   await laptop.load([alice.address], false, true);
-  laptop.keep(alice.address, { a: "First" });
-  controls.delay("txunspent", 500, 9);
+  const auth = newState();
+  const edits: { published: object; txid: string }[] = [];
+  for (const about of ["First", "Second"]) {
+    const { action } = (await editUserData(auth, { about })) as { action: Action };
+    edits.push({ published: action.object.export(), txid: action.txid! });
+  }
+  const keep = ({ published, txid }: (typeof edits)[number]) => laptop.keep(alice.address, published, txid);
+  keep(edits[0]);
+  controls.delay("getrawtransaction", 500, 9);
   const loading = laptop.load([alice.address], false, true);
   await sleep(300);
-  laptop.keep(alice.address, { a: "Second" });
+  keep(edits[1]);
   await loading;
   expect(laptop.get(alice.address)).toMatchObject({ about: "Second" });
   controls.calm();
@@ -275,7 +304,7 @@ describe.each([0, 1])("proxy %i is asked first, the first one names", (asked) =>
     await expect.poll(() => auth.userInfo.value?.about).toBe(profile.a);
   });
 
-  it.each(lies)("%s, to a new device", async (name, lie) => {
+  it.each(lies)("%s, to a new device", async (_name, lie) => {
     controls.lie(0, "getuserprofile", ([profile]: object[]) => lie(profile));
     await fetchUserInfo(auth);
     await checkPublishedKeys(auth);
@@ -283,14 +312,6 @@ describe.each([0, 1])("proxy %i is asked first, the first one names", (asked) =>
     const result = await editUserData(auth, { about: "Edited" });
     const { n, k } = await published();
     expect([n, k]).toEqual(["Alice", alice.chatKeys.join()]);
-    if (name.endsWith("keys") && !name.includes("name")) return expect(result).toHaveProperty("success", true); // the rest is clear
-    expect([result, auth.isProfileUnclear.value, sent()]).toEqual([
-      { success: false, reason: "network", error: PROXIES_DISAGREE },
-      true,
-      0,
-    ]);
-    // the proxies agree again, which the page finds out by itself after a while
-    if (asked || name !== "another number") await fetchUserInfo(auth);
-    await expect.poll(() => [auth.userInfo.value?.name, auth.isProfileUnclear.value]).toEqual(["Alice", false]);
+    expect(result).toHaveProperty("success", true);
   });
 });

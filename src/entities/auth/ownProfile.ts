@@ -38,10 +38,9 @@ export async function fetchUserInfo(state: AuthState, { update = false } = {}): 
     if (state.activeAddress.value !== address) return;
     state.isPlatformSilent.value = false;
     state.isProfileUnclear.value = platform.people.isUnclear(address);
-    if (state.isProfileUnclear.value && state.userInfo.value?.unconfirmed) state.userInfo.value = null;
-    if (state.isProfileUnclear.value)
-      retryTimer = setTimeout(() => void fetchUserInfo(state, { update: true }), RETRY_MS);
-    else void platform.people.hearLateWord([address]).then((isNews) => (isNews ? fetchUserInfo(state) : undefined));
+    if (!state.isProfileUnclear.value) return;
+    if (state.userInfo.value?.unconfirmed) state.userInfo.value = null;
+    retryTimer = setTimeout(() => void fetchUserInfo(state, { update: true }), RETRY_MS);
   } catch (error) {
     console.warn("[auth] fetchUserInfo failed:", error);
     state.isPlatformSilent.value = true;

@@ -2,7 +2,6 @@
 import { logInterop } from "#shared/lib/interopLog";
 import { ownPublicKeys } from "./keys";
 import { loadPlatform } from "#entities/platform/appInitializer";
-import { PROXIES_DISAGREE } from "#entities/platform/node/witnesses";
 import { textsOf } from "#entities/platform/profileRecord";
 import { isRegistering } from "./registration/state";
 import { activeKeys, type AuthState, type KeyState } from "./state";
@@ -40,7 +39,6 @@ export async function republishKeys(state: AuthState): Promise<KeyRepublishResul
       found = "published";
       return { state: "already-ok", keys: keys.length };
     }
-    if (published && published.k === undefined) throw PROXIES_DISAGREE;
     const hasCoins = await platform.checkUnspents(address);
     found = hasCoins ? "missing" : "missing-no-coins";
     if (!hasCoins) return { state: "needs-funds" };

@@ -41,7 +41,6 @@ export const useAuthStore = defineStore("auth", () => {
   onChainActivity(() => {
     if (!state.userInfo.value || state.userInfo.value.unconfirmed) void fetchUserInfo(state, { update: true });
     if (state.keyState.value === "unknown") void checkPublishedKeys(state);
-    registration.resumeLostRegistration(state, poll);
   });
 
   // a registration ends for all tabs, whichever of them has seen it confirmed

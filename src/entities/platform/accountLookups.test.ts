@@ -6,11 +6,8 @@ test.each([
   ["a newcomer's coins are seen though the proxy that is asked first hides them", [{ amount: 1 }], true],
   ["an account without coins has none", [], false],
 ])("%s", async (_what, listed, expected) => {
-  const rpcwide: Api["rpcwide"] = async (_method, _parameters, options) => {
-    const ask = async (answer: object[]) => options?.changedata?.(answer, "");
-    await Promise.allSettled([ask([]), ask(listed)]);
-    return {};
-  };
-  const api = { rpc: async () => [], rpcwide, get: { proxies: () => [1, 2] } } as unknown as Api;
+  const rpc = async (_method: string, _parameters: unknown, options?: { proxy: number }) =>
+    options?.proxy === 2 ? listed : [];
+  const api = { rpc, get: { proxies: () => [{ id: 1 }, { id: 2 }] } } as unknown as Api;
   expect(await hasCoins(api, "P")).toBe(expected);
 });

@@ -1,14 +1,13 @@
 /** What the chain knows of an account. A node's key as the last argument asks that node first. */
 import { withTimeout } from "#shared/lib/timeout";
 import type { Api } from "./legacy";
-import { askAny } from "./node/askAny";
-import { agreed } from "./node/witnesses";
+import { askAny, askTold } from "./node/witnesses";
 
 const PINNED_MS = 5000;
 const NO_COINS = Symbol("no coins");
 
 export async function ownerOfName(api: Api, name: string): Promise<string | null> {
-  const owners = await agreed<{ address?: string }[]>(api, "getuseraddress", [name]);
+  const owners = await askTold<{ address?: string }[]>(api, "getuseraddress", [name]);
   return (Array.isArray(owners) && owners[0]?.address) || null;
 }
 

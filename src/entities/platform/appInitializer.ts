@@ -12,7 +12,7 @@ import { legacyAppConfig, LegacyInstanceBridge } from "./instance";
 import { legacy, type Api } from "./legacy";
 import type { PlatformProfile, RawProfile } from "./legacy";
 import { chainAhead } from "./node/chainTime";
-import { asking } from "./node/witnesses";
+import { askEach } from "./node/witnesses";
 import { callNodeWithFailover, configureNodes, unwrapRpcResult } from "./nodeFailover";
 import { sendFirstProfile, sendProfile, type EditUserDataResult } from "./profileEdit";
 import { profileRecord, typedText, type ProfileTexts } from "./profileRecord";
@@ -20,8 +20,6 @@ import { loadLegacyScripts } from "./scriptLoading";
 import { LAST_LEGACY_SCRIPTS } from "./lastScriptNames";
 import { mapSearchUserRecords, type SearchUserRecord } from "./userSearch";
 
-/** A search shows after these times what has been found by then, and ends with the last: the honest answer may be the slow one. */
-const SEARCH_PATIENCE_MS = [300, 2000, 5000];
 const PROXY_CALL_TIMEOUT_MS = 15_000;
 
 export class AppInitializer {
@@ -85,14 +83,10 @@ export class AppInitializer {
     { update = false } = {},
   ): Promise<PlatformProfile | null> {
     const [address] = addresses;
-    const tell = () => {
-      const profile = this.getUserData(address);
-      if (profile) callback?.(profile);
-      return profile;
-    };
     await this.people.load(addresses, false, update);
-    void this.people.follow([address], tell);
-    return tell();
+    const profile = this.getUserData(address);
+    if (profile) callback?.(profile);
+    return profile;
   }
 
   async loadUsersInfo(addresses: string[], { update = false } = {}): Promise<void> {
@@ -119,13 +113,12 @@ export class AppInitializer {
   async searchUsers(query: string, showFirst?: (found: SearchUserRecord[]) => unknown): Promise<SearchUserRecord[]> {
     try {
       await this.initApi();
-      // one that is behind doesn't know newcomers
-      const answersWithin = asking<unknown>(this.api, "searchusers", [query, "users"]);
-      const [first, most, all] = SEARCH_PATIENCE_MS.map(answersWithin);
-      const read = (answers: Awaited<typeof all>) => answers.flatMap(({ answer }) => mapSearchUserRecords(answer));
-      showFirst?.(read(await first));
-      showFirst?.(read(await most));
-      if ((await all).length) return read(await all);
+      const found: SearchUserRecord[] = []; // one that is behind doesn't know newcomers
+      const take = (answer: unknown) => {
+        found.push(...mapSearchUserRecords(answer));
+        showFirst?.([...found]);
+      };
+      if ((await askEach(this.api, "searchusers", [query, "users"], null, take)).length) return found;
     } catch (error) {
       console.warn("[appInit] searchUsers via SDK failed — falling back to direct node failover:", error);
     }
@@ -203,29 +196,19 @@ export class AppInitializer {
   /** Publishes the account's first profile. Gives the node that took it, where that is known. */
   async registerUserProfile(
     address: string,
-    profile: ProfileTexts & { promisedBy?: string[] },
+    profile: ProfileTexts,
     encPublicKeys: string[],
   ): Promise<string | undefined> {
     const record = profileRecord(profile, encPublicKeys, null);
-    const { transaction } = await sendFirstProfile(this.actions, address, record, profile.promisedBy);
-    this.people.keep(address, record.export());
+    const { transaction } = await sendFirstProfile(this.actions, address, record);
+    this.people.keep(address, record.export(), transaction!);
     return legacy.txidnodestorage?.[transaction!];
-  }
-
-  /** The proxies that have made up the coins for the first profile. They are told once: another one is asked for coins then. */
-  takeBrokenPromises(): string[] | undefined {
-    const profiles = this.actions.getCurrentAccount()?.getActions("userInfo", ({ isPending }) => isPending) ?? [];
-    const lost = profiles.find(({ settings }) => settings.promisedBy && settings.hasOtherCoins === false);
-    const promisedBy = lost?.settings.promisedBy;
-    delete lost?.settings.promisedBy;
-    lost?.save();
-    return promisedBy;
   }
 
   async editUserData(address: string, ...profile: Parameters<typeof profileRecord>): Promise<EditUserDataResult> {
     const record = profileRecord(...profile);
     const result = await sendProfile(this.actions, address, record);
-    if (result.success) this.people.keep(address, record.export());
+    if (result.success) this.people.keep(address, record.export(), result.action.txid);
     return result;
   }
 }

@@ -1,5 +1,6 @@
 import type { Api } from "./legacy";
-import { BlockHeight, heightIn, type NodeInfo } from "./node/blockHeight";
+import { heightIn, type NodeInfo } from "./node/behind";
+import { BlockHeight } from "./node/blockHeight";
 import { callNodeWithFailover, unwrapRpcResult } from "./nodeFailover";
 
 /** After a fetch that found nothing, nodes are left alone for so long. */

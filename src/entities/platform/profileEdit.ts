@@ -10,15 +10,10 @@ const PROFILE_EDIT_TIMEOUT_MS = 30_000;
 export type EditUserDataResult =
   { success: true; action: Action } | { success: false; reason: "network" | "timeout" | "rejected"; error: string };
 
-async function sendFirst(
-  actions: Actions,
-  address: string,
-  record: UserInfo,
-  promisedBy: string[] = [],
-): Promise<Action> {
+async function sendFirst(actions: Actions, address: string, record: UserInfo): Promise<Action> {
   const loading = actions.addAccount(address).loadUnspents();
   await withTimeout(loading, COINS_TIMEOUT_MS, "loadUnspents").catch(() => {}); // the queue tells what is missing
-  const action = actions.addAction(address, record, null, { promisedBy }); // the same one while it is on its way
+  const action = actions.addAction(address, record); // the same one while it is on its way
   const sending = action.transaction ? undefined : action.processingWithIteractions(true);
   const failure: unknown = await sending?.then(() => "actions_notSent").catch((error: unknown) => error);
   if (action.transaction || action.completed) return action;
@@ -31,7 +26,7 @@ export const sendFirstProfile = (...profile: Parameters<typeof sendFirst>): Prom
 
 async function send(actions: Actions, address: string, record: UserInfo): Promise<Action> {
   const account = actions.addAccount(address);
-  await account.loadUnspents();
+  if (account.actualBalance().total <= 0) await account.loadUnspents();
   if (account.actualBalance().total <= 0) throw new Error("rejected: no coins"); // it would wait in the queue for ever
   return actions.addActionAndSendIfCan(record, null, address);
 }

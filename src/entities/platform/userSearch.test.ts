@@ -27,6 +27,6 @@ test("somebody is found although the honest server is slow and the quick one nam
   expect(found.map(({ address }) => address).toSorted()).toEqual(
     [alice, boris].map(({ address }) => address).toSorted(),
   );
-  expect(showFirst).toHaveBeenLastCalledWith([expect.objectContaining({ address: boris.address })]);
+  expect(showFirst).toHaveBeenNthCalledWith(1, [expect.objectContaining({ address: boris.address })]);
   await close();
 });

@@ -18,8 +18,6 @@ interface Scores {
   sum: number;
   count: number;
   mine: number | null;
-  /** One server alone tells of `mine`, so the reader may know better. */
-  isMineUnsure?: boolean;
   /** The reader's rating on its way there. */
   pending: number | null;
   /** Numbers have come; an older copy of the post can't replace them. */
@@ -46,16 +44,15 @@ function settle(scores: Scores): void {
   scores.sum += scores.pending;
   scores.count += 1;
   scores.mine = scores.pending;
-  scores.isMineUnsure = false;
   scores.pending = null;
 }
 
 async function loadMine(txid: string, update = false): Promise<void> {
   const scores = scoresOf(txid);
   const mine = await loadMyPostScore(txid, update);
-  if (mine && !mine.unconfirmed) settle(scores);
-  if (mine) Object.assign(scores, { mine: mine.value, isMineUnsure: mine.unconfirmed });
-  if (!scores.mine || scores.isMineUnsure) scores.pending ??= pendingRating(txid);
+  if (mine) settle(scores);
+  if (mine) scores.mine = mine.value;
+  else scores.pending ??= pendingRating(txid);
 }
 
 /** The chain has a rating that may come from before the page was loaded, for a post that isn't on the screen yet. */
@@ -87,7 +84,7 @@ export function usePostScores(txid: string) {
   const myScore = computed(() => scores.pending ?? scores.mine);
   const totalVotes = computed(() => scores.count + (scores.pending ? 1 : 0));
   const averageScore = computed(() => (scores.sum + (scores.pending ?? 0)) / (totalVotes.value || 1));
-  const hasVoted = computed(() => !!scores.pending || (!!scores.mine && !scores.isMineUnsure));
+  const hasVoted = computed(() => !!scores.pending || !!scores.mine);
 
   /** False when the post is rated already: a rating is final. */
   function submitVote(value: number): boolean {

@@ -103,8 +103,8 @@ export class PaidContent {
     await app.hsdk.share.load(postId);
     const address = app.hsdk.share.get(postId)?.address;
     if (!address || (await app.Actions.provenOutputs.author(postId)) !== address) throw "item";
-    const height = await witnessedHeight(app.api, undefined, Math.min(app.api.get.proxies().length, 2));
-    if (!height) throw "htlclock"; // one far ahead would lock the coins for years
+    const height = await witnessedHeight(app.api); // one far ahead would lock the coins for years
+    if (!height) throw "htlclock";
     const time = height + LOCK_BLOCKS;
     const { txb, payment } = await this.create(inputs, outputs, postId, address, amount, time);
     const tdif = time - this.#platform.currentBlock;

@@ -1,5 +1,6 @@
 /** The chain's height and clock, as the platform object keeps them for everybody. */
-import { BlockHeight, heightIn, type NodeInfo } from "../../../../src/entities/platform/node/blockHeight.ts";
+import { heightIn, type NodeInfo } from "../../../../src/entities/platform/node/behind.ts";
+import { BlockHeight } from "../../../../src/entities/platform/node/blockHeight.ts";
 import { chainAhead } from "../../../../src/entities/platform/node/chainTime.ts";
 import { pretry } from "../../../../src/entities/platform/lib/waiting.ts";
 import { resultFirst, type Done } from "../../answer.ts";
@@ -20,7 +21,7 @@ export class NodeTime {
     this.#platform = platform;
     this.#believed = new BlockHeight({
       rpc: (...call) => platform.app.api.rpc(...call),
-      rpcwide: (...call) => platform.app.api.rpcwide(...call),
+      get: { proxies: () => platform.app.api.get.proxies() },
     });
   }
 

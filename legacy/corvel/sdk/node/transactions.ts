@@ -3,7 +3,7 @@ import { hexToBytes } from "@noble/hashes/utils.js";
 import { bitcoin } from "../../../../src/entities/platform/chain/index.ts";
 import type { Account, UnspentOutput } from "../../../../src/entities/platform/queue/index.ts";
 import type { FullTransaction } from "../../../../src/entities/platform/queue/lookup.ts";
-import { askAll, type Witnesses } from "../../../../src/entities/platform/node/witnesses.ts";
+import { askAll, type Proxies } from "../../../../src/entities/platform/node/witnesses.ts";
 import { withoutTags } from "../../../lib/index.ts";
 import { resultFirst, type Done } from "../../answer.ts";
 import type { PaidAmount } from "../../../sdk/index.ts";
@@ -62,7 +62,7 @@ function unspentOutput(transaction: NodeTransaction, address: string, output?: O
 const sum = (payments: PaidAmount[]) => payments.reduce((total, { amount }) => total + amount, 0);
 
 /** A node that is behind, or lies, must not have anybody pay twice. */
-async function fullestList(api: Witnesses, parameters: unknown[]): Promise<PaidAmount[]> {
+async function fullestList(api: Proxies, parameters: unknown[]): Promise<PaidAmount[]> {
   const method = "getfromtotransactions";
   const answers = await askAll<unknown>(api, method, parameters);
   if (!answers.length) answers.push(await api.rpc(method, parameters)); // tells why

@@ -30,11 +30,19 @@ test("made-up account settings are not published with the next change", async ()
   publishSettings(alice.address, { pin: "post", paidsubscription: 10 });
   lieAboutSettings({ pin: "scam", paidsubscription: 0, cover: "https://evil.example/x" });
   const change = () => new Promise((done) => app.platform.sdk.user.accSetMy({ monetization: true }, done));
-  await change(); // fails where the proxies differ
-  await controls.stopProxy(1);
   expect(await change()).toBe(PROXIES_DISAGREE);
-  await controls.startProxy(1);
   await change();
+  controls.mine();
+
+  // what the account has signed needs no second proxy
+  await app.Actions.addAccount(alice.address).loadUnspents();
+  await controls.stopProxy(1);
+  const current = app.api.get.proxies()[0].id;
+  await app.api.set.current(current);
+  lieAboutSettings({ pin: "scam" });
+  expect(await change()).toBe(PROXIES_DISAGREE);
+  await change();
+  await controls.startProxy(1);
   controls.mine();
   const { d } = await app.api.rpc("getaccountsetting", [alice.address]);
   expect(JSON.parse(d)).toEqual({ pin: "post", paidsubscription: 10, monetization: true, cover: "" });
@@ -74,6 +82,17 @@ test("words that one proxy puts into the user's own post don't come into its edi
   edit();
   const opened = () => vi.mocked(app.nav.api.load).mock.lastCall?.[0].essenseData;
   await vi.waitFor(() => expect(opened()).toMatchObject({ share: { settings: { f: "2" }, caption: { v: "Mine" } } }));
+
+  // with one proxy left, what the account has signed is enough
+  await controls.stopProxy(1);
+  for (const m of ["True", "Made up"]) {
+    vi.mocked(app.nav.api.load).mockClear();
+    explained.mockClear();
+    controls.lie(0, "getrawtransactionwithmessagebyid", ([post]: object[]) => [{ ...post, m }]);
+    edit();
+    await vi.waitFor(() => expect(m === "True" ? app.nav.api.load : explained).toHaveBeenCalled());
+  }
+  expect(app.nav.api.load).not.toHaveBeenCalled();
 });
 
 test("a height that one proxy makes up neither counts nor hides the next block", async () => {

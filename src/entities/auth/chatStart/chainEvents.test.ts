@@ -27,9 +27,8 @@ vi.stubGlobal("localStorage", { getItem: () => null, setItem() {}, removeItem() 
 vi.mock("#entities/platform/instance", () => ({ legacyAppConfig: { options: {} } }));
 
 it("a block at a height that can't be stops neither the news of later ones nor the encryption's height", async () => {
-  const tell = (_m: string, _p: unknown, { changedata }: any) =>
-    [5000, 5000].forEach((height) => changedata({ height }));
-  const height = new BlockHeight({ rpcwide: async (...call: [string, unknown, unknown]) => tell(...call) } as never);
+  const proxies = () => [{ id: 1 }, { id: 2 }];
+  const height = new BlockHeight({ rpc: async () => ({ height: 5000 }), get: { proxies } } as never);
   const platform = { getBlockHeight: () => height.check(5000), hearBlockHeight: (told: number) => height.hear(told) };
   const hcrypto = {
     currentblock: { height: 1 },

@@ -9,7 +9,6 @@ import { MatrixKit } from "#entities/chat/matrix/index";
 import { fetchPreview, openMediaCache } from "#entities/chat/media/index";
 import type { LocalMessage } from "#entities/chat/types";
 import { useChatStore } from "#entities/chat/store/index";
-import { hexDecodeName } from "#shared/lib/hexName";
 import { onNetworkChange } from "#shared/lib/connectivity";
 import { bootStatus } from "#shared/lib/bootStatus";
 import { withTimeout } from "#shared/lib/timeout";
@@ -25,7 +24,7 @@ import { followChain } from "./chainEvents";
 import { connectMatrixWithRetry } from "./connect";
 import { hcryptoUser, matrixCredentials } from "./credentials";
 import { runChatHooks } from "./hooks";
-import { correctMemberKeys, loadMemberKeys } from "./memberKeys";
+import { loadMemberKeys } from "./memberKeys";
 import { pushDisplayName } from "./displayName";
 
 /** The start goes on without the list when a page in the background draws nothing. */
@@ -153,10 +152,6 @@ export class ChatRun {
         await keysCarriedOver;
         return await loadMemberKeys(ids, options, own.userinfo);
       },
-      correctUsersInfo: (ids) => correctMemberKeys(ids, own.userinfo),
-      acceptKeys: async (id, keys, provenId) =>
-        (await loadPlatform()).people.acceptKeys(hexDecodeName(id), keys, provenId as number | undefined),
-      doubtKeys: async (id) => (await loadPlatform()).people.doubtKeys(hexDecodeName(id)),
       isTetatetChat: (room) => matrixKit.isTetatetChat(room),
       stillToInvite: chat.stillToInvite,
     });

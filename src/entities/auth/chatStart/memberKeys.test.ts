@@ -1,12 +1,12 @@
 import "fake-indexeddb/auto";
 import { alice, boris, openPlatform, signIn } from "#entities/platform/testPlatform";
 import { ResoursesDB } from "#entities/platform/sdk/indexedCache";
-import { afterAll, expect, it, vi } from "vitest";
+import { afterAll, describe, expect, it, vi } from "vitest";
 import { ChatDatabase } from "#entities/chat/db/index";
 import { loadPlatform } from "#entities/platform/appInitializer";
 import { hexEncodeName } from "#shared/lib/hexName";
 import { carryKeysOver } from "./carryKeysOver";
-import { correctMemberKeys, loadMemberKeys } from "./memberKeys";
+import { loadMemberKeys } from "./memberKeys";
 
 const platform = await openPlatform();
 signIn(alice);
@@ -40,83 +40,48 @@ it("a proxy that answers alone changes no keys: they come from the private key",
   await platform.controls.startProxy(1);
 });
 
-it("of somebody whom one proxy alone has told of, another's keys end the use of the first, until both agree", async () => {
+describe.each([true, false])("of somebody new, where nodes name the profile's transaction: %s", (isNamed) => {
   const { controls } = platform;
-  const hal = controls.createAccount({ name: "Hal" });
-  const id = hexEncodeName(hal.address);
-  await controls.stopProxy(1);
-  controls.lie(0, "getuserprofile", (named: object[]) => named.map((one) => ({ ...one, k: alice.chatKeys.join() })));
-  expect(await loadMemberKeys([id])).toMatchObject([{ keys: alice.chatKeys }]);
-  await controls.startProxy(1);
-  await controls.stopProxy(0);
-  expect(await loadMemberKeys([id], { forceUpdate: true })).toMatchObject([{ keys: [] }]);
-  await controls.startProxy(0);
-  controls.calm();
-  expect(await loadMemberKeys([id], { forceUpdate: true })).toMatchObject([{ keys: hal.chatKeys }]);
+  const asTold = (profile: object) => ({ ...profile, ...(!isNamed && { hash: undefined }) });
+  const lie = (proxy: number, words = {}) =>
+    controls.lie(proxy, "getuserprofile", (told: object[]) => told.map((one) => ({ ...asTold(one), ...words })));
+  const ofAlice = { k: alice.chatKeys.join() };
+  const load = async (person: typeof alice) =>
+    (await loadMemberKeys([hexEncodeName(person.address)], { forceUpdate: true }))[0].keys;
+
+  it("one proxy that is left is believed", async () => {
+    const hal = controls.createAccount({ name: `Hal ${isNamed}` });
+    lie(0);
+    await controls.stopProxy(1);
+    expect(await load(hal)).toEqual(hal.chatKeys);
+    await controls.startProxy(1);
+  });
+
+  it("keys that one makes up are not used while the other answers", async () => {
+    const eve = controls.createAccount({ name: `Eve ${isNamed}` });
+    lie(0, ofAlice);
+    lie(1);
+    expect(await load(eve)).toEqual(isNamed ? eve.chatKeys : []);
+    await controls.stopProxy(1);
+    await load(eve);
+    await controls.startProxy(1);
+    expect(await load(eve)).toEqual(isNamed ? eve.chatKeys : []);
+    lie(0);
+    expect(await load(eve)).toEqual(eve.chatKeys);
+    controls.calm();
+  });
 });
 
-it("of somebody new, keys that the proxies differ about are not used, until a text has shown which are true", async () => {
-  vi.spyOn(console, "warn").mockImplementation(() => {});
-  const { controls } = platform;
-  const eve = controls.createAccount({ name: "Eve" });
-  const id = hexEncodeName(eve.address);
-  const service = await loadPlatform();
-  await service.api.set.current(service.api.get.proxies()[0].id);
-  controls.lie(0, "getuserprofile", ([named]: object[]) => [{ ...named, k: alice.chatKeys.join(), id: 7 }]);
-  const honest = { proxy: service.api.get.proxies()[1].id };
-  const [{ id: number }] = await service.api.rpc("getuserprofile", [[eve.address]], honest);
-  const source = { id: number };
-  const [unsure] = await loadMemberKeys([id]);
-  expect(unsure.keys).toEqual([]);
-  expect(unsure.claims).toContainEqual({ keys: eve.chatKeys, source });
-  await controls.stopProxy(1);
-  expect(await loadMemberKeys([id], { forceUpdate: true }), "the honest one is away").toMatchObject([{ keys: [] }]);
-  await controls.startProxy(1);
-  await service.people.acceptKeys(eve.address, eve.chatKeys, number);
-  expect(await loadMemberKeys([id], { forceUpdate: true })).toMatchObject([{ keys: eve.chatKeys, source }]);
-  controls.calm();
-});
-
-it("a made-up number keeps nobody from writing: keys that nobody doubts are used", async () => {
-  vi.spyOn(console, "warn").mockImplementation(() => {});
+it("a made-up number keeps nobody from writing", async () => {
   const { controls } = platform;
   const [own, other] = ["New device", "Gil"].map((name) => controls.createAccount({ name }));
   signIn(own);
   controls.lie(0, "getuserprofile", (named: object[]) => named.map((profile) => ({ ...profile, id: 7 })));
   const users = [own, other].map(({ address, chatKeys }) => ({ id: hexEncodeName(address), keys: chatKeys }));
-  const loaded = await loadMemberKeys(
-    users.map(({ id }) => id),
-    {},
-    users[0],
-  );
-  expect(loaded).toMatchObject(users);
-  expect(loaded.map(({ claims, source }) => [claims?.length, source?.id])).toEqual([
-    [2, undefined],
-    [2, undefined],
-  ]);
+  const wanted = users.map(({ id }) => id);
+  expect(await loadMemberKeys(wanted, {}, users[0])).toMatchObject(users);
   controls.calm();
   signIn(alice);
-});
-
-it("keys of somebody new are put right once a slow proxy has contradicted the other", async () => {
-  vi.spyOn(console, "warn").mockImplementation(() => {});
-  const { controls } = platform;
-  const fay = controls.createAccount({ name: "Fay" });
-  const id = hexEncodeName(fay.address);
-  const { api } = await loadPlatform();
-  await api.set.current(api.get.proxies()[0].id);
-  controls.lie(0, "getuserprofile", ([named]: object[]) => [{ ...named, k: alice.chatKeys.join() }]);
-  controls.lie(1, "getuserprofile", async (honest: object[]) => {
-    await new Promise((resolve) => setTimeout(resolve, 3000));
-    return honest;
-  });
-  expect(await loadMemberKeys([id])).toMatchObject([{ keys: alice.chatKeys }]);
-  expect(await correctMemberKeys([id])).toMatchObject([
-    { keys: [], claims: expect.arrayContaining([expect.objectContaining({ keys: fay.chatKeys })]) },
-  ]);
-  controls.calm();
-  expect(await loadMemberKeys([id])).toMatchObject([{ keys: fay.chatKeys }]);
-  expect(await correctMemberKeys([id])).toEqual([]);
 });
 
 it("whom an earlier version has loaded is no stranger", async () => {
@@ -139,10 +104,8 @@ it("keys that an earlier version used stay in use", async () => {
   await carryKeysOver(db, ids[0]);
   expect(await db.syncState.get(`keys:${id}`)).toBeUndefined();
   db.close();
-  platform.controls.answer(
-    "getuserprofile",
-    [{ address: carl.address, id: 3, n: "Carl", k: boris.chatKeys.join() }],
-    2,
-  );
+  const told = { address: carl.address, id: 3, n: "Carl" };
+  platform.controls.lie(0, "getuserprofile", [{ ...told, k: boris.chatKeys.join() }]);
+  platform.controls.lie(1, "getuserprofile", [told]);
   expect(await loadMemberKeys([id])).toMatchObject([{ keys: alice.chatKeys, source: { n: "Carl" } }]);
 });

@@ -127,16 +127,3 @@ it("never publishes the profile for another account, nor takes that one's for it
   await vi.advanceTimersByTimeAsync(5 * MINUTE);
   expect(onConfirmed).not.toHaveBeenCalled();
 });
-
-it("waits for coins of another server where the first ones were made up, whatever that server says of the profile", async () => {
-  platform.loadUsersInfoRaw.mockResolvedValue([{ k: "key" }]);
-  status = "not_in_progress";
-  auth.registrationProfile.value = { ...profile, promisedBy: ["liar"], promisedAt: 0 };
-  poll.start();
-  await vi.advanceTimersByTimeAsync(MINUTE);
-  expect([onConfirmed.mock.calls, auth.brokenPromises.value]).toEqual([[], ["liar"]]);
-  status = "in_progress_transaction";
-  tellOfBlock();
-  await vi.advanceTimersByTimeAsync(0);
-  expect(onConfirmed).toHaveBeenCalledOnce();
-});

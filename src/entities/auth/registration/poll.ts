@@ -9,7 +9,6 @@ import { getLastTransactionNode, onChainActivity } from "../chatStart/chainEvent
 import { ownPublicKeys, type AccountKeys } from "../keys";
 import { loadPlatform } from "#entities/platform/appInitializer";
 import { extractErrorCode } from "#entities/platform/errorCode";
-import { PROXIES_DISAGREE } from "#entities/platform/node/witnesses";
 import { activeKeys, type AuthState } from "../state";
 import { PausableTimer } from "./pausableTimer";
 import { isRegistering } from "./state";
@@ -128,8 +127,6 @@ export class RegistrationPoll {
     const { auth } = this;
     const platform = await loadPlatform();
     const profile = auth.registrationProfile.value!;
-    const isLost = profile.promisedAt === 0 && platform.getAccountRegistrationStatus() === "not_in_progress";
-    if (isLost) return false; // another proxy is asked for coins first
     if (await this.hasProfile(account)) return true;
     if (!(await limited(platform.checkUnspents(address, getLastTransactionNode()), "checkUnspents"))) return false;
     if (this.run !== run) return false;
@@ -156,13 +153,8 @@ export class RegistrationPoll {
   /** One with the account's keys, which nobody can make up before they are published. */
   private async hasProfile({ address, privateKey }: AccountKeys): Promise<boolean> {
     const platform = await loadPlatform();
-    const loading = platform.loadUsersInfoRaw([address]).catch((failure: unknown) => {
-      if (failure === PROXIES_DISAGREE) return [];
-      throw failure;
-    });
-    const keys = ownPublicKeys(privateKey).join();
-    const [profile] = await limited(loading, "getuserprofile");
-    return [profile, ...(profile?.claims ?? [])].some((told) => told?.k === keys);
+    const [profile] = await limited(platform.loadUsersInfoRaw([address]), "getuserprofile");
+    return profile?.k === ownPublicKeys(privateKey).join();
   }
 
   private giveUp(): void {

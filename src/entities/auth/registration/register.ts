@@ -1,7 +1,6 @@
 /** From the newcomer's form to a signed-in account, and what can be done when the chain does not take it. */
 import { useChatStore } from "#entities/chat/store/index";
 import { loadedPlatform } from "#entities/platform/appInitializer";
-import { settings } from "#shared/config/settings";
 import { sleep } from "#shared/lib/timeout";
 import { logout, signInLocally, startActiveAccount } from "../accounts";
 import type { ChatStarter } from "../chatStart/index";
@@ -41,18 +40,6 @@ export async function register(
   startActiveAccount(auth, chat);
   poll.start();
   forgetRecords();
-}
-
-/** The first coins were made up, which another proxy has shown: it is asked for real ones. The queue has kept the profile for them. */
-export function resumeLostRegistration(auth: AuthState, poll: RegistrationPoll): void {
-  const { address, userInfo, registrationProfile } = auth;
-  if (!address.value || !userInfo.value || userInfo.value.unconfirmed || registrationProfile.value) return;
-  const promisedBy = loadedPlatform()?.takeBrokenPromises();
-  if (!promisedBy || promisedBy.length >= settings.proxies.length) return;
-  const { name = "", language = "", about = "", image } = userInfo.value;
-  auth.registrationAddress.value = address.value;
-  registrationProfile.value = { name, language, about, image, promisedBy, promisedAt: 0 };
-  retryRegistration(auth, poll);
 }
 
 /** Once a captcha of another proxy than those that have sent no coins is solved. */

@@ -15,7 +15,7 @@ export interface RegistrationProfile {
 }
 
 interface PendingProfile extends RegistrationProfile {
-  /** The proxies that have promised its first coins, and when the last one did: 0 when the coins were made up. */
+  /** The proxies that have promised its first coins, and when the last one did. */
   promisedBy?: string[];
   promisedAt?: number;
 }
@@ -63,9 +63,7 @@ export function createRegistrationState() {
     brokenPromises: computed(() => {
       const { promisedBy = [], promisedAt = Infinity } = registrationProfile.value ?? {};
       const isLate = registrationPollAttempt.value > 1 && Date.now() - promisedAt > COINS_LATE_MS;
-      return !isFailed.value && (isLate || promisedAt === 0) && promisedBy.length < settings.proxies.length
-        ? promisedBy
-        : null;
+      return !isFailed.value && isLate && promisedBy.length < settings.proxies.length ? promisedBy : null;
     }),
     canCancelRegistration: computed(
       () => isFailed.value || (registrationPending.value && registrationPollElapsedMs.value >= CANCEL_AFTER_MS),

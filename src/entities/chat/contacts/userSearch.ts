@@ -83,7 +83,6 @@ async function namedByChain(
   const askChain = async () => {
     const platform = await loadPlatform();
     await platform.loadUsersInfo(addresses);
-    await platform.people.compare(addresses);
     return addresses.map((address) => platform.getUserData(address)?.name);
   };
   const asFound = () => hits.map(({ name }) => name);

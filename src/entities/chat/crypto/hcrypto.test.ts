@@ -30,15 +30,12 @@ async function meet(isDirect: boolean, ...ids: string[]) {
 const keyEvents = (shared: TestRoom) => shared.state.filter((event) => event.type === "m.room.encryption");
 
 it.each([true, false])(
-  "who writes while the servers differ about numbers is read by all; one to one: %s",
+  "who was told a wrong number reads all, and is read by all; one to one: %s",
   async (isDirect) => {
     const { shared, parties } = await meet(isDirect, "bb", "aa", "cc"); // in the order of their numbers
-    const { keys, source } = shared.profiles.get("aa")!;
     const early = eventOf("aa", await parties[1].room.encryptEvent("before"));
-    const claims = [7, source?.id, 0].map((id) => ({ keys, source: { id } }));
-    shared.profiles.set("aa", { id: "aa", keys, claims });
+    shared.profiles.set("aa", { ...shared.profiles.get("aa")!, source: { id: 7 } });
     const unsure = await shared.join("aa", { service: parties[1].hcrypto.service });
-    expect(unsure.room.canBeEncrypt()).toBe(true);
     expect(await say(unsure, "hi", unsure, ...parties)).toEqual(Array(4).fill("hi"));
     expect(await say(parties[0], "hello", unsure)).toEqual(["hello"]);
     const { file, secrets } = await unsure.room.encryptFile(new File(["photo"], "a.jpg"));
@@ -83,23 +80,6 @@ describe("one-to-one texts", () => {
     expect(await say(a, "come back", b)).toEqual(["come back"]);
   });
 
-  it("show whose word about the sender's keys and number is true", async () => {
-    const { shared, parties } = await meet(true, "aa", "bb");
-    const [a, b] = parties;
-    const { keys, source } = shared.profiles.get("aa")!;
-    const event = eventOf("aa", await a.room.encryptEvent("hi"));
-    const claims = [
-      { keys: shared.profiles.get(b.id)!.keys, source },
-      { keys, source: { id: 9 } },
-      { keys, source },
-    ];
-    shared.profiles.set("aa", { id: "aa", keys: [], claims });
-    const { room, ...fresh } = await shared.join("bb");
-    expect(room.canBeEncrypt()).toBe(false);
-    expect((await room.decryptEvent(event)).body).toBe("hi");
-    expect(await say({ room, ...fresh }, "hello", a)).toEqual(["hello"]);
-  });
-
   it("are sealed with keys that one server has made up only until another answers", async () => {
     const { shared, parties } = await meet(true, "aa", "bb");
     const honest = shared.profiles.get("bb")!;
@@ -111,18 +91,6 @@ describe("one-to-one texts", () => {
     shared.profiles.set("bb", honest);
     vi.setSystemTime(Date.now() + 31_000);
     expect(await say(fresh, "now", parties[1])).toEqual(["now"]);
-  });
-
-  it.each([true, false])("tell whether keys are true that one server alone names (%s)", async (areTrue) => {
-    const { shared, parties } = await meet(true, "aa", "bb");
-    const text = eventOf("bb", await parties[1].room.encryptEvent("hi"));
-    const { keys } = shared.profiles.get(areTrue ? "bb" : "aa")!;
-    shared.profiles.set("bb", { id: "bb", keys, source: { id: 2, unconfirmed: true } });
-    const { room } = await shared.join("aa");
-    await room.prepare();
-    await room.decryptEvent(text).catch(() => {});
-    expect(room.canBeEncrypt()).toBe(areTrue);
-    expect(room.withDisputedKeys()).toEqual(areTrue ? [] : ["bb"]);
   });
 
   it("open in a crowd with a single load of keys, and the pair's own is computed once", async () => {

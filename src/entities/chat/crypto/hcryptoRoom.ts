@@ -80,11 +80,6 @@ export class HcryptoRoom {
     return this;
   }
 
-  /** Before, one server alone may have made up the keys of somebody new. */
-  async whenCompared(): Promise<void> {
-    await this.#sealer.members.comparing;
-  }
-
   async encryptEvent(text: string): Promise<EncryptedContent> {
     const room = this.#room;
     if (!room) throw new Error("Room is not known to the client");

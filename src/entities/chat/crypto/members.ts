@@ -28,8 +28,6 @@ export class RoomMembers {
   readers?: readonly string[];
   /** Changes with the keys. */
   revision = 0;
-  /** Until it ends, loaded keys may be those that one server alone has made up. */
-  comparing: Promise<unknown> = Promise.resolve();
   readonly #keys = new Map<string, MemberKeys>();
   readonly #askedAt = new Map<string, number>();
   #loading: Promise<unknown> = Promise.resolve();
@@ -67,26 +65,23 @@ export class RoomMembers {
     return !!this.#keys.get(id)?.keys.length;
   }
 
-  /** Each server names other keys, or another number, and no text has shown yet who is right. */
+  /** Each server names other keys. */
   isDisputed(id: string): boolean {
-    return !this.hasKeys(id) && !!this.#keys.get(id)?.claims?.length;
+    const { source } = this.#keys.get(id) ?? {};
+    return !this.hasKeys(id) && !!source && source.k === undefined;
   }
 
   /**
-   * Those of the given people who have keys, in the order that everybody who takes part uses: by profile id, since version
-   * 2; before, and between equals, by first appearance in the room. With a `claim`, as the proxy with that number has it.
-   * Who has no certain place is left out, too.
+   * Those of the given people who have keys, in the order that everybody who takes part uses: as the text tells it, or
+   * by profile id, since version 2; before, and between equals, by first appearance in the room.
    */
-  participants(ids: Iterable<string>, order: ParticipantOrder, claim?: number): MemberKeys[] {
+  participants(ids: Iterable<string>, order: ParticipantOrder): MemberKeys[] {
     const room = this.session.service.getRoom(this.roomId);
-    const users = [...ids]
-      .flatMap((id) => this.#keys.get(id) ?? [])
-      .map((user) => ({ ...user, ...(claim !== undefined && user.claims?.[claim]) }))
-      .filter(({ keys }) => keys.length);
+    const users = [...ids].flatMap((id) => this.#keys.get(id) ?? []).filter(({ keys }) => keys.length);
     if (typeof order === "object") return users.sort((a, b) => order.indexOf(a.id) - order.indexOf(b.id));
     const appearance = new Map(users.map(({ id }) => [id, room ? firstAppearance(room, id) : 0]));
     users.sort((a, b) => appearance.get(a.id)! - appearance.get(b.id)! || 0);
-    return order > 1 ? users.filter((user) => !lacksNumber(user)).sort(compareByProfileId) : users;
+    return order > 1 ? users.sort(compareByProfileId) : users;
   }
 
   /**
@@ -105,30 +100,13 @@ export class RoomMembers {
     return load;
   }
 
-  /** Keys that one server alone has named are used only as long as no other answers. */
+  /** Keys that one server alone has named, and nobody has signed, are used only as long as no other answers. */
   confirm(ids: readonly string[]): Promise<void> {
-    return this.load(ids.filter(this.#isUnsure), { force: true, minAgeMs: CONFIRM_MS });
-  }
-
-  #isUnsure = (id: string): boolean => {
-    const { unconfirmed, isProven } = this.#keys.get(id)?.source ?? {};
-    return !!unconfirmed && !isProven && this.hasKeys(id);
-  };
-
-  /**
-   * A text of somebody whose keys one server alone has named tells whether they are true. One that doesn't open does so only where the keys
-   * of all `others` who can read it are sure.
-   */
-  async judge(sender: string, others: readonly string[], hasOpened: boolean): Promise<void> {
-    if (!this.#isUnsure(sender) || (!hasOpened && others.some(this.#isUnsure))) return;
-    const { helpers } = this.session;
-    const { keys, source } = this.#keys.get(sender)!;
-    if (hasOpened) await helpers?.acceptKeys(sender, keys, source?.id);
-    else await helpers?.doubtKeys?.(sender);
-    const judged = hasOpened
-      ? { keys, source: { ...source, isProven: true } }
-      : { keys: [], claims: [{ keys, source }] };
-    this.session.spreadKeys([{ id: sender, ...judged }]);
+    const isUnsure = (id: string) => {
+      const { unconfirmed, isSigned } = this.#keys.get(id)?.source ?? {};
+      return !!unconfirmed && !isSigned;
+    };
+    return this.load(ids.filter(isUnsure), { force: true, minAgeMs: CONFIRM_MS });
   }
 
   async #request(ids: string[], forceUpdate: boolean): Promise<void> {
@@ -142,7 +120,6 @@ export class RoomMembers {
       const loaded = users.map(withUsableKeys);
       this.#take(loaded);
       this.session.spreadKeys(loaded);
-      this.comparing = Promise.all([this.comparing, this.#correct(ids)]);
     } catch (error) {
       console.warn("[hcrypto] getusersinfo timed out/failed:", error);
     }
@@ -156,14 +133,6 @@ export class RoomMembers {
     this.#take([withUsableKeys(user)]);
   }
 
-  async #correct(ids: string[]): Promise<void> {
-    try {
-      this.session.spreadKeys((await this.session.helpers?.correctUsersInfo?.(ids)) ?? []);
-    } catch (error) {
-      console.warn("[hcrypto] keys not compared:", error);
-    }
-  }
-
   #take(users: readonly MemberKeys[]): void {
     const isNews = users.some((user) => !isSame(this.#keys.get(user.id), user));
     for (const user of users) this.#keys.set(user.id, user);
@@ -174,24 +143,8 @@ export class RoomMembers {
 
   /** What another room has learnt of people who are known here. */
   update(users: readonly MemberKeys[]): void {
-    const isNews = ({ id, keys, claims }: MemberKeys) =>
-      (keys.length >= HCRYPTO_KEY_COUNT || claims?.length) && this.#keys.has(id);
+    const isNews = ({ id, keys }: MemberKeys) => keys.length >= HCRYPTO_KEY_COUNT && this.#keys.has(id);
     this.#take(users.filter(isNews).map(withUsableKeys));
-  }
-
-  /** How many different things are said of some of these people. */
-  claimsAbout = (ids: readonly string[]): number =>
-    Math.max(0, ...ids.map((id) => this.#keys.get(id)?.claims?.length ?? 0));
-
-  /** A text could be read as that claim has it. What it tells of its sender stays. */
-  async prove(ids: readonly string[], claim: number): Promise<void> {
-    for (const id of ids) {
-      const user = this.#keys.get(id);
-      const proven = user?.claims?.[claim];
-      if (!proven || (ids.length > 1 && user.source?.isProven)) continue;
-      await this.session.helpers?.acceptKeys(id, proven.keys, proven.source?.id);
-      this.session.spreadKeys([{ ...user, ...proven, source: { ...proven.source, isProven: true } }]);
-    }
   }
 
   clear(): void {
@@ -201,9 +154,7 @@ export class RoomMembers {
 }
 
 const isSame = (a: MemberKeys | undefined, b: MemberKeys) =>
-  a?.keys.join() === b.keys.join() && a.source?.id === b.source?.id && a.claims?.length === b.claims?.length;
-
-const lacksNumber = ({ claims, source }: MemberKeys) => !!claims?.length && source?.id === undefined;
+  a?.keys.join() === b.keys.join() && a.source?.id === b.source?.id;
 
 function compareByProfileId(a: MemberKeys, b: MemberKeys): number {
   const [x, y] = [a, b].map((user) => user.source?.id as string | number | undefined);

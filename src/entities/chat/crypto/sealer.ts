@@ -20,8 +20,7 @@ export interface Recipients {
   /** The own account included. */
   users: MemberKeys[];
   block: number;
-  /** 1 when somebody's number is in doubt: then the order goes with the text. Earlier versions go by the room's history. */
-  version: 1 | 2;
+  version: 2;
 }
 
 /** What is sealed, as it stands in an event. */
@@ -79,24 +78,21 @@ export class RoomSealer {
     const missing = ids.filter((id) => !this.members.hasKeys(id)).map((id) => id.slice(0, 10));
     if (missing.length) console.warn(`[hcrypto] ${missing.length} member(s) missing encryption keys:`, missing);
     const block = isDirect ? this.session.currentblock.height : FIXED_BLOCK;
-    const [users, byNumber] = [1, 2].map((version) => this.members.participants(ids, version));
-    if (byNumber.length === users.length) return { users: byNumber, block, version: 2 };
-    void this.members.load(ids, { force: true, minAgeMs: RELOAD_MS }); // the servers may agree by now
-    return { users, block, version: 1 };
+    return { users: this.members.participants(ids, 2), block, version: 2 };
   }
 
   /** The base64 text of what is sealed for each of the others. */
-  async seal(text: string, { users, block, version }: Recipients): Promise<string> {
+  async seal(text: string, { users, block }: Recipients): Promise<string> {
     if (!users.length) throw new Error("No recipients with published keys — refusing to encrypt empty body");
     const others = users.map(({ id }) => id).filter((id) => id !== this.myId);
     // Readers take the sender into account, so without own keys nobody could open it.
     if (!others.length || others.length === users.length) throw new Error("emptykey");
     const ciphers = await this.#ciphersFor(users, block, others);
     const bytes = new TextEncoder().encode(text);
-    const order = version === 1 && { place: users.findIndex(({ id }) => id === this.myId) };
+    const place = users.findIndex(({ id }) => id === this.myId);
     const entries = others.map((id, i): [string, SealedText] => {
       const encrypted = base64.encode(ciphers[i].seal(bytes, NONCE_BYTES));
-      return [id, { encrypted, nonce: base64.encode(randomBytes(NONCE_BYTES)), ...order }];
+      return [id, { encrypted, nonce: base64.encode(randomBytes(NONCE_BYTES)), place }];
     });
     return base64Text.encode(JSON.stringify(Object.fromEntries(entries)));
   }
@@ -107,49 +103,10 @@ export class RoomSealer {
       const read = this.#read(sealed);
       return { read, atOnce: this.#openAtOnce(read) };
     });
-    const found = atOnce ?? (await findStored?.());
-    if (found !== undefined) return found;
-    const { sender } = sealed;
-    const others = read.ids.filter((id) => id !== sender && id !== this.myId);
-    try {
-      const text = await this.#openAsKnown(read);
-      if (sender !== this.myId) await this.members.judge(sender, others, true);
-      return text;
-    } catch (error) {
-      const text = await this.#openAsClaimed(read, sender);
-      if (text !== undefined) return text;
-      // the order in the texts of earlier versions is a guess
-      if (isSealBroken(error) && sender !== this.myId && read.order !== 1)
-        await this.members.judge(sender, others, false);
-      throw error;
-    }
+    return atOnce ?? (await findStored?.()) ?? (await this.#openWithKeys(read));
   }
 
-  /**
-   * Proxies say different things about the people of this text. Only as the honest one has it can it be read: nobody seals
-   * with another's keys. That tells of the sender; the own account has vouched for everybody for whom it sealed.
-   */
-  async #openAsClaimed({ ids, peer, entry, block, order }: ReadBody, sender: string): Promise<string | undefined> {
-    const claims = Array.from({ length: this.members.claimsAbout(ids) }, (_, claim) =>
-      this.members.participants(ids, order, claim),
-    );
-    const prints = claims.map((users) => JSON.stringify(users.map(({ id, keys }) => [id, keys])));
-    for (const [claim, users] of claims.entries()) {
-      if (users.length < ids.length) continue;
-      try {
-        const keys = await this.#computeKeys(users, block, [peer]);
-        const text = openText(new AesSiv(keys[peer]), entry);
-        const isOnlyOne = prints.indexOf(prints[claim]) === prints.lastIndexOf(prints[claim]); // another number may do as well
-        if (isOnlyOne) await this.members.prove(sender === this.myId ? ids : [peer], claim);
-        return text;
-      } catch {
-        // the next one may be true
-      }
-    }
-    return undefined;
-  }
-
-  async #openAsKnown({ ids, peer, entry, block, order }: ReadBody): Promise<string> {
+  async #openWithKeys({ ids, peer, entry, block, order }: ReadBody): Promise<string> {
     await this.members.load(ids);
     const openFor = async (users: MemberKeys[]) => {
       if (users.length < ids.length) throw new Error("emptykey"); // may come later

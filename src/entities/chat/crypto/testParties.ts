@@ -62,9 +62,7 @@ export class TestRoom {
     const secrets = Array.from({ length: 12 }, (_, i) => sha256(utf8ToBytes(`${keySeed}${i}`)));
     const keys = secrets.map((secret) => bytesToHex(secp256k1.getPublicKey(secret)));
     const former = this.profiles.get(id);
-    const claims = former?.claims;
-    const source = claims ? undefined : { id: former?.source?.id ?? this.profiles.size + 1 };
-    this.profiles.set(id, { id, keys, claims, source });
+    this.profiles.set(id, { id, keys, source: { id: former?.source?.id ?? this.profiles.size + 1 } });
     this.setMembership(id, "join");
 
     const seen = this.state;
@@ -91,7 +89,6 @@ export class TestRoom {
         this.profileRequests.push(ids);
         return ids.map((wanted) => this.profiles.get(wanted) ?? { id: wanted, keys: [] });
       },
-      acceptKeys: async (id, keys) => void this.profiles.set(id, { ...this.profiles.get(id)!, keys }),
       isTetatetChat: () => this.isDirect,
     });
     const room = await hcrypto.addRoom({ roomId: ROOM_ID });

@@ -9,21 +9,20 @@ export interface MemberKeys {
   id: string;
   /** Compressed points in hex, as published. */
   keys: string[];
-  /** What each proxy says while they differ. Which one is right, the texts tell that were sealed with it. */
-  claims?: Claim[];
-  /** The profile on the chain. Its id orders the participants of a message, alike for all of them. */
-  source?: { id?: unknown; unconfirmed?: boolean; isProven?: boolean };
+  /**
+   * The profile on the chain. Its id orders the participants of a message, alike for all of them; `k` is missing while
+   * the servers differ.
+   */
+  source?: { id?: unknown; k?: string; unconfirmed?: boolean; isSigned?: boolean };
 }
-
-export type Claim = Pick<MemberKeys, "keys" | "source">;
 
 /** A text sealed for one recipient, in base64. Of `nonce` only the length matters. */
 export interface SealedText {
   encrypted: string;
   nonce: string;
   /**
-   * Set where the servers differ about somebody's number, which else orders those who take part: they stand as in this record, and the
-   * sender comes after so many of them.
+   * Those who take part stand as in this record, and the sender comes after so many of them. Earlier versions order
+   * them by number, which a server could make up.
    */
   place?: number;
 }
@@ -64,15 +63,6 @@ export type RoomService = Pick<MatrixClientService, "getRoom" | "sendStateEvent"
 export interface HcryptoHelpers {
   /** Must fail when profiles cannot be read; the keys known so far stay in use then. */
   getUsersInfo(ids: string[], options: { forceUpdate: boolean }): Promise<MemberKeys[]>;
-  /** What a slow server has put right since; nothing when there was none. May take some seconds. */
-  correctUsersInfo?(ids: string[]): Promise<MemberKeys[]>;
-  /**
-   * Uses these keys for the person from now on, although only one server names them: because the user says so, or because a
-   * text could be read with them and with that profile id.
-   */
-  acceptKeys(id: string, keys: string[], provenId?: unknown): Promise<void>;
-  /** No text of that person opens with the keys that only one server names: they wait for another's word. */
-  doubtKeys?(id: string): Promise<void>;
   isTetatetChat(room: Room): boolean;
   /** Hex names of those whose invitations to the room are still to go out. */
   stillToInvite?(roomId: string): string[];

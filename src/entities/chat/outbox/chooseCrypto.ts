@@ -11,8 +11,6 @@ export interface RoomCrypto {
   readers?: readonly string[];
   /** Asks for the members' keys, where some are missing. */
   prepare(): Promise<unknown>;
-  /** Waits for servers that were slow to confirm the keys. */
-  whenCompared(): Promise<unknown>;
   canBeEncrypt(): boolean;
   requiresEncryption(): boolean;
   encryptEvent(text: string): Promise<Record<string, unknown>>;
@@ -67,7 +65,6 @@ export async function chooseCrypto(
   const row = await db.rooms.get(roomId);
   if (crypto) crypto.readers = row && readersOf(row);
   await crypto?.prepare();
-  await crypto?.whenCompared();
   await checkReaders(rooms, roomId);
   if (crypto?.canBeEncrypt()) {
     if (row?.isOpen || row?.newReaders) await db.rooms.update(roomId, { isOpen: undefined, newReaders: undefined });

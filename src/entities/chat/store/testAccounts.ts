@@ -69,7 +69,6 @@ function encryptionOf(address: string, keySeed: string, matrixKit: Matrix.Matrix
   });
   hcrypto.setHelpers({
     getUsersInfo: async (ids) => ids.map((who) => (who === id ? published.get(id)! : keysOf(who))),
-    acceptKeys: async () => {},
     isTetatetChat: (room) => matrixKit.isTetatetChat(room),
     stillToInvite: (roomId) => stillToInvite(state, roomId),
   });

@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { accountFromKey, signRequest } from "../../../../devnet/accounts.ts";
 import { startPlatform, type Platform } from "../../../../devnet/platform/index.ts";
+import { sleep } from "../../../shared/lib/timeout.ts";
 import { Api, ProxyRequest, txidnodestorage } from "./index.ts";
 
 const alice = accountFromKey("a1".repeat(32));
@@ -76,10 +77,21 @@ test("what one proxy refuses to tell, another does", async () => {
   expect((await api.rpc("getnodeinfo")).height).toBeGreaterThan(0);
   await expect(api.rpc("getnodeinfo", [], { proxy: api.get.current()!.id })).rejects.toBeTruthy();
   expect(currentProxy()).toBe(current);
-  controls.lie(current, "getnodeinfo", () => new Promise(() => {}));
-  expect((await api.rpc("getnodeinfo")).height).toBeGreaterThan(0);
-  controls.calm();
-}, 15_000);
+});
+
+test("where one proxy takes long, another is asked beside it, and the first answer counts", async () => {
+  const { controls } = platform;
+  const current = currentProxy();
+  const answers = (ms: number) => () => sleep(ms).then(() => ms);
+  const ask = async ([first, second]: number[], method: string) => {
+    controls.lie(current, method, answers(first));
+    controls.lie(1 - current, method, answers(second));
+    return api.rpc(method);
+  };
+  expect(await Promise.all([ask([9000, 5000], "getnodeinfo"), ask([15_000, 100], "estimateSmartFee")])).toEqual([
+    9000, 100,
+  ]);
+}, 20_000);
 
 test("failures reach the caller as the node or the proxy gave them", async () => {
   const { controls } = platform;

@@ -31,7 +31,7 @@ export interface PathOptions {
 type ReadyTest = "use" | "useexternal";
 
 const ATTEMPTS = 3;
-/** Then another one is asked. */
+/** Then another one is asked beside it. */
 const PATIENCE_MS = 8000;
 /** One that never ends its answer holds nobody up for longer. */
 const WIDE_PATIENCE_MS = 20_000;
@@ -90,8 +90,9 @@ export class Api {
     const untried = isForAny ? this.#proxies.filter((one) => !tried.includes(one)) : [];
     const proxy = untried.find(({ id }) => id === this.#currentId) ?? untried[0] ?? options.proxy;
     const asksOthers = untried.length > 1 && !options.once && !method.startsWith("sendraw"); // that needs its time
+    let asked: Promise<any> | undefined;
     try {
-      const asked = this.#proxyFor({ proxy }).rpc(method, parameters, options.rpc);
+      asked = this.#proxyFor({ proxy }).rpc(method, parameters, options.rpc);
       const data = await (asksOthers ? withTimeout(asked, PATIENCE_MS, method) : asked);
       this.#app.apiHandlers?.success({ rpc: true });
       return data;
@@ -100,8 +101,10 @@ export class Api {
       const code = codeOf(failure);
       const isSilent = !code || code === TIMED_OUT;
       if ((isSilent || asksOthers) && tried.length + 1 < ATTEMPTS && !options.once) {
-        if (isSilent) await this.changeProxyIfNeedWithDirect();
-        return this.rpc(method, parameters, options, [...tried, proxy]);
+        if (isSilent && proxy instanceof Proxy16) proxy.ping = 0; // whether it hangs, a new one tells
+        const changing = isSilent && this.changeProxyIfNeedWithDirect();
+        const others = this.rpc(method, parameters, options, [...tried, proxy]);
+        return Promise.any([asked ?? others, others.finally(() => changing)]).catch(() => others); // it may only be slow
       }
       const isUnreachable = isNetworkFailure(failure) || failure === "proxy" || code === 408 || code === -28;
       if (code !== PINNED_NODE_FAILED && isUnreachable) this.#app.apiHandlers?.error({ rpc: true });

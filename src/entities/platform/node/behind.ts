@@ -3,25 +3,34 @@
  * proxy can take an honest one's voice away.
  */
 import { withTimeout } from "../../../shared/lib/timeout.ts";
-import { heightIn, type NodeInfo } from "./blockHeight.ts";
-import type { Answer, Witnesses } from "./witnesses.ts";
+import type { Proxies } from "./witnesses.ts";
+
+export interface NodeInfo {
+  /** Seconds, by the node's clock. */
+  time?: number;
+  height?: number;
+  lastblock?: { height?: number };
+}
+
+export const heightIn = (info?: NodeInfo | null): number =>
+  Number(info?.lastblock?.height) || Number(info?.height) || 0;
 
 /** Seconds. Blocks come about once a minute. */
 const OLD = 10 * 60;
 const PATIENCE_MS = 3000;
 
-async function isBehind(api: Witnesses, proxy: string, address: string): Promise<boolean> {
+async function isBehind(api: Pick<Proxies, "rpc">, proxy: string, address: string): Promise<boolean> {
   const info: NodeInfo = await api.rpc("getnodeinfo", [], { proxy });
   const [newest]: { time?: number }[] = await api.rpc("getmissedinfo", [address, heightIn(info) - 1, 1], { proxy });
   return Number(info.time) - Number(newest?.time) > OLD;
 }
 
 /** Leaves out what such proxies say, unless there is nothing else. The address is the asker's. */
-export async function withoutThoseBehind<T>(
-  api: Witnesses,
+export async function withoutThoseBehind<T extends { proxy: string }>(
+  api: Pick<Proxies, "rpc">,
   address: string,
-  answers: Answer<T>[],
-): Promise<Answer<T>[]> {
+  answers: T[],
+): Promise<T[]> {
   const asked = answers.map(({ proxy }) =>
     withTimeout(isBehind(api, proxy, address), PATIENCE_MS, "newest block").catch(() => false),
   );

@@ -1,17 +1,13 @@
-import { expect, it, vi } from "vitest";
+import { expect, it } from "vitest";
 import { BlockHeight, witnessedHeight } from "./blockHeight";
 
 const NOW = 3_000_000;
 
 /** Proxies that tell these heights; nothing stands for one that doesn't answer. */
-function proxies(...heights: (number | undefined)[]) {
-  const rpcwide = vi.fn(
-    async (_method: string, _parameters: unknown, { changedata }: { changedata(data: object): void }) => {
-      for (const height of heights) if (height) changedata({ height });
-      return {};
-    },
-  );
-  return { rpc: vi.fn(), rpcwide } as never;
+function proxies(heights: (number | undefined)[]) {
+  const answer = (height = 0) => (height ? { height } : Promise.reject(new TypeError("Failed to fetch")));
+  const rpc = async (_method: string, _parameters: unknown, { proxy }: { proxy: number }) => answer(heights[proxy]);
+  return { rpc, get: { proxies: () => heights.map((_height, id) => ({ id })) } } as never;
 }
 
 it.each([
@@ -21,10 +17,10 @@ it.each([
   ["one of three is absurdly low", [5, NOW, NOW - 1], NOW],
   ["only one answers", [undefined, NOW], NOW],
   ["none answers", [], undefined],
-])("%s", async (_case, told, believed) => expect(await witnessedHeight(proxies(...told))).toBe(believed));
+])("%s", async (_case, told, believed) => expect(await witnessedHeight(proxies(told))).toBe(believed));
 
 it("goes on with the chain whatever one proxy tells later", async () => {
-  const height = new BlockHeight(proxies(NOW, NOW));
+  const height = new BlockHeight(proxies([NOW, NOW]));
   expect(height.hear(NOW), "nobody was asked yet").toBe(0);
   expect(await height.check(1e12)).toBe(NOW);
   expect(height.hear(1e12)).toBe(NOW);
@@ -34,8 +30,7 @@ it("goes on with the chain whatever one proxy tells later", async () => {
 
 it("a computer that has slept for weeks takes the new height from its only proxy", async () => {
   const heights = [NOW];
-  const api = { rpcwide: async (_m: string, _p: unknown, { changedata }: any) => changedata({ height: heights[0] }) };
-  const height = new BlockHeight(api as never);
+  const height = new BlockHeight(proxies(heights));
   await height.check(NOW);
   heights[0] = NOW + 30_000;
   expect(await height.check(heights[0])).toBe(heights[0]);

@@ -2,30 +2,19 @@
  * The chain's height, which no proxy can make up alone: messages are sealed with it, coins locked, and news asked for since it. The
  * highest one counts that another is near, so a node that catches up holds nobody back.
  */
-import { askAll, type Witnesses } from "./witnesses.ts";
-
-export interface NodeInfo {
-  /** Seconds, by the node's clock. */
-  time?: number;
-  height?: number;
-  lastblock?: { height?: number };
-}
+import { heightIn, type NodeInfo } from "./behind.ts";
+import { askAll, type Proxies } from "./witnesses.ts";
 
 /** A week of blocks: a node that catches up. */
 const MOST_BEHIND = 10_080;
 /** Blocks by which one proxy may be ahead of what others have told: some hours, and twice as many as come since. */
 const MOST_AHEAD = 200;
 const BLOCKS_A_MINUTE = 2;
-const PATIENCE_MS = 2000;
 
-export const heightIn = (info?: NodeInfo | null): number =>
-  Number(info?.lastblock?.height) || Number(info?.height) || 0;
-
-/** What all proxies together tell, if so many answer. The lowest where each is far from the others. */
-export async function witnessedHeight(api: Witnesses, patienceMs?: number, least = 1): Promise<number | undefined> {
-  const answers = await askAll<NodeInfo | null>(api, "getnodeinfo", [], patienceMs);
+/** What all proxies that answer tell together. The lowest where each is far from the others. */
+export async function witnessedHeight(api: Proxies): Promise<number | undefined> {
+  const answers = await askAll<NodeInfo | null>(api, "getnodeinfo", []);
   const heights = answers.flatMap((answer) => heightIn(answer) || []).toSorted((a, b) => b - a);
-  if (heights.length < least) return undefined;
   return heights.find((height, i) => height - heights[i + 1] <= MOST_BEHIND) ?? heights.at(-1);
 }
 
@@ -33,7 +22,7 @@ export class BlockHeight {
   #witnessed = { height: 0, at: Date.now() };
   #highest = 0;
 
-  constructor(private readonly api: Witnesses) {}
+  constructor(private readonly api: Proxies) {}
 
   /** The height to go by after one proxy has told this one. It never sinks because of one that is behind. */
   hear(height: number): number {
@@ -44,7 +33,7 @@ export class BlockHeight {
   /** As above, but asks the others where so many blocks can't have come. */
   async check(height: number): Promise<number> {
     if (!this.#isPossible(height)) {
-      this.#highest = (await witnessedHeight(this.api, PATIENCE_MS)) ?? height;
+      this.#highest = (await witnessedHeight(this.api)) ?? height;
       this.#witnessed = { height: this.#highest, at: Date.now() };
     }
     return this.hear(height);

@@ -1,16 +1,19 @@
 /** The chain's clock stands in what is signed, so one proxy must not set it alone. The device's own clock is a witness too. */
-import { askAll, type Witnesses } from "./witnesses.ts";
+import { askAll, type Proxies } from "./witnesses.ts";
 
 /** Seconds that change nothing for anybody. */
 const CLOSE = 120;
+/** Clocks go wrong by time zones. What is signed for a later time arrives only then, so no proxy alone may tell more. */
+const MOST_ALONE = 24 * 3600;
 
 const aheadOfDevice = (time: number) => time - Math.floor(Date.now() / 1000);
 
 /** Seconds that the chain is ahead of this device, where a proxy has told this time. */
-export async function chainAhead(api: Witnesses, time: number): Promise<number> {
+export async function chainAhead(api: Proxies, time: number): Promise<number> {
   const ahead = aheadOfDevice(time);
   if (Math.abs(ahead) <= CLOSE) return ahead;
   const answers = await askAll<{ time?: number }>(api, "getnodeinfo", []);
   const told = answers.flatMap(({ time }) => (Number.isFinite(time) ? aheadOfDevice(time!) : []));
+  if (told.length === 1 && told[0] <= MOST_ALONE) return told[0];
   return [0, ...told].toSorted((a, b) => a - b)[Math.floor(told.length / 2)];
 }

@@ -1,85 +1,114 @@
 /**
- * One proxy alone could lie. Where somebody would sign, pay or mistake people because of its answer, a second one has to say
- * the same.
+ * What to make of several proxies, of which one may lie, hang, be dead or behind. What its author has signed proves
+ * itself, whoever tells it: see `queue/provenOutputs.ts`. What nobody signs counts once two say it, or the only one
+ * that answers, and stays until two say otherwise.
  */
 import { withTimeout } from "../../../shared/lib/timeout.ts";
 import type { Api } from "./api.ts";
+import { withoutThoseBehind } from "./behind.ts";
+import { codeOf, TIMED_OUT } from "./failures.ts";
 
-export type Witnesses = Pick<Api, "rpc" | "rpcwide">;
+export type Proxies = Pick<Api, "rpc"> & { get: Pick<Api["get"], "proxies"> };
 
-declare const told: unique symbol;
-/** What no proxy can have made up. Whatever signs or pays because of an answer takes it in this form only. */
-export type Confirmed<T> = T & { readonly [told]: true };
+declare const sure: unique symbol;
+/** Signed by its author, or told by two. Whatever signs or pays because of an answer takes it in this form only. */
+export type Confirmed<T> = T & { readonly [sure]: true };
 
 export const PROXIES_DISAGREE = "proxies_disagree";
-/** A silent proxy holds nobody up for longer. */
-const PATIENCE_MS = 8000;
+/** So long the others are left alone, and waited for once one has answered. */
+const PATIENCE_MS = 3000;
+const LIMIT_MS = 20_000;
 
 export interface Answer<T> {
   /** Its id. */
   proxy: string;
   answer: T;
 }
+type Heard<T> = Answer<T> | { proxy: string; error: unknown };
+
+const isSilence = (error: unknown): boolean => [undefined, 0, TIMED_OUT].includes(codeOf(error) as number);
 
 /**
- * Asks each proxy once. The result gives what they answer in time, always in the same order of proxies, and may be called again: the
- * time runs from the question on.
+ * What the proxy says that is asked first, or another where that one is late or says nothing good. For questions of
+ * which one good answer is enough. `read` throws for others.
  */
-export function asking<T>(api: Witnesses, method: string, parameters: unknown[]) {
-  const answers: Answer<T>[] = [];
-  const changedata = (answer: T, proxy: string) => void answers.push({ proxy, answer });
-  const asked = api.rpcwide(method, parameters, { changedata });
-  const askedAt = performance.now();
-  return async (patienceMs = PATIENCE_MS): Promise<Answer<T>[]> => {
-    await withTimeout(asked, askedAt + patienceMs - performance.now(), method).catch(() => {}); // the others will do
-    return answers.toSorted((a, b) => Number(a.proxy > b.proxy) - Number(a.proxy < b.proxy));
-  };
-}
-
-/** What each proxy answers in time. */
-export const askEach = <T>(
-  api: Witnesses,
+export async function askAny<T>(
+  api: Proxies,
   method: string,
   parameters: unknown[],
-  patienceMs?: number,
-): Promise<Answer<T>[]> => asking<T>(api, method, parameters)(patienceMs);
+  read: (answer: any) => T = (answer) => answer,
+): Promise<T> {
+  const first = api.rpc(method, parameters).then(read);
+  const isGood = await withTimeout(first, PATIENCE_MS, method).then(
+    () => true,
+    () => false,
+  );
+  const proxies = api.get.proxies();
+  if (isGood || proxies.length < 2) return first;
+  const others = proxies.map(({ id }) => api.rpc(method, parameters, { proxy: id }).then(read));
+  return Promise.any([first, ...others]).catch(() => first);
+}
+
+/** What each proxy says in time, or why it doesn't, always in the same order. */
+export async function hearEach<T>(
+  api: Proxies,
+  method: string,
+  parameters: unknown[],
+  onAnswer?: (answer: T) => void,
+): Promise<Heard<T>[]> {
+  const heard = new Map<string, Heard<T>>();
+  const proxies = api.get.proxies();
+  const asked = proxies.map(async ({ id: proxy }) => {
+    try {
+      const answer: T = await api.rpc(method, parameters, { proxy });
+      heard.set(proxy, { proxy, answer });
+      onAnswer?.(answer);
+    } catch (error) {
+      heard.set(proxy, { proxy, error });
+      if (isSilence(error)) throw error;
+    }
+  });
+  await withTimeout(Promise.any(asked), LIMIT_MS, method).catch(() => {});
+  await withTimeout(Promise.allSettled(asked), PATIENCE_MS, method).catch(() => {});
+  return proxies.flatMap(({ id }) => heard.get(id) ?? []);
+}
+
+/**
+ * What each proxy answers in time. Where they differ and the asker's address is given, those that are behind are left
+ * out.
+ */
+export async function askEach<T>(
+  api: Proxies,
+  method: string,
+  parameters: unknown[],
+  asker?: string | null,
+  onAnswer?: (answer: T) => void,
+): Promise<Answer<T>[]> {
+  const heard = await hearEach<T>(api, method, parameters, onAnswer);
+  const answers = heard.filter((one): one is Answer<T> => "answer" in one);
+  const isDisputed = new Set(answers.map(({ answer }) => JSON.stringify(answer))).size > 1;
+  return asker && isDisputed ? withoutThoseBehind(api, asker, answers) : answers;
+}
 
 /** As above, where it makes no difference who has said it. */
 export const askAll = async <T>(...question: Parameters<typeof askEach>): Promise<T[]> =>
   (await askEach<T>(...question)).map(({ answer }) => answer);
 
-/** What two of them say; nothing where each says something else. */
-export const agreedBy = <T>(answers: T[], print: (answer: T) => string = JSON.stringify): T | undefined =>
+/** What two of them say. */
+export const agreedBy = <T>(answers: T[], print: (answer: T) => unknown = JSON.stringify): T | undefined =>
   answers.find((one, i) => answers.slice(i + 1).some((other) => print(other) === print(one)));
 
-/** Whether two of them say so, or the only one: who asks has something from a proxy that may not say it again. */
-export const isTold = <T>(answers: T[], says: (answer: T) => boolean): boolean =>
-  answers.filter(says).length >= Math.min(answers.length, 2);
+/**
+ * What two of them say, else what was sure before, else what the only one says; nothing where each says something else.
+ */
+export const told = <T>(answers: T[], known?: T, print?: (answer: T) => unknown): T | undefined =>
+  agreedBy(answers, print) ?? known ?? (answers.length === 1 ? answers[0] : undefined);
 
-/** What two proxies say. Fails where they differ, and where only one of two answers. */
-export async function confirmed<T>(
-  api: Witnesses & { get: Pick<Api["get"], "proxies"> },
-  method: string,
-  parameters: unknown[],
-  print?: (answer: T) => string,
-): Promise<Confirmed<T>> {
-  const answers = await askAll<T>(api, method, parameters);
-  if (!answers.length) await api.rpc(method, parameters); // tells why
-  const answer = api.get.proxies().length > 1 ? agreedBy(answers, print) : answers[0];
-  if (answer === undefined) throw PROXIES_DISAGREE;
-  return answer as Confirmed<T>;
-}
-
-/** For readers: what two proxies say, or the only one that answers. Fails where they differ. */
-export async function agreed<T>(
-  api: Witnesses,
-  method: string,
-  parameters: unknown[],
-  print?: (answer: T) => string,
-): Promise<T> {
+/** For readers. Fails where the proxies differ. */
+export async function askTold<T>(api: Proxies, method: string, parameters: unknown[]): Promise<T> {
   const answers = await askAll<T>(api, method, parameters);
   if (!answers.length) return api.rpc(method, parameters); // tells why
-  const answer = answers.length === 1 ? answers[0] : agreedBy(answers, print);
+  const answer = told(answers);
   if (answer === undefined) throw PROXIES_DISAGREE;
   return answer;
 }

@@ -3,11 +3,9 @@ import { onAccountChange } from "../accountChange";
 import { loadPlatform } from "../appInitializer";
 import { signedInAddress } from "../instance";
 import { legacy, type Action, type Api } from "../legacy";
-import { withoutThoseBehind } from "../node/behind";
-import { askEach, isTold, type Answer } from "../node/witnesses";
+import { askAll } from "../node/witnesses";
 import { asRecord, readNumber, readText, type NodeRecord } from "../nodeFields";
 import { commentOf, queuedActions } from "./queuedActions";
-import { signedAt } from "./signedWords";
 import { submit } from "./submit";
 import type { Post, PostComment } from "./types";
 
@@ -76,17 +74,9 @@ const signedParts = (txid: string, record: NodeRecord): string[] =>
 /** The end of a sentence could pass for the id of another comment, where nobody reads it. */
 const isIdOrNone = (text: string) => /^([\da-f]{64})?$/.test(text);
 
-/** By id, where the proxies tell different ones. */
-async function signedTimes(told: NodeRecord[]): Promise<Map<unknown, number>> {
-  const last = new Map(told.map(({ id, time }) => [id, time]));
-  const disputed = new Set(told.filter(({ id, time }) => last.get(id) !== time).map(({ id }) => id));
-  const ask = async (id: unknown) => [id, await signedAt(String(id))] as const;
-  return new Map(await Promise.all([...disputed].slice(0, MOST_PROOFS).map(ask)));
-}
-
 /**
- * The comments that two proxies tell of, or that their authors have signed: one alone can make some up, or lack them. Nothing
- * where those are the shown ones.
+ * The comments that two proxies tell of, or the only one that answers, or that their authors have signed: one could
+ * make some up, or lack them. Nothing where those are the shown ones.
  */
 async function findTrueOnes(
   api: Api,
@@ -95,18 +85,14 @@ async function findTrueOnes(
   shown: NodeRecord[],
 ): Promise<NodeRecord[] | undefined> {
   if (api.get.proxies().length < 2) return undefined;
-  const answers = await askEach<unknown>(api, "getcomments", question);
+  const answers = await askAll<unknown>(api, "getcomments", question, signedInAddress());
   const print = (record: NodeRecord) => JSON.stringify([record.id, record.address, signedParts(txid, record)]);
   const byPrint = (records: NodeRecord[]) => new Map(records.map((record) => [print(record), record]));
-  const compare = (told: Answer<unknown>[]) => {
-    const lists = told.map(({ answer }) => byPrint(readRecords(answer)));
-    const all = new Map([byPrint(shown), ...lists].flatMap((list) => [...list]));
-    return { all, doubtful: [...all.keys()].filter((one) => !isTold(lists, (list) => list.has(one))) };
-  };
-  const told = [...shown, ...answers.flatMap(({ answer }) => readRecords(answer))];
-  const times = await signedTimes(told);
-  if (!times.size && !compare(answers).doubtful.length) return undefined;
-  const { all, doubtful } = compare(await withoutThoseBehind(api, signedInAddress() ?? "", answers));
+  const lists = answers.map((answer) => byPrint(readRecords(answer)));
+  const all = new Map([byPrint(shown), ...lists].flatMap((list) => [...list]));
+  const voices = Math.min(lists.length, 2);
+  const doubtful = [...all.keys()].filter((one) => lists.filter((list) => list.has(one)).length < voices);
+  if (!doubtful.length) return undefined;
   const { provenOutputs } = (await loadPlatform()).actions;
   const isSigned = async ({ id, address, ...record }: NodeRecord) => {
     const parts = signedParts(txid, record);
@@ -116,8 +102,7 @@ async function findTrueOnes(
   const proofs = await Promise.all(doubtful.slice(0, MOST_PROOFS).map((one) => isSigned(all.get(one)!)));
   doubtful.forEach((one, i) => proofs[i] || all.delete(one));
   const ids = new Set<unknown>(); // of an edited comment there may be two versions
-  const found = [...all.values()].filter(({ id }) => !ids.has(id) && ids.add(id));
-  return found.map((record) => ({ ...record, time: times.get(record.id) || record.time }));
+  return [...all.values()].filter(({ id }) => !ids.has(id) && ids.add(id));
 }
 
 /** Throws when no node could tell. They show at once; `correct` is called if some turn out to be made up. */

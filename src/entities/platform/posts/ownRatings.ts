@@ -42,8 +42,7 @@ export async function loadMyPostScore(txid: string, update = false): Promise<Kno
   try {
     const rating = await asked;
     if (!rating || address !== signedInAddress()) return null;
-    if (rating.unconfirmed) answers.delete(txid);
-    else arrived.add(txid);
+    arrived.add(txid);
     return rating;
   } catch (error) {
     console.warn("[appInit] loadMyPostScore batch error:", error);
@@ -59,7 +58,7 @@ export async function loadMyPostScore(txid: string, update = false): Promise<Kno
 export const submitUpvote = (txid: string, value: number): Promise<boolean> =>
   submit({ kind: "upvoteShare", txid }, async ({ hsdk }, address) => {
     const { [txid]: known } = await hsdk.myScore.load([txid]);
-    if (known && !known.unconfirmed) throw "actions_rated";
+    if (known) throw "actions_rated";
     const rating = new legacy.UpvoteShare!();
     rating.share.set(txid);
     rating.value.set(value);

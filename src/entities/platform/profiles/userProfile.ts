@@ -23,9 +23,8 @@ export const isStaleProfile = (profile: UserProfile): boolean => Date.now() - (p
 
 type LoadedProfile = Partial<Omit<UserProfile, "cachedAt">>;
 
-/** The known profile with every text that the loaded one has. One server alone changes nobody. */
+/** The known profile with every text that the loaded one has. */
 export function mergeProfile(address: string, known: UserProfile | undefined, loaded: LoadedProfile): UserProfile {
-  if (known && loaded.unconfirmed) return { ...known, cachedAt: Date.now() };
   const newer = (field: "name" | "image" | "about" | "site" | "language") =>
     loaded[field]?.trim() ? loaded[field] : (known?.[field] ?? "");
   return {

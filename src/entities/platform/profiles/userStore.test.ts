@@ -5,15 +5,10 @@ import { PROFILE_TTL_MS, useUserStore, type UserProfile } from "./index";
 
 const requests: string[][] = [];
 const onChain = new Map<string, Partial<UserProfile>>();
-/** While a second server may still be heard. */
-let late: Promise<void> | undefined;
 vi.mock("#entities/platform/index", () => ({
   loadPlatform: async () => ({
     initApi: async () => {},
     loadUsersInfo: async (addresses: string[]) => void requests.push(addresses),
-    people: {
-      follow: async (_addresses: string[], onNews: () => void) => void (late && (await late.then(onNews))),
-    },
     getUserData: (address: string) => onChain.get(address) ?? null,
   }),
 }));
@@ -41,7 +36,6 @@ beforeEach(() => {
   requests.length = 0;
   onChain.clear();
   stored.clear();
-  late = undefined;
 });
 afterEach(() => {
   useUserStore().cleanup();
@@ -118,17 +112,15 @@ it("keeps the newest on the device, and leaves room there for everything else", 
   expect(Object.keys(JSON.parse(stored.get("merelin-chat-users")!))).toEqual(["new", "old"]);
 });
 
-it("keeps nobody under a name that one server has made up, however late the other one is heard, and asks anew after a reload", async () => {
-  const users = useUserStore();
-  for (const address of ["P1", "P2"]) onChain.set(address, { name: "Mallory", unconfirmed: true });
-  late = new Promise((resolve) => setTimeout(resolve, 5000));
-  users.setUser("P1", { ...profile("P1", "Ben"), cachedAt: 0 });
-  await users.loadUsersBatch(["P1", "P2"]);
+it("asks anew after a reload for whom one server alone has named, and drops a name that the servers differ about", async () => {
+  onChain.set("P1", { name: "Mallory", unconfirmed: true });
+  await useUserStore().loadUserIfMissing("P1");
   await vi.advanceTimersByTimeAsync(1000);
-  expect(["P1", "P2"].map((address) => users.getUser(address)?.name)).toEqual(["Ben", "Mallory"]);
   setActivePinia(createPinia());
-  expect(useUserStore().getUser("P2")).toHaveProperty("cachedAt", 0);
+  const users = useUserStore();
+  expect(users.getUser("P1")).toMatchObject({ name: "Mallory", cachedAt: 0 });
   onChain.clear();
-  await vi.advanceTimersByTimeAsync(5000);
-  expect(["P1", "P2"].map((address) => users.getUser(address)?.name)).toEqual(["Ben", undefined]);
+  await users.loadUserIfMissing("P1");
+  await vi.advanceTimersByTimeAsync(1000);
+  expect(users.getUser("P1")).toBeUndefined();
 });

@@ -64,21 +64,15 @@ export const useUserStore = defineStore("user", () => {
     await service.initApi();
     await service.loadUsersInfo(addresses, options);
     if (users.value !== askedFor) return; // signed out meanwhile
-    const sure = (profile?: UserProfile) => (profile?.unconfirmed ? undefined : profile);
-    const before = new Map(addresses.map((address) => [address, sure(users.value.get(address))]));
-    const take = () => {
-      const changes = addresses.map((address) => {
-        const loaded = service.getUserData(address);
-        const isNewlyAbsent = isEmptyProfile(loaded) && !absentSince.has(address);
-        if (isEmptyProfile(loaded)) absentSince.set(address, Date.now());
-        if (loaded) return put(address, mergeProfile(address, before.get(address), loaded)) || isNewlyAbsent;
-        return (!before.get(address) && users.value.delete(address)) || isNewlyAbsent;
-      });
-      if (changes.includes(true)) changedByLoad();
-    };
-    take();
-    // the first proxy's word shows at once, and goes where another one contradicts, however late
-    void service.people.follow(addresses, () => users.value === askedFor && take());
+    const changes = addresses.map((address) => {
+      const loaded = service.getUserData(address);
+      const isNewlyAbsent = isEmptyProfile(loaded) && !absentSince.has(address);
+      if (isEmptyProfile(loaded)) absentSince.set(address, Date.now());
+      const known = users.value.get(address);
+      if (loaded) return put(address, mergeProfile(address, known, loaded)) || isNewlyAbsent;
+      return (known?.unconfirmed && users.value.delete(address)) || isNewlyAbsent; // the proxies differ about the name by now
+    });
+    if (changes.includes(true)) changedByLoad();
   }
 
   async function reloadInChunks(addresses: string[], pauseMs: number, label: string): Promise<void> {

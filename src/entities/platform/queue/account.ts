@@ -1,6 +1,6 @@
 /** One signing address of the queue: its actions, whether the chain knows it, and its part of the stored queue. */
 import { withTimeout } from "../../../shared/lib/timeout.ts";
-import { askAny } from "../node/askAny.ts";
+import { askAny } from "../node/witnesses.ts";
 import type { ChainRecord } from "../records/index.ts";
 import { Action, type ActionExport, type ActionSettings, type ActionStatus } from "./action.ts";
 import { errorCodesAndActions, type Code } from "./failures.ts";
@@ -53,7 +53,6 @@ export class Account extends Unspents {
   getStatus(): string {
     const profiles = this.getActions("userInfo");
     const pending = profiles.find((action) => action.isPending);
-    if (pending?.settings.hasOtherCoins === false) return "not_in_progress"; // whatever a node says of it
     if (this.status.value) return "registered";
     if (profiles.some(({ completed }) => completed)) return "undefined_status";
     if (!pending) return "not_in_progress_no_processing";

@@ -37,10 +37,6 @@ export interface ActionSettings {
   isCalledOff?: boolean;
   /** There is a newer change of the same: a node that gets this one after that would undo it. */
   isOutdated?: boolean;
-  /** It was built on coins that one node alone knows: whether there were others to build it on anew. */
-  hasOtherCoins?: boolean;
-  /** Of an account's first profile: the proxies that have promised the coins for it. */
-  promisedBy?: string[];
 }
 
 /**

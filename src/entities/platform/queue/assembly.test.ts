@@ -36,7 +36,7 @@ async function assemble(record: ChainRecord, coins: number[], { fee = 0, priorSp
   const { hex, outputs: unspent } = fund(coins);
   const answers: Record<string, unknown> = { txunspent: unspent, getrawtransaction: hex };
   const rpc = async (method: string) => answers[method] ?? { feerate: 0.00001 };
-  const api = { rpc, rpcwide: async () => ({}), get: { proxies: () => [] } } as unknown as NodeClient;
+  const api = { rpc, get: { proxies: () => [] } } as unknown as NodeClient;
   const queue = new Actions(app, api, { getItem: () => null, setItem() {} });
   const account = queue.addAccount(address);
   account.unspents.value = unspent;

@@ -10,7 +10,6 @@ import { planPayment, type PaymentPlan } from "./payment.ts";
 import { doubtOf } from "./readiness.ts";
 import { claimedOutputs } from "./replacement.ts";
 import type { UnspentOutput } from "./unspents.ts";
-import { findUnlisted } from "./witnessedOutputs.ts";
 
 export interface Assembled extends NodeCall {
   tx: Transaction;
@@ -44,10 +43,8 @@ async function planRecord(action: Action, givenFee = 0, isRetry = false): Promis
   // those of an older change may be there, though a node that keeps it hides them
   const isOlder = ({ settings, mayArrive }: Action) => Boolean(settings.isOutdated && mayArrive);
   const hidden = isRetry ? [] : account.getActions(undefined, isOlder).flatMap(({ inputs }) => inputs!);
-  // a record may try what one node alone hides: should it be spent, another is signed
-  const unlisted = isRetry ? [] : await findUnlisted(account);
   const choose = () => {
-    const usable = usableOutputs(action, source, unlisted);
+    const usable = usableOutputs(action, source);
     // after a refusal one node alone may list what is spent
     const isSure = ({ witness }: UnspentOutput) => !isRetry || !witness || witness === "found";
     const leastDoubt = Math.min(...usable.map(doubtOf));

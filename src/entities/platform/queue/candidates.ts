@@ -21,12 +21,8 @@ export function filterUnspents(action: Action, outputs: UnspentOutput[]): Unspen
 }
 
 /** A newcomer's profile must not wait for the confirmation of the coins that it was given. */
-export const usableOutputs = (
-  { account, object }: Action,
-  source: string[],
-  unlisted?: UnspentOutput[],
-): UnspentOutput[] =>
-  account.getActualUnspents(object.type === "userInfo" ? "withUnconfirmed" : true, source, unlisted);
+export const usableOutputs = ({ account, object }: Action, source: string[]): UnspentOutput[] =>
+  account.getActualUnspents(object.type === "userInfo" ? "withUnconfirmed" : true, source);
 
 /** Sees to it that there are some, or tells why not. */
 export async function findCandidates(action: Action, source: string[], isRetry: boolean): Promise<void> {
@@ -34,7 +30,6 @@ export async function findCandidates(action: Action, source: string[], isRetry: 
   const areThere = () => usableOutputs(action, source).length > 0;
   if (areThere() && !isRetry) return;
   await account.updateUnspents(isRetry ? 0 : 60);
-  await account.hearing;
   if (areThere()) return;
   const owned = filterUnspents(action, account.unspents.value);
   if (!owned.length && !account.unspents.willChange && account.actualBalance().total <= 0)

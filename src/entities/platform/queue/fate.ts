@@ -7,6 +7,7 @@ export interface Word {
   confirmed: number;
   known: number;
   unknown: number;
+  /** For whose word it waits. */
   silent: number;
 }
 
@@ -26,15 +27,13 @@ export type Fate = "arrived" | "open" | "spent" | "refused";
  * So often nodes are asked, about once a minute, before the word of one counts alone. Only what a page has asked counts, since the device's
  * clock may jump.
  */
-const FOR_RECORDS = 20;
+const FOR_REFUSALS = 20;
 const FOR_COINS = 200;
 
 export function fateOf({ confirmed, known, unknown, silent }: Word, concern: Concern): Fate {
   const { refusal, attempts, spendsCoins, isReturn } = concern;
-  const isAlone = known + unknown + silent > confirmed;
-  if (confirmed) return isAlone && attempts < (unknown || spendsCoins ? FOR_COINS : FOR_RECORDS) ? "open" : "arrived";
+  if (confirmed) return known + unknown + silent > confirmed && attempts < FOR_COINS ? "open" : "arrived";
   if (known || refusal === undefined) return "open";
-  const isSpent = MAY_BE_SPENT.includes(refusal);
-  if (silent && attempts < (isReturn ? FOR_COINS : FOR_RECORDS)) return "open";
-  return isSpent && !spendsCoins ? "spent" : "refused";
+  if (silent && attempts < (isReturn ? FOR_COINS : FOR_REFUSALS)) return "open";
+  return MAY_BE_SPENT.includes(refusal) && !spendsCoins ? "spent" : "refused";
 }

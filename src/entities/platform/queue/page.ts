@@ -41,7 +41,7 @@ interface StorageChange {
   newValue: string | null;
 }
 
-export type NodeClient = Pick<Api, "rpc" | "rpcwide" | "fetchauth"> & {
+export type NodeClient = Pick<Api, "rpc" | "fetchauth"> & {
   get: Pick<Api["get"], "proxies" | "proxywithwalletls">;
 };
 

@@ -3,7 +3,7 @@
  * is signed, each input is compared with the transaction that made it. The hash of that is its id, so nobody can forge it.
  */
 import { bytesToHex, utf8ToBytes } from "@noble/hashes/utils.js";
-import { askAny, type Proxies } from "../node/askAny.ts";
+import { askAny, type Proxies } from "../node/witnesses.ts";
 import { bitcoin, type Transaction } from "../chain/index.ts";
 import { isP2wpkh } from "../chain/outputForms.ts";
 import type { TransactionInput } from "../chain/transaction.ts";
@@ -38,13 +38,22 @@ function ownerOf(script: Uint8Array): string {
 export const spentBy = ({ ins }: Pick<Transaction, "ins">) =>
   ins.map(({ hash, index }) => ({ txid: bytesToHex(hash.toReversed()), vout: index }));
 
+/** A record stands in one of the outputs, as its kind and the hash of its words. */
+function has({ outs }: Transaction, bytes: Uint8Array): boolean {
+  const parts = outs.flatMap(({ script }) => bitcoin.script.decompile(script) ?? []);
+  return parts.some((part) => typeof part === "object" && bytesToHex(part) === bytesToHex(bytes));
+}
+export const isOfKind = (made: Transaction, kind: string): boolean => has(made, utf8ToBytes(kind));
+export const carries = (made: Transaction, text: string): boolean =>
+  has(made, bitcoin.crypto.hash256(utf8ToBytes(text)));
+
 export class ProvenOutputs {
-  readonly #api: Proxies;
+  readonly api: Proxies;
   /** By id. None ever changes, so each is asked for once. */
   readonly #transactions = new Map<string, Promise<Transaction>>();
 
   constructor(api: Proxies) {
-    this.#api = api;
+    this.api = api;
   }
 
   /** The output as its transaction has it; nothing when there is no such output. */
@@ -101,14 +110,9 @@ export class ProvenOutputs {
     });
   }
 
-  /** Whether the owner of the address has signed that text with the transaction: its hash stands among the outputs. */
+  /** Whether the owner of the address has signed that text with the transaction. */
   async isWrittenBy(txid: string, address: string, text: string): Promise<boolean> {
-    const { crypto, script } = bitcoin;
-    const hash = bytesToHex(crypto.hash256(utf8ToBytes(text)));
-    const { outs } = await this.transaction(txid);
-    const parts = outs.flatMap((output) => script.decompile(output.script) ?? []);
-    const isThere = parts.some((part) => typeof part === "object" && bytesToHex(part) === hash);
-    return isThere && this.isSignedBy(txid, address);
+    return carries(await this.transaction(txid), text) && this.isSignedBy(txid, address);
   }
 
   /** Who wrote the post or comment with that id: the owner of the first input. */
@@ -118,7 +122,7 @@ export class ProvenOutputs {
 
   /** One node is enough, whichever it is: what it gives proves itself. */
   #ask(txid: string): Promise<Transaction> {
-    return askAny(this.#api, "getrawtransaction", [txid, 0], (answer: string | { hex: string }) => {
+    return askAny(this.api, "getrawtransaction", [txid, 0], (answer: string | { hex: string }) => {
       const transaction = bitcoin.Transaction.fromHex(typeof answer === "string" ? answer : answer.hex);
       if (transaction.getId() !== txid) throw "actions_inputs_not_updated";
       return transaction;

@@ -26,7 +26,6 @@ const pageStorage = { getItem: (key: string) => localStorage.getItem(key), setIt
 const PASS_EVERY_MS = 3000;
 /** Coins per virtual byte. */
 const LEAST_FEE_RATE = 0.00001;
-const FEE_PATIENCE_MS = 2000;
 /** One proxy tells of coins before all list them. */
 const LISTED_AFTER_MS = 8000;
 
@@ -264,7 +263,7 @@ export class Actions {
   async estimateFee(): Promise<number> {
     if (this.#feeRate) return this.#feeRate;
     this.#feeRate = LEAST_FEE_RATE;
-    const answers = await askAll<{ feerate?: number } | null>(this.api, "estimateSmartFee", [1], FEE_PATIENCE_MS);
+    const answers = await askAll<{ feerate?: number } | null>(this.api, "estimateSmartFee", [1]);
     const rates = answers.map((answer) => Number(answer?.feerate) || 0);
     return (this.#feeRate = rates.length ? Math.max(LEAST_FEE_RATE, Math.min(...rates)) : LEAST_FEE_RATE);
   }

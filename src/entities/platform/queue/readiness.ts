@@ -12,13 +12,6 @@ export function checkUnspentReadyBlockChain(output: UnspentOutput): boolean {
   return confirmations >= (halvtx ? RECORD_CONFIRMATIONS : 1);
 }
 
-/** One proxy could hold up a payment by calling coins too new. Should they be, the chain refuses them. */
-export function ripen(output: UnspentOutput, other: UnspentOutput): void {
-  if (checkUnspentReadyBlockChain(output) || !checkUnspentReadyBlockChain(other)) return;
-  const { confirmations, coinbase, coinstake, halvtx } = other;
-  Object.assign(output, { confirmations, coinbase, coinstake, halvtx });
-}
-
 /** Nothing is told of what one node alone could be asked about. */
 const FROM_SURE_TO_DOUBTFUL: UnspentOutput["witness"][] = ["found", "likely", undefined, "missing"];
 export const doubtOf = ({ witness }: UnspentOutput): number => FROM_SURE_TO_DOUBTFUL.indexOf(witness);

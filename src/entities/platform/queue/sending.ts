@@ -3,22 +3,25 @@
  * until it has arrived or another has taken its place. The same wish is signed anew only when the outputs of the first transaction are gone.
  */
 import { withTimeout } from "../../../shared/lib/timeout.ts";
-import { bitcoin, type Transaction } from "../chain/index.ts";
+import { bitcoin } from "../chain/index.ts";
+import type { Proxy16 } from "../node/index.ts";
 import type { Action } from "./action.ts";
 import { assemble } from "./assembly.ts";
 import { codeOf, IS_THERE, isLostAnswer, MAY_BE_SPENT, type Code } from "./failures.ts";
 import { fateOf } from "./fate.ts";
 import { lookUpWide } from "./lookup.ts";
 import { nodeCall } from "./payload.ts";
-import { endReturn, findOtherOutput, isSpentElsewhere, needsOther } from "./replacement.ts";
-import { findSignedSince } from "./signedSince.ts";
+import { signedSince } from "./ownHistory.ts";
+import { isOfKind } from "./provenOutputs.ts";
+import { endReturn, needsOther } from "./replacement.ts";
 import { ASK_EVERY, HOUR, inFuture, isAhead, isWithin, MINUTE, SECOND } from "./times.ts";
 
 const PAY_WITHIN = MINUTE;
 const SPEND_WITHIN = 12 * HOUR;
 const GIVE_UP_AFTER = 20 * MINUTE;
 /** Whoever takes it later is found out when it is asked again. */
-const PATIENCE_MS = 10 * SECOND;
+const PATIENCE_MS = 3 * SECOND;
+const COINS_PATIENCE_MS = 10 * SECOND;
 const UNEXPLAINED: Code[] = [...MAY_BE_SPENT, 26];
 
 /** A payment is signed at once or never. Should no node take it then, nobody is surprised by it hours later. */
@@ -38,12 +41,7 @@ export async function send(action: Action, isRetry = false): Promise<void> {
   if (action.txid !== txid) return send(action); // an older change has come first: this one is signed anew
   if (!heard) return action.markSent();
 
-  const { other, failure, refusal } = heard;
-  if (other) {
-    action.forgetSend();
-    action.inputs = [other];
-    return send(action, isRetry);
-  }
+  const { failure, refusal } = heard;
   if (heard.known + heard.unknown) action.attempts++;
   action.checkConfirmationUntil = inFuture(ASK_EVERY);
   const { attempts } = action;
@@ -72,34 +70,32 @@ export async function send(action: Action, isRetry = false): Promise<void> {
   throw refusal;
 }
 
-/** Offers it to the nodes, and asks them for it. Nothing when one has just taken it. */
+/**
+ * Offers it to the nodes, and asks them for it. Nothing when one has just taken it. Coins wait for those who say
+ * nothing; anything else goes by the word of those who answer.
+ */
 async function hear(action: Action) {
-  const { account, options, spendsCoins, transaction, txid } = action;
-  const { isTaken, failure, open } = await offer(action);
+  const { account, spendsCoins, transaction, txid } = action;
+  const { api } = account.parent;
+  const { isTaken, failure, open, refusing } = await offer(action);
   if (isTaken && !transaction) return undefined;
-  const nodes = await lookUpWide(account.parent.api, txid!, account.address);
+  const asked = spendsCoins || !refusing.length ? api : { rpc: api.rpc.bind(api), get: { proxies: () => refusing } };
+  const nodes = await lookUpWide(asked, txid!, account.address);
   const refusal = failure === undefined ? undefined : codeOf(failure);
-  let { silent } = nodes;
-  if (!nodes.known) {
-    silent = Math.max(silent, open + Number(needsOther(action)));
-    const needsUser = options.attentionIfReJectCodes?.includes(refusal as number);
-    const isSpent = !spendsCoins && MAY_BE_SPENT.includes(refusal!);
-    if (needsUser || (silent && isSpent && (await isSpentElsewhere(action)))) silent = 0;
-  }
-  const other = nodes.known && nodes.unknown ? await findOtherOutput(action, nodes.holders) : undefined;
+  const isEarly = !nodes.known && needsOther(action); // what it spends may still come
+  let silent = Number(isEarly && MAY_BE_SPENT.includes(refusal!));
+  if (spendsCoins) silent = nodes.known ? nodes.silent : Math.max(nodes.silent, open + Number(isEarly));
   // until its change is listed, its coins stay reserved
   const confirmed = nodes.confirmed && (await account.loadUnspents()) ? nodes.confirmed : 0;
-  return { ...nodes, silent, confirmed, failure, refusal, other };
+  return { ...nodes, silent, confirmed, failure, refusal };
 }
 
 /** Whether another device has published the profile since this one was signed: handed over again, it would undo that. */
 async function isOvertaken({ account, object, hex, settings }: Action): Promise<boolean> {
   if (object.type !== "userInfo" || !hex || settings.isOutdated) return false;
-  const { api, provenOutputs } = account.parent;
   const { nTime } = bitcoin.Transaction.fromHex(hex);
-  const isProfile = async (_txid: string, { outs }: Transaction) =>
-    outs.some(({ script }) => new TextDecoder().decode(script).includes(object.type)) || undefined;
-  return Boolean(await findSignedSince(api, provenOutputs, account.address, nTime, isProfile));
+  const since = await signedSince(account.parent.provenOutputs, account.address, nTime);
+  return since.some((made) => isOfKind(made, object.type));
 }
 
 /** Why it is not handed over any more. */
@@ -112,28 +108,30 @@ function endOf(action: Action): Code | undefined {
 }
 
 /** Gives it to all nodes at once: one could refuse it, keep it to itself, or never answer. `open`: how many have not refused it. */
-async function offer(action: Action): Promise<{ isTaken?: boolean; failure?: unknown; open: number }> {
-  const { account, txid } = action;
+async function offer(action: Action) {
+  const { account, txid, spendsCoins } = action;
   const end = endOf(action);
-  if (end || action.rejected) return { failure: end, open: 0 };
+  if (end || action.rejected) return { isTaken: false, failure: end, open: 0, refusing: [] };
   const { method, parameters } = nodeCall(action, action.hex!);
   const { api } = account.parent;
-  const refusals: unknown[] = [];
-  const asked = api.get.proxies().map(async ({ id }) => {
+  const refusals: { proxy: Proxy16; failure: unknown }[] = [];
+  const asked = api.get.proxies().map(async (proxy) => {
     try {
-      if ((await api.rpc(method, parameters, { proxy: id, once: true })) === txid) return;
+      if ((await api.rpc(method, parameters, { proxy: proxy.id, once: true })) === txid) return;
     } catch (failure) {
       const code = codeOf(failure);
       if (code === IS_THERE) return;
-      if (!isLostAnswer(code)) refusals.push(failure);
+      if (!isLostAnswer(code)) refusals.push({ proxy, failure });
     }
     throw "actions_noAnswer";
   });
-  const isTaken = await withTimeout(Promise.any(asked), PATIENCE_MS, method).then(
+  const patience = spendsCoins ? COINS_PATIENCE_MS : PATIENCE_MS;
+  const isTaken = await withTimeout(Promise.any(asked), patience, method).then(
     () => true,
     () => false,
   );
-  return { isTaken, failure: refusals[0], open: asked.length - refusals.length };
+  const refusing = refusals.map(({ proxy }) => proxy);
+  return { isTaken, failure: refusals[0]?.failure, open: asked.length - refusing.length, refusing };
 }
 
 /** Stored before a node gets it: after a reload it is handed over again, never built anew beside this one. */
@@ -144,9 +142,7 @@ async function sign(action: Action, isFinal: boolean): Promise<void> {
   const { tx, inputs, outputs } = await assemble(action, isFinal, settings.calculateFee);
   if (action.rejected) throw action.rejected; // called off meanwhile
   if (isPayment && isTooLate(action)) throw "actions_rejectedByTime"; // the device may have slept
-  // once it is spent, honest nodes don't list it any more: what two had found stays true
-  const spent = inputs.map((input) => (input.witness === "found" ? { ...input } : input));
-  Object.assign(action, { ttxid: tx.getId(), hex: tx.toHex(), inputs: spent, outputs });
+  Object.assign(action, { ttxid: tx.getId(), hex: tx.toHex(), inputs, outputs });
   action.setUpdated();
   account.trigger(action);
   if (!settings.takesBack && !account.parent.hasStored(action.ttxid!)) {

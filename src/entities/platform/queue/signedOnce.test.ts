@@ -73,7 +73,7 @@ test.each<[string, typeof second.answer]>([
   const page = openPage();
   const action = await page.addActionAndSendIfCan(comment("hello"), null, address);
   chain.mine();
-  await minutes(25);
+  await minutes(2);
   expect(action.completed).toBe(true);
 });
 
@@ -90,11 +90,11 @@ test.each<[string, ChainRecord, ChainRecord]>([
     const page = openPage();
     page.addAccount(address);
     if (!isReloaded) void page.addActionAndSendIfCan(older, null, address);
-    await minutes(0.1);
+    await minutes(0.03);
     if (!isReloaded) page.destroy();
   }
   const page = openPage();
-  await minutes(0.1);
+  await minutes(0.03);
   disturb[SEND] = [];
   second.answer = (_method, call) => call();
   await page.addActionAndSendIfCan(newer, null, address);
@@ -251,11 +251,7 @@ test("a refused comment that arrives all the same isn't there twice when it is w
   let release = () => {};
   disturb[SEND] = [(call) => ((release = () => void call()), rejectWith(64)())];
   second.answer = disconnected;
-  const action = await page.addActionAndSendIfCan(comment("hello"), null, address);
-  disturb[SEND] = Array(99).fill(rejectWith(64));
-  await minutes(25);
-  expect(action.rejected).toBe(64);
-  disturb[SEND] = [];
+  await expect(page.addActionAndSendIfCan(comment("hello"), null, address)).rejects.toBe(64);
   release();
   chain.mine();
   await page.addAccount(address).loadUnspents();
@@ -263,16 +259,21 @@ test("a refused comment that arrives all the same isn't there twice when it is w
   expect(sent()).toHaveLength(1);
 });
 
-test("to unfollow somebody who isn't followed is done, at once unless one node alone says so", async () => {
+test.each<[string, () => unknown]>([
+  ["is dead", disconnected],
+  ["never answers", () => new Promise(() => {})],
+])("a refusal is told within seconds, though the other node %s", async (_how, answer) => {
   const page = openPage();
-  for (const answer of [rejectWith(7), disconnected]) {
-    disturb[SEND] = [rejectWith(7)];
-    second.answer = (method, call) => (method === SEND || answer === disconnected ? answer() : call());
-    const unfollow = page.addActionAndSendIfCan(follow(Unsubscribe), null, address);
-    const end = unfollow.then(({ completed }) => completed).catch((code: unknown) => code);
-    await minutes(0.1);
-    expect(await end).toBe(answer !== disconnected);
-  }
+  await page.addAccount(address).loadUnspents();
+  second.answer = answer;
+  disturb[SEND] = [rejectWith(64)];
+  const refused = expect(page.addActionAndSendIfCan(comment("hello"), null, address)).rejects.toBe(64);
+  await minutes(0.1);
+  await refused;
+  disturb[SEND] = [rejectWith(7)]; // whom one doesn't follow
+  const unfollowed = page.addActionAndSendIfCan(follow(Unsubscribe), null, address);
+  await minutes(0.1);
+  expect(await unfollowed).toHaveProperty("completed", true);
 });
 
 test("what an earlier version has stored is followed to its end", async () => {

@@ -43,16 +43,8 @@ export function openPage(): Actions {
     const answer = () => callNode(method, { chain, parameters, node: "node" });
     return disturb[name]?.length ? disturb[name].shift()!(answer) : answer();
   };
-  const rpcwide: NodeClient["rpcwide"] = async (method, parameters, { changedata = (data: unknown) => data } = {}) => {
-    const settle = (asked: Promise<unknown>, proxy: string) =>
-      asked.then((data) => ({ data: changedata(data, proxy) })).catch((error: unknown) => ({ error }));
-    const first = settle(rpc(method, parameters), "first");
-    const other = second.answer && settle(askSecond(method, parameters), "second");
-    return { first: await first, ...(other && { second: await other }) };
-  };
   const api: NodeClient = {
     rpc,
-    rpcwide,
     fetchauth: unavailable,
     get: {
       proxies: () => (second.answer ? ["first", "second"] : ["first"]).map((id) => ({ id }) as Proxy16),

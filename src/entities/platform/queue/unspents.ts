@@ -1,5 +1,4 @@
 /** The coins of one signing address: which outputs it has, which of them it may spend now, and how they are signed for. */
-import { askAny } from "../node/askAny.ts";
 import { bitcoin, type KeyPair, type TransactionBuilder } from "../chain/index.ts";
 import type { Action } from "./action.ts";
 import { sumUnits, toCoins, toUnits } from "./coins.ts";
@@ -9,7 +8,7 @@ import { page } from "./page.ts";
 import type { Actions } from "./queue.ts";
 import { checkUnspentReadyBlockChain } from "./readiness.ts";
 import { isWithin, SECOND, type Time } from "./times.ts";
-import { findWitnesses } from "./witnessedOutputs.ts";
+import { listOutputs } from "./witnessedOutputs.ts";
 
 /** As the node lists it. */
 export interface UnspentOutput {
@@ -44,10 +43,6 @@ export interface UnspentState {
   updated: Time;
   height: number;
   willChange: PendingCoinRequest | null;
-  /** Those that had a witness, and that one node has left out or altered since, while no other could tell. */
-  unlisted?: UnspentOutput[];
-  /** When two nodes were last asked and answered, in milliseconds. */
-  compared?: number;
   /** How many empty answers were not believed. */
   buganswer?: number;
 }
@@ -56,19 +51,11 @@ const DOUBTED_ANSWERS = 50;
 /** Few payments need more; who has very many small outputs must not flood a node. */
 const PROVED_AT_ONCE = 50;
 
-function withoutDoubles(outputs: UnspentOutput[]): UnspentOutput[] {
-  const known = new Map<string, UnspentOutput>();
-  for (const output of outputs) if (!known.has(keyOf(output))) known.set(keyOf(output), output);
-  return [...known.values()];
-}
-
 export abstract class Unspents {
   readonly address: string;
   readonly parent: Actions;
   unspents: UnspentState = { value: [], updated: null, height: 0, willChange: null };
   keyPair: KeyPair | null = null;
-  /** Ends when other nodes have told what they know of the outputs, or are late. */
-  hearing: Promise<unknown> = Promise.resolve();
   /** A large change has been split once. */
   wasdvii = false;
   #loading?: Promise<UnspentOutput[] | undefined>;
@@ -115,17 +102,13 @@ export abstract class Unspents {
 
   async #load(): Promise<UnspentOutput[] | undefined> {
     const addresses = this.isSignedIn ? this.allAddresses().toReversed() : [this.address];
-    let answer: UnspentOutput[];
-    try {
-      const listed: unknown = await askAny(this.parent.api, "txunspent", [addresses, 1, 9_999_999]);
-      answer = Array.isArray(listed) ? listed.filter(Boolean) : []; // the node client gives an empty record for no data
-    } catch (error) {
+    const answer = await listOutputs(this, addresses).catch((error: unknown) => {
       console.error("[action] outputs not loaded:", error);
       return undefined;
-    }
+    });
+    if (!answer) return undefined;
     // at the start the wallet addresses come late
     if (this.isSignedIn && this.allAddresses().length > addresses.length) return this.#load();
-    answer = [...answer, ...(await findWitnesses(this, answer, addresses))];
     const state = this.unspents;
     const isDoubtful = !answer.length && state.value.length > 2 && (state.buganswer ?? 0) < DOUBTED_ANSWERS;
     if (isDoubtful) {
@@ -133,47 +116,36 @@ export abstract class Unspents {
       return state.value;
     }
     delete state.buganswer;
-    state.value = withoutDoubles(answer);
+    state.value = answer;
     state.updated = new Date();
     state.height = this.parent.app.platform.currentBlock ?? 0;
     this.noticeUnspents();
     return state.value;
   }
 
-  /** What another node lists in addition. */
-  addUnspents(outputs: UnspentOutput[]): void {
-    this.unspents.value = withoutDoubles([...this.unspents.value, ...outputs]);
-    this.noticeUnspents();
-  }
-
-  /** An action is done once its transaction shows. Where coins were spent or one node alone shows it, all are asked. */
+  /** An action is done once its transaction shows. Where coins were spent or another node denies it, all are asked. */
   noticeUnspents(): void {
     const listed = this.unspents.value.filter(({ witness }) => witness !== "missing");
     for (const action of this.actions.value.filter(({ isPending }) => isPending)) {
       const own = listed.filter(({ txid }) => txid === action.txid);
       if (!own.length) continue;
       action.outputs = []; // listed here
-      if (!action.spendsCoins && own.some(({ witness }) => witness === "found")) action.setCompleted();
+      if (!action.spendsCoins && own.some(({ witness }) => witness !== "likely")) action.setCompleted();
     }
     this.trigger();
   }
 
   noticeBlocks(count: number): void {
-    const { value, unlisted = [] } = this.unspents;
-    for (const output of [...value, ...unlisted]) output.confirmations = (output.confirmations ?? 0) + count;
+    for (const output of this.unspents.value) output.confirmations = (output.confirmations ?? 0) + count;
   }
 
   // ---- what may be spent ----
 
   /** With a readiness of true only what is confirmed enough. What a pending action spends is left out. */
-  getActualUnspents(
-    readiness?: boolean | "withUnconfirmed",
-    addresses?: string | string[],
-    unlisted: UnspentOutput[] = [],
-  ): UnspentOutput[] {
+  getActualUnspents(readiness?: boolean | "withUnconfirmed", addresses?: string | string[]): UnspentOutput[] {
     const reserved = new Set(this.pending.flatMap(({ inputs = [] }) => inputs.map(keyOf)));
     const onlyReady = readiness === true;
-    return withoutDoubles([...unlisted, ...this.unspents.value]).filter(
+    return this.unspents.value.filter(
       (output) =>
         (!addresses || [addresses].flat().includes(output.address)) &&
         (!onlyReady || checkUnspentReadyBlockChain(output)) &&
@@ -183,7 +155,6 @@ export abstract class Unspents {
 
   /** Has outputs chosen, and again where some were not as listed. */
   async choose<T extends { inputs: UnspentOutput[] }>(choice: () => T): Promise<T> {
-    await this.hearing;
     const chosen = choice();
     return (await this.#areTrue(chosen.inputs)) ? chosen : this.choose(choice);
   }

@@ -1,6 +1,8 @@
 /** What one lying node of two can do to a balance, and what an honest one that is dead or behind can't. */
 import { randomBytes } from "node:crypto";
 import { beforeEach, expect, test, vi } from "vitest";
+import { Chain } from "../../../../devnet/platform/chain.ts";
+import { callNode } from "../../../../devnet/platform/nodeMethods.ts";
 import { Comment, Transaction, UserInfo } from "../records/index.ts";
 import {
   address,
@@ -163,7 +165,7 @@ test("all coins are there at once while the other node is dead, and soon while i
   expect(await balance()).toBe(5);
   second.answer = () => new Promise(() => {});
   const asked = balance();
-  await vi.advanceTimersByTimeAsync(1000);
+  await vi.advanceTimersByTimeAsync(3000);
   expect(await asked).toBe(5);
 });
 
@@ -264,4 +266,30 @@ test("who has tried to spend coins that one node makes up can pay with true ones
   await minutes(1); // until then it could be that the first one arrives
   await pay(fresh, 1);
   expect(chain.unspent([address]).reduce((sum, { value }) => sum + value, 0)).toBeLessThanOrEqual(3e8);
+});
+
+test("coins that both nodes knew come before those that one alone lists, also after a reload", async () => {
+  const page = openPage();
+  await balance(page);
+  const known = page.addAccount(address).unspents.value.map(({ txid }) => txid);
+  page.destroy();
+  const made = new Chain();
+  made.pay(address, [9e8]);
+  made.mine();
+  const ask = (method: string, parameters: unknown[]) => callNode(method, { chain: made, parameters, node: "liar" });
+  for (const method of ["txunspent", "getrawtransaction", "proof"]) disturb[method] = Array(99).fill(disconnected);
+  second.answer = (method, call, parameters) => {
+    if (method === "txunspent") return ask(method, parameters);
+    try {
+      return call();
+    } catch {
+      return ask(method, parameters);
+    }
+  };
+  const next = openPage();
+  expect(await balance(next)).toBe(14);
+  const comment = new Comment("a".repeat(64));
+  comment.message.set("hello");
+  const { inputs } = await next.addActionAndSendIfCan(comment, null, address);
+  expect(known).toContain(inputs![0].txid);
 });

@@ -4,62 +4,47 @@ import { believe, type RawProfile } from "./believe.ts";
 const boris: RawProfile = { address: "PBoris", id: 2, n: "Boris", a: "Hello", b: "[]", k: "true" };
 const robert = { ...boris, n: "Robert" };
 const stranger = { ...boris, k: "false" };
-const keyless = { ...boris, k: "" };
 const heard = { ...boris, unconfirmed: true };
-const claims = [
-  { id: 2, k: "false" },
-  { id: 2, k: "true" },
-];
-const disputed = { ...heard, k: undefined, claims };
-const doubted: RawProfile = { ...heard, n: "", disputed: ["n"] };
-const inUse: RawProfile = { address: "PBoris", n: "", k: "true", unconfirmed: true, isProven: true };
+const inUse: RawProfile = { address: "PBoris", n: "", k: "true", unconfirmed: true, isSigned: true };
+const greeting = { ...boris, a: "Hi" };
 
-type Case = [string, RawProfile | undefined, (RawProfile | null)[], Partial<RawProfile> | undefined];
+type Case = [string, RawProfile | undefined, (RawProfile | null)[], Partial<RawProfile> | undefined, RawProfile?];
 
 const others: Case[] = [
   ["somebody new, told by two", undefined, [boris, boris], boris],
   ["somebody new, told by one", undefined, [boris], heard],
-  ["somebody new whom one has not heard of", undefined, [null, boris], heard],
+  ["somebody new whom one has not heard of", undefined, [null, boris], { ...heard, k: undefined }],
+  ["the same, signed", undefined, [null, boris], heard, boris],
   ["nobody", heard, [null, null], undefined],
   ["two names", undefined, [boris, robert], { ...heard, n: "" }],
-  ["two numbers", undefined, [boris, { ...boris, id: 7 }], { id: undefined, k: "true", unconfirmed: true }],
-  ["two keys", undefined, [boris, stranger], { n: "Boris", k: undefined, claims: [{ k: "true" }, { k: "false" }] }],
-  [
-    "two keys, one after the other",
-    heard,
-    [stranger],
-    { ...heard, k: undefined, claims: [{ k: "false" }, { k: "true" }] },
-  ],
-  ["two keys, and one falls silent", disputed, [stranger], disputed],
-  ["keys that a text has refuted, and another's", { ...disputed, claims: claims.slice(0, 1) }, [boris], disputed],
-  ["two names, and one falls silent", doubted, [{ ...robert, a: "Hi" }], { ...heard, n: "", a: "Hi" }],
-  ["two names, and then the same", doubted, [robert, robert], robert],
-  ["two keys, and then the same", disputed, [boris, boris], boris],
+  ["two keys", undefined, [boris, stranger], { ...heard, k: undefined }],
+  ["two keys, of which one was told before", heard, [boris, stranger], { ...heard, k: undefined }],
+  ["two keys, of which one is signed", undefined, [stranger, boris], heard, boris],
   ["a change that one tells", boris, [{ ...stranger, n: "Robert", reputation: 5 }], { ...boris, reputation: 5 }],
   ["a change that one tells and one denies", boris, [boris, { ...stranger, n: "Robert" }], boris],
   ["a change that two tell", boris, [robert, robert], robert],
   ["a change that two tell, with other keys from one", boris, [robert, { ...robert, k: "false" }], robert],
+  ["a signed change that one tells: a name could be another's", boris, [{ ...robert, a: "Hi" }], greeting, greeting],
   ["a known one whom nobody knows", boris, [null, null], boris],
-  ["first keys of a known one, from one alone", keyless, [stranger, keyless], { ...stranger, unconfirmed: true }],
-  ["keys in use that nobody confirms", inUse, [stranger, { ...boris, k: "other" }], boris],
+  ["first keys of a known one, from one alone", { ...boris, k: "" }, [stranger], { ...stranger, unconfirmed: true }],
+  ["keys in use that nobody confirms", inUse, [stranger, { ...boris, k: "other" }], heard],
   ["keys in use that two contradict", inUse, [stranger, stranger], stranger],
 ];
 
 const own: Case[] = [
   ["told by one", undefined, [boris], heard],
-  ["which one has not heard of", undefined, [null, boris], { n: "", a: "", unconfirmed: true }],
-  ["two texts", undefined, [boris, { ...boris, a: "Pay me" }], { n: "", a: "", unconfirmed: true }],
-  ["two keys", undefined, [boris, stranger], { n: "Boris", k: undefined, unconfirmed: false }],
-  ["keys that one leaves out", undefined, [keyless, boris], { ...boris, unconfirmed: false }],
+  ["told by one, and signed", undefined, [boris], boris, boris],
+  ["two texts", undefined, [boris, { ...boris, a: "Pay me" }], { n: "Boris", a: "" }],
+  ["an edit that no block has yet", greeting, [boris, boris], greeting, greeting],
   ["another one, to a device that knows it", boris, [{ ...robert, b: '["PMallory"]' }], boris],
 ];
 
 const cases = [others, own].flatMap((list, i) =>
-  list.map((one) => [i ? "the own profile" : "others", ...one] as const),
+  list.map(([name, ...one]) => [i ? "the own profile" : "others", name, one] as const),
 );
 
-test.each(cases)("%s: %s", (whose, _case, known, said, expected) => {
-  const believed = believe(known, said, { isOwn: whose !== "others", hasOthers: true });
+test.each(cases)("%s: %s", (whose, _case, [known, said, expected, signed]) => {
+  const believed = believe(known, said, { signed, isOwn: whose !== "others", hasOthers: true });
   if (!expected) return expect(believed).toBeUndefined();
   expect(believed).toMatchObject(expected);
   expect(!!believed?.unconfirmed).toBe(!!expected.unconfirmed);

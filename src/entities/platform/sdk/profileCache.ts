@@ -17,12 +17,18 @@ const STORE = "userInfoFull";
 const KEPT_FOR = 365 * 24 * 3600;
 const FRESH_FOR = 10 * 60;
 
-/** Earlier versions stored keys that were in use without a name, and without saying that they hold. */
-function readStored(profile: RawProfile): RawProfile {
-  const { n, id, k, unconfirmed, claims, isProven } = profile;
-  if (n?.trim()) return profile;
-  const wereInUse = !!k && !claims && (!unconfirmed || id === undefined);
-  return { ...profile, n: "", unconfirmed: true, isProven: isProven || wereInUse };
+/** What earlier versions have noted. Those before them stored keys that were in use without a name. */
+interface OldNotes {
+  isProven?: boolean;
+  claims?: unknown;
+}
+
+function readStored({ isProven, claims, ...profile }: RawProfile & OldNotes): RawProfile {
+  const { n, id, k, unconfirmed, isSigned } = profile;
+  const isNameless = !n?.trim();
+  const wereInUse = isNameless && !!k && !claims && (!unconfirmed || id === undefined);
+  const isSure = isSigned || isProven || wereInUse || undefined;
+  return { ...profile, n: isNameless ? "" : n, unconfirmed: isNameless || unconfirmed, isSigned: isSure };
 }
 
 export class ProfileCache {
@@ -68,13 +74,7 @@ export class ProfileCache {
   /** What the proxies differ about is asked for anew each time. */
   isFresh(address: string): boolean {
     const { profile, loaded = 0 } = this.#copies.get(address) ?? {};
-    return loaded > unixTime() - FRESH_FOR && !!profile?.n && profile.k !== undefined && !profile.claims;
-  }
-
-  /** Whether the copy will do while others are asked about a change. */
-  serves(address: string): boolean {
-    const copy = this.#copies.get(address);
-    return !!copy?.profile.n && !!copy.loaded;
+    return loaded > unixTime() - FRESH_FOR && !!profile?.n && profile.k !== undefined;
   }
 
   /** For who knows of a change. Of everybody when no address is given. */

@@ -42,18 +42,21 @@ test("one proxy alone changes nobody who is known, two do", async () => {
   expect(await load()).toEqual(before);
   await controls.startProxy(0);
   controls.lie(0, "getuserprofile", lie);
-  expect((await load()).map(({ name }) => name)).toEqual(["Mallory", "Mallory"]);
+  expect((await load()).map(({ name }) => name)).toEqual(["Alice", "Mallory"]); // the own profile is signed
 });
 
-test("nobody waits for a proxy that stays silent but the own profile, which comes a moment later", async () => {
+test("a proxy that stays silent holds up people who are new for some seconds, and nobody else", async () => {
   await api.set.current(api.get.proxies()[1].id);
   platform.controls.lie(0, "getuserprofile", () => new Promise(() => {}));
-  const own = sdk.userInfo.load([people[0]]);
-  await sdk.userInfo.load([people[1]]);
-  const names = () => people.map((address) => sdk.userInfo.get(address)?.name);
-  expect(names()).toEqual([undefined, "Boris"]);
-  await own;
-  expect(names()).toEqual(["Alice", "Boris"]);
+  for (const isShort of [false, true]) {
+    const begun = performance.now();
+    await sdk.userInfo.load(people, false, true);
+    expect(performance.now() - begun < 2900).toBe(isShort);
+    expect(people.map((address) => sdk.userInfo.get(address)?.name)).toEqual(["Alice", "Boris"]);
+    platform.controls.calm();
+    await sdk.userInfo.load(people, false, true);
+    platform.controls.lie(0, "getuserprofile", () => new Promise(() => {}));
+  }
 });
 
 test("who is paid has no name while the proxies differ about it", async () => {
@@ -75,7 +78,6 @@ test.each([
   platform.controls.lie(0, "getuserprofile", answer);
   platform.controls.lie(0, "getmissedinfo", [{ time: 1 }]);
   await sdk.userInfo.load([people[1]]);
-  await sdk.userInfo.compare([people[1]]);
   expect(sdk.userInfo.get(people[1])?.name).toBe("Boris");
 });
 
@@ -84,8 +86,7 @@ test("profiles asked for at once come with one call, many with several", async (
   sdk.userInfo.expire();
   platform.controls.calls.length = 0;
   await Promise.all([sdk.userInfo.load([people[0]]), sdk.userInfo.load(people), sdk.userInfo.load([people[1]], true)]);
-  expect(profileCalls()).toHaveLength(1);
-  await sdk.userInfo.compare([people[1]]);
+  expect(profileCalls()).toHaveLength(3); // about somebody new, both are asked
   expect(sdk.userInfo.get(people[1])).toMatchObject({ address: people[1], name: "Boris", id: 1002 });
   expect(sdk.userInfo.get(people[1])!.keys).toHaveLength(12);
 

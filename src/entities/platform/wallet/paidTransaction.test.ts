@@ -57,8 +57,10 @@ test("two nodes are enough where a third is never there", async () => {
   chain.mine();
   second.answer = honest;
   const page = openPage();
-  const { rpcwide } = page.api;
-  page.api.rpcwide = async (...question) => ({ ...(await rpcwide(...question)), third: {} });
+  const { rpc } = page.api;
+  const [first, other] = page.api.get.proxies();
+  page.api.get.proxies = () => [first, other, { id: "third" } as typeof first];
+  page.api.rpc = async (...call) => (call[2]?.proxy === "third" ? {} : rpc(...call));
   expect(await findTransaction(txId, page)).toMatchObject({ isMined: true, isSure: true });
   expect(await findTransaction("f".repeat(64), page)).toBe(null);
 });

@@ -1,25 +1,34 @@
 /** What the account sets for its readers: a record on the chain that always holds all of it. */
+import type { Transaction } from "../../../../../src/entities/platform/chain/index.ts";
 import type { Action } from "../../../../../src/entities/platform/queue/index.ts";
 import { inTurnWithTabs } from "../../../../../src/entities/platform/queue/exclusively.ts";
-import { confirmed } from "../../../../../src/entities/platform/node/witnesses.ts";
+import { confirmed } from "../../../../../src/entities/platform/queue/ownHistory.ts";
+import { carries, isOfKind } from "../../../../../src/entities/platform/queue/provenOutputs.ts";
 import { Settings } from "../../../../../src/entities/platform/records/index.ts";
 import { readSettings } from "../../../../../src/entities/platform/records/settings.ts";
 import type { ErrorFirst } from "../../../answer.ts";
 import { nodeMethods } from "../../../../sdk/nodeMethods.ts";
 import type { Platform } from "../../../platform.ts";
 
+/** The settings travel as one text. */
+type Answer = { d?: string } | { d?: string }[];
+
 export type AccountSettings = Partial<Record<"paidsubscription" | "pin" | "monetization" | "cover", unknown>>;
 
-/** The newest ones, also when no block has them yet. They are signed once more, so one proxy alone can't tell them. */
-async function newest({ app }: Platform, address: string): Promise<AccountSettings> {
-  const { Actions, api } = app;
+/** The newest ones, also when no block has them yet. */
+async function newest({ app: { Actions } }: Platform, address: string): Promise<AccountSettings> {
   Actions.readOtherTabs();
   const waiting = Actions.addAccount(address)
     .getActions("accSet", ({ isOnItsWay }) => isOnItsWay)
     .at(-1);
   if (waiting) return JSON.parse(waiting.object.serialize!());
-  const [told] = [await confirmed<object>(api, nodeMethods.accountSettings, [address])].flat();
-  return readSettings(told);
+  const textOf = (answer: Answer) => [answer].flat()[0]?.d;
+  const isSigned = (answer: Answer, own: Transaction[]) => {
+    const last = own.find((made) => isOfKind(made, "accSet"));
+    return last ? carries(last, textOf(answer) ?? "") : !textOf(answer);
+  };
+  const question: [string, unknown[]] = [nodeMethods.accountSettings, [address]];
+  return readSettings({ d: textOf(await confirmed<Answer>(Actions.provenOutputs, address, question, isSigned)) });
 }
 
 /** Changes what is given and keeps the rest. Each change goes on from the one before, also from another tab's. */

@@ -1,0 +1,65 @@
+/**
+ * What an account has signed lately, on its other devices too. Each of its transactions spends what an earlier one has
+ * left over, so its coins lead back there. Nobody can forge a signature, so this needs no second witness.
+ */
+import type { Transaction } from "../chain/index.ts";
+import { agreedBy, askAll, PROXIES_DISAGREE, type Confirmed } from "../node/witnesses.ts";
+import { spentBy, type ProvenOutputs } from "./provenOutputs.ts";
+import type { UnspentOutput } from "./unspents.ts";
+
+const MOST_TRANSACTIONS = 100;
+const PATIENCE_MS = 3000;
+
+/** Its transactions after that time (Unix seconds), the newest first. `isWhole`: there are no others. */
+export async function followBack(
+  proven: ProvenOutputs,
+  address: string,
+  coins: UnspentOutput[],
+  since: number,
+): Promise<{ own: Transaction[]; isWhole: boolean }> {
+  const end = performance.now() + PATIENCE_MS;
+  const own: Transaction[] = [];
+  const seen = new Set<string>();
+  const read = async (txid: string) =>
+    (await proven.isSignedBy(txid, address)) ? [await proven.transaction(txid)] : [];
+  let open = coins.toSorted((a, b) => (a.confirmations ?? 0) - (b.confirmations ?? 0)).map(({ txid }) => txid);
+  while (open.length && own.length < MOST_TRANSACTIONS && performance.now() < end) {
+    const next = [...new Set(open)].filter((txid) => !seen.has(txid)).slice(0, MOST_TRANSACTIONS);
+    for (const txid of next) seen.add(txid);
+    const made = (await Promise.all(next.map((txid) => read(txid).catch(() => [])))).flat();
+    const recent = made.filter(({ nTime }) => nTime > since);
+    own.push(...recent);
+    open = recent.flatMap(spentBy).map(({ txid }) => txid);
+  }
+  return { own: own.toSorted((a, b) => b.nTime - a.nTime), isWhole: !open.length };
+}
+
+/** As above, from all coins that any proxy lists. */
+export async function signedSince(proven: ProvenOutputs, address: string, since = 0): Promise<Transaction[]> {
+  const lists = await askAll<unknown>(proven.api, "txunspent", [[address], 0, 9_999_999]);
+  const coins = lists.flatMap((list) => (Array.isArray(list) ? (list as UnspentOutput[]) : []));
+  return (await followBack(proven, address, coins, since)).own;
+}
+
+/**
+ * For a record that replaces the account's own one: what stands there is signed once more. So two proxies have to tell
+ * it, or the account must have signed it. `isSigned` gets what it has signed lately, the newest first.
+ */
+export async function confirmed<T>(
+  proven: ProvenOutputs,
+  address: string,
+  [method, parameters]: [method: string, parameters: unknown[]],
+  isSigned: (answer: T, own: Transaction[]) => boolean | Promise<boolean>,
+  print?: (answer: T) => unknown,
+): Promise<Confirmed<T>> {
+  const { api } = proven;
+  const answers = await askAll<T>(api, method, parameters, address);
+  if (!answers.length) await api.rpc(method, parameters); // tells why
+  const agreed = api.get.proxies().length > 1 ? agreedBy(answers, print) : answers[0];
+  if (agreed) return agreed as Confirmed<T>;
+  const own = await signedSince(proven, address);
+  const areSigned = await Promise.all(answers.map((answer) => isSigned(answer, own)));
+  const signed = answers.filter((_answer, i) => areSigned[i]);
+  if (signed.length !== 1) throw PROXIES_DISAGREE; // a signature doesn't cover all that stands there
+  return signed[0] as Confirmed<T>;
+}
