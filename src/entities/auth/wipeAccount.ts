@@ -1,5 +1,5 @@
 import { signOut } from "#entities/chat/matrix/index";
-import { removeFilesOf } from "#entities/chat/media/index";
+import { removeFiles } from "#entities/chat/media/index";
 import { removeCommonRecords } from "#shared/lib/commonRecords";
 import { withTimeout } from "#shared/lib/timeout";
 import { loadPlatform } from "#entities/platform/appInitializer";
@@ -47,7 +47,7 @@ export async function wipeAccount(address: string): Promise<void> {
     ["databases", databases],
     ["server logout", signOut(address, () => whenTabsLeft(address))],
     ["platform", forgetOnPlatform(address)],
-    ["files", removeFilesOf(address)],
+    ["files", removeFiles()],
   ];
 
   wipeRecordsOf(address);

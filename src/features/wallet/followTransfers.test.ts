@@ -62,6 +62,7 @@ test.each<[string, Partial<TransferInfo>, PaidTransaction | undefined, Partial<T
   ["a payment", {}, payment(5), { proof: "mined" }],
   ["one that waits for its block", {}, { ...payment(5), isMined: false }, { proof: "seen" }],
   ["one whose receiver has paid the fee", {}, payment(4.998), { proof: "mined", amount: 4.998 }],
+  ["units, as an earlier version has stored it", { amount: 5 * COIN }, payment(5), { proof: "mined", amount: 5 }],
   ["nothing", {}, undefined, { proof: "missing" }],
   ["less than it says", {}, payment(1), { proof: "missing" }],
   ["coins for somebody else", { to: "PCara" }, payment(5, "PCara"), { proof: "missing" }],

@@ -45,7 +45,9 @@ export function judgeTransfer(
   if (!found || found === "unclear") return age > SPREADS_WITHIN_MS ? { proof: undefined } : {};
   if (!found.isSure && !isOwn) return { proof: undefined };
   const paid = found.paidTo(to);
-  const claimed = Math.round(amount * UNITS_PER_COIN);
+  const inCoins = Math.round(amount * UNITS_PER_COIN);
+  // earlier versions have stored some large amounts in units
+  const claimed = amount > 1000 && inCoins > paid + HIGHEST_FEE ? amount : inCoins;
   const isPaid = to !== from && paid > 0 && claimed > 0 && claimed <= paid + HIGHEST_FEE;
   if (!found.payers.includes(from) || !isPaid || (payee && to !== payee)) return { proof: "missing" };
   if (!isOwn && timestamp - found.signedAt > TOLD_WITHIN_MS) return { proof: undefined };

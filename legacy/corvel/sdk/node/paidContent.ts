@@ -128,6 +128,7 @@ export class PaidContent {
 
     const secret = secretFor(bytesToHex(keyPair.privateKey!), postId);
     const payment = bitcoin.payments.htlc({ htlc: { secret, lock, reciever, sender } });
+    payment.output![0] = bitcoin.opcodes.OP_IFDUP; // else the payer could never take the coins back
     const others = outputs.flatMap((output) =>
       output.address && output !== locked ? { to: output.address, amount: output.amount } : [],
     );

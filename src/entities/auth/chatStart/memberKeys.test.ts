@@ -86,7 +86,7 @@ it("a made-up number keeps nobody from writing", async () => {
 
 it("whom an earlier version has loaded is no stranger", async () => {
   const dora = platform.controls.createAccount({ name: "Dora" });
-  const cache = new ResoursesDB("hsdk_production", 1, ["userInfoFull"]);
+  const cache = new ResoursesDB("hsdk_production", 5, ["userInfoFull"]);
   const [profile] = await (await loadPlatform()).api.rpc("getuserprofile", [[dora.address]]);
   await cache.set("userInfoFull", 3600, dora.address, profile);
   platform.controls.lie(0, "getuserprofile", ([named]: object[]) => [{ ...named, n: "Mallory", k: "" }]);

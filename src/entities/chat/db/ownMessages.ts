@@ -225,13 +225,20 @@ export class OwnMessages extends MessageReader {
     });
   }
 
-  /** Shows the files that wait for sending again: their object URLs ended with the page that made them. */
-  async renewBlobUrls(): Promise<void> {
-    const attachments = await this.db.attachments.toArray();
-    for (const { messageLocalId, localBlob } of attachments) {
-      if (!localBlob) continue;
-      await this.db.messages.update(messageLocalId, { localBlobUrl: URL.createObjectURL(localBlob) });
-    }
+  /**
+   * Shows the files that wait for sending again: their object URLs ended with the page that made them. Earlier versions also
+   * kept those that were sent, even when the message was deleted.
+   */
+  renewBlobUrls(): Promise<void> {
+    return this.db.changeMessages(async () => {
+      for (const { id, messageLocalId, localBlob } of await this.db.attachments.toArray()) {
+        const status = (await this.db.messages.get(messageLocalId))?.status;
+        const waits = status && !["synced", "delivered", "read"].includes(status);
+        if (!waits) await this.db.attachments.delete(id!);
+        const localBlobUrl = waits && localBlob ? URL.createObjectURL(localBlob) : undefined;
+        await this.db.messages.update(messageLocalId, { localBlobUrl });
+      }
+    });
   }
 
   /** Deletes cancelled sends. Returns how many. */

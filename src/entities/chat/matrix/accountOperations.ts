@@ -15,7 +15,8 @@ import { untyped, type Content } from "./runningClient";
 const IGNORED = "m.ignored_user_list";
 const POLL_RULE = "m.merelin.poll";
 
-/** Newer servers drop the outdated action "dont_notify", so a rule that does not notify mutes. */
+/** Earlier versions look for the action "dont_notify", which newer servers drop. So any rule that does not notify mutes. */
+const MUTE = [PushRuleActionName.DontNotify];
 const isMuteRule = (rule: IPushRule) => rule.enabled && !rule.actions.includes(PushRuleActionName.Notify);
 
 /** The account, its data and rules on the server, and other users. */
@@ -109,7 +110,7 @@ export class AccountOperations extends MediaOperations {
   setRoomMuted(roomId: string, muted: boolean): Promise<void> {
     return this.inTurn(`mute ${roomId}`, async () => {
       const client = this.running;
-      if (muted) await client.addPushRule("global", PushRuleKind.RoomSpecific, roomId, { actions: [] });
+      if (muted) await client.addPushRule("global", PushRuleKind.RoomSpecific, roomId, { actions: MUTE });
       else if ((await this.getMutedRoomIds()).includes(roomId))
         await client.deletePushRule("global", PushRuleKind.RoomSpecific, roomId);
     });

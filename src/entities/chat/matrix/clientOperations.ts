@@ -4,6 +4,7 @@ import {
   type IRoomEvent,
   type IStateEvent,
   type MatrixClient,
+  MatrixError,
   Method,
   RelationType,
   type Room,
@@ -214,9 +215,17 @@ export class ClientOperations extends AccountOperations {
     return { events: [...before.reverse(), ...(event ? [event] : []), ...after], start, end };
   }
 
-  /** Rooms get version 11: ids of later versions have no server name, and their creators have no power level. */
+  /**
+   * Rooms get version 11: ids of later versions have no server name, and their creators have no power level. A server that
+   * doesn't know it yet chooses one that it knows.
+   */
   async createRoom(request: ICreateRoomOpts): Promise<{ room_id: string }> {
-    return await this.running.createRoom({ room_version: "11", ...request });
+    try {
+      return await this.running.createRoom({ room_version: "11", ...request });
+    } catch (error) {
+      if (!(error instanceof MatrixError && error.errcode === "M_UNSUPPORTED_ROOM_VERSION")) throw error;
+      return await this.running.createRoom(request);
+    }
   }
 
   /** An invitation counts as accepted from then on, however late the sync tells of it. */

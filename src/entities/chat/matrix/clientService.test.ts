@@ -298,6 +298,15 @@ it("sends fractions as whole numbers, and refuses a text that no event can hold"
   await expect(service.sendText(roomId, "я".repeat(40_000))).rejects.toThrow("too long");
 });
 
+it("makes rooms on an older home server, and mutes them for devices with an earlier version, too", async () => {
+  const service = await connected();
+  server.controls.fail("/createRoom", 400, "M_UNSUPPORTED_ROOM_VERSION", 1);
+  const { room_id: roomId } = await service.createRoom({});
+  await service.setRoomMuted(roomId, true);
+  const { global } = await service.client!.getPushRules();
+  expect(global.room).toMatchObject([{ rule_id: roomId, actions: ["dont_notify"] }]);
+});
+
 it("gets the news at a later start with nothing before them but the choice of a server", async () => {
   const credentials = newCredentials();
   const before = await connected(credentials);

@@ -14,6 +14,6 @@ export { MatrixKit } from "./roomKit";
 export { EventTooLargeError, MAX_CONTENT_BYTES, whenCallEventsSent } from "./sendEvent";
 export { notToCome, serverNow } from "./serverTime";
 export { signOut, SignInRefusedError } from "./session";
-export { CLEAR_ALIASES_TYPE, CLEAR_TYPE, PEER_TYPE, SEALED_ALIASES_TYPE } from "./syncFilter";
+export { ALIASES_TYPE, CLEAR_TYPE, PEER_TYPE, SEALED_ALIASES_TYPE } from "./syncFilter";
 export { whenConnected } from "./whenConnected";
 export type { MatrixEventHandlers, MediaUploadEndpoint, SyncStateName, UploadProgress, UrlPreview } from "./types";

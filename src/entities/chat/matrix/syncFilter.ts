@@ -3,9 +3,9 @@ import type { IFilterDefinition } from "matrix-js-sdk";
 /** Up to when the account has cleared a room's history. */
 export const CLEAR_TYPE = "m.merelin.clear_history";
 
-/** The user's own names for contacts, sealed, and as earlier versions wrote them. */
+/** The user's own names for contacts, as all versions write them, and sealed. */
+export const ALIASES_TYPE = "m.merelin.contact_aliases";
 export const SEALED_ALIASES_TYPE = "m.merelin.sealed_aliases";
-export const CLEAR_ALIASES_TYPE = "m.merelin.contact_aliases";
 
 /** With whom the account has a conversation of two in this room, sealed. */
 export const PEER_TYPE = "m.merelin.sealed_peer";
@@ -17,8 +17,8 @@ const ACCOUNT_DATA_TYPES = [
   "m.ignored_user_list",
   CLEAR_TYPE,
   PEER_TYPE,
+  ALIASES_TYPE,
   SEALED_ALIASES_TYPE,
-  CLEAR_ALIASES_TYPE,
 ];
 
 /** What the sync brings; everything else has to be fetched. */

@@ -1,5 +1,5 @@
 /** The cache of downloaded media: one per signed-in account. */
-import { chatDatabaseName, type ChatDatabase } from "#entities/chat/db/index";
+import type { ChatDatabase } from "#entities/chat/db/index";
 import type { MessageType } from "#entities/chat/types";
 import { isNative } from "#shared/native/platform";
 import { removeSharedCopies } from "#shared/native/sharedFile";
@@ -24,7 +24,7 @@ export const getMediaCache = (): MediaCache | null => cache;
 /** For the account whose chat database is open; what another account had stays in that account's database. */
 export function openMediaCache({ db }: { db: ChatDatabase }): MediaCache {
   if (cache?.database !== db) {
-    const store = isNative ? new CacheDirMediaStore(db.name) : new IndexedDbMediaStore(db);
+    const store = isNative ? new CacheDirMediaStore() : new IndexedDbMediaStore(db);
     cache = new MediaCache(db, store, { maxBytes: limitInBytes() });
   }
   return cache;
@@ -37,10 +37,10 @@ export async function dropMediaCache(): Promise<void> {
   await dropped?.clearAll(true);
 }
 
-/** Of an account that is removed. Phones keep files beside the database, and those that came from other applications or went there. */
-export async function removeFilesOf(address: string): Promise<void> {
+/** When an account is removed. Phones keep files beside the database, and those that came from other applications or went there. */
+export async function removeFiles(): Promise<void> {
   if (!isNative) return;
-  await new CacheDirMediaStore(chatDatabaseName(address)).clear();
+  await new CacheDirMediaStore().clear();
   await removeSharedCopies();
 }
 

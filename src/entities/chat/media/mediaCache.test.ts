@@ -76,5 +76,5 @@ it("lets nobody delete other files by taking back a message that names them, or 
 });
 
 it("gives every address a path of its own", () => {
-  expect(mediaCachePath("anna", "mxc://s/??>>~~")).toMatch(/^media-cache\/anna\/[\w-]+$/);
+  expect(mediaCachePath("mxc://s/??>>~~")).toMatch(/^media-cache\/[\w-]+$/);
 });

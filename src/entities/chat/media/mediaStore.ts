@@ -32,18 +32,12 @@ export class IndexedDbMediaStore implements MediaStore {
   }
 }
 
-/** As files in the phone's cache directory: a folder for each account. */
+/** As files in the phone's cache directory, for all accounts together: an account finds its own by its index. */
 export class CacheDirMediaStore implements MediaStore {
-  constructor(private readonly folder: string) {}
-
-  private pathOf(mxc: string): string {
-    return mediaCachePath(this.folder, mxc);
-  }
-
   async read(mxc: string): Promise<Blob | null> {
     try {
       const { Filesystem, Directory } = await import("@capacitor/filesystem");
-      const { data } = await Filesystem.readFile({ path: this.pathOf(mxc), directory: Directory.Cache });
+      const { data } = await Filesystem.readFile({ path: mediaCachePath(mxc), directory: Directory.Cache });
       if (!data) return null;
       if (data instanceof Blob) return data;
       return await (await fetch(`data:application/octet-stream;base64,${data}`)).blob();
@@ -55,21 +49,21 @@ export class CacheDirMediaStore implements MediaStore {
   async write(mxc: string, blob: Blob): Promise<void> {
     const { Filesystem, Directory } = await import("@capacitor/filesystem");
     const data = await base64Of(blob);
-    await Filesystem.writeFile({ path: this.pathOf(mxc), directory: Directory.Cache, data, recursive: true });
+    await Filesystem.writeFile({ path: mediaCachePath(mxc), directory: Directory.Cache, data, recursive: true });
   }
 
   async delete(mxc: string): Promise<void> {
     const { Filesystem, Directory } = await import("@capacitor/filesystem");
-    await Filesystem.deleteFile({ path: this.pathOf(mxc), directory: Directory.Cache });
+    await Filesystem.deleteFile({ path: mediaCachePath(mxc), directory: Directory.Cache });
   }
 
-  /** Also clears the files that were opened in other applications. */
+  /** Also clears what other accounts have there, who load it again, and the files that were opened in other applications. */
   async clear(): Promise<void> {
     const { Filesystem, Directory } = await import("@capacitor/filesystem");
-    for (const path of [`media-cache/${this.folder}`, "media-cache-preview"])
+    for (const path of ["media-cache", "media-cache-preview"])
       await Filesystem.rmdir({ path, directory: Directory.Cache, recursive: true }).catch(() => {});
   }
 }
 
-export const mediaCachePath = (folder: string, mxc: string): string =>
-  `media-cache/${folder}/${btoa(mxc).replaceAll("+", "-").replaceAll("/", "_").replace(/=+$/, "")}`;
+export const mediaCachePath = (mxc: string): string =>
+  `media-cache/${btoa(mxc).replaceAll("+", "-").replaceAll("/", "_").replace(/=+$/, "")}`;

@@ -9,22 +9,25 @@ vi.mock("@capacitor/filesystem", () => ({
   Filesystem: {
     writeFile: async ({ path, data }: { path: string; data: string }) => void files.set(path, data),
     readdir: async () => ({ files: [...files.keys()].map((name) => ({ name })) }),
+    readFile: async ({ path }: { path: string }) => ({ data: files.get(path) }),
     deleteFile: async ({ path }: { path: string }) => void files.delete(path),
     rmdir: async ({ path }: { path: string }) => {
       for (const name of files.keys()) if (name.startsWith(`${path}/`)) files.delete(name);
     },
   },
 }));
-const { openMediaCache, removeFilesOf } = await import("./index");
+const { openMediaCache, removeFiles } = await import("./index");
 
 const databases = ["PAnna", "PBoris"].map((address) => new ChatDatabase(address));
 afterAll(() => Promise.all(databases.map((db) => db.delete())));
 
-test("an account that is removed leaves none of its files on the phone, also when another one is in use", async () => {
-  for (const db of databases)
-    await openMediaCache({ db }).put("mxc://s/a", new Blob(["a"]), { roomId: "!r", category: "media", fileName: "" });
+test("an account that is removed leaves nothing on the phone; another one loads its files again", async () => {
+  const meta = { roomId: "!r", category: "media", fileName: "" } as const;
+  const caches = databases.map((db) => openMediaCache({ db }));
+  for (const cache of caches) await cache.put("mxc://s/a", new Blob(["a"]), meta);
   for (const name of ["share-1-plan.pdf", "media-cache-preview/plan.pdf"]) files.set(name, "");
-  expect(files.size).toBe(4);
-  await removeFilesOf("PAnna");
-  expect([...files.keys()]).toEqual([expect.stringMatching("^media-cache/merelin-chat-PBoris/")]);
+  expect((await caches[1].get("mxc://s/a"))?.size).toBe(1);
+  await removeFiles();
+  expect([...files.keys()]).toEqual([]);
+  expect([await caches[1].get("mxc://s/a"), await caches[1].getTotalSize()]).toEqual([null, 0]);
 });

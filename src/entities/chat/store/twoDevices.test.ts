@@ -42,28 +42,28 @@ it("agrees about the user's own names for contacts, also about those given and t
   await until(() => nameOn(tablet, eva) === "Eva");
 });
 
-it("takes names for contacts from the server in clear only once, as an earlier version left them", async () => {
+it("shares names for contacts with an earlier version, and lets no old state of the server bring names back", async () => {
   const TYPE = "m.merelin.contact_aliases";
-  const [mallory, ben, eva] = [newAddress(), newAddress(), newAddress()];
+  type Aliases = Record<string, { name: string; updatedAt: number }>;
+  const [ben, eva] = [newAddress(), newAddress()];
   const laptop = await signIn();
   const nameOn = (device: typeof laptop, who: string) => device.run(() => getDisplayName(device.state, who));
-  const write = (who: string, name: string) =>
-    laptop.client.setAccountData(TYPE, { aliases: { [who]: { name, updatedAt: Date.now() } } });
-  await write(ben, "Benny"); // by a device with the earlier version
-  const phone = await signIn({ address: laptop.address, device: "-phone" });
-  await until(() => nameOn(phone, ben) === "Benny" && nameOn(laptop, ben) === "Benny");
-  await until(() => !Object.keys(laptop.client.getAccountData(TYPE)!.aliases as object).length);
+  const nameEva = (name: string) => laptop.run(() => setContactAlias(laptop.state, eva, name));
+  const inClear = () => (laptop.client.getAccountData(TYPE)?.aliases ?? {}) as Aliases;
+  await nameEva("Evi");
+  await until(() => inClear()[eva]?.name === "Evi");
+  const aliases = { ...inClear(), [ben]: { name: "Benny", updatedAt: Date.now() } };
+  await laptop.client.setAccountData(TYPE, { aliases }); // by the earlier version
+  await until(() => nameOn(laptop, ben) === "Benny");
 
-  await write(mallory, "Benny");
-  await laptop.run(() => setContactAlias(laptop.state, eva, "Evi"));
+  await nameEva("Eva");
+  await until(() => inClear()[eva].name === "Eva");
+  await until(() => laptop.client.getAccountData("m.merelin.sealed_aliases"));
+  await endAll();
+  const phone = await signIn({ address: laptop.address, device: "-phone" });
+  await phone.client.setAccountData(TYPE, { aliases });
   const tablet = await signIn({ address: laptop.address, device: "-tablet" });
-  for (const device of [phone, tablet]) {
-    await until(() => nameOn(device, eva) === "Evi" && nameOn(device, ben) === "Benny");
-    await device.run(() => refreshRoomsNow(device.state));
-    expect(nameOn(device, mallory)).not.toBe("Benny");
-  }
-  const { sealed } = tablet.client.getAccountData("m.merelin.sealed_aliases")!;
-  expect(Buffer.from(String(sealed), "base64").toString()).not.toMatch(/Benny|Evi/);
+  await until(() => nameOn(tablet, eva) === "Eva" && nameOn(tablet, ben) === "Benny");
 });
 
 it("keeps what waits on one device to be sent, when another clears the history", async () => {

@@ -24,11 +24,12 @@ const expiryLimit = () => unixTime() - (useapptimeCorrection() ? apptimeCorrecti
 
 export class ResoursesDB {
   readonly #name: string;
-  readonly #version: number;
+  readonly #version?: number;
   readonly #stores: string[];
   #database?: Promise<IDBDatabase>;
 
-  constructor(name: string, version: number, stores: string[]) {
+  /** Without a version, what is there is used as another client has left it. */
+  constructor(name: string, version: number | undefined, stores: string[]) {
     this.#name = name;
     this.#version = version;
     this.#stores = stores;

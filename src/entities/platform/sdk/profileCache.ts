@@ -39,7 +39,7 @@ export class ProfileCache {
   /** A guest's are not stored. */
   constructor(readonly owner: string) {
     if (owner && globalThis.indexedDB)
-      this.#stored = new ResoursesDB(page.testhalvora ? "hsdk_test" : "hsdk_production", 1, [STORE]);
+      this.#stored = new ResoursesDB(page.testhalvora ? "hsdk_test" : "hsdk_production", undefined, [STORE]);
   }
 
   get = (address: string): RawProfile | undefined => this.#copies.get(address)?.profile;

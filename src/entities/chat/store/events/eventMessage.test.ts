@@ -40,6 +40,7 @@ it.each<[string, object, object]>([
   ["m.file", { body: JSON.stringify({ name: "a", type: "audio/ogg", url: "u" }) }, { type: "file", content: "a" }],
   ["m.file", { body: JSON.stringify({ name: "a", type: "encrypted/image/png", url: "u" }) }, { type: "image" }],
   ["m.notice", { txId: TX, amount: 5, from: ANNAS, to: BENS }, { type: "transfer", content: "Sent 5 NUVOT" }],
+  ["m.notice", { txId: TX, amount: 15e7, from: ANNAS, to: BENS }, { content: "Sent 1.5 NUVOT" }],
   ["m.notice", { txId: TX, amount: 5, from: BENS, to: ANNAS, body: "paid" }, { type: "text", content: "paid" }],
   ["m.encrypted", { body: "00" }, { type: "text", content: "[encrypted]" }],
 ])("%s %j", async (msgtype, content, expected) => {

@@ -31,6 +31,9 @@ type Words = { type: MessageType; content: string } & MessageDetails;
 
 const text = (value: unknown): string => (typeof value === "string" ? value : "");
 
+/** Notices of earlier versions name greater amounts in units. */
+const inCoins = (amount: unknown) => (Number(amount) > 1000 ? Number(amount) / 1e8 : amount);
+
 export const isRedacted = ({ content, unsigned }: RawEvent): boolean =>
   !!unsigned?.redacted_because || !Object.keys(content ?? {}).length;
 
@@ -76,7 +79,7 @@ async function wordsOf(state: ChatState, event: RawEvent, content: Content, room
     case "m.encrypted":
       return readMessageText(await decryptBody(state, event, roomId), sender);
     case "m.notice": {
-      const transferInfo = readTransfer({ ...content, message: body }, sender);
+      const transferInfo = readTransfer({ ...content, amount: inCoins(content.amount), message: body }, sender);
       return transferInfo
         ? { type: "transfer", content: transferText(transferInfo), transferInfo }
         : { type: "text", content: body };

@@ -1,10 +1,11 @@
 /**
- * The user's own names for contacts, as the account's data at the home server has them: sealed, so that the server can
- * neither read them nor give people other names.
+ * The user's own names for contacts, as the account's data at the home server has them: in clear, where earlier versions look,
+ * and sealed, so that the server can't bring back a name that was changed since.
  */
 import { openRecord, sealRecord } from "#entities/chat/crypto/index";
-import { CLEAR_ALIASES_TYPE, SEALED_ALIASES_TYPE } from "#entities/chat/matrix/index";
+import { ALIASES_TYPE, SEALED_ALIASES_TYPE } from "#entities/chat/matrix/index";
 import { addressFromMatrixId } from "#entities/chat/messages/index";
+import { isEqual } from "#shared/lib/isEqual";
 import { isPlainName } from "../clientRoom";
 import type { ChatState } from "../state";
 
@@ -16,12 +17,10 @@ interface AliasEntry {
 
 export type AliasEntries = Map<string, AliasEntry>;
 
-const CLEAR_TAKEN = "clear aliases taken";
-
-/** By address; what makes no sense is left out. */
-function readEntries(aliases: unknown): AliasEntries {
+/** By address, the latest of each; what makes no sense is left out. */
+function readEntries(...records: unknown[]): AliasEntries {
   const entries: AliasEntries = new Map();
-  for (const [key, value] of Object.entries(aliases ?? {})) {
+  for (const [key, value] of records.flatMap((aliases) => Object.entries(aliases ?? {}))) {
     const { name, updatedAt } = (value ?? {}) as Partial<AliasEntry>;
     const address = addressFromMatrixId(key);
     if (!isPlainName(address) || typeof updatedAt !== "number") continue;
@@ -33,35 +32,25 @@ function readEntries(aliases: unknown): AliasEntries {
 
 export const privateKeysOf = ({ hcrypto }: ChatState) => hcrypto.value?.privateKeys ?? [];
 
-export function readAliasRecord(state: ChatState): AliasEntries {
+function openSealed(state: ChatState): unknown {
   const sealed = state.service.getAccountData(SEALED_ALIASES_TYPE)?.sealed;
-  if (typeof sealed !== "string") return new Map();
+  if (typeof sealed !== "string") return undefined;
   try {
-    return readEntries(openRecord(privateKeysOf(state), SEALED_ALIASES_TYPE, sealed));
+    return openRecord(privateKeysOf(state), SEALED_ALIASES_TYPE, sealed);
   } catch (error) {
     console.warn("[chat-store] these names for contacts are not the account's own:", error);
-    return new Map();
+    return undefined;
   }
 }
 
-export async function writeAliasRecord(state: ChatState, entries: AliasEntries): Promise<void> {
-  const sealed = sealRecord(privateKeysOf(state), SEALED_ALIASES_TYPE, Object.fromEntries(entries));
-  await state.service.setAccountData(SEALED_ALIASES_TYPE, { sealed });
-}
+export const readAliasRecord = (state: ChatState): AliasEntries =>
+  readEntries(openSealed(state), state.service.getAccountData(ALIASES_TYPE)?.aliases);
 
-/**
- * What earlier versions have written in clear: once on each device, and not where another device has sealed them already.
- * A device that still has an earlier version writes them anew; they are sealed when it is updated.
- */
-export async function takeClearAliases(
-  state: ChatState,
-  take: (entries: AliasEntries) => Promise<void>,
-): Promise<void> {
-  const { service, chatDbKitRef } = state;
-  const flags = chatDbKitRef.value?.db.syncState;
-  if (!flags || !privateKeysOf(state).length || (await flags.get(CLEAR_TAKEN))) return;
-  const entries = readEntries(service.getAccountData(CLEAR_ALIASES_TYPE)?.aliases);
-  if (!service.getAccountData(SEALED_ALIASES_TYPE)) await take(entries);
-  await flags.put({ key: CLEAR_TAKEN, value: true });
-  if (entries.size) await service.setAccountData(CLEAR_ALIASES_TYPE, { aliases: {} });
+export async function writeAliasRecord(state: ChatState, entries: AliasEntries): Promise<void> {
+  const aliases = Object.fromEntries(entries);
+  const write = async (type: string, content: Record<string, unknown>) => {
+    if (!isEqual(state.service.getAccountData(type), content)) await state.service.setAccountData(type, content);
+  };
+  await write(ALIASES_TYPE, { aliases });
+  await write(SEALED_ALIASES_TYPE, { sealed: sealRecord(privateKeysOf(state), SEALED_ALIASES_TYPE, aliases) });
 }

@@ -4,10 +4,10 @@
  */
 import type { MatrixEvent } from "matrix-js-sdk";
 import { readUserAliases } from "#entities/chat/kit/index";
-import { SEALED_ALIASES_TYPE } from "#entities/chat/matrix/index";
+import { ALIASES_TYPE, SEALED_ALIASES_TYPE } from "#entities/chat/matrix/index";
 import { addressFromMatrixId } from "#entities/chat/messages/index";
 import { withTimeout } from "#shared/lib/timeout";
-import { readAliasRecord, takeClearAliases, writeAliasRecord, type AliasEntries } from "./aliasRecord";
+import { readAliasRecord, writeAliasRecord } from "./aliasRecord";
 import type { ChatState } from "../state";
 
 const SYNC_TIMEOUT_MS = 5000;
@@ -29,11 +29,10 @@ async function applyAlias(state: ChatState, address: string, alias: string, upda
 async function publishAliases(state: ChatState): Promise<void> {
   if (!state.service.isChatsReady()) return; // the first sync tells what others wrote, and then this goes along
   const entries = readAliasRecord(state);
-  const newer = [...state.aliasTimes].filter(([address, time]) => time > (entries.get(address)?.updatedAt ?? 0));
-  if (!newer.length) return;
-  for (const [address, updatedAt] of newer)
-    entries.set(address, { name: state.localAliases.value.get(address) ?? "", updatedAt });
-  await withTimeout(writeAliasRecord(state, entries), SYNC_TIMEOUT_MS, "account_data sync");
+  for (const [address, updatedAt] of state.aliasTimes)
+    if (updatedAt > (entries.get(address)?.updatedAt ?? 0))
+      entries.set(address, { name: state.localAliases.value.get(address) ?? "", updatedAt });
+  if (entries.size) await withTimeout(writeAliasRecord(state, entries), SYNC_TIMEOUT_MS, "account_data sync");
 }
 
 function publishSoon(state: ChatState): void {
@@ -56,22 +55,13 @@ export async function setContactAlias(state: ChatState, id: string, name: string
 
 /** Takes over what another device changed later than this one. */
 export async function handleAccountDataEvent(state: ChatState, event: Pick<MatrixEvent, "getType">): Promise<void> {
-  if (event.getType() === SEALED_ALIASES_TYPE) await takeAliases(state, readAliasRecord(state));
+  if ([ALIASES_TYPE, SEALED_ALIASES_TYPE].includes(event.getType())) await syncAliasesFromMatrix(state);
 }
 
 /** What was changed while this device was away comes with the first sync, before events are listened to. */
 export async function syncAliasesFromMatrix(state: ChatState): Promise<void> {
-  try {
-    await takeClearAliases(state, (entries) => takeAliases(state, entries));
-  } catch (error) {
-    console.warn("[chat-store] names for contacts of an earlier version:", error);
-  }
-  await takeAliases(state, readAliasRecord(state));
-}
-
-async function takeAliases(state: ChatState, entries: AliasEntries): Promise<void> {
   const kit = state.chatDbKitRef.value;
-  for (const [address, { name, updatedAt }] of entries) {
+  for (const [address, { name, updatedAt }] of readAliasRecord(state)) {
     // a removed alias leaves its time in the database only
     const stored = await kit?.users.getAliasUpdatedAt(address).catch(() => 0);
     const known = Math.max(stored ?? 0, state.aliasTimes.get(address) ?? 0);

@@ -1,6 +1,7 @@
 import { bytesToHex as hex } from "@noble/hashes/utils.js";
 import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
 import { ECPair, payments, script, Transaction, TransactionBuilder, type HtlcRecord, type KeyPair } from "../index.ts";
+import { opcodes } from "../opcodes.ts";
 import { verifyInput } from "../verifyInput.ts";
 
 const pairs = [1, 2, 3].map((seed) => ECPair.fromPrivateKey(new Uint8Array(32).fill(seed)));
@@ -156,14 +157,16 @@ describe("HTLC outputs", () => {
     const { secret, ...rest } = record;
     const hashed = payments.htlc({ htlc: { ...rest, secrethash: hex(crypto.sha256(secret!)) } }).output!;
     expect(hex(hashed)).toBe(hex(htlc));
-    expect([htlc.length, hex(htlc.slice(61, 65)), classify.output(htlc)]).toEqual([93, "0320a107", "htlc"]);
+    expect([htlc.length, hex(htlc.slice(0, 4)), hex(htlc.slice(61, 65))]).toEqual([93, "7663a820", "0320a107"]);
+    expect(classify.output(htlc)).toBe("htlc");
     const late = payments.htlc({ htlc: { ...record, lock: 8388608 } }).output!;
     expect([late.length, classify.output(late)]).toEqual([94, "nonstandard"]);
   });
 
-  test("the sender can take it back after the lock, but not before, and nobody else can", () => {
+  test("with another first byte, the sender can take it back after the lock, but not before, and nobody else can", () => {
     const payment = { sender: address, reciever: payments.p2pkh({ pubkey: other.publicKey }).address!, lock: 500000 };
     const output = payments.htlc({ htlc: { ...payment, secret: "open" } }).output!;
+    output[0] = opcodes.OP_IFDUP;
     expect(payments.htlc({ output }).htlc).toMatchObject(payment);
     const isTaken = (keyPair: KeyPair, locktime: number, sequence: number | null, secret?: string) => {
       const builder = new TransactionBuilder();

@@ -1,7 +1,7 @@
 /**
  * An output with two ways to spend it: the receiver shows a secret whose hash the script holds, or the sender takes it
- * back after a lock. The top item of the spending stack chooses the way. OP_IFDUP keeps it there for the receiver's way
- * only: an empty one would stand before the sender's key.
+ * back after a lock. The top item of the spending stack chooses the way. In this form, the one that nodes know, it also stays
+ * before the sender's key and shuts that way. Who locks coins puts OP_IFDUP in the first place: then both are open.
  */
 import { bytesToHex, hexToBytes, utf8ToBytes } from "@noble/hashes/utils.js";
 import { fromBase58Check, toBase58Check } from "../address.ts";
@@ -38,7 +38,7 @@ function outputScript(record: HtlcRecord): Uint8Array {
   const lock = number.encode(record.lock);
   const lockWay = [lock, OPS.OP_CHECKLOCKTIMEVERIFY, OPS.OP_DROP, ...keyCheck(record.sender)];
   const end = [OPS.OP_ENDIF, OPS.OP_EQUALVERIFY, OPS.OP_CHECKSIG];
-  return compile([OPS.OP_IFDUP, OPS.OP_IF, ...secretWay, OPS.OP_ELSE, ...lockWay, ...end]);
+  return compile([OPS.OP_DUP, OPS.OP_IF, ...secretWay, OPS.OP_ELSE, ...lockWay, ...end]);
 }
 
 /** What an output script tells of itself: all but the secret. */
