@@ -32,6 +32,11 @@ test.each<[type: string, data: object, html: string]>([
     `<div class="unsupportedplayer">Only Youtube and Vimeo Embeds are supported right now.</div>`,
   ],
   ["linkTool", { link: "javascript:run()" }, `<div class="article_error">Error:link</div>`],
+  [
+    "linkTool",
+    { link: "birds.example" },
+    `<a href="birds.example" donottrust="true"><div class="article_link_custom"><div class="article_link_custom_content"><div class="article_link_custom_title">Undefined Link</div><div class="article_link_custom_description"></div><div class="article_link_custom_href">birds.example</div></div></div></a>`,
+  ],
   ["linkTool", { link: "merelin://post?s=1" }, `<div class="article_this_embed" href="merelin://post?s=1"></div>`],
   ["code", { code: "a < b" }, "<pre><code>a &lt; b</code></pre>"],
 ])("%s %j", (type, data, html) => {

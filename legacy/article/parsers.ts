@@ -1,5 +1,5 @@
 /** Each kind of block as HTML. */
-import { thislink } from "../lib/links.ts";
+import { isScript, thislink } from "../lib/links.ts";
 import { cleanMarkup, escapeHtml } from "./clean.ts";
 import { imageAddress } from "./images.ts";
 import type { BlockData, LinkJudge, Parser } from "./types.ts";
@@ -25,13 +25,11 @@ function image(data: BlockData): string {
   return box(`article_image ${flags.join(" ")}`, picture + (caption && box("article_image_caption", caption)));
 }
 
-const isWebAddress = (link: string) => /^https?:$/.test(URL.parse(link)?.protocol ?? "");
-
 function linkTool({ link, meta }: BlockData, app: LinkJudge): string {
   if (!link || typeof link !== "string") return errorBlock("link");
   const href = escapeHtml(link);
   if (app.thislink?.(link) ?? thislink(link)) return `<div class="article_this_embed" href="${href}"></div>`;
-  if (!isWebAddress(link)) return errorBlock("link");
+  if (isScript(link)) return errorBlock("link");
   const picture = meta?.image?.url;
   const content =
     box("article_link_custom_title", escapeHtml(meta?.title || URL.parse(link)?.host || "Undefined Link")) +

@@ -59,19 +59,13 @@ async function updateProfile(platform: Platform, { type, alias, status }: Relaye
 export function relayActions(platform: Platform, listeners: Record<string, Listener | null | undefined>): void {
   platform.app.Actions.on("actionFiltered", ({ action, address, status }) => {
     const { type } = action.object;
+    if (status === "completed") platform.app.hsdk.forgetAnswers(); // they lack what was on its way
     if (!RELAYED.has(type) || address !== platform.app.user.address.value) return;
     const relayed = { type, alias: action.get(), status };
     if (type === "share" && (status === "sent" || status === "completed"))
       platform.sdk.videos.unposted.remove(String(relayed.alias.url));
     if (type === "upvoteShare") learn(platform, relayed);
     void updateProfile(platform, relayed);
-    if (status === "completed") forgetOlderAnswers(platform, relayed);
     rifticker.add(() => Object.values(listeners).forEach((listener) => listener?.(relayed)));
   });
-}
-
-/** Else what was on its way would be missing for a while, once it has arrived. */
-function forgetOlderAnswers({ app }: Platform, { type, alias }: RelayedAction): void {
-  if (type === "comment") app.hsdk.comment.forgetAnswers();
-  if (type === "upvoteShare") app.hsdk.clear.all("postScores", alias.share.v);
 }

@@ -156,7 +156,7 @@ export interface Host extends PlatformApp {
     categories: { find(path: string): Category | undefined };
   };
   /** The user may let videos come straight from other users. */
-  canuseip?(): boolean;
+  canuseip?: boolean | (() => boolean);
   television?: boolean;
   /** The application is there for its curators only. */
   curation?(): boolean;
@@ -212,7 +212,8 @@ export interface Host extends PlatformApp {
     get(address: string, name: string): string | null;
   };
   /**
-   * Where pushes come from. Before the host forgets a user's key it calls `revokeall` of `platform.firebase`: else they go on.
+   * Where pushes come from. Before the host forgets a user's key it calls `revokeall` of `platform.firebase`: else they go on
+   * until the next user gets some.
    * Each installation needs a `device` of its own, since that ends the pushes of the whole device.
    */
   pushClient?: PushClient;

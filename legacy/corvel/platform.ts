@@ -27,6 +27,7 @@ import { nodeChoice, type NodeRecord } from "./nodeChoice.ts";
 import type { Firebase } from "./notifications/pushTokens.ts";
 import type { WSn } from "./notifications/socket.ts";
 import { createSdk, type Sdk } from "./sdk/index.ts";
+import type { VisibilityEntry } from "./sdk/social/paidsubscription.ts";
 import { settingsCatalogue } from "./settingsCatalogue.ts";
 import { SiteRules } from "./siteRules.ts";
 import { autoUpdater } from "./start/desktopUpdates.ts";
@@ -63,6 +64,8 @@ export class Platform extends SiteRules {
   readonly errors: ErrorHandlers["errors"];
   /** Outside listeners of finished actions, by name. */
   readonly actionListeners: Parameters<typeof relayActions>[1] = {};
+  /** Whether readers have paid authors, by their addresses. */
+  readonly paidsubscriptionCache: Record<string, Record<string, VisibilityEntry>> = {};
   applications?: ReturnType<typeof applications>;
   readonly ipcbridge = page.IpcBridge && new page.IpcBridge().listen();
   readonly htls = page.HTLS && new page.HTLS();
@@ -247,7 +250,7 @@ export class Platform extends SiteRules {
     desktopIpc?.send("update-badge");
     desktopIpc?.send("update-badge-tray");
     this.ws?.destroy();
-    this.firebase?.destroy();
+    this.firebase?.stop();
     this.checkfeatures();
   };
 

@@ -62,6 +62,10 @@ export function formatInternalLinkReverse(link = ""): string {
   return place ? scheme() + place : link;
 }
 
+/** Whether an address runs something, or shows a page of its own making, where it is opened. */
+export const isScript = (address: unknown): boolean =>
+  /^(?:javascript|data|vbscript):/i.test(String(address).replace(/[\0-\x20]/g, ""));
+
 /** A picture as video servers of the platform keep it. */
 const SERVER_PICTURE = /images\/[\da-f]{32}\/[\da-f]{32}-original\.jpg/;
 

@@ -321,13 +321,18 @@ export class hSDK {
     },
   };
 
+  /** A new block may have more than they tell. */
+  forgetAnswers = (): void => {
+    for (const kind of Object.values(this)) if ("forgetAnswers" in kind) kind.forgetAnswers();
+    this.#postRatings.clear();
+  };
+
   /** Another user must not find what this one has looked at. */
   clearStorageAndObjects = (): void => {
     this.#people.clear();
     for (const kind of [this.share, this.comment, this.collection]) kind.forget();
-    for (const kind of [this.miniapp, this.tag, this.search, this.searchUsers, this.monetization]) kind.forget();
-    this.getfromtotransactions.forget();
-    for (const kind of ["userState", "accSet", "transaction", "postScores", "subscribes", "subscribers", "blocking"])
+    this.forgetAnswers();
+    for (const kind of ["userState", "accSet", "transaction", "subscribes", "subscribers", "blocking"])
       this.clear.all(kind);
     void this.#profiles.forget().catch((error: unknown) => console.warn("[hsdk]", error));
   };

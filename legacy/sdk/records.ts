@@ -42,7 +42,7 @@ export class Requests {
     return asked.answer;
   };
 
-  forget = (): void => this.#answers.clear();
+  forgetAnswers = (): void => this.#answers.clear();
 }
 
 /** Lists of records come by themselves or as the `contents` of an answer. */
@@ -137,6 +137,6 @@ export class Records<T extends Shown> {
     this.forgetAnswers();
   };
   /** The records stay, but their lists are asked for again. */
-  forgetAnswers = (): void => this.#requests.forget();
+  forgetAnswers = (): void => this.#requests.forgetAnswers();
   drop = (id: string): void => void this.#records.delete(id);
 }

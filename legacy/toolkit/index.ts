@@ -15,7 +15,7 @@ export { globalpreloader } from "./overlay.ts";
 export { ParametersLive } from "./parameter/live/index.ts";
 export { Parameter, type ParameterOptions } from "./parameter/model.ts";
 export { pstranslit } from "./parameter/transliteration.ts";
-export { bgImages, bgImagesCl, bgImagesClApply, bgImagesClApplyTemplate } from "./pictures.ts";
+export * from "./pictures.ts";
 export { _scrollTo, _scrollToBottom, _scrollTop, _scrollToTop } from "./scrolling.ts";
 export { mobsearch, search } from "./search.ts";
 export { decodeSeoLinks, encodeSeoLinks } from "./seoLinks.ts";

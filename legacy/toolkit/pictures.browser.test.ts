@@ -1,5 +1,5 @@
 import { beforeEach, expect, test, vi } from "vitest";
-import { bgImages, bgImagesCl, bgImagesClApplyTemplate } from "./pictures.ts";
+import { bgImages, bgImagesCl, bgImagesClApplyTemplate, imagesLoadedCache, imagesLoadingCache } from "./pictures.ts";
 
 /** A dot as a file of its own, so that each test has an address that nobody has loaded. */
 function picture(name: string): string {
@@ -25,7 +25,10 @@ test("a picture is loaded once for all that show it, and known to markup afterwa
   const address = picture("one");
   const elements = show(address, address, "*", address);
   const clbk = vi.fn();
-  await bgImagesCl(document.body, { clbk });
+  const loaded = bgImagesCl(document.body, { clbk });
+  expect(Object.keys(imagesLoadingCache)).toEqual([address]);
+  await loaded;
+  expect([imagesLoadedCache[address], Object.keys(imagesLoadingCache)]).toEqual([address, []]);
   expect([loads.mock.calls.length, clbk.mock.calls.length]).toEqual([1, 1]);
   const images = elements.map(({ style }) => style.backgroundImage);
   expect(images).toEqual([`url("${address}")`, `url("${address}")`, "", `url("${address}")`]);

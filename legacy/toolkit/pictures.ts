@@ -16,9 +16,9 @@ const SIDE = 2048;
 
 const page = globalThis as { app?: { disablegif?(): boolean } };
 
-/** What can be shown by the address that was found; empty for what can't be loaded. */
-const shown = new Map<string, string>();
-const loading = new Map<string, Promise<string>>();
+/** Pages read these too. What can be shown by the address that was found: nothing for what can't be loaded. */
+export const imagesLoadedCache: Record<string, string> = Object.create(null);
+export const imagesLoadingCache: Record<string, Promise<string>> = Object.create(null);
 /** Data URLs, which take room. */
 const stills: string[] = [];
 
@@ -34,32 +34,25 @@ async function prepare(address: string): Promise<string> {
   if (isStill(address)) {
     const still = await new Promise<string | null>((done) => resize(address, SIDE, SIDE, done, "jpeg", 0.9));
     if (!still) throw new Error("no picture");
-    if (stills.push(address) > MOST_STILLS) shown.delete(stills.shift()!);
+    if (stills.push(address) > MOST_STILLS) delete imagesLoadedCache[stills.shift()!];
     return still;
   }
   await Object.assign(new Image(), { src: address }).decode();
   return address;
 }
 
-function load(address: string): Promise<string> {
-  const known = shown.get(address);
-  if (known !== undefined) return Promise.resolve(known);
-  const running =
-    loading.get(address) ??
-    prepare(address)
-      .catch((error: unknown) => {
-        console.warn("[pictures] not loaded:", address, error);
-        addEventListener("online", () => shown.delete(address), { once: true });
-        return "";
-      })
-      .then((result) => {
-        shown.set(address, result);
-        loading.delete(address);
-        return result;
-      });
-  loading.set(address, running);
-  return running;
-}
+const load = async (address: string): Promise<string> =>
+  imagesLoadedCache[address] ??
+  (imagesLoadingCache[address] ??= prepare(address)
+    .catch((error: unknown) => {
+      console.warn("[pictures] not loaded:", address, error);
+      addEventListener("online", () => delete imagesLoadedCache[address], { once: true });
+      return NONE;
+    })
+    .then((result) => {
+      delete imagesLoadingCache[address];
+      return (imagesLoadedCache[address] = result);
+    }));
 
 /** Nothing in the address can end its place in a style. */
 const styleAddress = (address: string): string =>
@@ -79,10 +72,10 @@ async function show(element: HTMLElement): Promise<void> {
   const found = element.getAttribute("image");
   const hasPicture = found && found !== NONE;
   if (hasPicture) element.setAttribute("data-image", found);
-  const address = hasPicture ? await load(currentAddress(found)) : "";
+  const address = hasPicture ? await load(currentAddress(found)) : NONE;
   await new Promise<void>((done) =>
     rifticker.add(() => {
-      if (address) bgImagesClApply(element, address);
+      if (address !== NONE) bgImagesClApply(element, address);
       else if (!hasPicture) element.setAttribute("imageloaded", "true");
       element.setAttribute("image", NONE);
       done();
@@ -111,8 +104,8 @@ export async function pictureOf(element: Element): Promise<HTMLImageElement> {
 /** Attributes for markup: with the picture itself where it is known already. */
 export function bgImagesClApplyTemplate(found = ""): string {
   const address = currentAddress(clearStringXss(found));
-  const known = shown.get(address);
-  if (!known) return String(markup`image="${address || NONE}"`);
+  const known = imagesLoadedCache[address] ?? NONE;
+  if (known === NONE) return String(markup`image="${address || NONE}"`);
   const style = `background-image: ${styleAddress(known)}; background-size: cover; background-position: center center; background-repeat: no-repeat`;
   return String(markup`image="*" imageloaded="true" style="${style}"`);
 }

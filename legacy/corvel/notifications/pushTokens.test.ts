@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { alice, openHost } from "../testHost.ts";
+import { alice, boris, openHost } from "../testHost.ts";
 import { Firebase, type PushClient } from "./pushTokens.ts";
 import { WSn } from "./socket.ts";
 
@@ -71,6 +71,18 @@ test("the last proxy that answers sends the pushes, also after the token has cha
   expect(await firebase.isFirebaseConfigured()).toBe(false);
   app.platform.clear();
   expect([listeners.message.size, listeners.token.size]).toEqual([0, 0]);
+});
+
+test("the next account ends the pushes of one that has left without a word", async () => {
+  const { app, signIn } = host;
+  firebase.init();
+  await expect.poll(asked).toEqual([["node-b", "set", "first"]]);
+  signIn(boris);
+  app.platform.clear();
+  firebase = app.platform.firebase = new Firebase(app.platform);
+  firebase.init();
+  const changed = ["node-a", "node-b"].map((node) => [node, "revokedevice", undefined]);
+  await expect.poll(() => asked().slice(1)).toEqual([...changed, ["node-b", "set", "first"]]);
 });
 
 test("a token that comes after the sign-out starts nothing", async () => {

@@ -84,11 +84,14 @@ export class Firebase {
     else done?.();
   };
 
-  /** The proxies go on until `revokeall`. */
-  destroy = (done?: () => void): void => {
+  /** The proxies go on until `revokeall`: by the record that stays the next account knows that there is something to revoke. */
+  stop = (): void => {
     this.#session = {};
     for (const end of this.#listening.splice(0)) end();
     this.#token = undefined;
+  };
+  destroy = (done?: () => void): void => {
+    this.stop();
     this.storage.clear();
     done?.();
   };

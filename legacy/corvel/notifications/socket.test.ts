@@ -66,6 +66,7 @@ test("the account hears of coins, comments, ratings and followers, of each once,
   vi.stubGlobal("ion", { sound: { play } });
   app.platform.focus = false;
   const toQueue = vi.spyOn(app.Actions.ws, "transaction");
+  expect(ws.tempates._user({ name: "<img src=x>" })).toBe("‹img src=x>");
   const notices = [
     { msg: "comment", mesType: "post", reason: "post", txid: comment, posttxid: post, addrFrom: boris.address },
     { msg: "event", mesType: "upvoteShare", txid: "rating", posttxid: post, upvoteVal: 5, addrFrom: boris.address },
@@ -84,6 +85,17 @@ test("the account hears of coins, comments, ratings and followers, of each once,
   expect(app.platform.sdk.notifications.storage.notifications).toHaveLength(4);
   expect(play.mock.calls).toEqual(Array(4).fill(["water_droplet"]));
   await expect.poll(() => toQueue.mock.calls.map(([{ txid }]) => txid)).toEqual([payment]);
+});
+
+test("a block brings its posts, also to a page that has just asked", async () => {
+  const { app, controls } = host;
+  const feed = () =>
+    new Promise((done) => app.platform.sdk.node.shares.hierarchical({}, ({ length }) => done(length), "clear"));
+  expect(await feed()).toBe(0);
+  controls.publish(boris.address, "share", { c: "Birds", t: ["x"], l: "en" });
+  const height = controls.mine();
+  await expect.poll(() => app.platform.currentBlock).toBe(height);
+  expect(await feed()).toBe(1);
 });
 
 test("what was missed during a cut comes once, with few calls for thirty notices", async () => {
@@ -135,6 +147,15 @@ test("what was missed is asked for until a node answers, also by the next page",
   await expect.poll(() => seen).toHaveLength(1);
   expect(callsOf("getmissedinfo").map(({ body }) => body.parameters[1])).toEqual(Array(5).fill(known));
   await expect.poll(keptHeight).toBe(height + 1);
+});
+
+test("where no socket opens, what was missed is asked for at the start", async () => {
+  ws.destroy();
+  const follower = { msg: "event", mesType: "subscribe", txid: "follower", addrFrom: boris.address };
+  host.controls.answer("getmissedinfo", [{ block: host.controls.mine() }, follower]);
+  vi.stubGlobal("WebSocket", class extends EventTarget {});
+  ws = openSocket();
+  await expect.poll(() => seen).toEqual(["B Boris subscribeUserMessage gotoprofileMessage"]);
 });
 
 test("a change of the proxy's settings leaves one connection, a sign-out none and no notice", async () => {

@@ -1,6 +1,6 @@
 /**
  * The older client's connection to a proxy that tells of blocks and of what concerns the account. What came while nobody
- * listened is asked for after each connect.
+ * listened is asked for at the start and after each connect.
  */
 import type { KeyPair } from "../../../src/entities/platform/chain/index.ts";
 import type { WssDummy } from "../../../src/entities/platform/node/desktop/wssDummy.ts";
@@ -34,6 +34,8 @@ export class WSn extends Dispatcher {
   #proxy?: Proxy16;
   /** By address: who waits for its registration. */
   #waiting = new Map<string, Set<Answer>>();
+  /** The catch-up that waits for no socket: some networks let none through. */
+  #first = Promise.resolve();
 
   init = (done?: () => void): void => {
     if (page._OpenApi) return done?.();
@@ -41,6 +43,7 @@ export class WSn extends Dispatcher {
     this.onlineCheck = this.online = Boolean(page._Node || globalThis.navigator?.onLine);
     this.hideallnotificationsel = document.querySelector("#hideallnotificationsel");
     this.reconnect();
+    this.#first = this.#catchUp(true);
     done?.();
   };
 
@@ -100,10 +103,11 @@ export class WSn extends Dispatcher {
 
   #onOpen = (): void => {
     this.connected = {};
-    this.platform.app.user.isState((isSignedIn) => isSignedIn && this.addAccount(undefined, () => this.#catchUp(true)));
+    const catchUp = () => void this.#first.then(() => this.#catchUp(true)); // what came since is in no answer yet
+    this.platform.app.user.isState((isSignedIn) => isSignedIn && this.addAccount(undefined, catchUp));
   };
-  #catchUp = (isInitial?: boolean) =>
-    void this.getMissed(isInitial).catch((error: unknown) => this.isEnded || warn(error));
+  #catchUp = (isInitial?: boolean): Promise<void> =>
+    this.getMissed(isInitial).catch((error: unknown) => void (this.isEnded || warn(error)));
 
   #receive = (data: unknown): void => {
     let message = data as (Notice & { data?: any }) | null;
@@ -117,7 +121,7 @@ export class WSn extends Dispatcher {
     else if (message.type === "proxy-settings-changed") this.#proxy?.changed(message.data);
     else if (message.type !== "changenode") {
       this.messageHandler(message);
-      if (this.platform.sdk.notifications.missingFrom) this.#catchUp();
+      if (this.platform.sdk.notifications.missingFrom) void this.#catchUp();
     }
   };
 

@@ -1,7 +1,7 @@
 /** The markup of notices. What others wrote stands in it as text. */
 import type { hComment, hShare } from "../../display/index.ts";
 import { emojiPictures } from "../../display/emojiPictures.ts";
-import { clearStringXss, flb, parseVideo, trimHtml } from "../../lib/index.ts";
+import { clearStringXss, flb, parseVideo, trimHtml, withoutTags } from "../../lib/index.ts";
 import { Markup, markup } from "../../toolkit/markup.ts";
 import type { Host } from "../host.ts";
 import type { Platform } from "../platform.ts";
@@ -83,7 +83,8 @@ export function createTemplates(platform: Platform) {
   };
 
   return {
-    _user: displayName,
+    /** A name to put into markup. */
+    _user: (author: Author): string => withoutTags(displayName(author)),
 
     /** A short summary, without any markup but pictures of emoji. */
     _share: (share: hShare, count = 20): string => {

@@ -57,7 +57,7 @@ export async function start(platform: Platform, signal: AbortSignal): Promise<vo
 
   platform.ws?.destroy();
   platform.ws = new WSn(platform);
-  platform.firebase?.destroy();
+  platform.firebase?.stop();
   platform.firebase = new Firebase(platform);
   platform.state.load();
   startEnvironment(platform, signal);

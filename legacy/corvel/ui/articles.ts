@@ -4,8 +4,7 @@ import type { Article } from "../../article/types.ts";
 import type { hShare } from "../../display/index.ts";
 import { sleep } from "../../../src/shared/lib/timeout.ts";
 import { decodeEntities } from "../../lib/format.ts";
-import { bgImagesCl, carousel } from "../../toolkit/index.ts";
-import { pictureOf } from "../../toolkit/pictures.ts";
+import { bgImagesCl, carousel, pictureOf } from "../../toolkit/index.ts";
 import { elementsOf, type Elements } from "../../toolkit/selection.ts";
 
 const page = globalThis as {

@@ -207,6 +207,9 @@ export class Parameter extends (ChoiceTree as new () => ChoiceTree & Fields) {
     this.app?.nav.api.load({ open: true, id: "imageGallery", inWnd: true, essenseData });
   };
 
-  /** There is no service that removes a stored picture: the list stays. */
-  removeImage = ({ clbk }: { value: string; clbk?(result?: object): void }): void => clbk?.();
+  /** There is no service that removes a stored picture: only the list forgets it. */
+  removeImage = ({ value, clbk }: { value: string; clbk?(result: object): void }): void => {
+    this.set([this.value].flat().filter((name) => name !== value));
+    clbk?.({});
+  };
 }

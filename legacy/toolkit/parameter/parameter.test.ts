@@ -56,6 +56,13 @@ test.each<[ParameterOptions, unknown, boolean | string]>([
   [{ type: "text", require: true }, "", false],
 ])("%o takes %o: %s", (options, value, expected) => expect(new Parameter(options).isValid(value)).toBe(expected));
 
+test("a removed picture leaves the list", () => {
+  const [onChange, clbk] = [vi.fn(), vi.fn()];
+  const parameter = new Parameter({ type: "image", value: ["a", "b"], onChange });
+  parameter.removeImage({ value: "a", clbk });
+  expect([parameter.value, onChange.mock.calls.length, clbk.mock.calls]).toEqual([["b"], 1, [[{}]]]);
+});
+
 test("pages hand the masks to their own plugin", () => {
   const { mask } = new Parameter({ type: "string", require: true, format: { Length: 20 } });
   expect(mask(true)).toBe(

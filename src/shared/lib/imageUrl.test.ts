@@ -1,6 +1,8 @@
 import { expect, test } from "vitest";
+import { settings } from "#shared/config/settings";
 import { archivedVideoServers, isKnownPicture, normalizeImageUrl } from "./imageUrl";
 
+settings.pictureService = "boats.example";
 archivedVideoServers.push("videos9.example");
 
 test.each([
@@ -16,6 +18,7 @@ test.each([
 
 test.each([
   ["https://images.merelin.example/a.png", true],
+  ["https://boats.example/a.png", true],
   ["boat.jpg", true],
   ["//evil.example/x.png", true], // a name among the site's own pictures, as it is loaded
   ["https://merelin.example.evil.example/a.png", false],

@@ -12,6 +12,7 @@ export function blockKinds({ platform }: KindHelp): Record<string, Kind> {
   async function grow(told: number, summary: BlockSummary): Promise<boolean> {
     const { app, matrixchat, sdk } = platform;
     const height = await sdk.node.get.checked(told);
+    app.hsdk.forgetAnswers(); // the height may have been read before, but not what the block holds
     if (height <= platform.currentBlock) {
       sdk.notifications.wsBlock(height);
       return false;

@@ -14,7 +14,7 @@ const collectionOf = (...ids: string[]) => {
 
 beforeEach(() => {
   document.body.innerHTML = ["a", "b", "c"].map((id) => `<div class="share_common" id="${id}"></div>`).join("");
-  load.mockReset().mockImplementation(({ clbk }) => clbk(document.createElement("div")));
+  load.mockReset().mockImplementation(({ clbk }) => clbk({}, { el: document.createElement("div") }));
   collections = new Collections({ app: { nav: { api: { load } } } } as unknown as Platform);
 });
 afterEach(() => collections.forget());

@@ -47,7 +47,7 @@ export class Collections {
       id: "newcollection",
       inWnd: true,
       essenseData: { collection },
-      clbk: (element) => (this.wnd = { element, type }),
+      clbk: (data, component) => (this.wnd = { element: component?.el ?? data, type }),
     });
   };
   unregisternewcollectionwindow = (): void => void (this.wnd = null);
@@ -124,7 +124,9 @@ export class Collections {
       return Array.isArray(answer) ? { contents: answer } : answer;
     };
     const answer = await collection.request(load, { method, parameters });
+    const waiting = collection.tempAdd([], ({ actor }) => actor === address);
+    const own = new Set(waiting.map(({ txid }) => txid)); // a block may have them, or what they change
     const mined = collection.gets((answer.contents ?? []).map(({ txid }) => txid)).filter((one) => !!one);
-    return { ...answer, contents: collection.tempAdd(mined, ({ actor }) => actor === address) };
+    return { ...answer, contents: [...waiting, ...mined.filter(({ txid }) => !own.has(txid))] };
   }
 }

@@ -30,10 +30,10 @@ function read(key: string): PaymentRecord | undefined {
 /** Guests have no address. */
 const keyOf = (hash: string, account: string) => PREFIX + (account && `${account}_`) + hash;
 
-/** All accounts once shared the key without an address. */
+/** All accounts once shared the key without an address. What a guest has begun there goes on after the sign-in. */
 function readShared(hash: string, account: string): PaymentRecord | undefined {
   const record = read(PREFIX + hash);
-  return (record?.account ?? "") === account ? record : undefined;
+  return !record?.account || record.account === account ? record : undefined;
 }
 
 function* stored(): Generator<[name: string, record: PaymentRecord]> {

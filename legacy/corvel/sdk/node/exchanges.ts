@@ -24,7 +24,7 @@ interface ListedDeal {
 }
 
 /** Of any currency: some chains give their accounts short names. A note for the receiver may stand behind it. */
-const ADDRESS = /^[\w.:?=&/-]+$/;
+const ADDRESS = /^[\w.:?=&/+~-]+$/;
 /** What a server says that has none. */
 const REFUSAL =
   /^(?:\d{1,3}|null|undefined|none|nan|true|false|[a-z_-]*(?:error|fail|invalid|denied|unavailable|unauthorized|forbidden|request|not_?found|time_?out)[a-z_-]*(?:\W.*)?)$/i;

@@ -40,19 +40,20 @@ const IN_READERS_LANGUAGE = ["gethierarchicalstrip", "gethistoricalstrip", "getb
 export const tagsOf = (tags: string[] = []): string[] => tags.map((tag) => encodeURIComponent(tag.toLowerCase()));
 const listOf = (type?: string) => (type ? [type] : []);
 
-/** The query with all that it leaves open. */
-export function completed(platform: Platform, method: string, query: FeedQuery): FeedQuery {
+/** Fills in what the query leaves open: who asks gets it back. */
+export function complete(platform: Platform, method: string, query: FeedQuery): FeedQuery {
   const { user, localization } = platform.app;
   const isRead = IN_READERS_LANGUAGE.includes(method);
-  return {
-    ...query,
+  return Object.assign(query, {
     count: query.count ?? 10,
     lang: query.lang ?? (isRead ? localization.key : ""),
     height: query.height ?? 0,
+    tagsfilter: query.tagsfilter ?? [],
+    tagsexcluded: query.tagsexcluded ?? [],
     begin: query.begin ?? "",
     depth: query.depth ?? 10,
     address: user.address.value ?? query.address,
-  };
+  });
 }
 
 export function feedParameters(method: string, query: FeedQuery, txid: string): unknown[] {

@@ -85,16 +85,27 @@ test("an author's feed begins with what is on its way; a failure is told and los
   const query = { author: boris.address, count: 10 };
   const [first, ...others] = await page(query, "getprofilefeed");
   expect([first.caption, ...txids(others)]).toEqual(["On its way", ...ids.slice(0, 10)]);
+  const again = async () => txids(await page({ ...query }, "getprofilefeed", "clear"));
   const sent = (action.transaction = host.controls.publish(boris.address, "share", { c: "Sent", t: ["x"], l: "en" }));
   host.controls.mine();
-  host.app.hsdk.share.forgetAnswers();
-  expect(txids(await page({ ...query }, "getprofilefeed", "clear"))).toEqual([sent, ...ids.slice(0, 9)]);
+  expect(await again()).toEqual([sent, ...ids.slice(0, 10)]); // as asked before the block
   action.setCompleted();
+  expect(await again()).toEqual([sent, ...ids.slice(0, 9)]);
   expect(callsOf("getprofilefeed")[0].body.parameters.slice(-5)).toEqual(["", boris.address, "", "", "desc"]);
   vi.spyOn(console, "warn").mockImplementation(() => {});
   host.controls.fail("getprofilefeed", { error: -32000 }, 2);
   await expect(page(query, "getprofilefeed")).rejects.toMatchObject({ code: -32000 });
   expect(txids(await page(query, "getprofilefeed"))).toEqual(ids.slice(9, 19));
+});
+
+test("who asks gets the question back with all that was left open", async () => {
+  const query: FeedQuery = { height: 5 };
+  await page(query);
+  expect(query).toMatchObject({ height: 5, count: 10, lang: "en", tagsfilter: [], begin: "", address: alice.address });
+  for (const feed of ["best", "recommended"] as const) {
+    const [, , asked] = await new Promise<any[]>((done) => shares()[feed]({}, (...answer) => done(answer)));
+    expect(asked).toEqual({ count: "20", address: alice.address });
+  }
 });
 
 test("a list of ids comes in pages of its own; boosted posts are found with their authors", async () => {

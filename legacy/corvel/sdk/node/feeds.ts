@@ -3,7 +3,7 @@ import { parseVideo } from "../../../lib/index.ts";
 import { randomizerarray } from "../../../lib/random.ts";
 import type { hShare } from "../../../display/index.ts";
 import type { Platform } from "../../platform.ts";
-import { completed, feedParameters, type FeedQuery } from "./feedQuery.ts";
+import { complete, feedParameters, type FeedQuery } from "./feedQuery.ts";
 import { FeedSettings } from "./feedSettings.ts";
 
 export type FeedDone<T = hShare> = (posts: T[], error?: unknown, query?: FeedQuery) => void;
@@ -29,8 +29,8 @@ const FAST = { rpc: { cache: true, fastvideo: true } };
 
 export class Feeds {
   protected readonly platform: Platform;
-  /** Posts by the question that they answer. */
-  storage: Record<string, hShare[]> = {};
+  /** Posts by the question that they answer, and single ones by their id. */
+  storage: Record<string, any> = {};
   storagelights: Record<string, BoostEntry[]> = {};
   readonly parameters: FeedSettings;
   /** Where the next page begins: the last post that a node gave, also when it was not kept. */
@@ -78,7 +78,7 @@ export class Feeds {
 
   hierarchical = (query: FeedQuery = {}, done?: FeedDone, cache?: Cache, options: MethodOptions = {}): void => {
     const { method = "gethierarchicalstrip", rpc } = options;
-    const full = completed(this.platform, method, query);
+    const full = { ...complete(this.platform, method, query) };
     const { txid: from, height: _height, blocknumber: _block, tempSubscriptions: _temp, ...question } = full;
     const key = JSON.stringify([method, question]);
     if (cache === "cache" && this.storage[key]) return done?.(this.storage[key], null, query);
@@ -171,9 +171,8 @@ export class Feeds {
 
   lightsid = (query: FeedQuery = {}, done?: FeedDone<BoostEntry>, cache?: Cache, options: MethodOptions = {}): void => {
     const { method = "getboostfeed", rpc } = options;
-    const isBoost = method === "getboostfeed";
-    const asked = isBoost ? { ...query, count: BOOSTS, tagsfilter: [], author: undefined } : query;
-    const full = completed(this.platform, method, asked);
+    const all = method === "getboostfeed" && { count: BOOSTS, tagsfilter: [], author: undefined };
+    const full = { ...complete(this.platform, method, query), ...all, blocknumber: undefined };
     const key = JSON.stringify([method, full]);
     if (cache === "cache" && this.storagelights[key]) return done?.(this.storagelights[key], null, query);
     const parameters = feedParameters("", full, query.txid ?? "");
@@ -229,6 +228,8 @@ export class Feeds {
   };
 
   #ranked(name: string, method: string, parameters: unknown[], query: FeedQuery, done?: FeedDone, cache?: Cache): void {
+    query.count ??= "20";
+    query.address = this.platform.app.user.address.value ?? query.address;
     if (cache === "cache" && this.storage[name]) return done?.(this.storage[name], null, query);
     const isVideo = query.type === "video";
     this.getex(

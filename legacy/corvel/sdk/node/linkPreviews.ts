@@ -9,12 +9,16 @@ const ADDRESS = /(?:^|[:_])(?:url|image|video|audio|src)$/;
 
 const withoutMarkup = (value: unknown) => (typeof value === "string" ? superXSS(value, { whiteList: {} }) : value);
 
+/** In full, if it leads to the web. */
+const webAddress = (address: string, page: string): string | undefined =>
+  [address, address && URL.parse(address, page)?.href].find((full) => /^https?:\/\//i.test(full ?? ""));
+
 /** Without any markup. A foreign page may name no other scheme for what is loaded or opened. */
-function clean(fields: object): Preview {
+function clean(fields: object, link: string): Preview {
   const texts = Object.entries(fields).flatMap(([name, value]): [string, unknown][] => {
     if (name === "application" || typeof value === "object") return []; // only the platform tells of applications
-    if (ADDRESS.test(name) && !/^https?:\/\//i.test(String(value))) return [];
-    return [[name, withoutMarkup(value)]];
+    const told = ADDRESS.test(name) ? webAddress(String(value), link) : value;
+    return told === undefined ? [] : [[name, withoutMarkup(told)]];
   });
   return Object.fromEntries(texts);
 }
@@ -68,6 +72,6 @@ export class LinkPreviews {
     }
     const { og, video } = await api.fetch(path, { url: link });
     if (!og) throw new Error(`nothing is known of ${link}`);
-    return video ? { ...clean(og), video: clean(video) } : clean(og);
+    return video ? { ...clean(og, link), video: clean(video, link) } : clean(og, link);
   }
 }

@@ -54,9 +54,16 @@ test("a hostile page's preview holds no markup and leads nowhere but to the web;
   expect(preview!.title).toContain("Birds");
   expect(host.controls.calls.filter(({ call }) => call === "urlPreview")).toHaveLength(1);
 
-  const og = { title: "A", application: { id: "x" }, image: "javascript:alert(1)", url: "https://a.example/" };
-  host.controls.answer("urlPreview", { og });
-  expect(await remote.getnew("https://a.example/")).toEqual({ title: "A", url: "https://a.example/" });
+  const og = {
+    title: "A",
+    application: { id: "x" },
+    image: "javascript:alert(1)",
+    url: "https://a.example",
+    audio: "",
+  };
+  host.controls.answer("urlPreview", { og, video: { url: "//b.example/1", image: "/2.png" } });
+  const video = { url: "https://b.example/1", image: "https://a.example/2.png" };
+  expect(await remote.getnew("https://a.example/")).toEqual({ title: "A", url: "https://a.example", video });
   expect(await remote.getnew(`${site}/missing`)).toBeUndefined();
   expect(await answerOf((done) => remote.get(`${site}/missing`, done))).toEqual([null]);
 });
@@ -75,7 +82,7 @@ test("only an address is given out to pay to", async () => {
   });
   const addressFor = (currency: string) => answerOf((done) => exchanges.address(currency, done));
   expect(await addressFor("btc")).toEqual([BITCOIN]);
-  for (const honest of ["exchange", "eosaccount12?memo=77", "0.0.48213", "NHvFgSjQxWbKcRtYpLmZaDeUiPqVnXoBsT"]) {
+  for (const honest of ["exchange", "eosaccount12?memo=77+1~a", "0.0.48213", "NHvFgSjQxWbKcRtYpLmZaDeUiPqVnXoBsT"]) {
     answers[path("eos")] = [200, honest];
     expect(await addressFor("eos")).toEqual([honest]);
   }

@@ -91,7 +91,7 @@ export class Posts extends Feeds {
   };
 
   add = (post: hShare): void => {
-    this.storage[post.txid] = [post];
+    this.storage[post.txid] = post;
     for (const listener of Object.values(this.clbks.added)) listener?.(post);
   };
 

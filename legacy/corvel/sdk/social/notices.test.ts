@@ -146,7 +146,9 @@ test("a guest who changes one setting keeps the others, also where nothing can b
   usersettings.compose().o.upvotes.set("0");
   host.signIn(null);
   usersettings.forget();
+  host.app.canuseip = true;
   const page = usersettings.compose();
+  expect(page.c.system.options).toContain(page.o.canuseip);
   page.o.sound.set(false);
   await told(usersettings.init);
   const { upvotes, sound, comments, commentsOrder } = usersettings.meta;

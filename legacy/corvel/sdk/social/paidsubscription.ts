@@ -84,8 +84,8 @@ function check(payments: readonly PaidAmount[], price: number, height: number): 
 
 export class PaidSubscriptions {
   readonly #platform: Platform;
-  /** By account and author. */
-  readonly #cache = new Map<string, { entry: VisibilityEntry; waiting: string }>();
+  /** What was on its way to the author when an entry was made. */
+  readonly #counted = new WeakMap<VisibilityEntry, string>();
   readonly checking = new Map<string, Promise<VisibilityEntry>>();
   _clbks: {
     setcondition: Record<string, ((price: number) => void) | null | undefined>;
@@ -96,42 +96,44 @@ export class PaidSubscriptions {
     this.#platform = platform;
   }
 
-  #key = (author: string) => `${this.#platform.app.user.address.value ?? ""} ${author}`;
+  #me = (): string => this.#platform.app.user.address.value ?? "";
+  #known = () => (this.#platform.paidsubscriptionCache[this.#me()] ??= {});
 
   /** The payments to the author that no block is known to hold: they may still fail. */
   #waiting = (author: string): string => {
-    const { hsdk, user } = this.#platform.app;
-    const payments = hsdk.getfromtotransactions.tempAdd([], user.address.value ?? "", author);
+    const payments = this.#platform.app.hsdk.getfromtotransactions.tempAdd([], this.#me(), author);
     return payments.map(({ time }) => time).join();
   };
 
   /** What was found holds for as long as the same payments are on their way. */
   checkvisibilityCache = (author: string): VisibilityEntry | undefined => {
-    const known = this.#cache.get(this.#key(author));
-    return known?.waiting === this.#waiting(author) ? known.entry : undefined;
+    const entry = this.#known()[author];
+    return entry && this.#counted.get(entry) === this.#waiting(author) ? entry : undefined;
   };
 
   /** Never fails: a failure is an entry too, and stays until somebody asks anew. */
   checkvisibilityStrong = (author: string, update = false, lightupdate = false): Promise<VisibilityEntry> => {
-    const reader = this.#platform.app.user.address.value ?? ""; // may change before the end
-    const key = this.#key(author);
+    const reader = this.#me(); // may change before the end
+    const key = `${reader} ${author}`;
     let checking = this.checking.get(key);
     if (!checking) {
-      checking = this.#check(key, reader, author, update, lightupdate).finally(() => this.checking.delete(key));
+      checking = this.#check(reader, author, update, lightupdate).finally(() => this.checking.delete(key));
       this.checking.set(key, checking);
     }
     return checking;
   };
 
-  async #check(key: string, reader: string, author: string, update: boolean, again: boolean): Promise<VisibilityEntry> {
+  async #check(reader: string, author: string, update: boolean, again: boolean): Promise<VisibilityEntry> {
+    const known = this.#known();
     let entry = this.checkvisibilityCache(author);
     if (!entry || update || again) {
       const waiting = this.#waiting(author);
-      const isOutdated = this.#cache.has(key) && !entry; // a block may have brought what was waited for
+      const isOutdated = !entry && author in known; // a block may have brought what was waited for
       entry = await this.#ask(reader, author, update || isOutdated).catch((error: unknown) => ({ error }));
-      this.#cache.set(key, { entry, waiting });
+      this.#counted.set(entry, waiting);
+      known[author] = entry;
     }
-    if (reader === (this.#platform.app.user.address.value ?? ""))
+    if (reader === this.#me())
       for (const listener of Object.values(this._clbks.updatepaiddata)) listener?.(author, entry);
     return entry;
   }

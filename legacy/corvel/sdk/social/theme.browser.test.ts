@@ -1,8 +1,7 @@
 import { beforeEach, expect, test, vi } from "vitest";
 import type { Platform } from "../../platform.ts";
 
-const send = vi.fn();
-Object.assign(globalThis, { desktopIpc: { send } });
+Object.assign(globalThis, { desktopIpc: {} });
 const { syncStorage } = await import("../../../../src/entities/platform/syncStorage.ts");
 const { Theme } = await import("./theme.ts");
 const { UiScale } = await import("./uiScale.ts");
@@ -45,7 +44,7 @@ test("the desktop shell's page grows and shrinks by key and wheel, one step at a
   const after = [() => press(187), () => press(187, false), () => press(107), () => press(187), () => press(189)];
   const seen = after.map((act) => act() && scale.current);
   expect(seen).toEqual(["large", "large", "extraLarge", "extraLarge", "large"]);
-  expect(send).toHaveBeenLastCalledWith("electron-zoom-factor", 1.25);
+  expect(root.currentCSSZoom).toBe(1.25);
 
   dispatchEvent(new WheelEvent("wheel", { deltaY: -1, ctrlKey: true }));
   expect([scale.current, root.classList.contains("scroll-lock")]).toEqual(["extraLarge", true]);

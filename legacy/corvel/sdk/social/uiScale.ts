@@ -1,4 +1,4 @@
-/** How large the older client's desktop shell shows the page. */
+/** How large the page is in the older client's desktop shell. */
 import { desktopIpc } from "../../../../src/entities/platform/node/desktop/ipc.ts";
 import type { Done } from "../../answer.ts";
 import type { Platform } from "../../platform.ts";
@@ -42,7 +42,7 @@ export class UiScale {
 
   set = (name = this.current || this.default): void => {
     if (!desktopIpc || !Object.hasOwn(SCALES, name)) return;
-    desktopIpc.send("electron-zoom-factor", SCALES[name as keyof typeof SCALES][0] / 100);
+    document.documentElement.style.zoom = `${SCALES[name as keyof typeof SCALES][0]}%`;
     this.current = name;
     this.save();
   };

@@ -136,12 +136,13 @@ export class UserSettings {
     const coins = app.nuvotdisable ? [] : ["win", "transactions"];
     const social = ["upvotes", "downvotes", "comments", "answers", "followers", "commentScore"];
     const shell = desktopIpc ? "autostart" : !page.cordova && "openlinksinelectron";
+    const mayUseIp = typeof app.canuseip === "function" ? app.canuseip() : app.canuseip;
     const c = {
       posts: group("posts", ["preview", "commentsOrder"], "posts"),
       notifications: group("notifications", ["sound", ...coins, ...social], "notifications"),
       video: group("video", ["embedvideo", "videoautoplay2", "videop2p", desktopIpc && "videoTranscoding"]),
       stats: group("captionUserStats", ["sendUserStatistics"]),
-      system: group("system", ["useanimations", shell, app.canuseip?.() && "canuseip"]),
+      system: group("system", ["useanimations", shell, mayUseIp && "canuseip"]),
       ...(app.mobileview && { interface: group("interface", ["interfacemobilelayoutmenu"]) }),
     };
     return { c, o };

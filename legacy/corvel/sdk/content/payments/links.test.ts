@@ -71,11 +71,27 @@ test.each([
   expect(thrown).toBe(code);
 });
 
+test("an application is called back by a scheme of its own", () => {
+  expect(read({ a: "a", c: "myshop://login" })).toMatchObject({ c_url: "myshop://login", host: "login" });
+  expect(read({ ad, v: 1, c: "myshop://paid", s: "myshop:done" }).s_url).toBe("myshop:done");
+});
+
 test("nothing in a link runs, and an honest sign in one text spoils no other", () => {
   const text =
     '{"a":"share","de":"\\u003cimg src=x onerror=alert(1)\\u003eSize < 10","tg":["a > b"],"u":" java\\tscript:alert(1)"}';
   const link = host.app.platform.sdk.external.getFromHash(text);
   expect([link.description, link.tags, link.url]).toEqual(["Size < 10", ["a > b"], undefined]);
+});
+
+test("what a guest has begun goes on after the sign-in, for one account", () => {
+  const { payments } = host.app.platform.sdk;
+  host.signIn(null);
+  payments.save({ shipment: "home" }, "begun");
+  host.signIn(alice);
+  expect(payments.load("begun").shipment).toBe("home");
+  payments.save(payments.load("begun"), "begun");
+  host.signIn(boris);
+  expect(payments.load("begun")).toEqual({});
 });
 
 test("who pays by a link sees nothing of who has paid by it before, and replaces nothing of it", () => {

@@ -1,6 +1,7 @@
 /** Links by which other sites ask the user for a payment, a sign-in or a post. Whoever made one may be hostile. */
 import { bitcoin } from "../../../../../src/entities/platform/chain/index.ts";
 import { clearStringXss, hexDecode } from "../../../../lib/index.ts";
+import { isScript } from "../../../../lib/links.ts";
 
 interface LinkItem {
   name: string;
@@ -109,20 +110,17 @@ function clean<T>(value: T): T {
   return Object.fromEntries(Object.entries(value).map(([name, inner]) => [clearStringXss(name), clean(inner)])) as T;
 }
 
-const isScript = (address: unknown) =>
-  /^\s*(?:javascript|data|vbscript):/i.test(String(address).replace(/[\0-\x20]/g, ""));
-
 function withoutScripts(link: ExternalLink): void {
   if (isScript(link.url)) delete link.url;
   if (link.store && isScript(link.store.site)) delete link.store.site;
   for (const item of link.items ?? []) if (isScript(item.image)) item.image = "";
 }
 
-/** The sites that are called back. */
+/** Sites and applications that are called back. */
 function checkSite(link: ExternalLink, field: "c_url" | "s_url"): URL | undefined {
   if (!link[field]) return undefined;
   const url = URL.parse(String(link[field]));
-  if (!url || !/^https?:$/.test(url.protocol)) throw `wrong:${field}:notvalid`;
+  if (!url || isScript(url.href)) throw `wrong:${field}:notvalid`;
   return url;
 }
 
