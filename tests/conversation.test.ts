@@ -115,7 +115,7 @@ test.each(servers)("two people find each other and talk over $server", async ({ 
   await button(emil, /^Pinned Message/).waitFor();
 
   await emil.context().setOffline(true);
-  await conversation(emil).getByText("No network").waitFor();
+  await conversation(emil).getByText("Waiting for network...").waitFor();
   await choose(emil, "Yes, I am here", "Edit");
   await write(emil, "Yes, here I am");
   await button(emil, /^Pinned Message.*Yes, here I am/).waitFor();
@@ -200,7 +200,7 @@ test("who was cut off finds where the missed messages begin, and only what was o
   await message(ylva, "Good night").getByRole("img", { name: "Read" }).waitFor();
 
   await knut.context().setOffline(true);
-  await conversation(knut).getByText("No network").waitFor();
+  await conversation(knut).getByText("Waiting for network...").waitFor();
   for (let n = 1; n <= 8; n++) await write(ylva, `Dream ${n}. ${"It went on and on. ".repeat(30)}`);
   await message(ylva, "Dream 8.").getByRole("img", { name: "Sent" }).waitFor();
   await knut.context().setOffline(false);

@@ -75,6 +75,6 @@ test("nobody learns who has come by a page that leads the browser into an open c
   await hers.getByRole("log").getByText("Is it you?").waitFor();
   await hers.waitForTimeout(5000); // it would be told after three seconds at the latest
   expect(await message.getByRole("img", { name: "Sent" }).count()).toBe(1);
-  await hers.mouse.wheel(0, 1);
+  await hers.mouse.move(99, 99);
   await message.getByRole("img", { name: "Read" }).waitFor();
 });

@@ -78,6 +78,11 @@ test("a phone calls and is called, by its own screens too; what is off there is 
   await button(phone, "Turn camera on").press("Enter");
   await expect.poll(() => movingPictures(desk)).toBe(2);
 
+  await phone.evaluate(() => void (shell.answers.NativeWebRTC.setLocalTrackEnabled = { error: "unknown here" }));
+  await Promise.all([notice(phone, "still hears you"), button(phone, "Mute").press("Enter")]);
+  await Promise.all([notice(phone, "still sees you"), button(phone, "Turn camera off").press("Enter")]);
+  for (const name of ["Mute", "Turn camera off"]) await button(phone, name).waitFor();
+
   await button(phone, "Speaker on").press("Enter");
   await expect.poll(() => lastTold(phone, "setAudioDevice")).toEqual({ type: "earpiece" });
   await button(phone, "Speaker off").waitFor();

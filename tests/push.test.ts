@@ -130,7 +130,7 @@ test("a message shows once, before or after its push, and a tap opens its chat, 
   await phone.getByRole("log").getByText("Dinner at eight").waitFor();
 });
 
-test("a call rings once, and only for who is signed in", async () => {
+test("a call rings once, in a chat that has just begun too, and not on for who is not signed in", async () => {
   const [gina, hugo] = await Promise.all([newAccount("Gina"), newAccount("Hugo")]);
   await signIn(gina);
   const phone = await onPhone(hugo, "hugos");
@@ -144,12 +144,19 @@ test("a call rings once, and only for who is signed in", async () => {
     sender,
     sender_display_name: "Hugo's wife",
   };
-  for (const call of [push, push, { ...push, call_id: "two", room_id: "!other:account" }])
-    await emit(phone, "PushData", "pushReceived", call);
-  await expect.poll(() => told(phone, "NativeCall", "reportCallEnded")).toEqual([{ callId: "two" }]);
-  expect(await told(phone, "NativeCall", "reportIncomingCall")).toEqual([
-    { callId: "one", callerName: "Gina", roomId, hasVideo: false },
-  ]);
+  await phone.route("**/sync?*", () => {}); // the phone sleeps
+  const settings = await readSettings();
+  const [newRoom] = await newGroups(settings, ["Boat"], gina, hugo);
+  await (
+    await signInElsewhere(settings, hugo)
+  )("POST", `join/${newRoom}`, {});
+  const rooms = { one: roomId, new: newRoom, other: "!other:account" };
+  for (const [call_id, room_id] of [["one", roomId], ...Object.entries(rooms)])
+    await emit(phone, "PushData", "pushReceived", { ...push, call_id, room_id });
+  await expect.poll(() => told(phone, "NativeCall", "reportCallEnded")).toEqual([{ callId: "other" }]);
+  expect(await told(phone, "NativeCall", "reportIncomingCall")).toEqual(
+    Object.entries(rooms).map(([callId, roomId]) => ({ callId, callerName: "Gina", roomId, hasVideo: false })),
+  );
 });
 
 test("every phone of a person is told until it signs out, and then keeps nothing", async () => {

@@ -35,7 +35,7 @@ const article = (picture: string) => ({
   ],
 });
 
-/** Whatever it tries, nothing of it may run, cover the page, or call the foreign host. */
+/** Whatever it tries, nothing of it may run or cover the page. */
 const hostile = {
   blocks: [
     block("paragraph", { text: "<script>document.title = 'taken'</script>Nothing to see here." }),

@@ -142,14 +142,14 @@ test("a call that is declined, and one that is given up", async () => {
   await expectRecord({ callType: "voice", missed: true });
 });
 
-test("who does not answer rings for half a minute, and the caller waits for a whole one", async () => {
+test("a call that nobody takes ends after half a minute, for both", async () => {
   for (const { page } of [anna, ben]) await page.clock.install();
   await call(anna);
   await reaches(ben, "incoming");
   await ben.page.clock.fastForward(30_000);
   await reaches(ben, undefined);
   expect(await statusOf(anna)).toBe("connecting"); // another device may answer
-  await anna.page.clock.fastForward(60_000);
+  await anna.page.clock.fastForward(30_000);
   await expect.poll(() => notice(anna)).toBe("No answer");
   await expectRecord({ callType: "voice", missed: true });
 });

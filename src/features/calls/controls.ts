@@ -2,7 +2,8 @@
 import type { MatrixCall } from "matrix-js-sdk/lib/webrtc/call.js";
 import type { MediaHandler } from "matrix-js-sdk/lib/webrtc/mediaHandler.js";
 import { getMatrixClientService } from "#entities/chat/matrix/index";
-import { isNative } from "#shared/native/platform";
+import { NativeWebRTC } from "#shared/native/nativeWebRtc";
+import { isAndroid, isNative } from "#shared/native/platform";
 import { rememberDevice } from "./devices";
 import { mayUseCamera } from "./phone/permissions";
 import { say, timers } from "./session";
@@ -28,10 +29,23 @@ async function change(control: Control, work: (call: MatrixCall) => Promise<unkn
   if (!call.callHasEnded()) updateFeeds(call);
 }
 
+/** On Android the shell captures. What it goes on sending must not look switched off. */
+async function canSwitchOff(kind: "audio" | "video"): Promise<boolean> {
+  try {
+    if (isAndroid) await NativeWebRTC.setLocalTrackEnabled({ kind, enabled: false });
+    return true;
+  } catch (error) {
+    console.error(`[call-service] ${kind} goes on:`, error);
+    say(kind === "audio" ? "call.stillHeard" : "call.stillSeen", "error");
+    return false;
+  }
+}
+
 /** At any time, also while something else is asked for. */
 export async function toggleMute(): Promise<void> {
   const { matrixCall: call } = useCallStore();
-  await call?.setMicrophoneMuted(!call.isMicrophoneMuted());
+  if (call && (call.isMicrophoneMuted() || (await canSwitchOff("audio"))))
+    await call.setMicrophoneMuted(!call.isMicrophoneMuted());
 }
 
 const mediaHandler = () => getMatrixClientService().client?.getMediaHandler();
@@ -49,6 +63,7 @@ function forgetStoppedDevices(): void {
 export const toggleCamera = (): Promise<void> =>
   change("camera", async (call) => {
     const isOff = !call.isLocalVideoMuted();
+    if (isOff && !(await canSwitchOff("video"))) return;
     if (!isOff && isNative && !(await mayUseCamera())) throw new Error("not allowed");
     if (!isOff) forgetStoppedDevices();
     if ((await call.setLocalVideoMuted(isOff)) !== isOff) throw new Error("no camera");

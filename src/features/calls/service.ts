@@ -17,6 +17,7 @@ import {
   othersIn,
   prepareFeed,
   refuseAsBusy,
+  RING_MS,
   say,
   showCall,
   takeCall,
@@ -29,7 +30,6 @@ import { startIncomingRing, stopTones } from "./tones";
 
 export { setAudioDevice, setVideoDevice, toggleCamera, toggleMute, toggleScreenShare } from "./controls";
 
-const RING_MS = 30_000;
 const LEAVING_MS = 2000;
 const ASKING_MS = 10_000;
 

@@ -20,6 +20,8 @@ import { callTabId, claimCall, releaseCall } from "./tabLock";
 import { playEndTone, stopTones } from "./tones";
 import { followCall, isAnnounced, type CallProgress } from "./wiring";
 
+/** As long on both sides: nobody waits for a page that has given up. */
+export const RING_MS = 30_000;
 const CONNECTING_MS = 30_000;
 
 /** Of the call that runs; they end with it. */
@@ -86,6 +88,7 @@ export function takeCall(call: MatrixCall): void {
   store.setMatrixCall(call);
   store.setActiveCall({ ...store.activeCall!, callId: call.callId });
   unfollow = followCall(call, {
+    onInvited: () => timers.start("connecting", RING_MS, () => call.hangup(CallErrorCode.InviteTimeout, false)),
     onAnswered: () => timers.start("connecting", CONNECTING_MS, () => call.hangup(CallErrorCode.IceFailed, false)),
     onConnected: () => timers.clear("connecting"),
     onAnswerLost: () => fail(new Error("The answer could not be sent")),

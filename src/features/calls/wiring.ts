@@ -18,6 +18,8 @@ const WARNING_TEXTS = {
 export type CallProgress = "ringing" | "answered" | "connected";
 
 export interface CallFollower {
+  /** It rings at theirs. */
+  onInvited(): void;
   /** They should hear each other soon. */
   onAnswered(): void;
   onConnected(): void;
@@ -48,7 +50,10 @@ export function followCall(call: MatrixCall, follower: CallFollower): () => void
     // Who answers finds the way before the caller has the answer. They hear each other once both have agreed on a key.
     const isConnected = state === CallState.Connected && call.peerConn?.connectionState === "connected";
     store.updateStatus(isConnected ? "connected" : "connecting");
-    if (state === CallState.InviteSent) startRingback();
+    if (state === CallState.InviteSent) {
+      startRingback();
+      follower.onInvited();
+    }
     if (state === CallState.Connecting && progress === "ringing") {
       progress = "answered";
       follower.onAnswered();

@@ -205,6 +205,21 @@ test("what is forwarded stays above the text until its file is fetched, and the 
   expect(isPageFree()).toBe(true);
 });
 
+test("words with one picture are its caption, unless it names whom it is from", async () => {
+  const point = Uint8Array.from(atob("R0lGODlhAQABAAAAACH5BAEAAAAALAAAAAABAAEAAAICRAEAOw=="), (c) => c.charCodeAt(0));
+  vi.spyOn(window, "fetch").mockImplementation(async () => new Response(point));
+  const fileInfo = { name: "boat.gif", type: "image/gif", size: point.length, url: "blob:boat" };
+  const messages = [messageOf({ id: "own", _key: "own", type: "image", content: "boat.gif", fileInfo })];
+  chat.setForwarding(GROUP, { messages, withSender: false });
+  await press("The white one{Enter}");
+  await expect.poll(sent).toEqual(["The white one"]);
+  expect((await chat.getDbKit().messages.getMessages(GROUP, 1))[0].fileInfo?.caption).toBe("The white one");
+
+  chat.setForwarding(GROUP, { messages, withSender: true });
+  await press("Anna's{Enter}");
+  await expect.poll(sent).toEqual(["The white one", "Anna's", "boat.gif"]);
+});
+
 test("a picture from the web shows as being sent until it is there", async () => {
   Object.assign(settings, { gifService: "gifs.test", gifServiceKey: "key" });
   const data = [{ id: 1, title: "Cat", file: { md: { gif: { url: "https://gifs.test/cat.gif" } } } }];

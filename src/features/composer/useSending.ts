@@ -1,8 +1,16 @@
 import { editText, forward, sendText, type TextOptions } from "#entities/chat/actions/index";
 import { useChatStore, type Forwarding } from "#entities/chat/store/index";
+import type { Forwardable } from "#entities/chat/types";
 import { useTranslator } from "#shared/i18n/index";
 import { holdPage } from "#shared/lib/heldPage";
 import { useToast } from "#shared/lib/toast";
+
+/** Only under a picture that names nobody: elsewhere one's own words would pass for the sender's. */
+function withCaption({ messages, withSender }: Forwarding, caption: string): Forwardable[] | undefined {
+  const [{ type, fileInfo }, ...more] = messages;
+  if (!caption || withSender || more.length || type !== "image" || !fileInfo || fileInfo.caption) return undefined;
+  return [{ ...messages[0], fileInfo: { ...fileInfo, caption } }];
+}
 
 /** Sends what stands in the composer, in the way that its bar says. */
 export function useSending() {
@@ -22,9 +30,10 @@ export function useSending() {
     chat.setForwarding(roomId, sending);
     // only this page knows of them until they are fetched and stored
     const letGo = holdPage(() => true);
-    const isCommentSent = !comment || (await sendText(roomId, comment, options)); // first, and as one's own words
+    const captioned = withCaption(forwarding, comment);
+    const isCommentSent = !comment || !!captioned || (await sendText(roomId, comment, options)); // as one's own words
     const { succeeded, failed } = isCommentSent
-      ? await forward(messages, roomId, { withSender })
+      ? await forward(captioned ?? messages, roomId, { withSender })
       : { succeeded: 0, failed: messages.length };
     letGo();
     if (sending || !succeeded) chat.setForwarding(roomId, succeeded ? undefined : forwarding, sending);
@@ -34,7 +43,7 @@ export function useSending() {
         : t(hasFiles ? "forward.mediaFailed" : "errors.send.unknown");
       toast(text, "error", 5000);
     }
-    return isCommentSent;
+    return captioned ? !!succeeded : isCommentSent;
   }
 
   async function answer(roomId: string, text: string, options: TextOptions): Promise<boolean> {

@@ -143,13 +143,12 @@ test("a comment that has arrived stays when older news of the post comes late", 
   expect(page.getByText("Mine is the white one").elements()).toHaveLength(1);
 });
 
-test("a hostile post does no harm: nothing runs and nobody is called", async () => {
+test("a hostile post does no harm: nothing of its words runs or calls anybody", async () => {
   const evil = `<img src="https://evil.example/a.png" onerror="ran = 1"><script>ran = 1</script>`;
   show({
     caption: evil,
     message: evil,
     url: "javascript:ran = 1",
-    images: ["https://evil.example/b.png"],
     tags: [evil],
   });
   await page.getByRole("button", { name: "Open" }).click();

@@ -4,10 +4,10 @@ export const NAME_LENGTH = 20;
 /** Names with these could pass for the platform's own voice. */
 export const RESERVED_NAME_WORDS = ["halvora", "merelin"];
 
-/** Why a name cannot be taken; nothing when it can, and for an empty one. */
-export function validateProfileName(name: string): [key: TextKey, parameters?: TextParameters] | null {
+/** Why a name cannot be taken; nothing when it can, and for an empty one. Only newcomers are held to plain letters. */
+export function validateProfileName(name: string, isNew = true): [key: TextKey, parameters?: TextParameters] | null {
   if (name.length > NAME_LENGTH) return ["register.nameTooLong", { max: NAME_LENGTH }];
-  if (/[^\w.]/.test(name)) return ["register.nameInvalidChars"];
+  if (isNew && /[^\w.]/.test(name)) return ["register.nameInvalidChars"];
   const letters = name.toLowerCase().replace(/[^a-z]/g, "");
   const word = RESERVED_NAME_WORDS.find((reserved) => letters.includes(reserved));
   return word ? ["register.nameReserved", { name: word }] : null;

@@ -12,16 +12,16 @@ const LIMIT_MS = 15_000;
 
 /**
  * Follows a name while it is typed: first the rules, then, after a pause, whether somebody has it. `current` is the name
- * that the account has already.
+ * that the account has already; newcomers have none.
  */
-export function useNameCheck(name: Ref<string>, current: () => string | undefined = () => undefined) {
+export function useNameCheck(name: Ref<string>, current?: () => string | undefined) {
   const { t } = useTranslator();
   const fault = ref<ReturnType<typeof validateProfileName>>(null);
   const isChecking = ref(false);
 
-  const isCurrent = () => name.value.trim() === current();
+  const isCurrent = () => name.value.trim() === current?.()?.trim();
   /** By the rules alone; old names need not keep them. */
-  const faultOf = () => (isCurrent() ? null : validateProfileName(name.value.trim()));
+  const faultOf = () => (isCurrent() ? null : validateProfileName(name.value.trim(), !current));
 
   /** Answers whether the name can be had, as far as anybody could tell in time. */
   async function check(limit = LIMIT_MS): Promise<boolean> {
@@ -35,7 +35,7 @@ export function useNameCheck(name: Ref<string>, current: () => string | undefine
   }
 
   watch(
-    [name, current],
+    [name, () => current?.()],
     (_now, _before, onCleanup) => {
       fault.value = faultOf();
       isChecking.value = !fault.value && name.value.trim() !== "" && !isCurrent();

@@ -56,14 +56,20 @@ async function ring(chat: ChatStore, roomId: string, payload: PushPayload): Prom
   if (isRepeated(callId)) return logInterop("push", "duplicate call push suppressed", callId);
   try {
     logInterop("push", "call push → ring", callId, roomId);
-    // Nobody could answer a call to another account of this phone.
-    await until(() => chat.storedRoomsReady).toBe(true, { timeout: 5000 });
-    if (chat.storedRoomsReady && !chat.sortedRooms.some(({ id }) => id === roomId))
-      return await systemCalls.reportCallEnded({ callId });
+    await until(() => chat.storedRoomsReady).toBe(true, { timeout: 5000 }); // with the names
     const callerName = payload.sender ? chat.getDisplayName(payload.sender) : translate("push.unknownSender");
     await ringForPush({ callId, callerName, roomId, hasVideo: false });
   } catch (error) {
     rung.delete(callId);
-    console.warn("[push] the call does not ring:", error);
+    return console.warn("[push] the call does not ring:", error);
   }
+  if (!chat.sortedRooms.some(({ id }) => id === roomId))
+    endIfForOther(chat, roomId, callId).catch((error: unknown) => console.warn("[push] it rings on:", error));
+}
+
+/** Nobody could answer a call to another account of this phone. A new chat of this one may only not have come yet. */
+async function endIfForOther(chat: ChatStore, roomId: string, callId: string): Promise<void> {
+  await until(() => chat.syncState).toBeTruthy();
+  const { joined_rooms: joined } = await chat.service.client!.getJoinedRooms();
+  if (!joined.includes(roomId)) await systemCalls.reportCallEnded({ callId });
 }

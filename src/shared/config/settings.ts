@@ -40,8 +40,8 @@ export interface Settings {
   /** Where pictures lie that are named without an address. */
   siteImages: string;
   /**
-   * Hosts whose pictures in posts and of people load by themselves, with their subdomains. Others would learn who reads which
-   * post, and where somebody is whom a stranger has written to.
+   * Hosts whose pictures show, with their subdomains, also of people who were not asked for. Others would learn where somebody
+   * is whom a stranger has invited.
    */
   imageHosts: string[];
   /** Host that took over the videos and previews of closed video servers. */
@@ -144,7 +144,7 @@ const defaults: Settings = {
   imageHost: "images.halvora.example:8092",
   imageHostKey: "00000000000000000000000000000000",
   siteImages: "https://merelin.example/images/",
-  imageHosts: ["merelin.example", "halvora.example", "kavro.example", "i.ytimg.com"],
+  imageHosts: ["merelin.example", "halvora.example", "kavro.example", "i.ytimg.com", "imgur.com"],
   videoArchiveHost: "video-archive.halvora.example",
   imageRewrites: [
     ["images.merelin.example:8092", "images.halvora.example:8092"],

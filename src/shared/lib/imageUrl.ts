@@ -20,7 +20,7 @@ export function normalizeImageUrl(url?: string | null): string {
 
 const hostOf = (server: string) => new URL(serverUrl(server)).hostname;
 
-/** Whether a picture that a stranger has named may load by itself. */
+/** Whether its host tells no stranger who has looked at it. */
 export function isKnownPicture(url: string): boolean {
   const address = normalizeImageUrl(url);
   if (/^(data|blob):/.test(address)) return true;

@@ -1,9 +1,9 @@
 /** Hands a file to the device: its gallery or downloads, another application, or the browser's downloads. */
 import { registerPlugin } from "@capacitor/core";
 import { base64Of } from "#shared/lib/base64Blob";
-import { sanitizeFileName } from "#shared/lib/fileName";
+import { plainFileName, sanitizeFileName } from "#shared/lib/fileName";
 import { getDesktopBridge } from "./desktop";
-import { isAndroid, isIOS } from "./platform";
+import { isAndroid, isNative } from "./platform";
 import { ShareSheet } from "./shareSheet";
 
 const SaveMedia = registerPlugin<{
@@ -18,13 +18,15 @@ const bytesAt = async (url: string) => (await fetch(url)).blob();
 
 /** Settles when the device has it. Only phones look at the type. */
 export async function saveFile(url: string, name: string, mimeType: string): Promise<void> {
-  const fileName = sanitizeFileName(name);
-  if (isAndroid) {
-    await SaveMedia.save({ base64: await base64Of(await bytesAt(url)), fileName, mimeType });
-    return;
-  }
-  if (isIOS) return openOnIOS(await base64Of(await bytesAt(url)), fileName, mimeType);
+  if (!isAndroid) return openFile(url, name, mimeType);
+  await SaveMedia.save({ base64: await base64Of(await bytesAt(url)), fileName: sanitizeFileName(name), mimeType });
+}
 
+/** On phones in another application; elsewhere there is but saving. */
+export async function openFile(url: string, name: string, mimeType: string): Promise<void> {
+  if (isNative) return openOnPhone(await base64Of(await bytesAt(url)), sanitizeFileName(name), mimeType);
+
+  const fileName = plainFileName(name);
   const desktop = getDesktopBridge();
   if (desktop?.saveFile) {
     try {
@@ -41,7 +43,7 @@ export async function saveFile(url: string, name: string, mimeType: string): Pro
   link.remove();
 }
 
-async function openOnIOS(data: string, fileName: string, contentType: string): Promise<void> {
+async function openOnPhone(data: string, fileName: string, contentType: string): Promise<void> {
   const { Filesystem, Directory } = await import("@capacitor/filesystem");
   const path = `media-cache-preview/${fileName}`; // cleared with the media cache
   const { uri } = await Filesystem.writeFile({ path, directory: Directory.Cache, data, recursive: true });

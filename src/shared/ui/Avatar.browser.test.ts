@@ -1,9 +1,9 @@
 import { expect, test } from "vitest";
-import { createApp, h, nextTick } from "vue";
+import { createApp, h, nextTick, ref } from "vue";
 import { settings } from "#shared/config/settings";
 import Avatar from "./Avatar.vue";
 
-test("pictures come from the network's own servers only: no other learns who was shown one", async () => {
+test("faces show from anywhere; whoever comes unasked learns nothing by theirs", async () => {
   const place = document.createElement("div");
   const pictures = [
     `${settings.siteImages}face.jpg`,
@@ -11,10 +11,14 @@ test("pictures come from the network's own servers only: no other learns who was
     `https://${settings.matrixHost}/_matrix/media/v3/download/here/group`,
     "https://elsewhere.example/invitation-to-anna.png",
   ];
-  const app = createApp(() => pictures.map((src) => h(Avatar, { src })));
+  const unasked = ref(false);
+  const app = createApp(() => pictures.map((src) => h(Avatar, { src, unasked: unasked.value })));
   app.mount(place);
+  const shown = () => [...place.querySelectorAll("img")].map(({ src }) => src);
+  expect(shown()).toEqual(pictures);
+  unasked.value = true;
   await nextTick();
-  expect([...place.querySelectorAll("img")].map(({ src }) => src)).toEqual(pictures.slice(0, 3));
+  expect(shown()).toEqual(pictures.slice(0, 3));
   app.unmount();
 });
 

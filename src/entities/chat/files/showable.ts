@@ -1,8 +1,8 @@
 import { withTimeout } from "#shared/lib/timeout";
 import { isNative } from "#shared/native/platform";
 
-/** A small file can hold a picture that takes gigabytes once it is drawn. */
-const MAX_PIXELS = (isNative ? 50 : 100) * 1_000_000;
+/** A small file can hold a picture that takes gigabytes once it is drawn. Phones make photos of 64 million points and some. */
+const MAX_PIXELS = (isNative ? 65 : 100) * 1_000_000;
 
 /** Its size, which is 0 for what is no picture. Looks at it outside the document, where nothing is drawn. */
 export async function measurePicture(url: string): Promise<{ w: number; h: number }> {

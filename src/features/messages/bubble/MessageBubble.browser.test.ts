@@ -161,10 +161,12 @@ test("a quote leads to its message, unless that was deleted", async () => {
   await expect.element(button("This message was deleted")).toBeDisabled();
 });
 
-test("reactions are given and taken back by a press", async () => {
+test("reactions are given and taken back by a press of who may write", async () => {
   const reactions = { "👍": { count: 2, users: ["Alice", "Boris"] }, "🔥": { count: 1, users: ["Boris"] } };
   const [message] = show({ reactions }).value;
   await expect.element(button("👍 2")).toHaveAttribute("aria-pressed", "true");
+  await expect.element(button("🔥 1")).toBeDisabled();
+  Object.assign(useChatStore(), { activeRoomId: "!room", roomRights: () => ({ canWrite: true }) });
   await button("🔥 1").click();
   expect(react).toHaveBeenCalledExactlyOnceWith(message, "🔥");
 });

@@ -21,7 +21,7 @@ function show(message: string): HTMLElement {
 const article = (...blocks: [type: string, data: object][]) =>
   JSON.stringify({ blocks: blocks.map(([type, data]) => ({ type, data })) });
 
-test("whatever its author wrote, an article runs nothing, covers nothing and calls nobody", async () => {
+test("whatever its author wrote, an article shows its pictures, runs nothing and covers nothing", async () => {
   const HOST = "evil.example";
   const cover = `style="position:fixed;inset:0" class="scrim"`;
   const hostile = [
@@ -55,15 +55,12 @@ test("whatever its author wrote, an article runs nothing, covers nothing and cal
 
   const shown = [...place.querySelectorAll("*")];
   expect(shown.flatMap((element) => element.getAttributeNames()).filter((name) => /^on|style/.test(name))).toEqual([]);
-  expect(place.querySelectorAll("script, style, iframe, form, input, .scrim, [src]")).toHaveLength(0);
+  expect(place.querySelectorAll("script, style, iframe, form, input, .scrim")).toHaveLength(0);
+  const pictures = [...place.querySelectorAll<HTMLElement & { src: string }>("[src]")].map(({ src }) => src);
+  expect(pictures).toEqual([`https://${HOST}/5.png`, `https://${HOST}/6.png`]);
   const targets = [...place.querySelectorAll("[href]")].map((link) => link.getAttribute("href"));
   expect(targets).toEqual(["https://good.example/"]);
   expect("ran" in globalThis).toBe(false);
-  const called = () => performance.getEntriesByType("resource").filter(({ name }) => name.includes(HOST));
-  expect(called()).toEqual([]);
-
-  await page.getByRole("button", { name: "Show picture" }).click();
-  await expect.poll(() => called().map(({ name }) => name)).toEqual([`https://${HOST}/5.png`]);
 });
 
 test("a text whose tags are never closed stays small", async () => {

@@ -1,7 +1,7 @@
 import { h, type VNode } from "vue";
 import { segmentMessageText } from "#entities/chat/messages/index";
 import { settings } from "#shared/config/settings";
-import { isKnownPicture, normalizeImageUrl } from "#shared/lib/imageUrl";
+import { normalizeImageUrl } from "#shared/lib/imageUrl";
 import ForeignPicture from "../ForeignPicture.vue";
 import type { ArticleBlock, ArticleDocument, ListItem } from "./document";
 import { externalLink, sanitizeArticleHtml, type Inline } from "./inlineHtml";
@@ -49,10 +49,9 @@ function renderBlock(block: ArticleBlock): VNode[] {
     case "linkTool": {
       const { link, title, description, image } = block;
       if (!WEB_ADDRESS.test(link)) return [];
-      const hasPicture = WEB_ADDRESS.test(image) && isKnownPicture(image);
       return [
         h("div", { class: "link" }, [
-          hasPicture && h("img", { src: normalizeImageUrl(image), alt: "", loading: "lazy" }),
+          WEB_ADDRESS.test(image) && h("img", { src: normalizeImageUrl(image), alt: "", loading: "lazy" }),
           externalLink(link, [title || link]),
           description && h("p", truncateText(description, MAX_DESCRIPTION)),
         ]),

@@ -10,15 +10,16 @@ afterEach(() => {
   vi.restoreAllMocks();
 });
 
-test("a server of the author's choice is called on a press, and the video can be seen elsewhere", async () => {
+test("a video shows its picture, plays on a press, and can be seen elsewhere", async () => {
+  const fetch = vi.spyOn(globalThis, "fetch").mockResolvedValue(Response.json({ previewPath: "/previews/1a2b.jpg" }));
   const place = document.body.appendChild(document.createElement("div"));
   app = createApp(() => h(VideoPlayer, { url: "peertube://tube.example/1a2b" })).use(createPinia());
   app.mount(place);
-  const called = () => performance.getEntriesByType("resource").some(({ name }) => name.includes("tube.example"));
   const play = page.getByRole("button", { name: "Play" });
   await expect.element(play).toBeVisible();
-  expect(place.querySelector("[src]")).toBeNull();
-  expect(called()).toBe(false);
+  await expect.poll(() => place.querySelector("img")?.src).toBe("https://tube.example/previews/1a2b.jpg");
+  expect(fetch.mock.lastCall![0]).toBe("https://tube.example/api/v1/videos/1a2b");
+  expect(place.querySelector("iframe")).toBeNull();
 
   await play.click();
   await expect.poll(() => place.querySelector("iframe")?.src).toBe("https://tube.example/videos/embed/1a2b?autoplay=1");

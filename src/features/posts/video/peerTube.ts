@@ -1,4 +1,4 @@
-/** What a server of PeerTube tells about a video. Ask it only after a press: the post's author chose the server. */
+/** What a server of PeerTube tells about a video. */
 const TIMEOUT_MS = 5000;
 const BEST_RESOLUTION = 720;
 
@@ -22,8 +22,13 @@ export function pickPeerTubeFile(files: PeerTubeFile[]): string | undefined {
   return usable.toSorted((a, b) => distance(a) - distance(b))[0]?.fileUrl;
 }
 
-/** Nothing when the server gives no file that can be played. */
-export async function fetchPeerTubeVideo(apiUrl: string): Promise<{ file: string; poster: string } | undefined> {
+export interface PeerTubeVideo {
+  /** None when the server gives none that can be played. */
+  file?: string;
+  poster: string;
+}
+
+export async function fetchPeerTubeVideo(apiUrl: string): Promise<PeerTubeVideo | undefined> {
   try {
     const response = await fetch(apiUrl, { signal: AbortSignal.timeout(TIMEOUT_MS) });
     if (!response.ok) return undefined;
@@ -31,7 +36,7 @@ export async function fetchPeerTubeVideo(apiUrl: string): Promise<{ file: string
     const streamed = () => (streamingPlaylists ?? []).flatMap((playlist) => playlist.files ?? []);
     const file = pickPeerTubeFile(files ?? []) ?? pickPeerTubeFile(streamed());
     const picture = previewPath || thumbnailPath;
-    return file ? { file, poster: picture ? new URL(apiUrl).origin + picture : "" } : undefined;
+    return { file, poster: picture ? new URL(apiUrl).origin + picture : "" };
   } catch {
     return undefined;
   }

@@ -81,7 +81,7 @@ test("in a card a press opens the post", async () => {
   show(URLS.slice(0, 1), { inline: true, onExpand: expand });
   await page.getByRole("button", { name: "Play" }).click();
   expect(expand).toHaveBeenCalledOnce();
-  expect(fetch).not.toHaveBeenCalledWith(expect.stringContaining("tube.example"), expect.anything());
+  expect(videos()).toEqual([]);
 });
 
 test("where everything must go through Tor, no player comes that would go around it", async () => {

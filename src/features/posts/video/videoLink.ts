@@ -8,9 +8,9 @@ export interface VideoLink {
   /** For people, outside the messenger. */
   pageUrl: string;
   embedUrl: string;
-  /** Empty when the service has none that can be named without asking it. */
+  /** Empty when only the service can name one. */
   thumbUrl: string;
-  /** Tells more about a video of PeerTube. Its server is any that the author chose. */
+  /** Tells more about a video of PeerTube. */
   apiUrl?: string;
 }
 

@@ -11,7 +11,7 @@ export const accounts = {
   "auth.howToFindKey": "How to find your private key?",
   "auth.enterKeyOrMnemonic": "Enter private key or recovery phrase",
   "auth.keyPlaceholder": "Private key or 12 words...",
-  "auth.login": "Sign In",
+  "auth.login": "Log In",
   "auth.invalidKey": "Invalid private key or recovery phrase",
   "auth.unknownWord": "“{word}” is not a word of a recovery phrase",
   "auth.wordCount": [

@@ -57,7 +57,7 @@ export const app = {
   "boot.clearCache": "Clear cache & retry",
   "boot.withoutTor": "Start without Tor",
 
-  "sync.offline": "No network",
+  "sync.offline": "Waiting for network...",
   "sync.connecting": "Connecting...",
   "sync.catchingUp": "Updating...",
   "sync.upToDate": "Up to date",

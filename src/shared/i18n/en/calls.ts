@@ -38,6 +38,7 @@ export const calls = {
   "call.speakerOn": "Speaker on",
   "call.speakerOff": "Speaker off",
   "call.devices": "Devices",
+  "call.noDevices": "No devices found",
   "call.deviceLabel.earpiece": "Earpiece",
   "call.deviceLabel.speakerphone": "Speakerphone",
   "call.peerCameraOff": "Camera is off",
@@ -46,6 +47,8 @@ export const calls = {
   "call.peerAbsent": "They can be called once they have joined this chat",
   "call.noMicrophone": "The microphone can't be used",
   "call.noCamera": "The camera can't be used",
+  "call.stillHeard": "The microphone can't be muted: the other party still hears you.",
+  "call.stillSeen": "The camera can't be turned off: the other party still sees you.",
   "call.callInOtherTab": "A call is already running in another tab",
   "call.permissionDenied.title": "Device access denied",
   "call.permissionDenied.microphone":
@@ -61,8 +64,6 @@ export const calls = {
   "call.warning.noInboundAudio": "No incoming audio — the other party may have a microphone problem.",
   "call.warning.noOutboundAudio": "No outgoing audio — check your microphone.",
   "call.error.connectionLost": "Call connection lost.",
-  "call.error.legacyWebView":
-    "Your device's browser engine is too old for stable calls. Update Android System WebView from the Play Store.",
   "call.kavroNative": "Kavro (built-in)",
   "call.picker.title": "Choose a call method",
   "call.join": "Join",

@@ -59,7 +59,7 @@ export const app = {
   "boot.clearCache": "Очистить кэш и повторить",
   "boot.withoutTor": "Запустить без Tor",
 
-  "sync.offline": "Нет сети",
+  "sync.offline": "Ждём сеть…",
   "sync.connecting": "Подключаемся…",
   "sync.catchingUp": "Обновляем…",
   "sync.upToDate": "Всё обновлено",

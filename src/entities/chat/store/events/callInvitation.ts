@@ -6,17 +6,21 @@ import type { ChatState } from "../state";
 const asked = new WeakMap<ChatState, Map<string, Promise<RawEvent[]>>>();
 const MOST_ASKED_FOR = 100;
 
-async function askForInvitations({ service }: ChatState, roomId: string): Promise<RawEvent[]> {
+/** From the newest back to well before the end of a call, however many calls there were since. */
+async function askForInvitations({ service }: ChatState, roomId: string, end: RawEvent): Promise<RawEvent[]> {
   const invitations: RawEvent[] = [];
-  for await (const event of service.eventsFrom(undefined, roomId, "m.call.invite"))
-    if (invitations.push(event) >= MOST_ASKED_FOR) break;
+  let older = 0;
+  for await (const event of service.eventsFrom(undefined, roomId, "m.call.invite")) {
+    invitations.push(event);
+    if (event.origin_server_ts <= end.origin_server_ts! && ++older >= MOST_ASKED_FOR) break;
+  }
   return invitations;
 }
 
-function invitationsIn(state: ChatState, roomId: string): Promise<RawEvent[]> {
+function invitationsIn(state: ChatState, roomId: string, end: RawEvent): Promise<RawEvent[]> {
   const rooms = asked.get(state) ?? new Map<string, Promise<RawEvent[]>>();
   asked.set(state, rooms);
-  const asking = rooms.get(roomId) ?? askForInvitations(state, roomId).finally(() => rooms.delete(roomId));
+  const asking = rooms.get(roomId) ?? askForInvitations(state, roomId, end).finally(() => rooms.delete(roomId));
   rooms.set(roomId, asking);
   return asking;
 }
@@ -36,5 +40,5 @@ export async function findInvitation(
   const isIt = isInvitationTo(end);
   const room = state.service.getRoom(roomId);
   const known = nearby.find(isIt) ?? (room && liveTimelineEvents(room).map(rawEventOf).find(isIt));
-  return known ?? (await invitationsIn(state, roomId)).find(isIt);
+  return known ?? (await invitationsIn(state, roomId, end)).find(isIt);
 }

@@ -18,7 +18,7 @@ it.each<[string, Record<string, unknown>, object | undefined]>([
     { secrets: { block: 1, keys: "k", v: 2 } },
   ],
   ["m.file", { body: "a.txt", file: { url } }, { name: "a.txt", type: "application/octet-stream", url }],
-  ["m.file", { body: "../photo\u202egpj.exe", file: { url } }, { name: "photogpj.exe" }],
+  ["m.file", { body: "../photo\u202egpj.exe", file: { url } }, { name: ".._photogpj.exe" }],
   ["m.file", { body: "a.txt" }, undefined],
 ])("reads %s %j", (msgtype, content, info) => {
   const read = parseFileInfo(content, msgtype);

@@ -1,7 +1,7 @@
 /** Reads the description of an attached file from a message's content, in every form that clients have written. */
 import { ensureFileExtension, isVideoNote } from "#entities/chat/messages/index";
 import type { FileInfo, FileSecrets } from "#entities/chat/types";
-import { sanitizeFileName } from "#shared/lib/fileName";
+import { plainFileName } from "#shared/lib/fileName";
 
 /** More than any recorder gives. */
 const MOST_BARS = 1000;
@@ -49,7 +49,7 @@ function waveformOf(info: Fields): { waveform?: number[] } {
 
 export function parseFileInfo(content: Fields, msgtype: string | undefined): FileInfo | undefined {
   const file = readFile(content, msgtype);
-  return file && { ...file, name: sanitizeFileName(file.name) };
+  return file && { ...file, name: plainFileName(file.name) };
 }
 
 function readFile(content: Fields, msgtype: string | undefined): FileInfo | undefined {

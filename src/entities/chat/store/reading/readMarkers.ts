@@ -16,7 +16,7 @@ const SEND_PAUSE_MS = 3000;
 const FLUSH_PAUSE_MS = 5000;
 const TELL_AGAIN_MS = 5000;
 const STALE_MS = 30_000;
-const SIGNS_OF_USE = ["pointerdown", "keydown", "wheel", "touchstart"];
+const SIGNS_OF_USE = ["pointermove", "pointerdown", "keydown", "wheel", "touchstart"];
 
 /** The user has seen the room's messages up to a time. */
 export function advanceInboundWatermark(state: ChatState, roomId: string, timestamp: number): void {
@@ -159,6 +159,7 @@ export function watchPageUse(state: ChatState): void {
   const listening = new AbortController();
   const { signal } = listening;
   document.addEventListener("visibilitychange", flush, { signal });
+  addEventListener("focus", noteUse, { signal }); // they have come back to the window
   for (const sign of SIGNS_OF_USE) document.addEventListener(sign, noteUse, { signal, passive: true, capture: true });
   onScopeDispose(() => listening.abort());
 }
