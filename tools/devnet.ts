@@ -1,9 +1,14 @@
+import { existsSync, readFileSync, writeFileSync } from "node:fs";
 import type { IncomingMessage, Server, ServerResponse } from "node:http";
+import type { AddressInfo } from "node:net";
 import type { Plugin, PreviewServer, ViteDevServer } from "vite";
 import { RunningError, startDevnet, type Devnet } from "../devnet/main.ts";
 
 /** Vite starts anew when its configuration or the network's code changes; the network before must end first. */
 const earlier = globalThis as { runningDevnet?: Devnet };
+
+/** The port that the first start has found free: whoever is signed in is so at that address alone. */
+const PORT = ".devnet/port";
 
 /** Runs the local network beside the page, which reads the addresses from /settings.js. */
 export function devnet(): Plugin {
@@ -24,6 +29,10 @@ export function devnet(): Plugin {
 
   return {
     name: "devnet",
+    config({ server }) {
+      const isFree = !server?.port && !process.env.VITEST;
+      return isFree && existsSync(PORT) ? { server: { port: Number(readFileSync(PORT)) } } : {};
+    },
     async configureServer(server) {
       if (!server.httpServer || process.env.VITEST) return; // tests start a network themselves
       await earlier.runningDevnet?.close();
@@ -35,6 +44,10 @@ export function devnet(): Plugin {
       });
       earlier.runningDevnet = net;
       join(server, net);
+      const { httpServer } = server;
+      httpServer.once("listening", () => {
+        if (!existsSync(PORT)) writeFileSync(PORT, `${(httpServer.address() as AddressInfo).port}`);
+      });
       server.printUrls = () => server.config.logger.info(summary(server.resolvedUrls?.local[0] ?? "", net));
       for (const signal of ["SIGINT", "SIGHUP"])
         if (!process.listenerCount(signal)) process.once(signal, () => process.exit());

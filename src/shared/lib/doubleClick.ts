@@ -1,33 +1,38 @@
-/** The second click of a double click belongs to what was there when the first came, not to what has opened since. */
+/**
+ * Nobody means what comes under the finger in the middle of a double click, or just before a tap: the second click belongs to
+ * what the first has pressed, and goes nowhere once something else has taken its place.
+ */
 
-/** Systems allow this long between the two. */
-const DOUBLE_CLICK_MS = 500;
+const DOUBLE_TAP_MS = 400;
+/** A finger doesn't come down at the same place twice. */
+const REACH_PX = 40;
 
-export function useOwnClicks() {
-  let openedAt = 0;
-  let hasFirst = false;
+let isMouse = false;
+let last: { at: number; x: number; y: number; on?: Element } = { at: -Infinity, x: 0, y: 0 };
 
-  function opened(): void {
-    openedAt = performance.now();
-    hasFirst = false;
+/** For dialogs as they open, which some do by themselves: a tap anywhere was meant for what they cover. */
+export const ignoreEarlyTaps = (): void => void (last = { at: performance.now(), x: NaN, y: NaN });
+
+/** Browsers count the clicks of a mouse, but not always those of a finger. */
+function isSecond({ detail, timeStamp, clientX, clientY }: MouseEvent): boolean {
+  const isElsewhere = Math.hypot(clientX - last.x, clientY - last.y) > REACH_PX;
+  return isMouse ? detail > 1 : timeStamp - last.at < DOUBLE_TAP_MS && !isElsewhere;
+}
+
+function take(event: MouseEvent): void {
+  const { type, detail, timeStamp: at, clientX: x, clientY: y } = event;
+  if (!detail) return; // keys, scripts and screen readers
+  if (isSecond(event) && !last.on?.contains(document.elementFromPoint(last.x, last.y))) {
+    event.preventDefault();
+    event.stopPropagation();
+  } else if (type === "click") {
+    const pressed = event.target as Element;
+    last = { at, x, y, on: pressed.closest("button, a, label, [tabindex]") ?? pressed };
   }
-  const isEarly = (event: Event) => event.timeStamp - openedAt < DOUBLE_CLICK_MS;
+}
 
-  /** Phones don't count taps, and Safari doesn't tell them from clicks. Keys and scripts click with neither count nor pointer. */
-  function isForeign(event: MouseEvent): boolean {
-    if (event.detail > 1) return !hasFirst;
-    const { pointerType } = event as Partial<PointerEvent>;
-    return event.detail === 1 && pointerType !== "mouse" && pointerType !== "" && isEarly(event);
-  }
-
-  /** For the whole of what opens, before anything in it hears of them. */
-  const listeners = {
-    mousedownCapture: (event: MouseEvent) => void (hasFirst ||= event.detail === 1),
-    clickCapture(event: MouseEvent) {
-      if (!isForeign(event)) return;
-      event.preventDefault();
-      event.stopPropagation();
-    },
-  };
-  return { opened, isEarly, listeners };
+/** For the whole page, before anything in it hears of the clicks. */
+export function watchClicks(): void {
+  addEventListener("pointerdown", ({ pointerType }) => (isMouse = pointerType === "mouse"), true);
+  for (const type of ["mousedown", "click"] as const) addEventListener(type, take, true);
 }

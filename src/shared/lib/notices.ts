@@ -18,6 +18,9 @@ async function turnOn(): Promise<void> {
     permission.value = await Notification.requestPermission();
 }
 
-export const areNoticesOn = (): boolean => isWanted.value && globalThis.Notification?.permission === "granted";
+/** A sound needs no permission of the browser. */
+export const areNoticesWanted = (): boolean => isWanted.value;
+
+export const areNoticesOn = (): boolean => areNoticesWanted() && globalThis.Notification?.permission === "granted";
 
 export const useNotices = () => ({ isWanted, permission, turnOn, turnOff: () => want(false) });

@@ -1,7 +1,8 @@
 import { createPinia } from "pinia";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { page, userEvent } from "vitest/browser";
-import { createApp, defineComponent, h, ref, type App, type Component } from "vue";
+import { createApp, defineComponent, h, nextTick, ref, type App, type Component } from "vue";
+import { watchClicks } from "#shared/lib/doubleClick";
 import Avatar from "./Avatar.vue";
 import MenuItem from "./MenuItem.vue";
 import Modal from "./Modal.vue";
@@ -118,30 +119,49 @@ test("a dialog begins at its first button, and Tab also reaches what it can unfo
   expect(focused()).toBe("Private key");
 });
 
-test("the second click of a double click on what opens a dialog neither presses anything in it nor closes it", async () => {
-  const isOpen = ref(false);
-  const presses = ref(0);
-  const wide = { style: "width: 100%; height: 200px" };
-  mount(() => [
-    h("button", { style: "position: fixed; inset: 0", onClick: () => (isOpen.value = true) }, "Open"),
-    h(
-      Modal,
-      { show: isOpen.value, ariaLabel: "Post", onClose: () => (isOpen.value = false) },
-      { default: () => h("button", { ...wide, onClick: () => presses.value++ }, "Rate") },
-    ),
-  ]);
-  await button("Open").dblClick({ position: { x: 3, y: 3 } }); // beside the dialog
-  await expect.element(button("Rate")).toBeVisible();
-  await userEvent.keyboard("{Escape}");
-  await expect.element(button("Rate")).not.toBeInTheDocument();
+async function tapTwice(name: string, position: { x: number; y: number }): Promise<void> {
+  await expect.element(button(name)).toBeVisible();
+  const at = { bubbles: true, cancelable: true, detail: 1, clientX: position.x, clientY: position.y };
+  for (let taps = 0; taps < 2; taps++) {
+    const target = document.elementFromPoint(position.x, position.y)!;
+    target.dispatchEvent(new PointerEvent("pointerdown", { ...at, pointerType: "touch" }));
+    for (const type of ["mousedown", "click"]) target.dispatchEvent(new MouseEvent(type, at));
+    await nextTick();
+  }
+}
 
-  await button("Open").dblClick();
-  await expect.element(button("Rate")).toBeVisible();
-  expect(presses.value).toBe(0);
-  await button("Rate").click({ position: { x: 9, y: 9 } });
-  await button("Rate").dblClick();
-  expect(presses.value).toBe(3);
-});
+test.each([
+  ["mouse", (name: string, position: { x: number; y: number }) => button(name).dblClick({ position })],
+  ["finger", tapTwice],
+])(
+  "who presses twice, by %s, presses nothing that has come there since, and closes nothing",
+  async (_by, pressTwice) => {
+    const stage = ref<"list" | "post" | "dialog">("list");
+    const presses = ref(0);
+    const style = "position: fixed; inset: 0; width: 100%; height: 100%";
+    const go = (next: typeof stage.value) => () => (stage.value = next);
+    const pause = () => new Promise((resolve) => setTimeout(resolve, 400));
+    await pause(); // a dialog may just have opened in the test before
+    watchClicks();
+    mount(() => [
+      stage.value === "list" && h("button", { key: 1, style, onClick: go("post") }, "Open"),
+      stage.value === "post" && h("div", { key: 2 }, h("button", { style, onClick: () => presses.value++ }, "Rate")),
+      stage.value !== "post" &&
+        h("button", { key: 3, style: "position: fixed; inset: 0 auto auto 0", onClick: go("dialog") }, "Ask"),
+      h(Modal, { show: stage.value === "dialog", ariaLabel: "Post", onClose: go("list") }, { default: () => "…" }),
+    ]);
+    await pressTwice("Open", { x: 100, y: 100 });
+    await expect.element(button("Rate")).toBeVisible();
+    expect(presses.value).toBe(0);
+    await pressTwice("Rate", { x: 200, y: 200 });
+    expect(presses.value).toBe(2);
+
+    stage.value = "list";
+    await pressTwice("Ask", { x: 5, y: 5 }); // beside the dialog
+    await pause(); // it would have closed
+    await expect.element(page.getByRole("dialog")).toBeVisible();
+  },
+);
 
 test("a picture that failed gives way to initials, until there is another one", async () => {
   const src = ref("data:image/png;base64,AAAA");

@@ -1,12 +1,14 @@
+import { wordsOf } from "#entities/chat/messages/index";
 import { submitEdit, toggleReaction } from "#entities/chat/outbox/index";
 import { useChatStore } from "#entities/chat/store/index";
 import type { DisplayMessage } from "#entities/chat/types";
 
 /** Also for a text that is still on its way. False: it was deleted meanwhile. */
-export async function editText({ roomId, id, content }: DisplayMessage, text: string): Promise<boolean> {
+export async function editText(message: DisplayMessage, text: string): Promise<boolean> {
+  const { roomId, id } = message;
   const chat = useChatStore();
   const changed = text.trim();
-  if (!changed || changed === content) return true;
+  if (!changed || changed === wordsOf(message)) return true;
   const isStored = await submitEdit(chat.getDbKit().outbox, id, changed);
   void chat.updatePinned(roomId, id);
   return isStored;

@@ -2,6 +2,7 @@
  * The access to the table `messages`: windows of a timeline (`MessageReader`), own messages on their way out
  * (`OwnMessages`), what the server delivers (`ServerMessages`), and here what happens to messages afterwards.
  */
+import { saying } from "#entities/chat/messages/index";
 import type { FileInfo, LocalMessage, PollInfo, Reactions, ReplyQuote } from "#entities/chat/types";
 import { emptiedQuote, isDeletedMessage } from "./displayMessage";
 import { previewAfterEdit } from "./linkPreviews";
@@ -30,7 +31,7 @@ function applyEdit({ message, newContent, editTs }: Edit): boolean {
   message.untoldEdits = isNewest ? [] : untoldEdits.slice(place + 1);
   if (message.untoldEdits.length) return true;
   delete message.untoldEdits;
-  message.content = newContent;
+  Object.assign(message, saying(newContent, message));
   message.linkPreview = previewAfterEdit(message.linkPreview, newContent);
   message.edited = true;
   delete message.editFailed;

@@ -9,6 +9,12 @@ export type Quoted = Pick<DisplayMessage, "id" | "senderId" | "content" | "type"
 export const wordsOf = ({ content, type, fileInfo }: Pick<DisplayMessage, "content" | "type" | "fileInfo">): string =>
   fileInfo && type !== "file" ? (fileInfo.caption ?? "") : content;
 
+/** What changes in a message when it says something else. */
+export const saying = <F extends object>(content: string, { type, fileInfo }: { type: string; fileInfo?: F }) => ({
+  content,
+  fileInfo: fileInfo && type === "image" ? { ...fileInfo, caption: content } : fileInfo,
+});
+
 /** What a reply keeps of the message that it answers: as much as is shown of it. */
 export function quoteOf(message: Quoted): ReplyQuote {
   const { id, senderId, type, deleted } = message;

@@ -418,6 +418,9 @@ it("agrees about edits, reactions, deletions and pins, between people and device
   const third = await anna.say(roomId, "third");
   for (const device of [anna, ben, phone]) await sees(device, ["first", "second", "third"]);
 
+  const info = { mimetype: "image/png", caption: "the lake" };
+  const picture = await ben.client.sendEncryptedText(roomId, { msgtype: "m.image", body: "the lake", url: "", info });
+  await edit(ben, roomId, picture, "our lake");
   await edit(ben, roomId, first, "FIRST");
   await edit(anna, roomId, second, "forged");
   await react(anna, first, "👍");
@@ -433,6 +436,7 @@ it("agrees about edits, reactions, deletions and pins, between people and device
       .shown()
       .filter(({ type }) => type === "text")
       .map(({ content, edited, deleted }) => [content, !!edited, !!deleted]),
+    captions: device.shown().flatMap(({ fileInfo }) => fileInfo?.caption ?? []),
     reactions: device
       .shown()
       .map(({ reactions = {} }) => Object.entries(reactions).map(([key, { users }]) => [key, users]))
@@ -445,6 +449,7 @@ it("agrees about edits, reactions, deletions and pins, between people and device
       ["second", false, false],
       ["", false, true],
     ],
+    captions: ["our lake"],
     reactions: [["👍", [anna.address]]],
     pins: [second, first],
   };
@@ -478,6 +483,20 @@ it("a contact can't pin what stands in another chat, and leaves a trace where th
   const phone = await signIn({ address: anna.address, device: "-phone" });
   await open(phone, roomId);
   await sees(phone, ["", "hello"]);
+});
+
+it("whoever joins later sees no pins that were encrypted for the others", async () => {
+  const [anna, ben, cara] = [await signIn(), await signIn(), await signIn()];
+  const { room_id: roomId } = await anna.client.createRoom({ name: "Garden", invite: [cara.userId] });
+  await until(() => anna.client.getRoom(roomId));
+  const before = await anna.say(roomId, "before");
+  await anna.client.invite(roomId, ben.userId);
+  await ben.client.joinRoom(roomId);
+  await until(() => anna.client.getRoom(roomId)?.getJoinedMemberCount() === 2);
+  const since = await anna.say(roomId, "since");
+  await anna.client.sendStateEvent(roomId, "m.room.pinned_events", { pinned: [before, since] });
+  await open(ben, roomId);
+  await expect.poll(() => ben.state.pinnedMessages.value.map(({ content }) => content)).toEqual(["since"]);
 });
 
 it("what is pinned or unpinned shows at once, and no longer when the server refuses it", async () => {

@@ -74,7 +74,9 @@ export class ProfileCache {
   /** What the proxies differ about is asked for anew each time. */
   isFresh(address: string): boolean {
     const { profile, loaded = 0 } = this.#copies.get(address) ?? {};
-    return loaded > unixTime() - FRESH_FOR && !!profile?.n && profile.k !== undefined;
+    // who has just registered lacks the number that chats need
+    const isComplete = !!profile?.n && profile.k !== undefined && (address !== this.owner || profile.id !== undefined);
+    return isComplete && loaded > unixTime() - FRESH_FOR;
   }
 
   /** For who knows of a change. Of everybody when no address is given. */

@@ -81,6 +81,22 @@ test.each([
   expect(sdk.userInfo.get(people[1])?.name).toBe("Boris");
 });
 
+test.each([
+  ["both proxies", []],
+  ["only the second proxy", [0]],
+])("who has just registered has a number as soon as %s can tell it", async (_case, behind) => {
+  const [own] = people;
+  const [{ id, ...published }] = await api.rpc("getuserprofile", [[own]]);
+  await api.set.current(api.get.proxies()[0].id);
+  for (const proxy of behind) {
+    platform.controls.lie(proxy, "getuserprofile", []);
+    platform.controls.lie(proxy, "getmissedinfo", [{ time: 1 }]);
+  }
+  sdk.userInfo.keep(own, published);
+  await sdk.userInfo.load([own]);
+  expect(sdk.userInfo.get(own)?.id).toBe(id);
+});
+
 test("profiles asked for at once come with one call, many with several", async () => {
   await sdk.userInfo.load([people[0]]); // the own one
   sdk.userInfo.expire();

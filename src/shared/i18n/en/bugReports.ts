@@ -15,6 +15,7 @@ export const bugReports = {
   "bugReport.removeImage": "Remove image {n}",
   "bugReport.whatIsSent": "What exactly will be sent?",
   "bugReport.subtitle": "Your report is anonymous. Device info is collected automatically.",
+  "bugReport.readers": "Others may be able to read it and see its images.",
   "bugReport.errorLabel": "Error",
   "bugReport.showExamples": "How to write a good report?",
   "bugReport.hideExamples": "Hide examples",

@@ -88,6 +88,7 @@ export const details = {
   "chatInfo.addMember": "Add member",
   "chatInfo.confirmLeave": "Are you sure you want to leave this group?",
   "chatInfo.confirmDelete": "Are you sure you want to delete this chat?",
+  "chatInfo.deleteHint": "The other person sees when you leave a chat.",
   "chatInfo.confirmDeleteGroup": "This will kick all members and delete the group. Are you sure?",
   "chatInfo.confirmClear": "Are you sure you want to clear chat history?",
   "chatInfo.clearHint": "It goes from all your devices. Others keep it.",

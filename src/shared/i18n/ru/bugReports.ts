@@ -16,6 +16,7 @@ export const bugReports = {
   "bugReport.removeImage": "Убрать картинку {n}",
   "bugReport.whatIsSent": "Что именно будет отправлено?",
   "bugReport.subtitle": "Сообщение анонимно. Сведения об устройстве добавятся сами.",
+  "bugReport.readers": "Текст и изображения, возможно, увидят и другие.",
   "bugReport.errorLabel": "Ошибка",
   "bugReport.showExamples": "Как хорошо описать ошибку?",
   "bugReport.hideExamples": "Скрыть примеры",

@@ -89,6 +89,7 @@ export const details = {
   "chatInfo.addMember": "Добавить участника",
   "chatInfo.confirmLeave": "Вы уверены, что хотите выйти из этой группы?",
   "chatInfo.confirmDelete": "Вы уверены, что хотите удалить этот чат?",
+  "chatInfo.deleteHint": "Собеседник видит, когда вы выходите из чата.",
   "chatInfo.confirmDeleteGroup": "Все участники будут исключены, а группа удалена. Вы уверены?",
   "chatInfo.confirmClear": "Вы уверены, что хотите очистить историю чата?",
   "chatInfo.clearHint": "Она исчезнет на всех ваших устройствах. У других останется.",

@@ -1,5 +1,6 @@
 /** The pinned messages of the open room. */
 import { localToMessages } from "#entities/chat/db/index";
+import { isEncryptedPlaceholder } from "#entities/chat/messages/index";
 import type { DisplayMessage } from "#entities/chat/types";
 import { fetchMessage } from "../events/changedMessages";
 import { clearedAtOf } from "./clearedHistory";
@@ -47,7 +48,8 @@ async function showPinned(
     const messages = await Promise.all(ids.map((id) => known.get(id) ?? fetchMessage(state, roomId, id)));
     if (roomId !== state.activeRoomId.value) return;
     const clearedAt = clearedAtOf(state, roomId);
-    const isShown = (message?: DisplayMessage) => !!message && !message.deleted && message.timestamp > clearedAt;
+    const isShown = (message?: DisplayMessage) =>
+      !!message && !message.deleted && message.timestamp > clearedAt && !isEncryptedPlaceholder(message.content);
     state.pinnedMessages.value = messages.filter(isShown) as DisplayMessage[];
     const last = Math.max(0, state.pinnedMessages.value.length - 1);
     state.pinnedMessageIndex.value = Math.min(state.pinnedMessageIndex.value, last);

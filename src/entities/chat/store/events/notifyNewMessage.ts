@@ -1,5 +1,5 @@
 /** A sound and a desktop notice for a new message while the window is in the background. */
-import { areNoticesOn } from "#shared/lib/notices";
+import { areNoticesOn, areNoticesWanted } from "#shared/lib/notices";
 import { getDesktopBridge } from "#shared/native/desktop";
 
 const SOUND_PAUSE_MS = 1500;
@@ -24,7 +24,7 @@ export function setNotificationClickHandler(handler?: (roomId: string) => void):
 
 /** The notice, where one is shown. */
 export function notifyNewMessage({ roomId, body, title, fallbackTitle }: NewMessageNotice): Notification | undefined {
-  if (typeof document === "undefined") return undefined;
+  if (typeof document === "undefined" || !areNoticesWanted()) return undefined;
   if (document.visibilityState === "visible" && document.hasFocus()) return undefined;
   try {
     beep();
