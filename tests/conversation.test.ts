@@ -214,6 +214,19 @@ test("who was cut off finds where the missed messages begin, and only what was o
   await message(ylva, "Good morning").getByRole("img", { name: "Read" }).waitFor();
 });
 
+/** What else is written to the account's chats has to wait. */
+const keepDatabaseBusy = (page: Page) =>
+  page.evaluate(async () => {
+    const [{ name }] = (await indexedDB.databases()).filter((one) => one.name!.startsWith("merelin-chat-"));
+    const opening = indexedDB.open(name!);
+    await new Promise((done) => (opening.onsuccess = done));
+    const work = opening.result.transaction("messages", "readwrite");
+    const end = Date.now() + 1500;
+    const goOn = () => Date.now() < end && (work.objectStore("messages").count().onsuccess = goOn);
+    goOn();
+    work.oncomplete = () => opening.result.close();
+  });
+
 test("what two tabs send at the same moment goes out once, and so does what is sent as the page goes", async () => {
   const settings = await readSettings();
   const account = await newAccount("Signe");
@@ -244,6 +257,11 @@ test("what two tabs send at the same moment goes out once, and so does what is s
     await message(second, text).waitFor();
     expect(await composer(first).inputValue()).toBe("");
   }
+
+  await keepDatabaseBusy(second);
+  await write(first, "Good night");
+  await first.close();
+  await message(second, "Good night").waitFor();
 });
 
 test("what waits in a chat that the other person has left goes along to their newer one", async () => {

@@ -58,6 +58,23 @@ test("an invitation asks before its sender learns who has come, and lifts no blo
   expect(await page.evaluate(() => localStorage.getItem("merelin-chat-referral"))).toBeNull();
 });
 
+test("each link asks in the tab that it has opened, though another one is ready before", async () => {
+  const [rosa, ...others] = await Promise.all(["Rosa", "Sigrid", "Tilda"].map(newAccount));
+  const first = await signIn(rosa);
+  const open = async ({ address }: { address: string }) => {
+    const tab = await first.context().newPage();
+    await tab.goto(new URL(`invite/?ref=${address}`, first.url()).href);
+    return tab;
+  };
+  const tabs = await Promise.all(others.map(open));
+  await first.context().setOffline(true); // the first tab connects anew
+  await first.waitForTimeout(500);
+  await first.context().setOffline(false);
+  for (const [i, name] of ["Sigrid", "Tilda"].entries())
+    await tabs[i].getByRole("dialog").filter({ hasText: name }).waitFor();
+  expect(await first.getByRole("dialog").count()).toBe(0);
+});
+
 test("nobody learns who has come by a page that leads the browser into an open chat", async () => {
   const [nora, otto] = await Promise.all(["Nora", "Otto"].map(newAccount));
   // what a test calls would count as somebody's touch

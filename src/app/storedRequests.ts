@@ -24,11 +24,35 @@ const request = (key: string) => ({
   },
 });
 
+/**
+ * The tab that a link has opened asks about it, though others are ready before, and another link may take its place in the record.
+ * What a page has left behind is for the next one that starts.
+ */
+const linkRequest = (key: string) => {
+  const record = request(key);
+  const left = globalThis.localStorage?.getItem(key);
+  let own: string | null = null;
+  return {
+    ...record,
+    set(value: string): void {
+      own = value;
+      record.set(value);
+    },
+    take(): string | null {
+      const stored = localStorage.getItem(key);
+      const value = own ?? (stored === left ? stored : null);
+      own = null;
+      if (value === stored) record.take();
+      return value;
+    },
+  };
+};
+
 export const storedRequests = {
   /** Address of an account to open a chat with. */
-  referral: request("merelin-chat-referral"),
+  referral: linkRequest("merelin-chat-referral"),
   /** Id of a room to join. */
-  joinRoom: request("merelin-chat-join-room"),
+  joinRoom: linkRequest("merelin-chat-join-room"),
   /** Id of a room whose notice was clicked. */
   noticeRoom: request("merelin-chat-push-room"),
   /** What another application shared, as JSON. */

@@ -7,7 +7,7 @@ import { storeFirst } from "#shared/lib/storageRoom";
 import { reactive, shallowReactive, shallowRef } from "vue";
 import type { DisplayMessage } from "#entities/chat/types";
 
-export { keepUntilStored, prependTo, restoreUnstored, type SentText } from "./unstored";
+export { followSenders, keepUntilStored, prependTo, restoreUnstored, type SentText } from "./unstored";
 
 const PREFIX = "merelin-chat:draft:";
 /** Once, all drafts stood in one record: room id to text. */

@@ -29,24 +29,39 @@ export const prependTo = (drafts: Drafts, roomId: string, text: string): void =>
 /** Makes a text that is being sent outlast the page. To be ended once it is stored. */
 export function keepUntilStored({ address }: Drafts, text: SentText): () => void {
   const key = `${PREFIX}${address}:${crypto.randomUUID()}`;
+  const { promise: isDone, resolve: end } = Promise.withResolvers<void>();
+  navigator.locks?.request(key, () => isDone).catch(() => {}); // it ends with the page, too
   try {
     localStorage.setItem(key, JSON.stringify({ ...text, sentAt: Date.now() } satisfies KeptText));
   } catch (error) {
     console.warn("[drafts] A text is kept in memory only:", error);
   }
-  return () => localStorage.removeItem(key);
+  return () => {
+    localStorage.removeItem(key);
+    end();
+  };
+}
+
+const isKeptFor = ({ address }: Drafts, key: string | null): key is string => !!key?.startsWith(`${PREFIX}${address}:`);
+
+/** Names each text that another tab begins to send, once that is done or the tab has gone away. */
+export function followSenders(drafts: Drafts, take: (keys: string[]) => Promise<void>, signal: AbortSignal): void {
+  const follow = ({ key, newValue }: StorageEvent) => {
+    if (newValue && isKeptFor(drafts, key)) void navigator.locks?.request(key, () => take([key]));
+  };
+  addEventListener("storage", follow, { signal });
 }
 
 /**
- * At a start: what was being sent when a page went away is sent now, unless the database has it. Where more would go with a text
- * than is known here, it is a draft again.
+ * What was being sent when a page went away is sent now, unless the database has it. Where more would go with a text than is
+ * known here, it is a draft again. `keys`: at a start all there are.
  */
 export async function restoreUnstored(
   drafts: Drafts,
   isStored: (text: SentText) => Promise<boolean>,
   send: (text: SentText) => Promise<unknown>,
+  keys = Object.keys(localStorage).filter((key) => isKeptFor(drafts, key)),
 ): Promise<void> {
-  const keys = Object.keys(localStorage).filter((one) => one.startsWith(`${PREFIX}${drafts.address}:`));
   const kept = keys.map((key) => ({ key, text: JSON.parse(localStorage.getItem(key) ?? "null") as KeptText | null }));
   kept.sort((one, other) => (one.text?.sentAt ?? 0) - (other.text?.sentAt ?? 0));
   const toSend = kept.filter(({ text }) => text?.isAll);

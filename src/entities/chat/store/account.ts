@@ -1,6 +1,6 @@
 /** Binds the state to its account. */
 import type { Hcrypto } from "#entities/chat/crypto/index";
-import { currentDrafts, restoreUnstored, type SentText } from "#entities/chat/drafts/index";
+import { currentDrafts, followSenders, restoreUnstored, type SentText } from "#entities/chat/drafts/index";
 import type { ChatDbKit } from "#entities/chat/kit/index";
 import type { MatrixKit } from "#entities/chat/matrix/index";
 import { loadUnstored } from "./conversation/loadHistory";
@@ -24,14 +24,21 @@ export function setChatDbKit(state: ChatState, kit: ChatDbKit): void {
   const drafts = currentDrafts();
   if (!drafts) return;
   const isStored = async ({ id, content }: SentText) => (await kit.messages.getById(id))?.content === content;
-  restoreUnstored(drafts, isStored, (text) => sendNow(kit, text)).catch((error: unknown) =>
-    console.warn("[chat-store] unsent texts not restored:", error),
-  );
+  const restore = (keys?: string[]) =>
+    restoreUnstored(drafts, isStored, (text) => sendNow(kit, text), keys).catch((error: unknown) =>
+      console.warn("[chat-store] unsent texts not restored:", error),
+    );
+  void restore();
+  followSenders(drafts, restore, state.ending.signal);
 }
 
-async function sendNow({ address, outbox, eventWriter }: ChatDbKit, text: SentText): Promise<true> {
+async function sendNow({ address, db, messages, outbox, eventWriter }: ChatDbKit, text: SentText): Promise<true> {
   const { id: clientId, roomId, content } = text;
-  const stored = await outbox.submit({ clientId, roomId, content, senderId: address }, "send_message", { content });
+  const message = { clientId, roomId, content, senderId: address };
+  const stored = await db.changeMessages(
+    // another tab may do the same just now
+    async () => (await messages.getByClientId(clientId)) ?? outbox.submit(message, "send_message", { content }),
+  );
   eventWriter.addLinkPreview(stored);
   return true;
 }

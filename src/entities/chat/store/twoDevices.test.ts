@@ -9,6 +9,8 @@ const { shownRoom } = await import("./rooms/roomMirror");
 const { loadRoomMessages } = await import("./conversation/loadHistory");
 const { setActiveRoom } = await import("./conversation/openRoom");
 const { pollContent } = await import("#entities/chat/outbox/eventContent");
+const { toggleReaction } = await import("#entities/chat/outbox/index");
+const { handleTimelineEvent } = await import("./events/liveEvents");
 const { markRoomAsRead } = await import("./reading/readMarkers");
 const { refreshRoomsNow } = await import("./rooms/refreshRooms");
 const { setRoomMute } = await import("./rooms/pinnedAndMutedRooms");
@@ -218,4 +220,26 @@ it("takes over rooms muted on the other device, and counts in them by itself", a
   await until(() => again.client.getSyncState() === "SYNCING");
   await again.run(() => refreshRoomsNow(again.state));
   expect(unread(again)).toBe(2);
+});
+
+it("replaces a reaction of the other device that came while the client was being replaced", async () => {
+  const [[laptop, phone], ben] = [await twoDevices(), await signIn()];
+  const { room_id: roomId } = await ben.client.createRoom({ name: "Garden", invite: [laptop.userId] });
+  await laptop.client.joinRoom(roomId);
+  const id = await ben.client.sendText(roomId, "Hello");
+  const reactionsAt = async ({ kit }: typeof ben) =>
+    Object.keys((await kit.messages.getByEventId(id))?.reactions ?? {}).join();
+  await until(async () => (await laptop.kit.messages.getByEventId(id)) && (await ben.kit.messages.getByEventId(id)));
+
+  const { client } = laptop.client;
+  const told: Parameters<typeof handleTimelineEvent>[] = [];
+  laptop.client.setHandlers({ onTimeline: (event, room) => void told.push([laptop.state, event, room]) });
+  await phone.client.sendReaction(roomId, id, "❤️");
+  await until(() => told.length);
+  laptop.client.client = null;
+  await laptop.run(() => handleTimelineEvent(...told[0]));
+  await until(async () => (await reactionsAt(laptop)) === "❤️");
+  laptop.client.client = client;
+  await laptop.run(() => toggleReaction(laptop.kit.outbox, id, "😂"));
+  await until(async () => (await reactionsAt(ben)) === "😂");
 });

@@ -73,7 +73,7 @@ export function reactionOf(state: ChatState, event: RawEvent, roomId: string): I
   if (event.type !== "m.reaction" || !event.event_id || isRedacted(event)) return undefined;
   if (typeof emoji !== "string" || typeof targetEventId !== "string") return undefined;
   const senderAddress = addressFromMatrixId(event.sender ?? "");
-  const isMine = state.service.isMe(event.sender ?? "");
+  const isMine = senderAddress === state.accountAddress.value; // also while no client could say so
   return { roomId, eventId: event.event_id, targetEventId, emoji, senderAddress, isMine };
 }
 
@@ -87,13 +87,12 @@ function vote({ state, event, roomId, targetId, senderAddress, writer }: Change)
   const { answers } = event.content?.[POLL_RESPONSE] ?? event.content ?? {};
   const optionId: unknown = Array.isArray(answers) ? answers[0] : undefined;
   if (typeof optionId !== "string") return undefined;
-  const isMine = state.service.isMe(event.sender ?? "");
   const given = {
     roomId,
     pollEventId: targetId,
     voter: senderAddress,
     optionId,
-    isMine,
+    isMine: senderAddress === state.accountAddress.value,
     votedAt: event.origin_server_ts,
   };
   return () => writer?.writeVote(given);
