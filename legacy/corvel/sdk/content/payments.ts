@@ -30,7 +30,7 @@ function read(key: string): PaymentRecord | undefined {
 /** Guests have no address. */
 const keyOf = (hash: string, account: string) => PREFIX + (account && `${account}_`) + hash;
 
-/** All accounts once shared the key without an address. What a guest has begun there goes on after the sign-in. */
+/** All accounts once shared the key without an address. Guests still do, until an account opens what they have begun. */
 function readShared(hash: string, account: string): PaymentRecord | undefined {
   const record = read(PREFIX + hash);
   return !record?.account || record.account === account ? record : undefined;
@@ -58,13 +58,22 @@ export class Payments {
 
   save = (record: PaymentRecord, hash: string): void => {
     record.updated = new Date();
-    const account = record.account || this.#me();
-    keepText(keyOf(hash, account), JSON.stringify(account ? { ...record, account } : record));
-    this.#removeShared(hash, account);
+    this.#keep(record, hash);
   };
 
+  #keep(record: PaymentRecord, hash: string): void {
+    const account = record.account || this.#me();
+    this.#removeShared(hash, account);
+    keepText(keyOf(hash, account), JSON.stringify(account ? { ...record, account } : record));
+  }
+
   /** Whoever else has paid by the same link has a record of their own. */
-  load = (hash: string): PaymentRecord => read(keyOf(hash, this.#me())) ?? readShared(hash, this.#me()) ?? {};
+  load = (hash: string): PaymentRecord => {
+    const own = read(keyOf(hash, this.#me()));
+    const shared = own ? undefined : readShared(hash, this.#me());
+    if (shared) this.#keep(shared, hash);
+    return own ?? shared ?? {};
+  };
 
   #own(): [hash: string, record: PaymentRecord][] {
     const me = this.#me();

@@ -128,7 +128,9 @@ export class PaidContent {
 
     const secret = secretFor(bytesToHex(keyPair.privateKey!), postId);
     const payment = bitcoin.payments.htlc({ htlc: { secret, lock, reciever, sender } });
-    payment.output![0] = bitcoin.opcodes.OP_IFDUP; // else the payer could never take the coins back
+    // The library begins an HTLC with OP_DUP. That leaves an empty item before the payer's key, so the payer could never take
+    // the coins back. OP_IFDUP leaves none; all other bytes stay, and by them the output is known.
+    payment.output![0] = bitcoin.opcodes.OP_IFDUP;
     const others = outputs.flatMap((output) =>
       output.address && output !== locked ? { to: output.address, amount: output.amount } : [],
     );

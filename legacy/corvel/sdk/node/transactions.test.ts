@@ -68,7 +68,8 @@ test("coins locked for a post's author: only the secret opens them, and the paye
   await vi.waitFor(async () => expect(await held(boris.address)).toBeCloseTo(10.99, 8));
 });
 
-test("the payer takes locked coins back after the lock, not before", async () => {
+test("the payer takes locked coins back after the lock, not before, also with one proxy left", async () => {
+  await host.controls.stopProxy(1);
   const { details, locked } = await lockCoins(10);
   transactions().htls.withdrawal(locked, FAR, 0, details.htlc);
   await refused();

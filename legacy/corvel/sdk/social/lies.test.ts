@@ -48,6 +48,21 @@ test("made-up account settings are not published with the next change", async ()
   expect(JSON.parse(d)).toEqual({ pin: "post", paidsubscription: 10, monetization: true, cover: "" });
 });
 
+test("settings can be changed with one proxy left, also when the last change is too long ago to be found", async () => {
+  const { app, controls } = host;
+  const change = (settings: object) => new Promise((done) => app.platform.sdk.user.accSetMy(settings, done));
+  await change({ monetization: true });
+  controls.mine();
+  publishSettings(alice.address, { pin: "post" });
+  await app.Actions.addAccount(alice.address).loadUnspents();
+  await controls.stopProxy(1);
+  expect(await change({ monetization: false })).toBe(PROXIES_DISAGREE);
+  let now = 0;
+  vi.spyOn(performance, "now").mockImplementation(() => (now += 2000)); // nothing is found in time
+  expect(await change({ monetization: false })).toBeNull();
+  vi.restoreAllMocks();
+});
+
 test("a made-up price is not asked for", async () => {
   publishSettings(boris.address, { paidsubscription: 1 });
   lieAboutSettings({ paidsubscription: 500 });

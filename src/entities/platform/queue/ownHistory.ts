@@ -35,15 +35,18 @@ export async function followBack(
 }
 
 /** As above, from all coins that any proxy lists. */
-export async function signedSince(proven: ProvenOutputs, address: string, since = 0): Promise<Transaction[]> {
+async function historySince(proven: ProvenOutputs, address: string, since = 0) {
   const lists = await askAll<unknown>(proven.api, "txunspent", [[address], 0, 9_999_999]);
   const coins = lists.flatMap((list) => (Array.isArray(list) ? (list as UnspentOutput[]) : []));
-  return (await followBack(proven, address, coins, since)).own;
+  return followBack(proven, address, coins, since);
 }
+export const signedSince = async (...history: Parameters<typeof historySince>): Promise<Transaction[]> =>
+  (await historySince(...history)).own;
 
 /**
  * For a record that replaces the account's own one: what stands there is signed once more. So two proxies have to tell
- * it, or the account must have signed it. `isSigned` gets what it has signed lately, the newest first.
+ * it, or the account must have signed it. Where it has signed too much since to be looked through, the only one that
+ * answers is believed. `isSigned` gets what it has signed lately, the newest first.
  */
 export async function confirmed<T>(
   proven: ProvenOutputs,
@@ -57,9 +60,10 @@ export async function confirmed<T>(
   if (!answers.length) await api.rpc(method, parameters); // tells why
   const agreed = api.get.proxies().length > 1 ? agreedBy(answers, print) : answers[0];
   if (agreed) return agreed as Confirmed<T>;
-  const own = await signedSince(proven, address);
+  const { own, isWhole } = await historySince(proven, address);
   const areSigned = await Promise.all(answers.map((answer) => isSigned(answer, own)));
   const signed = answers.filter((_answer, i) => areSigned[i]);
-  if (signed.length !== 1) throw PROXIES_DISAGREE; // a signature doesn't cover all that stands there
-  return signed[0] as Confirmed<T>;
+  const believed = signed.length || isWhole ? signed : answers;
+  if (believed.length !== 1) throw PROXIES_DISAGREE; // a signature doesn't cover all that stands there
+  return believed[0] as Confirmed<T>;
 }

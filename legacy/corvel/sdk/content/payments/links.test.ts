@@ -83,15 +83,16 @@ test("nothing in a link runs, and an honest sign in one text spoils no other", (
   expect([link.description, link.tags, link.url]).toEqual(["Size < 10", ["a > b"], undefined]);
 });
 
-test("what a guest has begun goes on after the sign-in, for one account", () => {
+test("what a guest has begun belongs to the first account that opens it", () => {
   const { payments } = host.app.platform.sdk;
   host.signIn(null);
   payments.save({ shipment: "home" }, "begun");
   host.signIn(alice);
   expect(payments.load("begun").shipment).toBe("home");
-  payments.save(payments.load("begun"), "begun");
   host.signIn(boris);
-  expect(payments.load("begun")).toEqual({});
+  expect([payments.load("begun"), payments.getLastShipment()]).toEqual([{}, undefined]);
+  host.signIn(alice);
+  expect(payments.load("begun").shipment).toBe("home");
 });
 
 test("who pays by a link sees nothing of who has paid by it before, and replaces nothing of it", () => {
