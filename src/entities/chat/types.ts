@@ -59,10 +59,11 @@ export interface TransferInfo {
   to: string;
   message?: string;
   /**
-   * What this device has found out, for anybody can write the rest: "seen" when a node has the transaction and it pays that,
-   * "mined" when it stands in a block, "missing" when there is no such payment. Until it is known: nothing.
+   * What this device has found out, for anybody can write the rest: "seen" when nodes have the transaction and it pays that,
+   * "told" when one alone says so while others are silent, "mined" when it stands in a block, "missing" when there is no such
+   * payment. Until it is known: nothing.
    */
-  proof?: "seen" | "mined" | "missing";
+  proof?: "seen" | "told" | "mined" | "missing";
 }
 
 export interface PollInfo {

@@ -102,11 +102,14 @@ test("an own payment that no node knows may still come from another device, for 
   expect((await shown(ids[0])).proof).toBeUndefined();
 });
 
-test.each([true, false])("a payment of which one node alone tells counts where it's an own one (%s)", (isOwn) => {
-  const claimed = { transferInfo: { txId: TX, amount: 5, from: PEER, to: ME }, timestamp: 0 };
-  const { proof } = judgeTransfer(claimed, { ...payment(5), isSure: false }, { isOwn });
-  expect(proof).toBe(isOwn ? "mined" : undefined);
-});
+test.each([true, false])(
+  "a payment of which one node alone tells is said to be just that, unless it's an own one (%s)",
+  (isOwn) => {
+    const claimed = { transferInfo: { txId: TX, amount: 5, from: PEER, to: ME }, timestamp: 0 };
+    const { proof } = judgeTransfer(claimed, { ...payment(5), isSure: false, isMined: false }, { isOwn });
+    expect(proof).toBe(isOwn ? "seen" : "told");
+  },
+);
 
 test("a transaction counts for the first message that tells of it, wherever the others stand", async () => {
   chain[TX] = payment(5);

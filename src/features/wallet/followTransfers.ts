@@ -15,7 +15,10 @@ import { Timers } from "#shared/lib/timers";
 type Kit = Pick<ChatDbKit, "db" | "messages" | "eventWriter">;
 
 const FIRST_PAUSE_MS = 5000;
-const LONGEST_PAUSE_MS = 3_600_000;
+/** About as often as blocks come. */
+const LONGEST_PAUSE_MS = 60_000;
+/** Of what no node knows. */
+const LONGEST_PAUSE_FOR_MISSING_MS = 3_600_000;
 /** A transaction takes its time to reach all nodes. */
 const SPREADS_WITHIN_MS = 2 * 60_000;
 /** So long the device that has sent it hands it to the nodes again: who would pay again now might pay twice. */
@@ -43,7 +46,6 @@ export function judgeTransfer(
   const age = serverNow() - timestamp;
   if (!found && !(isOwn && age < ARRIVES_WITHIN_MS)) return age > SPREADS_WITHIN_MS ? { proof: "missing" } : {};
   if (!found || found === "unclear") return age > SPREADS_WITHIN_MS ? { proof: undefined } : {};
-  if (!found.isSure && !isOwn) return { proof: undefined };
   const paid = found.paidTo(to);
   const inCoins = Math.round(amount * UNITS_PER_COIN);
   // earlier versions have stored some large amounts in units
@@ -51,7 +53,8 @@ export function judgeTransfer(
   const isPaid = to !== from && paid > 0 && claimed > 0 && claimed <= paid + HIGHEST_FEE;
   if (!found.payers.includes(from) || !isPaid || (payee && to !== payee)) return { proof: "missing" };
   if (!isOwn && timestamp - found.signedAt > TOLD_WITHIN_MS) return { proof: undefined };
-  return { proof: found.isMined ? "mined" : "seen", amount: Math.min(claimed, paid) / UNITS_PER_COIN };
+  const proof = found.isMined ? "mined" : found.isSure || isOwn ? "seen" : "told";
+  return { proof, amount: Math.min(claimed, paid) / UNITS_PER_COIN };
 }
 
 interface OpenTransfer {
@@ -92,16 +95,17 @@ export function followTransfers(
   const dueAt = ({ key }: OpenTransfer) => pauses.get(key)?.until ?? 0;
 
   async function prove({ txId, key }: OpenTransfer): Promise<void> {
-    let isDone = false;
+    let longest = LONGEST_PAUSE_MS;
     try {
       const found = await find(txId);
       if (isEnded) return;
-      isDone = Boolean(found && found !== "unclear" && found.isMined);
+      if (!found) longest = LONGEST_PAUSE_FOR_MISSING_MS;
+      else if (found !== "unclear" && found.isMined) longest = Infinity;
       await eventWriter.writeTransferProof(txId, (row) => judgeTransfer(row, found, writerOf(row)));
     } catch (error) {
       if (!isEnded) console.warn("[wallet] transfer not checked:", error);
     }
-    const ms = isDone ? Infinity : Math.min((pauses.get(key)?.ms ?? FIRST_PAUSE_MS / 2) * 2, LONGEST_PAUSE_MS);
+    const ms = longest === Infinity ? longest : Math.min((pauses.get(key)?.ms ?? FIRST_PAUSE_MS / 2) * 2, longest);
     pauses.set(key, { until: Date.now() + ms, ms });
   }
 

@@ -143,7 +143,7 @@ export class MessageChanges extends RoomPreviews {
       for (const row of sortLocalMessagesTimelineAsc(rows)) {
         const found: Partial<TransferInfo> = isTaken ? { proof: "missing" } : judge(row);
         const transferInfo = { ...row.transferInfo!, ...found };
-        isTaken ||= transferInfo.proof === "seen" || transferInfo.proof === "mined";
+        isTaken ||= !["missing", undefined].includes(transferInfo.proof);
         if (isEqual(transferInfo, row.transferInfo)) continue;
         await this.db.messages.update(row.localId!, { transferInfo });
         await refreshLast(this.db, row.localId!);

@@ -40,6 +40,8 @@ export const wallet = {
     "This post was signed by somebody else than the author it names, so nobody can be paid for it.",
   "wallet.isSent": "Sent",
   "wallet.isChecked": "Being checked…",
+  "wallet.toldByOne": "Sent, by the word of one server so far",
+  "wallet.notConfirmed": "The platform's servers have not confirmed this yet",
   "wallet.mayArrive": "Not confirmed yet. It may still arrive: don't pay again.",
   "wallet.notFound": "This payment was not found",
   "wallet.notDelivered": "Coins sent, message not delivered yet",
