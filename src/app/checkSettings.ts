@@ -1,7 +1,4 @@
-/**
- * Whether the page knows its own network. With the built-in values it would sign its accounts in at another home server,
- * which would learn their passwords.
- */
+/** Whether the page knows its own network: accounts sign in at no other home server. */
 import { isSetting } from "#shared/config/settings";
 import { translate } from "#shared/i18n/index";
 import { hostFromUrl } from "#shared/lib/chatIdentifiers";

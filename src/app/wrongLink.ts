@@ -3,7 +3,7 @@ import { useToast } from "#shared/lib/toast";
 
 const READING_TIME_MS = 8000;
 
-/** Whatever page shows next could be taken for what the link was meant to open. */
+/** Else the next page would pass for what the link was meant to open. */
 export async function tellOfWrongLink(): Promise<void> {
   await loadCurrentTexts(); // it may have started the page
   useToast().toast(translate("invite.malformed"), "error", READING_TIME_MS);

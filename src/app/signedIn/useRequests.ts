@@ -1,6 +1,6 @@
 /**
- * Opens what a link asked for, as soon as the chat is connected and knows its rooms, and the room of a notice at once. Any
- * page can lead the browser here: so a person, or a room that is new to the user, is shown first, and nobody learns of it.
+ * Opens what a link asked for, as soon as the chat is connected and knows its rooms, and the room of a notice at once.
+ * A person, or a room that is new to the user, is shown first: nobody there learns of it without a yes.
  */
 import { onScopeDispose, ref, watch, watchEffect } from "vue";
 import { useRouter } from "vue-router";

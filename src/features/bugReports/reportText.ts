@@ -7,7 +7,7 @@ import type { BugReportEnvironment } from "./environment";
 
 const LONGEST_TITLE = 100;
 
-/** Joins the reports of one account, without telling which: addresses are public, so one alone could be found out. */
+/** Joins the reports of one account without telling which: a hash of the public address alone could be looked up. */
 export function reporterHash(address: string): string {
   if (!address) throw new Error("address is required");
   const { value, setLSValue } = useStoredValue("bug-report-secret", "");

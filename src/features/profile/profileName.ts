@@ -1,7 +1,7 @@
 import type { TextKey, TextParameters } from "#shared/i18n/index";
 
 export const NAME_LENGTH = 20;
-/** Names with these could pass for the platform's own voice. */
+/** Kept for the platform's own voice. */
 export const RESERVED_NAME_WORDS = ["halvora", "merelin"];
 
 /** Why a name cannot be taken; nothing when it can, and for an empty one. Only newcomers are held to plain letters. */

@@ -118,7 +118,7 @@ async function syncNamesToNative(chat: ChatStore): Promise<void> {
   await sendNames(rooms, senderNames(chat));
 }
 
-/** As the application shows them: a name that somebody has only given himself could be another's. */
+/** As the application shows them, not as people have named themselves at the server. */
 function senderNames(chat: ChatStore): Record<string, string> {
   const senders: Record<string, string> = {};
   for (const room of chat.service.getRooms())

@@ -1,6 +1,6 @@
 /**
- * Finds out whether the coins that messages tell of were paid: anybody can write such a message, and the network can lose a
- * payment. One transaction is asked for after another, the newest message's first, and again until it stands in a block.
+ * Finds out whether the coins that messages tell of were paid. One transaction is asked for after another, the newest
+ * message's first, and again until it stands in a block.
  */
 import { liveQuery } from "dexie";
 import { isDeletedMessage } from "#entities/chat/db/index";
@@ -23,9 +23,9 @@ const LONGEST_PAUSE_FOR_MISSING_MS = 3_600_000;
 const SPREADS_WITHIN_MS = 2 * 60_000;
 /** So long the device that has sent it hands it to the nodes again: who would pay again now might pay twice. */
 const ARRIVES_WITHIN_MS = 30 * 24 * 3_600_000;
-/** A message may have waited for a connection. One that comes later could tell of old coins as if they were new. */
+/** A message may have waited for a connection, but tells of new coins only. */
 const TOLD_WITHIN_MS = 7 * 24 * 3_600_000;
-/** Somebody could write any number of false ones. */
+/** The newest; an older one takes its turn once one of these is settled. */
 const FOLLOWED_AT_ONCE = 100;
 /** Older clients name the amount before the fee that the receiver has paid. */
 const HIGHEST_FEE = 0.0999 * UNITS_PER_COIN;

@@ -3,8 +3,8 @@ import { loadPlatform } from "#entities/platform/index";
 import { useUserStore } from "#entities/platform/profiles/index";
 
 /**
- * Who gets coins is named as on the chain, where a name belongs to one account. Elsewhere a server can choose it. Somebody whom
- * the platform's proxies call by different names has none here.
+ * Who gets coins is named as on the chain, where a name belongs to one account. None while the platform's proxies
+ * differ.
  */
 export function useChainName(address: string): ComputedRef<string | undefined> {
   const profiles = useUserStore();

@@ -40,8 +40,8 @@ export interface Settings {
   /** Where pictures lie that are named without an address. */
   siteImages: string;
   /**
-   * Hosts whose pictures show, with their subdomains, also of people who were not asked for. Others would learn where somebody
-   * is whom a stranger has invited.
+   * Hosts whose pictures show, with their subdomains, also of people who come unasked. No other host learns by those
+   * who looks.
    */
   imageHosts: string[];
   /** Host that took over the videos and previews of closed video servers. */

@@ -1,6 +1,6 @@
 const MAX_LENGTH = 200;
 const MAX_EXTENSION = 16;
-/** Nobody has named a file at such length: what cleans names would take seconds over what others may send in their place. */
+/** What cleans names takes seconds over more. */
 const MAX_READ = 2000;
 
 const CONTROLS = /[\u0000-\u001f\u007f]/g; // oxlint-disable-line no-control-regex -- they are what it takes out

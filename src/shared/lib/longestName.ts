@@ -1,2 +1,2 @@
-/** What others call themselves and their groups is cut here as it comes in: a notice with a name of 60 kB would bury a chat. */
+/** What others call themselves and their groups is cut to this as it comes in. */
 export const LONGEST_NAME = 128;

@@ -1,6 +1,6 @@
 /**
- * Local storage holds some five million characters for all accounts of the site. Much of what lies there comes from other people,
- * who decide how long it is: such records have a limit, and those that can be had again give way to what people would miss.
+ * Local storage holds some five million characters for all accounts of the site. What comes from other people has a
+ * limit there, and what can be had again gives way to what people would miss.
  */
 
 /** Characters in one such record, a tenth of all. */

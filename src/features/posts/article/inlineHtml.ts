@@ -1,6 +1,6 @@
 /**
- * The markup inside an article's texts comes from strangers. It is read by a parser that runs and loads nothing, and what
- * is on the list below is built anew from it.
+ * The markup inside an article's texts is read by a parser that runs and loads nothing, and what is on the list below
+ * is built anew from it.
  */
 import { h, type VNode } from "vue";
 import { openExternalUrl } from "#shared/native/externalUrl";
