@@ -13,9 +13,10 @@ const withoutMarkup = (value: unknown) => (typeof value === "string" ? superXSS(
 const webAddress = (address: string, page: string): string | undefined =>
   [address, address && URL.parse(address, page)?.href].find((full) => /^https?:\/\//i.test(full ?? ""));
 
-/** Without any markup. A foreign page may name no other scheme for what is loaded or opened. */
+/** Without any markup, of each kind the first. A foreign page may name no other scheme for what is loaded or opened. */
 function clean(fields: object, link: string): Preview {
-  const texts = Object.entries(fields).flatMap(([name, value]): [string, unknown][] => {
+  const texts = Object.entries(fields).flatMap(([name, given]): [string, unknown][] => {
+    const [value] = [given].flat();
     if (name === "application" || typeof value === "object") return []; // only the platform tells of applications
     const told = ADDRESS.test(name) ? webAddress(String(value), link) : value;
     return told === undefined ? [] : [[name, withoutMarkup(told)]];

@@ -61,7 +61,7 @@ test("a hostile page's preview holds no markup and leads nowhere but to the web;
     url: "https://a.example",
     audio: "",
   };
-  host.controls.answer("urlPreview", { og, video: { url: "//b.example/1", image: "/2.png" } });
+  host.controls.answer("urlPreview", { og, video: { url: "//b.example/1", image: ["/2.png", "/3.png"] } });
   const video = { url: "https://b.example/1", image: "https://a.example/2.png" };
   expect(await remote.getnew("https://a.example/")).toEqual({ title: "A", url: "https://a.example", video });
   expect(await remote.getnew(`${site}/missing`)).toBeUndefined();

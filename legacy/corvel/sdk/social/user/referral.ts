@@ -1,6 +1,5 @@
 /** Offers a newcomer, once, to follow whoever has brought him. */
 import { AVATAR_COLORS, avatarColorIndex, initialsOf } from "../../../../../src/shared/lib/avatarName.ts";
-import { checkIfAllowedImage } from "../../../../lib/links.ts";
 import { dialog } from "../../../../toolkit/index.ts";
 import { markup } from "../../../../toolkit/markup.ts";
 import type { Platform } from "../../../platform.ts";
@@ -8,10 +7,9 @@ import type { Platform } from "../../../platform.ts";
 /** Strangers choose their names and pictures. */
 function question(text: string, name: string, picture: string) {
   const color = AVATAR_COLORS[avatarColorIndex(name)];
-  const shown =
-    /^https?:/i.test(picture) && checkIfAllowedImage(picture)
-      ? markup`<img src="${picture}" alt="">`
-      : markup`<span class="letter" style="background:${color}">${initialsOf(name)}</span>`;
+  const shown = /^https?:/i.test(picture)
+    ? markup`<img src="${picture}" alt="">`
+    : markup`<span class="letter" style="background:${color}">${initialsOf(name)}</span>`;
   return markup`<div class="question">${text} ${name}?</div><div class="user">${shown} <b>${name}</b></div>`;
 }
 
