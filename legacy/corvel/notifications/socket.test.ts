@@ -184,10 +184,13 @@ test("what comes late for another account is neither shown nor kept", async () =
   const follower = (txid: string) => ({ msg: "event", mesType: "subscribe", addrFrom: boris.address, txid });
   controls.delay("getuserprofile", 50);
   app.hsdk.clearStorageAndObjects();
+  const load = vi.spyOn(app.hsdk.userInfo, "load");
   ws.messageHandler(follower("loading"));
   signIn(boris);
   ws.messageHandler({ ...follower("late"), addr: alice.address });
-  await new Promise((done) => setTimeout(done, 200));
+  await app.hsdk.userInfo.load(boris.address); // a notice about somebody unknown is not shown
+  await Promise.allSettled(load.mock.results.map(({ value }) => value));
+  await new Promise((done) => setTimeout(done));
   expect(seen).toEqual([]);
   signIn(alice);
   ws.messageHandler({ ...follower("own"), addr: alice.address });
