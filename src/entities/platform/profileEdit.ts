@@ -24,11 +24,18 @@ async function sendFirst(actions: Actions, address: string, record: UserInfo): P
 export const sendFirstProfile = (...profile: Parameters<typeof sendFirst>): Promise<Action> =>
   withTimeout(sendFirst(...profile), FIRST_PROFILE_TIMEOUT_MS, "registerUserProfile");
 
+/** What the queue has goes out, however long that takes: only a refusal ends it. */
 async function send(actions: Actions, address: string, record: UserInfo): Promise<Action> {
   const account = actions.addAccount(address);
-  if (account.actualBalance().total <= 0) await account.loadUnspents();
+  const loading = () => withTimeout(account.loadUnspents(), COINS_TIMEOUT_MS, "loadUnspents");
+  if (account.actualBalance().total <= 0) await loading();
   if (account.actualBalance().total <= 0) throw new Error("rejected: no coins"); // it would wait in the queue for ever
-  return actions.addActionAndSendIfCan(record, null, address);
+  const action = actions.addAction(address, record);
+  const sending = actions.addActionAndSendIfCan(record, null, address);
+  await withTimeout(sending, PROFILE_EDIT_TIMEOUT_MS, "editUserData").catch((failure: unknown) => {
+    if (!action.isOnItsWay) throw failure;
+  });
+  return action;
 }
 
 function reasonOf(error: unknown, text: string): "network" | "timeout" | "rejected" {
@@ -41,8 +48,7 @@ function reasonOf(error: unknown, text: string): "network" | "timeout" | "reject
 /** Sends a changed profile. Never rejects: the result says what went wrong. */
 export async function sendProfile(actions: Actions, address: string, record: UserInfo): Promise<EditUserDataResult> {
   try {
-    const action = await withTimeout(send(actions, address, record), PROFILE_EDIT_TIMEOUT_MS, "editUserData");
-    return { success: true, action };
+    return { success: true, action: await send(actions, address, record) };
   } catch (failure) {
     console.warn("[appInit] editUserData failed:", failure);
     const error = failure instanceof Error ? failure.message : String(failure);

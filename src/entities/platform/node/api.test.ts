@@ -30,7 +30,7 @@ test("node calls go on through the other proxy when one stops, and back when tha
   const second = 1 - first;
   await controls.stopProxy(first);
   expect((await api.rpc("getnodeinfo")).height).toBeGreaterThan(0);
-  expect(currentProxy()).toBe(second);
+  await expect.poll(currentProxy).toBe(second);
 
   expect(localStorage.getItem("currentproxy")).toBe(api.get.current()!.id);
 
@@ -38,7 +38,7 @@ test("node calls go on through the other proxy when one stops, and back when tha
   await controls.stopProxy(second);
   vi.setSystemTime(Date.now() + 121_000); // what the client knows of the proxies has aged
   expect((await api.rpc("getnodeinfo")).height).toBeGreaterThan(0);
-  expect(currentProxy()).toBe(first);
+  await expect.poll(currentProxy).toBe(first);
 
   await controls.stopProxy(first);
   await expect(api.rpc("getnodeinfo")).rejects.toBeInstanceOf(TypeError);
@@ -88,10 +88,10 @@ test("where one proxy takes long, another is asked beside it, and the first answ
     controls.lie(1 - current, method, answers(second));
     return api.rpc(method);
   };
-  expect(await Promise.all([ask([9000, 5000], "getnodeinfo"), ask([15_000, 100], "estimateSmartFee")])).toEqual([
-    9000, 100,
+  expect(await Promise.all([ask([4000, 3000], "getnodeinfo"), ask([15_000, 100], "estimateSmartFee")])).toEqual([
+    4000, 100,
   ]);
-}, 20_000);
+});
 
 test("failures reach the caller as the node or the proxy gave them", async () => {
   const { controls } = platform;
@@ -124,7 +124,7 @@ test("a newcomer's captcha and coins are signed for the proxy that has a wallet"
 });
 
 test("remembers which node accepted a transaction", async () => {
-  const answer = { ok: true, status: 200, json: async () => ({ data: "T", node: "N" }) } as Response;
+  const answer = Response.json({ data: "T", node: "N" });
   const request = vi.spyOn(globalThis, "fetch").mockResolvedValue(answer);
   expect(await api.rpc("sendrawtransaction", ["00"])).toBe("T");
   expect(txidnodestorage).toMatchObject({ T: "N" });

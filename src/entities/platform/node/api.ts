@@ -11,7 +11,7 @@ import type { WssDummy } from "./desktop/wssDummy.ts";
 import { codeOf, isNetworkFailure, NETWORK_FAILURE, PINNED_NODE_FAILED, TIMED_OUT } from "./failures.ts";
 import type { PlatformApp, ProxyMeta } from "./platformApp.ts";
 import { Proxy16, proxyId } from "./proxy16.ts";
-import type { RequestOptions, RpcOptions } from "./proxyRequest.ts";
+import { PATIENCE_MS, type RequestOptions, type RpcOptions } from "./proxyRequest.ts";
 import { readAddedProxies, readChoice, writeAddedProxies, writeChoice } from "./storedChoices.ts";
 
 export interface NodeCallOptions {
@@ -31,8 +31,6 @@ export interface PathOptions {
 type ReadyTest = "use" | "useexternal";
 
 const ATTEMPTS = 3;
-/** Then another one is asked beside it. */
-const PATIENCE_MS = 8000;
 /** One that never ends its answer holds nobody up for longer. */
 const WIDE_PATIENCE_MS = 20_000;
 const HEAD_START_MS = 1000;
@@ -66,7 +64,8 @@ export class Api {
     if (chosen && this.get.byid(chosen)) this.#currentId = chosen;
     if (!this.get.current() && builtIn.length) this.#currentId = proxyId(builtIn[rand(0, builtIn.length - 1)]);
     this.#isInitialised = true;
-    void this.#findReadyProxy().then(onPinged);
+    for (const proxy of this.#proxies) void proxy.api.actualping(); // who is silent is known soon
+    void this.changeProxyIfNeed().then(onPinged);
   }
 
   async initIf(onPinged?: () => void): Promise<void> {
@@ -87,8 +86,8 @@ export class Api {
     if (!method) throw "method";
     await this.initIf();
     const isForAny = !options.proxy && !options.rpc?.fnode;
-    const untried = isForAny ? this.#proxies.filter((one) => !tried.includes(one)) : [];
-    const proxy = untried.find(({ id }) => id === this.#currentId) ?? untried[0] ?? options.proxy;
+    const untried = isForAny ? this.#inOrder().filter((one) => !tried.includes(one)) : [];
+    const proxy = untried[0] ?? options.proxy;
     const asksOthers = untried.length > 1 && !options.once && !method.startsWith("sendraw"); // that needs its time
     let asked: Promise<any> | undefined;
     try {
@@ -102,9 +101,9 @@ export class Api {
       const isSilent = !code || code === TIMED_OUT;
       if ((isSilent || asksOthers) && tried.length + 1 < ATTEMPTS && !options.once) {
         if (isSilent && proxy instanceof Proxy16) proxy.ping = 0; // whether it hangs, a new one tells
-        const changing = isSilent && this.changeProxyIfNeedWithDirect();
+        if (isSilent) void this.changeProxyIfNeedWithDirect();
         const others = this.rpc(method, parameters, options, [...tried, proxy]);
-        return Promise.any([asked ?? others, others.finally(() => changing)]).catch(() => others); // it may only be slow
+        return Promise.any([asked ?? others, others]).catch(() => others); // it may only be slow
       }
       const isUnreachable = isNetworkFailure(failure) || failure === "proxy" || code === 408 || code === -28;
       if (code !== PINNED_NODE_FAILED && isUnreachable) this.#app.apiHandlers?.error({ rpc: true });
@@ -245,9 +244,10 @@ export class Api {
 
   /** Leaves a current proxy that no longer answers. Gives 1 when it does, else the number of those that do. */
   async changeProxyIfNeed(): Promise<number> {
-    if (await this.get.current()?.api.actualping()) return 1;
+    const current = this.get.current();
+    if (await current?.api.actualping()) return 1;
     const working = await this.get.working();
-    if (working.length) this.#changeTo(working[0]);
+    if (working.length && current === this.get.current()) this.#changeTo(working[0]);
     return working.length;
   }
 
@@ -353,6 +353,12 @@ export class Api {
     return found;
   }
 
+  /** The current one first, those that are silent last. */
+  #inOrder(): Proxy16[] {
+    const place = ({ id, isSilent }: Proxy16) => (isSilent ? 2 : 0) + (id === this.#currentId ? 0 : 1);
+    return this.#proxies.toSorted((one, other) => place(one) - place(other));
+  }
+
   #choose(id: string): Proxy16 {
     const proxy = this.get.byid(id);
     if (!proxy) throw "hasnt";
@@ -364,15 +370,5 @@ export class Api {
   /** The change counts at once; the proxy names its node later. */
   #changeTo({ id }: Proxy16): void {
     this.set.currentwithnode(id, true).catch((error) => console.warn("[api] no node from the new proxy:", error));
-  }
-
-  /** Pings the current proxy, and while none is ready the others in turn. The first that answers is used from then on. */
-  async #findReadyProxy(): Promise<void> {
-    const current = this.get.current();
-    for (const proxy of new Set(current ? [current, ...this.#proxies] : [])) {
-      if (!(await proxy.api.actualping())) continue;
-      if (proxy !== current && current === this.get.current()) this.#changeTo(proxy);
-      return;
-    }
   }
 }

@@ -117,6 +117,10 @@ export class Proxy16 {
 
   valid = (): boolean => Boolean(this.host && this.port && this.wss);
 
+  get isSilent(): boolean {
+    return this.#request.isSilent;
+  }
+
   /** Takes over the pinned node; sends nothing. */
   async init(): Promise<void> {
     this.system.listen();

@@ -1,7 +1,7 @@
 /** One proxy's HTTP exchanges: bodies, signatures, time limits, and what answers and failures mean. */
 import { isInStandaloneMode } from "../lib/device.ts";
 import { MD5 } from "../lib/digest.ts";
-import { PROXY_REFUSES, TIMED_OUT } from "./failures.ts";
+import { codeOf, PROXY_REFUSES, TIMED_OUT } from "./failures.ts";
 import type { PlatformApp } from "./platformApp.ts";
 
 /** Node that accepted each sent transaction, by transaction id; one for the page. */
@@ -35,8 +35,10 @@ interface ProxyAnswer {
 type Body = Record<string, unknown>;
 
 const TIMEOUT = 30_000;
-/** A slow line takes its time after the status line. */
-const BODY_LIMIT = 60_000;
+/** A slow line takes its time after the status line, as long as something comes. */
+const BODY_PAUSE = 60_000;
+/** So long a proxy is waited for while another one answers, or could. */
+export const PATIENCE_MS = 2500;
 const SENDING = ["sendrawtransaction", "sendrawtransactionwithmessage"];
 
 /** Milliseconds. The shells are slower, and a transaction may take its time. */
@@ -45,11 +47,22 @@ export function timeLimit(wanted: number | undefined, method: unknown): number {
   return (wanted || TIMEOUT) * (isShell ? 1.5 : 1) * (SENDING.includes(String(method)) ? 4 : 1);
 }
 
+/** When any proxy has answered last. */
+let answeredAt = 0;
+
 export class ProxyRequest {
+  /** Since when the proxy owes an answer. */
+  #owesSince = Infinity;
+
   constructor(
     private readonly app: PlatformApp,
     private readonly proxy: { session?: string },
   ) {}
+
+  /** The proxy was waited for in vain while another one answered. Until it says something, nobody waits for it again. */
+  get isSilent(): boolean {
+    return answeredAt > this.#owesSince && Date.now() - this.#owesSince > PATIENCE_MS;
+  }
 
   async rpc(base: string, method: string, parameters?: object | null, options?: RpcOptions): Promise<any> {
     if (!method) throw "method";
@@ -81,7 +94,8 @@ export class ProxyRequest {
   async #send(url: string, body: Body, { timeout, headers, method = "POST" }: RequestOptions): Promise<unknown> {
     const abort = new AbortController();
     const limit = timeLimit(timeout, body.method);
-    const response = await answerOf(limit, abort, () =>
+    this.#owesSince = Math.min(this.#owesSince, Date.now());
+    const response = await within(limit, abort, () =>
       fetch(url, {
         method,
         mode: "cors",
@@ -89,16 +103,31 @@ export class ProxyRequest {
         body: JSON.stringify(body),
         signal: abort.signal,
       }),
-    );
+    ).catch((failure) => {
+      if (codeOf(failure) !== TIMED_OUT) this.#owesSince = Infinity; // the line is down, or nobody listens there
+      throw failure;
+    });
+    this.#owesSince = Infinity;
+    answeredAt = Date.now();
     if (response.status === PROXY_REFUSES) throw { code: PROXY_REFUSES };
-    const { data, node, error }: ProxyAnswer = await answerOf(BODY_LIMIT, abort, () => response.json());
+    const { data, node, error }: ProxyAnswer = JSON.parse(await textOf(response, abort));
     if (!response.ok) throw error;
     if (data && node && url.includes("sendrawtransaction")) txidnodestorage[String(data)] = node;
     return data || {};
   }
 }
 
-async function answerOf<T>(limit: number, abort: AbortController, request: () => Promise<T>): Promise<T> {
+async function textOf({ body }: Response, abort: AbortController): Promise<string> {
+  const reader = body?.pipeThrough(new TextDecoderStream()).getReader();
+  let text = "";
+  for (;;) {
+    const part = await within(BODY_PAUSE, abort, async () => reader?.read());
+    if (!part?.value) return text;
+    text += part.value;
+  }
+}
+
+async function within<T>(limit: number, abort: AbortController, request: () => Promise<T>): Promise<T> {
   const timer = setTimeout(() => abort.abort(), limit);
   try {
     return await request();

@@ -7,6 +7,7 @@ import { withTimeout } from "../../../shared/lib/timeout.ts";
 import type { Api } from "./api.ts";
 import { withoutThoseBehind } from "./behind.ts";
 import { codeOf, TIMED_OUT } from "./failures.ts";
+import { PATIENCE_MS } from "./proxyRequest.ts";
 
 export type Proxies = Pick<Api, "rpc"> & { get: Pick<Api["get"], "proxies"> };
 
@@ -15,8 +16,7 @@ declare const sure: unique symbol;
 export type Confirmed<T> = T & { readonly [sure]: true };
 
 export const PROXIES_DISAGREE = "proxies_disagree";
-/** So long the others are left alone, and waited for once one has answered. */
-const PATIENCE_MS = 3000;
+const SHORT_PATIENCE_MS = 300;
 const LIMIT_MS = 20_000;
 
 export interface Answer<T> {
@@ -28,25 +28,21 @@ type Heard<T> = Answer<T> | { proxy: string; error: unknown };
 
 const isSilence = (error: unknown): boolean => [undefined, 0, TIMED_OUT].includes(codeOf(error) as number);
 
-/**
- * What the proxy says that is asked first, or another where that one is late or says nothing good. For questions of
- * which one good answer is enough. `read` throws for others.
- */
+/** Once one has answered, others are waited for a little, and those that were silent a moment ago hardly. */
+const patiently = <T>(asked: Promise<T>, { isSilent }: { isSilent: boolean }) =>
+  withTimeout(asked, isSilent ? SHORT_PATIENCE_MS : PATIENCE_MS, "another proxy's answer");
+
+/** For questions of which one good answer is enough, whichever proxy gives it. `read` throws for others. */
 export async function askAny<T>(
   api: Proxies,
   method: string,
   parameters: unknown[],
   read: (answer: any) => T = (answer) => answer,
 ): Promise<T> {
-  const first = api.rpc(method, parameters).then(read);
-  const isGood = await withTimeout(first, PATIENCE_MS, method).then(
-    () => true,
-    () => false,
-  );
-  const proxies = api.get.proxies();
-  if (isGood || proxies.length < 2) return first;
-  const others = proxies.map(({ id }) => api.rpc(method, parameters, { proxy: id }).then(read));
-  return Promise.any([first, ...others]).catch(() => first);
+  const ask = (options?: { proxy: string }) => api.rpc(method, parameters, options).then(read);
+  const first = ask();
+  const askOthers = () => Promise.any(api.get.proxies().map((one) => patiently(ask({ proxy: one.id }), one)));
+  return first.catch(askOthers).catch(() => first);
 }
 
 /** What each proxy says in time, or why it doesn't, always in the same order. */
@@ -69,7 +65,7 @@ export async function hearEach<T>(
     }
   });
   await withTimeout(Promise.any(asked), LIMIT_MS, method).catch(() => {});
-  await withTimeout(Promise.allSettled(asked), PATIENCE_MS, method).catch(() => {});
+  await Promise.allSettled(asked.map((one, i) => patiently(one, proxies[i])));
   return proxies.flatMap(({ id }) => heard.get(id) ?? []);
 }
 

@@ -229,6 +229,7 @@ export class Action {
 
   /** Takes over a newer state from another tab; a completed action stays completed. */
   import(stored: ActionExport): void {
+    if (stored.settings?.isOutdated) this.settings.isOutdated = true; // for good, whichever tab has written last
     const updated = readTime(stored.updated);
     if (this.updated && (!updated || updated <= this.updated)) return;
     const { id, settings, rejected, keep } = stored;

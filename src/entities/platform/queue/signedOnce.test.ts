@@ -124,6 +124,20 @@ test("a change that is on its way to a late node gives way to a newer one", asyn
   expect(sent().map(({ record }) => record!.data.n)).toEqual(["Berta"]);
 });
 
+test("a tab that hands over an older change learns that there is a newer one", async () => {
+  const [page, other] = [openPage(), openPage()];
+  await page.addAccount(address).isRegistered();
+  const { id } = await page.addActionAndSendIfCan(profile("Anna"), null, address);
+  other.readOtherTabs();
+  const older = other.getActionById(id)!;
+  page.addAction(address, profile("Berta"));
+  await minutes(0.01);
+  older.attempts++;
+  older.announce();
+  page.readOtherTabs();
+  expect([page, other].map((tab) => tab.getActionById(id)!.settings.isOutdated)).toEqual([true, true]);
+});
+
 test("a change goes out though the older one reaches a block while it is handed over", async () => {
   const page = openPage();
   const account = page.addAccount(address);

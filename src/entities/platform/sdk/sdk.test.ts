@@ -51,7 +51,7 @@ test("a proxy that stays silent holds up people who are new for some seconds, an
   for (const isShort of [false, true]) {
     const begun = performance.now();
     await sdk.userInfo.load(people, false, true);
-    expect(performance.now() - begun < 2900).toBe(isShort);
+    expect(performance.now() - begun < 2400).toBe(isShort);
     expect(people.map((address) => sdk.userInfo.get(address)?.name)).toEqual(["Alice", "Boris"]);
     platform.controls.calm();
     await sdk.userInfo.load(people, false, true);
