@@ -55,8 +55,9 @@ export interface Settings {
   /** GIF search, and this application's key for it. */
   gifService: string;
   gifServiceKey: string;
-  /** Pictures that join two emoji. */
+  /** Pictures that join two emoji, and the address of the table of all pairs, as JSON. Without it a hundred are offered. */
   emojiPictures: string;
+  emojiPairs: string;
   /**
    * REST interface of the tracker that takes bug reports (empty: none is taken), the repository there (OWNER/NAME), and its
    * web page. Nothing but reports may lie in that repository: whoever can write there could replace what is released.
@@ -155,6 +156,7 @@ const defaults: Settings = {
   gifService: "gifs.example",
   gifServiceKey: "",
   emojiPictures: "",
+  emojiPairs: "",
   issueTracker: "api.source.example",
   issueRepository: "kavro/reports",
   issueRepositoryPage: "https://source.example/kavro/reports",

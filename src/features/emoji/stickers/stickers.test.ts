@@ -1,6 +1,6 @@
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import { settings } from "#shared/config/settings";
-import { emojiKitchenImageUrl, emojiKitchenKey, stickersWith } from "./stickers";
+import { emojiKitchenImageUrl, emojiKitchenKey, loadStickerTable, stickersWith } from "./stickers";
 
 test("an emoji finds its partners, with or without the mark for colour", () => {
   settings.emojiPictures = "pictures.test";
@@ -12,4 +12,20 @@ test("an emoji finds its partners, with or without the mark for colour", () => {
   });
   expect(emojiKitchenImageUrl("1f600", "2665-fe0f", "20201001")).toMatch(/\/u1f600_u2665-ufe0f\.png$/);
   expect(stickersWith("🚩")).toEqual([]);
+});
+
+test("a site's own table counts: first the pairs listed under the emoji, then others, each partner once", async () => {
+  settings.emojiPairs = "pairs.json";
+  const table = {
+    "1f525": [["2615", "1f525", "20201001"]],
+    "2615": [
+      ["1fa84", "2615", "20210521"],
+      ["1f600", "2615", "20201001"],
+      ["1f600", "2615", "20230301"],
+    ],
+  };
+  vi.stubGlobal("fetch", async (address: string) => address === "pairs.json" && Response.json(table));
+  await loadStickerTable();
+  const found = stickersWith("☕").map(({ emoji, imageUrl }) => emoji + imageUrl.match(/\d{8}/)![0]);
+  expect(found).toEqual(["🪄20210521", "😀20201001", "🔥20201001"]);
 });

@@ -1,6 +1,7 @@
-/** Pictures that join two emoji. An outside server has them, so they are asked for only on request. */
+/** Pictures that join two emoji. An outside server has them. */
+import { shallowRef } from "vue";
 import { serverUrl, settings } from "#shared/config/settings";
-import { PAIRS } from "./stickerTable";
+import { PAIRS, type Pair } from "./stickerTable";
 
 export interface Sticker {
   /** The other emoji. */
@@ -10,7 +11,23 @@ export interface Sticker {
 
 const MOST = 30;
 
+/** Pairs by the emoji that they are listed under. */
+const table = shallowRef<Record<string, readonly Pair[]>>(settings.emojiPairs ? {} : { "": PAIRS });
+let isAsked = false;
+
 export const hasStickers = (): boolean => !!settings.emojiPictures;
+
+/** The published table, where the site has it. It is large, so it comes with the first emoji that somebody chooses. */
+export async function loadStickerTable(): Promise<void> {
+  const address = settings.emojiPairs;
+  if (!address || isAsked) return;
+  isAsked = true;
+  try {
+    table.value = await (await fetch(address)).json();
+  } catch (error) {
+    console.warn(`[stickers] ${address}:`, error);
+  }
+}
 
 const withoutVariant = (codePoints: string) => codePoints.replaceAll("-fe0f", "");
 /** Code points in hexadecimal, without the mark that asks for a coloured picture. */
@@ -26,13 +43,15 @@ export function emojiKitchenImageUrl(left: string, right: string, date: string):
   return `${folder}/${fileName(left)}/${fileName(left)}_${fileName(right)}.png`;
 }
 
-/** All pictures with this emoji. */
+/** The pictures with this emoji, one for each partner: those listed under it first. */
 export function stickersWith(emoji: string): Sticker[] {
   const key = emojiKitchenKey(emoji);
-  return PAIRS.filter(([left, right]) => [left, right].some((one) => withoutVariant(one) === key))
-    .slice(0, MOST)
-    .map(([left, right, date]) => ({
-      emoji: codePointsToEmoji(withoutVariant(left) === key ? right : left),
-      imageUrl: emojiKitchenImageUrl(left, right, date),
-    }));
+  const isOwn = (codePoints: string) => withoutVariant(codePoints) === key;
+  const partners = new Map<string, string>();
+  for (const [left, right, date] of [...(table.value[key] ?? []), ...Object.values(table.value).flat()]) {
+    const partner = isOwn(left) ? right : isOwn(right) && left;
+    if (partner && !partners.has(partner)) partners.set(partner, emojiKitchenImageUrl(left, right, date));
+    if (partners.size === MOST) break;
+  }
+  return Array.from(partners, ([partner, imageUrl]) => ({ emoji: codePointsToEmoji(partner), imageUrl }));
 }

@@ -166,8 +166,6 @@ export const conversation = {
   "gif.search": "Search GIFs...",
   "gif.noneFound": "No GIFs found",
   "gif.failed": "The GIF service doesn't answer",
-  "emoji.stickers": "Stickers",
-  "emoji.stickersFailed": "The stickers don't load",
   "emoji.searchPlaceholder": "Search emoji...",
   "emoji.recent": "Recent",
 

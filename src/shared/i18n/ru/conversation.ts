@@ -173,8 +173,6 @@ export const conversation = {
   "gif.search": "Поиск GIF…",
   "gif.noneFound": "GIF не найдены",
   "gif.failed": "Сервис GIF не отвечает",
-  "emoji.stickers": "Стикеры",
-  "emoji.stickersFailed": "Стикеры не загружаются",
   "emoji.searchPlaceholder": "Поиск эмодзи…",
   "emoji.recent": "Недавние",
 
