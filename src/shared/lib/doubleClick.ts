@@ -6,12 +6,15 @@
 const DOUBLE_TAP_MS = 400;
 /** A finger doesn't come down at the same place twice. */
 const REACH_PX = 40;
+const WAY_OUT = "[data-leaves]";
 
 let isMouse = false;
 let last: { at: number; x: number; y: number; on?: Element } = { at: -Infinity, x: 0, y: 0 };
 
-/** For dialogs as they open, which some do by themselves: a tap anywhere was meant for what they cover. */
-export const ignoreEarlyTaps = (): void => void (last = { at: performance.now(), x: NaN, y: NaN });
+/** For what opens by itself: a tap anywhere was meant for what it covers. Whoever has opened it may go on at once. */
+export function ignoreEarlyTaps(isUnasked = performance.now() - last.at > DOUBLE_TAP_MS): void {
+  if (isUnasked) last = { at: performance.now(), x: NaN, y: NaN };
+}
 
 /** Browsers count the clicks of a mouse, but not always those of a finger. */
 function isSecond({ detail, timeStamp, clientX, clientY }: MouseEvent): boolean {
@@ -19,10 +22,15 @@ function isSecond({ detail, timeStamp, clientX, clientY }: MouseEvent): boolean 
   return isMouse ? detail > 1 : timeStamp - last.at < DOUBLE_TAP_MS && !isElsewhere;
 }
 
+/** Whether what stands there now is still what was pressed, or the next way out after one. */
+function isMeant(now: Element | null): boolean {
+  return !!last.on?.contains(now) || !!(last.on?.matches(WAY_OUT) && now?.closest(WAY_OUT));
+}
+
 function take(event: MouseEvent): void {
   const { type, detail, timeStamp: at, clientX: x, clientY: y } = event;
   if (!detail) return; // keys, scripts and screen readers
-  if (isSecond(event) && !last.on?.contains(document.elementFromPoint(last.x, last.y))) {
+  if (isSecond(event) && !isMeant(document.elementFromPoint(last.x, last.y))) {
     event.preventDefault();
     event.stopPropagation();
   } else if (type === "click") {

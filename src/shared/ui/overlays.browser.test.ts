@@ -4,6 +4,7 @@ import { page, userEvent } from "vitest/browser";
 import { createApp, defineComponent, h, nextTick, ref, type App, type Component } from "vue";
 import { watchClicks } from "#shared/lib/doubleClick";
 import Avatar from "./Avatar.vue";
+import LeaveButton from "./LeaveButton.vue";
 import MenuItem from "./MenuItem.vue";
 import Modal from "./Modal.vue";
 import PopupMenu from "./PopupMenu.vue";
@@ -162,6 +163,24 @@ test.each([
     await expect.element(page.getByRole("dialog")).toBeVisible();
   },
 );
+
+test("who presses a way out twice leaves two places, and presses nothing in the third", async () => {
+  const depth = ref(2);
+  const presses = ref(0);
+  const style = "position: fixed; inset: 0 auto auto 0";
+  watchClicks();
+  mount(() =>
+    depth.value
+      ? h(LeaveButton, { key: depth.value, style, onClick: () => depth.value-- })
+      : h("button", { style, onClick: () => presses.value++ }, "Call"),
+  );
+  await tapTwice("Back", { x: 9, y: 9 });
+  expect(depth.value).toBe(0);
+  depth.value = 1;
+  await new Promise((resolve) => setTimeout(resolve, 400));
+  await tapTwice("Back", { x: 9, y: 9 });
+  expect([depth.value, presses.value]).toEqual([0, 0]);
+});
 
 test("a picture that failed gives way to initials, until there is another one", async () => {
   const src = ref("data:image/png;base64,AAAA");
