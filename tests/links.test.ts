@@ -6,7 +6,7 @@ import { meet, newAccount, signIn } from "./people";
 
 useChromium();
 
-test("an invitation asks before its sender learns who has come, and lifts no block", async () => {
+test("an invitation asks before somebody new learns who has come, and lifts no block", async () => {
   const [emma, felix] = await Promise.all(["Emma", "Felix"].map(newAccount));
   const telling: string[] = [];
   const page = await openPage(`invite?ref=${felix.address}`, {
@@ -35,7 +35,6 @@ test("an invitation asks before its sender learns who has come, and lifts no blo
   await page.getByRole("button", { name: "Appearance" }).click();
   await page.getByRole("heading", { name: "Appearance" }).waitFor();
   await page.evaluate((address) => void (location.hash = `#/invite?ref=${address}`), felix.address);
-  await yes.click();
   await page.getByRole("textbox", { name: "Message" }).waitFor();
 
   await page.getByRole("button", { name: "Information" }).click();

@@ -7,6 +7,7 @@ import { useRouter } from "vue-router";
 import { useAuthStore } from "#entities/auth/index";
 import { useContacts } from "#entities/chat/contacts/index";
 import { setNotificationClickHandler, useChatStore } from "#entities/chat/store/index";
+import { othersIn } from "#features/rooms/index";
 import { translate, type TextKey } from "#shared/i18n/index";
 import { AppPages } from "#shared/config/pages";
 import { useSidebarTabs } from "#shared/lib/sidebarTabs";
@@ -66,11 +67,16 @@ export function useRequests() {
   const isNew = () => auth.registrationPending && (auth.registrationAddress ?? auth.address) === auth.address;
   const isReady = () => auth.matrixReady && chat.roomsInitialized && !isNew();
 
+  const talksTo = (address: string) =>
+    chat.sortedRooms.some((room) => !room.isGroup && room.membership === "join" && othersIn(room).includes(address));
+
   /** What the client has stored may be older than a block: first comes what the server knows. */
   function askAboutPerson(): void {
     if (!isReady() || chat.syncState !== "SYNCING") return;
     const address = storedRequests.referral.take();
-    if (address && address !== auth.address) pendingPerson.value = address;
+    if (!address || address === auth.address) return;
+    pendingPerson.value = address;
+    if (talksTo(address)) void openPerson();
   }
   watch([isReady, () => chat.syncState, requestCount], askAboutPerson, { immediate: true });
 
