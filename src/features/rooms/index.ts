@@ -3,6 +3,7 @@ import { laterComponent } from "#shared/lib/laterComponent";
 
 export { default as FoundRow } from "./FoundRow.vue";
 export { leadThroughFound } from "./foundKeys";
+export { isStranger } from "./isStranger";
 export { default as RenameContactDialog } from "./RenameContactDialog.vue";
 export { default as RoomAvatar } from "./RoomAvatar.vue";
 export { default as RoomTitle } from "./RoomTitle.vue";

@@ -26,7 +26,8 @@ export function isKnownPicture(url: string): boolean {
   if (/^(data|blob):/.test(address)) return true;
   if (!URL.canParse(address)) return false;
   const { hostname } = new URL(address);
-  const { imageHosts, imageHost, pictureService, siteImages, matrixHost, matrixMirrors } = settings;
-  const known = [...imageHosts, imageHost, pictureService, siteImages, matrixHost, ...matrixMirrors].map(hostOf);
+  const { imageHosts, imageHost, pictureService, siteImages, videoArchiveHost, matrixHost, matrixMirrors } = settings;
+  const platforms = [imageHost, pictureService, siteImages, videoArchiveHost];
+  const known = [...imageHosts, ...platforms, matrixHost, ...matrixMirrors].map(hostOf);
   return isInDomains(hostname, known);
 }
