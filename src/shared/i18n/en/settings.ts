@@ -175,7 +175,7 @@ export const settings = {
   "tor.verifyFailed": "Verification failed",
   "tor.disableWarning":
     "Disabling Tor will expose your real IP address. Your traffic will no longer be anonymous. Continue?",
-  "tor.initFailed": "Tor could not start.",
+  "tor.initFailed": "Secure connection unavailable. You can enable Tor in Settings.",
   "tor.initFailedAlways": "Tor could not start. Nothing is sent until it runs, or you turn it off in Settings.",
   "tor.shieldDisabled": "Tor network state — disabled",
   "tor.shieldLoading": "Tor network state — loading",
