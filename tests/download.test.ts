@@ -29,13 +29,17 @@ test("the download page names the newest release; without a trustworthy one it l
   expect(await packages()).toEqual([releasePage, releasePage]);
 });
 
-test("a phone's browser offers the application until that is closed", async () => {
-  const page = await openPage("", { userAgent: "Mozilla/5.0 (Linux; Android 14) Chrome/156.0 Mobile" });
+test("a phone's browser offers the application to guests and in the list of chats, until that is closed", async () => {
+  const page = await openPage("#/login", { userAgent: "Mozilla/5.0 (Linux; Android 14) Chrome/156.0 Mobile" });
   const offer = page.getByText("Get the app for a better experience");
+  await offer.waitFor();
+  await page.getByRole("textbox").fill((await newAccount("Henrik")).phrase);
+  await page.keyboard.press("Enter");
+  await page.getByText("No conversations yet").waitFor();
   await offer.waitFor();
   await page.getByRole("button", { name: "Close" }).click();
   await offer.waitFor({ state: "detached" });
   await page.reload({ waitUntil: "networkidle" });
-  await page.getByRole("link", { name: "Get Started" }).waitFor();
+  await page.getByText("No conversations yet").waitFor();
   expect(await offer.count()).toBe(0);
 });

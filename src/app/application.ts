@@ -1,8 +1,7 @@
 import type { Pinia } from "pinia";
 import { createApp, type App } from "vue";
-import { isPhoneBrowser } from "#shared/native/platform";
+import { loadDownloadBanner } from "#features/download/index";
 import AppRoot from "./AppRoot.vue";
-import { loadDownloadBanner } from "./downloadBanner";
 import { migrateAll } from "./migrations";
 import { createAppRouter } from "./router";
 import { isSignedIn, loadSignedIn } from "./signedIn/index";
@@ -16,7 +15,8 @@ export async function createApplication(pinia: Pinia): Promise<App> {
   app.use(pinia).use(router);
   await Promise.all([
     router.isReady(),
-    isSignedIn() ? loadSignedIn().then((chat) => chat.readStoredRooms()) : isPhoneBrowser && loadDownloadBanner(),
+    isSignedIn() && loadSignedIn().then((chat) => chat.readStoredRooms()),
+    loadDownloadBanner(),
   ]);
   return app;
 }
