@@ -25,9 +25,9 @@ interface ListedDeal {
 
 /** Of any currency: some chains give their accounts short names. A note for the receiver may stand behind it. */
 const ADDRESS = /^[\w.:?=&/+~-]+$/;
-/** What a server says that has none. */
+/** What a server says that has none: whole words, since an account's name may hold them. */
 const REFUSAL =
-  /^(?:\d{1,3}|null|undefined|none|nan|true|false|[a-z_-]*(?:error|fail|invalid|denied|unavailable|unauthorized|forbidden|request|not_?found|time_?out)[a-z_-]*(?:\W.*)?)$/i;
+  /^(?:\d{1,3}|null|undefined|none|nan|true|false|(?:[a-z]+[_-])*(?:error|failed|invalid|denied|unavailable|unauthorized|forbidden|request|found|timeout)(?:[\W_].*)?)$/i;
 const UNITS = 100_000_000;
 const own = <T>(table: Record<string, T>, name: string): T | undefined =>
   Object.hasOwn(table, name) ? table[name] : undefined;

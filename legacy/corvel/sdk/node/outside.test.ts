@@ -82,7 +82,13 @@ test("only an address is given out to pay to", async () => {
   });
   const addressFor = (currency: string) => answerOf((done) => exchanges.address(currency, done));
   expect(await addressFor("btc")).toEqual([BITCOIN]);
-  for (const honest of ["exchange", "eosaccount12?memo=77+1~a", "0.0.48213", "NHvFgSjQxWbKcRtYpLmZaDeUiPqVnXoBsT"]) {
+  for (const honest of [
+    "exchange",
+    "coinsrequest",
+    "eosaccount12?memo=77+1~a",
+    "0.0.48213",
+    "NHvFgSjQxWbKcRtYpLmZaDeUiPqVnXoBsT",
+  ]) {
     answers[path("eos")] = [200, honest];
     expect(await addressFor("eos")).toEqual([honest]);
   }
