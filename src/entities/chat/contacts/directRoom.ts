@@ -1,7 +1,7 @@
 /**
- * The one room of two people. Whoever makes it invites the other, and both sides compute the same alias from their two ids,
- * so that it isn't made twice. But anybody may take an alias and give a room any name: a room counts only when the wanted
- * person is the one other member it ever had, and none is entered to find that out.
+ * The one room of two people. Whoever makes it invites the other, and both sides compute the same alias from their two
+ * ids, so that it isn't made twice. Alias and name prove nothing: a room counts only when the wanted person is the one
+ * other member it ever had, and none is entered to find that out.
  */
 import type { Room, RoomMember } from "matrix-js-sdk";
 import { getJoinRule, getRoomCreator, type MatrixClientService, MatrixKit } from "#entities/chat/matrix/index";
@@ -10,7 +10,7 @@ import { directRoomAliasHash } from "#shared/lib/directRoomAlias";
 import { hexEncodeName } from "#shared/lib/hexName";
 import { sleep } from "#shared/lib/timeout";
 
-/** After these the room is made without an alias: a stranger may have taken them all. */
+/** With all of these taken, the room is made without an alias. */
 const MAX_VERSION = 3;
 /** An invitation that was sent just now has come by then. */
 const INVITATION_MS = 2000;

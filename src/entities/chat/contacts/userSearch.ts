@@ -70,8 +70,8 @@ const searchDirectory = (service: MatrixClientService, query: string, isWanted: 
   });
 
 /**
- * At the home server anybody can take any name, and one proxy alone could give somebody another's. As long as the chain can be
- * asked, people are called as they are there, or by their address.
+ * As long as the chain can be asked, people are called as they are there, where a name belongs to one account, or by
+ * their address.
  */
 async function namedByChain(
   hits: SearchUserRecord[],

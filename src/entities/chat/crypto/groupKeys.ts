@@ -64,8 +64,8 @@ export class GroupKeys {
   }
 
   /**
-   * A sender's key events of one name, the newest first. The server lets other members write under this name too, and one's
-   * devices may have published two different keys at once, so what stands there now may not be the key that is wanted.
+   * A sender's key events of one name, the newest first: others may have written under it, and one's devices may have
+   * published two different keys at once.
    */
   async *#keyEvents(sender: string, hash: string): AsyncGenerator<RawEvent> {
     const current = this.#stateEvent(sender, hash);
@@ -130,8 +130,8 @@ export class GroupKeys {
   }
 
   /**
-   * An own key with its event's content, if these people and nobody else can open it: it may have been emptied, some may
-   * publish other keys since, and the server can write in anybody's name.
+   * An own key with its event's content, if these people and nobody else can open it. Some may have published other
+   * keys since.
    */
   async #openFor({ users }: Recipients, event: RawEvent): Promise<PublishedKey | undefined> {
     const content = event.content!;

@@ -33,7 +33,7 @@ export class HcryptoRoom {
     this.#sealer.members.readers = readers;
   }
 
-  /** Never a conversation of two: else the other side, or the server, could quietly end its encryption. */
+  /** Never a conversation of two: its encryption can't end. */
   #isOpen(room: Room): boolean {
     return !this.#sealer.isDirect(room) && isOpenToAll(room);
   }

@@ -10,7 +10,7 @@ const RETRY_MS = 5_000;
 /** A text waits for a silent server no more often. */
 const CONFIRM_MS = 30_000;
 
-/** What some have published in place of keys: one of them would keep everybody from writing to all others. */
+/** What some have published in place of keys. They count as people without, and others can be written to. */
 const refused = new Set<string>();
 const withUsableKeys = (user: MemberKeys): MemberKeys =>
   user.keys.length < HCRYPTO_KEY_COUNT || refused.has(user.keys.join()) ? { ...user, keys: [] } : user;
@@ -52,7 +52,7 @@ export class RoomMembers {
     return isDirect && present.length < 2 ? idsWith("join", "invite", "leave") : present;
   }
 
-  /** Who is or was in the room, or will be in a moment. Anybody can name readers by the hundred whom nobody knows. */
+  /** Who is or was in the room, or will be in a moment. Nobody else is looked up. */
   #known(ids: string[]): string[] {
     if (!ids.length) return ids;
     const { service, helpers } = this.session;

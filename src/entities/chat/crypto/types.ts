@@ -22,7 +22,7 @@ export interface SealedText {
   nonce: string;
   /**
    * Those who take part stand as in this record, and the sender comes after so many of them. Earlier versions order
-   * them by number, which a server could make up.
+   * them by number.
    */
   place?: number;
 }

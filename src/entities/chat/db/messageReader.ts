@@ -108,7 +108,7 @@ export class MessageReader {
     return row && !isUnplaced(row) ? row.timestamp : undefined;
   }
 
-  /** Those of one room: whoever writes there can name any message. */
+  /** Those of one room: nothing that is said there concerns the messages of another. */
   async getByEventIds(roomId: string, eventIds: readonly string[]): Promise<LocalMessage[]> {
     return (await this.getOfAnyRoom(eventIds)).filter((row) => row.roomId === roomId);
   }

@@ -9,7 +9,7 @@ export type TextDetails = Pick<LocalMessage, "type" | "content" | "transferInfo"
 /** Five times what can be typed here. */
 const LONGEST_NOTE = 1000;
 
-/** What anybody can claim. Whether it is true is found out later: see `proof`. */
+/** As the sender says. Whether it is true is found out later: see `proof`. */
 export function readTransfer(fields: Record<string, unknown>, senderAddress: string): TransferInfo | undefined {
   const { txId, amount, from, to, message } = fields;
   if (typeof txId !== "string" || !/^[0-9a-f]{64}$/i.test(txId) || from !== senderAddress) return undefined;

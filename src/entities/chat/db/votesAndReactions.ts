@@ -1,7 +1,7 @@
 import type { PollInfo, Reactions } from "#entities/chat/types";
 
 const MAX_KEY_LENGTH = 64;
-/** Of reactions to one message. One person can give thousands, and each would write them all anew. */
+/** Of reactions to one message: each new one writes them all anew. */
 const MOST_KINDS = 100;
 
 /** Whether a text from outside may name a field: short, and nothing that every object already has. */
@@ -12,7 +12,7 @@ export const isSafeKey = (text: unknown): text is string =>
 const EMOJI =
   /^(?:\p{RI}{2}|[#*\d]\uFE0F?\u20E3|(?:(?:^|\u200D)\p{ExtPict}[\p{EMod}\uFE0E\uFE0F\u{E0020}-\u{E007F}]*)+)$/u;
 
-/** Whether a text can be a reaction. Words would stand in somebody else's message. */
+/** Whether a text can be a reaction: words can't. */
 export const isEmoji = (text: string): boolean => text.length <= MAX_KEY_LENGTH && EMOJI.test(text);
 
 export interface IncomingVote {

@@ -1,4 +1,4 @@
-/** Pictures as the home servers make them small: a stranger's picture of a few kilobytes can fill the memory when drawn. */
+/** Pictures as the home servers make them small: one of a few kilobytes can fill the memory when it is drawn. */
 import { fetchMedia, thumbnailUrls } from "#entities/chat/matrix/index";
 import { getMediaCache, safeType, smallPictureKey } from "#entities/chat/media/index";
 import type { ChatStore } from "#entities/chat/store/index";

@@ -88,7 +88,7 @@ export function forwardClientEvents(
   client.on(HttpApiEvent.SessionLoggedOut, onLoggedOut);
 }
 
-/** Texts and numbers only: anything nested that deep, the library could not store, and would give up the state of all rooms. */
+/** Texts and numbers only: where anything is nested too deep, the library can store the state of no room. */
 const plainFields = (from: object) =>
   Object.fromEntries(Object.entries(from).filter(([, value]) => ["string", "number"].includes(typeof value)));
 

@@ -1,6 +1,6 @@
 /**
- * Where the home servers have a file. Messages name it by its mxc address, or by that at the home server of then. Only ours are
- * asked for it, whatever host stands there: any other would learn who looks at it.
+ * Where the home servers have a file. Messages name it by its mxc address, or by that at the home server of then. Only
+ * ours are asked for it, whatever host stands there, so no other learns who looks at it.
  */
 import { serverUrl } from "#shared/config/settings";
 import { MATRIX_HOSTS, orderHostsFrom } from "#shared/lib/chatIdentifiers";

@@ -1,6 +1,6 @@
 /**
- * Where all that the home server tells comes in: events of the sync, of the history and single ones. Malformed ones are dropped here, and
- * what strangers call themselves and their rooms is cut, so that nobody further inside has to look at that again.
+ * Where all that the home server tells comes in: events of the sync, of the history and single ones. Malformed ones are
+ * dropped and long names cut here, so that nobody further inside has to look at that again.
  */
 import type { MatrixClient } from "matrix-js-sdk";
 import type { ISyncResponse } from "matrix-js-sdk/lib/sync-accumulator";

@@ -1,6 +1,6 @@
 /**
- * Anybody can invite, and give the group a description of many thousand letters, or tell as much in place of a name. Notices, lists and
- * dialogs would show all that, and the library store it and read it at each start: so it is cut as it arrives.
+ * Names and descriptions are cut as they arrive: lists and dialogs show them, and the library stores them and reads
+ * them at each start.
  */
 import type { IndexedDBStore } from "matrix-js-sdk";
 import type { IRooms } from "matrix-js-sdk/lib/sync-accumulator";

@@ -3,8 +3,8 @@ import { bytesToHex, utf8ToBytes } from "@noble/hashes/utils.js";
 import type { FileInfo } from "#entities/chat/types";
 
 /**
- * The name of a message's file in the media cache. It depends on the secrets too: a message that names somebody's encrypted
- * file with others, or none, must not put its unreadable bytes in the place of the real ones.
+ * The name of a message's file in the media cache. It depends on the secrets too: bytes that were deciphered with
+ * others are another file.
  */
 export function mediaCacheKey({ url, secrets }: Pick<FileInfo, "url" | "secrets">): string {
   if (!secrets?.keys) return url;

@@ -110,7 +110,7 @@ export class MediaCache {
       if (!url) continue;
       // what stands behind a "#" tells small and encrypted forms apart
       const forms = this.index.where("mxc").equals(url).or("mxc").startsWith(`${url}#`);
-      // a sender may have named somebody else's file, which still stands elsewhere
+      // the same file may stand in another room
       for (const mxc of await forms.filter((entry) => entry.roomId === roomId).primaryKeys()) await this.delete(mxc);
     }
   }

@@ -1,6 +1,6 @@
 /**
- * The type that the bytes of a message get. A sender may name any, and a page or a drawing that is opened by its address
- * runs its scripts as a part of this application: only what can't do so keeps its type. A "+" marks XML, as in "svg+xml".
+ * The type that the bytes of a message get. What is opened by its address runs its scripts as a part of this
+ * application, so only what has none keeps its type. A "+" marks XML, as in "svg+xml".
  */
 export function safeType(type: string): string {
   const [plain] = type.toLowerCase().split(";", 1);

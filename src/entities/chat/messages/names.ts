@@ -4,8 +4,8 @@ import { accountHexId, matrixId } from "#shared/lib/chatIdentifiers";
 import { hexDecodeName, hexEncodeName } from "#shared/lib/hexName";
 
 /**
- * The chain address behind a hex name. Anybody can sign up under the digits of any text, so nothing else counts. Decoding passes
- * over an odd digit and takes capitals: only a whole name is one, and nobody passes for somebody else with one digit more.
+ * The chain address behind a hex name; nothing for other texts. Decoding passes over an odd digit and takes capitals,
+ * but only a whole name in small letters is one.
  */
 function decodedName(hex: string): string | undefined {
   const text = hexDecodeName(hex);
@@ -47,7 +47,7 @@ export function looksLikeHashName(name?: string | null): boolean {
   return !name || name.length < 2 || HASH_SHAPES.some((shape) => shape.test(name));
 }
 
-/** Whether a user's name is one, and not a Matrix user id, a hex name or an address, whole or short, perhaps of somebody else. */
+/** Whether a user's name is one, and not a Matrix user id, a hex name or an address, whole or short. */
 export function isUsableDisplayName(name?: string | null): name is string {
   return !!name && !/^@[^:]+:.|^[0-9a-f]{20,}$|^[PT][1-9a-z]{7}(…|[1-9a-z]{26}$)/i.test(name);
 }

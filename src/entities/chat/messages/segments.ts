@@ -8,7 +8,7 @@ interface Found {
   segment: MessageSegment;
 }
 
-/** Of each kind; what follows stays plain text. A stranger's message can hold ten thousand, and each takes time to draw. */
+/** Of each kind, since each takes time to draw. What follows stays plain text. */
 const MOST_FOUND = 200;
 
 function find(text: string, pattern: RegExp, read: (match: RegExpExecArray) => MessageSegment | undefined): Found[] {

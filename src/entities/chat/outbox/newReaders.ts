@@ -1,7 +1,6 @@
 /**
- * Who could read a text, and the user has not agreed to. The server and the room's administrators can make a private room a
- * public one, and put people into a conversation of two. On a new device they can also hide that it was ever another, so
- * nothing leaves in clear that the user hasn't been told of on this one.
+ * Who could read a text, and the user has not agreed to: a private room may be public by now, and a conversation of two
+ * have a third member. On a new device nothing leaves in clear that the user hasn't been told of on this one.
  */
 import type { Room } from "matrix-js-sdk";
 import { MatrixKit, type MatrixClientService } from "#entities/chat/matrix/index";

@@ -81,6 +81,6 @@ export function membersOf({ currentState }: Room): RoomMembers {
   return members;
 }
 
-/** Anybody can name a room like a conversation of two. Where a third person has been, it must say whose words are whose. */
+/** By its name or alias, and by who is in it: where a third person has been, it must say whose words are whose. */
 export const isBetweenTwo = (room: Room, matrixKit: MatrixKit): boolean =>
   matrixKit.isTetatetChat(room) && membersOf(room).all.length <= 2;

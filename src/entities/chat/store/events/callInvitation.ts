@@ -1,4 +1,4 @@
-/** Anybody in a room can send the end of a call that never was: only the invitation to it tells who has called. */
+/** Who has called, only the invitation to a call tells, never its end. */
 import { liveTimelineEvents, rawEventOf, type RawEvent } from "../clientRoom";
 import type { ChatState } from "../state";
 

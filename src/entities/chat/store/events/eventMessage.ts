@@ -21,7 +21,7 @@ import { buildSystemMessage } from "./systemMessage";
 
 export const POLL_START = "org.matrix.msc3381.poll.start";
 const DECRYPTIONS_PER_TURN = 5;
-/** As the protocol has it. A stranger's poll can name thousands, and each takes time to draw. */
+/** As the protocol has it. */
 const MOST_ANSWERS = 20;
 /** Five times what can be typed here. */
 const LONGEST_IN_POLL = 1000;

@@ -1,7 +1,7 @@
 /**
- * What a person is called: the user's own name for the contact, then the chain's, which belongs to one account. A Matrix name is
- * free to choose and could be that of somebody whom the user knows, so it never counts: who has none on the chain is called by the
- * address, and who is no account of the platform by the whole Matrix id.
+ * What a person is called: the user's own name for the contact, then the chain's, which belongs to one account. A
+ * Matrix name never counts: who has none on the chain is called by the address, and who is no account of the platform
+ * by the whole Matrix id.
  */
 import { until } from "@vueuse/core";
 import { addressFromMatrixId, isUsableDisplayName, userIdOf } from "#entities/chat/messages/index";

@@ -96,7 +96,7 @@ async function sendPending(state: ChatState, roomId: string): Promise<void> {
   if ((state.pendingReceipts.get(roomId)?.timestamp ?? 0) <= pending.timestamp) state.pendingReceipts.delete(roomId);
 }
 
-/** Any page can lead the browser here, and into an open chat: nobody shall learn by that who has come. */
+/** Only a page that is used tells what was read: a link that leads into an open chat tells nobody who has come. */
 const mayTellServer = ({ isPageUsed }: ChatState) =>
   isNative || typeof document === "undefined" || (document.visibilityState === "visible" && isPageUsed.value);
 

@@ -100,8 +100,8 @@ function activityTime(room: Room): number | undefined {
 }
 
 /**
- * What the group calls itself. Without a name it is titled after its members, and so is a conversation of two into which others
- * have come. The client would make it a title of the names that they have given themselves.
+ * What the group calls itself. Without a name it is titled after its members, as the application calls them, and so is
+ * a conversation of two into which others have come.
  */
 function groupName(room: Room, matrixKit: MatrixKit): string {
   if (matrixKit.isTetatetChat(room)) return "";

@@ -11,10 +11,7 @@ const LONGEST_WAIT_MS = 1500;
 const REBUILD_ABOVE = 100;
 const ROWS_PER_TURN = 5000;
 
-/**
- * World-readable rooms are streams, not conversations. A chat of two never becomes one: else either of them could make it vanish
- * for the other.
- */
+/** World-readable rooms are streams, not conversations. A chat of two never becomes one. */
 export const isStream = ({ isGroup, peer }: LocalRoom, visibility?: string | null): boolean =>
   visibility === "world_readable" && isGroup !== false && !peer;
 
