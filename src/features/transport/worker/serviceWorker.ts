@@ -120,12 +120,14 @@ async function answer(request: Request): Promise<Response> {
   return counted(url, throughTor ? fetchThroughTor(request, current) : fetchDirectly(), throughTor);
 }
 
+/** Where the phone's local proxy is when the port that the daemon tells is that of something else. */
+const PROXY_PORT = 8181;
+
 async function fetchThroughTor(request: Request, { mode, isReady, port }: TransportPolicy): Promise<Response> {
   if (!isReady) throw new TypeError("Tor is not ready");
   if (fetchByShell) return fetchByShell(request);
-  if (!port) throw new TypeError("There is no way through Tor");
   const { method, headers, url } = request;
-  return fetch(`http://127.0.0.1:${port}/${encodeURIComponent(url)}`, {
+  const options: RequestInit = {
     method,
     headers,
     body: /^(GET|HEAD)$/.test(method) ? undefined : await request.arrayBuffer(),
@@ -133,7 +135,10 @@ async function fetchThroughTor(request: Request, { mode, isReady, port }: Transp
     redirect: mode === "always" ? "error" : request.redirect,
     credentials: "omit",
     referrerPolicy: "no-referrer",
-  });
+  };
+  const ask = (proxyPort: number) => fetch(`http://127.0.0.1:${proxyPort}/${encodeURIComponent(url)}`, options);
+  if (!port || port === PROXY_PORT) return ask(PROXY_PORT);
+  return ask(port).catch(() => ask(PROXY_PORT));
 }
 
 /** Counts the bytes while they pass. */
