@@ -5,7 +5,7 @@ import type { DisplayMessage, FileInfo, MessageType } from "#entities/chat/types
 import { accessTokenName } from "#shared/lib/chatIdentifiers";
 import { vault } from "#shared/lib/vault";
 import { settings } from "#shared/config/settings";
-import { fileOf } from "./index";
+import { fileOf, measurePicture } from "./index";
 
 /** File id to its bytes; every request is noted, and may be held up. */
 const files = new Map<string, BlobPart>();
@@ -68,7 +68,22 @@ test.each([
   expect((await (await fetch(url!)).blob()).type).toBe(expected);
 });
 
-test("a picture that would fill the memory is not shown, and can be saved", async () => {
+/** A grey one: a table's only value has the shortest code, so the picture itself is zeros. */
+function photoOf(side: number): Uint8Array<ArrayBuffer> {
+  const [high, low] = [side >> 8, side & 255];
+  const onlyZero = [1, ...Array(16).fill(0)];
+  const start = [0xff, 0xd8, 0xff, 0xdb, 0, 67, 0, ...Array(64).fill(1)];
+  const frame = [0xff, 0xc0, 0, 11, 8, high, low, high, low, 1, 1, 0x11, 0];
+  const tables = [0, 0x10].flatMap((table) => [0xff, 0xc4, 0, 20, table, ...onlyZero]);
+  const scan = [0xff, 0xda, 0, 8, 1, 1, 0, 0, 63, 0];
+  const head = [...start, ...frame, ...tables, ...scan];
+  const photo = new Uint8Array(head.length + (side / 8) ** 2 / 4 + 2);
+  photo.set(head);
+  photo.set([0xff, 0xd9], photo.length - 2);
+  return photo;
+}
+
+test("a picture that would fill the memory is not shown, but for photos, which are reduced; all can be saved", async () => {
   const side = [0x80, 0x3e]; // 16,000
   const pixel = [0x2c, 0, 0, 0, 0, 1, 0, 1, 0, 0, 2, 2, 0x44, 1, 0, 0x3b];
   const gif = [...new TextEncoder().encode("GIF89a"), ...side, ...side, 0x80, 0, 0, 0, 0, 0, 255, 255, 255, ...pixel];
@@ -81,6 +96,12 @@ test("a picture that would fill the memory is not shown, and can be saved", asyn
   const own = { ...message("blob:own", "image", { w: 16_000, h: 16_000 }), id: "key", _key: "key", status: "sending" };
   expect(fileOf(own as DisplayMessage)).toMatchObject({ url: undefined, preview: undefined, errorKind: "format" });
   expect(await small.load()).toBe(small.url);
+
+  files.set("photo", photoOf(10_400));
+  const photo = fileOf(message("mxc://server/photo", "image", { type: "image/jpeg" }));
+  const whole = await photo.load();
+  const widths = [whole!, photo.url!].map(async (url) => (await measurePicture(url)).w);
+  expect(await Promise.all(widths)).toEqual([10_400, 3900]);
 });
 
 test("what is out of sight again makes room", async () => {

@@ -5,6 +5,6 @@
 export type { FileErrorKind } from "./fileError";
 export { fileOf, mediaKeyOf } from "./fileOf";
 export { saveMessageFile } from "./saveMessageFile";
-export { isShowableSize, measurePicture, measureVideo } from "./showable";
+export { measurePicture, measureVideo, showableUrl } from "./showable";
 export { useServerPicture } from "./useServerPicture";
 export { useFileInView } from "./useFileInView";

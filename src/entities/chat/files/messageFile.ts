@@ -5,7 +5,7 @@ import type { DisplayMessage } from "#entities/chat/types";
 import { FileError, type FileErrorKind } from "./fileError";
 import { Places } from "./places";
 import { fetchFile, isUnsent, readStored } from "./readFile";
-import { isShowablePicture, isShowableSize } from "./showable";
+import { isShowableSize, showableUrl } from "./showable";
 import { comesUnasked, findThumbnail } from "./unasked";
 
 const line = new Places(3);
@@ -41,6 +41,8 @@ interface Run {
   isWanted: boolean;
 }
 
+const revoke = (...urls: (string | undefined)[]) => urls.forEach((url) => url && URL.revokeObjectURL(url));
+
 export function createMessageFile(chat: ChatStore, first: DisplayMessage) {
   let message = first;
   let isClosed = false;
@@ -58,25 +60,32 @@ export function createMessageFile(chat: ChatStore, first: DisplayMessage) {
   });
 
   function takeUnsent({ type, fileInfo }: DisplayMessage): void {
-    state.unsentUrl = fileInfo!.url;
+    const { url } = fileInfo!;
+    state.unsentUrl = url;
+    state.url = undefined;
     state.errorKind = type === "image" && !isShowableSize(fileInfo!) ? "format" : undefined;
+    if (state.errorKind) void showableUrl(url).then((shown) => !isClosed && show(shown));
+  }
+
+  function show(url: string | undefined): void {
+    state.url = url;
+    state.errorKind = url ? undefined : "format";
   }
   if (isUnsent(first)) takeUnsent(first);
 
   async function take(blob: Blob, signal: AbortSignal): Promise<string> {
     const made = URL.createObjectURL(blob);
-    const canShow = message.type !== "image" || (await isShowablePicture(made));
-    if (signal.aborted) URL.revokeObjectURL(made);
+    const shown = message.type === "image" ? await showableUrl(made) : made;
+    if (signal.aborted) revoke(made, shown);
     signal.throwIfAborted();
     address = made;
     dropThumbnail();
-    if (canShow) state.url = made;
-    else state.errorKind = "format";
+    show(shown);
     return made;
   }
 
   function dropThumbnail(): void {
-    if (state.thumbnail) URL.revokeObjectURL(state.thumbnail);
+    revoke(state.thumbnail);
     state.thumbnail = undefined;
   }
 
@@ -137,7 +146,7 @@ export function createMessageFile(chat: ChatStore, first: DisplayMessage) {
   }
 
   function forget(): void {
-    if (address) URL.revokeObjectURL(address);
+    revoke(address, state.url);
     address = state.url = undefined;
   }
 
@@ -187,14 +196,15 @@ export function createMessageFile(chat: ChatStore, first: DisplayMessage) {
     if (isUnsent(next)) {
       if (next.fileInfo!.url !== before.fileInfo?.url) takeUnsent(next);
     } else if (isUnsent(before)) {
-      address = state.url = before.fileInfo!.url;
+      address = before.fileInfo!.url;
+      state.url ??= address;
       state.unsentUrl = undefined;
     }
   }
 
   const file: MessageFile = {
     get url() {
-      return state.errorKind === "format" ? undefined : (state.unsentUrl ?? state.url);
+      return state.errorKind === "format" ? undefined : (state.url ?? state.unsentUrl);
     },
     get preview() {
       return file.url ?? state.thumbnail;

@@ -1,8 +1,8 @@
 import { withTimeout } from "#shared/lib/timeout";
 import { isNative } from "#shared/native/platform";
 
-/** A small file can hold a picture that takes gigabytes once it is drawn. Phones make photos of 64 million points and some. */
-const MAX_PIXELS = (isNative ? 65 : 100) * 1_000_000;
+/** A small file can hold a picture that takes gigabytes once it is drawn. */
+const MAX_PIXELS = (isNative ? 50 : 100) * 1_000_000;
 
 /** Its size, which is 0 for what is no picture. Looks at it outside the document, where nothing is drawn. */
 export async function measurePicture(url: string): Promise<{ w: number; h: number }> {
@@ -29,4 +29,21 @@ export async function measureVideo(url: string): Promise<{ w: number; h: number;
 
 export const isShowableSize = ({ w = 0, h = 0 }: { w?: number; h?: number }) => w * h > 0 && w * h <= MAX_PIXELS;
 
-export const isShowablePicture = async (url: string) => isShowableSize(await measurePicture(url));
+/** About the length of a reduced photo's sides. */
+const REDUCED = 4096;
+
+/** For an element that shows the picture: that of a reduced copy where it is too large, and nothing where that can't be had. */
+export const showableUrl = async (url: string): Promise<string | undefined> =>
+  isShowableSize(await measurePicture(url)) ? url : await reducePhoto(url).catch(() => undefined);
+
+/** Photos alone can be read in a smaller size, by most browsers: all else fills the memory first. */
+async function reducePhoto(url: string): Promise<string> {
+  const data = (await fetch(url)).body!;
+  const decoder = new ImageDecoder({ data, type: "image/jpeg", desiredWidth: REDUCED, desiredHeight: REDUCED });
+  const { image } = await decoder.decode();
+  const canvas = new OffscreenCanvas(image.displayWidth, image.displayHeight);
+  canvas.getContext("2d")!.drawImage(image, 0, 0);
+  image.close();
+  decoder.close();
+  return URL.createObjectURL(await canvas.convertToBlob({ type: "image/jpeg" }));
+}

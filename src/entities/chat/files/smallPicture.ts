@@ -2,7 +2,7 @@
 import { fetchMedia, thumbnailUrls } from "#entities/chat/matrix/index";
 import { getMediaCache, safeType, smallPictureKey } from "#entities/chat/media/index";
 import type { ChatStore } from "#entities/chat/store/index";
-import { isShowablePicture } from "./showable";
+import { isShowableSize, measurePicture } from "./showable";
 
 export interface SmallPicture {
   /** Names a file at a home server. */
@@ -24,7 +24,7 @@ export async function loadSmallPicture(chat: ChatStore, picture: SmallPicture): 
     const blob = await fetchPicture(address, chat.accountAddress);
     if (!blob) continue;
     const shown = URL.createObjectURL(blob);
-    if (await isShowablePicture(shown)) {
+    if (isShowableSize(await measurePicture(shown))) {
       cache?.put(key, blob, { roomId: roomId!, category: "media", fileName: "" }).catch(() => {});
       return shown;
     }

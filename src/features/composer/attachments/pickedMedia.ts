@@ -1,5 +1,5 @@
 /** Pictures and videos that were picked for a room and are not sent yet. Only this page holds them. */
-import { isShowableSize, measurePicture } from "#entities/chat/files/index";
+import { measurePicture, showableUrl } from "#entities/chat/files/index";
 import { convertHeicToJpeg } from "../send/convertHeic";
 
 export interface PickedMedia {
@@ -26,12 +26,12 @@ export interface PickedBatch {
 
 export async function prepareMedia(item: PickedMedia, isWanted: () => boolean): Promise<void> {
   const file = await convertHeicToJpeg(item.file);
-  const previewUrl = URL.createObjectURL(file);
-  const size = item.type === "image" ? await measurePicture(previewUrl) : undefined;
-  const canShow = !size || isShowableSize(size);
-  Object.assign(item, { file, ...size, isReady: true });
-  if (canShow && isWanted()) item.previewUrl = previewUrl;
-  else URL.revokeObjectURL(previewUrl);
+  const url = URL.createObjectURL(file);
+  const isPicture = item.type === "image";
+  const previewUrl = isPicture ? await showableUrl(url) : url;
+  Object.assign(item, { file, ...(isPicture && (await measurePicture(url))), isReady: true, previewUrl });
+  if (previewUrl !== url) URL.revokeObjectURL(url);
+  if (!isWanted()) releaseMedia(item);
 }
 
 export function releaseMedia({ previewUrl }: PickedMedia): void {
