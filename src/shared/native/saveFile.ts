@@ -43,9 +43,19 @@ export async function openFile(url: string, name: string, mimeType: string): Pro
   link.remove();
 }
 
+/** In the phone's cache. */
+const OPENED = "media-cache-preview";
+
+/** The copies that other applications got. */
+export async function removeOpenedFiles(): Promise<void> {
+  if (!isNative) return;
+  const { Filesystem, Directory } = await import("@capacitor/filesystem");
+  await Filesystem.rmdir({ path: OPENED, directory: Directory.Cache, recursive: true }).catch(() => {}); // none was opened
+}
+
 async function openOnPhone(data: string, fileName: string, contentType: string): Promise<void> {
   const { Filesystem, Directory } = await import("@capacitor/filesystem");
-  const path = `media-cache-preview/${fileName}`; // cleared with the media cache
+  const path = `${OPENED}/${fileName}`;
   const { uri } = await Filesystem.writeFile({ path, directory: Directory.Cache, data, recursive: true });
   try {
     await FileOpener.open({ filePath: uri, contentType, openWithDefault: true });

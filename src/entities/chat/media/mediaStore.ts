@@ -1,5 +1,6 @@
 import type { ChatDatabase } from "#entities/chat/db/index";
 import { base64Of } from "#shared/lib/base64Blob";
+import { removeOpenedFiles } from "#shared/native/saveFile";
 
 /** Where the cached files lie. */
 export interface MediaStore {
@@ -60,8 +61,8 @@ export class CacheDirMediaStore implements MediaStore {
   /** Also clears what other accounts have there, who load it again, and the files that were opened in other applications. */
   async clear(): Promise<void> {
     const { Filesystem, Directory } = await import("@capacitor/filesystem");
-    for (const path of ["media-cache", "media-cache-preview"])
-      await Filesystem.rmdir({ path, directory: Directory.Cache, recursive: true }).catch(() => {});
+    await Filesystem.rmdir({ path: "media-cache", directory: Directory.Cache, recursive: true }).catch(() => {});
+    await removeOpenedFiles();
   }
 }
 
