@@ -5,7 +5,7 @@ import { newAccount, readSettings, signIn } from "./people";
 
 useChromium();
 
-test("a report arrives as it was shown, names nobody, can be closed, and is forgotten at sign-out", async () => {
+test("a report arrives as it was shown, names nobody, and can be closed, also by who comes back after a sign-out", async () => {
   const nell = await newAccount("Nell");
   const page = await signIn(nell);
   const dialog = page.getByRole("dialog");
@@ -30,13 +30,18 @@ test("a report arrives as it was shown, names nobody, can be closed, and is forg
   await button("Send").click();
   await dialog.getByText("Failed to send report").waitFor();
   await page.route("**/contents/**", (route) => route.abort());
-  await Promise.all([notice(page, "1 image could not be sent"), button("Send").click()]);
+  await Promise.all([
+    notice(page, "Screenshots saved as text in the report (Failed to fetch)"),
+    button("Send").click(),
+  ]);
 
   const settings = await readSettings();
   const readIssue = async () => (await fetch(`${settings.issueRepositoryPage}/issues/1`)).json();
   const { title, body } = await readIssue();
   const [address] = /http\S+\.jpg/.exec(body)!;
-  expect(`${title}\n\n${body}`).toBe(
+  const [asText] = /\n\n## Screenshots \(upload failed: Failed to fetch\)[^]+?<\/details>/.exec(body)!;
+  expect(asText).toContain("\n/9j/");
+  expect(`${title}\n\n${body.replace(asText, "")}`).toBe(
     shown.replace("bug-screenshots/1.jpg", address).replace("![screenshot](bug-screenshots/2.jpg)\n", ""),
   );
   expect(body).not.toContain(nell.address);
@@ -74,10 +79,13 @@ test("a report arrives as it was shown, names nobody, can be closed, and is forg
   expect(await stored()).toContain("The photo never appears");
   await button("Logout").click();
   await dialog.getByRole("button", { name: "Logout" }).click();
-  await expect.poll(stored).not.toContain(nell.address);
-  const closed = page.waitForResponse("**/issues/1");
+  await expect.poll(stored).not.toContain("The photo never appears");
   answer();
-  await closed;
-  await page.waitForTimeout(200);
-  expect(await stored()).not.toContain(nell.address);
+  await page.getByRole("link", { name: "Get started" }).click();
+  await page.getByRole("textbox").fill(nell.phrase);
+  await page.keyboard.press("Enter");
+  await button(/^Settings/).click();
+  await button("My reports").click();
+  await button("Still broken").waitFor();
+  expect(await dialog.textContent()).not.toContain("photo");
 });

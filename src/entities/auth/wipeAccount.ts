@@ -1,6 +1,7 @@
 import { signOut } from "#entities/chat/matrix/index";
 import { removeFiles } from "#entities/chat/media/index";
 import { removeCommonRecords } from "#shared/lib/commonRecords";
+import { readOwnReports, writeOwnReports } from "#shared/lib/ownReports";
 import { withTimeout } from "#shared/lib/timeout";
 import { loadPlatform } from "#entities/platform/appInitializer";
 import { forgetPhraseOf } from "./registration/phrase";
@@ -28,10 +29,16 @@ export function wipeSharedRecords(): void {
     if (OLD_RECORDS.includes(key) || key.startsWith(OLD_PREFIX)) localStorage.removeItem(key);
 }
 
-/** All others have the account's address in their keys. */
+/** All others have the account's address in their keys. Who comes back can still close their bug reports, but not read them. */
 function wipeRecordsOf(address: string): void {
+  const reports = readOwnReports(address);
   for (const storage of [localStorage, sessionStorage])
     for (const key of Object.keys(storage)) if (key.includes(address) && !leavers.isMark(key)) storage.removeItem(key);
+  if (reports.length)
+    writeOwnReports(
+      address,
+      reports.map((report) => ({ ...report, title: "" })),
+    );
 }
 
 async function forgetOnPlatform(address: string): Promise<void> {

@@ -8,6 +8,8 @@ export interface ReportPicture {
   content: string;
   /** Once it has been uploaded. */
   url?: string;
+  /** Why it has not been. */
+  error?: string;
 }
 
 /** Rejects what can't be read as a picture. */
@@ -25,7 +27,7 @@ export async function readPicture(file: Blob): Promise<ReportPicture> {
   return { content: canvas.toDataURL("image/jpeg", 0.5).split(",")[1] };
 }
 
-/** Sets its address; without one, it did not get there. */
+/** Sets its address, or why there is none. */
 export async function uploadScreenshot(picture: ReportPicture, index: number): Promise<void> {
   const name = `${Date.now()}-${index}.jpg`;
   const { content } = picture;
@@ -37,6 +39,6 @@ export async function uploadScreenshot(picture: ReportPicture, index: number): P
     if (!answer.ok) throw new Error(`upload ${answer.status}: ${(await answer.text()).slice(0, 200)}`);
     picture.url = (await answer.json()).content.download_url;
   } catch (error) {
-    console.warn("[BugReport] image not sent:", error);
+    picture.error = error instanceof Error ? error.message : "network error";
   }
 }

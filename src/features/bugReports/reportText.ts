@@ -4,6 +4,7 @@ import { bytesToHex, randomBytes, utf8ToBytes } from "@noble/hashes/utils.js";
 import { useStoredValue } from "#shared/lib/storedValue";
 import type { CallDiagnostics } from "#shared/native/callDiagnostics";
 import type { BugReportEnvironment } from "./environment";
+import type { ReportPicture } from "./pictures";
 
 const LONGEST_TITLE = 100;
 
@@ -40,12 +41,15 @@ interface ReportParts {
   environment: BugReportEnvironment;
   /** Addresses of the pictures. */
   pictures: string[];
+  /** Those that have none, and why. */
+  unsent?: ReportPicture[];
   /** Of the account; nobody's when empty. */
   address: string;
   calls?: CallDiagnostics;
 }
 
-export function buildIssueBody({ description, environment: device, pictures, address, calls }: ReportParts): string {
+export function buildIssueBody(parts: ReportParts): string {
+  const { description, environment: device, pictures, unsent = [], address, calls } = parts;
   const lines = address ? [`<!-- reporter:${reporterHash(address)} -->`, ""] : [];
   lines.push("## Description", description, "", "## Environment");
   lines.push(
@@ -68,6 +72,14 @@ export function buildIssueBody({ description, environment: device, pictures, add
   );
   lines.push("", ...fold("User Agent", ["```", device.userAgent, "```"]));
   if (pictures.length) lines.push("", "## Screenshots", ...pictures.map((url) => `![screenshot](${url})`));
+  if (unsent.length)
+    lines.push(
+      "",
+      `## Screenshots (upload failed: ${unsent[0].error})`,
+      "",
+      "_Base64-encoded thumbnails below. Decode with any base64-to-image tool._",
+      ...unsent.flatMap(({ content }, i) => ["", ...fold(`Screenshot ${i + 1}`, ["```", content, "```"])]),
+    );
   if (calls) lines.push("", "## Call diagnostics", ...describeCalls(calls));
   return lines.join("\n");
 }

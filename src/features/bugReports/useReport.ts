@@ -4,18 +4,20 @@ import { useRouter } from "vue-router";
 import { useAuthStore } from "#entities/auth/index";
 import { useTranslator } from "#shared/i18n/index";
 import { useBugReportDialog } from "#shared/lib/bugReportDialog";
+import { addOwnReport } from "#shared/lib/ownReports";
 import { gatherCallDiagnostics, type CallDiagnostics } from "#shared/native/callDiagnostics";
 import { platformName } from "#shared/native/platform";
 import { anonymous } from "./anonymous";
 import { gatherEnvironment, type BugReportEnvironment } from "./environment";
 import { askTracker } from "./issueTracker";
-import { addOwnReport } from "./ownReports";
 import { readPicture, uploadScreenshot, type ReportPicture } from "./pictures";
 import { buildIssueBody, cutText, makeIssueTitle } from "./reportText";
 
 const LONGEST_OWN_TITLE = 80;
 /** Some servers answer with a whole page. */
 const LONGEST_ERROR = 1000;
+/** The tracker refuses longer ones. */
+const LONGEST_BODY = 65_536;
 
 export function useReport() {
   const auth = useAuthStore();
@@ -39,10 +41,10 @@ export function useReport() {
 
   const words = computed(() => description.value.trim());
   const title = computed(() => makeIssueTitle(platformName, words.value));
-  function bodyWith(urls: string[]): string {
+  function bodyWith(urls: string[], unsent?: ReportPicture[]): string {
     if (!facts.value) return "";
     const [environment, calls] = facts.value;
-    return buildIssueBody({ description: words.value, environment, pictures: urls, address, calls });
+    return buildIssueBody({ description: words.value, environment, pictures: urls, unsent, address, calls });
   }
   /** As it will be sent; the addresses of pictures are not known yet. */
   const preview = computed(() => {
@@ -62,16 +64,20 @@ export function useReport() {
   async function create(): Promise<void> {
     for (const [i, picture] of pictures.value.entries()) if (!picture.url) await uploadScreenshot(picture, i);
     const urls = pictures.value.flatMap(({ url }) => url ?? []);
-    const body = bodyWith(urls);
+    const unsent = pictures.value.filter(({ url }) => !url);
+    const asText: ReportPicture[] = [];
+    for (const picture of unsent) if (bodyWith(urls, [...asText, picture]).length <= LONGEST_BODY) asText.push(picture);
+    const body = bodyWith(urls, asText);
     const answer = await askTracker("POST", "issues", { title: title.value, body, labels: ["bug-report"] });
     if (!answer.ok) throw new Error(`Failed to create issue: ${answer.status}`);
     const { number, html_url: url } = await answer.json();
     console.info("[BugReport] created issue #", number, "url:", url);
     const isStillHere = auth.sessions.some((session) => session.address === address);
-    if (isStillHere && typeof number === "number")
-      addOwnReport(address, { number, title: `[${platformName}] ${cutText(words.value, LONGEST_OWN_TITLE)}` });
-    const missing = pictures.value.length - urls.length;
-    if (missing) problem.value = t("bugReport.screenshotUploadFailed", { count: missing });
+    const ownTitle = isStillHere ? `[${platformName}] ${cutText(words.value, LONGEST_OWN_TITLE)}` : "";
+    if (typeof number === "number") addOwnReport(address, { number, title: ownTitle });
+    const count = unsent.length - asText.length;
+    if (count) problem.value = t("bugReport.imagesLeftOut", { count });
+    else if (unsent.length) problem.value = `${t("bugReport.screenshotUploadFailed")} (${unsent[0].error})`;
   }
 
   /** Whether the report has arrived. */

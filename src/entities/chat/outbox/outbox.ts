@@ -421,8 +421,10 @@ export class Outbox implements OutboxData {
       if (message?.eventId && message.status === "synced") return this.db.pendingOps.delete(op.id!);
       if (op.type === "edit_message" && !(await isWanted(this, op))) return this.db.pendingOps.delete(op.id!);
       await this.db.pendingOps.update(op.id!, { status: "failed", retries, lastAttemptAt, errorMessage });
-      if (op.type === "edit_message") await markEdit(this, op, true);
       if (message) await this.messages.markFailed(op.clientId);
+      if (op.type !== "edit_message") return;
+      await markEdit(this, op, true);
+      toastFailure("bugReport.ctx.editMessage", errorMessage);
     });
   }
 

@@ -7,7 +7,8 @@ export const bugReports = {
   "bugReport.sending": "Sending...",
   "bugReport.success": "Bug report sent. Thank you!",
   "bugReport.error": "Failed to send report. Try again later.",
-  "bugReport.screenshotUploadFailed": [
+  "bugReport.screenshotUploadFailed": "Screenshots saved as text in the report",
+  "bugReport.imagesLeftOut": [
     "{count} image could not be sent and is missing in the report.",
     "{count} images could not be sent and are missing in the report.",
   ],
@@ -28,6 +29,7 @@ export const bugReports = {
   "bugReport.ctx.placeCall": "Failed to place a call",
   "bugReport.ctx.answerCall": "Failed to answer an incoming call",
   "bugReport.ctx.toggleReaction": "Failed to add a reaction",
+  "bugReport.ctx.editMessage": "Failed to edit a message",
   "bugReport.ctx.deleteMessage": "Failed to delete a message",
   "bugReport.ctx.sendPoll": "Failed to create a poll",
   "bugReport.ctx.votePoll": "Failed to vote in a poll",

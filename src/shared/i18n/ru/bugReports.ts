@@ -7,7 +7,8 @@ export const bugReports = {
   "bugReport.sending": "Отправляем…",
   "bugReport.success": "Сообщение об ошибке отправлено. Спасибо!",
   "bugReport.error": "Не удалось отправить сообщение. Попробуйте позже.",
-  "bugReport.screenshotUploadFailed": [
+  "bugReport.screenshotUploadFailed": "Картинки сохранены в сообщении как текст",
+  "bugReport.imagesLeftOut": [
     "{count} картинку не удалось отправить, в сообщении её нет.",
     "{count} картинки не удалось отправить, в сообщении их нет.",
     "{count} картинок не удалось отправить, в сообщении их нет.",
@@ -30,6 +31,7 @@ export const bugReports = {
   "bugReport.ctx.placeCall": "Не удалось позвонить",
   "bugReport.ctx.answerCall": "Не удалось ответить на звонок",
   "bugReport.ctx.toggleReaction": "Не удалось поставить реакцию",
+  "bugReport.ctx.editMessage": "Не удалось изменить сообщение",
   "bugReport.ctx.deleteMessage": "Не удалось удалить сообщение",
   "bugReport.ctx.sendPoll": "Не удалось создать опрос",
   "bugReport.ctx.votePoll": "Не удалось проголосовать в опросе",

@@ -1,6 +1,6 @@
-/** The reports that an account has sent from this device. Their titles are the person's own words: they go at sign-out. */
+/** The reports of problems that an account has sent from this device. Who comes back after a sign-out can still close them. */
 import { shallowRef, triggerRef } from "vue";
-import { useStoredValue } from "#shared/lib/storedValue";
+import { useStoredValue } from "./storedValue";
 
 export type IssueState = "open" | "closed";
 export interface OwnReport {
@@ -22,7 +22,7 @@ export function readOwnReports(address: string): OwnReport[] {
   return stored.filter((entry) => typeof entry?.number === "number" && typeof entry.title === "string");
 }
 
-function write(address: string, reports: OwnReport[]): void {
+export function writeOwnReports(address: string, reports: OwnReport[]): void {
   record(address).setLSValue(reports);
   triggerRef(changes);
 }
@@ -30,16 +30,15 @@ function write(address: string, reports: OwnReport[]): void {
 export function addOwnReport(address: string, { number, title }: { number: number; title: string }): void {
   const reports = readOwnReports(address);
   if (!address || reports.some((report) => report.number === number)) return;
-  write(address, [{ number, title, createdAt: new Date().toISOString(), lastKnownState: "open" }, ...reports]);
+  writeOwnReports(address, [
+    { number, title, createdAt: new Date().toISOString(), lastKnownState: "open" },
+    ...reports,
+  ]);
 }
 
 export function updateOwnReportState(address: string, number: number, lastKnownState: IssueState): void {
-  const reports = readOwnReports(address);
-  if (!reports.length) return; // signed out meanwhile
-  write(
-    address,
-    reports.map((report) => (report.number === number ? { ...report, lastKnownState } : report)),
-  );
+  const change = (report: OwnReport) => (report.number === number ? { ...report, lastKnownState } : report);
+  writeOwnReports(address, readOwnReports(address).map(change));
 }
 
 const DAYS_MS = 2 * 86_400_000;
