@@ -13,6 +13,8 @@ test("a report arrives as it was shown, names nobody, and can be closed, also by
   await button(/^Settings/).click();
   await button("Report a Bug").click();
   await dialog.getByRole("textbox").fill("The photo never appears");
+  await page.keyboard.press("Escape"); // by mistake
+  await page.getByRole("dialog", { name: "Discard this?" }).getByRole("button", { name: "Cancel" }).click();
 
   const chooser = dialog.locator("input[type=file]");
   await chooser.setInputFiles({ name: "a.png", mimeType: "image/png", buffer: Buffer.from("no picture") });

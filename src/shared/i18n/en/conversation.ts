@@ -33,9 +33,9 @@ export const conversation = {
     "Your messages will be sent once {names} publish encryption keys.",
   ],
   "chat.openToAll":
-    "Everybody can come into this group, so what you write here is not encrypted. Your messages are waiting. Send them all the same?",
+    "Anyone can join this group, so what you write here is not encrypted. Your messages are waiting. Send them anyway?",
   "chat.tooLarge":
-    "This group has 50 people or more, so what you write here is not encrypted. Your messages are waiting. Send them all the same?",
+    "This group has 50 people or more, so what you write here is not encrypted. Your messages are waiting. Send them anyway?",
   "chat.newReaders": [
     "{names} has come into your conversation. Your messages are waiting. May {names} read what you write here?",
     "{names} have come into your conversation. Your messages are waiting. May they read what you write here?",
@@ -214,9 +214,6 @@ export const conversation = {
   "drop.title": "Drop files here to send",
   "drop.subtitle": "Images and videos will open in preview",
 
-  "poll.discardQuestion": "Discard this poll?",
-  "poll.discardHint": "What you have written will be lost.",
-  "poll.discard": "Discard",
   "poll.createPoll": "Create Poll",
   "poll.askQuestion": "Ask a question...",
   "poll.option": "Option {n}",

@@ -222,9 +222,6 @@ export const conversation = {
   "drop.title": "Перетащите файлы сюда, чтобы отправить",
   "drop.subtitle": "Фото и видео откроются для просмотра",
 
-  "poll.discardQuestion": "Удалить опрос?",
-  "poll.discardHint": "Написанное пропадёт.",
-  "poll.discard": "Удалить",
   "poll.createPoll": "Создать опрос",
   "poll.askQuestion": "Задайте вопрос…",
   "poll.option": "Вариант {n}",
