@@ -60,6 +60,7 @@ test.each([
   ["wrong:s_url:notvalid", { ad, v: 1, s: "data:text/html,x" }],
   ["missing:c_url", { a: "a" }],
   ["wrong:c_url:notvalid", { a: "a", c: "javascript://shop.example/x" }],
+  ["wrong:c_url:notvalid", { a: "a", c: "shop.example/x" }],
   ["tags:array", { a: "share", tg: "x" }],
 ])("refused with %s: %o", (code, link) => {
   let thrown: unknown;
@@ -71,9 +72,10 @@ test.each([
   expect(thrown).toBe(code);
 });
 
-test("an application is called back by a scheme of its own", () => {
+test("an application is called back by a scheme of its own, and no address that can't be called stops a payment", () => {
   expect(read({ a: "a", c: "myshop://login" })).toMatchObject({ c_url: "myshop://login", host: "login" });
-  expect(read({ ad, v: 1, c: "myshop://paid", s: "myshop:done" }).s_url).toBe("myshop:done");
+  const link = read({ ad, v: 1, c: "shop.example/paid", s: "myshop:done" });
+  expect([link.c_url, link.s_url]).toEqual(["shop.example/paid", "myshop:done"]);
 });
 
 test("nothing in a link runs, and an honest sign in one text spoils no other", () => {

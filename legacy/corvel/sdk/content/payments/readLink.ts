@@ -114,14 +114,8 @@ function withoutScripts(link: ExternalLink): void {
   if (isScript(link.url)) delete link.url;
   if (link.store && isScript(link.store.site)) delete link.store.site;
   for (const item of link.items ?? []) if (isScript(item.image)) item.image = "";
-}
-
-/** Sites and applications that are called back. */
-function checkSite(link: ExternalLink, field: "c_url" | "s_url"): URL | undefined {
-  if (!link[field]) return undefined;
-  const url = URL.parse(String(link[field]));
-  if (!url || isScript(url.href)) throw `wrong:${field}:notvalid`;
-  return url;
+  // sites and applications that are called back
+  for (const field of ["c_url", "s_url"] as const) if (isScript(link[field])) throw `wrong:${field}:notvalid`;
 }
 
 const UNITS = 100_000_000;
@@ -174,8 +168,6 @@ function checkPayment(link: ExternalLink): void {
     throw "wrong:address:notvalid";
   }
   link.c_url_type ||= "fetch";
-  checkSite(link, "c_url");
-  checkSite(link, "s_url");
   const { items } = link;
   if (!items?.length && !link.value) throw "missing:valueOritems";
   const cost = items ? itemsTotal(items) : toUnits(numberIn(link.value, "value"));
@@ -199,8 +191,8 @@ export function readLink(hash: string): ExternalLink {
   if (link.action === "auth") {
     link.c_url_type ||= "fetch";
     if (!link.c_url) throw "missing:c_url";
-    link.host = checkSite(link, "c_url")!.hostname;
-    checkSite(link, "s_url");
+    link.host = URL.parse(String(link.c_url))?.hostname;
+    if (link.host === undefined) throw "wrong:c_url:notvalid";
   }
   if (link.action === "share" && link.tags && !Array.isArray(link.tags)) throw "tags:array";
   return link;
