@@ -65,7 +65,7 @@ async function signIn(page: Page, { phrase }: { phrase: string }): Promise<void>
 /** The mark beside the list's title. */
 const connecting = (page: Page) => page.getByRole("button", { name: "Connecting...", exact: true });
 
-const connected = (page: Page) => button(page, /Connected/).waitFor();
+const connected = (page: Page) => button(page, /^Settings.*Connected/).waitFor();
 
 const letDaemonStart = (page: Page) =>
   page.evaluate((port) => {
@@ -146,6 +146,7 @@ test("the desktop shell fetches for the page, at its second start too", async ()
   const page = await openShell("always", desktop, "#/login");
   await signIn(page, await newAccount("Wim"));
   await connected(page);
+  await page.getByRole("banner").getByRole("button", { name: "Connected" }).waitFor(); // Tor, in the window's title bar
   await page.reload();
   await connected(page);
   expect(await sentDirectly()).toEqual([]);
