@@ -1,15 +1,20 @@
 /** What the chain knows of an account. A node's key as the last argument asks that node first. */
 import { withTimeout } from "#shared/lib/timeout";
 import type { Api } from "./legacy";
-import { askAny, askTold } from "./node/witnesses";
+import { askAll, askAny } from "./node/witnesses";
 
 const PINNED_MS = 5000;
 const NO_COINS = Symbol("no coins");
 
-export async function ownerOfName(api: Api, name: string): Promise<string | null> {
-  const owners = await askTold<{ address?: string }[]>(api, "getuseraddress", [name]);
-  return (Array.isArray(owners) && owners[0]?.address) || null;
-}
+const ownerIn = (owners: unknown): string | null =>
+  (Array.isArray(owners) && (owners[0] as { address?: string } | undefined)?.address) || null;
+
+/** Nobody has the name once any proxy says so: if that is wrong, the chain refuses it. */
+export const ownerOfName = (api: Api, name: string): Promise<string | null> =>
+  new Promise((resolve, reject) => {
+    const hear = (owners: unknown) => ownerIn(owners) || resolve(null);
+    askAll(api, "getuseraddress", [name], null, hear).then(([owners]) => resolve(ownerIn(owners)), reject);
+  });
 
 /** What the node says, which may have heard of it before all others; nothing when it can't tell. */
 const askNode = (api: Api, fnode: string, method: string, parameters: unknown[]): Promise<unknown> =>

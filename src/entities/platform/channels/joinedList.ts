@@ -2,13 +2,10 @@
  * A list that all proxies tell, newest first and page by page. One alone could leave out whatever it likes, so each is asked for its
  * own pages, and what any of them has told is in the list. The first answer shows at once; the others add to it when they come.
  */
-import { sleep } from "#shared/lib/timeout";
 import { loadPlatform } from "../appInitializer";
 import type { Api } from "../legacy";
+import { patiently } from "../node/witnesses";
 import { asRecord, readNumber, type NodeRecord } from "../nodeFields";
-
-/** Once one proxy has answered, those that could add something get so much longer. */
-const PATIENCE_MS = 3000;
 
 /** What one proxy has told. */
 interface Told {
@@ -78,10 +75,12 @@ export class JoinedList {
   async load(question: Question): Promise<void> {
     const api = await (await loadPlatform()).readyApi();
     this.#wanted = 1 + Math.max(0, ...[...this.#told.values()].map(({ pages }) => pages));
-    const ids = api.get.proxies().map(({ id }) => id);
-    const asked = ids.filter((id) => this.#told.get(id)?.hasMore ?? true).map((id) => this.#askOnce(api, id, question));
+    const proxies = api.get.proxies().filter(({ id }) => this.#told.get(id)?.hasMore ?? true);
+    const asked = proxies.map(({ id }) => this.#askOnce(api, id, question));
     const useful = asked.map(async (answer) => (await answer) || Promise.reject(new Error("nothing new")));
-    const patience = Promise.any(asked).then(() => Promise.race([Promise.allSettled(asked), sleep(PATIENCE_MS)]));
+    const patience = Promise.any(asked).then(() =>
+      Promise.allSettled(asked.map((one, i) => patiently(one, proxies[i]))),
+    );
     await Promise.any([...useful, patience]).catch(() => asked[0]); // tells why
   }
 

@@ -3,6 +3,7 @@
  * proxy can take an honest one's voice away.
  */
 import { withTimeout } from "../../../shared/lib/timeout.ts";
+import { PATIENCE_MS } from "./proxyRequest.ts";
 import type { Proxies } from "./witnesses.ts";
 
 export interface NodeInfo {
@@ -17,7 +18,6 @@ export const heightIn = (info?: NodeInfo | null): number =>
 
 /** Seconds. Blocks come about once a minute. */
 const OLD = 10 * 60;
-const PATIENCE_MS = 3000;
 
 async function isBehind(api: Pick<Proxies, "rpc">, proxy: string, address: string): Promise<boolean> {
   const info: NodeInfo = await api.rpc("getnodeinfo", [], { proxy });

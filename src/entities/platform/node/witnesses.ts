@@ -28,9 +28,12 @@ type Heard<T> = Answer<T> | { proxy: string; error: unknown };
 
 const isSilence = (error: unknown): boolean => [undefined, 0, TIMED_OUT].includes(codeOf(error) as number);
 
-/** Once one has answered, others are waited for a little, and those that were silent a moment ago hardly. */
-const patiently = <T>(asked: Promise<T>, { isSilent }: { isSilent: boolean }) =>
-  withTimeout(asked, isSilent ? SHORT_PATIENCE_MS : PATIENCE_MS, "another proxy's answer");
+/**
+ * Once one has answered, others are waited for a little. Those that were silent a moment ago get hardly more time than that one has
+ * taken, which on a slow line is much.
+ */
+export const patiently = <T>(asked: Promise<T>, { isSilent }: { isSilent: boolean }, tookMs = 0) =>
+  withTimeout(asked, isSilent ? SHORT_PATIENCE_MS + tookMs : PATIENCE_MS, "another proxy's answer");
 
 /** For questions of which one good answer is enough, whichever proxy gives it. `read` throws for others. */
 export async function askAny<T>(
@@ -52,6 +55,7 @@ export async function hearEach<T>(
   parameters: unknown[],
   onAnswer?: (answer: T) => void,
 ): Promise<Heard<T>[]> {
+  const begun = Date.now();
   const heard = new Map<string, Heard<T>>();
   const proxies = api.get.proxies();
   const asked = proxies.map(async ({ id: proxy }) => {
@@ -65,7 +69,8 @@ export async function hearEach<T>(
     }
   });
   await withTimeout(Promise.any(asked), LIMIT_MS, method).catch(() => {});
-  await Promise.allSettled(asked.map((one, i) => patiently(one, proxies[i])));
+  const tookMs = Date.now() - begun;
+  await Promise.allSettled(asked.map((one, i) => patiently(one, proxies[i], tookMs)));
   return proxies.flatMap(({ id }) => heard.get(id) ?? []);
 }
 

@@ -1,6 +1,6 @@
 /** Loads profiles, many with one call, and hands them out. */
 import { batched } from "../lib/batch.ts";
-import { agreedBy, askAny, askEach, PROXIES_DISAGREE, type Confirmed, type Proxies } from "../node/witnesses.ts";
+import { agreedBy, askAll, askAny, PROXIES_DISAGREE, type Confirmed, type Proxies } from "../node/witnesses.ts";
 import { signedSince } from "../queue/ownHistory.ts";
 import { carries, ProvenOutputs } from "../queue/provenOutputs.ts";
 import { believe, newestSigned, print, signedWords, TEXTS, type RawProfile } from "./believe.ts";
@@ -33,6 +33,8 @@ function withTexts(profile: RawProfile): RawProfile {
   return clean;
 }
 
+const METHOD = "getuserprofile";
+const isSure = (profile?: RawProfile): boolean => !!profile && !profile.unconfirmed;
 const BATCH_SIZE = 70;
 /** Addresses asked for within this time go into one call. */
 const BATCH_DELAY = 10;
@@ -178,27 +180,29 @@ export class Profiles {
 
   /** Who is known and unchanged needs one proxy's word; about others all are asked. */
   async #loadBatch(cache: ProfileCache, addresses: string[]): Promise<() => undefined> {
-    const named = await askAny(this.#api, "getuserprofile", [addresses], (answer) => readProfiles(answer, addresses));
     await cache.recall(addresses);
-    const isNews = (address: string) => {
+    const sure = addresses.filter((address) => isSure(cache.get(address)));
+    const told = sure.length
+      ? await askAny(this.#api, METHOD, [sure], (answer) => readProfiles(answer, sure))
+      : undefined;
+    const isUnchanged = (address: string) => {
       const known = cache.get(address);
-      const one = named.get(address);
-      if (!known || !one || known.unconfirmed || print(one) !== print(known)) return true;
+      const one = told?.get(address);
+      if (!known || !one || print(one) !== print(known)) return false;
       void cache.save(address, { ...one, unconfirmed: known.unconfirmed, isSigned: known.isSigned });
-      return false;
+      return true;
     };
-    const open = addresses.filter(isNews);
-    if (open.length) await this.#hear(cache, open, named);
+    const open = addresses.filter((address) => !isUnchanged(address));
+    if (open.length) await this.#hear(cache, open);
     return () => undefined;
   }
 
-  /** Gives what each proxy says. Where none answers any more, the first answer counts alone. */
-  async #hear(cache: ProfileCache, addresses: string[], first?: List): Promise<List[]> {
-    const isEnough = first && !this.#hasOthers;
-    const answers = isEnough ? [] : await askEach<unknown>(this.#api, "getuserprofile", [addresses], cache.owner);
-    const lists = answers.flatMap(({ answer }) => (Array.isArray(answer) ? readProfiles(answer, addresses) : []));
-    if (!lists.length && first) lists.push(first);
-    if (!lists.length) throw new Error("[hsdk] no proxy answers");
+  /** Gives what each proxy says. */
+  async #hear(cache: ProfileCache, addresses: string[]): Promise<List[]> {
+    const answers = await askAll<unknown>(this.#api, METHOD, [addresses], cache.owner);
+    if (!answers.length) answers.push(await this.#api.rpc(METHOD, [addresses])); // tells why
+    const lists = answers.flatMap((answer) => (Array.isArray(answer) ? readProfiles(answer, addresses) : []));
+    if (!lists.length) throw new Error("[hsdk] no list of profiles");
     await Promise.all(addresses.map((address) => this.#learn(cache, address, lists)));
     return lists;
   }

@@ -59,6 +59,19 @@ test("a proxy that stays silent holds up people who are new for some seconds, an
   }
 });
 
+test("a proxy that was silent a moment ago holds nobody up, until it answers again", async () => {
+  const [silent] = api.get.proxies();
+  await silent.api.actualping();
+  platform.controls.lie(0, "getuserprofile", () => new Promise(() => {}));
+  await sdk.userInfo.load(["P1"]);
+  const begun = performance.now();
+  await sdk.userInfo.load(["P2"]);
+  expect(performance.now() - begun).toBeLessThan(2000);
+  expect(silent.isSilent).toBe(true);
+  await api.rpc("getnodeinfo", [], { proxy: silent.id });
+  expect(silent.isSilent).toBe(false);
+});
+
 test("who is paid has no name while the proxies differ about it", async () => {
   const named = () => sdk.userInfo.confirmedName(people[1]);
   await api.set.current(api.get.proxies()[0].id);
@@ -110,7 +123,7 @@ test("profiles asked for at once come with one call, many with several", async (
   platform.controls.calls.length = 0;
   await sdk.userInfo.load([...people, ...strangers]);
   const asked = profileCalls().map(({ body }) => body.parameters[0].length);
-  expect(asked.toSorted()).toEqual([30, 30, 30, 70, 70, 70]); // whom one proxy doesn't know may be known to others
+  expect(asked.toSorted()).toEqual([30, 30, 70, 70]); // whom one proxy doesn't know may be known to others
   expect(sdk.userInfo.get("P1")).toBeUndefined();
 });
 
