@@ -121,12 +121,12 @@ export function createErrors(platform: Platform): Record<string, Entry> {
     2: { text: () => e("postLimitLight", allowance("post")) },
     1: { text: () => e("checkScoreErrorLight"), action: () => globalpreloader(true), relay: true },
     htlclock: own(
-      "Two servers have to name the newest block. Nothing was paid. Please try again later.",
-      "Последний блок должны назвать два сервера. Ничего не оплачено. Попробуйте позже.",
+      "The newest block isn't certain at the moment. Nothing was paid. Please try again later.",
+      "Последний блок сейчас точно не известен. Ничего не оплачено. Попробуйте позже.",
     ),
     [PROXIES_DISAGREE]: own(
-      "Two servers have to confirm this, so nothing was changed. Please try again later.",
-      "Это должны подтвердить два сервера, поэтому ничего не изменено. Попробуйте позже.",
+      "The servers differ about this, so nothing was changed. Please try again later.",
+      "Серверы расходятся в этом, поэтому ничего не изменено. Попробуйте позже.",
     ),
     [NO_ROOM]: own(
       "There is no room for more saved posts. Delete some of them first.",
