@@ -1,4 +1,5 @@
 import { computed, ref, watch, type Ref } from "vue";
+import { useAuthStore } from "#entities/auth/index";
 import { checkUsername } from "#entities/auth/registration/index";
 import { useTranslator } from "#shared/i18n/index";
 import { sleep } from "#shared/lib/timeout";
@@ -15,13 +16,14 @@ const LIMIT_MS = 15_000;
  * that the account has already; newcomers have none.
  */
 export function useNameCheck(name: Ref<string>, current?: () => string | undefined) {
+  const auth = useAuthStore();
   const { t } = useTranslator();
   const fault = ref<ReturnType<typeof validateProfileName>>(null);
   const isChecking = ref(false);
 
   const isCurrent = () => name.value.trim() === current?.()?.trim();
   /** By the rules alone; old names need not keep them. */
-  const faultOf = () => (isCurrent() ? null : validateProfileName(name.value.trim(), !current));
+  const faultOf = () => (isCurrent() ? null : validateProfileName(name.value.trim(), current && auth.address));
 
   /** Answers whether the name can be had, as far as anybody could tell in time. */
   async function check(limit = LIMIT_MS): Promise<boolean> {
