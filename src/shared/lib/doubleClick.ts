@@ -6,7 +6,8 @@
 const DOUBLE_TAP_MS = 400;
 /** A finger doesn't come down at the same place twice. */
 const REACH_PX = 40;
-const WAY_OUT = "[data-leaves]";
+/** Whoever presses twice here means the next one of them, too: out of a chat as out of its details, one text after another. */
+const AGAIN = "[data-again]";
 
 let isMouse = false;
 let last: { at: number; x: number; y: number; on?: Element } = { at: -Infinity, x: 0, y: 0 };
@@ -22,10 +23,8 @@ function isSecond({ detail, timeStamp, clientX, clientY }: MouseEvent): boolean 
   return isMouse ? detail > 1 : timeStamp - last.at < DOUBLE_TAP_MS && !isElsewhere;
 }
 
-/** Whether what stands there now is still what was pressed, or the next way out after one. */
-function isMeant(now: Element | null): boolean {
-  return !!last.on?.contains(now) || !!(last.on?.matches(WAY_OUT) && now?.closest(WAY_OUT));
-}
+const isMeant = (now: Element | null): boolean =>
+  !!last.on?.contains(now) || !!(last.on?.matches(AGAIN) && now?.closest(AGAIN));
 
 function take(event: MouseEvent): void {
   const { type, detail, timeStamp: at, clientX: x, clientY: y } = event;
