@@ -217,11 +217,11 @@ test("who was cut off finds where the missed messages begin, and only what was o
 /** What else is written to the account's chats has to wait. */
 const keepDatabaseBusy = (page: Page) =>
   page.evaluate(async () => {
-    const [{ name }] = (await indexedDB.databases()).filter((one) => one.name!.startsWith("merelin-chat-"));
+    const [{ name }] = (await indexedDB.databases()).filter((one) => one.name!.startsWith("merelin-chat-P"));
     const opening = indexedDB.open(name!);
     await new Promise((done) => (opening.onsuccess = done));
     const work = opening.result.transaction("messages", "readwrite");
-    const end = Date.now() + 1500;
+    const end = Date.now() + 5000;
     const goOn = () => Date.now() < end && (work.objectStore("messages").count().onsuccess = goOn);
     goOn();
     work.oncomplete = () => opening.result.close();
@@ -258,10 +258,14 @@ test("what two tabs send at the same moment goes out once, and so does what is s
     expect(await composer(first).inputValue()).toBe("");
   }
 
+  await choose(first, "Night 3", "Edit");
+  await composer(first).fill("Dawn");
   await keepDatabaseBusy(second);
+  await composer(first).press("Enter");
   await write(first, "Good night");
+  await attach(first, "lake.png", "The lake");
   await first.close();
-  await message(second, "Good night").waitFor();
+  for (const text of ["Dawn", "Good night", "The lake"]) await message(second, text).waitFor();
 });
 
 test("what waits in a chat that the other person has left goes along to their newer one", async () => {

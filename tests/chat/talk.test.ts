@@ -62,7 +62,8 @@ describe.each(servers)("$name", ({ matrix }) => {
     await act(anna, "removeMessages", [wrong], true);
     await act(anna, "endPoll", poll);
     const toForward = [await messageOf(anna, roomId, "Hi Anna"), map];
-    await act(anna, "forward", toForward, roomId, { withSender: true, comment: "You said" });
+    await act(anna, "sendText", roomId, "You said");
+    await act(anna, "forward", toForward, roomId, { withSender: true });
 
     await expectConversation([anna, ben], roomId, [
       "Anna: Hello []",

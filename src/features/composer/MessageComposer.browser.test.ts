@@ -205,19 +205,20 @@ test("what is forwarded stays above the text until its file is fetched, and the 
   expect(isPageFree()).toBe(true);
 });
 
-test("words with one picture are its caption, unless it names whom it is from", async () => {
+test("words with one picture are its caption, unless it has one", async () => {
   const point = Uint8Array.from(atob("R0lGODlhAQABAAAAACH5BAEAAAAALAAAAAABAAEAAAICRAEAOw=="), (c) => c.charCodeAt(0));
   vi.spyOn(window, "fetch").mockImplementation(async () => new Response(point));
   const fileInfo = { name: "boat.gif", type: "image/gif", size: point.length, url: "blob:boat" };
-  const messages = [messageOf({ id: "own", _key: "own", type: "image", content: "boat.gif", fileInfo })];
-  chat.setForwarding(GROUP, { messages, withSender: false });
+  const picture = { id: "own", _key: "own", type: "image", content: "boat.gif" } as const;
+  chat.setForwarding(GROUP, { messages: [messageOf({ ...picture, fileInfo })], withSender: true });
   await press("The white one{Enter}");
   await expect.poll(sent).toEqual(["The white one"]);
   expect((await chat.getDbKit().messages.getMessages(GROUP, 1))[0].fileInfo?.caption).toBe("The white one");
 
-  chat.setForwarding(GROUP, { messages, withSender: true });
-  await press("Anna's{Enter}");
-  await expect.poll(sent).toEqual(["The white one", "Anna's", "boat.gif"]);
+  const captioned = { ...fileInfo, caption: "Ours" };
+  chat.setForwarding(GROUP, { messages: [messageOf({ ...picture, fileInfo: captioned })], withSender: true });
+  await press("And Anna's{Enter}");
+  await expect.poll(sent).toEqual(["The white one", "And Anna's", "Ours"]);
 });
 
 test("a picture from the web shows as being sent until it is there", async () => {
@@ -283,7 +284,7 @@ test("what is typed in another tab shows here too, but replaces nothing that was
 
 test("a text that can't be stored is a draft again, before what was typed since", async () => {
   const storing = Promise.withResolvers<never>();
-  vi.spyOn(chat.getDbKit().messages, "createAll").mockReturnValueOnce(storing.promise);
+  vi.spyOn(chat.getDbKit(), "send").mockReturnValueOnce(storing.promise);
   vi.spyOn(console, "error").mockImplementation(() => {});
   await press("sent{Enter}typed since");
   dispatchEvent(new Event("pagehide"));
@@ -375,7 +376,7 @@ test("a poll needs a question and two answers; until it is stored, it waits in i
     await expect.element(create).not.toBeInTheDocument();
   }
   roomId.value = GROUP;
-  vi.spyOn(chat.getDbKit().messages, "createAll").mockRejectedValueOnce(new Error("storage full"));
+  vi.spyOn(chat.getDbKit(), "send").mockRejectedValueOnce(new Error("storage full"));
   await create.click();
   await expect.element(page.getByRole("dialog").getByRole("alert")).toBeVisible();
   await create.click();

@@ -1,6 +1,6 @@
 import { useEventListener, useTimeoutFn } from "@vueuse/core";
 import { onBeforeUnmount, ref, shallowRef, watch } from "vue";
-import { currentDrafts, keepUntilStored, prependTo, type SentText } from "#entities/chat/drafts/index";
+import { currentDrafts } from "#entities/chat/drafts/index";
 
 const SAVE_AFTER_MS = 500;
 
@@ -51,26 +51,16 @@ export function useDraft(currentRoomId: () => string) {
     },
     /** Puts a text before the draft, which may not be shown. */
     prepend(other: string): void {
-      const { drafts, roomId } = place.value;
-      if (drafts) prependTo(drafts, roomId, other);
+      place.value.drafts?.prepend(place.value.roomId, other);
     },
-    /**
-     * To be called before a text is sent, and what it gives once that is stored or has failed: then it puts the text back,
-     * before anything that was typed there since.
-     */
-    remember(sent: SentText): (isStored: boolean) => void {
+    /** To be called when a text is sent. Gives what puts it back, before anything that was typed there since. */
+    take(typed: string): () => void {
       const origin = place.value;
-      const { drafts } = origin;
-      const { roomId, typed } = sent;
-      const release = typed && drafts ? keepUntilStored(drafts, sent) : undefined;
-      if (isDraft) drafts?.set(roomId, "");
-      return (isStored) => {
-        if (!isStored) {
-          saveNow();
-          if (drafts) prependTo(drafts, roomId, typed);
-          if (isDraft && origin === place.value) showDraft();
-        }
-        release?.();
+      if (isDraft) origin.drafts?.set(origin.roomId, "");
+      return () => {
+        saveNow();
+        origin.drafts?.prepend(origin.roomId, typed);
+        if (isDraft && origin === place.value) showDraft();
       };
     },
   };

@@ -16,6 +16,7 @@ export function useKeysReady(room: () => DisplayRoom | undefined) {
   );
   return computed(() => {
     const { id = "", isGroup } = room() ?? {};
-    return !id || isGroup || grace.isPending.value || chat.peerKeysStatus.get(id) !== "missing";
+    const isShared = !!chat.forwarding?.isShared; // it can wait here rather than in the other application
+    return !id || isGroup || isShared || grace.isPending.value || chat.peerKeysStatus.get(id) !== "missing";
   });
 }

@@ -1,15 +1,15 @@
-import { editText, forward, sendText, type TextOptions } from "#entities/chat/actions/index";
+import { editText, forward, sendText, type PreviewChoice } from "#entities/chat/actions/index";
 import { useChatStore, type Forwarding } from "#entities/chat/store/index";
 import type { Forwardable } from "#entities/chat/types";
 import { useTranslator } from "#shared/i18n/index";
 import { holdPage } from "#shared/lib/heldPage";
 import { useToast } from "#shared/lib/toast";
 
-/** Only under a picture that names nobody: elsewhere one's own words would pass for the sender's. */
-function withCaption({ messages, withSender }: Forwarding, caption: string): Forwardable[] | undefined {
-  const [{ type, fileInfo }, ...more] = messages;
-  if (!caption || withSender || more.length || type !== "image" || !fileInfo || fileInfo.caption) return undefined;
-  return [{ ...messages[0], fileInfo: { ...fileInfo, caption } }];
+/** Words for a single picture, unless others stand under it already. */
+function withCaption([message, ...more]: readonly Forwardable[], caption: string): Forwardable[] | undefined {
+  const { type, fileInfo } = message;
+  if (!caption || more.length || type !== "image" || !fileInfo || fileInfo.caption) return undefined;
+  return [{ ...message, fileInfo: { ...fileInfo, caption } }];
 }
 
 /** Sends what stands in the composer, in the way that its bar says. */
@@ -21,7 +21,7 @@ export function useSending() {
   async function forwardWith(
     roomId: string,
     comment: string,
-    options: TextOptions,
+    options: PreviewChoice,
     forwarding: Forwarding,
   ): Promise<boolean> {
     const { messages, withSender } = forwarding;
@@ -30,23 +30,23 @@ export function useSending() {
     chat.setForwarding(roomId, sending);
     // only this page knows of them until they are fetched and stored
     const letGo = holdPage(() => true);
-    const captioned = withCaption(forwarding, comment);
-    const isCommentSent = !comment || !!captioned || (await sendText(roomId, comment, options)); // as one's own words
-    const { succeeded, failed } = isCommentSent
-      ? await forward(captioned ?? messages, roomId, { withSender })
-      : { succeeded: 0, failed: messages.length };
+    const captioned = withCaption(messages, comment);
+    const [isCommentSent, { succeeded, failed }] = await Promise.all([
+      !comment || !!captioned || sendText(roomId, comment, options), // first, and as one's own words
+      forward(captioned ?? messages, roomId, { withSender }),
+    ]);
     letGo();
     if (sending || !succeeded) chat.setForwarding(roomId, succeeded ? undefined : forwarding, sending);
     if (failed && isCommentSent) {
       const text = succeeded
         ? t("forward.resultSummary", { succeeded, total: messages.length })
-        : t(hasFiles ? "forward.mediaFailed" : "errors.send.unknown");
+        : t(!hasFiles ? "errors.send.unknown" : forwarding.isShared ? "share.sendFailed" : "forward.mediaFailed");
       toast(text, "error", 5000);
     }
     return captioned ? !!succeeded : isCommentSent;
   }
 
-  async function answer(roomId: string, text: string, options: TextOptions): Promise<boolean> {
+  async function answer(roomId: string, text: string, options: PreviewChoice): Promise<boolean> {
     const replyTo = chat.replyingTo ?? undefined;
     chat.replyingTo = null;
     const isStored = await sendText(roomId, text, { replyTo, ...options });
@@ -66,7 +66,7 @@ export function useSending() {
   }
 
   /** The bar closes at once. False when the text was not stored, and has to be kept. */
-  return async function send(roomId: string, text: string, options: TextOptions): Promise<boolean> {
+  return async function send(roomId: string, text: string, options: PreviewChoice): Promise<boolean> {
     if (chat.editingMessage) return change(text);
     if (!chat.replyingTo && chat.forwarding && !chat.forwarding.isSending)
       return forwardWith(roomId, text, options, chat.forwarding);

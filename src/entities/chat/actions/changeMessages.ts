@@ -1,5 +1,4 @@
 import { wordsOf } from "#entities/chat/messages/index";
-import { submitEdit, toggleReaction } from "#entities/chat/outbox/index";
 import { useChatStore } from "#entities/chat/store/index";
 import type { DisplayMessage } from "#entities/chat/types";
 
@@ -9,14 +8,14 @@ export async function editText(message: DisplayMessage, text: string): Promise<b
   const chat = useChatStore();
   const changed = text.trim();
   if (!changed || changed === wordsOf(message)) return true;
-  const isStored = await submitEdit(chat.getDbKit().outbox, id, changed);
+  const isStored = await chat.getDbKit().own.do("edit", id, changed);
   void chat.updatePinned(roomId, id);
-  return isStored;
+  return isStored ?? true;
 }
 
 /** Gives the reaction, or takes it back when it is there. Each person has one for a message: another one replaces it. */
 export async function react({ id }: DisplayMessage, emoji: string): Promise<void> {
-  await toggleReaction(useChatStore().getDbKit().outbox, id, emoji);
+  await useChatStore().getDbKit().own.do("react", id, emoji);
 }
 
 /** Sends a failed message again, of whatever kind. False: nothing is left to send it with. */
@@ -32,15 +31,8 @@ export async function removeMessages(
   forEveryone: boolean,
 ): Promise<void> {
   const chat = useChatStore();
-  const { db, eventWriter, messages: stored, outbox } = chat.getDbKit();
-  await db.changeMessages(async () => {
-    for (const { roomId, id } of messages) {
-      const eventId = (await stored.getById(id))?.eventId;
-      const isAsked = forEveryone && !!eventId;
-      await eventWriter.delete(roomId, id, isAsked);
-      if (isAsked) await outbox.enqueue("delete_message", roomId, { eventId });
-    }
-  });
+  const named = messages.map(({ roomId, id }) => ({ roomId, id }));
+  await chat.getDbKit().own.do("remove", named, forEveryone);
   for (const { roomId, id } of messages) void chat.updatePinned(roomId, id);
 }
 

@@ -1,57 +1,56 @@
 import type { ChatDbKit } from "#entities/chat/kit/index";
 import { buildCallLinkBody } from "#entities/chat/messages/index";
+import type { Submission } from "#entities/chat/outbox/index";
 import { useChatStore } from "#entities/chat/store/index";
 import type { Forwardable } from "#entities/chat/types";
 import type { Origin } from "./describeFile";
 import { fitsInOneEvent } from "./fitsInOneEvent";
-import { forwardFile } from "./forwardFile";
-import { sendText, storeText } from "./sendText";
+import { forwardedFile, isMessage } from "./forwardedFile";
+import { textSubmission } from "./sendText";
+import { removeSharedCopy } from "#shared/native/sharedFile";
 
-interface Options {
-  withSender: boolean;
-  /** The user's own words: they go first, as a message of their own. */
-  comment?: string;
-}
-
-/** Forwards in the order of time. The comment isn't counted. */
+/** In the order of time. */
 export async function forward(
   messages: readonly Forwardable[],
   toRoomId: string,
-  { withSender, comment }: Options,
+  { withSender }: { withSender: boolean },
 ): Promise<{ succeeded: number; failed: number }> {
   const chat = useChatStore();
   const kit = chat.getDbKit();
-  const result = { succeeded: 0, failed: 0 };
-  if (comment?.trim() && !(await sendText(toRoomId, comment))) return { ...result, failed: messages.length };
-
   const batchId = crypto.randomUUID();
+  const sending: Promise<boolean>[] = [];
+  const fail = (error: unknown) => {
+    console.warn("[actions] not forwarded:", error);
+    return false as const;
+  };
+  async function store(submission: Submission, { fileInfo }: Forwardable, isShared: boolean): Promise<true> {
+    await kit.send(submission);
+    if (isShared && fileInfo) await removeSharedCopy(fileInfo.url);
+    return true;
+  }
   for (const message of [...messages].sort((a, b) => (a.timestamp ?? 0) - (b.timestamp ?? 0))) {
     // it leaves in clear: the user's own name for the person stays here
     const { senderId, forwardedFrom = { senderId, senderName: chat.getCanonicalDisplayName(senderId) } } = message;
-    const isStored = await forwardOne(kit, message, toRoomId, { batchId, ...(withSender && { forwardedFrom }) }).catch(
-      (error) => {
-        console.warn("[actions] not forwarded:", error);
-        return false;
-      },
-    );
-    if (isStored) result.succeeded++;
-    else result.failed++;
+    const origin = { batchId, ...(withSender && { forwardedFrom }) };
+    const submission = await submissionOf(kit, message, toRoomId, origin).catch(fail);
+    if (submission) sending.push(store(submission, message, !isMessage(message)).catch(fail)); // the next waits for nothing
   }
-  return result;
+  const succeeded = (await Promise.all(sending)).filter(Boolean).length;
+  return { succeeded, failed: messages.length - succeeded };
 }
 
-/** False for what others could not read, or what is not to be had. */
-async function forwardOne(
+/** Nothing for what others could not read, or what is not to be had. */
+async function submissionOf(
   kit: ChatDbKit,
   message: Forwardable,
   roomId: string,
-  { batchId, ...origin }: Origin,
-): Promise<boolean> {
+  origin: Origin,
+): Promise<Submission | undefined> {
   const { type, callLinkInfo, deleted, decryptionStatus, fileInfo, linkPreview } = message;
-  if (deleted || decryptionStatus || type === "system") return false;
-  if (fileInfo) return await forwardFile(kit, message, roomId, { batchId, ...origin });
+  if (deleted || decryptionStatus || type === "system") return undefined;
+  const to = { roomId, senderId: kit.address };
+  if (fileInfo) return await forwardedFile(message, to, origin);
   const content = callLinkInfo ? buildCallLinkBody(callLinkInfo) : message.content.trim();
-  if (!content || !fitsInOneEvent(roomId, content, false)) return false;
-  await storeText(kit, { roomId, content, linkPreview, batchId, ...origin });
-  return true;
+  if (!content || !fitsInOneEvent(roomId, content, false)) return undefined;
+  return textSubmission({ ...to, content, linkPreview, ...origin });
 }

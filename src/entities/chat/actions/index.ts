@@ -9,5 +9,5 @@ export { forward } from "./forward";
 export { ask, endPoll, vote } from "./polls";
 export { sendAudio, sendBatch, sendGif, sendStickerFrom, sendVideoCircle } from "./sendFile";
 export { sendCallLink } from "./sendCallLink";
-export { sendText, type PreviewChoice, type TextOptions } from "./sendText";
+export { sendText, type PreviewChoice } from "./sendText";
 export { sendTransferMessage } from "./sendTransferMessage";

@@ -9,12 +9,13 @@ export async function sendCallLink(roomId: string, { urlTemplate: url, label }: 
   if (useCallLinkAutoOpen().autoOpenAfterSend.value) void openExternalUrl(url);
   const callLinkInfo = { url, label };
   try {
-    const { address, outbox } = useChatStore().getDbKit();
-    await outbox.submit(
-      { roomId, senderId: address, type: "callLink", content: callLinkLabel(callLinkInfo), callLinkInfo },
-      "send_message",
-      { content: buildCallLinkBody(callLinkInfo) },
-    );
+    const kit = useChatStore().getDbKit();
+    const content = callLinkLabel(callLinkInfo);
+    await kit.send({
+      message: { roomId, senderId: kit.address, type: "callLink", content, callLinkInfo },
+      type: "send_message",
+      payload: { content: buildCallLinkBody(callLinkInfo) },
+    });
     return true;
   } catch (error) {
     console.error("[sendCallLink] not stored:", error);

@@ -1,5 +1,5 @@
-import type { ChatDbKit } from "#entities/chat/kit/index";
 import { quoteOf } from "#entities/chat/messages/index";
+import type { Submission } from "#entities/chat/outbox/index";
 import { useChatStore } from "#entities/chat/store/index";
 import type { DisplayMessage, ForwardedFrom, LinkPreview, ReplyQuote } from "#entities/chat/types";
 import { fitsInOneEvent } from "./fitsInOneEvent";
@@ -9,20 +9,18 @@ export interface PreviewChoice {
   linkPreview?: LinkPreview;
   noPreview?: boolean;
 }
-export interface TextOptions extends PreviewChoice {
-  /** Given by who must find the message again. */
-  clientId?: string;
-}
-interface Options extends TextOptions {
+interface Options extends PreviewChoice {
   replyTo?: DisplayMessage;
 }
 
 /** False: nothing was stored, so the text stays where it was typed. */
 export async function sendText(roomId: string, text: string, { replyTo, ...options }: Options = {}): Promise<boolean> {
+  const kit = useChatStore().getDbKit();
   const content = text.trim();
   if (!content || !fitsInOneEvent(roomId, content, false)) return false;
+  const message = { roomId, senderId: kit.address, content, replyTo: replyTo && quoteOf(replyTo) };
   try {
-    await storeText(useChatStore().getDbKit(), { roomId, content, ...options, replyTo: replyTo && quoteOf(replyTo) });
+    await kit.send(textSubmission({ ...message, ...options }));
     return true;
   } catch (error) {
     console.error("[actions] text not stored:", error);
@@ -30,20 +28,17 @@ export async function sendText(roomId: string, text: string, { replyTo, ...optio
   }
 }
 
-interface NewText extends TextOptions {
+interface NewText extends PreviewChoice {
   roomId: string;
+  senderId: string;
   content: string;
   replyTo?: ReplyQuote;
   forwardedFrom?: ForwardedFrom;
   batchId?: string;
 }
 
-export async function storeText(
-  { address, outbox, eventWriter }: ChatDbKit,
-  { noPreview, batchId, ...message }: NewText,
-): Promise<void> {
+export function textSubmission({ noPreview, batchId, ...message }: NewText): Submission<"send_message"> {
   const { content, replyTo, forwardedFrom } = message;
   const payload = { content, forwardedFrom, noPreview, batchId, replyToEventId: replyTo?.id };
-  const stored = await outbox.submit({ ...message, senderId: address }, "send_message", payload);
-  if (!noPreview && !stored.linkPreview) eventWriter.addLinkPreview(stored);
+  return { message, type: "send_message", payload };
 }

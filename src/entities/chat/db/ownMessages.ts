@@ -37,9 +37,6 @@ export const WITHOUT_TRACE = "m.merelin.without_trace";
 const CLOCK_TOLERANCE_MS = 5000;
 
 export class OwnMessages extends MessageReader {
-  /** Told of each new own message before the database answers. `storing` fails when it could not be stored. */
-  onNew?: (message: LocalMessage, storing: Promise<unknown>) => void;
-
   /** `serverNow`: the home server's clock, by which all messages are ordered. */
   constructor(
     db: ChatDatabase,
@@ -65,7 +62,18 @@ export class OwnMessages extends MessageReader {
     inputs: readonly NewLocalMessage[],
     alsoStore?: (message: LocalMessage, index: number) => Promise<unknown>,
   ): Promise<LocalMessage[]> {
-    const messages = inputs.map((input, index): LocalMessage => ({
+    const messages = inputs.map((input, index) => this.newMessage(input, index));
+    await this.db.changeMessages(async () => {
+      for (const [index, message] of messages.entries()) {
+        await this.putLast(message);
+        await alsoStore?.(message, index);
+      }
+    });
+    return messages;
+  }
+
+  newMessage(input: NewLocalMessage, index = 0): LocalMessage {
+    return {
       ...input,
       type: input.type ?? "text",
       eventId: null,
@@ -75,16 +83,7 @@ export class OwnMessages extends MessageReader {
       version: 1,
       softDeleted: false,
       decryptionStatus: "ok",
-    }));
-    const storing = this.db.changeMessages(async () => {
-      for (const [index, message] of messages.entries()) {
-        await this.putLast(message);
-        await alsoStore?.(message, index);
-      }
-    });
-    for (const message of messages) this.onNew?.(message, storing);
-    await storing;
-    return messages;
+    };
   }
 
   /** Inside a transaction. */

@@ -1,14 +1,6 @@
 import { beforeEach, expect, test, vi } from "vitest";
 import { computed } from "vue";
-import {
-  adoptOldDrafts,
-  currentDrafts,
-  drafts,
-  keepUntilStored,
-  removeDraft,
-  restoreUnstored,
-  useDraftsOf,
-} from "./index";
+import { adoptOldDrafts, currentDrafts, drafts, removeDraft, useDraftsOf } from "./index";
 
 beforeEach(() => {
   localStorage.clear();
@@ -39,51 +31,6 @@ test("each account has drafts of its own, which outlast the page and not the acc
   expect(shown.value).toBe("");
   reload("PBoris");
   expect(shown.value).toBe("Boris's");
-});
-
-const send = vi.fn(async (_text: { id: string }) => true);
-
-test("a text with which nothing else goes is sent by the next page, once and in order", async () => {
-  for (const [time, id] of ["one", "stored", "two", "unsendable"].entries()) {
-    vi.spyOn(Date, "now").mockReturnValueOnce(time);
-    keepUntilStored(currentDrafts()!, { id, roomId: "!a", typed: id, content: id, isAll: true });
-  }
-  send.mockImplementation(async ({ id }) => id !== "unsendable" || Promise.reject(new Error("storage full")));
-  const isStored = async ({ id }: { id: string }) => id === "stored";
-  await Promise.all([1, 2].map(() => restoreUnstored(currentDrafts()!, isStored, send))); // two tabs
-  expect(send.mock.calls.map(([{ id }]) => id)).toEqual(["one", "two", "unsendable"]);
-  expect(drafts.get("!a")).toBe("unsendable");
-  expect(localStorage).toHaveLength(1);
-});
-
-test("a text that is being sent is no draft, until a page starts that does not find it stored", async () => {
-  const sent = (typed: string) => ({ id: typed, roomId: "!a", typed, content: typed });
-  const annas = currentDrafts()!;
-  keepUntilStored(annas, sent("lost"));
-  keepUntilStored(annas, sent("stored"));
-  const release = keepUntilStored(annas, sent("stored here"));
-  drafts.set("!a", "typed since");
-  reload("PAnna");
-  expect(drafts.get("!a")).toBe("typed since");
-
-  const isStored = async ({ id }: { id: string }) => {
-    release();
-    return id === "stored";
-  };
-  await Promise.all([1, 2].map(() => restoreUnstored(currentDrafts()!, isStored, send))); // two tabs
-  reload("PAnna");
-  expect(drafts.get("!a")).toBe("lost\ntyped since");
-  expect(localStorage).toHaveLength(1);
-});
-
-test("several texts that a page took with it come back in the order in which they were sent", async () => {
-  const texts = ["one", "two", "three", "four", "five"];
-  for (const [time, typed] of texts.entries()) {
-    vi.spyOn(Date, "now").mockReturnValueOnce(time);
-    keepUntilStored(currentDrafts()!, { id: typed, roomId: "!a", typed, content: typed });
-  }
-  await restoreUnstored(currentDrafts()!, async () => false, send);
-  expect(drafts.get("!a")).toBe(texts.join("\n"));
 });
 
 test("a full storage takes no words away", () => {

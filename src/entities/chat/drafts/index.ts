@@ -7,8 +7,6 @@ import { storeFirst } from "#shared/lib/storageRoom";
 import { reactive, shallowReactive, shallowRef } from "vue";
 import type { DisplayMessage } from "#entities/chat/types";
 
-export { followSenders, keepUntilStored, prependTo, restoreUnstored, type SentText } from "./unstored";
-
 const PREFIX = "merelin-chat:draft:";
 /** Once, all drafts stood in one record: room id to text. */
 const OLD_RECORD = "merelin-chat:drafts";
@@ -48,6 +46,11 @@ export class AccountDrafts {
     } catch (error) {
       console.warn("[drafts] Kept in memory only:", error);
     }
+  }
+
+  /** Puts a text before what is typed there since. */
+  prepend(roomId: string, text: string): void {
+    this.set(roomId, [text, this.get(roomId)].filter((part) => part.trim()).join("\n"));
   }
 
   /** Whether something would go with the page. */

@@ -1,8 +1,8 @@
-import { afterEach, expect, it } from "vitest";
+import { afterEach, expect, it, vi } from "vitest";
 import { markAppReady } from "#shared/lib/appReady";
 import { ENCRYPTED_PLACEHOLDER } from "#entities/chat/types";
 import { ChatDatabase, chatDatabaseName } from "#entities/chat/db/database";
-import { closeChatDb, deleteChatDb, getChatDb, initChatDb, isChatDbReady, readUserAliases } from "./kit";
+import { ChatDbKit, closeChatDb, deleteChatDb, getChatDb, initChatDb, isChatDbReady, readUserAliases } from "./kit";
 import { incoming, ME, ROOM } from "#entities/chat/db/testSetup";
 
 const noCrypto = async () => null;
@@ -62,4 +62,23 @@ it("settles what earlier runs left, after the first room list", async () => {
   const kit = initChatDb("PThird", noCrypto);
   markAppReady();
   await expect.poll(async () => (await kit.db.messages.get(localId!))?.status).toBe("failed");
+});
+
+it("does once what a page has begun that went away, in another one or at the next start", async () => {
+  const write = (kit: ChatDbKit, content: string) =>
+    kit.send({ message: { roomId: ROOM, senderId: ME, content }, type: "send_message", payload: { content } });
+  const gone = new ChatDbKit("PFifth", noCrypto);
+  await gone.eventWriter.ensureRoomExists(ROOM);
+  vi.spyOn(gone.db, "changeMessages").mockReturnValue(new Promise(() => {}));
+  void write(gone, "one");
+  const next = new ChatDbKit("PFifth", noCrypto);
+  await expect.poll(() => textsOf("PFifth")).toEqual(["one"]);
+  void write(gone, "two");
+  await write(next, "three");
+  await expect.poll(() => textsOf("PFifth")).toEqual(["one", "three", "two"]);
+  for (const kit of [gone, next]) await kit.dispose();
+  const last = new ChatDbKit("PFifth", noCrypto);
+  await write(last, "four");
+  expect(await textsOf("PFifth")).toEqual(["one", "three", "two", "four"]);
+  await last.dispose();
 });

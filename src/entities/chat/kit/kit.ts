@@ -1,7 +1,8 @@
 /** The chat database of the signed-in account with everything that works on it. One exists at a time. */
 import type { HcryptoRoom } from "#entities/chat/crypto/index";
 import { getMatrixClientService, serverNow } from "#entities/chat/matrix/index";
-import { Outbox } from "#entities/chat/outbox/index";
+import { Outbox, type Submission } from "#entities/chat/outbox/index";
+import type { LocalMessage } from "#entities/chat/types";
 import { afterAppReady } from "#shared/lib/appReady";
 import { isDatabaseClosedError } from "#shared/lib/closedDatabase";
 import { leadIfOthersCannot, whenTabLeads } from "#shared/lib/tabLead";
@@ -22,10 +23,14 @@ import {
   type RawEvent,
   type StoredAlias,
 } from "#entities/chat/db/index";
+import { ownChanges } from "./ownChanges";
+import { SureChanges } from "./sureChanges";
 
 const APP_READY_MS = 30_000;
 const RECOVERY_DELAY_MS = 1000;
 const ROOM_RETRY_MS = 500;
+/** Greater files may not fit twice: the page asks before it is closed meanwhile. */
+const MOST_NOTED_BYTES = 50_000_000;
 
 /** Nothing for rooms that the client does not know. */
 export type GetRoomCrypto = (roomId: string) => Promise<HcryptoRoom | null | undefined>;
@@ -43,6 +48,9 @@ export class ChatDbKit {
   readonly outbox: Outbox;
   readonly eventWriter: EventWriter;
   readonly decryptionWorker: DecryptionWorker;
+  readonly own: SureChanges<ReturnType<typeof ownChanges>>;
+  /** Told of own messages before the database has them. `storing` fails when they can't be stored. */
+  onSending?: (messages: readonly LocalMessage[], storing: Promise<unknown>) => void;
 
   private readonly service = getMatrixClientService();
   private readonly roomRetries = new Map<string, ReturnType<typeof setTimeout>>();
@@ -65,6 +73,7 @@ export class ChatDbKit {
     this.eventWriter = new EventWriter(db, this.messages, this.rooms, fetchPreview);
     this.outbox = new Outbox(db, this.messages, this.rooms, getRoomCrypto);
     this.decryptionWorker = new DecryptionWorker(db, getRoomCrypto, this.eventWriter);
+    this.own = new SureChanges(db, ownChanges(this.outbox, this.eventWriter));
     this.startWork();
   }
 
@@ -119,6 +128,20 @@ export class ChatDbKit {
     };
   }
 
+  /** Own messages stand in their conversation at once. All of them are stored, or none. */
+  async send(...submissions: readonly Submission[]): Promise<LocalMessage[]> {
+    const messages = submissions.map(({ message }, i) => this.messages.newMessage(message, i));
+    const named = submissions.map((submission, i) => {
+      const message = { ...submission.message, clientId: messages[i].clientId };
+      return { ...submission, message } as Submission;
+    });
+    const bytes = named.reduce((sum, { file }) => sum + (file?.size ?? 0), 0);
+    const storing = bytes > MOST_NOTED_BYTES ? this.outbox.submitAll(named) : this.own.do("send", named);
+    this.onSending?.(messages, storing);
+    await storing;
+    return messages;
+  }
+
   /** The room was opened or its keys arrived: tries its undecrypted messages again, after a moment of quiet. */
   retryRoomDecryption(roomId: string): void {
     if (this.ending.signal.aborted) return;
@@ -139,6 +162,7 @@ export class ChatDbKit {
     for (const timer of this.roomRetries.values()) clearTimeout(timer);
     this.decryptionWorker.dispose();
     this.outbox.dispose();
+    this.own.dispose();
     await this.eventWriter.disposeBuffer();
   }
 }

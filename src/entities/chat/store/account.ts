@@ -1,6 +1,5 @@
 /** Binds the state to its account. */
 import type { Hcrypto } from "#entities/chat/crypto/index";
-import { currentDrafts, followSenders, restoreUnstored, type SentText } from "#entities/chat/drafts/index";
 import type { ChatDbKit } from "#entities/chat/kit/index";
 import type { MatrixKit } from "#entities/chat/matrix/index";
 import { loadUnstored } from "./conversation/loadHistory";
@@ -21,26 +20,6 @@ export function setChatDbKit(state: ChatState, kit: ChatDbKit): void {
   state.invitationsRead.value = loadInvitations(state).catch((error: unknown) =>
     console.warn("[chat-store] invitations not loaded:", error),
   );
-  const drafts = currentDrafts();
-  if (!drafts) return;
-  const isStored = async ({ id, content }: SentText) => (await kit.messages.getById(id))?.content === content;
-  const restore = (keys?: string[]) =>
-    restoreUnstored(drafts, isStored, (text) => sendNow(kit, text), keys).catch((error: unknown) =>
-      console.warn("[chat-store] unsent texts not restored:", error),
-    );
-  void restore();
-  followSenders(drafts, restore, state.ending.signal);
-}
-
-async function sendNow({ address, db, messages, outbox, eventWriter }: ChatDbKit, text: SentText): Promise<true> {
-  const { id: clientId, roomId, content } = text;
-  const message = { clientId, roomId, content, senderId: address };
-  const stored = await db.changeMessages(
-    // another tab may do the same just now
-    async () => (await messages.getByClientId(clientId)) ?? outbox.submit(message, "send_message", { content }),
-  );
-  eventWriter.addLinkPreview(stored);
-  return true;
 }
 
 export function getDbKit(state: ChatState): ChatDbKit {

@@ -267,7 +267,7 @@ it("loads no more than is missing, however many bursts ask for it at once", asyn
 it("keeps own messages in view while a hole beside them waits to be filled", async () => {
   const { anna, roomId, say } = await group();
   const write = (content: string) =>
-    anna.kit.outbox.submit({ roomId, senderId: anna.address, content }, "send_message", { content });
+    anna.kit.send({ message: { roomId, senderId: anna.address, content }, type: "send_message", payload: { content } });
   const before = await say(3);
   await open(anna, roomId);
   await until(() => anna.kit.rooms.getRoom(roomId));
@@ -847,7 +847,7 @@ it("keeps read what was read before an answer, though the server still counts it
   const counts: unknown[] = [];
   anna.run(() => watch(unread, (count) => counts.push(count), { flush: "sync" }));
   const answer = { roomId, senderId: anna.address, content: "answer" };
-  await anna.kit.outbox.submit(answer, "send_message", { content: answer.content });
+  await anna.kit.send({ message: answer, type: "send_message", payload: { content: answer.content } });
   await until(() => anna.client.getRoom(roomId)!.getReadReceiptForUserId(anna.client.getUserId()!));
   await until(() => anna.shown().at(-1)?.status === "sent");
   await ben.say(roomId, "two");

@@ -1,7 +1,7 @@
 import { useFileDialog } from "@vueuse/core";
 import { computed, onScopeDispose, reactive, ref, watch } from "vue";
 import { messageTypeFromMime, mimeTypeOf } from "#entities/chat/messages/index";
-import { currentDrafts, prependTo } from "#entities/chat/drafts/index";
+import { currentDrafts } from "#entities/chat/drafts/index";
 import { useChatStore } from "#entities/chat/store/index";
 import { holdPage } from "#shared/lib/heldPage";
 import { prepareMedia, releaseMedia, type PickedBatch, type PickedMedia } from "./pickedMedia";
@@ -74,8 +74,7 @@ export function useMediaAttachments(openRoomId: () => string, onSent: (roomId: s
 
   /** Closed by mistake, it must not take the words along: they go back to where they could also be typed. */
   function cancel(): void {
-    const drafts = currentDrafts();
-    if (drafts && batch.value?.caption) prependTo(drafts, shownRoomId.value, batch.value.caption);
+    if (batch.value?.caption) currentDrafts()?.prepend(shownRoomId.value, batch.value.caption);
     clear();
   }
 

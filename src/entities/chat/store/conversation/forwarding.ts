@@ -12,6 +12,8 @@ export interface Forwarding {
   messages: readonly Forwardable[];
   /** Whether it says whose words they are. */
   withSender: boolean;
+  /** Another application shared it. */
+  isShared?: boolean;
   /** Its files are being fetched, which can take long. */
   isSending?: boolean;
 }
@@ -33,7 +35,7 @@ export function forwardSharedContent(state: ChatState, { text, fileName, fileUri
   const fileType = messageTypeFromMime(file?.type);
   const type = !file ? "text" : fileType === "audio" ? "file" : fileType;
   const message = { senderId: "", content: text || fileName || "", type, ...(file && { fileInfo: file }) };
-  state.forwardingSomewhere.value = { messages: [message], withSender: false };
+  state.forwardingSomewhere.value = { messages: [message], withSender: false, isShared: true };
 }
 
 /** A post of the social network. */

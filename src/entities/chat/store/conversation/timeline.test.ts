@@ -1,5 +1,5 @@
 import "fake-indexeddb/auto";
-import { afterEach, expect, it } from "vitest";
+import { afterEach, expect, it, vi } from "vitest";
 import { effectScope } from "vue";
 import { ME, ROOM } from "#entities/chat/db/testSetup";
 import { closeChatDb, initChatDb } from "#entities/chat/kit/index";
@@ -24,15 +24,16 @@ it("shows own messages while the database is busy, and takes back what cannot be
   state.activeRoomId.value = ROOM;
   await expect.poll(() => timeline.isReady).toBe(true);
   const shown = () => timeline.messages.map(({ content }) => content);
-  const write = (content: string, work?: () => Promise<unknown>) =>
-    kit.messages.createLocal({ roomId: ROOM, senderId: ME, content }, work);
+  const write = (content: string) =>
+    kit.send({ message: { roomId: ROOM, senderId: ME, content }, type: "send_message", payload: { content } });
 
-  const refused = write("refused", () => Promise.reject(new Error("disk full")));
+  vi.spyOn(kit.outbox, "submitAll").mockRejectedValueOnce(new Error("disk full"));
+  const refused = write("refused");
   const stored = [write("one"), write("two")];
   expect(shown()).toEqual(["refused", "one", "two"]);
   await expect(refused).rejects.toThrow("disk full");
   expect(shown()).toEqual(["one", "two"]);
-  const [one] = await Promise.all(stored);
+  const [[one]] = await Promise.all(stored);
   expect(shown()).toEqual(["one", "two"]);
   await kit.messages.softDelete(one.clientId);
   await expect.poll(shown).toEqual(["two"]);

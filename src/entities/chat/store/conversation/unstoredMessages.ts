@@ -5,6 +5,7 @@ import type { ChatState } from "../state";
 
 export function useUnstoredMessages(state: ChatState) {
   const unstored = shallowRef<readonly LocalMessage[]>([]);
+  const stored = new WeakSet<LocalMessage>();
   const forget = (messages: readonly LocalMessage[]) => {
     if (messages.length) unstored.value = unstored.value.filter((message) => !messages.includes(message));
   };
@@ -14,9 +15,12 @@ export function useUnstoredMessages(state: ChatState) {
     (kit) => {
       unstored.value = [];
       if (!kit) return;
-      kit.messages.onNew = (message, storing) => {
-        unstored.value = [...unstored.value, message];
-        storing.catch(() => forget([message]));
+      kit.onSending = (messages, storing) => {
+        unstored.value = [...unstored.value, ...messages];
+        storing.then(
+          () => messages.forEach((message) => stored.add(message)),
+          () => forget(messages),
+        );
       };
     },
     { immediate: true, flush: "sync" },
@@ -24,7 +28,7 @@ export function useUnstoredMessages(state: ChatState) {
 
   return {
     /** Those that a reading which begins now will find in the database, unless they are deleted by then. */
-    findStored: () => unstored.value.filter(({ localId }) => localId !== undefined),
+    findStored: () => unstored.value.filter((message) => stored.has(message)),
     forget,
     /** A room's rows with those that it lacks. */
     complete(roomId: string, rows: LocalMessage[]): LocalMessage[] {
