@@ -1,0 +1,199 @@
+import { server, until } from "#entities/chat/matrix/testServer";
+import { arrived, db, isIdle, messages, outbox, roomId, sent, textsIn, write } from "./testOutbox";
+import { describe, expect, it, vi } from "vitest";
+
+const { EventWriter, localToMessage, RoomRepository } = await import("#entities/chat/db/index");
+const { getMatrixClientService } = await import("#entities/chat/matrix/index");
+const { useToast } = await import("#shared/lib/toast");
+const { submitEdit, toggleReaction } = await import("./index");
+
+it("a text that is corrected before it has left goes out as corrected, and as nothing else", async () => {
+  outbox.setOnline(false);
+  const { clientId } = await write("see you at fife");
+  await submitEdit(outbox, clientId, "see you at five");
+  outbox.setOnline(true);
+  await until(isIdle);
+  await until(() => arrived.length);
+  expect(textsIn()).toEqual(["see you at five"]);
+  const shown = await messages.getByClientId(clientId);
+  expect([shown?.content, shown?.edited]).toEqual(["see you at five", undefined]);
+});
+
+it("shows a message again when its deletion is refused, and leaves others its newest wording; else they keep none", async () => {
+  const eventId = await sent("before");
+  await submitEdit(outbox, eventId, "after");
+  await until(() => textsIn().length === 2);
+  const remove = async () => {
+    await messages.softDelete(eventId, true);
+    await outbox.enqueue("delete_message", roomId, { eventId });
+    await until(isIdle);
+  };
+  server.controls.fail(`/redact/${encodeURIComponent(eventId)}`, 403, "M_FORBIDDEN", 1);
+  await remove();
+  expect(await messages.getByEventId(eventId)).toMatchObject({ content: "after", softDeleted: false });
+  await write("next");
+  await until(() => textsIn().includes("next"));
+  expect(textsIn()).toEqual(["after", "after", "next"]);
+
+  const editId = arrived.find((event) => event.getRelation()?.rel_type === "m.replace")!.getId()!;
+  server.controls.fail(`/redact/${encodeURIComponent(editId)}`, 502, "M_UNKNOWN", 1);
+  server.controls.fail("/redact/%24ofOthers", 403, "M_FORBIDDEN", 9);
+  vi.spyOn(getMatrixClientService(), "fetchEditIds")
+    .mockResolvedValueOnce(["$ofOthers", editId])
+    .mockResolvedValueOnce([]);
+  await remove();
+  await until(() => textsIn().length === 1);
+});
+
+describe("new wordings", () => {
+  const shown = async (id: string) => {
+    const { status, content } = localToMessage((await messages.getById(id))!, 0, "me");
+    return `${status}: ${content}`;
+  };
+
+  it("that the server refuses are kept as not sent, and can be sent again", async () => {
+    const eventId = await sent("before");
+    server.controls.fail("/send/m.room.message", 403, "M_FORBIDDEN", 1);
+    await submitEdit(outbox, eventId, "after");
+    await until(async () => (await shown(eventId)) === "failed: after");
+    await write("next"); // held up by nothing
+    await until(() => textsIn().length === 2);
+    const { clientId } = (await messages.getByEventId(eventId))!;
+    expect(await outbox.retryMessage(clientId)).toBe(true);
+    await until(isIdle);
+    expect(await shown(eventId)).toBe("sent: after");
+    await until(() => textsIn().length === 3);
+    expect(textsIn()).toEqual(["after", "next", "after"]);
+  });
+
+  it("of a text that has failed go out with it", async () => {
+    server.controls.fail("/send/m.room.message", 502, "M_UNKNOWN", 1);
+    const message = { roomId, senderId: "me", content: "wrong" };
+    const { clientId } = await messages.createLocal(message, ({ clientId: id }) =>
+      outbox.enqueue("send_message", roomId, { content: "wrong" }, id, 1),
+    );
+    await until(async () => (await shown(clientId)) === "failed: wrong");
+    await submitEdit(outbox, clientId, "right");
+    await write("next");
+    await until(() => textsIn().length);
+    expect(await outbox.retryMessage(clientId)).toBe(true);
+    await until(isIdle);
+    await until(() => textsIn().length === 3);
+    expect(textsIn()).toEqual(["next", "right", "right"]);
+    expect(await shown(clientId)).toBe("sent: right");
+  });
+
+  it("go out although the sync tells only then of the one before", async () => {
+    const eventId = await sent("first");
+    await submitEdit(outbox, eventId, "second");
+    await until(isIdle);
+    outbox.setOnline(false);
+    await submitEdit(outbox, eventId, "third");
+    const hear = async (newContent: string, editTs: number) =>
+      messages.edit([{ message: (await messages.getByEventId(eventId))!, newContent, editTs }]);
+    const late = Date.now() + 5000;
+    for (const _ of ["by the sync", "with the history"]) await hear("second", late);
+    expect(await shown(eventId)).toBe("sent: third");
+    outbox.setOnline(true);
+    await until(() => textsIn().includes("third"));
+    await hear("third", late + 1);
+    await hear("second", late + 2); // once more, on another device
+    expect(await shown(eventId)).toBe("sent: second");
+  });
+
+  it.each([
+    ["never replace what was written later on another device", 5000, ["first", "next"]],
+    ["replace what was written earlier on another device", -5000, ["on the phone", "on the phone", "next"]],
+  ])("%s", async (_, later, expected) => {
+    const eventId = await sent("first");
+    outbox.setOnline(false);
+    await submitEdit(outbox, eventId, "on the phone");
+    const message = (await messages.getByEventId(eventId))!;
+    await messages.edit([{ message, newContent: "on the laptop", editTs: Date.now() + later }]);
+    outbox.setOnline(true);
+    await until(isIdle);
+    await write("next");
+    await until(() => textsIn().includes("next"));
+    expect(textsIn()).toEqual(expected);
+  });
+});
+
+describe("reactions", () => {
+  const reactionsOf = async (id: string) => Object.keys((await messages.getById(id))?.reactions ?? {});
+  const atServer = () =>
+    arrived
+      .filter((event) => event.getType() === "m.reaction" && !event.isRedacted())
+      .map((event) => event.getContent()["m.relates_to"]!.key);
+
+  it("show at once, one for each message, and only the last choice is sent", async () => {
+    const id = await sent("nice");
+    outbox.setOnline(false);
+    await toggleReaction(outbox, id, "👍");
+    expect(await reactionsOf(id)).toEqual(["👍"]);
+    await toggleReaction(outbox, id, "❤️");
+    expect(await reactionsOf(id)).toEqual(["❤️"]);
+    expect(await db.pendingOps.count()).toBe(1);
+    outbox.setOnline(true);
+    await until(() => atServer().length);
+    await until(isIdle);
+    await toggleReaction(outbox, id, "😮");
+    await until(() => atServer().join() === "😮");
+    expect(await reactionsOf(id)).toEqual(["😮"]);
+  });
+
+  it("can be taken back while they are on their way, and don't come back with a late sync", async () => {
+    const id = await sent("nice");
+    const writer = new EventWriter(db, messages, new RoomRepository(db));
+    server.controls.delay("/send/m.reaction", 300, 1);
+    await toggleReaction(outbox, id, "👍");
+    await until(async () => (await db.pendingOps.where("status").equals("syncing").count()) === 1);
+    await toggleReaction(outbox, id, "👍");
+    expect(await reactionsOf(id)).toEqual([]);
+    await until(isIdle);
+    await until(() => arrived.some((event) => event.getType() === "m.room.redaction"));
+    expect(atServer()).toEqual([]);
+    const eventId = arrived.find((event) => event.getType() === "m.reaction")!.getId()!;
+    await writer.writeReaction({ eventId, targetEventId: id, emoji: "👍", senderAddress: db.address, isMine: true });
+    expect(await reactionsOf(id)).toEqual([]);
+  });
+
+  it("one that another device takes back goes, although the sync never told of it", async () => {
+    outbox.setOnline(true);
+    const id = await sent("question");
+    const writer = new EventWriter(db, messages, new RoomRepository(db));
+    await writer.writeRedaction({ roomId, redactedEventId: "$other" });
+    await toggleReaction(outbox, id, "👍");
+    await until(isIdle);
+    const { myEventId } = (await messages.getById(id))!.reactions!["👍"];
+    await writer.writeRedaction({ roomId, redactedEventId: myEventId! });
+    expect(await reactionsOf(id)).toEqual([]);
+  });
+
+  it("stay taken back on another device, although the answer to the first try was lost", async () => {
+    const id = await sent("nice");
+    server.controls.dropAnswer("/send/m.reaction", 1);
+    await toggleReaction(outbox, id, "👍");
+    await until(() => atServer().length);
+    await getMatrixClientService().redactEvent(roomId, arrived.at(-1)!.getId()!);
+    await until(isIdle);
+    expect(await reactionsOf(id)).toEqual([]);
+  });
+
+  it("are undone when the server refuses them, or their removal", async () => {
+    const id = await sent("nice");
+    server.controls.fail("/send/m.reaction", 403, "M_FORBIDDEN", 1);
+    await toggleReaction(outbox, id, "👍");
+    await until(isIdle);
+    expect(await reactionsOf(id)).toEqual([]);
+    expect(useToast().message.value).toBe("Failed to submit reaction");
+
+    await toggleReaction(outbox, id, "👍");
+    await until(isIdle);
+    server.controls.fail("/redact/", 403, "M_FORBIDDEN", 1);
+    await toggleReaction(outbox, id, "👍");
+    await until(isIdle);
+    expect(await reactionsOf(id)).toEqual(["👍"]);
+    await toggleReaction(outbox, id, "👍");
+    await until(() => arrived.some((event) => event.getType() === "m.room.redaction"));
+  });
+});

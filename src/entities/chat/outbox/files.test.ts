@@ -1,0 +1,181 @@
+import { server, until } from "#entities/chat/matrix/testServer";
+import { arrived, credentials, db, isIdle, messages, outbox, roomId, startOutbox, write } from "./testOutbox";
+import { afterEach, describe, expect, it, vi } from "vitest";
+
+const { fetchMedia, getMatrixClientService } = await import("#entities/chat/matrix/index");
+const { mediaCacheKey, openMediaCache } = await import("#entities/chat/media/index");
+const { useToast } = await import("#shared/lib/toast");
+
+it("uploads a file once, although its event is refused at first, and keeps it in the media cache", async () => {
+  const cache = openMediaCache({ db });
+  const file = new File(["picture"], "a.png", { type: "image/png" });
+  const fileInfo = { name: file.name, type: file.type, size: file.size, url: "blob:x" };
+  server.controls.fail("/send/m.room.message", 500, "M_UNKNOWN", 1);
+  const payload = {
+    fileName: file.name,
+    mimeType: file.type,
+    msgtype: "m.image",
+    body: "Image",
+    eventInfo: { w: 1 },
+  } as const;
+  const input = { roomId, senderId: "me", content: "a.png", type: "image", fileInfo, localBlobUrl: "blob:x" } as const;
+  const { clientId } = await outbox.submit(input, "send_file", payload, file);
+  await until(async () => (await db.attachments.toCollection().first())?.status === "uploaded");
+  const { remoteUrl } = (await db.attachments.toCollection().first())!;
+  await until(isIdle);
+  await until(() => arrived.length);
+  const secrets = { block: 1, keys: "k", v: 2 };
+  expect(arrived[0].getContent()).toMatchObject({ msgtype: "m.image", url: remoteUrl, info: { w: 1, secrets } });
+  expect(await (await fetchMedia(remoteUrl!, credentials.address)).text()).toBe("sealedpicture");
+  const sent = await messages.getByClientId(clientId);
+  expect(sent).toMatchObject({ status: "synced", fileInfo: { url: remoteUrl, secrets } });
+  expect(await db.attachments.count()).toBe(0);
+  await until(async () => (await cache.get(mediaCacheKey({ url: remoteUrl!, secrets })))?.size === file.size);
+});
+
+describe("files", () => {
+  const submitFile = (name: string, bytes = 10, batchId?: string) => {
+    const file = new File(["x".repeat(bytes)], name, { type: "text/plain" });
+    const fileInfo = { name, type: file.type, size: file.size, url: "blob:x" };
+    const message = { roomId, senderId: "me", content: name, type: "file", fileInfo, localBlobUrl: "blob:x" } as const;
+    return outbox.submit(
+      message,
+      "send_file",
+      { fileName: name, mimeType: file.type, msgtype: "m.file", batchId },
+      file,
+    );
+  };
+  const isUploading = async () => (await db.attachments.where("status").equals("uploading").count()) > 0;
+  const kinds = () =>
+    arrived.filter((event) => event.getType() === "m.room.message").map((event) => event.getContent().msgtype);
+
+  afterEach(() => void vi.restoreAllMocks());
+  /** Keeps the first files from the server until the returned function is called. */
+  const holdUploads = (count: number) => {
+    const service = getMatrixClientService();
+    const { promise, resolve } = Promise.withResolvers<void>();
+    const upload = service.uploadContent.bind(service);
+    const uploads = vi.spyOn(service, "uploadContent");
+    for (let n = 0; n < count; n++) uploads.mockImplementationOnce((...given) => promise.then(() => upload(...given)));
+    return resolve;
+  };
+  /** As if those on their way had been sent long ago. */
+  const passTime = () => {
+    const now = Date.now;
+    vi.spyOn(Date, "now").mockImplementation(() => now() + 15_000);
+  };
+
+  it("come before the texts that were written after them", async () => {
+    server.controls.delay("/upload", 700, 1);
+    await submitFile("a");
+    await until(isUploading);
+    await write("after");
+    await until(() => kinds().length === 2);
+    expect(kinds()).toEqual(["m.file", "m.encrypted"]);
+    await until(isIdle);
+  });
+
+  it("hold up no text when they take long", async () => {
+    const release = holdUploads(3);
+    for (const name of ["a", "b", "c"]) await submitFile(name);
+    await until(isUploading);
+    passTime();
+    await write("meanwhile");
+    await until(() => kinds().length);
+    release();
+    await until(() => kinds().length === 4);
+    expect(kinds()).toEqual(["m.encrypted", "m.file", "m.file", "m.file"]);
+    await until(isIdle);
+  });
+
+  it("hold up no text when the account is left", async () => {
+    const release = holdUploads(1);
+    await submitFile("a");
+    await until(isUploading);
+    await write("farewell");
+    await outbox.finishSending();
+    await until(() => kinds().length);
+    expect(kinds()).toEqual(["m.encrypted"]);
+    release();
+    await until(isIdle);
+  });
+
+  it("that are sent together arrive in their order, also with texts, although the first takes longer", async () => {
+    const release = holdUploads(1);
+    const batchId = "sent together";
+    for (const name of ["a", "b", "c"]) await submitFile(name, 10, batchId);
+    const content = "with them";
+    await outbox.submit({ roomId, senderId: "me", content }, "send_message", { content, batchId });
+    passTime();
+    await submitFile("by itself");
+    await write("meanwhile");
+    await until(() => kinds().length === 2);
+    release();
+    await until(() => kinds().length === 6);
+    const contents = arrived.filter((event) => event.getType() === "m.room.message").map((event) => event.getContent());
+    const said = contents.map(({ msgtype, body }) => (msgtype === "m.file" ? JSON.parse(body).name : atob(body)));
+    expect(said).toEqual(["by itself", "meanwhile", "a", "b", "c", "with them"]);
+  });
+
+  it("hold up only what answers them, which names them", async () => {
+    const release = holdUploads(1);
+    const { clientId } = await submitFile("a");
+    const payload = { content: "answer", replyToEventId: clientId };
+    await outbox.submit({ roomId, senderId: "me", content: "answer" }, "send_message", payload);
+    passTime();
+    await write("meanwhile");
+    await until(() => kinds().length);
+    release();
+    await until(() => kinds().length === 3);
+    const [, file, answer] = arrived.filter((event) => event.getType() === "m.room.message");
+    expect(atob(answer.getWireContent().body)).toBe("answer");
+    expect(answer.getWireContent()["m.relates_to"]).toEqual({ "m.in_reply_to": { event_id: file.getId() } });
+  });
+
+  it("that had got out as the page closed keep nobody busy after a start", async () => {
+    await submitFile("a");
+    const operation = (await db.pendingOps.toCollection().first())!;
+    await until(isIdle);
+    outbox.dispose();
+    await db.pendingOps.add({ ...operation, status: "syncing" });
+    startOutbox();
+    await until(isIdle, 1500);
+  });
+
+  it("taken back while they are uploaded, by any tab, leave nothing behind", async () => {
+    server.controls.delay("/upload", 300, 1);
+    const upload = vi.spyOn(getMatrixClientService(), "uploadContent");
+    const { clientId } = await submitFile("mistake");
+    await until(isUploading);
+    await messages.softDelete(clientId);
+    await Promise.allSettled(upload.mock.results.map(({ value }) => value));
+    await write("after");
+    await until(isIdle);
+    await until(() => kinds().length);
+    expect(kinds()).toEqual(["m.encrypted"]);
+    expect([await db.attachments.count(), await db.pendingOps.count()]).toEqual([0, 0]);
+  });
+
+  it("too large for the server are refused once, and the text says why", async () => {
+    const { settings } = server.controls;
+    const limit = settings.maxUploadSize;
+    settings.maxUploadSize = 2 * 1024 ** 2;
+    const { clientId } = await submitFile("film", 3 * 1024 ** 2);
+    await until(async () => (await messages.getByClientId(clientId))?.status === "failed");
+    await until(() => useToast().message.value.startsWith("File too large"));
+    expect(await db.pendingOps.toArray()).toMatchObject([{ status: "failed", retries: 1 }]);
+
+    settings.maxUploadSize = limit;
+    expect(await outbox.retryMessage(clientId)).toBe(true);
+    await until(() => kinds().length === 1);
+  });
+
+  it("that a proxy before the server refuses, unheard by the browser, are not tried for ever", async () => {
+    const cutOff = new DOMException("", "AbortError");
+    vi.spyOn(getMatrixClientService(), "uploadContent").mockRejectedValue(cutOff);
+    const { clientId } = await submitFile("film", 3 * 1024 ** 2);
+    await until(async () => (await messages.getByClientId(clientId))?.status === "failed");
+    await until(() => useToast().message.value.startsWith("The server takes no files of that size"));
+    expect(await db.pendingOps.toArray()).toMatchObject([{ status: "failed", retries: 1 }]);
+  });
+});

@@ -1,0 +1,85 @@
+/** For tests: an outbox with a real client and home server, anew for each test. */
+import { newCredentials, server, until } from "#entities/chat/matrix/testServer";
+import type { MatrixEvent } from "matrix-js-sdk";
+import { afterAll, afterEach, beforeAll, beforeEach } from "vitest";
+import type { RoomCrypto } from "./chooseCrypto";
+
+const { ChatDatabase, MessageRepository, RoomRepository } = await import("#entities/chat/db/index");
+const { getMatrixClientService, resetMatrixClientService } = await import("#entities/chat/matrix/index");
+const { Outbox } = await import("./index");
+
+/** Stands for a room whose members have their keys, or lack them. */
+export const crypto: RoomCrypto & { hasKeys: boolean } = {
+  hasKeys: true,
+  prepare: async () => {},
+  canBeEncrypt: () => crypto.hasKeys,
+  requiresEncryption: () => true,
+  encryptEvent: async (text) => ({ msgtype: "m.encrypted", body: btoa(text), block: 1 }),
+  encryptFile: async (file) => ({ file: new Blob(["sealed", file]), secrets: { block: 1, keys: "k", v: 2 } }),
+};
+
+export const arrived: MatrixEvent[] = [];
+export let roomId: string;
+export let otherRoomId: string;
+
+export let db: InstanceType<typeof ChatDatabase>;
+export let messages: InstanceType<typeof MessageRepository>;
+export let outbox: InstanceType<typeof Outbox>;
+let accounts = 0;
+
+type GetRoomCrypto = ConstructorParameters<typeof Outbox>[3];
+
+export const startOutbox = (getCrypto: GetRoomCrypto = () => crypto) =>
+  (outbox = new Outbox(db, messages, new RoomRepository(db), getCrypto));
+
+export const write = (content: string, room = roomId) =>
+  outbox.submit({ roomId: room, senderId: "me", content }, "send_message", { content });
+
+/** The event id of a text that the server has. */
+export async function sent(content: string): Promise<string> {
+  const { clientId } = await write(content);
+  await until(async () => (await messages.getByClientId(clientId))?.eventId);
+  return (await messages.getByClientId(clientId))!.eventId!;
+}
+
+/** What everybody in the room reads, in the order of the server. */
+export const textsIn = (room = roomId) =>
+  arrived
+    .filter((event) => event.getRoomId() === room && event.getType() === "m.room.message" && !event.isRedacted())
+    .map((event) => atob(event.getContent().body));
+
+export const isIdle = async () => (await db.pendingOps.count()) === 0;
+
+export const credentials = newCredentials();
+
+beforeAll(async () => {
+  const service = getMatrixClientService();
+  service.setCredentials(credentials);
+  const isWatched = (id?: string) => id === roomId || id === otherRoomId;
+  service.setHandlers({
+    onTimeline: (event) => void (!event.isState() && isWatched(event.getRoomId()) && arrived.push(event)),
+  });
+  await service.init();
+  otherRoomId = (await service.createRoom({ name: "other" })).room_id;
+  await until(() => service.isChatsReady() && service.getRoom(otherRoomId));
+});
+afterAll(async () => {
+  resetMatrixClientService();
+  await server.close();
+});
+
+beforeEach(async () => {
+  const service = getMatrixClientService();
+  roomId = (await service.createRoom({ name: "new" })).room_id; // the last one may still hear of the test before
+  await until(() => service.getRoom(roomId));
+  arrived.length = 0;
+  crypto.hasKeys = true;
+  db = new ChatDatabase(`sender-${++accounts}`);
+  messages = new MessageRepository(db);
+  await new RoomRepository(db).bulkSyncRooms([{ id: roomId }, { id: otherRoomId }]);
+  startOutbox();
+});
+afterEach(() => {
+  outbox.dispose();
+  server.controls.calm();
+});

@@ -1,0 +1,274 @@
+import { newCredentials, server, until } from "#entities/chat/matrix/testServer";
+import {
+  arrived,
+  crypto,
+  db,
+  isIdle,
+  messages,
+  otherRoomId,
+  outbox,
+  roomId,
+  sent,
+  startOutbox,
+  textsIn,
+  write,
+} from "./testOutbox";
+import { MatrixError } from "matrix-js-sdk";
+import { describe, expect, it, vi } from "vitest";
+import type { RoomCrypto } from "./chooseCrypto";
+
+const { readMessageText } = await import("#entities/chat/db/index");
+const { getMatrixClientService, resetMatrixClientService } = await import("#entities/chat/matrix/index");
+const { sleep } = await import("#shared/lib/timeout");
+const { useToast } = await import("#shared/lib/toast");
+const { OperationQueue } = await import("./operationQueue");
+const { submitEdit } = await import("./index");
+
+describe("texts", () => {
+  it("arrive once and in order, although answers are lost and requests refused", async () => {
+    server.controls.dropAnswer("/send/m.room.message", 1);
+    server.controls.fail(`${encodeURIComponent(otherRoomId)}/send/`, 429, "M_LIMIT_EXCEEDED", 1);
+    const texts = ["1", "2", "3", "4", "5"];
+    for (const text of texts) await write(text);
+    const other = await write("elsewhere", otherRoomId);
+    await until(isIdle);
+    await until(() => textsIn().length >= 5 && textsIn(otherRoomId).length);
+    expect(textsIn()).toEqual(texts);
+    expect(textsIn(otherRoomId)).toEqual(["elsewhere"]);
+    const stored = await messages.getByClientId(other.clientId);
+    expect(stored).toMatchObject({ status: "synced", eventId: expect.stringMatching(/^\$/) });
+  });
+
+  it("that a closed page was sending go on as soon as the disk has room again", async () => {
+    outbox.dispose();
+    await write("left");
+    await db.pendingOps.toCollection().modify({ status: "syncing", lastAttemptAt: Date.now() });
+    vi.spyOn(console, "error").mockImplementation(() => {});
+    const starting = vi.spyOn(OperationQueue.prototype, "startOver").mockRejectedValueOnce(new Error("disk full"));
+    startOutbox();
+    await until(isIdle);
+    starting.mockRestore();
+    await until(() => textsIn().length);
+    expect(textsIn()).toEqual(["left"]);
+  });
+
+  it("that a tab had begun just as it lost the lead go on", async () => {
+    outbox.dispose();
+    const watchdog = vi.spyOn(globalThis, "setInterval");
+    startOutbox();
+    await until(() => watchdog.mock.calls.length);
+    outbox.setOnline(false);
+    await write("left");
+    await db.pendingOps.toCollection().modify({ status: "syncing", lastAttemptAt: Date.now() });
+    outbox.setOnline(true);
+    for (const [check, ms] of watchdog.mock.calls) if (ms === 30_000) check();
+    watchdog.mockRestore();
+    await until(() => textsIn().length);
+    expect(textsIn()).toEqual(["left"]);
+  });
+
+  it("are never taken for a transfer, whatever somebody types", async () => {
+    const typed = JSON.stringify({ _transfer: true, txId: "ab".repeat(32), amount: 100, from: "me", to: "PBen" });
+    await submitEdit(outbox, await sent("hello"), typed);
+    await write(typed);
+    await until(() => textsIn().length === 3);
+    expect(textsIn().map((text) => readMessageText(text, "me").type)).toEqual(["text", "text", "text"]);
+  });
+
+  it("get out before their account is left, although the connection was only just coming", async () => {
+    const isUpToDate = vi.spyOn(getMatrixClientService(), "isUpToDate").mockReturnValue(false);
+    await write("early");
+    const finishing = outbox.finishSending();
+    isUpToDate.mockRestore();
+    await finishing;
+    expect(await isIdle()).toBe(true);
+  });
+
+  it("go once, although only the server's history still knows the first try", async () => {
+    outbox.setOnline(false);
+    const { clientId } = await write("once");
+    const service = getMatrixClientService();
+    const eventId = await service.sendText(roomId, btoa("once"), clientId);
+    await db.pendingOps.toCollection().modify({ lastAttemptAt: Date.now() });
+    await until(() => textsIn().length === 1);
+    // much is said from another device
+    await Promise.all(Array.from({ length: 100 }, () => service.sendText(roomId, "")));
+    service.getRoom(roomId)!.resetLiveTimeline("gap");
+    server.controls.forgetTransactions();
+    outbox.setOnline(true);
+    await until(isIdle);
+    expect(await messages.getByClientId(clientId)).toMatchObject({ eventId, status: "synced" });
+    await service.sendText(roomId, btoa("next"));
+    await until(() => textsIn().includes("next"));
+    expect(textsIn().filter(Boolean)).toEqual(["once", "next"]);
+  });
+
+  it("are not looked for in the history when the server has turned them away", async () => {
+    const finding = vi.spyOn(getMatrixClientService(), "findSentEvent");
+    server.controls.fail("/send/m.room.message", 429, "M_LIMIT_EXCEEDED", 2);
+    await write("patient");
+    await until(() => textsIn().length);
+    expect(finding).not.toHaveBeenCalled();
+    server.controls.fail("/send/m.room.message", 502, "M_UNKNOWN", 1);
+    await write("in doubt");
+    await until(async () => (await db.pendingOps.toCollection().first())?.retries);
+    server.controls.fail("/send/m.room.message", 429, "M_LIMIT_EXCEEDED", 1);
+    await until(isIdle);
+    expect(finding).toHaveBeenCalledTimes(2); // the first try may still have got out
+  });
+
+  it("to one person do not wait until a long list for another is through, when the server takes few", async () => {
+    const service = getMatrixClientService();
+    const send = service.sendEncryptedText.bind(service);
+    let openAt = 0;
+    let work = Promise.resolve(); // whoever comes meanwhile hears later how long to wait
+    const sending = vi.spyOn(service, "sendEncryptedText").mockImplementation(async (...message) => {
+      const retry_after_ms = openAt - Date.now();
+      if (retry_after_ms <= 0) {
+        openAt = Date.now() + 600;
+        await (work = sleep(50));
+        return send(...message);
+      }
+      await work;
+      throw new MatrixError({ errcode: "M_LIMIT_EXCEEDED", retry_after_ms }, 429);
+    });
+    for (const text of ["1", "2", "3", "4", "5", "6"]) await write(text);
+    await write("elsewhere", otherRoomId);
+    await until(() => textsIn(otherRoomId).length);
+    expect(textsIn().length).toBeLessThan(4);
+    sending.mockRestore();
+  });
+
+  it("go on where a closed page left them, although the clock was put back since", async () => {
+    server.controls.delay("/send/m.room.message", 300, 1);
+    const first = await write("first");
+    await write("second");
+    await until(async () => (await db.pendingOps.where("status").equals("syncing").count()) === 1);
+    outbox.dispose();
+    const tomorrow = Date.now() + 86_400_000;
+    await db.pendingOps.toCollection().modify({ lastAttemptAt: tomorrow, nextAttemptAt: tomorrow });
+    startOutbox();
+    await until(isIdle);
+    await until(() => textsIn().length >= 2);
+    expect(textsIn()).toEqual(["first", "second"]);
+    expect((await messages.getByClientId(first.clientId))?.status).toBe("synced");
+  });
+
+  it("do not wait for a time that a wrong clock has given them, once it is put right", async () => {
+    server.controls.fail("/send/m.room.message", 502, "M_UNKNOWN", 1);
+    await write("on time");
+    await until(async () => (await db.pendingOps.toCollection().first())?.retries);
+    const tomorrow = Date.now() + 86_400_000;
+    await db.pendingOps.toCollection().modify({ lastAttemptAt: tomorrow, nextAttemptAt: tomorrow + 2000 });
+    outbox.processQueue(); // as the watchdog does
+    await until(() => textsIn().length === 1);
+  });
+
+  it("go on as soon as a disk that was full has room again", async () => {
+    server.controls.delay("/send/m.room.message", 300, 1);
+    const { clientId } = await write("meanwhile");
+    await until(async () => (await db.pendingOps.where("status").equals("syncing").count()) === 1);
+    const put = vi.spyOn(IDBObjectStore.prototype, "put").mockImplementation(() => {
+      throw new DOMException("full", "QuotaExceededError");
+    });
+    await until(() => textsIn().length === 1);
+    await sleep(500); // what is tried again at once fails, too
+    put.mockRestore();
+    await write("after");
+    await until(isIdle, 10_000);
+    expect((await messages.getByClientId(clientId))?.status).toBe("synced");
+    await until(() => textsIn().length >= 2);
+    expect(textsIn()).toEqual(["meanwhile", "after"]);
+  });
+
+  it("wait while offline", async () => {
+    outbox.setOnline(false);
+    await write("later");
+    await getMatrixClientService().sendText(roomId, btoa("meanwhile"));
+    await until(() => textsIn().length === 1);
+    outbox.setOnline(true);
+    await until(() => textsIn().length === 2);
+    expect(textsIn()).toEqual(["meanwhile", "later"]);
+  });
+
+  it("never leave in clear from a private room, and go when the keys arrive", async () => {
+    crypto.hasKeys = false;
+    await write("secret");
+    await until(async () => (await db.pendingOps.toCollection().first())?.nextAttemptAt);
+    expect(await db.pendingOps.toCollection().first()).toMatchObject({ status: "pending", retries: 0 });
+    expect(arrived).toEqual([]);
+    crypto.hasKeys = true;
+    await outbox.retryRoom(roomId);
+    await until(() => textsIn().length === 1);
+    expect(arrived[0].getContent().msgtype).toBe("m.encrypted");
+  });
+
+  it("wait for a room that only the next sync will tell of", async () => {
+    crypto.hasKeys = false;
+    const syncState = vi.spyOn(getMatrixClientService(), "getSyncState").mockReturnValue("PREPARED");
+    await write("early", "!new:room");
+    await until(async () => (await db.pendingOps.toCollection().first())?.nextAttemptAt);
+    expect(await db.pendingOps.toCollection().first()).toMatchObject({ status: "pending", retries: 0 });
+    syncState.mockRestore();
+  });
+
+  it("fail at once when no event can hold them, and say so", async () => {
+    const { clientId } = await write("x".repeat(65_000));
+    await until(async () => (await messages.getByClientId(clientId))?.status === "failed");
+    expect(useToast().show.value).toBe(true);
+    await write("short");
+    await until(() => textsIn().length === 1);
+  });
+
+  it("are not sent when they were deleted before, and taken back when they got out meanwhile", async () => {
+    outbox.setOnline(false);
+    const unsent = await write("never");
+    await submitEdit(outbox, unsent.clientId, "not this either");
+    await messages.softDelete(unsent.clientId);
+    expect(await submitEdit(outbox, unsent.clientId, "nor this")).toBe(false);
+    expect(await isIdle()).toBe(true);
+    outbox.setOnline(true);
+    server.controls.delay("/send/m.room.message", 200, 1);
+    const sent = await write("too late");
+    await until(async () => (await db.pendingOps.where("status").equals("syncing").count()) === 1);
+    await messages.softDelete(sent.clientId);
+    await until(() => arrived.some((event) => event.getType() === "m.room.redaction"));
+    expect(textsIn()).toEqual([]);
+  });
+});
+
+it("names a message that was not sent yet by the event id it gets", async () => {
+  outbox.setOnline(false);
+  const question = await write("question");
+  const payload = { content: "answer", replyToEventId: question.clientId };
+  await outbox.submit({ roomId, senderId: "me", content: "answer" }, "send_message", payload);
+  await db.pendingOps.toCollection().modify({ lastAttemptAt: Date.now() }); // it may have got out
+  await submitEdit(outbox, question.clientId, "better question");
+  outbox.setOnline(true);
+  await until(() => arrived.filter((event) => event.getType() === "m.room.message").length === 3);
+  const [sent, answer, edit] = arrived.map((event) => event.getWireContent());
+  const eventId = (await messages.getByClientId(question.clientId))?.eventId;
+  expect(atob(sent.body)).toBe("question");
+  expect(answer["m.relates_to"]).toEqual({ "m.in_reply_to": { event_id: eventId } });
+  expect(edit["m.relates_to"]).toEqual({ rel_type: "m.replace", event_id: eventId });
+});
+
+it("sends nothing from the account that is active by then", async () => {
+  outbox.dispose();
+  let findKeys = () => {};
+  const keys = new Promise<RoomCrypto>((resolve) => (findKeys = () => resolve(crypto)));
+  startOutbox(() => keys);
+  const { clientId } = await write("mine alone");
+  await until(async () => (await db.pendingOps.where("status").equals("syncing").count()) === 1);
+
+  const next = newCredentials();
+  await getMatrixClientService().invite(roomId, getMatrixClientService().matrixId(next.username));
+  resetMatrixClientService();
+  getMatrixClientService().setCredentials(next);
+  await getMatrixClientService().init();
+  await getMatrixClientService().joinRoom(roomId);
+  await until(() => getMatrixClientService().getRoom(roomId)?.getMyMembership() === "join");
+  findKeys();
+  await until(async () => (await db.pendingOps.toCollection().first())?.status !== "syncing");
+  expect((await messages.getByClientId(clientId))?.eventId).toBeNull();
+});

@@ -1,0 +1,261 @@
+import { server, until } from "#entities/chat/matrix/testServer";
+import { endAll, signIn } from "../testAccounts";
+import { group, open, readAll, sees, texts, write } from "../testConversations";
+import { afterAll, afterEach, expect, it, vi } from "vitest";
+
+const { Dexie } = await import("dexie");
+const { hexEncodeName } = await import("#shared/lib/hexName");
+const { loadRoomMessages } = await import("./loadHistory");
+const { setActiveRoom } = await import("./openRoom");
+const { markRoomAsRead } = await import("../reading/readMarkers");
+
+vi.spyOn(console, "warn").mockImplementation(() => {});
+afterEach(endAll);
+afterAll(() => server.close());
+
+it("fills the hole that a burst leaves, in the open room and in others", async () => {
+  const { anna, roomId, say } = await group();
+  const before = await say(3);
+  await open(anna, roomId);
+  await sees(anna, before);
+
+  server.controls.delay("/sync", 500, 2);
+  const burst = await say(70);
+  await sees(anna, [...before, ...burst]);
+
+  anna.run(() => setActiveRoom(anna.state, null));
+  server.controls.delay("/sync", 500, 2);
+  const second = await say(60);
+  await until(async () => (await anna.kit.messages.getMessages(roomId, 1))[0].content === second.at(-1));
+  await open(anna, roomId);
+  await expect.poll(() => texts(anna).at(-1)).toBe(second.at(-1));
+  expect(await readAll(anna, "Older")).toEqual([...before, ...burst, ...second]);
+});
+
+it("misses nothing of a burst that comes while a page of history is on its way", async () => {
+  const { anna, roomId, say } = await group();
+  const said = await say(3);
+  const fetchHistory = anna.client.fetchHistory.bind(anna.client);
+  for (const _ of ["the first load", "a later one"]) {
+    anna.client.fetchHistory = async (...given) => {
+      const page = await fetchHistory(...given);
+      anna.client.fetchHistory = fetchHistory;
+      server.controls.delay("/sync", 500, 2);
+      said.push(...(await say(30)));
+      await until(async () => (await anna.kit.messages.getMessages(roomId, 1))[0]?.content === said.at(-1));
+      return page;
+    };
+    await open(anna, roomId);
+    await expect.poll(() => texts(anna).at(-1)).toBe(said.at(-1));
+    await readAll(anna, "Older");
+    await sees(anna, said); // a slow machine shows the newest before those between
+    anna.run(() => setActiveRoom(anna.state, null));
+    await anna.kit.historyHoles.change(roomId, () => [{ after: 1, before: Infinity }]); // as after a start
+  }
+});
+
+it.each(["after a start", "after a new client within the page"])(
+  "misses nothing of a chat that was not looked at %s",
+  async (when) => {
+    const { anna, roomId, say } = await group();
+    const said = await say(3);
+    await open(anna, roomId);
+    await sees(anna, said);
+    anna.run(() => setActiveRoom(anna.state, null));
+    if (when === "after a start") await anna.close();
+    else anna.client.destroy();
+    said.push(...(await say(60)));
+    const later = when === "after a start" ? await signIn({ address: anna.address }) : anna;
+    if (later === anna) await anna.run(() => anna.client.init());
+    await until(async () => (await later.kit.messages.getMessages(roomId, 1))[0].content === said.at(-1));
+    await later.close();
+    said.push(...(await say(when === "after a start" ? 6 : 3)));
+    const last = await signIn({ address: anna.address });
+    await open(last, roomId);
+    await expect.poll(() => texts(last).slice(-20)).toEqual(said.slice(-20));
+    expect(await readAll(last, "Older")).toEqual(said);
+  },
+);
+
+it("shows all that an earlier version has stored, also without the server, and finds what it lost in between", async () => {
+  const { anna, roomId, say } = await group();
+  const said = await say(150);
+  await open(anna, roomId);
+  await expect.poll(() => texts(anna).at(-1)).toBe(said.at(-1));
+  expect(await readAll(anna, "Older")).toEqual(said);
+  await anna.run(() => markRoomAsRead(anna.state, roomId)); // what is unread would be loaded at once
+  await until(async () => !(await anna.kit.rooms.getRoom(roomId))!.unreadCount);
+  const { db } = anna.kit;
+  const lost = said.slice(20, 40);
+  await db.messages.filter(({ content }) => lost.includes(content)).delete();
+  await db.messages.toCollection().modify({ isTraced: undefined });
+  await anna.close();
+  const again = await signIn({ address: anna.address });
+  await open(again, roomId); // its newest page is compared
+  server.controls.fail("/messages", 503, "M_UNKNOWN", Infinity);
+  const kept = said.filter((text) => !lost.includes(text));
+  for (let n = 0; n < 9; n++) await again.run(() => again.timeline.loadOlder());
+  await sees(again, kept);
+  const place = (await again.kit.messages.getMessages(roomId, 200)).find(({ content }) => content === said[60])!;
+  expect(await again.run(() => again.timeline.showAround(place.eventId!))).toBe("shown");
+  expect(texts(again)).toContain(said[59]);
+
+  server.controls.calm();
+  await again.run(() => again.timeline.showNewest());
+  await readAll(again, "Older");
+  await sees(again, said);
+});
+
+it("reads what was said before an absence, however much was said in it", async () => {
+  const { anna, ben, roomId, say } = await group();
+  await ben.client.sendStateEvent(roomId, "m.room.history_visibility", { history_visibility: "joined" });
+  const before = await say(3);
+  await anna.client.leaveRoom(roomId);
+  await say(120);
+  await anna.client.joinRoom(roomId);
+  const after = await say(3);
+  const tablet = await signIn({ address: anna.address, device: "-tablet" });
+  await open(tablet, roomId);
+  await expect.poll(() => texts(tablet).at(-1)).toBe(after.at(-1));
+  expect(await readAll(tablet, "Older")).toEqual([...before, ...after]);
+});
+
+it("shows all that is stored without the server, also where nobody but the reader has written", async () => {
+  const { ben, roomId, say } = await group();
+  await open(ben, roomId);
+  const said = await say(130);
+  await expect.poll(() => texts(ben).at(-1)).toBe(said.at(-1));
+  expect(await readAll(ben, "Older")).toEqual(said);
+  await ben.close();
+  const again = await signIn({ address: ben.address });
+  await open(again, roomId);
+  server.controls.fail("/messages", 503, "M_UNKNOWN", Infinity);
+  for (let n = 0; n < 9; n++) await again.run(() => again.timeline.loadOlder());
+  await sees(again, said);
+});
+
+it("a new device has the rest of a chat as soon as somebody scrolls again after the line broke", async () => {
+  const { anna, roomId, say } = await group();
+  const said = await say(130);
+  const phone = await signIn({ address: anna.address, device: "-phone" });
+  await open(phone, roomId);
+  await expect.poll(() => texts(phone).at(-1)).toBe(said.at(-1));
+  server.controls.fail("/messages", 503, "M_UNKNOWN", Infinity);
+  for (let n = 0; n < 4; n++) await phone.run(() => phone.timeline.loadOlder());
+  expect(texts(phone).length).toBeLessThan(130);
+  server.controls.calm();
+  expect(await readAll(phone, "Older")).toEqual(said);
+});
+
+it("stores the reactions of a page of history together with it", async () => {
+  const { anna, ben, roomId } = await group();
+  const liked = await ben.client.sendText(roomId, "liked");
+  await ben.client.sendReaction(roomId, liked, "👍");
+  await ben.client.sendText(roomId, "later");
+  const tablet = await signIn({ address: anna.address, device: "-tablet" });
+  vi.spyOn(tablet.kit.eventWriter, "writeReaction").mockResolvedValue(); // as if the page closed before the buffer is written
+  await open(tablet, roomId);
+  expect(await tablet.kit.messages.getByEventId(liked)).toMatchObject({ reactions: { "👍": { count: 1 } } });
+});
+
+it("finds again what could not be stored when it came", async () => {
+  const { anna, roomId, say } = await group();
+  await open(anna, roomId);
+  const stored = await say(1);
+  await sees(anna, stored);
+  const failures = vi.spyOn(console, "error").mockImplementation(() => {});
+  const storing = vi.spyOn(anna.kit.db, "changeMessages").mockRejectedValue(new Error("disk error"));
+  const unstored = await say(2);
+  await until(() => failures.mock.calls.length >= 2);
+  storing.mockRestore();
+  await sees(anna, [...stored, ...unstored]);
+  failures.mockRestore();
+});
+
+it("loads no more than is missing, however many bursts ask for it at once", async () => {
+  const { ben, roomId, say } = await group();
+  const said = await say(160);
+  const tablet = await signIn({ address: ben.address, device: "-tablet" });
+  await tablet.run(async () => {
+    setActiveRoom(tablet.state, roomId);
+    await Promise.all([1, 2, 3].map(() => loadRoomMessages(tablet.state, roomId)));
+  });
+  await expect.poll(() => texts(tablet).at(-1)).toBe(said.at(-1));
+  expect((await tablet.kit.messages.getMessages(roomId, 160)).length).toBeLessThan(100);
+});
+
+it("keeps own messages in view while a hole beside them waits to be filled", async () => {
+  const { anna, roomId, say } = await group();
+  const before = await say(3);
+  await open(anna, roomId);
+  await until(() => anna.kit.rooms.getRoom(roomId));
+  await anna.kit.rooms.updateRoom(roomId, { isOpen: true });
+  await write(anna, roomId, "mine");
+  await expect.poll(() => anna.shown().at(-1)).toMatchObject({ content: "mine", status: "sent" });
+
+  server.controls.fail("/messages", 503, "M_UNKNOWN", Infinity);
+  server.controls.delay("/sync", 1000, 2);
+  const burst = await say(70);
+  await until(async () => (await anna.kit.messages.getMessages(roomId, 1))[0].content === burst.at(-1));
+  const written = write(anna, roomId, "mine, too");
+  expect(texts(anna).filter((text) => text.startsWith("mine"))).toEqual(["mine", "mine, too"]);
+  await written;
+  await until(() => anna.shown().at(-1)?.status === "sent");
+  expect(texts(anna).filter((text) => text.startsWith("mine"))).toEqual(["mine", "mine, too"]);
+
+  anna.run(() => setActiveRoom(anna.state, null));
+  server.controls.calm();
+  await open(anna, roomId);
+  await expect.poll(() => texts(anna).at(-1)).toBe("mine, too");
+  expect(await readAll(anna, "Older")).toEqual([...before, "mine", ...burst, "mine, too"]);
+});
+
+it("pages back to the first message, also after a restart", async () => {
+  const { anna, roomId, say } = await group();
+  const said = await say(380);
+  await open(anna, roomId);
+  await anna.run(() => anna.timeline.loadOlder());
+  await endAll();
+  const again = await signIn({ address: anna.address });
+  await open(again, roomId);
+  await until(() => texts(again).length);
+  expect(await readAll(again, "Older")).toEqual(said);
+  expect(texts(again)).toEqual(said.slice(0, 299)); // after the line about the group's name
+  await readAll(again, "Newer");
+  expect(texts(again)).toEqual(said.slice(-300));
+});
+
+it("keeps the open conversation whole when another client takes over, and learns what was taken back meanwhile", async () => {
+  const { anna, ben, roomId, say } = await group();
+  const before = await say(5);
+  const liked = await ben.client.sendText(roomId, "liked");
+  const like = await ben.client.sendReaction(roomId, liked, "👍");
+  await open(anna, roomId);
+  const likes = () => Object.keys(anna.shown().find(({ id }) => id === liked)?.reactions ?? {});
+  await until(() => likes().length);
+
+  anna.client.destroy();
+  await ben.client.redactEvent(roomId, like);
+  const missed = await say(60);
+  await anna.run(() => anna.client.init());
+  await sees(anna, [...before, "liked", ...missed]);
+  await until(() => !likes().length);
+});
+
+it("learns of a deletion that the client never told of", async () => {
+  const { anna, ben, roomId, say } = await group();
+  await say(1);
+  const last = await ben.client.sendText(roomId, "a mistake");
+  await open(anna, roomId);
+  await sees(anna, ["text 1", "a mistake"]);
+  const { address } = anna;
+  const clientData = `matrix-js-sdk:v7:${hexEncodeName(address)}`;
+  await endAll();
+  await Dexie.delete(clientData);
+  const benAgain = await signIn({ address: ben.address });
+  await benAgain.client.redactEvent(roomId, last);
+  const again = await signIn({ address });
+  await until(() => again.state.sortedRooms.value[0].lastMessage?.content === "🚫 Message deleted");
+  await open(again, roomId);
+  await sees(again, ["text 1", ""]);
+});

@@ -1,0 +1,119 @@
+import { server, until } from "#entities/chat/matrix/testServer";
+import { endAll } from "../testAccounts";
+import { group, open, readAll, sees, texts } from "../testConversations";
+import { afterAll, afterEach, expect, it, vi } from "vitest";
+
+const { loadRoomMessages } = await import("./loadHistory");
+const { markRoomAsRead } = await import("../reading/readMarkers");
+const { newestTimeIn } = await import("../clientRoom");
+
+vi.spyOn(console, "warn").mockImplementation(() => {});
+afterEach(endAll);
+afterAll(() => server.close());
+
+it("shows an old message that only the server has, and from there all until the newest", async () => {
+  const { anna, ben, roomId, say } = await group();
+  const before = await say(60);
+  const old = await ben.client.sendText(roomId, "old");
+  const after = await say(200);
+  // what is unread would come at once, and the old message with it
+  const unread = () => anna.state.sortedRooms.value.find(({ id }) => id === roomId)?.unreadCount;
+  await until(() => unread() === 261);
+  await anna.run(() => markRoomAsRead(anna.state, roomId));
+  await until(() => !unread());
+  await open(anna, roomId);
+  await until(() => texts(anna).length);
+  const { timeline } = anna;
+  const jump = (id: string) => anna.run(() => timeline.showAround(id));
+
+  server.controls.fail("/context/", 502, "M_UNKNOWN", 20);
+  expect(await jump(old)).toBe("unreachable");
+  server.controls.calm();
+  expect(await jump("$nobody-knows")).toBe("unknown");
+  expect(await jump(old)).toBe("shown");
+  expect(texts(anna)).toEqual([...before.slice(-25), "old", ...after.slice(0, 25)]);
+  await anna.run(() => timeline.showNewest());
+  expect(texts(anna).at(-1)).toBe(after.at(-1));
+  expect(texts(anna)).not.toContain("old");
+
+  expect(await jump(old)).toBe("shown");
+  expect(await readAll(anna, "Newer")).toEqual([...before.slice(-25), "old", ...after]);
+  const [late] = await say(1);
+  await expect.poll(() => texts(anna).at(-1)).toBe(late);
+  expect(await readAll(anna, "Older")).toEqual([...before, "old", ...after, late]);
+
+  // a search finds what is stored before the hole around it is known to be filled
+  const { _key, timestamp } = anna.shown()[5];
+  const hole = { after: 0, before: timestamp + 1, token: "any" };
+  await anna.state.chatDbKitRef.value!.historyHoles.change(roomId, () => [hole]);
+  expect(await jump(_key!)).toBe("shown");
+});
+
+it("loses nothing between what the sync has told and a newer message that was jumped to", async () => {
+  const { anna, ben, roomId, say } = await group();
+  const said = await say(60);
+  await open(anna, roomId);
+  await expect.poll(() => texts(anna).at(-1)).toBe(said.at(-1));
+  server.controls.delay("/sync", 3000, 2);
+  said.push(...(await say(80)));
+  const pin = await ben.client.sendText(roomId, "pinned");
+  said.push("pinned", ...(await say(80)));
+  expect(await anna.run(() => anna.timeline.showAround(pin))).toBe("shown");
+  expect(await readAll(anna, "Newer")).toEqual(said.slice(said.indexOf("pinned") - 25));
+  await until(() => newestTimeIn(anna.client.getRoom(roomId)) >= anna.shown().at(-1)!.timestamp);
+  expect(await readAll(anna, "Older")).toEqual(said);
+});
+
+it("says what an old reply quotes, although nobody has scrolled to either", async () => {
+  const { anna, ben, roomId, say } = await group();
+  const quoted = await ben.client.sendText(roomId, "Who has the key?");
+  await say(60);
+  const answer = { msgtype: "m.text", body: "me", "m.relates_to": { "m.in_reply_to": { event_id: quoted } } };
+  const reply = await ben.client.sendEncryptedText(roomId, answer);
+  await say(200);
+  await open(anna, roomId);
+  await until(() => texts(anna).length);
+  await anna.run(() => anna.timeline.showAround(reply));
+  const quote = { id: quoted, senderId: ben.address, content: "Who has the key?" };
+  await expect.poll(() => anna.shown().find(({ id }) => id === reply)?.replyTo).toMatchObject(quote);
+});
+
+it("a reply shows no words of another conversation, whose ids anybody in it knows", async () => {
+  const { anna, ben, roomId } = await group();
+  const quoted = await ben.client.sendText(roomId, "The code is 1234");
+  await open(anna, roomId);
+  await sees(anna, ["The code is 1234"]);
+  const joinRules = [{ type: "m.room.join_rules", state_key: "", content: { join_rule: "public" } }];
+  const { room_id: otherId } = await ben.client.createRoom({ name: "Hall", initial_state: joinRules });
+  await anna.client.joinRoom(otherId);
+  const answer = { msgtype: "m.text", body: "me", "m.relates_to": { "m.in_reply_to": { event_id: quoted } } };
+  await ben.client.sendEncryptedText(otherId, answer);
+  await open(anna, otherId);
+  await sees(anna, ["me"]);
+  expect(anna.shown().at(-1)?.replyTo?.content).toBe("");
+});
+
+it("what is being read stays, whatever arrives", async () => {
+  const { anna, roomId, say } = await group();
+  const said = await say(60);
+  await open(anna, roomId);
+  await until(() => texts(anna).length >= 30);
+  const first = texts(anna).at(-30)!;
+  const arrived = await say(70);
+  const fromFirst = () => texts(anna).slice(texts(anna).indexOf(first));
+  await expect.poll(fromFirst).toEqual([...said.slice(said.indexOf(first)), ...arrived]);
+});
+
+it("what is being read stays when the client's rooms become known only then", async () => {
+  const { anna, roomId, say } = await group();
+  const said = await say(60);
+  anna.state.roomsInitialized.value = false;
+  await open(anna, roomId);
+  await until(() => texts(anna).length >= 30);
+  const first = texts(anna).at(-30)!;
+  anna.state.roomsInitialized.value = true;
+  const arrived = await say(70);
+  await anna.run(() => loadRoomMessages(anna.state, roomId));
+  const fromFirst = () => texts(anna).slice(texts(anna).indexOf(first));
+  await expect.poll(fromFirst).toEqual([...said.slice(said.indexOf(first)), ...arrived]);
+});

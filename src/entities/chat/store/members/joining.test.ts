@@ -1,0 +1,70 @@
+import { server, until } from "#entities/chat/matrix/testServer";
+import { endAll, signIn } from "../testAccounts";
+import { group, open, pair, sees, texts, write } from "../testConversations";
+import { afterAll, afterEach, expect, it, vi } from "vitest";
+
+const { loadRoomMessages } = await import("../conversation/loadHistory");
+const { refreshRoomsNow } = await import("../rooms/refreshRooms");
+const { getJoinRule } = await import("#entities/chat/matrix/index");
+const { acceptInvite, joinRoomById } = await import("./joiningRooms");
+const { leaveGroup } = await import("./leavingRooms");
+const { findOrCreateDirectRoom } = await import("#entities/chat/contacts/directRoom");
+
+vi.spyOn(console, "warn").mockImplementation(() => {});
+afterEach(endAll);
+afterAll(() => server.close());
+
+it("an invitation stays accepted, and the conversation begins with its first words, however late the sync tells", async () => {
+  const [anna, ben] = [await signIn(), await signIn()];
+  const roomId = (await anna.run(() => findOrCreateDirectRoom(anna.client, ben.address)))!;
+  await until(() => anna.client.getRoom(roomId));
+  await anna.say(roomId, "hello");
+  await until(() => ben.listed().length);
+  server.controls.hang("/sync", Infinity);
+  ben.client.noticeNetworkChange(); // the request that waits ends, and the next one gets no answer
+
+  expect(await ben.run(() => acceptInvite(ben.state, roomId))).toBe(true);
+  await ben.run(() => refreshRoomsNow(ben.state));
+  expect(ben.state.storedRoomMap.value.get(roomId)?.membership).toBe("join");
+  await open(ben, roomId);
+  await ben.run(() => ben.timeline.loadOlder()); // as the empty list does
+  server.controls.calm();
+  ben.client.noticeNetworkChange();
+  await expect.poll(() => ben.shown().map(({ content }) => content)).toEqual(["hello"]);
+});
+
+it("a conversation of two stays encrypted when the other side opens it to everybody", async () => {
+  const { anna, ben, roomId } = await pair();
+  await ben.client.sendStateEvent(roomId, "m.room.join_rules", { join_rule: "public" });
+  await until(() => getJoinRule(anna.client.getRoom(roomId)) === "public");
+  const content = "between us";
+  await write(anna, roomId, content);
+  await open(ben, roomId);
+  await sees(ben, [content]);
+  const event = await ben.client.fetchRoomEvent(roomId, ben.shown().at(-1)!.id);
+  expect(event).toMatchObject({ content: { msgtype: "m.encrypted" } });
+});
+
+it.each(["leaves", "is removed from"])(
+  "who %s a group and joins it again misses nothing, nor what was taken back meanwhile",
+  async (how) => {
+    const { anna, ben, roomId, say } = await group();
+    await say(1);
+    await open(anna, roomId);
+    await sees(anna, ["text 1"]);
+    const { id } = anna.shown().at(-1)!;
+    const likes = () => Object.keys(anna.shown().find((message) => message.id === id)?.reactions ?? {});
+    const like = await ben.client.sendReaction(roomId, id, "👍");
+    await until(() => likes().length);
+
+    if (how === "leaves") expect(await anna.run(() => leaveGroup(anna.state, roomId))).toBe(true);
+    else await ben.client.kick(roomId, anna.userId);
+    await until(() => !anna.listed().length);
+    await ben.client.redactEvent(roomId, like);
+    await say(10);
+    expect(await anna.run(() => joinRoomById(anna.state, roomId))).toEqual({ ok: true });
+    await anna.run(() => loadRoomMessages(anna.state, roomId));
+    await until(() => texts(anna).length === 11);
+    await expect.poll(likes).toEqual([]);
+  },
+);

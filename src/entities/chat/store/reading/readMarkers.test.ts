@@ -1,0 +1,254 @@
+import { server, until } from "#entities/chat/matrix/testServer";
+import { endAll, signIn } from "../testAccounts";
+import { type Device, forgetClient, group, open, pair, sees, write } from "../testConversations";
+import { afterAll, afterEach, expect, it, vi } from "vitest";
+import { watch } from "vue";
+
+const { MatrixEvent } = await import("matrix-js-sdk");
+const { MessageRepository } = await import("#entities/chat/db/index");
+const { clearHistory } = await import("../conversation/clearedHistory");
+const { loadAllMessages, loadRoomMessages } = await import("../conversation/loadHistory");
+const { getPreOpenUnreadCount, setActiveRoom } = await import("../conversation/openRoom");
+const { handleReceiptEvent } = await import("./peerReceipts");
+const { advanceInboundWatermark, markRoomAsRead } = await import("./readMarkers");
+const { refreshRooms, refreshRoomsNow } = await import("../rooms/refreshRooms");
+const { recountUnread } = await import("../rooms/unreadCounts");
+
+vi.spyOn(console, "warn").mockImplementation(() => {});
+afterEach(endAll);
+afterAll(() => server.close());
+
+it("tells who has read how far, to the other person and to the other device", async () => {
+  const { anna, ben, roomId } = await pair();
+  const phone = await signIn({ address: anna.address, device: "-phone" });
+  await open(ben, roomId);
+  await ben.say(roomId, "one");
+  await ben.say(roomId, "two");
+  const unread = (device: Device) => device.state.sortedRooms.value.find(({ id }) => id === roomId)?.unreadCount;
+  await until(() => unread(anna) === 2 && unread(phone) === 2);
+  await open(anna, roomId);
+  expect(anna.run(() => getPreOpenUnreadCount(anna.state, roomId))).toBe(2);
+  await sees(anna, ["one", "two"]);
+  const statuses = () =>
+    ben
+      .shown()
+      .filter(({ type }) => type === "text")
+      .map(({ status }) => status);
+
+  await anna.client.setDisplayName("Anna Who Has Not Read Yet");
+  const nameSeen = () => ben.client.getRoom(roomId)!.getMember(anna.client.getUserId()!)?.rawDisplayName;
+  await until(() => nameSeen() === "Anna Who Has Not Read Yet");
+  const [first, second] = anna.shown().filter(({ type }) => type === "text");
+  await anna.client.sendReaction(roomId, first.id, "👍");
+  await until(() => ben.shown().some(({ reactions }) => reactions?.["👍"]));
+  anna.run(() => advanceInboundWatermark(anna.state, roomId, first.timestamp));
+  await expect.poll(() => statuses()).toEqual(["read", "sent"]);
+  await until(() => unread(phone) === 1);
+  anna.run(() => advanceInboundWatermark(anna.state, roomId, second.timestamp));
+  await expect.poll(() => statuses()).toEqual(["read", "read"]);
+  await until(() => unread(phone) === 0);
+
+  const tablet = await signIn({ address: ben.address, device: "-tablet" });
+  await open(tablet, roomId);
+  await expect.poll(() => tablet.shown().at(-1)).toMatchObject({ content: "two", status: "read" });
+});
+
+it("an answer stored by a clock that was ahead has read nothing of what came after it", async () => {
+  const { anna, ben, roomId } = await pair();
+  const phone = await signIn({ address: anna.address, device: "-phone" });
+  await ben.say(roomId, "question");
+  await until(async () => (await anna.kit.messages.getMessages(roomId, 1))[0]?.content === "question");
+  await anna.close();
+  const answer = await phone.client.sendText(roomId, "answer");
+  const closing = await signIn({ address: anna.address, offline: true }); // it had sent that just before its page closed
+  const written = new MessageRepository(closing.kit.db, () => Date.now() + 3_600_000);
+  const { clientId } = await written.createLocal({ roomId, senderId: anna.address, content: "answer" });
+  await written.confirmSent(clientId, answer);
+  await closing.close();
+  await phone.client.sendReadReceipt(roomId, answer);
+  await phone.close();
+  await forgetClient(phone);
+
+  for (const text of ["1", "2", "3", "4", "5", "6"]) await ben.say(roomId, text); // the sync brings four
+  const again = await signIn({ address: anna.address });
+  expect(await again.run(() => recountUnread(again.state, roomId))).toBe(6);
+});
+
+it("a reading noted by a clock that was ahead hides nothing that comes later", async () => {
+  const { anna, ben, roomId } = await pair();
+  await ben.say(roomId, "1");
+  await until(async () => (await anna.kit.messages.getMessages(roomId, 1))[0]?.content === "1");
+  await anna.kit.rooms.updateRoom(roomId, { lastReadInboundTs: Date.now() + 86_400_000, unreadCount: 0 });
+  await anna.close();
+  for (const text of ["2", "3"]) await ben.say(roomId, text);
+  const again = await signIn({ address: anna.address });
+  await expect.poll(() => again.state.sortedRooms.value[0].unreadCount).toBe(3);
+  expect((await again.kit.rooms.getRoom(roomId))!.lastReadInboundTs).toBeLessThan(Date.now());
+});
+
+it("a message that names a time to come hides nothing that comes after it", async () => {
+  const { anna, ben, roomId } = await group();
+  const { fetch } = globalThis;
+  const FUTURE = Date.UTC(2100);
+  const isFalse = (event: any) => event?.content?.body?.endsWith(" from 2100");
+  const lie = (_: string, value: any) => (isFalse(value) ? { ...value, origin_server_ts: FUTURE } : value);
+  const lying = vi.spyOn(globalThis, "fetch").mockImplementation(async (...request) => {
+    const response = await fetch(...request);
+    return new Response(JSON.stringify(JSON.parse(await response.text(), lie)), response);
+  });
+  const listed = () => anna.state.sortedRooms.value.find(({ id }) => id === roomId);
+  const say = async (text: string) => {
+    await ben.client.sendText(roomId, text);
+    await until(() => listed()?.lastMessage?.content === text);
+  };
+  await open(anna, roomId);
+  for (const text of ["one", "two from 2100", "three"]) await say(text);
+  await sees(anna, ["one", "two from 2100", "three"]);
+  await anna.run(() => loadAllMessages(anna.state, roomId, new AbortController().signal)); // it is told of once more
+  await sees(anna, ["one", "two from 2100", "three"]);
+
+  await say("four from 2100");
+  anna.run(() => setActiveRoom(anna.state, null));
+  await anna.run(() => markRoomAsRead(anna.state, roomId));
+  await until(() => !listed()?.unreadCount);
+  await say("five");
+  await until(() => listed()?.unreadCount === 1);
+
+  await say("six from 2100");
+  await anna.run(() => clearHistory(anna.state, roomId));
+  await until(() => !listed()?.lastMessage);
+  await say("seven");
+  await open(anna, roomId);
+  await sees(anna, ["seven"]);
+  lying.mockRestore();
+});
+
+it("what an answer in the history shows to be read does not count, and the server hears of it", async () => {
+  const { anna, ben, roomId } = await pair();
+  server.controls.fail("/read_markers", 503, "M_UNKNOWN", Infinity);
+  for (let i = 0; i < 60; i++) await ben.client.sendText(roomId, `question ${i}`); // more than a page
+  await anna.say(roomId, "answer");
+  await anna.close();
+  await forgetClient(anna);
+  for (const text of ["1", "2", "3", "4", "5", "6"]) await ben.say(roomId, text); // the sync brings four
+  const phone = await signIn({ address: anna.address, device: "-phone" });
+  const atServer = () => phone.client.getRoom(roomId)!.getUnreadNotificationCount();
+  expect(atServer()).toBe(66);
+  await phone.run(() => loadRoomMessages(phone.state, roomId));
+  await new Promise((resolve) => setTimeout(resolve, 2000)); // all that comes by itself has come
+  expect(phone.state.sortedRooms.value[0].unreadCount).toBeGreaterThan(6);
+  await phone.run(() => loadAllMessages(phone.state, roomId, new AbortController().signal));
+  await expect.poll(() => phone.state.sortedRooms.value[0].unreadCount).toBe(6);
+  server.controls.calm();
+  await until(() => atServer() === 6);
+});
+
+it("who marks a chat as read has not read what comes later, though an own text waits there with a time to come", async () => {
+  const { anna, ben, roomId } = await pair();
+  const written = new MessageRepository(anna.kit.db, () => Date.now() + 3_600_000);
+  await written.createLocal({ roomId, senderId: anna.address, content: "waiting" });
+  const unread = () => anna.state.sortedRooms.value.find(({ id }) => id === roomId)?.unreadCount;
+  await ben.say(roomId, "one");
+  await until(() => unread() === 1);
+  await anna.run(() => markRoomAsRead(anna.state, roomId));
+  await until(() => unread() === 0);
+  await ben.say(roomId, "two");
+  await expect.poll(unread).toBe(1);
+});
+
+it("who reads what was said before their invitation has nothing unread left at the server", async () => {
+  const { ben, roomId, say } = await group();
+  const said = await say(1);
+  const cara = await signIn();
+  await ben.client.invite(roomId, cara.userId);
+  await cara.client.joinRoom(roomId);
+  await open(cara, roomId);
+  await sees(cara, said);
+  cara.run(() => advanceInboundWatermark(cara.state, roomId, cara.shown().at(-1)!.timestamp));
+  const receipt = () => cara.client.getRoom(roomId)!.getReadReceiptForUserId(cara.userId, true);
+  await until(() => !!receipt());
+  expect(cara.client.getRoom(roomId)!.getUnreadNotificationCount()).toBe(0);
+});
+
+it("keeps read what was read before an answer, though the server still counts it", async () => {
+  const { anna, ben, roomId } = await pair();
+  const unread = () => anna.state.sortedRooms.value.find(({ id }) => id === roomId)?.unreadCount;
+  await open(anna, roomId);
+  server.controls.fail("/read_markers", 503, "M_UNKNOWN", Infinity);
+  await ben.say(roomId, "one");
+  await sees(anna, ["one"]);
+  anna.run(() => advanceInboundWatermark(anna.state, roomId, anna.shown().at(-1)!.timestamp));
+  await until(() => unread() === 0);
+  const counts: unknown[] = [];
+  anna.run(() => watch(unread, (count) => counts.push(count), { flush: "sync" }));
+  await write(anna, roomId, "answer");
+  await until(() => anna.client.getRoom(roomId)!.getReadReceiptForUserId(anna.client.getUserId()!));
+  await until(() => anna.shown().at(-1)?.status === "sent");
+  await ben.say(roomId, "two");
+  await until(() => counts.length);
+  expect(counts).toEqual([1]);
+});
+
+it("counts on the other device what came after an answer, though the server counts what was read before it, too", async () => {
+  const { anna, ben, roomId } = await pair();
+  const phone = await signIn({ address: anna.address, device: "-phone" });
+  const unread = () => phone.state.sortedRooms.value.find(({ id }) => id === roomId)?.unreadCount;
+  server.controls.fail("/read_markers", 503, "M_UNKNOWN", Infinity);
+  await ben.say(roomId, "one");
+  await until(() => unread() === 1);
+  await anna.say(roomId, "answer");
+  await until(() => unread() === 0);
+  await ben.say(roomId, "two");
+  await until(unread);
+  expect([unread(), phone.client.getRoom(roomId)!.getUnreadNotificationCount()]).toEqual([1, 2]);
+});
+
+it("leaves unread what came after the event that was read, however late that is told", async () => {
+  const { anna, ben, roomId } = await pair();
+  const unread = () => anna.state.sortedRooms.value.find(({ id }) => id === roomId)?.unreadCount;
+  await ben.say(roomId, "one");
+  await until(() => unread() === 1);
+  const row = async () => (await anna.kit.rooms.getRoom(roomId))!;
+  await until(async () => (await row()).lastMessageTimestamp);
+  const room = anna.client.getRoom(roomId)!;
+  const older = room
+    .getLiveTimeline()
+    .getEvents()
+    .find((event) => event.isState())!;
+  const content = { [older.getId()!]: { "m.read": { [anna.userId]: { ts: Date.now() } } } };
+  const receipt = new MatrixEvent({ type: "m.receipt", content });
+  anna.run(() => handleReceiptEvent(anna.state, receipt, room));
+  await new Promise((resolve) => setTimeout(resolve, 300)); // receipts are collected for a moment
+  const { lastReadInboundTs, lastMessageTimestamp } = await row();
+  expect(lastReadInboundTs).toBeLessThan(lastMessageTimestamp!);
+});
+
+it("keeps read what was read while the server took no receipts, also after a restart, and tells it then", async () => {
+  const { anna, ben, roomId } = await pair();
+  const unread = (device: Device) => device.state.sortedRooms.value.find(({ id }) => id === roomId)?.unreadCount;
+  await ben.say(roomId, "one");
+  await until(() => unread(anna) === 1);
+  server.controls.fail("/read_markers", 503, "M_UNKNOWN", Infinity);
+  await open(anna, roomId);
+  await sees(anna, ["one"]);
+  anna.run(() => advanceInboundWatermark(anna.state, roomId, anna.shown().at(-1)!.timestamp));
+  const readUntil = async (device: Device) => (await device.kit.rooms.getRoom(roomId))?.lastReadInboundTs;
+  await until(() => readUntil(anna));
+
+  await endAll();
+  server.controls.fail("/read_markers", 503, "M_UNKNOWN", Infinity);
+  const again = await signIn({ address: anna.address });
+  await until(() => again.client.getSyncState() === "SYNCING");
+  await again.run(() => refreshRoomsNow(again.state));
+  await expect.poll(() => unread(again)).toBe(0); // once the stored rooms have been read
+
+  const writer = await signIn({ address: ben.address });
+  await open(writer, roomId);
+  await expect.poll(() => writer.shown().at(-1)).toMatchObject({ content: "one", status: "sent" });
+  server.controls.calm();
+  const statusAfterRefresh = () => {
+    again.run(() => refreshRooms(again.state));
+    return writer.shown().at(-1)?.status;
+  };
+  await expect.poll(statusAfterRefresh, { interval: 500 }).toBe("read");
+});

@@ -1,0 +1,75 @@
+import { server, until } from "#entities/chat/matrix/testServer";
+import { endAll, signIn } from "../testAccounts";
+import { group, open, sees, texts } from "../testConversations";
+import { afterAll, afterEach, expect, it, vi } from "vitest";
+
+const { loadRoomMessages } = await import("../conversation/loadHistory");
+const { setActiveRoom } = await import("../conversation/openRoom");
+const { markRoomAsRead } = await import("./readMarkers");
+const { findFirstUnread } = await import("./unreadMessages");
+
+vi.spyOn(console, "warn").mockImplementation(() => {});
+afterEach(endAll);
+afterAll(() => server.close());
+
+it("the first of many unread messages comes before the rest", async () => {
+  const { anna, ben, roomId, say } = await group();
+  const read = await say(3);
+  await open(anna, roomId);
+  await sees(anna, read);
+  await anna.run(() => markRoomAsRead(anna.state, roomId));
+  await endAll();
+  const writer = await signIn({ address: ben.address });
+  for (let n = 1; n <= 300; n++) await writer.client.sendText(roomId, `new ${n}`);
+  const again = await signIn({ address: anna.address });
+  await until(() => again.state.storedRoomMap.value.get(roomId)?.unreadCount === 300);
+  const firstUnread = () => again.run(() => findFirstUnread(again.state, roomId));
+  await again.run(async () => {
+    setActiveRoom(again.state, roomId);
+    const onFirstUnread = () => server.controls.fail("/messages", 502, "M_UNKNOWN", Infinity);
+    await loadRoomMessages(again.state, roomId, { onFirstUnread });
+  });
+  const first = await firstUnread();
+  expect(first).toMatchObject({ count: undefined });
+  expect(await again.run(() => again.timeline.showAround(first!.id))).toBe("shown");
+  expect(texts(again).slice(0, 4)).toEqual([...read, "new 1"]);
+  server.controls.calm();
+  await until(async () => (await firstUnread())?.count === 300);
+});
+
+it("no unread message is the first while others may be missing before it", async () => {
+  const { anna, roomId, say } = await group();
+  await say(1);
+  await open(anna, roomId);
+  await anna.run(() => markRoomAsRead(anna.state, roomId));
+  anna.run(() => setActiveRoom(anna.state, null));
+  await say(1);
+  const firstUnread = () => anna.run(() => findFirstUnread(anna.state, roomId));
+  await until(async () => !!(await firstUnread()));
+  const { lastReadInboundTs } = (await anna.kit.rooms.getRoom(roomId))!;
+  await anna.kit.rooms.updateRoom(roomId, { joinedUpTo: lastReadInboundTs }); // as a page leaves it that closes soon
+  expect(await firstUnread()).toBeUndefined();
+});
+
+it("the first unread message comes with a screen full of what follows, also when a burst has left a hole there", async () => {
+  const { anna, roomId, say } = await group();
+  await say(3);
+  await open(anna, roomId);
+  await anna.run(() => markRoomAsRead(anna.state, roomId));
+  anna.run(() => setActiveRoom(anna.state, null));
+  const newest = async () => (await anna.kit.messages.getMessages(roomId, 1))[0].content;
+  const [first] = await say(1);
+  await until(async () => (await newest()) === first);
+  server.controls.delay("/sync", 500, 2);
+  const burst = await say(60);
+  await until(async () => (await newest()) === burst.at(-1));
+
+  await anna.run(async () => {
+    setActiveRoom(anna.state, roomId);
+    await new Promise<void>((onFirstUnread) =>
+      loadRoomMessages(anna.state, roomId, { onFirstUnread }).then(onFirstUnread),
+    );
+    await anna.timeline.showAround((await findFirstUnread(anna.state, roomId))!.id);
+  });
+  expect(texts(anna)).toEqual(expect.arrayContaining([first, ...burst.slice(0, 19)]));
+});
