@@ -22,6 +22,8 @@ const GIVE_UP_AFTER = 20 * MINUTE;
 /** Whoever takes it later is found out when it is asked again. */
 const PATIENCE_MS = 3 * SECOND;
 const COINS_PATIENCE_MS = 10 * SECOND;
+/** With who was silent a moment ago. */
+const SHORT_PATIENCE_MS = SECOND / 2;
 const UNEXPLAINED: Code[] = [...MAY_BE_SPENT, 26];
 
 /** A payment is signed at once or never. Should no node take it then, nobody is surprised by it hours later. */
@@ -115,9 +117,11 @@ async function offer(action: Action) {
   const { method, parameters } = nodeCall(action, action.hex!);
   const { api } = account.parent;
   const refusals: { proxy: Proxy16; failure: unknown }[] = [];
+  const patience = spendsCoins ? COINS_PATIENCE_MS : PATIENCE_MS;
   const asked = api.get.proxies().map(async (proxy) => {
     try {
-      if ((await api.rpc(method, parameters, { proxy: proxy.id, once: true })) === txid) return;
+      const answer = api.rpc(method, parameters, { proxy: proxy.id, once: true });
+      if ((await withTimeout(answer, proxy.isSilent ? SHORT_PATIENCE_MS : patience, method)) === txid) return;
     } catch (failure) {
       const code = codeOf(failure);
       if (code === IS_THERE) return;
@@ -125,8 +129,7 @@ async function offer(action: Action) {
     }
     throw "actions_noAnswer";
   });
-  const patience = spendsCoins ? COINS_PATIENCE_MS : PATIENCE_MS;
-  const isTaken = await withTimeout(Promise.any(asked), patience, method).then(
+  const isTaken = await Promise.any(asked).then(
     () => true,
     () => false,
   );
