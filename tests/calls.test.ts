@@ -34,6 +34,15 @@ test("a video call is taken, made small and ended, and both find it in their cha
   await button(her, "Stop sharing").press("Enter");
   for (const page of [her, him]) await expect.poll(() => movingPictures(page)).toBe(2);
 
+  await her.evaluate(() => {
+    const own = [...document.querySelectorAll("video")].at(-1)!;
+    for (const track of (own.srcObject as MediaStream).getVideoTracks()) track.stop();
+    navigator.mediaDevices.dispatchEvent(new Event("devicechange")); // her camera was pulled out
+  });
+  await him.getByText("Camera is off").waitFor();
+  await button(her, "Turn camera on").press("Enter");
+  await expect.poll(() => movingPictures(him)).toBe(2);
+
   await her.keyboard.press("Escape");
   await button(her, "Return").waitFor();
   await button(him, "Hang up").press("Enter"); // it may have faded out, and comes back with the focus

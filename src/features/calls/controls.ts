@@ -85,6 +85,16 @@ async function keepHeard(call: MatrixCall, handler: MediaHandler): Promise<void>
   await call.updateLocalUsermediaStream(await handler.getUserMediaStream(true, call.hasLocalUserMediaVideoTrack));
 }
 
+/** The other side would see black, and the library does not switch off what is gone. */
+async function noticeLostCamera(call: MatrixCall): Promise<void> {
+  const stream = call.localUsermediaStream;
+  const lost = stream?.getVideoTracks().find(({ readyState }) => readyState === "ended");
+  if (!lost) return;
+  stream!.removeTrack(lost);
+  await call.sendMetadataUpdate();
+  throw new Error("taken away");
+}
+
 /** A headset that is pulled out: another microphone takes its place. The browser ends the sound at about the same time. */
 navigator.mediaDevices?.addEventListener("devicechange", () =>
   timers.start("microphone", 500, () => {
@@ -92,6 +102,7 @@ navigator.mediaDevices?.addEventListener("devicechange", () =>
     if (!handler || !useCallStore().matrixCall?.localUsermediaFeed) return;
     forgetStoppedDevices();
     void change("microphone", (call) => keepHeard(call, handler));
+    void change("camera", noticeLostCamera);
   }),
 );
 
