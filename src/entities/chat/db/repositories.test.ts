@@ -66,6 +66,7 @@ describe("the client's view of a room", () => {
       { name: "New", peer: "eve" },
       { name: "New", peer: "ben" },
     ],
+    ["tells that the user came for an open group", {}, { isOpen: true }, { isOpen: true }],
     ["never goes back in time", {}, { name: "New", updatedAt: 1 }, { name: "New", updatedAt: 5000 }],
     [
       "leaves the shown message its time, by which it counts as read",

@@ -50,13 +50,15 @@ export function mergeRoom(stored: LocalRoom, input: RoomSyncInput): LocalRoom | 
   const isNewer = (input.updatedAt ?? 0) > (stored.updatedAt ?? 0);
   const looksDifferent = shown.some((field) => field in input && !isSame(input[field], stored[field]));
   const isPeerNew = !!input.peer && !stored.peer;
-  if (!isNewer && !looksDifferent && !isPeerNew && !stored.isDeleted) return undefined;
+  const isOpenNow = !!input.isOpen && !stored.isOpen;
+  if (!isNewer && !looksDifferent && !isPeerNew && !isOpenNow && !stored.isDeleted) return undefined;
 
   // the client lists the room: a tombstone no longer holds
   const merged: LocalRoom = { ...stored, isDeleted: false, deletedAt: null, deleteReason: null };
   for (const field of [...shown, "syncedAt"] as const)
     if (field in input) Object.assign(merged, { [field]: input[field] });
   if (isPeerNew) merged.peer = input.peer; // once known, no later state of the room changes it
+  if (isOpenNow) merged.isOpen = true;
   merged.updatedAt = Math.max(stored.updatedAt ?? 0, input.updatedAt ?? 0);
   return merged;
 }

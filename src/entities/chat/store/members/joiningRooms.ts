@@ -69,7 +69,6 @@ export async function joinRoomById(state: ChatState, roomId: string): Promise<Jo
     for (let tries = 25; tries && state.service.getRoom(roomId)?.getMyMembership() === "leave"; tries--)
       await sleep(200);
     await refreshRoomsNow(state);
-    if (isOpen) await state.chatDbKitRef.value?.rooms.updateRoom(roomId, { isOpen }); // where the user was before
     open(roomId);
     return { ok: true };
   } catch (error) {

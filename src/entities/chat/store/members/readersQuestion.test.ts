@@ -122,6 +122,7 @@ it("a device that sees a group only after it was opened to all asks as well, but
     await write(again, roomId, "for us");
     await isAsked(again, roomId).toBe("everybody");
   }
+  await eve.kit.eventWriter.ensureRoomExists(roomId); // its messages may be stored first
   await eve.run(() => joinRoomById(eve.state, roomId));
   await write(eve, roomId, "for all");
   await expect.poll(() => read(anna, roomId)).toEqual({ read: ["for all"], clear: ["for all"] });

@@ -28,6 +28,7 @@ export async function forgetOpenness(state: ChatState, roomId: string): Promise<
   const [kit, room, row] = [chatDbKitRef.value, service.getRoom(roomId), storedRoomMap.value.get(roomId)];
   const isAsked = row?.newReaders === EVERYBODY;
   if (!kit || !room || !(row?.isOpen || isAsked) || isSentInClear(service, room, row)) return;
+  state.joinedOpenIds.delete(roomId);
   await kit.rooms.updateRoom(roomId, { isOpen: undefined, ...(isAsked && { newReaders: undefined }) });
   if (isAsked) await kit.outbox.retryRoom(roomId);
 }
