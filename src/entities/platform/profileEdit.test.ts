@@ -1,0 +1,28 @@
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { sendProfile } from "./profileEdit";
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  vi.spyOn(console, "warn").mockImplementation(() => {});
+});
+afterEach(() => vi.useRealTimers());
+
+test.each([
+  [
+    "is saved while it is on its way, however long a server takes",
+    () => new Promise(() => {}),
+    true,
+    { success: true },
+  ],
+  ["fails when the chain refuses it", () => Promise.reject(18), false, { success: false, reason: "rejected" }],
+])("an edit %s", async (_what, sending, isOnItsWay, expected) => {
+  const account = { actualBalance: () => ({ total: 1 }) };
+  const actions = {
+    addAccount: () => account,
+    addAction: () => ({ isOnItsWay }),
+    addActionAndSendIfCan: sending,
+  };
+  const result = sendProfile(actions as never, "P", {} as never);
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(await result).toMatchObject(expected);
+});
