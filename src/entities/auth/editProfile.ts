@@ -2,9 +2,8 @@ import { getMatrixClientService } from "#entities/chat/matrix/index";
 import { ownPublicKeys } from "./keys";
 import { loadPlatform } from "#entities/platform/appInitializer";
 import type { EditUserDataResult } from "#entities/platform/profileEdit";
-import { textsOf, type ProfileTexts } from "#entities/platform/profileRecord";
+import { allTexts, textsOf, type ProfileTexts } from "#entities/platform/profileRecord";
 import { useUserStore } from "#entities/platform/profiles/index";
-import { allTexts } from "./profileTexts";
 import { activeKeys, type AuthState } from "./state";
 
 const LARGEST_AVATAR = 5 * 1024 * 1024;

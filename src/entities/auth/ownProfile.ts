@@ -5,7 +5,7 @@ import { loadPlatform } from "#entities/platform/appInitializer";
 import { LegacyInstanceBridge } from "#entities/platform/instance";
 import type { PlatformProfile } from "#entities/platform/legacy";
 import { useUserStore } from "#entities/platform/profiles/index";
-import { allTexts } from "./profileTexts";
+import { allTexts } from "#entities/platform/profileRecord";
 import { activeKeys, type AuthState, type OwnProfile } from "./state";
 
 /** Makes the platform act as this account: its requests are signed, its chain actions sent in its name. */

@@ -12,7 +12,7 @@ import { legacyAppConfig, LegacyInstanceBridge } from "./instance";
 import { legacy, type Api } from "./legacy";
 import type { PlatformProfile, RawProfile } from "./legacy";
 import { chainAhead } from "./node/chainTime";
-import { askEach } from "./node/witnesses";
+import { askAll } from "./node/witnesses";
 import { callNodeWithFailover, configureNodes, unwrapRpcResult } from "./nodeFailover";
 import { sendFirstProfile, sendProfile, type EditUserDataResult } from "./profileEdit";
 import { profileRecord, typedText, type ProfileTexts } from "./profileRecord";
@@ -118,7 +118,7 @@ export class AppInitializer {
         found.push(...mapSearchUserRecords(answer));
         showFirst?.([...found]);
       };
-      if ((await askEach(this.api, "searchusers", [query, "users"], null, take)).length) return found;
+      if ((await askAll(this.api, "searchusers", [query, "users"], null, take)).length) return found;
     } catch (error) {
       console.warn("[appInit] searchUsers via SDK failed — falling back to direct node failover:", error);
     }

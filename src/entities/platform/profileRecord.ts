@@ -20,6 +20,15 @@ export const textsOf = ({ n, l, a = "", s = "", i }: RawProfile): ProfileTexts =
   image: i,
 });
 
+/** Every text of a profile, and nothing else of it; empty where it has none. */
+export const allTexts = ({ name = "", about = "", image = "", site = "", language = "" }: ProfileTexts) => ({
+  name,
+  about,
+  image,
+  site,
+  language,
+});
+
 function parseAddresses(text: string | undefined): object[] {
   try {
     const list: unknown = JSON.parse(text || "[]");

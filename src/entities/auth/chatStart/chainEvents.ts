@@ -5,7 +5,7 @@ import { BlockchainSocketClient } from "#entities/platform/chainNotifications";
 import { sleep } from "#shared/lib/timeout";
 import { Timers } from "#shared/lib/timers";
 import { legacyAppConfig } from "#entities/platform/instance";
-import { allTexts } from "../profileTexts";
+import { allTexts } from "#entities/platform/profileRecord";
 
 const BLOCK_HEIGHT_INTERVAL_MS = 60_000;
 /** However often a proxy tells of it, the own profile is asked for once in so long. */

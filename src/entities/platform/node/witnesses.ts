@@ -19,12 +19,8 @@ export const PROXIES_DISAGREE = "proxies_disagree";
 const SHORT_PATIENCE_MS = 300;
 const LIMIT_MS = 20_000;
 
-export interface Answer<T> {
-  /** Its id. */
-  proxy: string;
-  answer: T;
-}
-type Heard<T> = Answer<T> | { proxy: string; error: unknown };
+/** `proxy`: its id. */
+type Heard<T> = { proxy: string; answer: T } | { proxy: string; error: unknown };
 
 const isSilence = (error: unknown): boolean => [undefined, 0, TIMED_OUT].includes(codeOf(error) as number);
 
@@ -75,25 +71,22 @@ export async function hearEach<T>(
 }
 
 /**
- * What each proxy answers in time. Where they differ and the asker's address is given, those that are behind are left
+ * What the proxies answer in time. Where they differ and the asker's address is given, those that are behind are left
  * out.
  */
-export async function askEach<T>(
+export async function askAll<T>(
   api: Proxies,
   method: string,
   parameters: unknown[],
   asker?: string | null,
   onAnswer?: (answer: T) => void,
-): Promise<Answer<T>[]> {
+): Promise<T[]> {
   const heard = await hearEach<T>(api, method, parameters, onAnswer);
-  const answers = heard.filter((one): one is Answer<T> => "answer" in one);
+  const answers = heard.filter((one) => "answer" in one);
   const isDisputed = new Set(answers.map(({ answer }) => JSON.stringify(answer))).size > 1;
-  return asker && isDisputed ? withoutThoseBehind(api, asker, answers) : answers;
+  const countable = asker && isDisputed ? await withoutThoseBehind(api, asker, answers) : answers;
+  return countable.map(({ answer }) => answer);
 }
-
-/** As above, where it makes no difference who has said it. */
-export const askAll = async <T>(...question: Parameters<typeof askEach>): Promise<T[]> =>
-  (await askEach<T>(...question)).map(({ answer }) => answer);
 
 /** What two of them say. */
 export const agreedBy = <T>(answers: T[], print: (answer: T) => unknown = JSON.stringify): T | undefined =>

@@ -3,7 +3,7 @@
  * two have listed it, and then until two leave it out or the account has spent it, which its signature shows. Where no
  * second one answers, the first is believed. What is spent is proved in any case.
  */
-import { askEach } from "../node/witnesses.ts";
+import { askAll } from "../node/witnesses.ts";
 import { keyOf } from "./lookup.ts";
 import { followBack } from "./ownHistory.ts";
 import { spentBy } from "./provenOutputs.ts";
@@ -35,9 +35,9 @@ async function findSpent({ parent, address, actions }: Unspents, lone: UnspentOu
 /** What the proxies list together. Nothing when none answers. */
 export async function listOutputs(account: Unspents, addresses: string[]): Promise<UnspentOutput[] | undefined> {
   const { api, provenOutputs } = account.parent;
-  const answers = await askEach<unknown>(api, "txunspent", [addresses, 1, 9_999_999], account.address);
+  const answers = await askAll<unknown>(api, "txunspent", [addresses, 1, 9_999_999], account.address);
   if (!answers.length) return undefined;
-  const lists = answers.map(({ answer }) =>
+  const lists = answers.map((answer) =>
     byKey(Array.isArray(answer) ? answer.filter((output) => addresses.includes(output?.address)) : []),
   );
   const known = byKey(account.unspents.value.filter(({ witness }) => witness === "found" || witness === "likely"));

@@ -1,5 +1,6 @@
 /** Loads profiles, many with one call, and hands them out. */
 import { batched } from "../lib/batch.ts";
+import { InflightDeduper } from "../profiles/inflightDeduper.ts";
 import { agreedBy, askAll, askAny, PROXIES_DISAGREE, type Confirmed, type Proxies } from "../node/witnesses.ts";
 import { signedSince } from "../queue/ownHistory.ts";
 import { carries, ProvenOutputs } from "../queue/provenOutputs.ts";
@@ -45,7 +46,7 @@ export class Profiles {
   readonly #proven: ProvenOutputs;
   #opened?: ProfileCache;
   #ask!: (address: string) => Promise<unknown>;
-  readonly #loading = new Map<string, Promise<unknown>>();
+  #loading!: InflightDeduper;
 
   constructor(api: Proxies, owner: () => string | null) {
     this.#api = api;
@@ -62,7 +63,7 @@ export class Profiles {
   #open(owner: string): ProfileCache {
     this.#opened?.end();
     const cache = (this.#opened = new ProfileCache(owner));
-    this.#loading.clear(); // for another account
+    this.#loading = new InflightDeduper();
     this.#ask = batched(BATCH_DELAY, (addresses) => this.#loadBatch(cache, addresses), BATCH_SIZE);
     return cache;
   }
@@ -78,17 +79,8 @@ export class Profiles {
     const wanted = [...new Set(addresses)].filter((address) => address && (update || !cache.isFresh(address)));
     const useOlder = (address: string) => (error: unknown) =>
       update || !cache.get(address) ? Promise.reject(error) : undefined;
-    await Promise.all(wanted.map((address) => this.#loadOne(address).catch(useOlder(address))));
-  }
-
-  #loadOne(address: string): Promise<unknown> {
-    const running = this.#loading.get(address);
-    if (running) return running;
-    const loading = this.#ask(address).finally(
-      () => this.#loading.get(address) === loading && this.#loading.delete(address),
-    );
-    this.#loading.set(address, loading);
-    return loading;
+    const loadOne = (address: string) => this.#loading.dedupe(address, () => this.#ask(address));
+    await Promise.all(wanted.map((address) => loadOne(address).catch(useOlder(address))));
   }
 
   /** For a logout: the profiles tell whom somebody knows. */
