@@ -5,6 +5,8 @@ import { createApp, h, type App } from "vue";
 import { announceAccountChange } from "#entities/platform/accountChange";
 import { useChatStore } from "#entities/chat/store/index";
 import * as platform from "#entities/platform/posts/index";
+import { useUserStore } from "#entities/platform/profiles/index";
+import { hexEncodeName } from "#shared/lib/hexName";
 import { useToast } from "#shared/lib/toast";
 import PostCard from "./PostCard.vue";
 
@@ -141,6 +143,23 @@ test("a comment that has arrived stays when older news of the post comes late", 
   await late.promise;
   await new Promise((resolve) => setTimeout(resolve));
   expect(page.getByText("Mine is the white one").elements()).toHaveLength(1);
+});
+
+test("of those who comment, only strangers show no face: its host would learn who reads", async () => {
+  const people = { Friend: "PFriendFriendFriendFriendFriendFrs", Nobody: "PNobodyNobodyNobodyNobodyNobodyNos" };
+  const comment = { postid: TXID, parentid: "", answerid: "", time: 1, scoreUp: 0, scoreDown: 0, message: "Well said" };
+  const comments = Object.values(people).map((address) => ({ ...comment, id: address, address }));
+  vi.mocked(platform.loadPostComments).mockResolvedValueOnce(comments);
+  show();
+  const image = `${location.origin}/kavro-icon.png`;
+  for (const [name, address] of Object.entries(people))
+    useUserStore().setUser(address, { address, name, image, about: "", site: "", language: "" });
+  const room = { id: "!a:b.c", name: "", isGroup: false, unreadCount: 0, updatedAt: 0, membership: "join" as const };
+  useChatStore().sortedRooms = [{ ...room, members: [hexEncodeName(people.Friend)] }];
+  await page.getByRole("button", { name: "Open" }).click();
+  const faceOf = (name: string) => page.getByRole("img", { name }).element().querySelector("img")?.src;
+  await expect.poll(() => faceOf("Friend")).toBe(image);
+  expect(faceOf("Nobody")).toBeUndefined();
 });
 
 test("a hostile post does no harm: nothing of its words runs or calls anybody", async () => {
