@@ -89,9 +89,11 @@ async function register(name: string): Promise<Page> {
   return page;
 }
 
-test("whoever closes the page at any step finds everything again and gets to the chats", async () => {
+test("whoever closes the page at any step finds everything again and gets to the chat with who has invited", async () => {
+  const { address } = await control<{ address: string }>("createAccount", { name: "Iver" });
   await control("delay", "getuseraddress", 6000, 2); // a poor line holds nobody up
-  let page = await open(await newProfile());
+  let page = await open(await newProfile(), `invite/?ref=${address}`);
+  await page.getByRole("link", { name: "Create Account" }).click();
   await fillIn(page, "Nora");
   await page.getByLabel("About").fill("I'm new here");
   await page.locator("input[type=file]").setInputFiles("public/kavro-icon.png");
@@ -135,6 +137,7 @@ test("whoever closes the page at any step finds everything again and gets to the
   isMining = true;
   await success;
   await page.getByRole("button", { name: "Nora Connected" }).waitFor();
+  await page.getByRole("textbox", { name: "Message" }).waitFor();
   expect(await page.getByText("no encryption keys").count()).toBe(0);
   expect(await countSent(), "nothing more after the reload").toBe(2);
 });

@@ -67,6 +67,10 @@ export function useRequests() {
   const isNew = () => auth.registrationPending && (auth.registrationAddress ?? auth.address) === auth.address;
   const isReady = () => auth.matrixReady && chat.roomsInitialized && !isNew();
 
+  /** Whoever registers after an invitation wants to go there, and is nobody yet whom somebody could find out. */
+  let isNewcomer = isNew();
+  watch(isNew, (isSo) => (isNewcomer ||= isSo));
+
   const talksTo = (address: string) =>
     chat.sortedRooms.some((room) => !room.isGroup && room.membership === "join" && othersIn(room).includes(address));
 
@@ -74,9 +78,11 @@ export function useRequests() {
   function askAboutPerson(): void {
     if (!isReady() || chat.syncState !== "SYNCING") return;
     const address = storedRequests.referral.take();
+    const isExpected = isNewcomer || (!!address && talksTo(address));
+    isNewcomer = false;
     if (!address || address === auth.address) return;
     pendingPerson.value = address;
-    if (talksTo(address)) void openPerson();
+    if (isExpected) void openPerson();
   }
   watch([isReady, () => chat.syncState, requestCount], askAboutPerson, { immediate: true });
 
