@@ -76,7 +76,7 @@ it("does once what a page has begun that went away, in another one or at the nex
   void write(gone, "two");
   await write(next, "three");
   await expect.poll(() => textsOf("PFifth")).toEqual(["one", "three", "two"]);
-  for (const kit of [gone, next]) await kit.dispose();
+  await next.dispose();
   const last = new ChatDbKit("PFifth", noCrypto);
   await write(last, "four");
   expect(await textsOf("PFifth")).toEqual(["one", "three", "two", "four"]);

@@ -162,8 +162,7 @@ export class ChatDbKit {
     for (const timer of this.roomRetries.values()) clearTimeout(timer);
     this.decryptionWorker.dispose();
     this.outbox.dispose();
-    this.own.dispose();
-    await this.eventWriter.disposeBuffer();
+    await Promise.all([this.own.dispose(), this.eventWriter.disposeBuffer()]);
   }
 }
 

@@ -24,6 +24,7 @@ export class SureChanges<Changes extends Record<string, Change>> {
   private readonly notes: Table<Note, string>;
   private readonly opening: Promise<Dexie>;
   private readonly pages: BroadcastChannel;
+  private readonly running = new Set<Promise<void>>();
   private timer?: ReturnType<typeof setTimeout>;
 
   constructor(
@@ -43,28 +44,20 @@ export class SureChanges<Changes extends Record<string, Change>> {
     void this.finish();
   }
 
-  /** Throws when it can't be stored. Gives nothing where another page was faster, or the next one will do it. */
-  async do<Name extends keyof Changes & string>(
+  /** Throws when it can't be stored. Gives nothing where another page was faster. */
+  do<Name extends keyof Changes & string>(
     name: Name,
     ...args: Parameters<Changes[Name]>
   ): Promise<Awaited<ReturnType<Changes[Name]>> | undefined> {
     const note = { id: `${Date.now()} ${crypto.randomUUID()}`, name, args };
-    const noting = this.write(note).then(
-      () => true,
-      (error: unknown) => console.warn("[local-db] done without a note:", name, error),
+    const noting = this.write(note).catch((error: unknown) =>
+      console.warn("[local-db] done without a note:", name, error),
     );
-    const forget = async () => {
-      if (await noting) await this.forget(note);
-    };
-    try {
-      const result = await this.once(note);
-      void forget();
-      return result as Awaited<ReturnType<Changes[Name]>>;
-    } catch (error) {
-      if (isDatabaseClosedError(error) && (await noting)) return undefined;
-      void forget();
-      throw error;
-    }
+    const doing = this.once(note) as ReturnType<Changes[Name]>;
+    const settling = Promise.allSettled([doing, noting]).then(() => this.forget(note));
+    this.running.add(settling);
+    void settling.then(() => this.running.delete(settling));
+    return doing as Promise<Awaited<ReturnType<Changes[Name]>>>;
   }
 
   private async write(note: Note): Promise<void> {
@@ -102,9 +95,11 @@ export class SureChanges<Changes extends Record<string, Change>> {
     for (const note of notes ?? []) await this.once(note).then(() => this.forget(note), leave);
   }
 
-  dispose(): void {
+  /** What was begun is done before. */
+  async dispose(): Promise<void> {
     clearTimeout(this.timer);
     this.pages.close();
+    await Promise.all(this.running);
     this.notes.db.close();
   }
 }
