@@ -3,6 +3,7 @@ import type { Route } from "playwright";
 import { expect, test } from "vitest";
 import { useChromium } from "./chromium";
 import { control, newAccount, signIn } from "./people";
+import { button } from "./steps";
 
 useChromium();
 
@@ -16,7 +17,7 @@ test("only a post's author is paid for it", async () => {
     await page.reload();
     await page.getByRole("tab", { name: "Channels" }).click();
     await page.getByRole("listitem", { name: /^River news/ }).click();
-    await page.getByRole("button", { name: "Boost" }).click();
+    await button(page, "Boost").click();
   };
   await open();
   await page.getByRole("dialog").getByText(author.address).waitFor();

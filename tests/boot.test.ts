@@ -3,6 +3,7 @@ import type { Page } from "playwright";
 import { expect, test } from "vitest";
 import { notice, openPage, useChromium } from "./chromium";
 import { newAccount, newGroup, readSettings, signIn } from "./people";
+import { button, enterKey } from "./steps";
 
 useChromium();
 
@@ -58,7 +59,7 @@ test("a failed start says why; clearing the cache spares the accounts", async ()
       localStorage.setItem(`kavro-chat:${name}`, "null");
   });
   await page.unroute(script);
-  await page.getByRole("button", { name: "Clear cache & retry" }).click();
+  await button(page, "Clear cache & retry").click();
   await page.getByRole("link").first().waitFor();
   expect(await stores()).toEqual({
     databases: ["kavro-chat-vault"],
@@ -85,7 +86,7 @@ test.each([
   await page.getByText(reason).waitFor();
   await page.unroute("**/settings.js");
   expect(strangers).toEqual([]);
-  await page.getByRole("button", { name: "Retry" }).click();
+  await button(page, "Retry").click();
   await page.getByText("No conversations yet").waitFor();
 });
 
@@ -96,7 +97,7 @@ test("a page whose script is gone says so, and starts once it is there", async (
   });
   await page.getByText("Part of the app couldn't be loaded").waitFor();
   await page.unroute(script);
-  await page.getByRole("button", { name: "Retry" }).click();
+  await button(page, "Retry").click();
   await page.getByRole("link", { name: "Get Started" }).waitFor();
 });
 
@@ -147,8 +148,7 @@ test("what an earlier version could not send goes out once its room is known, an
     (text) => localStorage.setItem("merelin-chat:offline-queue", text),
     JSON.stringify([gone, { ...gone, roomId }]),
   );
-  await page.getByRole("textbox").fill(lea.phrase);
-  await page.keyboard.press("Enter");
+  await enterKey(page, lea.phrase);
   await page.getByRole("listitem", { name: "Boats" }).getByText("Left behind").waitFor();
   const left = await page.evaluate(() => localStorage.getItem("merelin-chat:offline-queue"));
   expect(JSON.parse(left!)).toEqual([gone]);
@@ -176,7 +176,6 @@ test("little is loaded: 100 kB of scripts for a guest's first screen, 500 kB for
   const page = await openPage();
   expect(await loadedSize(page, "Get Started")).toBeLessThan(100_000);
   await page.getByRole("link", { name: "Get Started" }).click();
-  await page.getByRole("textbox").fill(phrase);
-  await page.keyboard.press("Enter");
+  await enterKey(page, phrase);
   expect(await loadedSize(page, "Connected")).toBeLessThan(500_000);
 });

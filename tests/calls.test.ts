@@ -1,30 +1,19 @@
 /** Two people call each other on the built page. */
-import type { Page } from "playwright";
 import { expect, test } from "vitest";
 import { fakeDevices } from "../tools/browser.js";
 import { notice, useChromium } from "./chromium";
 import { meet, newAccount, signIn } from "./people";
+import { button, chooseForChat, movingPictures } from "./steps";
 
 const showsThisTab = "--auto-select-tab-capture-source-by-title=Kavro";
 useChromium({ args: [...fakeDevices, "--allow-loopback-in-peer-connection", showsThisTab] });
-
-const button = (page: Page, name: string | RegExp) => page.getByRole("button", { name });
-
-/** How many of the call's pictures move. */
-const movingPictures = (page: Page) =>
-  page.getByRole("dialog").evaluate((call) => {
-    const videos = [...call.querySelectorAll("video")];
-    return videos.filter((video) => video.videoWidth > 0 && video.currentTime > 0).length;
-  });
 
 test("a video call is taken, made small and ended, and both find it in their chat", async () => {
   const [wanda, xaver] = await Promise.all([newAccount("Wanda"), newAccount("Xaver")]);
   const [her, him] = await Promise.all([signIn(wanda), signIn(xaver)]);
   await meet([her, "Wanda"], [him, "Xaver"]);
 
-  await button(her, "Information").click();
-  await button(her, "More").click();
-  await her.getByRole("menuitem", { name: "Video call" }).click();
+  await chooseForChat(her, "Video call");
   await him.getByRole("alertdialog", { name: "Incoming video call: Wanda" }).waitFor();
   await button(him, "Accept").click();
   for (const page of [her, him]) await expect.poll(() => movingPictures(page)).toBe(2);

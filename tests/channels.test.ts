@@ -3,6 +3,7 @@ import type { Page } from "playwright";
 import { expect, test } from "vitest";
 import { useChromium } from "./chromium";
 import { control, newAccount, signIn } from "./people";
+import { button } from "./steps";
 
 useChromium();
 
@@ -26,7 +27,7 @@ test("a channel is read by keyboard from its newest post back to its first, over
     .toBe(true);
 
   await control("fail", "getprofilefeed", { error: -32000 }, 3); // both servers, one of them twice
-  const retry = page.getByRole("button", { name: "Retry" });
+  const retry = button(page, "Retry");
   // older posts may have been on their way already
   await expect
     .poll(async () => {
@@ -43,7 +44,7 @@ test("a channel is read by keyboard from its newest post back to its first, over
     })
     .toBe(true);
 
-  await page.getByRole("button", { name: "Return to latest" }).click();
+  await button(page, "Return to latest").click();
   await post(page, 35).click({ button: "right" });
   await page.getByRole("menuitem", { name: "Forward" }).click();
   const picker = page.getByRole("dialog", { name: "Forward to..." });

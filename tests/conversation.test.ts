@@ -1,10 +1,10 @@
 /** A day of two people who write to each other on the built page. */
-import { devices, type BrowserContextOptions, type Page } from "playwright";
+import { devices, type Page } from "playwright";
 import { expect, test } from "vitest";
-import { openPage, useChromium } from "./chromium";
+import { useChromium } from "./chromium";
 import { realHomeserver } from "../devnet/homeserver/tests/realHomeserver.ts";
-import type { Settings } from "#shared/config/settings";
-import { meet, newAccount, newGroup, readSettings } from "./people";
+import { meet, newAccount, newGroup, readSettings, signIn } from "./people";
+import { button, composer, findPerson, openChat } from "./steps";
 
 useChromium();
 
@@ -18,11 +18,9 @@ if (realHomeserver)
 /** The real server remembers the people of earlier runs. */
 const newName = (name: string) => name + Date.now().toString(36);
 
-const button = (page: Page, name: string | RegExp) => page.getByRole("button", { name });
 const conversation = (page: Page) => page.getByRole("main");
 const messages = (page: Page) => conversation(page).getByRole("listitem");
 const message = (page: Page, text: string) => messages(page).filter({ hasText: text });
-const composer = (page: Page) => page.getByRole("textbox", { name: "Message" });
 
 /** The messages as they can be read, without their times and the lines between them. */
 async function shownTo(page: Page): Promise<string[]> {
@@ -36,19 +34,9 @@ async function shownTo(page: Page): Promise<string[]> {
   );
 }
 
-async function signIn(settings: Settings, phrase: string, options?: BrowserContextOptions): Promise<Page> {
-  const body = `globalThis.settings = ${JSON.stringify(settings)}`;
-  const prepare = (page: Page) => page.route("**/settings.js", (route) => route.fulfill({ body }));
-  const page = await openPage("#/login", { ...options, prepare });
-  await page.getByRole("textbox").fill(phrase);
-  await page.keyboard.press("Enter");
-  await page.getByRole("list", { name: "Chats" }).or(page.getByText("No conversations yet")).first().waitFor();
-  return page;
-}
-
 async function write(page: Page, text: string): Promise<void> {
   await composer(page).fill(text);
-  await page.getByRole("button", { name: /^(Send|Save)$/ }).click();
+  await button(page, /^(Send|Save)$/).click();
   await message(page, text).waitFor();
 }
 
@@ -62,8 +50,6 @@ async function attach(page: Page, name: string, caption: string): Promise<void> 
   await message(page, caption).waitFor();
 }
 
-const open = (page: Page, name: string) => page.getByRole("listitem", { name }).first().click();
-
 async function choose(page: Page, text: string, action: string): Promise<void> {
   await message(page, text).last().click({ button: "right" });
   await page.getByRole("menuitem", { name: action, exact: true }).click();
@@ -73,17 +59,18 @@ test.each(servers)("two people find each other and talk over $server", async ({ 
   const settings = { ...(await readSettings()), ...matrix };
   const [her, his] = [newName("Lotte"), newName("Emil")];
   const accounts = [await newAccount(her), await newAccount(his)];
+  const body = `globalThis.settings = ${JSON.stringify(settings)}`;
+  const prepare = (page: Page) => page.route("**/settings.js", (route) => route.fulfill({ body }));
   const [lotte, emil] = await Promise.all([
-    signIn(settings, accounts[0].phrase),
-    signIn(settings, accounts[1].phrase, devices["Pixel 7"]),
+    signIn(accounts[0], { prepare }),
+    signIn(accounts[1], { ...devices["Pixel 7"], prepare }),
   ]);
 
-  await lotte.getByRole("searchbox").fill(his);
-  await button(lotte, new RegExp(`^${his}`)).click();
+  await findPerson(lotte, his);
   await write(lotte, "Are you there?");
   await message(lotte, "Are you there?").getByRole("img", { name: "Sent" }).waitFor();
 
-  await open(emil, her);
+  await openChat(emil, her);
   await button(emil, "Accept").click();
   await message(emil, "Are you there?").waitFor();
   await message(lotte, "Are you there?").getByRole("img", { name: "Read" }).waitFor();
@@ -159,19 +146,19 @@ test.each(servers)("two people find each other and talk over $server", async ({ 
   await composer(lotte).fill("Half a thou");
   await lotte.keyboard.press("Escape");
   await lotte.getByText("Select a chat").waitFor();
-  await open(lotte, his);
+  await openChat(lotte, his);
   expect(await composer(lotte).inputValue()).toBe("Half a thou");
-  await open(lotte, his); // it is open already
+  await openChat(lotte, his); // it is open already
   await lotte.keyboard.type("g");
   await button(lotte, "Contacts").click();
   await lotte.getByRole("heading", { name: "Contacts" }).waitFor();
-  await open(lotte, his);
+  await openChat(lotte, his);
   await lotte.keyboard.type("ht");
   expect(await composer(lotte).inputValue()).toBe("Half a thought");
 
   await newGroup(settings, "Lake house", accounts[0], accounts[1]);
   await emil.goBack();
-  await open(emil, "Lake house");
+  await openChat(emil, "Lake house");
   await button(emil, "Accept").click();
   await choose(lotte, "Yes, I am here", "Forward");
   await lotte.getByRole("dialog").getByRole("button", { name: "Lake house" }).click();
@@ -184,18 +171,16 @@ test.each(servers)("two people find each other and talk over $server", async ({ 
   await emil.reload();
   await message(emil, "Forwarded from").waitFor();
   await emil.goBack();
-  await open(emil, her);
+  await openChat(emil, her);
   await expect.poll(() => shownTo(emil)).toEqual(talk);
 });
 
 test("who was cut off finds where the missed messages begin, and only what was on the screen counts as read", async () => {
-  const settings = await readSettings();
   const accounts = [await newAccount("Ylva"), await newAccount("Knut")];
-  const [ylva, knut] = await Promise.all(accounts.map(({ phrase }) => signIn(settings, phrase)));
-  await ylva.getByRole("searchbox").fill("Knut");
-  await button(ylva, /^Knut/).click();
+  const [ylva, knut] = await Promise.all(accounts.map((account) => signIn(account)));
+  await findPerson(ylva, "Knut");
   await write(ylva, "Good night");
-  await open(knut, "Ylva");
+  await openChat(knut, "Ylva");
   await button(knut, "Accept").click();
   await message(ylva, "Good night").getByRole("img", { name: "Read" }).waitFor();
 
@@ -228,17 +213,18 @@ const keepDatabaseBusy = (page: Page) =>
   });
 
 test("what two tabs send at the same moment goes out once, and so does what is sent as the page goes", async () => {
-  const settings = await readSettings();
   const account = await newAccount("Signe");
-  const first = await signIn(settings, account.phrase);
-  await newGroup(settings, "Diary", account);
+  const first = await signIn(account);
+  await newGroup(await readSettings(), "Diary", account);
   const second = await first.context().newPage();
   await second.goto(first.url());
   const tabs = [first, second];
-  for (const tab of tabs) await open(tab, "Diary");
+  for (const tab of tabs) await openChat(tab, "Diary");
 
   const texts = [1, 2, 3, 4, 5].flatMap((n) => [`Morning ${n}`, `Evening ${n}`]);
   for (let i = 0; i < texts.length; i += 2) {
+    // what one tab is about to send shows in the other as its draft
+    for (const tab of tabs) await expect.poll(() => composer(tab).inputValue()).toBe("");
     const type = async (tab: Page, text: string) => {
       await composer(tab).pressSequentially(text);
       await composer(tab).press("Enter");
@@ -269,9 +255,7 @@ test("what two tabs send at the same moment goes out once, and so does what is s
 });
 
 test("what waits in a chat that the other person has left goes along to their newer one", async () => {
-  const settings = await readSettings();
-  const open = async (name: string) => signIn(settings, (await newAccount(name)).phrase);
-  const [annika, bobby] = [await open("Annika"), await open("Bobby")];
+  const [annika, bobby] = [await signIn(await newAccount("Annika")), await signIn(await newAccount("Bobby"))];
   await meet([annika, "Annika"], [bobby, "Bobby"]);
   await annika.context().setOffline(true);
   await write(annika, "See you at six");
@@ -280,10 +264,9 @@ test("what waits in a chat that the other person has left goes along to their ne
 
   await button(bobby, "Information").first().click();
   await button(bobby, "Delete chat").click();
-  await bobby.getByRole("button", { name: "Delete", exact: true }).click();
+  await button(bobby, /^Delete$/).click();
   await bobby.getByText("No conversations yet").waitFor();
-  await bobby.getByRole("searchbox").fill("Annika");
-  await button(bobby, /^Annika/).click();
+  await findPerson(bobby, "Annika");
   await write(bobby, "Me again");
 
   await annika.context().setOffline(false);

@@ -2,6 +2,7 @@
 import { expect, test } from "vitest";
 import { openPage, useChromium } from "./chromium";
 import { newAccount, readSettings, signIn } from "./people";
+import { button, enterKey } from "./steps";
 
 useChromium();
 
@@ -33,11 +34,10 @@ test("a phone's browser offers the application to guests and in the list of chat
   const page = await openPage("#/login", { userAgent: "Mozilla/5.0 (Linux; Android 14) Chrome/156.0 Mobile" });
   const offer = page.getByText("Get the app for a better experience");
   await offer.waitFor();
-  await page.getByRole("textbox").fill((await newAccount("Henrik")).phrase);
-  await page.keyboard.press("Enter");
+  await enterKey(page, (await newAccount("Henrik")).phrase);
   await page.getByText("No conversations yet").waitFor();
   await offer.waitFor();
-  await page.getByRole("button", { name: "Close" }).click();
+  await button(page, "Close").click();
   await offer.waitFor({ state: "detached" });
   await page.reload({ waitUntil: "networkidle" });
   await page.getByText("No conversations yet").waitFor();

@@ -4,12 +4,9 @@ import { expect, test } from "vitest";
 import { hexEncodeName } from "#shared/lib/hexName";
 import { useChromium } from "./chromium";
 import { newAccount, newGroups, readSettings, signIn, signInElsewhere } from "./people";
+import { button, openChat, said, say } from "./steps";
 
 useChromium();
-
-const button = (page: Page, name: string) => page.getByRole("button", { name, exact: true });
-const composer = (page: Page) => page.getByRole("textbox", { name: "Message" });
-const said = (page: Page, text: string) => page.getByRole("log").getByText(text);
 
 async function manage(page: Page, person: string, action: string): Promise<void> {
   await page.getByRole("region", { name: "Members" }).getByRole("button", { name: person, exact: true }).click();
@@ -34,10 +31,9 @@ test("a group is made, managed by two, and ended for everybody", async () => {
   await button(sofia, "Next").click();
   await sofia.getByRole("textbox", { name: "Group name" }).fill("Paddling club");
   await sofia.keyboard.press("Enter");
-  await composer(sofia).fill("Who takes the boats?");
-  await sofia.keyboard.press("Enter");
+  await say(sofia, "Who takes the boats?");
   for (const page of [anna, mark]) {
-    await page.getByRole("listitem", { name: "Paddling club" }).first().click();
+    await openChat(page, "Paddling club");
     await page.getByText("Sofia Marin invited you").waitFor();
     await button(page, "Accept").click();
     await said(page, "Who takes the boats?").waitFor();
@@ -59,7 +55,7 @@ test("a group is made, managed by two, and ended for everybody", async () => {
   expect(await button(anna, "Delete group").count()).toBe(0); // she does not outrank Sofia
 
   await button(sofia, "Delete group").click();
-  await button(sofia, "Delete").click();
+  await button(sofia, /^Delete$/).click();
   for (const page of [sofia, anna]) await page.getByText("No conversations yet").waitFor();
 });
 
@@ -68,16 +64,15 @@ test("says why a text waits: nobody is there to read it, or everybody would be",
   const [lena, oleg] = await Promise.all(accounts.map((account) => signIn(account)));
   const settings = await readSettings();
   const [roomId] = await newGroups(settings, ["Night shift"], accounts[0]);
-  await lena.getByRole("listitem", { name: "Night shift" }).first().click();
-  await composer(lena).fill("Anybody here?");
-  await lena.keyboard.press("Enter");
+  await openChat(lena, "Night shift");
+  await say(lena, "Anybody here?");
   await lena.getByText("Nobody else is in this group.").waitFor();
 
   const call = await signInElsewhere(settings, accounts[0]);
   const inRoom = (path: string) => `rooms/${encodeURIComponent(roomId)}/${path}`;
   const userId = `@${hexEncodeName(accounts[1].address)}:${settings.matrixServerName}`;
   await call("POST", inRoom("invite"), { user_id: userId });
-  await oleg.getByRole("listitem", { name: "Night shift" }).first().click();
+  await openChat(oleg, "Night shift");
   await button(oleg, "Accept").click();
   await said(oleg, "Anybody here?").waitFor();
 
@@ -85,8 +80,7 @@ test("says why a text waits: nobody is there to read it, or everybody would be",
   await button(oleg, "Information").click();
   await oleg.getByText("Messages in this room are not encrypted").waitFor();
   await oleg.keyboard.press("Escape");
-  await composer(oleg).fill("Only for you");
-  await oleg.keyboard.press("Enter");
+  await say(oleg, "Only for you");
   await button(oleg, "Yes").click();
   await said(lena, "Only for you").waitFor();
 });

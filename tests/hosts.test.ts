@@ -4,16 +4,14 @@ import { expect, test } from "vitest";
 import { openPage, useChromium } from "./chromium";
 import { newAccount } from "./people";
 import { desktopShell, phoneShell } from "./shells";
+import { button, enterKey } from "./steps";
 
 useChromium();
-
-const button = (page: Page, name: string | RegExp) => page.getByRole("button", { name });
 
 async function openSettings(name: string, prepare: (page: Page) => Promise<unknown>): Promise<Page> {
   const { phrase } = await newAccount(name);
   const page = await openPage("#/login", { prepare });
-  await page.getByRole("textbox").fill(phrase);
-  await page.keyboard.press("Enter");
+  await enterKey(page, phrase);
   await button(page, /^Settings/).click();
   return page;
 }

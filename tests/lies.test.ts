@@ -3,6 +3,7 @@ import type { Page, Route } from "playwright";
 import { expect, test } from "vitest";
 import { openPage, useChromium } from "./chromium";
 import { control, meet, newAccount, readSettings, signIn } from "./people";
+import { button, enterKey, findPerson, said, say } from "./steps";
 
 useChromium();
 
@@ -19,11 +20,6 @@ async function lieTo(page: Page, lie: (profile: Profile) => Profile): Promise<vo
   });
 }
 
-async function say(page: Page, text: string): Promise<void> {
-  await page.getByRole("textbox", { name: "Message" }).fill(text);
-  await page.keyboard.press("Enter");
-}
-
 test("people keep their names, and texts can be read, on the known device and on a new one", async () => {
   const [anna, boris, mallory] = await Promise.all(["Anna_L", "Boris_L", "Mallory_L"].map(newAccount));
   const [page, his] = await Promise.all([signIn(anna), signIn(boris)]);
@@ -35,7 +31,7 @@ test("people keep their names, and texts can be read, on the known device and on
   await control("notify", anna.address, { msg: "event", mesType: "userInfo", addrFrom: boris.address, txid: "1" });
   await page.waitForResponse("**/rpc/getuserprofile");
   await say(page, "Still for you");
-  await his.getByRole("log").getByText("Still for you").waitFor();
+  await said(his, "Still for you").waitFor();
   expect(await page.getByText("Mallory_L").count()).toBe(0);
 
   const fresh = await openPage("#/login", {
@@ -46,12 +42,11 @@ test("people keep their names, and texts can be read, on the known device and on
           : { ...profile, id: 0, k: mallory.chatKeys.join() },
       ),
   });
-  await fresh.getByRole("textbox").fill(anna.phrase);
-  await fresh.keyboard.press("Enter");
+  await enterKey(fresh, anna.phrase);
   await fresh.getByText("Boris_L").first().click();
-  await fresh.getByRole("log").getByText("Here I am").waitFor();
+  await said(fresh, "Here I am").waitFor();
   await say(fresh, "From my new phone");
-  await his.getByRole("log").getByText("From my new phone").waitFor();
+  await said(his, "From my new phone").waitFor();
 });
 
 test("what is written to somebody new waits while the servers differ about their keys, and then goes out", async () => {
@@ -72,16 +67,15 @@ test("what is written to somebody new waits while the servers differ about their
   };
   await page.route("**/_matrix/**", slowly); // the page opens the conversation before it hears of the room
   await page.reload();
-  await page.getByRole("searchbox").fill("Clara_K");
-  await page.getByRole("button", { name: /^Clara_K/ }).click();
+  await findPerson(page, "Clara_K");
   await page.getByText("agree yet on the encryption keys of Clara_K").waitFor();
   await page.unroute("**/_matrix/**", slowly);
   await say(page, "Can you read me?");
   await hers.getByText("Anna_K", { exact: true }).first().click();
-  await hers.getByRole("button", { name: "Accept" }).click();
-  expect(await hers.getByRole("log").getByText("Can you read me?").count()).toBe(0);
+  await button(hers, "Accept").click();
+  expect(await said(hers, "Can you read me?").count()).toBe(0);
   isLying = false;
-  await hers.getByRole("log").getByText("Can you read me?").waitFor();
+  await said(hers, "Can you read me?").waitFor();
   await page.getByText("agree yet on").waitFor({ state: "detached" });
 });
 
@@ -101,11 +95,10 @@ test("the first text from a new device is read, whatever keys and numbers one se
       });
     },
   });
-  await fresh.getByRole("textbox").fill(anna.phrase);
-  await fresh.keyboard.press("Enter");
+  await enterKey(fresh, anna.phrase);
   await fresh.getByText("Boris_S").first().click();
   await say(fresh, "Written at once");
-  await his.getByRole("log").getByText("Written at once").waitFor();
+  await said(his, "Written at once").waitFor();
 });
 
 test("a new name arrives although one server hears of it seconds later", async () => {
@@ -127,8 +120,7 @@ test("somebody new gets no contact's name from one server, neither in the list n
   await meet([page, "Anna_N"], [his, "Boris_O"]);
   await lieTo(page, (profile) => (profile.address === mallory.address ? { ...profile, n: "Boris_O" } : profile));
   await page.reload();
-  await hers.getByRole("searchbox").fill("Anna_N");
-  await hers.getByRole("button", { name: /^Anna_N/ }).click();
+  await findPerson(hers, "Anna_N");
   await say(hers, "Lend me coins");
   const invitation = page.getByRole("listitem").filter({ hasText: "Invitation" });
   await invitation.getByText(mallory.address.slice(0, 8)).waitFor();
@@ -144,13 +136,12 @@ test("who signs in while one server is away is known by name, and can change the
   const [, { host, port }] = (await readSettings()).proxies;
   const second = `**://${host}:${port}/**`;
   const page = await openPage("#/login", { prepare: (opened) => opened.route(second, (route) => route.abort()) });
-  await page.getByRole("textbox").fill(anna.phrase);
-  await page.keyboard.press("Enter");
+  await enterKey(page, anna.phrase);
   await page.getByText("Anna_P").first().waitFor();
   await expect.poll(() => page.evaluate((one) => localStorage.getItem(`dsname_${one}`), anna.address)).toBe("Anna_P");
   await page.evaluate(() => void (location.hash = "#/profile/edit"));
   await page.getByRole("textbox", { name: "Bio" }).fill("I like trains");
-  await page.getByRole("button", { name: /^Save/ }).click();
+  await button(page, /^Save/).click();
   const about = async () => {
     await control("mine");
     const [one] = (await readSettings()).proxies;

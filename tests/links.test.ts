@@ -3,6 +3,7 @@ import type { Page } from "playwright";
 import { expect, inject, test } from "vitest";
 import { notice, openPage, useChromium } from "./chromium";
 import { meet, newAccount, signIn } from "./people";
+import { button, chooseForChat, composer, enterKey, said, say } from "./steps";
 
 useChromium();
 
@@ -18,8 +19,7 @@ test("an invitation asks before somebody new learns who has come, and lifts no b
   });
   const dialog = (text: string) => page.getByRole("dialog").filter({ hasText: text });
   await page.getByRole("link", { name: "Get Started" }).click();
-  await page.getByRole("textbox").fill(emma.privateKey);
-  await page.keyboard.press("Enter");
+  await enterKey(page, emma.privateKey);
   const yes = dialog("Felix").getByRole("button", { name: "Open chat" });
   await yes.waitFor();
   expect(telling).toEqual([]);
@@ -28,20 +28,18 @@ test("an invitation asks before somebody new learns who has come, and lifts no b
   // the link is no step back, which would close that chat or the question
   await page.goto(`${page.url().split("#")[0]}#/join?room=!nobody:localhost`); // as from the address bar
   await dialog("Private room").getByRole("button", { name: "Cancel" }).click();
-  await page.getByRole("textbox", { name: "Message" }).waitFor();
+  await composer(page).waitFor();
 
   // who asks for a chat sees it, also when a page of the settings stands in its place
-  await page.getByRole("button", { name: /^Settings/ }).click();
-  await page.getByRole("button", { name: "Appearance" }).click();
+  await button(page, /^Settings/).click();
+  await button(page, "Appearance").click();
   await page.getByRole("heading", { name: "Appearance" }).waitFor();
   await page.evaluate((address) => void (location.hash = `#/invite?ref=${address}`), felix.address);
-  await page.getByRole("textbox", { name: "Message" }).waitFor();
+  await composer(page).waitFor();
 
-  await page.getByRole("button", { name: "Information" }).click();
-  await page.getByRole("button", { name: "More" }).click();
-  await page.getByRole("menuitem", { name: "Block user" }).click();
+  await chooseForChat(page, "Block user");
   await dialog("Block").getByRole("button", { name: "Block user" }).click();
-  await page.getByRole("textbox", { name: "Message" }).waitFor({ state: "detached" });
+  await composer(page).waitFor({ state: "detached" });
   telling.length = 0;
   // what the client has stored doesn't know of the block yet
   await page.route(/\/sync\?/, async (route) => {
@@ -58,7 +56,7 @@ test("an invitation asks before somebody new learns who has come, and lifts no b
 });
 
 test("each link asks in the tab that it has opened, though another one is ready before", async () => {
-  const [rosa, ...others] = await Promise.all(["Rosa", "Sigrid", "Tilda"].map(newAccount));
+  const [rosa, ...others] = await Promise.all(["Rosa", "Sigrid", "Tove"].map(newAccount));
   const first = await signIn(rosa);
   const open = async ({ address }: { address: string }) => {
     const tab = await first.context().newPage();
@@ -69,7 +67,7 @@ test("each link asks in the tab that it has opened, though another one is ready 
   await first.context().setOffline(true); // the first tab connects anew
   await first.waitForTimeout(500);
   await first.context().setOffline(false);
-  for (const [i, name] of ["Sigrid", "Tilda"].entries())
+  for (const [i, name] of ["Sigrid", "Tove"].entries())
     await tabs[i].getByRole("dialog").filter({ hasText: name }).waitFor();
   expect(await first.getByRole("dialog").count()).toBe(0);
 });
@@ -82,13 +80,12 @@ test("nobody learns who has come by a page that leads the browser into an open c
   const [hers, his] = [await signIn(nora, { prepare }), await signIn(otto)];
   await meet([hers, "Nora"], [his, "Otto"]);
   await hers.goto("about:blank");
-  await his.getByRole("textbox", { name: "Message" }).fill("Is it you?");
-  await his.keyboard.press("Enter");
+  await say(his, "Is it you?");
   const message = his.getByRole("main").getByRole("listitem").filter({ hasText: "Is it you?" });
   await message.getByRole("img", { name: "Sent" }).waitFor({ timeout: 20_000 });
 
   await hers.goto(inject("page"));
-  await hers.getByRole("log").getByText("Is it you?").waitFor();
+  await said(hers, "Is it you?").waitFor();
   await hers.waitForTimeout(5000); // it would be told after three seconds at the latest
   expect(await message.getByRole("img", { name: "Sent" }).count()).toBe(1);
   await hers.mouse.move(99, 99);

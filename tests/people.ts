@@ -4,6 +4,7 @@ import { matrixCredentials } from "#entities/auth/chatStart/credentials";
 import type { Settings } from "#shared/config/settings";
 import { hexEncodeName } from "#shared/lib/hexName";
 import { openPage } from "./chromium";
+import { button, enterKey, findPerson, said, say } from "./steps";
 import { newPhrase, type DevnetAccount } from "../devnet/accounts.ts";
 
 /** Steers the platform of the page's local network, which all test files share. */
@@ -61,19 +62,16 @@ export const newGroup = (settings: Settings, name: string, ...people: [DevnetAcc
 /** A new account's window on the page, with its empty list of chats. */
 export async function signIn({ phrase }: { phrase: string }, options?: Parameters<typeof openPage>[1]): Promise<Page> {
   const page = await openPage("#/login", options);
-  await page.getByRole("textbox").fill(phrase);
-  await page.keyboard.press("Enter");
+  await enterKey(page, phrase);
   await page.getByText("No conversations yet").waitFor();
   return page;
 }
 
 /** Two who are signed in begin a chat. Each has seen that the other is there: before, nobody can be called. */
 export async function meet([one, name]: [Page, string], [other, otherName]: [Page, string]): Promise<void> {
-  await one.getByRole("searchbox").fill(otherName);
-  await one.getByRole("button", { name: new RegExp(`^${otherName}`) }).click();
+  await findPerson(one, otherName);
   await other.getByText(name, { exact: true }).first().click();
-  await other.getByRole("button", { name: "Accept" }).click();
-  await other.getByRole("textbox", { name: "Message" }).fill("Here I am");
-  await other.keyboard.press("Enter");
-  await one.getByRole("log").getByText("Here I am").waitFor();
+  await button(other, "Accept").click();
+  await say(other, "Here I am");
+  await said(one, "Here I am").waitFor();
 }

@@ -3,6 +3,7 @@ import type { Page } from "playwright";
 import { expect, test } from "vitest";
 import { useChromium } from "./chromium";
 import { meet, newAccount, signIn } from "./people";
+import { button } from "./steps";
 
 useChromium();
 
@@ -26,18 +27,17 @@ test("above the keyboard one sees what was found, and the emoji leave the text f
   };
 
   await raiseKeyboard(page);
-  await page.getByRole("button", { name: "Emoji" }).tap();
+  await button(page, "Emoji").tap();
   await page.getByRole("dialog").getByRole("searchbox").waitFor();
   const [top, bottom] = await edges("dialog");
   const [textTop, textBottom] = await edges("textbox");
   expect([top >= 0, bottom <= textTop, textBottom <= VISIBLE]).toEqual([true, true, true]);
 
   await page.keyboard.press("Escape");
-  await page.getByRole("button", { name: "Go back" }).tap();
+  await button(page, "Go back").tap();
   await page.getByRole("searchbox").tap();
   await page.getByRole("searchbox").fill("Jak");
-  await page
-    .getByRole("button", { name: /^Jakob/ })
+  await button(page, /^Jakob/)
     .first()
     .click({ trial: true });
   const [tabs, end] = await edges("navigation");

@@ -6,11 +6,9 @@ import { notice, useChromium } from "./chromium";
 import { callingPhone } from "./nativeWebRtc";
 import { meet, newAccount, signIn } from "./people";
 import { phoneShell } from "./shells";
+import { button, chooseForChat, movingPictures, say } from "./steps";
 
 useChromium({ args: [...fakeDevices, "--allow-loopback-in-peer-connection"] });
-
-/** The keys of a call fade out, and come back with the focus: they are pressed by keyboard. */
-const button = (page: Page, name: string | RegExp) => page.getByRole("button", { name });
 
 /** The last call of a plugin's method, by what it was given. */
 const lastTold = (page: Page, name: string) =>
@@ -41,13 +39,6 @@ const loudness = (page: Page) =>
     return loudest;
   });
 
-/** How many of the call's pictures move. */
-const movingPictures = (page: Page) =>
-  page.getByRole("dialog").evaluate((call) => {
-    const videos = [...call.querySelectorAll("video")];
-    return videos.filter((video) => video.videoWidth > 1 && video.currentTime > 0).length;
-  });
-
 /** Somebody on a phone and somebody at a browser, with a chat of their own. */
 async function begin(name: string, other: string, prepare: (page: Page) => Promise<unknown>): Promise<[Page, Page]> {
   const [owner, caller] = await Promise.all([newAccount(name), newAccount(other)]);
@@ -59,9 +50,7 @@ async function begin(name: string, other: string, prepare: (page: Page) => Promi
 
 test("a phone calls and is called, by its own screens too; what is off there is not heard or seen", async () => {
   const [phone, desk] = await begin("Gus", "Odo", callingPhone({ PushData: {} }));
-  await button(phone, "Information").click();
-  await button(phone, "More").click();
-  await phone.getByRole("menuitem", { name: "Video call" }).click();
+  await chooseForChat(phone, "Video call");
   await desk.getByRole("alertdialog", { name: "Incoming video call: Gus" }).waitFor();
   await button(desk, "Accept").click();
   await expect.poll(() => movingPictures(desk)).toBe(2);
@@ -69,6 +58,7 @@ test("a phone calls and is called, by its own screens too; what is off there is 
   expect(await lastTold(phone, "launchCallUI")).toMatchObject({ callerName: "Odo", direction: "outgoing" });
   await expect.poll(() => lastTold(phone, "updateRemoteVideoState")).toEqual({ muted: false });
 
+  // the keys of a call fade out, and come back with the focus
   await button(phone, "Mute").press("Enter");
   await expect.poll(() => loudness(desk)).toBeLessThan(0.01);
   await button(phone, "Unmute").press("Enter");
@@ -93,10 +83,8 @@ test("a phone calls and is called, by its own screens too; what is off there is 
   await expect.poll(() => lastTold(phone, "reportCallEnded")).toEqual({ callId });
   await expect.poll(() => isTold(phone, "closeAllPeerConnections")).toBe(true); // frees the microphone
 
-  await button(desk, "Information").click();
-  await button(desk, "More").click();
   await phone.evaluate(() => void (shell.calls.length = 0));
-  await desk.getByRole("menuitem", { name: "Video call" }).click();
+  await chooseForChat(desk, "Video call");
   await expect.poll(async () => (await lastTold(phone, "ensureIncomingCallVisible"))?.callerName).toBe("Odo");
   await press(phone, "callAnswered", await lastTold(phone, "ensureIncomingCallVisible"));
   await expect.poll(() => loudness(desk)).toBeGreaterThan(0.05);
@@ -162,8 +150,7 @@ test("a phone that has slept takes the call of a push, and shows it no longer on
   let die = () => {};
   const hasDied = new Promise<void>((resolve) => (die = resolve));
   await phone.route(/sync\?/, () => die(), { times: 1 }); // the connection, without a word
-  await desk.getByRole("textbox", { name: "Message" }).fill("Are you there?");
-  await desk.keyboard.press("Enter");
+  await say(desk, "Are you there?");
   await hasDied;
   const call = await ring(desk);
   await phone.evaluate((push) => shell.emit("PushData", "pushReceived", push), pushOf(call));

@@ -4,6 +4,7 @@ import { expect, inject, test } from "vitest";
 import { openPage, useChromium } from "./chromium";
 import { newAccount, newGroups, readSettings, signIn, signInElsewhere } from "./people";
 import { phoneShell } from "./shells";
+import { button, composer, enterKey, said } from "./steps";
 import type { DevnetAccount } from "../devnet/accounts.ts";
 
 useChromium();
@@ -70,8 +71,8 @@ async function newChat(name: string, writer: Person, reader: Person, phone: Page
   const settings = await readSettings();
   const [roomId] = await newGroups(settings, [name], writer, reader);
   await room(phone, name).click();
-  await phone.getByRole("button", { name: "Accept" }).click();
-  await phone.getByRole("textbox", { name: "Message" }).waitFor();
+  await button(phone, "Accept").click();
+  await composer(phone).waitFor();
   const call = await signInElsewhere(settings, writer);
   let count = 0;
   const say = (body: string, msgtype = "m.text") =>
@@ -121,13 +122,13 @@ test("a message shows once, before or after its push, and a tap opens its chat, 
   await phone.route(`${(await readSettings()).matrixHost}/**`, (route) => route.abort());
   await phone.addInitScript((roomId) => void (shell.answers.PushData.getPendingIntent = { roomId }), roomId);
   await phone.reload();
-  await phone.getByRole("log").getByText("Dinner at eight").waitFor();
+  await said(phone, "Dinner at eight").waitFor();
   const isOpen = () => row.getAttribute("aria-current");
   await room(phone, "Garden").click();
   await expect.poll(isOpen).not.toBe("true");
   await emit(phone, "PushData", "pushOpenRoom", { roomId });
   await expect.poll(isOpen).toBe("true");
-  await phone.getByRole("log").getByText("Dinner at eight").waitFor();
+  await said(phone, "Dinner at eight").waitFor();
 });
 
 test("a call rings once, in a chat that has just begun too, and not on for who is not signed in", async () => {
@@ -167,15 +168,14 @@ test("every phone of a person is told until it signs out, and then keeps nothing
   const iPhone = { ...plugins, IOSVoIPPush: { getToken: { token: "for calls" } } };
   const other = await openPage("#/login", { prepare: phoneShell(iPhone, "ios") });
   const forCalls = registered(other, "for calls");
-  await other.getByRole("textbox").fill(dan.phrase);
-  await other.keyboard.press("Enter");
+  await enterKey(other, dan.phrase);
   await takeKey(other, "second");
   await forCalls;
   await say("Hello");
   await Promise.all(["first", "second", "for calls"].map(nextPush));
 
-  await phone.getByRole("button", { name: /^Settings/ }).click();
-  await phone.getByRole("button", { name: "Logout" }).click();
+  await button(phone, /^Settings/).click();
+  await button(phone, "Logout").click();
   await phone.getByRole("dialog").getByRole("button", { name: "Logout" }).click();
   await expect.poll(() => told(phone, "PushNotifications", "unregister")).toHaveLength(1);
   expect(await told(phone, "PushNotifications", "removeAllDeliveredNotifications")).toHaveLength(1);
@@ -184,14 +184,13 @@ test("every phone of a person is told until it signs out, and then keeps nothing
 
   // the next person on this phone has no part in what still lies there
   await phone.getByRole("link", { name: "Get started" }).click();
-  await phone.getByRole("textbox").fill(eve.phrase);
-  await phone.keyboard.press("Enter");
+  await enterKey(phone, eve.phrase);
   await phone.getByText("No conversations yet").waitFor();
   await emit(phone, "PushData", "pushOpenRoom", { roomId });
   await say("Still there?");
   await nextPush("second");
   expect(await takePushes("first")).toEqual([]);
-  expect(await phone.getByRole("textbox", { name: "Message" }).count()).toBe(0);
+  expect(await composer(phone).count()).toBe(0);
 });
 
 test("an older shell without notices runs as well", async () => {
@@ -202,6 +201,6 @@ test("an older shell without notices runs as well", async () => {
       await phoneShell()(page);
     },
   });
-  await page.getByRole("button", { name: /Connected/ }).waitFor();
+  await button(page, /Connected/).waitFor();
   expect(errors).toEqual([]);
 });

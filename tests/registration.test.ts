@@ -5,6 +5,7 @@ import { preview, type PreviewServer } from "vite";
 import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
 import { newPhrase } from "../devnet/accounts.ts";
 import { newProfile, notice, useChromium } from "./chromium";
+import { button, composer, enterKey } from "./steps";
 
 useChromium();
 
@@ -47,7 +48,7 @@ async function countSent(): Promise<number> {
   return calls.filter(({ call }) => call.startsWith("sendraw")).length;
 }
 
-const press = (page: Page, name: string) => page.getByRole("button", { name }).click();
+const press = (page: Page, name: string) => button(page, name).click();
 const nameField = (page: Page) => page.getByLabel("Display Name");
 const words = (page: Page) => page.getByRole("listitem").allTextContents();
 
@@ -136,8 +137,8 @@ test("whoever closes the page at any step finds everything again and gets to the
   const success = notice(page, "Account successfully created!");
   isMining = true;
   await success;
-  await page.getByRole("button", { name: "Nora Connected" }).waitFor();
-  await page.getByRole("textbox", { name: "Message" }).waitFor();
+  await button(page, "Nora Connected").waitFor();
+  await composer(page).waitFor();
   expect(await page.getByText("no encryption keys").count()).toBe(0);
   expect(await countSent(), "nothing more after the reload").toBe(2);
 });
@@ -156,7 +157,7 @@ test("a name that only the chain refuses is asked for once more, after a reload 
   await press(page, "Keep waiting");
   await nameField(page).fill("Olga_2");
   await press(page, "Back to name entry");
-  await page.getByRole("button", { name: "Olga_2 Connected" }).waitFor();
+  await button(page, "Olga_2 Connected").waitFor();
 });
 
 test("each refusal of the free coins has its words and a way on; an answer that got lost costs nothing", async () => {
@@ -180,7 +181,7 @@ test("each refusal of the free coins has its words and a way on; an answer that 
   await control("mine");
   isMining = true;
   await press(page, "Try Again");
-  await page.getByRole("button", { name: "Piet Connected" }).waitFor();
+  await button(page, "Piet Connected").waitFor();
 });
 
 test("coins that one server promises and doesn't send are asked of another one, after a reload too", async () => {
@@ -204,7 +205,7 @@ test("coins that one server promises and doesn't send are asked of another one, 
   await page.reload();
   await page.getByText("The first coins haven't come").waitFor();
   await solveCaptcha(page);
-  await page.getByRole("button", { name: "Tess Connected" }).waitFor();
+  await button(page, "Tess Connected").waitFor();
   expect(new Set(asked).size).toBe(2);
 });
 
@@ -222,7 +223,7 @@ test("who gives up leaves nothing behind, and may begin again at once", async ()
   await page.getByText("Write down these 12 words").waitFor();
   expect(await words(page)).not.toEqual(phrase);
   await complete(page);
-  await page.getByRole("button", { name: "Rosa Connected" }).waitFor();
+  await button(page, "Rosa Connected").waitFor();
 });
 
 test("two tabs register side by side, each with its own words after a reload; a picture that fails holds nobody up", async () => {
@@ -260,9 +261,8 @@ test("an account in another tab goes on while the chain takes its time with a ne
   await control("createAccount", { secret, name: "Clara" });
   const { address } = await control<{ address: string }>("createAccount", { name: "Felix" });
   const other = await open(page.context(), "#/login");
-  await other.getByRole("textbox").fill(secret);
-  await other.keyboard.press("Enter");
-  const clara = other.getByRole("button", { name: "Clara Connected" });
+  await enterKey(other, secret);
+  const clara = button(other, "Clara Connected");
   await clara.waitFor();
 
   await control("fail", "txunspent", {}, 1000);
@@ -275,11 +275,11 @@ test("an account in another tab goes on while the chain takes its time with a ne
   await other.reload();
   await clara.waitFor();
   await other.evaluate((one) => void (location.hash = `#/invite?ref=${one}`), address);
-  await other.getByRole("button", { name: "Open chat" }).click();
-  await other.getByRole("textbox", { name: "Message" }).waitFor();
+  await button(other, "Open chat").click();
+  await composer(other).waitFor();
   await sleep(4000); // it looks how far the registration is
   expect(await page.getByText("Registering on the blockchain").count()).toBe(1);
   expect(await clara.count()).toBe(1);
   isMining = true;
-  await page.getByRole("button", { name: "Dora Connected" }).waitFor();
+  await button(page, "Dora Connected").waitFor();
 });

@@ -2,20 +2,11 @@
 import type { Page } from "playwright";
 import { expect, inject, test } from "vitest";
 import { hexEncodeName } from "#shared/lib/hexName";
-import { notice, openPage, useChromium } from "./chromium";
-import { control, newAccount, readSettings } from "./people";
+import { notice, useChromium } from "./chromium";
+import { control, newAccount, readSettings, signIn } from "./people";
+import { button, openChat } from "./steps";
 
 useChromium();
-
-const button = (page: Page, name: string | RegExp) => page.getByRole("button", { name });
-
-async function signIn(phrase: string, prepare?: (page: Page) => Promise<unknown>): Promise<Page> {
-  const page = await openPage("#/login", { viewport: { width: 1200, height: 900 }, prepare });
-  await page.getByRole("textbox").fill(phrase);
-  await page.keyboard.press("Enter");
-  await button(page, /Connected/).waitFor();
-  return page;
-}
 
 /** What a reader sees of the choices. */
 const looks = (page: Page) =>
@@ -35,7 +26,7 @@ const looks = (page: Page) =>
 
 test("every look that is chosen shows in the conversation, over a reload too, and can be taken back", async () => {
   const [nora, olaf] = [await newAccount("Runa"), await newAccount("Olaf")];
-  const [page] = [await signIn(nora.phrase), await signIn(olaf.phrase)]; // the server knows who has signed in
+  const [page] = [await signIn(nora), await signIn(olaf)]; // the server knows who has signed in
   const settings = await readSettings();
   const people = [nora, olaf].map(({ address }) => `@${hexEncodeName(address)}:${settings.matrixServerName}`);
   await fetch(new URL("devnet/homeserver/fill", inject("page")), {
@@ -44,7 +35,7 @@ test("every look that is chosen shows in the conversation, over a reload too, an
   });
   const openRoom = async () => {
     await button(page, /^Chats/).click();
-    await page.getByRole("listitem", { name: "Harbour" }).first().click();
+    await openChat(page, "Harbour");
     await page.getByRole("log").locator(".bubble").first().waitFor();
   };
   const openAppearance = async () => {
@@ -94,7 +85,7 @@ async function openProfile(page: Page): Promise<void> {
 
 test("a changed profile reaches others, and the private key shows only after a question", async () => {
   const [pia, quirin] = [await newAccount("Pia"), await newAccount("Quirin")];
-  const page = await signIn(pia.phrase);
+  const page = await signIn(pia);
   await openProfile(page);
   const name = page.getByRole("textbox", { name: "Name" });
   await name.fill("Quirin");
@@ -110,13 +101,13 @@ test("a changed profile reaches others, and the private key shows only after a q
   await page.keyboard.press("Escape");
   await expect.poll(async () => (await page.content()).includes(pia.privateKey)).toBe(false);
 
-  const other = await signIn(quirin.phrase);
+  const other = await signIn(quirin);
   await other.getByRole("searchbox").fill("Pia.Sommer");
   await button(other, /^Pia\.Sommer/).waitFor();
 });
 
 test("what is typed while the profile is being saved doesn't read as saved, and waits until it is", async () => {
-  const page = await signIn((await newAccount("Sanna")).phrase);
+  const page = await signIn(await newAccount("Sanna"));
   const bio = page.getByRole("textbox", { name: "Bio" });
   await openProfile(page);
   await bio.fill("I paint");
@@ -143,7 +134,7 @@ test("who changes a name before the rest of the profile has come loses none of i
   const rosa = await newAccount("Rosalba");
   const site = (page: Page) => page.getByRole("textbox", { name: "Website" });
   const name = (page: Page) => page.getByRole("textbox", { name: "Name" });
-  const first = await signIn(rosa.phrase);
+  const first = await signIn(rosa);
   await openProfile(first);
   await expect.poll(() => name(first).inputValue()).toBe("Rosalba");
   await site(first).fill("https://lake.example");
@@ -156,7 +147,7 @@ test("who changes a name before the rest of the profile has come loses none of i
       await answered;
       await route.continue();
     });
-  const second = await signIn(rosa.phrase, slow);
+  const second = await signIn(rosa, { prepare: slow });
   await openProfile(second);
   await name(second).fill("Rosalba_2");
   const saved = notice(second, "Saved");

@@ -4,6 +4,7 @@ import { newPhrase } from "../devnet/accounts.ts";
 import { ECPair } from "../src/entities/platform/chain/index.ts";
 import { newProfile, openPage, useChromium } from "./chromium";
 import { newAccount, newGroup, readSettings, signIn } from "./people";
+import { button, composer, openChat, said, say } from "./steps";
 
 useChromium();
 
@@ -13,8 +14,6 @@ async function typeKey(page: Page, secret: string): Promise<void> {
   await page.keyboard.insertText(secret);
   await page.keyboard.press("Enter");
 }
-
-const account = (page: Page, text: string) => page.getByRole("button", { name: text });
 
 test("says what is wrong with a key, in the visitor's language", async () => {
   const page = await openPage("#/login", { locale: "ru-RU" });
@@ -42,7 +41,7 @@ test("signs in by keyboard with any form of the key, goes where the visitor was 
     await page.getByRole("link", { name: "Войти" }).press("Enter");
     await typeKey(page, secret);
     await page.waitForURL("**/#/chat?from=link");
-    await account(page, "Anna Подключено").waitFor();
+    await button(page, "Anna Подключено").waitFor();
     await page.goBack();
     expect(page.url()).toBe("about:blank");
     await page.close();
@@ -53,21 +52,21 @@ test("keeps a second account beside the first, over a reload too, until each is 
   const [clara, boris] = [await newAccount("Clara"), await newAccount("Boris")];
   const page = await openPage("#/login");
   await typeKey(page, clara.phrase);
-  await account(page, "Clara Connected").press("Enter");
-  await page.getByRole("button", { name: "Add Account" }).press("Enter");
+  await button(page, "Clara Connected").press("Enter");
+  await button(page, "Add Account").press("Enter");
   await typeKey(page, boris.privateKey);
-  await account(page, "Boris Connected").waitFor();
+  await button(page, "Boris Connected").waitFor();
 
   await page.reload();
-  await account(page, "Boris Connected").press("Enter");
-  await page.getByRole("button", { name: "Clara P" }).press("Enter");
-  await account(page, "Clara Connected").waitFor();
+  await button(page, "Boris Connected").press("Enter");
+  await button(page, "Clara P").press("Enter");
+  await button(page, "Clara Connected").waitFor();
 
   for (const name of ["Clara", "Boris"]) {
-    await account(page, `${name} Connected`).press("Enter");
+    await button(page, `${name} Connected`).press("Enter");
     // this page closes before they are gone
     if (name === "Boris") await page.evaluate(() => void (indexedDB.deleteDatabase = () => ({}) as IDBOpenDBRequest));
-    await page.getByRole("button", { name: "Logout" }).press("Enter");
+    await button(page, "Logout").press("Enter");
     await page.getByRole("dialog").getByRole("button", { name: "Logout" }).press("Enter");
   }
   await page.waitForURL(/#\/welcome$/);
@@ -80,30 +79,28 @@ test("keeps a second account beside the first, over a reload too, until each is 
 test("what was written offline isn't forgotten with its account", async () => {
   const [rita, sven] = [await newAccount("Rita"), await newAccount("Sven")];
   const page = await signIn(sven);
-  await account(page, "Sven Connected").click();
-  await page.getByRole("button", { name: "Add Account" }).click();
+  await button(page, "Sven Connected").click();
+  await button(page, "Add Account").click();
   await typeKey(page, rita.phrase);
-  await account(page, "Rita Connected").waitFor();
+  await button(page, "Rita Connected").waitFor();
   await newGroup(await readSettings(), "Of Rita", rita, sven);
-  await page.getByRole("button", { name: "Chats" }).click();
-  await page.getByRole("listitem", { name: "Of Rita" }).click();
+  await button(page, "Chats").click();
+  await openChat(page, "Of Rita");
   await page.route("**/_matrix/client/v3/rooms/*/send/**", (route) => route.abort());
-  const composer = page.getByRole("textbox", { name: "message" });
-  await composer.fill("Don't lose me");
-  await composer.press("Enter");
-  await page.getByRole("log").getByText("Don't lose me").waitFor();
+  await say(page, "Don't lose me");
+  await said(page, "Don't lose me").waitFor();
 
-  await page.getByRole("button", { name: "Settings" }).click();
-  const logOut = () => page.getByRole("button", { name: "Logout" }).click();
+  await button(page, "Settings").click();
+  const logOut = () => button(page, "Logout").click();
   const dialog = page.getByRole("dialog");
   await logOut();
   await dialog.getByText("1 message is not sent yet").waitFor();
-  await dialog.getByRole("button", { name: "Wait" }).click();
-  await page.getByRole("button", { name: "Sven P" }).click();
-  await page.getByRole("button", { name: "Rita 1 unsent message" }).waitFor();
+  await button(dialog, "Wait").click();
+  await button(page, "Sven P").click();
+  await button(page, "Rita 1 unsent message").waitFor();
   await page.unroute("**/_matrix/client/v3/rooms/*/send/**");
-  await page.getByRole("button", { name: "Rita 1 unsent message" }).click();
-  await page.getByRole("button", { name: "Chats" }).click();
+  await button(page, "Rita 1 unsent message").click();
+  await button(page, "Chats").click();
   await page.getByRole("listitem", { name: "Of Rita" }).getByRole("img", { name: "Sent" }).waitFor();
 });
 
@@ -112,24 +109,24 @@ test("two tabs each keep an account of their own, over a reload too, and show th
   const first = await signIn(eva);
   await newGroup(await readSettings(), "Of Eva", eva);
   const change = async (page: Page, from: string, to: string) => {
-    await account(page, `${from} Connected`).click();
+    await button(page, `${from} Connected`).click();
     await page.getByRole("button", { name: `${to} P` }).click();
-    await account(page, `${to} Connected`).waitFor();
+    await button(page, `${to} Connected`).waitFor();
   };
-  await account(first, "Eva_E Connected").click();
-  await first.getByRole("button", { name: "Add Account" }).click();
+  await button(first, "Eva_E Connected").click();
+  await button(first, "Add Account").click();
   await typeKey(first, fred.phrase);
-  await account(first, "Fred_F Connected").waitFor();
+  await button(first, "Fred_F Connected").waitFor();
   const second = await first.context().newPage();
   await second.goto(first.url());
-  await account(second, "Fred_F Connected").waitFor();
+  await button(second, "Fred_F Connected").waitFor();
   await change(first, "Fred_F", "Eva_E");
 
   await second.reload();
-  await account(second, "Fred_F Connected").waitFor();
+  await button(second, "Fred_F Connected").waitFor();
   for (const path of ["#/profile", "#/chat"]) await second.goto(new URL(path, first.url()).href);
   await change(second, "Fred_F", "Eva_E");
-  await second.getByRole("button", { name: "Chats" }).click();
+  await button(second, "Chats").click();
   await second.getByRole("listitem", { name: "Of Eva" }).waitFor();
 });
 
@@ -144,11 +141,11 @@ test.each([
   await page.exposeFunction("notePress", () => (isPressed = true));
   await page.route("**/_matrix/**", (route) => (isPressed ? route.continue() : answer(route)));
   await typeKey(page, phrase);
-  const retry = page.getByRole("button", { name: "Retry" });
+  const retry = button(page, "Retry");
   await retry.waitFor();
   await page.evaluate(() => addEventListener("click", () => Reflect.get(window, "notePress")()));
   await retry.click();
-  await account(page, `${name} Connected`).waitFor();
+  await button(page, `${name} Connected`).waitFor();
   expect(await retry.count()).toBe(0);
 });
 
@@ -166,16 +163,15 @@ test("a browser that keeps nothing is told so, and the chats work until the page
   const page = await openPage("#/login", { prepare: (fresh) => fresh.addInitScript(refuseStorage) });
   await page.getByText("This browser keeps nothing").waitFor();
   await typeKey(page, gerda.phrase);
-  await account(page, "Gerda Connected").waitFor();
+  await button(page, "Gerda Connected").waitFor();
   await page.goto(new URL(`#/invite?ref=${hektor.address}`, page.url()).href);
-  await page.getByRole("button", { name: "Open chat" }).click();
-  await page.getByRole("textbox", { name: "message" }).fill("From a private window");
-  await page.keyboard.press("Enter");
+  await button(page, "Open chat").click();
+  await say(page, "From a private window");
 
   const other = await openPage("#/login");
   await typeKey(other, hektor.phrase);
-  await other.getByRole("listitem", { name: "Gerda" }).click();
-  await other.getByRole("button", { name: "Accept" }).click();
+  await openChat(other, "Gerda");
+  await button(other, "Accept").click();
   await other.getByText("From a private window").last().waitFor();
 });
 
@@ -196,7 +192,7 @@ test("two tabs that can't share a session don't end each other's", async () => {
   for (const tab of tabs) {
     await tab.goto(new URL("#/login", inject("page")).href);
     await typeKey(tab, siegrun.phrase);
-    await account(tab, "Siegrun Connected").waitFor();
+    await button(tab, "Siegrun Connected").waitFor();
   }
   await newGroup(await readSettings(), "Of Siegrun", siegrun);
   for (const tab of tabs) await tab.getByRole("listitem", { name: "Of Siegrun" }).waitFor();
@@ -217,15 +213,14 @@ test("once the disk is full, a reload lets the chats go on, without what can't b
   };
   const page = await signIn(wendelin, { prepare: (fresh) => fresh.addInitScript(fillDisk) });
   await newGroup(await readSettings(), "Of Wendelin", wendelin);
-  await page.getByRole("listitem", { name: "Of Wendelin" }).click();
+  await openChat(page, "Of Wendelin");
   await page.evaluate(() => localStorage.setItem("isDiskFull", "1"));
-  await page.getByRole("textbox", { name: "message" }).fill("Still here");
-  await page.keyboard.press("Enter");
+  await say(page, "Still here");
   await page.getByText("new messages can't be saved").waitFor();
-  await page.getByRole("button", { name: "Reload" }).click();
+  await button(page, "Reload").click();
   await page.getByText("aren't saved until").waitFor();
-  await page.getByRole("listitem", { name: "Of Wendelin" }).click();
-  await page.getByRole("textbox", { name: "message" }).press("Enter"); // the draft
+  await openChat(page, "Of Wendelin");
+  await composer(page).press("Enter"); // the draft
   await page.getByRole("listitem", { name: "Of Wendelin" }).getByText("Still here").waitFor();
 });
 
@@ -241,16 +236,16 @@ test("where others have filled the site's storage, people still sign in, and sta
       }
   });
   await typeKey(page, gisela.phrase);
-  await account(page, "Gisela Connected").waitFor();
+  await button(page, "Gisela Connected").waitFor();
   await page.getByText("Not enough space left").waitFor();
   await page.reload();
-  await account(page, "Gisela Connected").waitFor();
+  await button(page, "Gisela Connected").waitFor();
 });
 
 test("tells an account without encryption keys why nobody can write to it", async () => {
   const page = await openPage("#/login");
   await typeKey(page, newPhrase());
-  await page.getByRole("button", { name: "Publish" }).click();
+  await button(page, "Publish").click();
   await page.getByText("this account has no NUVOT yet").waitFor();
 });
 

@@ -1,29 +1,27 @@
 /** One records, the other hears: on the built page, with the browser's own camera and microphone. */
-import type { Page } from "playwright";
 import { expect, test } from "vitest";
 import { useChromium } from "./chromium";
 import { newAccount, newGroup, readSettings, signIn } from "./people";
+import { button, openChat } from "./steps";
 
 useChromium();
-
-const button = (page: Page, name: string) => page.getByRole("button", { name, exact: true });
 
 test("a voice note and a round video reach the other side", async () => {
   const [alice, boris] = await Promise.all([newAccount("Vera"), newAccount("Yuri")]);
   const [here, there] = await Promise.all([signIn(alice), signIn(boris)]);
   await newGroup(await readSettings(), "Lake house", alice, boris);
-  for (const page of [here, there]) await page.getByRole("listitem", { name: "Lake house" }).first().click();
+  for (const page of [here, there]) await openChat(page, "Lake house");
   await button(there, "Accept").click();
 
   const twoSeconds = here.getByRole("timer").getByText(/0:(0[2-9]|[1-5]\d)/); // or more
   const microphone = button(here, "Record a voice message");
   await microphone.press("Enter");
   await twoSeconds.waitFor();
-  await button(here, "Send").click();
+  await button(here, /^Send$/).click();
   const note = there.getByRole("group", { name: "Voice message" });
   const unheard = note.getByRole("img", { name: "Not played yet" });
   await unheard.waitFor();
-  await button(there, "Play").click();
+  await button(there, /^Play$/).click();
   await unheard.waitFor({ state: "detached" });
 
   await microphone.click();
@@ -31,7 +29,7 @@ test("a voice note and a round video reach the other side", async () => {
   await twoSeconds.waitFor();
   await button(here, "Stop and preview").click();
   await button(here, "Discard").waitFor();
-  await button(here, "Send").click();
+  await button(here, /^Send$/).click();
   const circle = there.getByRole("group", { name: "Video message" });
   await circle.getByRole("button", { name: "Turn on the sound" }).click();
   await circle.getByRole("button", { name: "Pause" }).waitFor();

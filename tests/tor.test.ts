@@ -8,6 +8,7 @@ import { fakeDevices } from "../tools/browser.js";
 import { notice, openPage, useChromium } from "./chromium";
 import { newAccount, readSettings } from "./people";
 import { desktopShell, phoneShell } from "./shells";
+import { button, chooseForChat, composer, enterKey, findPerson } from "./steps";
 
 /** By this name the local network knows the requests of this browser. */
 const BROWSER = "TorTest";
@@ -54,16 +55,8 @@ const openShell = (mode: string, shell: (page: Page) => Promise<unknown>, path =
     },
   });
 
-const button = (page: Page, name: string | RegExp) => page.getByRole("button", { name });
-
-async function signIn(page: Page, { phrase }: { phrase: string }): Promise<void> {
-  await page.getByRole("textbox").fill(phrase);
-  await page.keyboard.press("Enter");
-  await button(page, /^Settings/).waitFor();
-}
-
 /** The mark beside the list's title. */
-const connecting = (page: Page) => page.getByRole("button", { name: "Connecting...", exact: true });
+const connecting = (page: Page) => button(page, /^Connecting\.{3}$/);
 
 const connected = (page: Page) => button(page, /^Settings.*Connected/).waitFor();
 
@@ -78,7 +71,7 @@ test("a day on the phone: the chat waits for Tor, and everything goes through it
   await sentDirectly();
   const [tora, ulla] = [await newAccount("Tora"), await newAccount("Ulla")];
   const page = await openShell("always", phoneShell(daemon({ startDaemon: { pending: true } })), "#/login");
-  await signIn(page, tora);
+  await enterKey(page, tora.phrase);
   await page.waitForFunction(() => shell.calls.some(({ name }) => name === "startDaemon"));
   await page.evaluate(() => {
     shell.emit("Tor", "stateChanged", { state: "STARTING" });
@@ -92,9 +85,8 @@ test("a day on the phone: the chat waits for Tor, and everything goes through it
   await connected(page);
 
   await button(page, /^Chats/).click();
-  await page.getByRole("searchbox").fill("Ulla");
-  await button(page, /^Ulla/).click();
-  await page.getByRole("textbox", { name: "Message" }).fill("Nobody knows where I am");
+  await findPerson(page, "Ulla");
+  await composer(page).fill("Nobody knows where I am");
   await button(page, /^Send$/).click();
   const sent = () => page.getByRole("main").getByRole("img", { name: "Sent" }).count();
   await expect.poll(sent).toBe(1);
@@ -106,13 +98,11 @@ test("a day on the phone: the chat waits for Tor, and everything goes through it
   await expect.poll(sent).toBe(2);
 
   const hers = await openPage("#/login", { userAgent: "Somebody else's" });
-  await signIn(hers, ulla);
+  await enterKey(hers, ulla.phrase);
   await hers.getByText("Tora", { exact: true }).first().click();
   await button(hers, "Accept").click();
-  await hers.getByRole("textbox", { name: "Message" }).waitFor();
-  await button(page, "Information").click();
-  await button(page, "More").click();
-  await page.getByRole("menuitem", { name: "Video call" }).click();
+  await composer(hers).waitFor();
+  await chooseForChat(page, "Video call");
   await page.getByRole("dialog", { name: "Call past Tor?" }).getByText("the relay sees your IP address").waitFor();
   await page.getByRole("dialog").getByRole("button", { name: "Cancel" }).click();
   // only the tab is still open; a step back that is on its way would undo the reload
@@ -144,7 +134,7 @@ test("the desktop shell fetches for the page, at its second start too", async ()
   const status = { status: "started", info: "" };
   const desktop = desktopShell({ torConfigure: null, torGetStatus: status }, proxyPort);
   const page = await openShell("always", desktop, "#/login");
-  await signIn(page, await newAccount("Wim"));
+  await enterKey(page, (await newAccount("Wim")).phrase);
   await connected(page);
   await page.getByRole("banner").getByRole("button", { name: "Connected" }).waitFor(); // Tor, in the window's title bar
   await page.reload();
@@ -263,7 +253,7 @@ test("without Tor nothing leaves on Always, until the person turns it off", asyn
   const page = await openShell("always", olderShell, "#/login");
   const failures: Error[] = [];
   page.on("pageerror", (error) => failures.push(error));
-  await Promise.all([notice(page, "Nothing is sent until it runs"), signIn(page, tilda)]);
+  await Promise.all([notice(page, "Nothing is sent until it runs"), enterKey(page, tilda.phrase)]);
   await button(page, "Tor network state — disabled").click();
   await page.getByRole("main").getByText("Error", { exact: true }).waitFor();
   await button(page, /Connecting/)

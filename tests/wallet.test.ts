@@ -3,11 +3,11 @@ import type { Page, Route } from "playwright";
 import { expect, test } from "vitest";
 import { useChromium } from "./chromium";
 import { newAccount, readSettings, signIn } from "./people";
+import { button, findPerson, say } from "./steps";
 import type { DevnetAccount } from "../devnet/accounts.ts";
 
 useChromium();
 
-const button = (page: Page, name: string | RegExp) => page.getByRole("button", { name });
 const cards = (page: Page) => page.getByRole("main").getByRole("listitem").filter({ hasText: "View transaction" });
 const SENDING = "**/rpc/sendrawtransaction";
 
@@ -35,10 +35,8 @@ async function prepare(page: Page, amount: string, note: string): Promise<number
 test('who presses "Send" in two tabs at the same moment pays once, and then again on purpose', async () => {
   const accounts = [await newAccount("Rosalie"), await newAccount("Stefan")];
   const her = await signIn(accounts[0]);
-  await her.getByRole("searchbox").fill("Stefan");
-  await button(her, /^Stefan/).click();
-  await her.getByRole("textbox", { name: "Message" }).fill("Hello");
-  await her.keyboard.press("Enter");
+  await findPerson(her, "Stefan");
+  await say(her, "Hello");
   const second = await her.context().newPage();
   await second.goto(her.url());
   await second.getByText("Stefan", { exact: true }).first().click();
@@ -72,10 +70,8 @@ test("each payment arrives once, costs what was shown, and both find it in their
   const accounts = [await newAccount("Ottilie"), await newAccount("Pavel")];
   const [her, him] = await Promise.all(accounts.map((account) => signIn(account)));
   const [hers, his] = await Promise.all(accounts.map(balanceOf));
-  await her.getByRole("searchbox").fill("Pavel");
-  await button(her, /^Pavel/).click();
-  await her.getByRole("textbox", { name: "Message" }).fill("Here is my half");
-  await her.keyboard.press("Enter");
+  await findPerson(her, "Pavel");
+  await say(her, "Here is my half");
   await him.getByText("Ottilie", { exact: true }).first().click();
   await button(him, "Accept").click();
 

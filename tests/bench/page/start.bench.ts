@@ -5,6 +5,7 @@ import type { Page } from "playwright";
 import { it } from "vitest";
 import { openPage, useChromium } from "../../chromium";
 import { newAccount, newGroups, readSettings } from "../../people";
+import { button, enterKey } from "../../steps";
 import { medianOf, withinBound } from "../measure";
 
 const ROOMS = 300;
@@ -28,9 +29,8 @@ async function timeToRow(page: Page, url: string): Promise<number> {
 it("the room list after a reload", async (context) => {
   const anna = await newAccount("Anna");
   const page = await openPage("#/login");
-  await page.getByRole("textbox").fill(anna.phrase);
-  await page.keyboard.press("Enter");
-  await page.getByRole("button", { name: "Anna Connected" }).waitFor();
+  await enterKey(page, anna.phrase);
+  await button(page, "Anna Connected").waitFor();
   const names = Array.from({ length: ROOMS }, (_, n) => `Room ${n}`);
   await newGroups(await readSettings(), names, anna);
   await page.getByRole("listitem").first().waitFor();
