@@ -14,14 +14,14 @@ function missingParser(type: string): Error {
   return new Error(`${text}  Define your custom parser functions as: ${DOCUMENTATION}`);
 }
 
-/** The member of its own that a table has for a block's type, which a stranger has chosen. */
+/** The member of its own that a table has for a block's type. */
 const own = <T>(table: Record<string, T>, type: string): T | undefined =>
   Object.hasOwn(table, type) ? table[type] : undefined;
 
 const plainText = ({ type, data }: Block): string =>
   (type === "paragraph" ? "\n\n" : "") + (data?.text ? `${data.text} ` : "");
 
-/** Strangers write articles: a block that holds something else than its type says must not spoil the others. */
+/** A block that holds something else than its type says doesn't spoil the others. */
 function attempt<T>(read: () => T, instead: T): T {
   try {
     return read();

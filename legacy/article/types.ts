@@ -1,5 +1,5 @@
 /** An article as the older client's editor stores it. */
-// What a block holds depends on its type, comes from strangers, and may be of any kind.
+// What a block holds depends on its type, and may be of any kind.
 export type BlockData = Record<string, any>;
 
 export interface Block {

@@ -32,7 +32,7 @@ export function postMenu(platform: Platform) {
   const { pin, forgetPin, openElsewhere, edit, save, forgetSaved } = postActions(platform);
   const explain = (error: unknown): void => void (error && platform.errorHandler(error as Failure, true));
   const told = (_result: unknown, error?: unknown): void => explain(error);
-  /** Any proxy could name somebody else: whoever wrote the post has signed it. */
+  /** The author is who has signed the post. */
   const withAuthor =
     (act: (address: string) => void) =>
     ({ txid, address }: hShare): void =>

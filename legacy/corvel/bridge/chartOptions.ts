@@ -199,7 +199,7 @@ function shownValue(value: number, unit: Unit): Markup | string {
   return value.toFixed(2) + (unit === "percent" ? " %" : "");
 }
 
-/** Names of series and objects may be anybody's. */
+/** Names of series and objects stay texts. */
 function tooltipFormatter(settings: ChartSettings, unit: Unit, xTitle?: string) {
   const about = ({ to_object, to_objectGl }: Point): string => {
     if (settings.displayType === "points") return to_objectGl ? ` ${to_objectGl.name ?? ""}` : "";

@@ -42,7 +42,7 @@ const DRAWN_MS = 50;
 export function sharing(platform: Platform) {
   const { app, sdk } = platform;
 
-  /** The texts may be anybody's. */
+  /** Of the shared texts, markup that can run is taken out. */
   function getSocialsharePostParams({ sharing: shared, url }: Sharing): NewPost {
     const post: NewPost = { dontsave: true, description: "" };
     if (shared) {

@@ -61,7 +61,7 @@ function unspentOutput(transaction: NodeTransaction, address: string, output?: O
 
 const sum = (payments: PaidAmount[]) => payments.reduce((total, { amount }) => total + amount, 0);
 
-/** A node that is behind, or lies, must not have anybody pay twice. */
+/** The node that knows of most payments counts, so that nobody pays twice. */
 async function fullestList(api: Proxies, parameters: unknown[]): Promise<PaidAmount[]> {
   const method = "getfromtotransactions";
   const answers = await askAll<unknown>(api, method, parameters);

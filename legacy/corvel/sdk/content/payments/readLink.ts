@@ -1,4 +1,4 @@
-/** Links by which other sites ask the user for a payment, a sign-in or a post. Whoever made one may be hostile. */
+/** Links by which other sites ask the user for a payment, a sign-in or a post. Each field is checked here. */
 import { bitcoin } from "../../../../../src/entities/platform/chain/index.ts";
 import { clearStringXss, hexDecode } from "../../../../lib/index.ts";
 import { isScript } from "../../../../lib/links.ts";

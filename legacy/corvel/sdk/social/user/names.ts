@@ -6,7 +6,7 @@ interface Named {
   address?: string;
 }
 
-/** They could pass for the platform's own voice. */
+/** Kept for the platform's own voice. */
 const PLATFORM_WORDS = ["halvora", "merelin"];
 
 const lettersOf = (name: string) => name.toLowerCase().replace(/[^a-z]/g, "");

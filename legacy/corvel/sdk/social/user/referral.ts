@@ -4,7 +4,7 @@ import { dialog } from "../../../../toolkit/index.ts";
 import { markup } from "../../../../toolkit/markup.ts";
 import type { Platform } from "../../../platform.ts";
 
-/** Strangers choose their names and pictures. */
+/** The name stays a text, whatever stands in it. */
 function question(text: string, name: string, picture: string) {
   const color = AVATAR_COLORS[avatarColorIndex(name)];
   const shown = /^https?:/i.test(picture)
