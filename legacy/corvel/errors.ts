@@ -94,7 +94,7 @@ function explainMoney(platform: Platform, mayAct?: boolean, more?: string): void
   );
 }
 
-export function createErrors(platform: Platform): Record<string, Entry> {
+function createErrors(platform: Platform): Record<string, Entry> {
   const e = (key: string, value?: unknown) => platform.app.localization.e(key, value);
   /** What the user may publish in a day. */
   const allowance = (kind: "post" | "score") => {

@@ -1,5 +1,5 @@
 /** The way to the platform's proxies and nodes, and the older client's scripts that know it. */
-export { loadedPlatform, loadPlatform, type AppInitializer } from "./appInitializer";
+export { loadPlatform, type AppInitializer } from "./appInitializer";
 export { legacyAppConfig, LegacyInstanceBridge, type RequestSignature } from "./instance";
 export type { EditUserDataResult } from "./profileEdit";
 export { loadLegacyScripts } from "./scriptLoading";

@@ -37,7 +37,7 @@ export interface FeedQuery {
 
 const IN_READERS_LANGUAGE = ["gethierarchicalstrip", "gethistoricalstrip", "getboostfeed"];
 
-export const tagsOf = (tags: string[] = []): string[] => tags.map((tag) => encodeURIComponent(tag.toLowerCase()));
+const tagsOf = (tags: string[] = []): string[] => tags.map((tag) => encodeURIComponent(tag.toLowerCase()));
 const listOf = (type?: string) => (type ? [type] : []);
 
 /** Fills in what the query leaves open: who asks gets it back. */

@@ -1,6 +1,6 @@
 /** The chat database of an account, and what writes into it. Views read it with `useLiveQuery`. */
 export { healCrossDeviceMessages } from "./crossDeviceHeal";
-export { ChatDatabase, chatDatabaseName } from "./database";
+export { ChatDatabase } from "./database";
 export { DecryptionWorker } from "./decryptionWorker";
 export * from "./displayMessage";
 export { resolveEditBody, withoutEditMark } from "./editBody";

@@ -39,7 +39,7 @@ async function readEdit(state: ChatState, event: RawEvent, roomId: string): Prom
 }
 
 /** The message with the text of the edit that the server tells of together with its event. */
-export async function withLatestEdit(
+async function withLatestEdit(
   state: ChatState,
   event: RawEvent,
   message: DisplayMessage | undefined,
