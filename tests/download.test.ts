@@ -39,7 +39,7 @@ test("a phone's browser offers the application to guests and in the list of chat
   await offer.waitFor();
   await button(page, "Close").click();
   await offer.waitFor({ state: "detached" });
-  await page.reload({ waitUntil: "networkidle" });
+  await page.reload();
   await page.getByText("No conversations yet").waitFor();
   expect(await offer.count()).toBe(0);
 });
