@@ -20,7 +20,7 @@ export const ownerOfName = (api: Api, name: string): Promise<string | null> =>
 const askNode = (api: Api, fnode: string, method: string, parameters: unknown[]): Promise<unknown> =>
   withTimeout(api.rpc(method, parameters, { rpc: { fnode } }), PINNED_MS, method).catch(() => undefined);
 
-/** Whether the account has coins to act with, as any proxy says: one could hide them. */
+/** Whether the account has coins to act with: any proxy that knows of some will do. */
 export async function hasCoins(api: Api, address: string, node?: string | null): Promise<boolean> {
   const question = [[address], 1, 9_999_999];
   const areThere = (outputs: unknown) => Array.isArray(outputs) && outputs.length > 0;

@@ -143,7 +143,7 @@ export class BlockchainSocketClient {
       if (msg === "new block" || msg === "newblocks") {
         const height = number(message.height) ?? number(message.block) ?? 0;
         onBlock(height);
-        // one far ahead would hide whatever is missed from now on
+        // no further than the chain is known to be: what is missed is asked for since then
         this.lastBlockHeight = Math.max(this.lastBlockHeight, Math.min(height, this.options.getLastKnownBlock()));
       } else if (msg === "transaction" || bareTransaction) {
         onTransaction(String(message.txid), typeof message.node === "string" ? message.node : undefined);

@@ -1,7 +1,4 @@
-/**
- * A proxy whose node catches up with the chain denies what it can't know yet. It is told by its own word alone, so that no other
- * proxy can take an honest one's voice away.
- */
+/** A proxy whose node catches up with the chain denies what it can't know yet. Only its own word tells that it does. */
 import { withTimeout } from "../../../shared/lib/timeout.ts";
 import { PATIENCE_MS } from "./proxyRequest.ts";
 import type { Proxies } from "./witnesses.ts";

@@ -75,8 +75,8 @@ const signedParts = (txid: string, record: NodeRecord): string[] =>
 const isIdOrNone = (text: string) => /^([\da-f]{64})?$/.test(text);
 
 /**
- * The comments that two proxies tell of, or the only one that answers, or that their authors have signed: one could
- * make some up, or lack them. Nothing where those are the shown ones.
+ * The comments that two proxies tell of, or the only one that answers, or that their authors have signed. Nothing where
+ * those are the shown ones.
  */
 async function findTrueOnes(
   api: Api,

@@ -1,8 +1,7 @@
 /**
- * One proxy could put any words under an author's name. A post shows at once; meanwhile all proxies are asked for those
- * on the screen. The words count that two tell, else those that the author has signed with the post, else those of the
- * only one that answers. No proxy tells which transaction an edit was signed with, so the worst that one can do is to
- * undo or to hide one.
+ * A post shows at once; meanwhile all proxies are asked for those on the screen. The words count that two tell, else
+ * those that the author has signed with the post, else those of the only one that answers. No proxy tells which
+ * transaction an edit was signed with, so one alone can still undo or hide an edit.
  */
 import { onAccountChange } from "../accountChange";
 import { loadPlatform } from "../appInitializer";
@@ -31,7 +30,7 @@ const print = ({ address, url, caption, message, tags, images, repost }: Post): 
 
 const isLink = (text: string) => /^(\w+:\/\/\S+)?$/.test(text);
 
-/** The signature doesn't tell where a field ends: a sentence could lose its "not" to a link or a picture. See `findFullest`. */
+/** The signature doesn't tell where a field ends: see `findFullest`. */
 async function isSigned(post: Post): Promise<boolean> {
   if (![post.url, ...post.images].every(isLink)) return false;
   const { provenOutputs } = (await loadPlatform()).actions;
@@ -62,7 +61,7 @@ async function correct(shown: Post, answers: Awaited<ReturnType<typeof askForAll
   return print(found) === print(shown) ? undefined : found;
 }
 
-/** One proxy could give an old post today's date, and so hide the newest. */
+/** Where proxies differ, the time is that of the transaction. */
 async function withTrueTime(post: Post, answers: Awaited<ReturnType<typeof askForAll>>): Promise<Post> {
   const times = answers.flatMap((answer) => answer.get(post.txid)?.time ?? []);
   if (times.every((time) => time === post.time)) return post;

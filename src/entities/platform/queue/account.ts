@@ -27,7 +27,7 @@ export interface AccountExport {
 const COINS_ARRIVE_WITHIN = 280 * SECOND;
 const ASK_STATUS_EVERY = MINUTE;
 const ASK_STATUS_LIMIT = 5 * SECOND;
-/** Anybody can send thousands of small outputs. So many are asked for anew after a reload. */
+/** Of more outputs none is stored: they are asked for anew after a reload. */
 const MOST_STORED = 1000;
 /** Rejections that are still worth something after a reload, beside the node's own codes. */
 const SURVIVING: Code[] = ["actions_rejectedFromNodes", "actions_checkFail", "newAttempt"];

@@ -41,7 +41,7 @@ export interface KindRules {
   delayedNtime?(action: Action): number;
   /** What it changes. A newer change of the same takes its place; the same one again is none. */
   subject?(action: Action): string | false | null;
-  /** The id of what it judges, and who wrote that. The queue fills the second in, as a node could name anybody. */
+  /** The id of what it judges, and who wrote that: the second is read from the author's signature. */
   judges?(action: Action): [content: Field<string>, author: Field<string>];
   /** With this code a node says that it is so already. */
   doneCode?: number;

@@ -1,6 +1,6 @@
 /**
  * What an account has signed lately, on its other devices too. Each of its transactions spends what an earlier one has
- * left over, so its coins lead back there. Nobody can forge a signature, so this needs no second witness.
+ * left over, so its coins lead back there. A signature needs no second witness.
  */
 import type { Transaction } from "../chain/index.ts";
 import { agreedBy, askAll, PROXIES_DISAGREE, type Confirmed } from "../node/witnesses.ts";

@@ -1,6 +1,6 @@
 /**
- * A signature doesn't cover what an input holds: whatever a node keeps back of it would go with the fee. So before anything
- * is signed, each input is compared with the transaction that made it. The hash of that is its id, so nobody can forge it.
+ * A signature doesn't cover what an input holds, and the rest would go with the fee. So before anything is signed, each
+ * input is compared with the transaction that made it, whose hash is its id.
  */
 import { bytesToHex, utf8ToBytes } from "@noble/hashes/utils.js";
 import { askAny, type Proxies } from "../node/witnesses.ts";

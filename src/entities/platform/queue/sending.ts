@@ -109,7 +109,7 @@ function endOf(action: Action): Code | undefined {
   return action.hex ? undefined : -25; // earlier versions have not kept what they signed
 }
 
-/** Gives it to all nodes at once: one could refuse it, keep it to itself, or never answer. `open`: how many have not refused it. */
+/** Gives it to all nodes at once. `open`: how many have not refused it. */
 async function offer(action: Action) {
   const { account, txid, spendsCoins } = action;
   const end = endOf(action);

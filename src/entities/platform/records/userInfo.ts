@@ -5,7 +5,7 @@ import { isInline, uploadOne, type UploadingApp } from "./images.ts";
 import { page, signedInAddress } from "./page.ts";
 
 const NAME_LENGTH = 20;
-/** Names that hold the platform's words could pass for its own voice. */
+/** Kept for the platform's own voice. */
 const PLATFORM_WORDS = ["halvora", "merelin"];
 
 /** A user's profile with the keys that others need to write to them. Every change publishes a whole new one. */

@@ -15,10 +15,7 @@ const readList = (answer: unknown): OwnRating[] => {
 };
 const idOf = ({ posttxid, commentid }: OwnRating) => posttxid ?? commentid!;
 
-/**
- * By the id of the post or comment; what the user has not rated is missing. A rating is final, so one proxy can't keep
- * anybody from it while another answers.
- */
+/** By the id of the post or comment; what the user has not rated is missing. */
 export async function ownRatings(
   api: Proxies,
   address: string | null,

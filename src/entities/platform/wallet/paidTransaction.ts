@@ -6,7 +6,7 @@ import { lookUpWide } from "../queue/lookup";
 export interface PaidTransaction {
   /** All nodes that answer have it in a block. */
   isMined: boolean;
-  /** One node alone, while others are silent, could have made it up. */
+  /** False where one node alone tells of it, while others are silent. */
   isSure: boolean;
   /** Who has signed it. */
   payers: string[];
@@ -22,7 +22,7 @@ async function readyActions(): Promise<Actions> {
   return platform.actions;
 }
 
-/** Whether somebody wrote the post, as its signature says: a node could name anybody. Fails where no node can tell. */
+/** Whether somebody wrote the post, as its signature says. Fails where no node can tell. */
 export async function isAuthor(address: string, postId: string): Promise<boolean> {
   return (await (await readyActions()).provenOutputs.author(postId)) === address;
 }
@@ -32,8 +32,8 @@ const isFollowed = (actions: Pick<Actions, "getAccounts">, txId: string) =>
   Object.values(actions.getAccounts()).some((account) => account.actions.value.some((action) => action.isSought(txId)));
 
 /**
- * Null when no node knows it. "unclear" when one doesn't and another does, or when one alone denies it: it could deny a
- * payment, or make one up. Throws when none answers.
+ * Null when no node knows it. "unclear" when one doesn't and another does, or when one alone denies it. Throws when
+ * none answers.
  */
 export async function findTransaction(
   txId: string,
