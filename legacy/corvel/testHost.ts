@@ -16,6 +16,10 @@ import { Platform } from "./platform.ts";
 export const alice = accountFromKey("a1".repeat(32));
 export const boris = accountFromKey("b2".repeat(32));
 
+/** All that an operation hands to its callback. */
+export const answerOf = (call: (done: (...answer: any[]) => void) => unknown) =>
+  new Promise<any[]>((done) => void call((...answer) => done(answer)));
+
 export async function openHost() {
   const { controls, proxies, imageHost, close } = await startPlatform();
   settings.imageHost = imageHost;

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { Broadcaster } from "../../../../src/features/transport/worker/broadcaster.ts";
-import { alice, boris, openHost } from "../../testHost.ts";
+import { alice, answerOf, boris, openHost } from "../../testHost.ts";
 
 let host: Awaited<ReturnType<typeof openHost>>;
 beforeEach(async () => {
@@ -12,8 +12,6 @@ beforeEach(async () => {
 afterEach(() => host.end());
 
 const sdk = () => host.app.platform.sdk;
-const answerOf = (call: (done: (...answer: any[]) => void) => void) =>
-  new Promise<any[]>((done) => call((...answer) => done(answer)));
 const lastParameters = (method: string) => host.controls.calls.findLast(({ call }) => call === method)!.body.parameters;
 
 test("collections are found by their ids and by their author; a failure is told", async () => {

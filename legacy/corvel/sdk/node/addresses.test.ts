@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { Transaction } from "../../../../src/entities/platform/records/index.ts";
-import { alice, boris, openHost } from "../../testHost.ts";
+import { alice, answerOf, boris, openHost } from "../../testHost.ts";
 
 let host: Awaited<ReturnType<typeof openHost>>;
 beforeEach(async () => {
@@ -8,9 +8,6 @@ beforeEach(async () => {
   host.signIn(alice);
 });
 afterEach(() => host.end());
-
-const answerOf = (call: (done: (...answer: any[]) => void) => void) =>
-  new Promise<any[]>((done) => call((...answer) => done(answer)));
 
 /** As a new page of the same account would find it. */
 async function reload() {

@@ -3,7 +3,7 @@ import { createServer, type Server } from "node:http";
 import type { AddressInfo } from "node:net";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { settings } from "../../../../src/shared/config/settings.ts";
-import { alice, boris, openHost } from "../../testHost.ts";
+import { alice, answerOf, boris, openHost } from "../../testHost.ts";
 
 let host: Awaited<ReturnType<typeof openHost>>;
 let server: Server;
@@ -31,9 +31,6 @@ afterEach(async () => {
   await host.end();
   server.close();
 });
-
-const answerOf = (call: (done: (...answer: any[]) => void) => void) =>
-  new Promise<any[]>((done) => call((...answer) => done(answer)));
 
 test("a hostile page's preview holds no markup and leads nowhere but to the web; it is asked for once", async () => {
   const tags = [

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { accountFromKey } from "../../../../devnet/accounts.ts";
-import { alice, boris, openHost } from "../../testHost.ts";
+import { alice, answerOf, boris, openHost } from "../../testHost.ts";
 import { KeyPool } from "./pool.ts";
 
 let host: Awaited<ReturnType<typeof openHost>>;
@@ -8,8 +8,6 @@ beforeEach(async () => void (host = await openHost()));
 afterEach(() => host.end());
 
 /** What an operation hands to its callback. */
-const answerOf = (call: (done: (...answer: any[]) => void) => void) =>
-  new Promise<any[]>((done) => call((...answer) => done(answer)));
 const tab = () => new KeyPool(host.app.platform);
 const packs = () => Object.values(JSON.parse(host.stored.get("pool")!).packs as Record<string, any>);
 

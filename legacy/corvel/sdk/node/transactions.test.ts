@@ -2,7 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { bitcoin, type TransactionBuilder } from "../../../../src/entities/platform/chain/index.ts";
 import { Transaction } from "../../../../src/entities/platform/records/index.ts";
 import { dialog, sitemessage } from "../../../toolkit/index.ts";
-import { alice, boris, openHost } from "../../testHost.ts";
+import { alice, answerOf, boris, openHost } from "../../testHost.ts";
 import type { NodeTransaction } from "./transactions.ts";
 
 vi.mock("../../../toolkit/index.ts", async (original) => ({
@@ -33,8 +33,6 @@ afterEach(async () => {
 });
 
 const transactions = () => host.app.platform.sdk.node.transactions;
-const answerOf = (call: (done: (...answer: any[]) => void) => void) =>
-  new Promise<any[]>((done) => call((...answer) => done(answer)));
 const listed = (address: string): Promise<any[]> => host.app.api.rpc("txunspent", [[address], 0, 9_999_999]);
 const held = async (address: string) => (await listed(address)).reduce((sum, { amount }) => sum + amount, 0);
 const send = (builder: TransactionBuilder) => host.app.api.rpc("sendrawtransaction", [builder.build().toHex()]);

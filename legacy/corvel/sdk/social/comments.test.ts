@@ -1,16 +1,13 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { Comment } from "../../../../src/entities/platform/records/index.ts";
 import type { hComment } from "../../../display/index.ts";
-import { alice, boris, openHost } from "../../testHost.ts";
+import { alice, answerOf, boris, openHost } from "../../testHost.ts";
 import { Comments } from "./comments.ts";
 
 let host: Awaited<ReturnType<typeof openHost>>;
 let postId: string;
 let commentId: string;
 const sdk = () => host.app.platform.sdk;
-const answerOf = (call: (done: (...answer: any[]) => void) => unknown) =>
-  new Promise<any[]>((done) => void call((...answer) => done(answer)));
-
 beforeEach(async () => {
   host = await openHost();
   host.controls.autoMine(false);

@@ -1,14 +1,11 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { UserState } from "../../../sdk/index.ts";
-import { alice, boris, openHost } from "../../testHost.ts";
+import { alice, answerOf, boris, openHost } from "../../testHost.ts";
 
 let host: Awaited<ReturnType<typeof openHost>>;
 const sdk = () => host.app.platform.sdk;
 beforeEach(async () => void (host = await openHost()));
 afterEach(() => host.end());
-
-const answerOf = (call: (done: (...answer: any[]) => void) => unknown) =>
-  new Promise<any[]>((done) => void call((...answer) => done(answer)));
 
 /** As a node tells it. */
 async function stands(state: object): Promise<void> {

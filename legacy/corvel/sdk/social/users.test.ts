@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { sitemessage } from "../../../toolkit/index.ts";
-import { alice, boris, openHost } from "../../testHost.ts";
+import { alice, answerOf, boris, openHost } from "../../testHost.ts";
 
 vi.mock("../../../toolkit/index.ts", async (original) => ({
   ...(await original<object>()),
@@ -10,9 +10,6 @@ vi.mock("../../../toolkit/index.ts", async (original) => ({
 let host: Awaited<ReturnType<typeof openHost>>;
 const sdk = () => host.app.platform.sdk;
 const callsOf = (method: string) => host.controls.calls.filter(({ call }) => call === method);
-const answerOf = (call: (done: (...answer: any[]) => void) => unknown) =>
-  new Promise<any[]>((done) => void call((...answer) => done(answer)));
-
 beforeEach(async () => {
   vi.spyOn(console, "warn").mockImplementation(() => {});
   host = await openHost();
