@@ -1,3 +1,4 @@
+import { Dexie, liveQuery } from "dexie";
 import { afterEach, expect, it, vi } from "vitest";
 import { markAppReady } from "#shared/lib/appReady";
 import { ENCRYPTED_PLACEHOLDER } from "#entities/chat/types";
@@ -81,4 +82,27 @@ it("does once what a page has begun that went away, in another one or at the nex
   await write(last, "four");
   expect(await textsOf("PFifth")).toEqual(["one", "three", "two", "four"]);
   await last.dispose();
+});
+
+it("shows what a page has stored that went away before it could tell others", async () => {
+  const gone = new ChatDbKit("PSixth", noCrypto);
+  await gone.eventWriter.ensureRoomExists(ROOM);
+  const next = new ChatDbKit("PSixth", noCrypto);
+  const seen: number[] = [];
+  const watching = liveQuery(() => next.db.messages.count()).subscribe((count) => void seen.push(count));
+  await expect.poll(() => seen).toEqual([0]);
+  const telling = vi.spyOn(Dexie.on.storagemutated, "fire").mockImplementation(() => {});
+  const forgetting = vi.spyOn(IDBObjectStore.prototype, "delete").mockImplementation(() => {
+    throw new DOMException("The page is gone", "AbortError");
+  });
+  await gone.send({
+    message: { roomId: ROOM, senderId: ME, content: "one" },
+    type: "send_message",
+    payload: { content: "one" },
+  });
+  telling.mockRestore();
+  await expect.poll(() => seen.at(-1)).toBe(1);
+  forgetting.mockRestore();
+  watching.unsubscribe();
+  for (const kit of [gone, next]) await kit.dispose();
 });

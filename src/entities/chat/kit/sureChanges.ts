@@ -2,7 +2,7 @@
  * What a person does happens, and once, even if the page goes away at that moment. It is noted first, in a small database that
  * no other work keeps busy. What a page has left there, another open one does a moment later, or the next one at its start.
  */
-import { Dexie, type Table } from "dexie";
+import { Dexie, RangeSet, type Table } from "dexie";
 import type { ChatDatabase } from "#entities/chat/db/index";
 import { isDatabaseClosedError } from "#shared/lib/closedDatabase";
 
@@ -93,6 +93,8 @@ export class SureChanges<Changes extends Record<string, Change>> {
     };
     const notes = await this.opening.then(() => this.notes.toArray()).catch(leave);
     for (const note of notes ?? []) await this.once(note).then(() => this.forget(note), leave);
+    // what a page has stored as it went away, it could tell no live query of
+    if (notes?.length) Dexie.on.storagemutated.fire({ all: new RangeSet(-Infinity, [[]]) });
   }
 
   /** What was begun is done before. */
