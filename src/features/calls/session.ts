@@ -20,8 +20,10 @@ import { callTabId, claimCall, releaseCall } from "./tabLock";
 import { playEndTone, stopTones } from "./tones";
 import { followCall, isAnnounced, type CallProgress } from "./wiring";
 
-/** As long on both sides: nobody waits for a page that has given up. */
+/** On both sides: nobody waits for a page that has given up. */
 export const RING_MS = 30_000;
+/** What is accepted at the last moment still finds the caller. */
+const ANSWER_MS = 3000;
 const CONNECTING_MS = 30_000;
 
 /** Of the call that runs; they end with it. */
@@ -88,7 +90,8 @@ export function takeCall(call: MatrixCall): void {
   store.setMatrixCall(call);
   store.setActiveCall({ ...store.activeCall!, callId: call.callId });
   unfollow = followCall(call, {
-    onInvited: () => timers.start("connecting", RING_MS, () => call.hangup(CallErrorCode.InviteTimeout, false)),
+    onInvited: () =>
+      timers.start("connecting", RING_MS + ANSWER_MS, () => call.hangup(CallErrorCode.InviteTimeout, false)),
     onAnswered: () => timers.start("connecting", CONNECTING_MS, () => call.hangup(CallErrorCode.IceFailed, false)),
     onConnected: () => timers.clear("connecting"),
     onAnswerLost: () => fail(new Error("The answer could not be sent")),
