@@ -23,13 +23,16 @@ function isSecond({ detail, timeStamp, clientX, clientY }: MouseEvent): boolean 
   return isMouse ? detail > 1 : timeStamp - last.at < DOUBLE_TAP_MS && !isElsewhere;
 }
 
-const isMeant = (now: Element | null): boolean =>
-  !!last.on?.contains(now) || !!(last.on?.matches(AGAIN) && now?.closest(AGAIN));
+function isMeant(): boolean {
+  if (!last.on) return false;
+  const now = document.elementFromPoint(last.x, last.y);
+  return last.on.contains(now) || !!(last.on.matches(AGAIN) && now?.closest(AGAIN));
+}
 
 function take(event: MouseEvent): void {
   const { type, detail, timeStamp: at, clientX: x, clientY: y } = event;
   if (!detail) return; // keys, scripts and screen readers
-  if (isSecond(event) && !isMeant(document.elementFromPoint(last.x, last.y))) {
+  if (isSecond(event) && !isMeant()) {
     event.preventDefault();
     event.stopPropagation();
   } else if (type === "click") {

@@ -120,13 +120,16 @@ test("a dialog begins at its first button, and Tab also reaches what it can unfo
   expect(focused()).toBe("Private key");
 });
 
+function tap(target: Element, { x, y }: { x: number; y: number }): void {
+  const at = { bubbles: true, cancelable: true, detail: 1, clientX: x, clientY: y };
+  target.dispatchEvent(new PointerEvent("pointerdown", { ...at, pointerType: "touch" }));
+  for (const type of ["mousedown", "click"]) target.dispatchEvent(new MouseEvent(type, at));
+}
+
 async function tapTwice(name: string, position: { x: number; y: number }): Promise<void> {
   await expect.element(button(name)).toBeVisible();
-  const at = { bubbles: true, cancelable: true, detail: 1, clientX: position.x, clientY: position.y };
   for (let taps = 0; taps < 2; taps++) {
-    const target = document.elementFromPoint(position.x, position.y)!;
-    target.dispatchEvent(new PointerEvent("pointerdown", { ...at, pointerType: "touch" }));
-    for (const type of ["mousedown", "click"]) target.dispatchEvent(new MouseEvent(type, at));
+    tap(document.elementFromPoint(position.x, position.y)!, position);
     await nextTick();
   }
 }
@@ -163,6 +166,23 @@ test.each([
     await expect.element(page.getByRole("dialog")).toBeVisible();
   },
 );
+
+test("a tap presses nothing in what has just come by itself", async () => {
+  const presses = ref(0);
+  const isShown = ref(false);
+  const pause = () => new Promise((resolve) => setTimeout(resolve, 400));
+  await pause();
+  watchClicks();
+  const answer = () => h("button", { onClick: () => presses.value++ }, "Accept");
+  mount(() => h(Modal, { show: isShown.value, ariaLabel: "Call" }, { default: answer }));
+  isShown.value = true;
+  await nextTick();
+  tap(button("Accept").element(), { x: 200, y: 200 });
+  expect(presses.value).toBe(0);
+  await pause();
+  tap(button("Accept").element(), { x: 200, y: 200 });
+  expect(presses.value).toBe(1);
+});
 
 test("who presses a way out twice leaves two places, and presses nothing in the third", async () => {
   const depth = ref(2);
