@@ -1,3 +1,5 @@
+import { once } from "node:events";
+import { createServer, type AddressInfo } from "node:net";
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import WebSocket from "ws";
 import { accountFromKey, signRequest } from "../../../devnet/accounts.ts";
@@ -23,10 +25,13 @@ beforeEach(async () => {
   vi.spyOn(Math, "random").mockReturnValue(0); // the shortest pause before connecting anew
   platform = await startPlatform();
   platform.controls.autoMine(false);
-  const user = { getstate: () => 1, signature: () => signRequest(anna) };
-  api = new Api({ options: { listofproxies: platform.proxies }, user, apiHandlers: { success() {}, error() {} } });
-  await api.initIf();
   seen.length = known = 0;
+  await start(platform.proxies);
+});
+async function start(listofproxies: Platform["proxies"]): Promise<void> {
+  const user = { getstate: () => 1, signature: () => signRequest(anna) };
+  api = new Api({ options: { listofproxies }, user, apiHandlers: { success() {}, error() {} } });
+  await api.initIf();
   client = new BlockchainSocketClient();
   client.start({
     address: anna.address,
@@ -40,7 +45,7 @@ beforeEach(async () => {
       onUserInfo: (address) => seen.push(`profile of ${address}`),
     },
   });
-});
+}
 afterEach(async () => {
   client.stop();
   await platform.close();
@@ -90,4 +95,14 @@ test("where everything goes through Tor, no socket opens, and news are asked for
   vi.advanceTimersByTime(60_000);
   await expect.poll(() => seen).toContain(payment);
   expect(controls.calls.filter(({ call }) => call === "register")).toHaveLength(1);
+});
+
+test("doesn't wait for a proxy that takes connections and never answers", async () => {
+  client.stop();
+  const silent = createServer().listen(0, "127.0.0.1");
+  onTestFinished(() => void silent.close());
+  await once(silent, "listening");
+  const { port } = silent.address() as AddressInfo;
+  await start([{ ...platform.proxies[0], port, wss: port }, platform.proxies[1]]); // the first is the current one
+  await expect.poll(() => client.isConnected(), { timeout: 20_000 }).toBe(true);
 });

@@ -100,7 +100,8 @@ export class BlockchainSocketClient {
     const api = this.options?.getApi();
     if (!api) return undefined;
     try {
-      await api.rpc("getnodeinfo"); // leaves a proxy that no longer answers
+      await api.rpc("getnodeinfo"); // shows who no longer answers
+      await api.changeProxyIfNeed(); // a socket to that one would neither open nor fail for minutes
       return (await api.get.currentwss()).url;
     } catch (error) {
       console.warn("[blockchain-ws] no proxy to connect to:", error);
