@@ -72,7 +72,7 @@ function summary(page: string, { people, controlsUrl }: Devnet): string {
     "",
     `  Kavro Chat is ready:  ${page}`,
     "",
-    "  Sign in with one of these recovery phrases, and with the other in a private window:",
+    "  Sign in with one of these mnemonic phrases, and with the other in a private window:",
     ...people.map(({ name, phrase }) => `    ${name.padEnd(width)}  ${phrase}`),
     "",
     `  Coins, blocks, failures and more:  curl ${controlsUrl}`,
