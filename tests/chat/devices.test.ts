@@ -50,6 +50,31 @@ test("changes of messages made while the page was closed", async () => {
   await expectConversation([anna, ben], roomId, expected);
 });
 
+test("what is done in the only tab just before it goes away", async () => {
+  await act(ben, "sendText", roomId, "Hello");
+  const hello = await messageOf(anna, roomId, "Hello");
+  await act(anna, "sendText", roomId, "Hi");
+  await act(anna, "sendText", roomId, "Nonsense");
+  const [hi, nonsense] = [await messageOf(anna, roomId, "Hi"), await messageOf(anna, roomId, "Nonsense")];
+  await anna.page.evaluate(
+    (messages) => {
+      void engine.editText(messages[1], "Hi Ben");
+      void engine.react(messages[0], "👍");
+      void engine.removeMessages([messages[2]], true);
+      void engine.ask(messages[0].roomId, "Where?", ["Here", "There"]);
+      void engine.sendFile(messages[0].roomId, "map.txt", "Turn left");
+      setTimeout(() => {
+        while (true); // nothing that the page would still have to do is done
+      });
+    },
+    [hello, hi, nonsense],
+  );
+  await anna.page.close();
+  anna.page = await openChat(anna.profile);
+  const expected = ["Ben: Hello [👍 Anna]", "Anna: Hi Ben [edited]", "Anna: - []", "Anna: Where? [Here , There ]"];
+  await expectConversation([anna, ben], roomId, [...expected, "Anna: map.txt []"]);
+});
+
 test("a new device knows what is unread, also after a change of name", async () => {
   await anna.page.evaluate(() => engine.service().setDisplayName("Anna's earlier name"));
   await anna.page.close();

@@ -73,7 +73,8 @@ export class ChatDbKit {
     this.eventWriter = new EventWriter(db, this.messages, this.rooms, fetchPreview);
     this.outbox = new Outbox(db, this.messages, this.rooms, getRoomCrypto);
     this.decryptionWorker = new DecryptionWorker(db, getRoomCrypto, this.eventWriter);
-    this.own = new SureChanges(db, ownChanges(this.outbox, this.eventWriter));
+    const showFiles = () => this.messages.renewBlobUrls();
+    this.own = new SureChanges(db, ownChanges(this.outbox, this.eventWriter), showFiles);
     this.startWork();
   }
 

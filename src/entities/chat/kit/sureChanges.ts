@@ -30,6 +30,7 @@ export class SureChanges<Changes extends Record<string, Change>> {
   constructor(
     private readonly db: ChatDatabase,
     private readonly changes: Changes,
+    private readonly onTakenOver: () => Promise<unknown>,
   ) {
     const name = `merelin-chat-begun-${db.address}`;
     const database = new Dexie(name, { autoOpen: false, indexedDB, IDBKeyRange }); // it may be deleted with its account
@@ -92,9 +93,11 @@ export class SureChanges<Changes extends Record<string, Change>> {
       if (!isDatabaseClosedError(error)) console.warn("[local-db] left for the next start:", error);
     };
     const notes = await this.opening.then(() => this.notes.toArray()).catch(leave);
-    for (const note of notes ?? []) await this.once(note).then(() => this.forget(note), leave);
+    if (!notes?.length) return;
+    for (const note of notes) await this.once(note).then(() => this.forget(note), leave);
+    await this.onTakenOver().catch(leave);
     // what a page has stored as it went away, it could tell no live query of
-    if (notes?.length) Dexie.on.storagemutated.fire({ all: new RangeSet(-Infinity, [[]]) });
+    Dexie.on.storagemutated.fire({ all: new RangeSet(-Infinity, [[]]) });
   }
 
   /** What was begun is done before. */
