@@ -1,5 +1,7 @@
 import { createPinia, setActivePinia } from "pinia";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { ChatDatabase } from "#entities/chat/db/index";
+import { dropMediaCache, openMediaCache } from "#entities/chat/media/index";
 import { leaveChat, useChatStore } from "#entities/chat/store/index";
 import type { DisplayMessage, FileInfo, MessageType } from "#entities/chat/types";
 import { accessTokenName } from "#shared/lib/chatIdentifiers";
@@ -102,6 +104,21 @@ test("a picture that would fill the memory is not shown, but for photos, which a
   const whole = await photo.load();
   const widths = [whole!, photo.url!].map(async (url) => (await measurePicture(url)).w);
   expect(await Promise.all(widths)).toEqual([10_400, 3900]);
+});
+
+test("what earlier versions have kept is not loaded again, unless they kept it sealed", async () => {
+  const db = new ChatDatabase("PAnna");
+  const cache = openMediaCache({ db });
+  for (const [id, kept] of Object.entries({ open: "voice", sealed: "sealed voice" }))
+    await cache.put(`mxc://server/${id}`, new Blob([kept]), { roomId: "!r", category: "voice", fileName: "" });
+  const info = { size: 5, secrets: { block: 1, keys: "k", v: 2 } };
+  const [open, sealed] = ["open", "sealed"].map((id) => fileOf(message(`mxc://server/${id}`, "audio", info)));
+  expect(await (await fetch((await open.load())!)).text()).toBe("voice");
+  void sealed.load();
+  await expect.poll(() => sealed.loading).toBe(true);
+  leaveChat();
+  await dropMediaCache();
+  await db.delete();
 });
 
 test("what is out of sight again makes room", async () => {

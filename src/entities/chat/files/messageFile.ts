@@ -154,7 +154,7 @@ export function createMessageFile(chat: ChatStore, first: DisplayMessage) {
     stop();
     forget();
     const { fileInfo } = message;
-    if (fileInfo) await getMediaCache()?.delete(mediaCacheKey(fileInfo));
+    for (const key of fileInfo ? [mediaCacheKey(fileInfo), fileInfo.url] : []) await getMediaCache()?.delete(key);
     return await load();
   }
 

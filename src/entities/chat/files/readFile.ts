@@ -29,13 +29,21 @@ const isOnPage = (url: string) => /^(blob|data):/.test(url);
 export const isUnsent = ({ fileInfo, id, _key = id }: DisplayMessage): boolean =>
   id === _key && !!fileInfo?.url.startsWith("blob:");
 
-/** What this device has of it. */
+/** What this device has of it. Earlier versions kept files by their address alone; one that is still sealed is longer. */
 export async function readStored({ fileInfo }: DisplayMessage): Promise<Blob | undefined> {
   if (!fileInfo?.url || isOnPage(fileInfo.url)) return undefined;
-  const blob = await getMediaCache()
-    ?.get(mediaCacheKey(fileInfo))
-    .catch((error) => console.warn("[files] media cache read failed:", error));
-  return blob ? withType(blob, fileInfo) : undefined;
+  try {
+    const cache = getMediaCache();
+    const earlier = async () => {
+      const blob = await cache?.get(fileInfo.url);
+      return blob?.size === fileInfo.size ? blob : undefined;
+    };
+    const blob = (await cache?.get(mediaCacheKey(fileInfo))) ?? (await earlier());
+    return blob && withType(blob, fileInfo);
+  } catch (error) {
+    console.warn("[files] media cache read failed:", error);
+    return undefined;
+  }
 }
 
 export async function fetchFile(chat: ChatStore, message: DisplayMessage, options: ReadOptions): Promise<Blob> {
