@@ -51,7 +51,8 @@ function renderBlock(block: ArticleBlock): VNode[] {
       if (!WEB_ADDRESS.test(link)) return [];
       return [
         h("div", { class: "link" }, [
-          WEB_ADDRESS.test(image) && h("img", { src: normalizeImageUrl(image), alt: "", loading: "lazy" }),
+          WEB_ADDRESS.test(image) &&
+            h("img", { src: normalizeImageUrl(image), alt: "", loading: "lazy", referrerpolicy: "no-referrer" }),
           externalLink(link, [title || link]),
           description && h("p", truncateText(description, MAX_DESCRIPTION)),
         ]),
