@@ -72,6 +72,8 @@ test("a phone calls and is called, by its own screens too; what is off there is 
   await Promise.all([notice(phone, "still hears you"), button(phone, "Mute").press("Enter")]);
   await Promise.all([notice(phone, "still sees you"), button(phone, "Turn camera off").press("Enter")]);
   for (const name of ["Mute", "Turn camera off"]) await button(phone, name).waitFor();
+  await phone.evaluate(() => shell.emit("NativeWebRTC", "onNativeVideoToggle", { enabled: false }));
+  await button(phone, "Turn camera on").waitFor();
 
   await button(phone, "Speaker on").press("Enter");
   await expect.poll(() => lastTold(phone, "setAudioDevice")).toEqual({ type: "earpiece" });

@@ -60,14 +60,20 @@ function forgetStoppedDevices(): void {
   if (tracks.some(({ readyState }) => readyState === "ended")) inside(handler!).localUserMediaStream = undefined;
 }
 
+async function switchCamera(call: MatrixCall, isOff: boolean): Promise<void> {
+  if (!isOff && isNative && !(await mayUseCamera())) throw new Error("not allowed");
+  if (!isOff) forgetStoppedDevices();
+  if ((await call.setLocalVideoMuted(isOff)) !== isOff) throw new Error("no camera");
+}
+
 export const toggleCamera = (): Promise<void> =>
   change("camera", async (call) => {
     const isOff = !call.isLocalVideoMuted();
-    if (isOff && !(await canSwitchOff("video"))) return;
-    if (!isOff && isNative && !(await mayUseCamera())) throw new Error("not allowed");
-    if (!isOff) forgetStoppedDevices();
-    if ((await call.setLocalVideoMuted(isOff)) !== isOff) throw new Error("no camera");
+    if (!isOff || (await canSwitchOff("video"))) await switchCamera(call, isOff);
   });
+
+/** The phone's own screen has switched it already. */
+export const followCamera = (isOff: boolean): Promise<void> => change("camera", (call) => switchCamera(call, isOff));
 
 export const toggleScreenShare = (): Promise<void> =>
   change("screen", async (call) => {

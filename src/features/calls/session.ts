@@ -22,8 +22,8 @@ import { followCall, isAnnounced, type CallProgress } from "./wiring";
 
 /** On both sides: nobody waits for a page that has given up. */
 export const RING_MS = 30_000;
-/** What is accepted at the last moment still finds the caller. */
-const ANSWER_MS = 3000;
+/** What is accepted at the last moment still finds the caller, also where the phone has to start the application first. */
+const ANSWER_MS = 15_000;
 const CONNECTING_MS = 30_000;
 
 /** Of the call that runs; they end with it. */

@@ -2,7 +2,8 @@
 import { NativeWebRTC } from "#shared/native/nativeWebRtc";
 import { isAndroid } from "#shared/native/platform";
 import { systemCalls } from "#shared/native/systemCalls";
-import { hangup, toggleCamera } from "../service";
+import { followCamera } from "../controls";
+import { hangup } from "../service";
 import { useCallStore } from "../store";
 import { setupAudioWatchdog } from "./audioWatchdog";
 import { followCallScreen } from "./callScreen";
@@ -13,7 +14,7 @@ import { followScreenChoices } from "./screenChoices";
 async function followOwnScreen(): Promise<void> {
   await NativeWebRTC.addListener("onNativeHangup", hangup);
   await NativeWebRTC.addListener("onNativeVideoToggle", ({ enabled }) => {
-    if (useCallStore().videoMuted === enabled) void toggleCamera();
+    if (useCallStore().videoMuted === enabled) void followCamera(!enabled);
   });
 }
 
