@@ -122,6 +122,12 @@ test("a reply quotes, and an edit changes its message and gives the draft back",
 
   chat.editingMessage = message;
   await expect.element(field).toHaveValue("I do");
+  await press(" so");
+  handleBackButton(); // it asks
+  await button("Discard").click();
+  await expect.element(field).toHaveValue("half a thought");
+
+  chat.editingMessage = message;
   await button("Cancel").click();
   await expect.element(field).toHaveValue("half a thought");
 });
