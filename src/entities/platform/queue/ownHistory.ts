@@ -10,11 +10,18 @@ import type { UnspentOutput } from "./unspents.ts";
 const MOST_TRANSACTIONS = 100;
 const PATIENCE_MS = 3000;
 
+/** The newest coins of each proxy's list, in turn: however long one makes its own, the others' have their place. */
+function newestOf(lists: UnspentOutput[][]): string[] {
+  const sorted = lists.map((list) => list.toSorted((a, b) => (a.confirmations ?? 0) - (b.confirmations ?? 0)));
+  const ranked = sorted.flatMap((list) => list.map(({ txid }, rank) => ({ txid, rank })));
+  return ranked.toSorted((a, b) => a.rank - b.rank).map(({ txid }) => txid);
+}
+
 /** Its transactions after that time (Unix seconds), the newest first. `isWhole`: there are no others. */
 export async function followBack(
   proven: ProvenOutputs,
   address: string,
-  coins: UnspentOutput[],
+  lists: UnspentOutput[][],
   since: number,
 ): Promise<{ own: Transaction[]; isWhole: boolean }> {
   const end = performance.now() + PATIENCE_MS;
@@ -22,7 +29,7 @@ export async function followBack(
   const seen = new Set<string>();
   const read = async (txid: string) =>
     (await proven.isSignedBy(txid, address)) ? [await proven.transaction(txid)] : [];
-  let open = coins.toSorted((a, b) => (a.confirmations ?? 0) - (b.confirmations ?? 0)).map(({ txid }) => txid);
+  let open = newestOf(lists);
   while (open.length && own.length < MOST_TRANSACTIONS && performance.now() < end) {
     const next = [...new Set(open)].filter((txid) => !seen.has(txid)).slice(0, MOST_TRANSACTIONS);
     for (const txid of next) seen.add(txid);
@@ -36,9 +43,9 @@ export async function followBack(
 
 /** As above, from all coins that any proxy lists. */
 async function historySince(proven: ProvenOutputs, address: string, since = 0) {
-  const lists = await askAll<unknown>(proven.api, "txunspent", [[address], 0, 9_999_999]);
-  const coins = lists.flatMap((list) => (Array.isArray(list) ? (list as UnspentOutput[]) : []));
-  return followBack(proven, address, coins, since);
+  const answers = await askAll<unknown>(proven.api, "txunspent", [[address], 0, 9_999_999]);
+  const lists = answers.filter((answer): answer is UnspentOutput[] => Array.isArray(answer));
+  return followBack(proven, address, lists, since);
 }
 export const signedSince = async (...history: Parameters<typeof historySince>): Promise<Transaction[]> =>
   (await historySince(...history)).own;

@@ -152,11 +152,17 @@ test("coins that are spent don't count, whatever a node lists: all of them here,
   expect(await balance(here)).toBe(1);
 });
 
-test("spent coins that a node still lists don't count", async () => {
+test("spent coins that a node still lists don't count, however many it makes up beside them", async () => {
   const page = openPage();
+  await write(page, "one");
   const before = (await page.api.rpc("txunspent", [[address]])) as List;
-  for (const text of ["one", "two", "three"]) await write(page, text);
-  second.answer = (method, call) => (method === "txunspent" ? [...before, ...(call() as List)] : call());
+  for (const text of ["two", "three"]) await write(page, text);
+  const madeUp = Array.from({ length: 150 }, (_, i) => ({
+    ...before[0],
+    txid: `${i}`.padStart(64, "f"),
+    confirmations: 0,
+  }));
+  second.answer = (method, call) => (method === "txunspent" ? [...madeUp, ...before, ...(call() as List)] : call());
   expect(await balance()).toBeCloseTo(5, 6);
 });
 

@@ -10,24 +10,24 @@ import { spentBy } from "./provenOutputs.ts";
 import { checkUnspentReadyBlockChain } from "./readiness.ts";
 import type { UnspentOutput, Unspents } from "./unspents.ts";
 
-/** One proxy alone must not keep the page busy. */
+/** Of each list: one proxy alone must not keep the page busy. */
 const MOST_PROVED = 50;
 /** Seconds. By so much a transaction may seem older than what it spends, since clocks differ. */
 const CLOCK_DIFFERENCE = 15 * 60;
 
 const byKey = (outputs: UnspentOutput[]) => new Map(outputs.map((output) => [keyOf(output), output]));
 
-/** What the account has spent since the oldest of these outputs came. `isWhole`: nothing else. */
-async function findSpent({ parent, address, actions }: Unspents, lone: UnspentOutput[], listed: UnspentOutput[]) {
+/** What the account has spent since the oldest of those outputs came that one list alone has. `isWhole`: nothing else. */
+async function findSpent({ parent, address, actions }: Unspents, lone: UnspentOutput[], lists: UnspentOutput[][]) {
   const { provenOutputs } = parent;
-  const times = lone.slice(0, MOST_PROVED).map(({ txid }) =>
+  const times = lone.map(({ txid }) =>
     provenOutputs.transaction(txid).then(
       ({ nTime }) => nTime,
       () => Infinity, // made up
     ),
   );
   const since = Math.min(...(await Promise.all(times))) - CLOCK_DIFFERENCE;
-  const { own, isWhole } = await followBack(provenOutputs, address, since < Infinity ? listed : [], since);
+  const { own, isWhole } = await followBack(provenOutputs, address, since < Infinity ? lists : [], since);
   const here = actions.value.flatMap(({ completed, inputs }) => (completed && inputs) || []);
   return { spent: new Set([...here, ...own.flatMap(spentBy)].map(keyOf)), isWhole };
 }
@@ -43,10 +43,12 @@ export async function listOutputs(account: Unspents, addresses: string[]): Promi
   const known = byKey(account.unspents.value.filter(({ witness }) => witness === "found" || witness === "likely"));
   const isAlone = answers.length < 2;
   if (isAlone && api.get.proxies().length > 1) lists.push(known); // in place of who is silent
-  const listed = lists.flatMap((list) => [...list.values()]);
+  const listed = lists.map((list) => [...list.values()]);
   const versionsOf = (key: string) => lists.flatMap((list) => list.get(key) ?? []);
-  const lone = listed.filter((output) => versionsOf(keyOf(output)).length < lists.length);
+  const isLone = (output: UnspentOutput) => versionsOf(keyOf(output)).length < lists.length;
+  const lone = listed.flatMap((list) => list.filter(isLone).slice(0, MOST_PROVED));
   const { spent, isWhole } = await findSpent(account, lone, listed);
+  const isFollowed = new Set(lone.map(keyOf));
 
   async function judge(key: string): Promise<UnspentOutput> {
     const versions = versionsOf(key);
@@ -58,10 +60,12 @@ export async function listOutputs(account: Unspents, addresses: string[]): Promi
     const output = { ...(versions.find(checkUnspentReadyBlockChain) ?? first), amount, scriptPubKey };
     if (versions.length > 1) return { ...output, witness: "found" };
     const isOwn = async () =>
-      isWhole && (await provenOutputs.isSignedBy(output.txid, account.address).catch(() => false));
+      isWhole &&
+      isFollowed.has(key) &&
+      (await provenOutputs.isSignedBy(output.txid, account.address).catch(() => false));
     if (known.has(key) || (!isAlone && (await isOwn()))) return { ...output, witness: "likely" };
     return { ...output, witness: isAlone ? undefined : "missing" };
   }
-  const isLost = new Set(lone.map(keyOf).filter((key) => spent.has(key)));
-  return Promise.all([...new Set(listed.map(keyOf))].filter((key) => !isLost.has(key)).map(judge));
+  const isThere = (output: UnspentOutput) => !isLone(output) || !spent.has(keyOf(output));
+  return Promise.all([...new Set(listed.flat().filter(isThere).map(keyOf))].map(judge));
 }
