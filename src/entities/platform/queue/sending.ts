@@ -4,7 +4,6 @@
  */
 import { withTimeout } from "../../../shared/lib/timeout.ts";
 import { bitcoin } from "../chain/index.ts";
-import type { Proxy16 } from "../node/index.ts";
 import type { Action } from "./action.ts";
 import { assemble } from "./assembly.ts";
 import { codeOf, IS_THERE, isLostAnswer, MAY_BE_SPENT, type Code } from "./failures.ts";
@@ -73,16 +72,15 @@ export async function send(action: Action, isRetry = false): Promise<void> {
 }
 
 /**
- * Offers it to the nodes, and asks them for it. Nothing when one has just taken it. Coins wait for those who say
- * nothing; anything else goes by the word of those who answer.
+ * Offers it to the nodes, and asks all of them for it, since one may refuse what another has. Nothing when one has just
+ * taken it. Coins wait for those who say nothing; anything else goes by the word of those who answer.
  */
 async function hear(action: Action) {
   const { account, spendsCoins, transaction, txid } = action;
   const { api } = account.parent;
-  const { isTaken, failure, open, refusing } = await offer(action);
+  const { isTaken, failure, open } = await offer(action);
   if (isTaken && !transaction) return undefined;
-  const asked = spendsCoins || !refusing.length ? api : { rpc: api.rpc.bind(api), get: { proxies: () => refusing } };
-  const nodes = await lookUpWide(asked, txid!, account.address);
+  const nodes = await lookUpWide(api, txid!, account.address);
   const refusal = failure === undefined ? undefined : codeOf(failure);
   const isEarly = !nodes.known && needsOther(action); // what it spends may still come
   let silent = Number(isEarly && MAY_BE_SPENT.includes(refusal!));
@@ -113,10 +111,10 @@ function endOf(action: Action): Code | undefined {
 async function offer(action: Action) {
   const { account, txid, spendsCoins } = action;
   const end = endOf(action);
-  if (end || action.rejected) return { isTaken: false, failure: end, open: 0, refusing: [] };
+  if (end || action.rejected) return { isTaken: false, failure: end, open: 0 };
   const { method, parameters } = nodeCall(action, action.hex!);
   const { api } = account.parent;
-  const refusals: { proxy: Proxy16; failure: unknown }[] = [];
+  const refusals: unknown[] = [];
   const patience = spendsCoins ? COINS_PATIENCE_MS : PATIENCE_MS;
   const asked = api.get.proxies().map(async (proxy) => {
     try {
@@ -125,7 +123,7 @@ async function offer(action: Action) {
     } catch (failure) {
       const code = codeOf(failure);
       if (code === IS_THERE) return;
-      if (!isLostAnswer(code)) refusals.push({ proxy, failure });
+      if (!isLostAnswer(code)) refusals.push(failure);
     }
     throw "actions_noAnswer";
   });
@@ -133,8 +131,7 @@ async function offer(action: Action) {
     () => true,
     () => false,
   );
-  const refusing = refusals.map(({ proxy }) => proxy);
-  return { isTaken, failure: refusals[0]?.failure, open: asked.length - refusing.length, refusing };
+  return { isTaken, failure: refusals[0], open: asked.length - refusals.length };
 }
 
 /** Stored before a node gets it: after a reload it is handed over again, never built anew beside this one. */

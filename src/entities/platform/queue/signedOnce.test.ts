@@ -77,6 +77,27 @@ test.each<[string, typeof second.answer]>([
   expect(action.completed).toBe(true);
 });
 
+test.each([0, 5000])("a comment is there once though one node denies it, and the other takes %i ms", async (ms) => {
+  const slowly = async (call: () => unknown) => {
+    try {
+      return call();
+    } finally {
+      await new Promise((resolve) => setTimeout(resolve, ms));
+    }
+  };
+  disturb[SEND] = Array(99).fill(slowly);
+  second.answer = (method, call) => {
+    if (method === SEND) rejectWith(-25)();
+    return method === "getrawtransaction" ? rejectWith(-5)() : call();
+  };
+  void openPage().addActionAndSendIfCan(comment("hello"), null, address);
+  for (let i = 0; i < 15; i++) {
+    await minutes(1);
+    chain.mine();
+  }
+  expect(sent()).toHaveLength(1);
+});
+
 test.each<[string, ChainRecord, ChainRecord]>([
   ["a profile", profile("Anna"), profile("Berta")],
   ["an edit", comment("old", "b".repeat(64)), comment("new", "b".repeat(64))],
