@@ -19,8 +19,8 @@ import {
 
 const REVALIDATION_CHUNK = 10;
 const REVALIDATION_LIMIT = 50;
-/** Who has no profile is not asked for again with every message. */
-const ABSENT_FOR_MS = 10 * 60_000;
+/** Who has no profile is not asked for again with every message, but who has just registered has one with the next block. */
+const ABSENT_FOR_MS = 60_000;
 
 /** Profiles by address. The map changes in place; whoever shows it is told, once for many changes. */
 export const useUserStore = defineStore("user", () => {
