@@ -186,7 +186,7 @@ test("two tabs that can't share a session don't end each other's", async () => {
   let signIns = 0;
   profile.on(
     "request",
-    (request) => void (request.url().endsWith("/login") && request.method() === "POST" && signIns++),
+    (request) => void (/\/(register|login)$/.test(request.url()) && request.method() === "POST" && signIns++),
   );
   const tabs = [await profile.newPage(), await profile.newPage()];
   for (const tab of tabs) {

@@ -61,7 +61,7 @@ it("begins anew at once, although the sign-in before never gets an answer", asyn
   const { fetch } = globalThis;
   const unanswered = Promise.withResolvers<void>();
   const request = vi.spyOn(globalThis, "fetch").mockImplementation((input, init) => {
-    if (!String(input).includes("/login")) return fetch(input, init);
+    if (!String(input).includes("/register")) return fetch(input, init);
     request.mockImplementation(fetch);
     unanswered.resolve();
     return new Promise((_, reject) => init!.signal!.addEventListener("abort", reject));
@@ -89,10 +89,10 @@ function busyServer(isBusy: (request: string, nth: number) => boolean, retry_aft
   return asked;
 }
 
-it("registers a newcomer although the server takes no more log-ins, and however often it asks for patience", async () => {
-  const asked = busyServer((request, nth) => request === "login" || nth <= 4);
+it("registers a newcomer without a log-in, however often the server asks for patience", async () => {
+  const asked = busyServer((_, nth) => nth <= 4);
   await connected();
-  expect(asked).toEqual(["login", ...Array(5).fill("available"), ...Array(5).fill("register")]);
+  expect(asked).toEqual([...Array(5).fill("available"), ...Array(5).fill("register")]);
 });
 
 it("waits with a known account until the server takes log-ins again, unless somebody leaves", async () => {

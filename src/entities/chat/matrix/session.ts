@@ -1,4 +1,4 @@
-import { type ICreateClientOpts, MatrixError } from "matrix-js-sdk";
+import { HTTPError, type ICreateClientOpts, MatrixError } from "matrix-js-sdk";
 import { serverUrl } from "#shared/config/settings";
 import {
   accessTokenName,
@@ -186,25 +186,26 @@ async function logInOrRegister(
     });
   const register = () => client.registerRequest({ username, password, auth: { type: "m.login.dummy" } });
   const enter = async () => {
+    let refusal: Error | undefined;
+    // Servers count log-ins for each address, refused ones too: a few newcomers would shut out all others there. So they don't try.
     try {
-      return await logIn();
+      if (await whenAllowed(() => client.isUsernameAvailable(username), options))
+        return await whenAllowed(register, options);
+    } catch (error) {
+      if (!(error instanceof HTTPError || error instanceof SignInRefusedError)) throw error; // there was no answer
+      refusal = takesNoAccounts(error) ? new SignInRefusedError(error) : error;
+    }
+    try {
+      return await whenAllowed(logIn, options);
     } catch (error) {
       const text = error instanceof Error ? error.message : String(error);
       const code = error instanceof MatrixError ? error.errcode : undefined;
       if (text.includes("M_USER_DEACTIVATED") || code === "M_USER_DEACTIVATED") throw new DeactivatedError();
-      if (!code) throw error; // no answer says nothing about the account
-      // Servers count log-ins for each address, so that a few newcomers would shut out all others there: those register.
-      try {
-        if (await whenAllowed(() => client.isUsernameAvailable(username), options))
-          return await whenAllowed(register, options);
-      } catch (refusal) {
-        if (!takesNoAccounts(refusal)) throw refusal;
-        if (!isTooMany(error)) throw new SignInRefusedError(refusal);
-      }
-      throw isTooMany(error) ? error : new Error(`Signup error, username is not available: ${text}`);
+      if (!code) throw error; // it says nothing about the account
+      throw refusal ?? new Error(`Signup error, username is not available: ${text}`);
     }
   };
-  const answer = await whenAllowed(enter, options);
+  const answer = await enter();
   if (!answer.access_token) throw new Error("The home server gave no access token");
   learnServerName(answer.user_id);
   return { userId: answer.user_id, accessToken: answer.access_token, deviceId: answer.device_id };
