@@ -8,7 +8,7 @@ export { downloadUrls, thumbnailUrls } from "./mediaAddress";
 export { fetchMedia, mediaRequest, type MediaRequest } from "./mediaRequest";
 export { nativeDownload, type NativeDownload, registerNativeDownload } from "./nativeDownload";
 export { type NativeUpload, registerNativeUpload } from "./nativeUpload";
-export { patiently } from "./patience";
+export { patiently, pauseAfter } from "./patience";
 export * from "./powerLevels";
 export { MatrixKit } from "./roomKit";
 export { EventTooLargeError, MAX_CONTENT_BYTES, whenCallEventsSent } from "./sendEvent";

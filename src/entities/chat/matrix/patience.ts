@@ -13,15 +13,18 @@ export function pauseAfter(error: unknown, usual = PAUSE_MS): number | undefined
   return (error.httpStatus ?? 0) >= 500 ? usual : undefined;
 }
 
-/** For work of many requests: repeats one for as long as the server wants us to wait or can't be reached. */
-export async function patiently<T>(request: () => Promise<T>, signal?: AbortSignal): Promise<T> {
+/**
+ * For work of many requests: repeats one for as long as the server wants us to wait or can't be reached. Fails when it wants
+ * a longer pause than `longest`.
+ */
+export async function patiently<T>(request: () => Promise<T>, signal?: AbortSignal, longest = Infinity): Promise<T> {
   for (;;) {
     signal?.throwIfAborted();
     try {
       return await request();
     } catch (error) {
       const pause = pauseAfter(error);
-      if (pause === undefined) throw error;
+      if (pause === undefined || pause > longest) throw error;
       await sleep(pause, signal);
     }
   }
@@ -30,7 +33,7 @@ export async function patiently<T>(request: () => Promise<T>, signal?: AbortSign
 /**
  * Servers take so many changes a minute from each account, and what waits to be sent may use them all up: what somebody
  * does meanwhile takes a little longer then, and does not fail. Messages may still be withdrawn while they wait, so the
- * outbox does that itself.
+ * outbox does that itself; and that somebody is typing holds for the moment only.
  */
 export async function fetchWhenAllowed(
   ask: typeof fetch,
@@ -39,7 +42,7 @@ export async function fetchWhenAllowed(
 ): Promise<Response> {
   for (const giveUpAt = Date.now() + UNTOLD_WAIT_MS; ;) {
     const response = await ask(input, init);
-    if (response.status !== 429 || /\/rooms\/[^/]+\/send\//.test(String(input))) return response;
+    if (response.status !== 429 || /\/rooms\/[^/]+\/(send|typing)\//.test(String(input))) return response;
     const answer = (await response
       .clone()
       .json()

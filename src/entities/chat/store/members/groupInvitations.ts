@@ -3,10 +3,11 @@
  * reload: who is left stands in the database.
  */
 import { ConnectionError } from "matrix-js-sdk";
-import { patiently } from "#entities/chat/matrix/index";
+import { patiently, pauseAfter } from "#entities/chat/matrix/index";
 import { userIdOf } from "#entities/chat/messages/index";
 import { accountHexId } from "#shared/lib/chatIdentifiers";
 import { hexEncodeName } from "#shared/lib/hexName";
+import { sleep } from "#shared/lib/timeout";
 import { membersOf } from "../clientRoom";
 import { roomOf } from "../rooms/roomMirror";
 import { changeRoom } from "../rooms/writeRooms";
@@ -24,6 +25,9 @@ export interface GroupInvitations {
 }
 
 const PREFIX = "invitations ";
+/** A server takes few invitations for each person, and the others needn't wait for that. */
+const LONG_WAIT_MS = 10_000;
+const CHECK_MS = 1000;
 
 /** There is nothing to keep once nobody waits and nobody was refused. */
 async function keep(state: ChatState, roomId: string, given?: GroupInvitations): Promise<void> {
@@ -45,8 +49,8 @@ export function stillToInvite(state: ChatState, roomId: string): string[] {
   return [...new Set([...ids, ...justInvited(state, roomId)])];
 }
 
-/** Whether the person is in the room now or invited to it. */
-async function invite(state: ChatState, roomId: string, address: string): Promise<boolean> {
+/** Whether the person is in the room now or invited to it; or how long a pause the server wants before. */
+async function invite(state: ChatState, roomId: string, address: string): Promise<boolean | number> {
   const { service, ending } = state;
   const userId = userIdOf(address);
   const isThere = () => {
@@ -60,10 +64,12 @@ async function invite(state: ChatState, roomId: string, address: string): Promis
     await sendInvitation(state, roomId, userId);
   };
   try {
-    await patiently(request, ending.signal);
+    await patiently(request, ending.signal, LONG_WAIT_MS);
     return true;
   } catch (error) {
     ending.signal.throwIfAborted();
+    const pause = pauseAfter(error);
+    if (pause) return pause;
     console.warn("[chat-store] invitation refused:", error);
     return isThere();
   }
@@ -72,15 +78,26 @@ async function invite(state: ChatState, roomId: string, address: string): Promis
 async function work(state: ChatState, roomId: string): Promise<void> {
   if (state.invitingRoomIds.has(roomId)) return;
   state.invitingRoomIds.add(roomId);
+  const dueTimes = new Map<string, number>();
+  const dueAt = (address: string) => dueTimes.get(address) ?? 0;
   try {
     for (;;) {
-      const address = state.groupInvitations.get(roomId)?.waiting[0];
+      const everybody = state.groupInvitations.get(roomId)?.waiting ?? [];
+      const [address] = [...everybody].sort((one, other) => dueAt(one) - dueAt(other));
       if (!address) return;
-      const isInvited = await invite(state, roomId, address);
+      if (dueAt(address) > Date.now()) {
+        await sleep(CHECK_MS, state.ending.signal); // somebody may be added meanwhile
+        continue;
+      }
+      const outcome = await invite(state, roomId, address);
+      if (typeof outcome === "number") {
+        dueTimes.set(address, Date.now() + outcome);
+        continue;
+      }
       const now = state.groupInvitations.get(roomId);
       if (!now) return; // the account has left the room
       const waiting = now.waiting.filter((one) => one !== address);
-      await keep(state, roomId, { ...now, waiting, refused: isInvited ? now.refused : [...now.refused, address] });
+      await keep(state, roomId, { ...now, waiting, refused: outcome ? now.refused : [...now.refused, address] });
     }
   } catch (error) {
     if (!state.ending.signal.aborted) console.warn("[chat-store] invitations stopped:", error);

@@ -79,6 +79,20 @@ it("who was just invited reads what is written next, also somebody who had left,
   await expect.poll(() => eva.shown().map(({ content }) => content)).toContain("Welcome back");
 });
 
+it("whom the server lets nobody invite for minutes keeps no others waiting", async () => {
+  const [anna, ben, eva] = await signInAll(3);
+  const { fetch } = globalThis;
+  const limited = vi.spyOn(globalThis, "fetch").mockImplementation(async (input, init) => {
+    const isForBen = String(input).endsWith("/invite") && String(init?.body).includes(ben.userId);
+    const refusal = { errcode: "M_LIMIT_EXCEEDED", retry_after_ms: 300_000 };
+    return isForBen ? Response.json(refusal, { status: 429 }) : fetch(input, init);
+  });
+  const roomId = await newGroup(anna, [ben, eva]);
+  await until(() => eva.membershipOf(roomId) === "invite");
+  await until(() => anna.state.groupInvitations.get(roomId)?.waiting.join() === ben.address);
+  limited.mockRestore();
+});
+
 it("invitations go on after the page was closed, however late the database tells of them", async () => {
   const [anna, ben, eva] = await signInAll(3);
   server.controls.hang("/invite", 1);
