@@ -25,6 +25,8 @@ it("gives both sides one room, whoever comes first, and finds it again", async (
   expect([again, byBen]).toEqual([byAnna, byAnna]);
   await until(knows(anna, byAnna, "join"));
   await until(knows(ben, byAnna, "join"));
+  const ranks = [anna, ben].map(({ userId }) => anna.client.getRoom(byAnna!)!.getMember(userId)!.powerLevel);
+  expect(ranks).toEqual([100, 100]);
 
   server.controls.fail("createRoom", 500, "M_UNKNOWN");
   expect(await find(anna, ben)).toBe(byAnna);

@@ -16,7 +16,6 @@ const MAX_VERSION = 3;
 const INVITATION_MS = 2000;
 const CONNECTING_MS = 20_000;
 const CHECK_MS = 50;
-const PEER_LEVEL = 100;
 
 /** Forbidden, or not there: no later attempt changes that. A lost network, say, tells nothing about the room. */
 const isDead = (error: unknown) => [403, 404].includes((error as { httpStatus?: number } | null)?.httpStatus ?? 0);
@@ -80,14 +79,13 @@ async function create(
   try {
     const { room_id: roomId } = await service.createRoom({
       ...(hasAlias && { room_alias_name: aliasHash }),
-      visibility: "private" as never, // an enum that only a run-time import of the library would give
+      // enums that only a run-time import of the library would give
+      visibility: "private" as never,
+      preset: "trusted_private_chat" as never, // the peer gets our own rank
       invite: [peerId],
       name: `#${aliasHash}`,
       initial_state: [{ type: "m.set.encrypted", state_key: "", content: { encrypted: true } }],
     });
-    service
-      .setPowerLevel(roomId, peerId, PEER_LEVEL)
-      .catch((error) => console.warn("[useContacts] rank of peer:", error));
     return roomId;
   } catch (error) {
     if ((error as { errcode?: string } | null)?.errcode === "M_ROOM_IN_USE") return undefined;

@@ -67,7 +67,6 @@ async function pair() {
   const roomId = (await anna.run(() => findOrCreateDirectRoom(anna.client, ben.address)))!;
   await join(ben, roomId);
   await until(async () => (await rowOf(anna, roomId))?.peer);
-  await until(() => ben.client.getRoom(roomId)?.getMember(ben.userId)?.powerLevel); // it follows the invitation
   return { anna, ben, eve, roomId };
 }
 
