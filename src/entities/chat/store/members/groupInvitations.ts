@@ -2,7 +2,7 @@
  * Inviting many people takes a server more than a minute. So it goes on beside everything else, one by one, and after a
  * reload: who is left stands in the database.
  */
-import { ConnectionError } from "matrix-js-sdk";
+import { ConnectionError, HTTPError } from "matrix-js-sdk";
 import { patiently, pauseAfter } from "#entities/chat/matrix/index";
 import { userIdOf } from "#entities/chat/messages/index";
 import { accountHexId } from "#shared/lib/chatIdentifiers";
@@ -147,7 +147,7 @@ export async function resumeInvitations(state: ChatState): Promise<void> {
   }
 }
 
-/** One person, at once. */
+/** One person, at once; or later by itself, where the server wants a long pause before. */
 export async function inviteMember(state: ChatState, roomId: string, address: string): Promise<boolean> {
   const userId = userIdOf(address);
   if (isBannedFromRoom(state, roomId, userId)) {
@@ -158,7 +158,9 @@ export async function inviteMember(state: ChatState, roomId: string, address: st
     await sendInvitation(state, roomId, userId);
   } catch (error) {
     console.warn("[chat-store] inviteMember error:", error);
-    return false;
+    if (!(error instanceof HTTPError && error.isRateLimitError())) return false;
+    await invitePeople(state, roomId, [address]);
+    return true;
   }
   const { members = [], invitedMembers = [] } = roomOf(state, roomId) ?? {};
   const hexId = accountHexId(userId);

@@ -4,7 +4,7 @@ import { afterAll, afterEach, expect, it, vi } from "vitest";
 import type { NewGroup } from "./newGroup";
 
 const { blockPerson, unblockPerson } = await import("./blockedPeople");
-const { inviteMember, inviteRefusedAgain } = await import("./groupInvitations");
+const { dropInvitations, inviteMember, inviteRefusedAgain } = await import("./groupInvitations");
 const { loadRoomMessages } = await import("../conversation/loadHistory");
 const { setActiveRoom } = await import("../conversation/openRoom");
 const { createGroup } = await import("./newGroup");
@@ -90,6 +90,9 @@ it("whom the server lets nobody invite for minutes keeps no others waiting", asy
   const roomId = await newGroup(anna, [ben, eva]);
   await until(() => eva.membershipOf(roomId) === "invite");
   await until(() => anna.state.groupInvitations.get(roomId)?.waiting.join() === ben.address);
+  await anna.run(() => dropInvitations(anna.state, roomId));
+  expect(await anna.run(() => inviteMember(anna.state, roomId, ben.address))).toBe(true); // later
+  expect(anna.state.groupInvitations.get(roomId)?.waiting).toEqual([ben.address]);
   limited.mockRestore();
 });
 
