@@ -131,10 +131,10 @@ it.each([
   },
 );
 
-it("who has never used the chat gets keys though one proxy is dead, and nothing else changes", async () => {
-  const person = controls.createAccount({ secret: "5e".repeat(32), name: "Olga", coins: 2 });
-  const before = { n: "Olga", l: "en", a: "I like trains", s: "", i: "", b: '["PMine"]', r: "" };
-  controls.publish(person.address, "userInfo", { ...before, k: "" });
+it.each([0, 11])("who has %i chat keys gets all though one proxy is dead, and nothing else changes", async (known) => {
+  const person = controls.createAccount({ secret: `5${known % 9}`.repeat(32), name: `Olga ${known}`, coins: 2 });
+  const before = { n: `Olga ${known}`, l: "en", a: "I like trains", s: "None yet", i: "", b: '["PMine"]', r: "" };
+  controls.publish(person.address, "userInfo", { ...before, k: person.chatKeys.slice(0, known).join() });
   controls.mine();
   signIn(person);
   await controls.stopProxy(1);

@@ -35,11 +35,10 @@ export const TEXTS = ["n", "l", "a", "s", "i", "b", "r"] as const;
 /** A signature doesn't tell where one of them ends. */
 const FORMS = {
   l: /^\w{0,5}$/,
-  s: /^\S*$/,
   i: /^\S*$/,
   b: /^(\[.*\])?$/s,
   r: /^\w*$/,
-  k: /^(([\da-f]{66}(,|$)){12})?$/,
+  k: /^([\da-f]{66}(,|$))*$/,
 };
 
 export const print = (profile?: RawProfile | null) =>
