@@ -116,6 +116,7 @@ const cases: [(...args: never[]) => unknown, [unknown[], unknown][]][] = [
     [
       [[`see HTTPS://merelin.example/post?a=1&s=${POST}&b=%20#top now`], "see 📝 Merelin post now"],
       [[`merelin://index?v=${POST}`], "📝 Merelin post"],
+      [[`📝 Merelin post, merelin://index?v=${POST}`, "пост"], "пост, пост"],
       [[`https://merelinXexample/post?s=${POST}`], `https://merelinXexample/post?s=${POST}`],
     ],
   ],

@@ -55,9 +55,12 @@ export function resolveMentionSegment(segment: MessageSegment, resolveName: Reso
   return name ? { ...segment, content: `@${name}` } : segment;
 }
 
-/** For previews and quotes, after `renderMentions`. */
-export function replacePostLinks(text: string | null | undefined): string {
-  return (text ?? "").replaceAll(POST_LINK_PATTERN, "📝 Merelin post");
+/** What quotes say in place of a link to a post, in every language. */
+const POST = "📝 Merelin post";
+
+/** For previews and quotes, after `renderMentions`. What is shown has the reader's own `name` for a post. */
+export function replacePostLinks(text: string | null | undefined, name = POST): string {
+  return (text ?? "").replaceAll(POST_LINK_PATTERN, POST).replaceAll(POST, name);
 }
 
 const NEAR_MS = 60_000;

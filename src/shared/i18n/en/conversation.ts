@@ -65,6 +65,7 @@ export const conversation = {
   "message.videoMessage": "Video message",
   "message.file": "File",
   "message.poll": "Poll",
+  "message.post": "Merelin post",
   "message.transfer": "Transfer",
   "message.transferOpen": "Transfer is being checked",
   "message.transferMissing": "Transfer not found",

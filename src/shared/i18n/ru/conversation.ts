@@ -68,6 +68,7 @@ export const conversation = {
   "message.videoMessage": "Видеосообщение",
   "message.file": "Файл",
   "message.poll": "Опрос",
+  "message.post": "Пост в Merelin",
   "message.transfer": "Перевод",
   "message.transferOpen": "Перевод проверяется",
   "message.transferMissing": "Перевод не найден",

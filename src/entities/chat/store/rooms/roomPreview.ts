@@ -85,7 +85,7 @@ export function formatPreview(
   if (message.deleted || message.content === DELETED_PREVIEW) return `🚫 ${t("message.deleted")}`;
   if (message.type === "system") return systemPreview(state, message, t);
   const withNames = renderMentions(contentPreview(message, t), (id) => getLocalAlias(state, id));
-  const text = humanizeHexIds(replacePostLinks(withNames));
+  const text = humanizeHexIds(replacePostLinks(withNames, `📝 ${t("message.post")}`));
   if (!room.isGroup || !message.senderId) return text;
   const isOwn = message.senderId === state.accountAddress.value;
   return `${isOwn ? t("contactList.you") : personName(state, message.senderId, t)}: ${text}`;
