@@ -89,7 +89,7 @@ test.each<[string, Partial<DisplayMessage>, RegExp]>([
   [
     "a transfer, to the last digit and without the default words",
     { type: "transfer", transferInfo },
-    /0\.0000015 NUVOT.*Boris → AliceSentView/,
+    /0\.0000015 NUVOT.*Boris → AliceReceivedView/,
   ],
   ["a transfer that nobody has found yet", { type: "transfer", transferInfo: claimed }, /AliceBeing checked…\d/],
   ["an own one after a while", { ...paidByAlice, timestamp: 1, transferInfo: claimed }, /may still arrive/],

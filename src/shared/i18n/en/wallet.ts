@@ -39,6 +39,7 @@ export const wallet = {
   "wallet.anotherAuthor":
     "This post was signed by somebody else than the author it names, so nobody can be paid for it.",
   "wallet.isSent": "Sent",
+  "wallet.isReceived": "Received",
   "wallet.isChecked": "Being checked…",
   "wallet.toldByOne": "Sent, by the word of one server so far",
   "wallet.notConfirmed": "The platform's servers have not confirmed this yet",

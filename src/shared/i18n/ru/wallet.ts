@@ -38,6 +38,7 @@ export const wallet = {
   "wallet.stillOpen": "Отправляется другой перевод. Этот не отправлен.",
   "wallet.anotherAuthor": "Этот пост подписан не тем, кто назван его автором, поэтому заплатить за него нельзя.",
   "wallet.isSent": "Отправлено",
+  "wallet.isReceived": "Получено",
   "wallet.isChecked": "Проверяется…",
   "wallet.toldByOne": "Отправлено, пока со слов одного сервера",
   "wallet.notConfirmed": "Серверы платформы это пока не подтвердили",
