@@ -291,16 +291,17 @@ describe("whether a room can and must be encrypted", () => {
     expect(answers(parties[0])).toEqual([false, true]);
   });
 
-  it("neither counts nor asks for people whom a message names, nor their likes on other servers", async () => {
+  it("does not count people whom a message names, nor their likes on other servers, and asks for a few at most", async () => {
     const { shared, parties } = await meet(true, "aa", "bb");
     const [a, b] = parties;
     await (await new TestRoom(true).join("ee")).room.prepare();
     shared.profiles.set("ee", { ...shared.profiles.get("aa")!, id: "ee" });
     const content = await a.room.encryptEvent("hi");
     const entries = JSON.parse(base64Text.decode(content.body));
-    const body = base64Text.encode(JSON.stringify({ ...entries, ee: entries.bb }));
+    const crowd = Array.from({ length: 300 }, (_, i) => [`${1000 + i}`, entries.bb]);
+    const body = base64Text.encode(JSON.stringify({ ...entries, ee: entries.bb, ...Object.fromEntries(crowd) }));
     await expect(b.room.decryptEvent(eventOf("aa", { ...content, body }))).rejects.toThrow("emptykey");
-    expect(shared.profileRequests.flat()).not.toContain("ee"); // hundreds of them would hold up everybody
+    expect(shared.profileRequests.flat().length).toBeLessThan(60); // hundreds of them would hold up everybody
     expect(Object.keys(JSON.parse(base64Text.decode((await b.room.encryptEvent("hi")).body)))).toEqual(["aa"]);
     const stranger = { ...eventOf("aa", content), sender: "@aa:elsewhere" };
     await expect(b.room.decryptEvent(stranger)).rejects.toThrow("emptykey");

@@ -9,6 +9,11 @@ const LOAD_TIMEOUT_MS = 15_000;
 const RETRY_MS = 5_000;
 /** A text waits for a silent server no more often. */
 const CONFIRM_MS = 30_000;
+/**
+ * A text may be for people, too, whom the server lets its sender invite only later, or never: without their keys nobody could
+ * read it. But a message can name people by the hundred.
+ */
+const MAX_STRANGERS = 50;
 
 /** What some have published in place of keys. They count as people without, and others can be written to. */
 const refused = new Set<string>();
@@ -30,6 +35,7 @@ export class RoomMembers {
   revision = 0;
   readonly #keys = new Map<string, MemberKeys>();
   readonly #askedAt = new Map<string, number>();
+  readonly #strangers = new Set<string>();
   #loading: Promise<unknown> = Promise.resolve();
   #closed = false;
 
@@ -52,13 +58,17 @@ export class RoomMembers {
     return isDirect && present.length < 2 ? idsWith("join", "invite", "leave") : present;
   }
 
-  /** Who is or was in the room, or will be in a moment. Nobody else is looked up. */
-  #known(ids: string[]): string[] {
+  /** Who is or was in the room, or will be in a moment; and a few others. */
+  #toLookUp(ids: string[]): string[] {
     if (!ids.length) return ids;
     const { service, helpers } = this.session;
     const state = service.getRoom(this.roomId)?.currentState;
     const expected = [...(this.readers ?? []), ...(helpers?.stillToInvite?.(this.roomId) ?? [])];
-    return ids.filter((id) => state?.getStateEvents("m.room.member", matrixId(id)) || expected.includes(id));
+    return ids.filter((id) => {
+      if (state?.getStateEvents("m.room.member", matrixId(id)) || expected.includes(id)) return true;
+      if (this.#strangers.size < MAX_STRANGERS) this.#strangers.add(id);
+      return this.#strangers.has(id);
+    });
   }
 
   hasKeys(id: string): boolean {
@@ -89,7 +99,7 @@ export class RoomMembers {
    * its result; a failed one leaves the known keys in use.
    */
   load(ids: Iterable<string>, { force = false, minAgeMs = RETRY_MS }: LoadOptions = {}): Promise<void> {
-    const wanted = this.#known([...ids].filter((id) => /^[0-9a-f]+$/.test(id) && (force || !this.hasKeys(id))));
+    const wanted = this.#toLookUp([...ids].filter((id) => /^[0-9a-f]+$/.test(id) && (force || !this.hasKeys(id))));
     if (!wanted.length) return Promise.resolve();
     const latest = Date.now() - minAgeMs;
     const load = this.#loading.then(async () => {

@@ -79,7 +79,7 @@ it("who was just invited reads what is written next, also somebody who had left,
   await expect.poll(() => eva.shown().map(({ content }) => content)).toContain("Welcome back");
 });
 
-it("whom the server lets nobody invite for minutes keeps no others waiting", async () => {
+it("whom the server lets nobody invite for minutes keeps no others waiting, nor from reading", async () => {
   const [anna, ben, eva] = await signInAll(3);
   const { fetch } = globalThis;
   const limited = vi.spyOn(globalThis, "fetch").mockImplementation(async (input, init) => {
@@ -90,6 +90,11 @@ it("whom the server lets nobody invite for minutes keeps no others waiting", asy
   const roomId = await newGroup(anna, [ben, eva]);
   await until(() => eva.membershipOf(roomId) === "invite");
   await until(() => anna.state.groupInvitations.get(roomId)?.waiting.join() === ben.address);
+  await anna.say(roomId, "Ben comes later");
+  await joinAll([eva], roomId);
+  eva.run(() => (eva.state.activeRoomId.value = roomId));
+  await until(() => eva.shown().some(({ content }) => content === "Ben comes later"));
+
   await anna.run(() => dropInvitations(anna.state, roomId));
   expect(await anna.run(() => inviteMember(anna.state, roomId, ben.address))).toBe(true); // later
   expect(anna.state.groupInvitations.get(roomId)?.waiting).toEqual([ben.address]);
