@@ -4,7 +4,7 @@ export const accounts = {
   "auth.signingIn": "Signing in...",
   "auth.keyNeverLeaves": "Your private key never leaves your device",
   "auth.enterKeyError": "Please enter a private key or mnemonic",
-  "auth.privateKeyLabel": "Private Key or Mnemonic Phrase",
+  "auth.privateKeyLabel": "Private Key or Mnemonic",
   "auth.privateKeyPlaceholder": "Enter your private key (WIF/hex) or mnemonic phrase...",
   "auth.show": "Show",
   "auth.hide": "Hide",
@@ -52,7 +52,7 @@ export const accounts = {
   "register.saveMnemonicWarning":
     "Write down these 12 words in order. This is the only way to recover your account. Do not share them with anyone.",
   "register.copyToClipboard": "Copy to Clipboard",
-  "register.confirmSaved": "I have saved my mnemonic phrase",
+  "register.confirmSaved": "I have saved my recovery phrase",
   "register.completeRegistration": "Complete Registration",
   "register.registering": "Registering...",
   "register.avatarOptional": "Avatar (optional)",
@@ -94,7 +94,7 @@ export const accounts = {
   "register.cancelRegistration": "Cancel registration",
   "register.cancelConfirmTitle": "Cancel registration?",
   "register.cancelConfirmHint":
-    "Your mnemonic phrase was already shown — save it if you haven't. NUVOT or a profile transaction may already be on the blockchain. Local data for this account will be deleted.",
+    "Your seed phrase was already shown — save it if you haven't. NUVOT or a profile transaction may already be on the blockchain. Local data for this account will be deleted.",
   "register.cancelConfirmAction": "Cancel registration",
   "register.cancelConfirmDismiss": "Keep waiting",
   "register.pollAttempt": "Attempt {n}",

@@ -233,6 +233,7 @@ export const conversation = {
   "linkPreview.link": "Link",
 
   // a line that earlier versions have stored
+  "system.tooLarge": "The group has 50 people or more now. What is written here is no longer encrypted.",
   // in place of {target}
   "system.you": "you",
   "system.joined": "{sender} joined the chat",

@@ -241,6 +241,7 @@ export const conversation = {
   "linkPreview.link": "Ссылка",
 
   // a line that earlier versions have stored
+  "system.tooLarge": "В группе теперь 50 человек или больше. Сообщения здесь больше не шифруются.",
   // in place of {target}
   "system.you": "вас",
   "system.joined": "{sender} присоединяется к чату",
