@@ -47,7 +47,7 @@ export function usePanes(chat: ChatStore) {
     if (id && isMobile.value) keepChat();
   });
 
-  function closeChat(): true {
+  function closeChat(): void {
     const close = async () => {
       const row = document.querySelector<HTMLElement>("[role=listitem][aria-current]");
       chat.setActiveRoom(null);
@@ -60,12 +60,6 @@ export function usePanes(chat: ChatStore) {
     isLeaving.value = true;
     if (isMobile.value) timers.start("leave", SLIDE_MS, close);
     else void close();
-    return true;
-  }
-
-  function showChats(): true {
-    setTab("chats");
-    return true;
   }
 
   /** What had the focus when the page opened. */
@@ -84,14 +78,18 @@ export function usePanes(chat: ChatStore) {
     { flush: "sync" },
   );
 
-  function closePage(): true {
+  function closePage(): void {
     closeSettingsContent();
     isMakingGroup.value = false;
-    return true;
   }
 
   useBackButtonHandler("chat-page", 70, closePage, () => !!page.value);
   useBackButtonHandler("chat-back-to-sidebar", 60, closeChat, isChatInFront);
-  useBackButtonHandler("chat-tab-to-chats", 55, showChats, () => isMobile.value && activeTab.value !== "chats");
+  useBackButtonHandler(
+    "chat-tab-to-chats",
+    55,
+    () => setTab("chats"),
+    () => isMobile.value && activeTab.value !== "chats",
+  );
   return { isMobile, page, isAway, closeChat, keepChat, closePage, makeGroup: () => void (isMakingGroup.value = true) };
 }

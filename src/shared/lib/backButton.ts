@@ -8,8 +8,8 @@
  */
 import { computed, onMounted, onUnmounted, shallowRef, toValue, watch, type MaybeRefOrGetter } from "vue";
 
-/** Answers true when it has dealt with the press, false when it has nothing to close. */
-export type BackHandler = () => boolean;
+/** Deals with the press, unless it answers false. */
+type BackHandler = () => unknown;
 
 const entries = shallowRef<{ id: string; priority: number; handler: BackHandler }[]>([]);
 
@@ -46,4 +46,4 @@ export function useBackButtonHandler(
 }
 
 /** Passes one press on. False when nobody had anything to close. */
-export const handleBackButton = (): boolean => entries.value.some((entry) => entry.handler());
+export const handleBackButton = (): boolean => entries.value.some((entry) => entry.handler() !== false);
