@@ -2,7 +2,7 @@
 import type { Page } from "playwright";
 import { expect, inject, test } from "vitest";
 import { notice, openPage, useChromium } from "./chromium";
-import { meet, newAccount, signIn } from "./people";
+import { meet, newAccount, readSettings, signIn, signInElsewhere } from "./people";
 import { button, chooseForChat, composer, enterKey, said, say } from "./steps";
 
 useChromium();
@@ -80,11 +80,17 @@ test("nobody learns who has come by a page that leads the browser into an open c
   const [hers, his] = [await signIn(nora, { prepare }), await signIn(otto)];
   await meet([hers, "Nora"], [his, "Otto"]);
   await hers.goto("about:blank");
+  const sending = his.waitForRequest(/\/rooms\/[^/]+\/send\//);
   await say(his, "Is it you?");
   const message = his.getByRole("main").getByRole("listitem").filter({ hasText: "Is it you?" });
   await message.getByRole("img", { name: "Sent" }).waitFor({ timeout: 20_000 });
 
-  await hers.goto(inject("page"));
+  // others may enter by now: no room that would be found for the two
+  const [room] = /rooms\/[^/]+/.exec((await sending).url())!;
+  const elsewhere = await signInElsewhere(await readSettings(), otto);
+  await elsewhere("PUT", `${room}/state/m.room.join_rules/`, { join_rule: "public" });
+
+  await hers.goto(new URL(`invite/?ref=${otto.address}`, inject("page")).href);
   await said(hers, "Is it you?").waitFor();
   await hers.waitForTimeout(5000); // it would be told after three seconds at the latest
   expect(await message.getByRole("img", { name: "Sent" }).count()).toBe(1);

@@ -71,16 +71,18 @@ export function useRequests() {
   let isNewcomer = isNew();
   watch(isNew, (isSo) => (isNewcomer ||= isSo));
 
-  const talksTo = (address: string) =>
-    chat.sortedRooms.some((room) => !room.isGroup && room.membership === "join" && othersIn(room).includes(address));
+  const chatWith = (address: string) =>
+    chat.sortedRooms.find((room) => !room.isGroup && room.membership === "join" && othersIn(room).includes(address));
 
   /** What the client has stored may be older than a block: first comes what the server knows. */
   function askAboutPerson(): void {
     if (!isReady() || chat.syncState !== "SYNCING") return;
     const address = storedRequests.referral.take();
-    const isExpected = isNewcomer || (!!address && talksTo(address));
+    const isExpected = isNewcomer;
     isNewcomer = false;
     if (!address || address === auth.address) return;
+    const known = chatWith(address);
+    if (known) return open(known.id); // never a new one, which would tell them who has come
     pendingPerson.value = address;
     if (isExpected) void openPerson();
   }
