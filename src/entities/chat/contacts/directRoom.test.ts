@@ -109,6 +109,8 @@ it.each<[string, (anna: Person, roomId: string) => Promise<unknown>]>([
   await ben.client.leaveRoom(roomId);
   await ben.client.forgetRoom(roomId);
   await until(() => anna.client.getRoom(roomId)?.getMember(ben.userId)?.membership === "leave");
+  server.controls.fail("/invite", 502, "M_UNKNOWN", 1);
+  await expect(anna.run(() => inviteAbsentPeer(anna.state, roomId))).rejects.toThrow();
   await write(anna, roomId);
   await until(knows(ben, roomId, "invite"));
   expect(await find(ben, anna)).toBe(roomId);

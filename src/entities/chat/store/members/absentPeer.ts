@@ -1,3 +1,4 @@
+import { pauseAfter } from "#entities/chat/matrix/index";
 import type { DisplayRoom } from "#entities/chat/types";
 import { matrixIdLocalPart } from "#shared/lib/chatIdentifiers";
 import { membersOf } from "../clientRoom";
@@ -24,7 +25,8 @@ export function newerChatOf(state: ChatState, roomId: string): DisplayRoom | und
 /**
  * When the other person of a one-to-one room has left it, invites them again: else texts would reach nobody and yet read
  * "sent". To be awaited before something is sent into such a room; who only looks into it leaves them alone. Fails when
- * the two have a newer room: what waits here is then shown as not sent, and the conversation isn't split.
+ * the server can't invite them now, and when the two have a newer room: what waits here is then shown as not sent, and the
+ * conversation isn't split.
  * `sentAt`: when a text went out that they may have missed, since the server tells late of who has left.
  */
 export async function inviteAbsentPeer(state: ChatState, roomId: string, sentAt = Infinity): Promise<void> {
@@ -40,7 +42,10 @@ export async function inviteAbsentPeer(state: ChatState, roomId: string, sentAt 
     state.peerInvitations.get(roomId) ??
     service
       .invite(roomId, peer.userId)
-      .catch((error: unknown) => console.warn("[chat-store] peer could not be invited again:", error))
+      .catch((error: unknown) => {
+        if (pauseAfter(error)) throw error; // later it may work
+        console.warn("[chat-store] peer could not be invited again:", error);
+      })
       .finally(() => state.peerInvitations.delete(roomId));
   state.peerInvitations.set(roomId, running);
   await running;
