@@ -124,6 +124,7 @@ test("a chat that is deleted in one tab stays away in both, though somebody writ
   net.controls.homeserver.delay("/leave", 3000);
   const deleting = anna.page.evaluate((id) => engine.chat.deleteChat(id), roomId);
   for (const tab of tabs) await tab.waitForFunction((id) => !engine.chat.getRoom(id), roomId);
+  expect(await tabs[1].evaluate(() => engine.chat.activeRoomId)).toBe(null);
   const comesBack = (id: string) =>
     new Promise<boolean>((resolve) => {
       const check = () => {
@@ -135,7 +136,6 @@ test("a chat that is deleted in one tab stays away in both, though somebody writ
   const seen = tabs.map((tab) => tab.evaluate(comesBack, roomId));
   await act(ben, "sendText", roomId, "Are you there?");
   expect(await Promise.all([...seen, deleting])).toEqual([false, false, true]);
-  await tabs[1].waitForFunction(() => !engine.chat.activeRoomId);
 });
 
 test("a text goes out by the tab that has a connection, and once", async () => {

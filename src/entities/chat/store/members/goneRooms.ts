@@ -60,12 +60,8 @@ export function forgetRoom(state: ChatState, roomId: string, deletedUpTo?: numbe
 export function handleKicked(state: ChatState, roomId: string, reason: DeleteReason = "kicked"): void {
   if (state.leavingRooms.has(roomId)) return;
   const room = roomOf(state, roomId);
-  const isOpen = roomId === state.activeRoomId.value;
-  if (!room) {
-    if (isOpen) state.activeRoomId.value = null; // left in another tab
-    return;
-  }
-  if (isOpen) {
+  if (!room) return;
+  if (roomId === state.activeRoomId.value) {
     const name = room.isGroup && !looksLikeHashName(room.name) ? room.name.replace(/^@/, "") : "";
     useToast().toast(name ? translate("chat.noLongerMemberOf", { name }) : translate("chat.noLongerMember"));
   }

@@ -14,8 +14,9 @@ const OTHER_TAB_MS = 30_000;
 /** Held by the tab that leaves the room, until the server has answered. */
 const lockOf = ({ accountAddress }: ChatState, roomId: string) => `leaving:${accountAddress.value}:${roomId}`;
 
-/** Another tab takes the room out of the list. The client here doesn't know it yet, and would bring the room back. */
+/** Another tab has taken the room out of the list. The client here doesn't know it yet, and would bring the room back. */
 export function leaveWithOtherTab(state: ChatState, roomId: string): void {
+  if (state.activeRoomId.value === roomId) state.activeRoomId.value = null;
   const { locks } = globalThis.navigator ?? {};
   if (!locks || state.leavingRooms.has(roomId)) return;
   const signal = AbortSignal.timeout(OTHER_TAB_MS);
