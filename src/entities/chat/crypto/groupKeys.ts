@@ -113,10 +113,8 @@ export class GroupKeys {
 
   /** The own key for those who are in the room now; publishes one when there is none that opens. */
   async own(): Promise<CommonKey> {
-    const room = this.session.service.getRoom(this.roomId);
-    if (!room) throw new Error("Room is not known to the client");
-    const recipients = await this.sealer.recipients(room);
     const me = this.sealer.myId;
+    const recipients = await this.#recipients();
     const hash = groupHash(recipients.users, me);
     const event = this.#stateEvent(me, hash);
     const known = event && isFrom(me, event) && (await this.#openFor(recipients, event));
@@ -126,7 +124,15 @@ export class GroupKeys {
       publication = this.#publish(hash, recipients).finally(() => this.#publications.delete(hash));
       this.#publications.set(hash, publication);
     }
-    return await publication;
+    const key = await publication;
+    // that takes a while, and others may be in the room by then
+    return hash === groupHash((await this.#recipients()).users, me) ? key : await this.own();
+  }
+
+  async #recipients(): Promise<Recipients> {
+    const room = this.session.service.getRoom(this.roomId);
+    if (!room) throw new Error("Room is not known to the client");
+    return await this.sealer.recipients(room);
   }
 
   /**

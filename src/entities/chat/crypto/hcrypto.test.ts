@@ -164,6 +164,20 @@ describe("group texts", () => {
     expect((await d.room.decryptEvent(after)).body).toBe("after");
   });
 
+  it("aren't for a member who has left before their key is out", async () => {
+    const { shared, parties } = await meet(false, "aa", "bb", "cc");
+    const [a, b, c] = parties;
+    const { service } = a.hcrypto;
+    const { sendStateEvent } = service;
+    service.sendStateEvent = (...event) => {
+      shared.setMembership("cc", "leave");
+      return sendStateEvent(...event);
+    };
+    const after = eventOf("aa", await a.room.encryptEvent("after"));
+    await expect(c.room.decryptEvent(after)).rejects.toThrow("emptyforme");
+    expect((await b.room.decryptEvent(after)).body).toBe("after");
+  });
+
   it("are read by all when two devices of their author write the first ones at the same moment", async () => {
     const { shared, parties } = await meet(false, "aa", "bb", "cc");
     const phone = await shared.join("aa", { live: false });
