@@ -202,9 +202,14 @@ export class Action {
     return Boolean(this.options.isPayment && !this.settings.takesBack);
   }
 
-  /** Refused or called off: nobody knows yet whether its coins stay. */
-  get isUndecided(): boolean {
+  /** Coins that were refused or called off, and may still arrive. */
+  get isGivenUp(): boolean {
     return this.spendsCoins && !this.settings.takesBack && this.stage === "givenUp";
+  }
+
+  /** Given up, and its coins are not back yet: nobody knows whether they stay. */
+  get isUndecided(): boolean {
+    return this.isGivenUp && !this.settings.isOutdated;
   }
 
   /** Whether it was sent as that transaction, and nobody knows yet how that ends. */

@@ -41,7 +41,8 @@ async function planRecord(action: Action, givenFee = 0, isRetry = false): Promis
   const source = sourceAddresses(action);
   await findCandidates(action, source, isRetry);
   // those of an older change may be there, though a node that keeps it hides them
-  const isOlder = ({ settings, mayArrive }: Action) => Boolean(settings.isOutdated && mayArrive);
+  const isOlder = ({ settings, mayArrive, isGivenUp }: Action) =>
+    mayArrive && !isGivenUp && Boolean(settings.isOutdated);
   const hidden = isRetry ? [] : account.getActions(undefined, isOlder).flatMap(({ inputs }) => inputs!);
   const choose = () => {
     const usable = usableOutputs(action, source);

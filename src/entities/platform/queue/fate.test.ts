@@ -18,12 +18,7 @@ test.each<[string, Fate, Partial<Word>, Partial<Concern>]>([
   ["coins that one node refuses", "open", { unknown: 1, silent: 1 }, { ...coins, refusal: WRONG }],
   ["a record whose coins are gone", "spent", { unknown: 2 }, { refusal: SPENT }],
   ["a payment whose coins are gone", "refused", { unknown: 2 }, { ...coins, refusal: SPENT }],
-  [
-    "a return that one refuses",
-    "open",
-    { unknown: 1, silent: 1 },
-    { ...coins, refusal: SPENT, attempts: 100, isReturn: true },
-  ],
+  ["a return that one refuses", "refused", { unknown: 1, silent: 1 }, { ...coins, refusal: SPENT, isReturn: true }],
 ])("%s: %s", (_case, fate, word, concern) => {
   const nobody = { confirmed: 0, known: 0, unknown: 0, silent: 0 };
   expect(fateOf({ ...nobody, ...word }, { ...record, attempts: 1, ...concern })).toBe(fate);

@@ -27,13 +27,13 @@ export type Fate = "arrived" | "open" | "spent" | "refused";
  * So often nodes are asked, about once a minute, before the word of one counts alone. Only what a page has asked counts, since the device's
  * clock may jump.
  */
-const FOR_REFUSALS = 20;
-const FOR_COINS = 200;
+const FOR_REFUSALS = 5;
+export const FOR_COINS = 200;
 
 export function fateOf({ confirmed, known, unknown, silent }: Word, concern: Concern): Fate {
   const { refusal, attempts, spendsCoins, isReturn } = concern;
   if (confirmed) return known + unknown + silent > confirmed && attempts < FOR_COINS ? "open" : "arrived";
   if (known || refusal === undefined) return "open";
-  if (silent && attempts < (isReturn ? FOR_COINS : FOR_REFUSALS)) return "open";
+  if (silent && !isReturn && attempts < FOR_REFUSALS) return "open";
   return MAY_BE_SPENT.includes(refusal) && !spendsCoins ? "spent" : "refused";
 }

@@ -2,10 +2,11 @@
 import type { Action } from "./action.ts";
 import { DUST, findCandidates, sourceAddresses } from "./candidates.ts";
 import { sumUnits, toCoins, toUnits, UNITS_PER_COIN } from "./coins.ts";
+import { keyOf } from "./lookup.ts";
 import { ActionOptions, type Payment } from "./options.ts";
 import { payloadOf } from "./payload.ts";
 import { surestFirst } from "./readiness.ts";
-import { claimedOutputs } from "./replacement.ts";
+import { claimedOutputs, findRivals } from "./replacement.ts";
 import type { UnspentOutput } from "./unspents.ts";
 
 export interface PaymentPlan {
@@ -36,10 +37,11 @@ export async function planPayment(action: Action, agreedFee = 0, isFinal = false
   }
   if (!options.isPayment) await findCandidates(action, source, isFinal);
   else if (!(await account.updateUnspents(isFinal ? 0 : RECENT))) throw "actions_inputs_not_updated";
-  return account.choose(() => reckon(action, source, rate, fixedFee));
+  const rivals = await findRivals(action, account.getActualUnspents(true, source));
+  return account.choose(() => reckon(action, source, rivals, rate, fixedFee));
 }
 
-function reckon(action: Action, source: string[], rate: number, fixedFee: number): PaymentPlan {
+function reckon(action: Action, source: string[], rivals: Set<string>, rate: number, fixedFee: number): PaymentPlan {
   const { account, options } = action;
   const usable = account.getActualUnspents(true, source);
   const payments = options.destination!(action, account);
@@ -51,7 +53,9 @@ function reckon(action: Action, source: string[], rate: number, fixedFee: number
 
   const inputs: UnspentOutput[] = [];
   let [held, fee, needed] = [0, 0, amount];
-  const claimed = claimedOutputs(action, usable);
+  const excluding = usable.filter((output) => rivals.has(keyOf(output)));
+  if (excluding.length < rivals.size) throw "actions_inputs_not_updated";
+  const claimed = [...new Set([...excluding, ...claimedOutputs(action, usable)])];
   const others = usable.filter((output) => !claimed.includes(output)).toSorted(surestFirst);
   for (const output of [...claimed, ...others].slice(0, MOST_INPUTS)) {
     inputs.push(output);

@@ -1,13 +1,19 @@
 /**
  * Whatever is signed may arrive, since some node may have kept it. Only another transaction that spends one of its outputs stops it:
  * the chain has one of the two then, never both. So a newer change spends an output of the older one, and coins that were refused or
- * called off are sent back to their owner.
+ * called off are sent back to their owner, whose next payment spends what has come back.
  */
+import { bitcoin } from "../chain/index.ts";
 import { Transaction } from "../records/index.ts";
 import type { Action } from "./action.ts";
+import { FOR_COINS } from "./fate.ts";
 import { keyOf, lookUpWide } from "./lookup.ts";
+import { followBack } from "./ownHistory.ts";
+import { spentBy } from "./provenOutputs.ts";
 import { doubtOf } from "./readiness.ts";
 import type { UnspentOutput } from "./unspents.ts";
+
+const MOST_SEARCHED = 50;
 
 /** Whether it spends what is left over of another that is on its way itself. */
 export const needsOther = ({ account, inputs }: Action): boolean =>
@@ -20,11 +26,18 @@ export function takeBack({ account, id }: Action): void {
   if (!account.getActions("transaction", isReturn).length) account.addAction(new Transaction(), 1, { takesBack: id });
 }
 
-/** All nodes refuse what should take coins back: they have the payment, which goes on then, or what it needs is gone. */
-export async function endReturn(action: Action): Promise<void> {
-  const { account, settings } = action;
+/** What should take coins back is refused: a node has the payment, which goes on then, or what it needs is gone. */
+export async function endReturn(action: Action, silent: number): Promise<void> {
+  const { account, settings, attempts } = action;
   const payment = account.getActionById(settings.takesBack!);
   const nodes = payment && (await lookUpWide(account.parent.api, payment.txid!));
+  if (payment && !nodes?.known && silent && attempts < FOR_COINS) {
+    await account.loadUnspents();
+    await findRivals(payment, account.getActualUnspents(true)); // another device has spent them
+    action.outputs = [];
+    if (payment.isUndecided) giveWay(payment);
+    throw "actions_waitConfirmation";
+  }
   end(action);
   if (!payment) return;
   if (!nodes?.known) return end(payment);
@@ -47,8 +60,34 @@ export function endReplaced(action: Action): void {
 
 function end(action: Action): void {
   action.inputs = [];
-  action.reject("actions_rejectedFromNodes_ignore");
+  giveWay(action);
+}
+
+/** Its sender hears that it has ended. Should it still arrive, what takes its place doesn't. */
+export function giveWay(action: Action): void {
+  const { rejected, settings } = action;
+  if (!rejected || !settings.isOutdated) action.reject("actions_rejectedFromNodes_ignore");
+  settings.isOutdated = true;
   action.announce();
+}
+
+/**
+ * For each payment of the same kind that was given up, a coin that there is only if that one doesn't arrive: it comes from another
+ * transaction with an output of that one. Whoever spends it never pays beside that one.
+ */
+export async function findRivals({ account, object }: Action, coins: UnspentOutput[]): Promise<Set<string>> {
+  const newest = coins.toSorted((a, b) => (a.confirmations ?? 0) - (b.confirmations ?? 0)).slice(0, MOST_SEARCHED);
+  const find = async ({ hex, txid, inputs }: Action) => {
+    const spent = new Set(inputs!.map(keyOf));
+    const since = hex ? bitcoin.Transaction.fromHex(hex).nTime - 1 : 0;
+    for (const coin of newest) {
+      const { own } = await followBack(account.parent.provenOutputs, account.address, [[coin]], since);
+      const others = own.filter((made) => made.getId() !== txid);
+      if (others.flatMap(spentBy).some((input) => spent.has(keyOf(input)))) return keyOf(coin);
+    }
+    throw "actions_inputs_not_updated";
+  };
+  return new Set(await Promise.all(account.getActions(object.type, ({ isGivenUp }) => isGivenUp).map(find)));
 }
 
 /**

@@ -58,7 +58,7 @@ export async function send(action: Action, isRetry = false): Promise<void> {
     action.forgetSend();
     return send(action, true);
   }
-  if (isReturn) return endReturn(action);
+  if (isReturn) return endReturn(action, heard.silent);
   if (refusal === options.doneCode) {
     action.forgetSend();
     action.inputs = [];
@@ -110,7 +110,7 @@ function endOf(action: Action): Code | undefined {
 /** Gives it to all nodes at once. `open`: how many have not refused it. */
 async function offer(action: Action) {
   const { account, txid, spendsCoins } = action;
-  const end = endOf(action);
+  const end = action.rejected ? undefined : endOf(action);
   if (end || action.rejected) return { isTaken: false, failure: end, open: 0 };
   const { method, parameters } = nodeCall(action, action.hex!);
   const { api } = account.parent;
@@ -136,9 +136,7 @@ async function offer(action: Action) {
 
 /** Stored before a node gets it: after a reload it is handed over again, never built anew beside this one. */
 async function sign(action: Action, isFinal: boolean): Promise<void> {
-  const { account, object, isPayment, spendsCoins, settings } = action;
-  const isUndecided = () => account.getActions(object.type, (other) => other.isUndecided).length > 0;
-  if (spendsCoins && !settings.takesBack && isUndecided()) throw "actions_inputs_not_updated";
+  const { account, isPayment, settings } = action;
   const { tx, inputs, outputs } = await assemble(action, isFinal, settings.calculateFee);
   if (action.rejected) throw action.rejected; // called off meanwhile
   if (isPayment && isTooLate(action)) throw "actions_rejectedByTime"; // the device may have slept

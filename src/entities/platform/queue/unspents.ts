@@ -7,6 +7,7 @@ import { keyOf } from "./lookup.ts";
 import { page } from "./page.ts";
 import type { Actions } from "./queue.ts";
 import { checkUnspentReadyBlockChain } from "./readiness.ts";
+import { giveWay } from "./replacement.ts";
 import { isWithin, SECOND, type Time } from "./times.ts";
 import { listOutputs } from "./witnessedOutputs.ts";
 
@@ -130,6 +131,8 @@ export abstract class Unspents {
       const own = listed.filter(({ txid }) => txid === action.txid);
       if (!own.length) continue;
       action.outputs = []; // listed here
+      const payment = this.actions.value.find(({ id }) => id === action.settings.takesBack);
+      if (payment?.isUndecided) giveWay(payment);
       if (!action.spendsCoins && own.some(({ witness }) => witness !== "likely")) action.setCompleted();
     }
     this.trigger();

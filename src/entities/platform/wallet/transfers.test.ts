@@ -346,7 +346,7 @@ describe("nobody hears that a payment did not go out before that is certain", ()
       null,
     ]);
     expect(arrive).toThrow("missing or spent");
-    await expect(pay(queue, 1)).rejects.toBe("actions_stillOpen");
+    await expect(pay(queue, 1)).rejects.toBe("actions_inputs_not_updated");
     chain.mine();
     await minutes(2);
     expect([openTransfer(queue, from), lostTransfer(queue, from)]).toMatchObject([null, { to, amount: COIN }]);
@@ -385,7 +385,7 @@ describe("nobody hears that a payment did not go out before that is certain", ()
     expect(untoldTransfers(queue, from)).toMatchObject([{ to, amount: COIN }]);
   });
 
-  test("its coins are spent elsewhere", async () => {
+  test.each(["", ", and one of two nodes is silent"])("its coins are spent elsewhere%s", async (isAlone) => {
     fund(5);
     const queue = openPage();
     await pay(queue, 1);
@@ -398,6 +398,7 @@ describe("nobody hears that a payment did not go out before that is certain", ()
     device.destroy();
     chain.mine();
     for (const [key, value] of here) storage.set(key, value);
+    if (isAlone) second.answer = disconnected;
     const again = openPage();
     await minutes(25);
     expect(lostTransfer(again, from)).toMatchObject({ to, amount: COIN });
@@ -406,31 +407,80 @@ describe("nobody hears that a payment did not go out before that is certain", ()
   });
 });
 
-test.each([
-  ["the other answers", 0],
-  ["it has been silent for hours, whatever the device's clock says", 4],
-])("while one node alone says that coins came back, the next payment waits until %s", async (_end, hours) => {
-  fund(5, 4);
-  const queue = openPage();
-  const offer = await reckon(queue, 1);
-  second.answer = disconnected;
-  let arrive = () => {};
-  disturb[SEND] = [(call) => ((arrive = () => void call()), disconnected())];
-  void sendTransfer(queue, offer, {});
-  await minutes(0.01);
-  await queue.cancelAction(from, openTransfer(queue, from)!.id);
-  await minutes(1);
-  chain.mine();
-  await minutes(30);
-  vi.setSystemTime(Date.now() + 25 * 3_600_000);
-  await minutes(2);
-  await expect(sendTransfer(queue, offer, {})).rejects.toBe("actions_stillOpen");
-  if (!hours) second.answer = (_method, call) => call();
-  await minutes(hours * 60 + 2);
-  expect(openTransfer(queue, from)).toBeNull();
-  await pay(queue, 1);
-  expect(arrive).toThrow("missing or spent");
-  expect(payments()).toBe(1);
+describe("while one of two nodes is silent", () => {
+  /** Gives what publishes the first payment after all. */
+  async function callOff(
+    queue: Actions,
+    later: (call: () => unknown) => unknown,
+    first: typeof loseAnswer = disconnected,
+  ) {
+    const kept: (() => unknown)[] = [];
+    second.answer = disconnected;
+    disturb[SEND] = [(call) => (kept.push(call), first(call)), ...Array(9).fill(later)];
+    void pay(queue, 1);
+    await minutes(0.1);
+    await queue.cancelAction(from, openTransfer(queue, from)!.id);
+    await minutes(0.1);
+    return kept[0];
+  }
+
+  test("the next payment waits for a block that has the first one's coins back", async () => {
+    fund(5, 4);
+    const queue = openPage();
+    const arrive = await callOff(queue, (call) => call());
+    await expect(pay(queue, 1)).rejects.toBe("actions_inputs_not_updated");
+    chain.mine();
+    await minutes(2);
+    expect([openTransfer(queue, from), lostTransfer(queue, from)]).toMatchObject([null, { to, amount: COIN }]);
+    expect([await pay(queue, 1), payments()]).toEqual([true, 1]);
+    expect(arrive).toThrow("missing or spent");
+    lostTransfer(queue, from)!.settle();
+    chain.mine();
+    second.answer = (_method, call) => call();
+    await minutes(60);
+    expect([lostTransfer(queue, from), balance(queue)]).toEqual([null, held(from)]);
+  });
+
+  test("a payment that the other one has taken goes on, though it was called off", async () => {
+    fund(5, 4);
+    const queue = openPage();
+    disturb.getrawtransaction = [disconnected];
+    await callOff(queue, (call) => call(), loseAnswer);
+    await minutes(2);
+    expect([openTransfer(queue, from), untoldTransfers(queue, from).length, payments()]).toEqual([null, 1, 1]);
+  });
+
+  test("the first payment is mined after all, though the other node shows its coins: the next one isn't", async () => {
+    fund(5, 4);
+    const queue = openPage();
+    const kept: (() => unknown)[] = [];
+    const { actions } = queue.addAccount(from);
+    const keep = (call: () => unknown) => (kept.push(call), actions.value.findLast(({ ttxid }) => ttxid)!.ttxid);
+    const arrive = await callOff(queue, keep);
+    const { hex, txid, inputs, outputs } = actions.value[1];
+    const made = { ...inputs![0], ...outputs![0], txid, vout: 0 };
+    const isOther = ({ amount }: { amount: number }) => amount !== 5;
+    fund(9);
+    disturb.txunspent = Array(99).fill((call: () => (typeof made)[]) => [...call().filter(isOther), made]);
+    disturb.proof = Array(99).fill((call: () => unknown) => {
+      try {
+        return call();
+      } catch {
+        return hex;
+      }
+    });
+    await queue.addAccount(from).loadUnspents();
+    expect(await pay(queue, 1)).toBe(true);
+    arrive();
+    expect(kept).toHaveLength(2);
+    for (const publish of kept) expect(publish).toThrow("missing or spent");
+    for (const method in disturb) disturb[method] = [];
+    second.answer = (_method, call) => call();
+    chain.mine();
+    await minutes(90);
+    expect(untoldTransfers(queue, from)).toHaveLength(1);
+    expect([payments(), lostTransfer(queue, from), balance(queue)]).toMatchObject([1, { to }, held(from)]);
+  });
 });
 
 test("a receiver who was told in one tab is told in no other", async () => {
