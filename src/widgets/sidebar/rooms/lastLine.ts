@@ -9,7 +9,7 @@ import { useTranslator } from "#shared/i18n/index";
 import { isEqual } from "#shared/lib/isEqual";
 
 interface LastLine {
-  kind: "typing" | "draft" | "invitation" | "failed" | "waiting" | "missed" | "note" | "message";
+  kind: "typing" | "draft" | "question" | "failed" | "waiting" | "missed" | "note" | "message";
   text: string;
 }
 
@@ -72,9 +72,11 @@ export function useLastLine(room: () => DisplayRoom) {
   function newest(): LastLine {
     const { id, membership, lastMessage } = room();
     if (typing.value) return { kind: "typing", text: typing.value };
+    // else whoever has gone to another chat at once would not know why it waits
+    if (chat.storedRoomMap.get(id)?.newReaders) return { kind: "question", text: t("contactList.needsAnswer") };
     const draft = draftIn(id);
     if (draft) return { kind: "draft", text: draft };
-    if (membership === "invite") return { kind: "invitation", text: t("contactList.inviteToChat") };
+    if (membership === "invite") return { kind: "question", text: t("contactList.inviteToChat") };
     const hasFailed = !lastMessage && chat.roomFetchStates.get(id)?.status === "error";
     return hasFailed ? { kind: "failed", text: t("contactList.loadError") } : message.value;
   }
