@@ -82,7 +82,7 @@ test("says why a text waits: nobody is there to read it, or everybody would be",
   await oleg.keyboard.press("Escape");
   await say(oleg, "Only for you");
   const row = oleg.getByRole("listitem", { name: "Night shift" });
-  await row.getByText("Your messages wait for your answer").waitFor();
+  await row.getByText("Waiting for your answer").waitFor();
   await button(oleg, "Yes").click();
   await said(lena, "Only for you").waitFor();
 });

@@ -12,7 +12,7 @@ export const rooms = {
   "contactList.noConversations": "No conversations yet",
   "contactList.findPeople": "Find people",
   "contactList.inviteToChat": "Invitation to chat",
-  "contactList.needsAnswer": "Your messages wait for your answer",
+  "contactList.needsAnswer": "Waiting for your answer",
   "contactList.noMessages": "No messages",
   "contactList.loadError": "Loading failed",
   "contactList.you": "You",

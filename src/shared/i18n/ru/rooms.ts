@@ -12,7 +12,7 @@ export const rooms = {
   "contactList.noConversations": "Чатов пока нет",
   "contactList.findPeople": "Найти людей",
   "contactList.inviteToChat": "Приглашение в чат",
-  "contactList.needsAnswer": "Сообщения ждут вашего ответа",
+  "contactList.needsAnswer": "Ждёт вашего ответа",
   "contactList.noMessages": "Нет сообщений",
   "contactList.loadError": "Ошибка загрузки",
   "contactList.you": "Вы",
