@@ -6,6 +6,7 @@
  */
 import { watch } from "vue";
 import { handleBackButton, openCount } from "#shared/lib/backButton";
+import { isComposing } from "#shared/lib/composing";
 import { followEvent } from "#shared/lib/followEvent";
 
 interface Steps {
@@ -50,8 +51,7 @@ export function useClosing(): void {
   }
 
   function onKeydown(event: KeyboardEvent): void {
-    const isComposing = event.isComposing || event.keyCode === 229; // Safari says so by the code only
-    if (event.key !== "Escape" || event.defaultPrevented || event.repeat || isComposing) return;
+    if (event.key !== "Escape" || event.defaultPrevented || event.repeat || isComposing(event)) return;
     if (handleBackButton()) event.preventDefault();
   }
 

@@ -1,4 +1,5 @@
-import { computed, onScopeDispose, ref, shallowRef } from "vue";
+import { useObjectUrl } from "@vueuse/core";
+import { computed, ref, shallowRef } from "vue";
 import { useChatStore } from "#entities/chat/store/index";
 import type { UserProfile } from "#entities/platform/profiles/index";
 import type { TextKey } from "#shared/i18n/index";
@@ -12,8 +13,7 @@ export function useGroupCreation() {
   const step = ref<1 | 2>(1);
   const selectedMembers = shallowRef<ReadonlyMap<string, GroupMember>>(new Map());
   const groupName = ref("");
-  const groupAvatarFile = shallowRef<File | null>(null);
-  const groupAvatarPreview = ref<string | null>(null);
+  const groupAvatarFile = shallowRef<File>();
   const isCreating = ref(false);
   const error = ref<TextKey | null>(null);
   const mark = crypto.randomUUID();
@@ -26,13 +26,6 @@ export function useGroupCreation() {
     if (selectedMembers.value.has(address)) removeMember(address);
     else selectedMembers.value = new Map(selectedMembers.value).set(address, { address, name, image });
   }
-
-  function setAvatarFile(file: File | null): void {
-    if (groupAvatarPreview.value) URL.revokeObjectURL(groupAvatarPreview.value);
-    groupAvatarFile.value = file;
-    groupAvatarPreview.value = file && URL.createObjectURL(file);
-  }
-  onScopeDispose(() => setAvatarFile(null));
 
   function goToStep2(): void {
     if (selectedMembers.value.size) step.value = 2;
@@ -47,7 +40,7 @@ export function useGroupCreation() {
     error.value = null;
     try {
       const people = [...selectedMembers.value.keys()];
-      return await chat.createGroup({ name, people, picture: groupAvatarFile.value ?? undefined, mark, isRepeated });
+      return await chat.createGroup({ name, people, picture: groupAvatarFile.value, mark, isRepeated });
     } catch (failure) {
       console.error("[useGroupCreation] createGroup error:", failure);
       error.value = failure instanceof ImageUploadError ? "group.pictureFailed" : "group.createFailed";
@@ -62,12 +55,12 @@ export function useGroupCreation() {
     selectedMembers,
     selectedMembersList: computed(() => [...selectedMembers.value.values()]),
     groupName,
-    groupAvatarPreview,
+    groupAvatarPreview: useObjectUrl(groupAvatarFile),
     isCreating,
     error,
     toggleMember,
     removeMember,
-    setAvatarFile,
+    setAvatarFile: (file: File) => void (groupAvatarFile.value = file),
     goToStep1: () => void (step.value = 1),
     goToStep2,
     createGroup,

@@ -1,3 +1,5 @@
+import { isComposing } from "#shared/lib/composing";
+
 /**
  * For whatever holds a search field and what it has found: arrows lead from the field through the rows, and Enter in the field
  * takes the first. Rows of a list with row keys are not found ones.
@@ -8,7 +10,7 @@ export function leadThroughFound(event: KeyboardEvent): void {
   const rows = [...area.querySelectorAll<HTMLElement>("button.found:enabled:not([role=listitem])")];
   const place = rows.indexOf(event.target as HTMLElement);
   const isInField = !!field && event.target === field;
-  if ((place < 0 && !isInField) || !rows.length || event.isComposing || event.keyCode === 229) return;
+  if ((place < 0 && !isInField) || !rows.length || isComposing(event)) return;
   if (event.key === "ArrowDown") rows[place + 1]?.focus();
   else if (event.key === "ArrowUp" && !isInField) (rows[place - 1] ?? field)?.focus();
   else if (event.key === "Enter" && isInField && field.value.trim()) rows[0].click();

@@ -1,3 +1,6 @@
+import { translate, type TextKey } from "#shared/i18n/index";
+import { useToast } from "./toast";
+
 /** Rejects when the browser refuses; the caller tells the user. */
 export async function copyToClipboard(text: string): Promise<void> {
   try {
@@ -18,4 +21,22 @@ export async function copyToClipboard(text: string): Promise<void> {
     field.remove();
     focused?.focus({ preventScroll: true });
   }
+}
+
+/** Copies a text and tells how that went; without `done`, only a failure. False when the browser refused. */
+export async function copyText(
+  text: string,
+  done: TextKey | null = "chat.copiedToClipboard",
+  failed: TextKey = "chat.copyFailed",
+): Promise<boolean> {
+  const { toast } = useToast();
+  try {
+    await copyToClipboard(text);
+  } catch (error) {
+    console.warn("[clipboard] not copied:", error);
+    toast(translate(failed), "error");
+    return false;
+  }
+  if (done) toast(translate(done), "success");
+  return true;
 }

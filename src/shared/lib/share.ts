@@ -1,9 +1,7 @@
 /** Hands something to another application, or at least copies it. */
-import { translate } from "#shared/i18n/index";
 import { isNative } from "#shared/native/platform";
 import { ShareSheet, type SharedThing } from "#shared/native/shareSheet";
-import { copyToClipboard } from "./clipboard";
-import { useToast } from "./toast";
+import { copyText } from "./clipboard";
 
 /** Which error says "the user has changed their mind" differs from shell to shell. */
 function isCancelled(error: unknown): boolean {
@@ -23,21 +21,11 @@ export async function share(thing: SharedThing): Promise<boolean> {
   } catch (error) {
     if (isCancelled(error)) return false;
     if (isNative || "share" in navigator) console.error("[share] failed:", error);
-    await copyLink(url || text || "");
+    const words = url || text;
+    if (words) await copyLink(words);
     return false;
   }
 }
 
 /** Says whether it worked. */
-export async function copyLink(link: string): Promise<boolean> {
-  if (!link) return false;
-  const { toast } = useToast();
-  try {
-    await copyToClipboard(link);
-    toast(translate("share.linkCopied"), "success");
-    return true;
-  } catch {
-    toast(translate("share.copyFailed"), "error");
-    return false;
-  }
-}
+export const copyLink = (link: string): Promise<boolean> => copyText(link, "share.linkCopied", "share.copyFailed");

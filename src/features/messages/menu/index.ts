@@ -1,6 +1,6 @@
 /** What can be done with messages, one by one and together. */
-export { copyText, shownText } from "./copyMessages";
 export { default as DeleteDialog } from "./DeleteDialog.vue";
 export { default as MessageMenu } from "./MessageMenu.vue";
 export { isOwn, useMayWrite } from "./messageRights";
 export { replyTo } from "./replyTo";
+export { shownText } from "./shownText";

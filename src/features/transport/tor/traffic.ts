@@ -1,5 +1,6 @@
 /** How much went through Tor and how much directly, as the service worker tells. */
 import { ref } from "vue";
+import { Timers } from "#shared/lib/timers";
 import { INITIAL_TRAFFIC_COUNTERS } from "#shared/native/torRules";
 import { Broadcaster } from "../worker/broadcaster";
 import { NETWORK_STATS, SERVICE_WORKER, type NetworkStatsMessage } from "../worker/messages";
@@ -11,8 +12,7 @@ export function useTraffic() {
   const networkStats = ref({ ...INITIAL_TRAFFIC_COUNTERS });
   const requestFlash = ref<NetworkStatsMessage["status"] | null>(null);
   let channel: Broadcaster | undefined;
-  let countsTimer: ReturnType<typeof setTimeout> | undefined;
-  let flashTimer: ReturnType<typeof setTimeout> | undefined;
+  const timers = new Timers();
 
   function count({ status, torUsed, bytesLength = 0, totalStats }: NetworkStatsMessage): void {
     const stats = networkStats.value;
@@ -20,12 +20,10 @@ export function useTraffic() {
     stats.totalTorBytes = totalStats.totalTorBytes;
     if (torUsed) stats.torBytes = bytesLength;
     else if (status === "success") stats.directBytes = bytesLength;
-    clearTimeout(countsTimer);
-    countsTimer = setTimeout(() => Object.assign(stats, { directBytes: 0, torBytes: 0 }), COUNTS_SHOWN_MS);
+    timers.start("counts", COUNTS_SHOWN_MS, () => Object.assign(stats, { directBytes: 0, torBytes: 0 }));
     if (!torUsed) return;
     requestFlash.value = status;
-    clearTimeout(flashTimer);
-    flashTimer = setTimeout(() => (requestFlash.value = null), FLASH_MS);
+    timers.start("flash", FLASH_MS, () => (requestFlash.value = null));
   }
 
   function follow(): void {
@@ -35,8 +33,7 @@ export function useTraffic() {
 
   function stop(): void {
     channel?.close();
-    clearTimeout(countsTimer);
-    clearTimeout(flashTimer);
+    timers.clearAll();
   }
 
   return { networkStats, requestFlash, follow, stop };

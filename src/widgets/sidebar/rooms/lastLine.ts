@@ -1,5 +1,6 @@
 /** The second line of a room's row: whatever is newest there. */
-import { computed, onScopeDispose, ref, watch } from "vue";
+import { useTimeoutFn } from "@vueuse/core";
+import { computed, ref, watch } from "vue";
 import { drafts } from "#entities/chat/drafts/index";
 import { useChatStore, useMessagePreview } from "#entities/chat/store/index";
 import type { DisplayRoom } from "#entities/chat/types";
@@ -20,20 +21,12 @@ const givenUp = new Set<string>();
 /** Whether the wait for a readable text has been in vain. */
 function useLongWait(roomId: string, isWaiting: () => boolean) {
   const isOver = ref(givenUp.has(roomId));
-  let timer: ReturnType<typeof setTimeout> | undefined;
-  const end = () => {
+  function end(): void {
     givenUp.add(roomId);
     isOver.value = true;
-  };
-  watch(
-    isWaiting,
-    (waits) => {
-      clearTimeout(timer);
-      if (waits && !isOver.value) timer = setTimeout(end, LONGEST_WAIT_MS);
-    },
-    { immediate: true },
-  );
-  onScopeDispose(() => clearTimeout(timer));
+  }
+  const { start, stop } = useTimeoutFn(end, LONGEST_WAIT_MS, { immediate: false });
+  watch(isWaiting, (waits) => (waits && !isOver.value ? start() : stop()), { immediate: true });
   return isOver;
 }
 
