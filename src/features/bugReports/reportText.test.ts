@@ -39,7 +39,13 @@ test("a title has at most 100 characters, and no half emoji", () => {
 
 test("a report says what is known, and joins those of one account without naming it", () => {
   const calls = { ...DEFAULT_CALL_DIAGNOSTICS, inviteHistory: [{ callId: "", deliveryLatencyMs: 7, expired: true }] };
-  const body = buildIssueBody({ description: "It broke", environment, pictures: ["https://x/1.jpg"], address, calls });
+  const body = buildIssueBody({
+    description: "It broke",
+    environment,
+    pictures: [{ content: "", url: "https://x/1.jpg" }],
+    address,
+    calls,
+  });
   expect(body).toContain(`<!-- reporter:${reporterHash(address)} -->\n\n## Description\nIt broke\n\n## Environment\n`);
   expect(body).toContain("| Version | n/a |\n| Build | n/a |\n| WebView | 156.0 |");
   expect(body).toContain("## Screenshots\n![screenshot](https://x/1.jpg)\n\n## Call diagnostics\n");

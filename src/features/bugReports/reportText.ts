@@ -39,17 +39,14 @@ const table = (rows: Record<string, string | number>) => [
 interface ReportParts {
   description: string;
   environment: BugReportEnvironment;
-  /** Addresses of the pictures. */
-  pictures: string[];
-  /** Those that have none, and why. */
-  unsent?: ReportPicture[];
+  /** Those without an address stand there as text. */
+  pictures: ReportPicture[];
   /** Of the account; nobody's when empty. */
   address: string;
   calls?: CallDiagnostics;
 }
 
-export function buildIssueBody(parts: ReportParts): string {
-  const { description, environment: device, pictures, unsent = [], address, calls } = parts;
+export function buildIssueBody({ description, environment: device, pictures, address, calls }: ReportParts): string {
   const lines = address ? [`<!-- reporter:${reporterHash(address)} -->`, ""] : [];
   lines.push("## Description", description, "", "## Environment");
   lines.push(
@@ -71,7 +68,9 @@ export function buildIssueBody(parts: ReportParts): string {
     }),
   );
   lines.push("", ...fold("User Agent", ["```", device.userAgent, "```"]));
-  if (pictures.length) lines.push("", "## Screenshots", ...pictures.map((url) => `![screenshot](${url})`));
+  const urls = pictures.flatMap(({ url }) => url ?? []);
+  const unsent = pictures.filter(({ url }) => !url);
+  if (urls.length) lines.push("", "## Screenshots", ...urls.map((url) => `![screenshot](${url})`));
   if (unsent.length)
     lines.push(
       "",

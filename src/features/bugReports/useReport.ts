@@ -41,15 +41,15 @@ export function useReport() {
 
   const words = computed(() => description.value.trim());
   const title = computed(() => makeIssueTitle(platformName, words.value));
-  function bodyWith(urls: string[], unsent?: ReportPicture[]): string {
+  function bodyWith(shown: ReportPicture[]): string {
     if (!facts.value) return "";
     const [environment, calls] = facts.value;
-    return buildIssueBody({ description: words.value, environment, pictures: urls, unsent, address, calls });
+    return buildIssueBody({ description: words.value, environment, pictures: shown, address, calls });
   }
   /** As it will be sent; the addresses of pictures are not known yet. */
   const preview = computed(() => {
-    const urls = pictures.value.map(({ url }, i) => url ?? `bug-screenshots/${i + 1}.jpg`);
-    return `${title.value}\n\n${bodyWith(urls)}`;
+    const shown = pictures.value.map((picture, i) => ({ url: `bug-screenshots/${i + 1}.jpg`, ...picture }));
+    return `${title.value}\n\n${bodyWith(shown)}`;
   });
 
   async function attach(file: Blob): Promise<void> {
@@ -63,11 +63,10 @@ export function useReport() {
 
   async function create(): Promise<void> {
     for (const [i, picture] of pictures.value.entries()) if (!picture.url) await uploadScreenshot(picture, i);
-    const urls = pictures.value.flatMap(({ url }) => url ?? []);
+    const shown = pictures.value.filter(({ url }) => url);
     const unsent = pictures.value.filter(({ url }) => !url);
-    const asText: ReportPicture[] = [];
-    for (const picture of unsent) if (bodyWith(urls, [...asText, picture]).length <= LONGEST_BODY) asText.push(picture);
-    const body = bodyWith(urls, asText);
+    for (const picture of unsent) if (bodyWith([...shown, picture]).length <= LONGEST_BODY) shown.push(picture);
+    const body = bodyWith(shown);
     const answer = await askTracker("POST", "issues", { title: title.value, body, labels: ["bug-report"] });
     if (!answer.ok) throw new Error(`Failed to create issue: ${answer.status}`);
     const { number, html_url: url } = await answer.json();
@@ -75,7 +74,7 @@ export function useReport() {
     const isStillHere = auth.sessions.some((session) => session.address === address);
     const ownTitle = isStillHere ? `[${platformName}] ${cutText(words.value, LONGEST_OWN_TITLE)}` : "";
     if (typeof number === "number") addOwnReport(address, { number, title: ownTitle });
-    const count = unsent.length - asText.length;
+    const count = pictures.value.length - shown.length;
     if (count) problem.value = t("bugReport.imagesLeftOut", { count });
     else if (unsent.length) problem.value = `${t("bugReport.screenshotUploadFailed")} (${unsent[0].error})`;
   }
