@@ -5,10 +5,14 @@ import { PROFILE_TTL_MS, useUserStore, type UserProfile } from "./index";
 
 const requests: string[][] = [];
 const onChain = new Map<string, Partial<UserProfile>>();
+let areNodesDown = false;
 vi.mock("#entities/platform/index", () => ({
   loadPlatform: async () => ({
     initApi: async () => {},
-    loadUsersInfo: async (addresses: string[]) => void requests.push(addresses),
+    loadUsersInfo: async (addresses: string[]) => {
+      requests.push(addresses);
+      if (areNodesDown) throw new Error("all nodes failed");
+    },
     getUserData: (address: string) => onChain.get(address) ?? null,
   }),
 }));
@@ -54,6 +58,18 @@ it("loads what lists ask for in few requests, and announces it once", async () =
   expect(requests.map(({ length }) => length)).toEqual([30, 30, 10]);
   expect(shown.mock.results.map(({ value }) => value)).toEqual([undefined, "Name P69"]);
   expect(Object.keys(JSON.parse(stored.get("merelin-chat-users")!))).toHaveLength(70);
+});
+
+it("asks again by itself when no node could answer", async () => {
+  const users = useUserStore();
+  onChain.set("P1", { name: "Ben" });
+  areNodesDown = true;
+  users.enqueueProfiles(["P1"]);
+  await vi.advanceTimersByTimeAsync(5000);
+  areNodesDown = false;
+  await vi.advanceTimersByTimeAsync(10_000);
+  expect(users.getUser("P1")?.name).toBe("Ben");
+  expect(requests).toEqual([["P1"], ["P1"]]);
 });
 
 it("asks once for a profile that several views want", async () => {

@@ -21,6 +21,8 @@ const REVALIDATION_CHUNK = 10;
 const REVALIDATION_LIMIT = 50;
 /** Who has no profile is not asked for again with every message, but who has just registered has one with the next block. */
 const ABSENT_FOR_MS = 60_000;
+/** The nodes may fail for a moment, and whoever shows a name asks but once. */
+const ASK_AGAIN_MS = 10_000;
 
 /** Profiles by address. The map changes in place; whoever shows it is told, once for many changes. */
 export const useUserStore = defineStore("user", () => {
@@ -33,6 +35,7 @@ export const useUserStore = defineStore("user", () => {
     writeSoon();
   });
   const toRevalidate = new Set<string>();
+  const toAskAgain = new Set<string>();
   /** Address to the time when the chain had no profile of it. */
   const absentSince = new Map<string, number>();
 
@@ -122,9 +125,21 @@ export const useUserStore = defineStore("user", () => {
     const known = addresses.map(getUser).filter((profile) => profile !== undefined);
     revalidate(known.filter(isStaleProfile).map((profile) => profile.address));
     const missing = [...new Set(addresses)].filter(isMissing);
+    const askedFor = users.value;
     await inflight.dedupeBatch(missing, (keys) =>
-      load(keys).catch((error: unknown) => console.warn("[UserStore] loadUsersBatch failed:", error)),
+      load(keys).catch((error: unknown) => {
+        console.warn("[UserStore] loadUsersBatch failed:", error);
+        if (users.value === askedFor) askAgain(keys);
+      }),
     );
+  }
+
+  function askAgain(addresses: string[]): void {
+    for (const address of addresses) toAskAgain.add(address);
+    timers.start("ask again", ASK_AGAIN_MS, () => {
+      loader.load([...toAskAgain]);
+      toAskAgain.clear();
+    });
   }
 
   async function loadUserIfMissing(address: string): Promise<void> {
@@ -137,6 +152,7 @@ export const useUserStore = defineStore("user", () => {
     timers.clearAll();
     loader.clear();
     toRevalidate.clear();
+    toAskAgain.clear();
     absentSince.clear();
     inflight = new InflightDeduper(); // what still comes is not for the next account
     users.value = new Map();
