@@ -9,6 +9,7 @@ import { getLastTransactionNode, onChainActivity } from "../chatStart/chainEvent
 import { ownPublicKeys, type AccountKeys } from "../keys";
 import { loadPlatform } from "#entities/platform/appInitializer";
 import { extractErrorCode } from "#entities/platform/errorCode";
+import { exclusively } from "#entities/platform/queue/exclusively";
 import { activeKeys, type AuthState } from "../state";
 import { PausableTimer } from "./pausableTimer";
 import { isRegistering } from "./state";
@@ -38,12 +39,8 @@ interface Run {
 
 const limited = <T>(work: Promise<T>, label: string) => withTimeout(work, 15_000, label);
 
-/** One tab at a time, or two would publish the profile. A tab that finds another at work gets nothing. */
-function alone<T>(work: () => Promise<T>): Promise<T | undefined> {
-  if (!globalThis.navigator?.locks) return work();
-  const options = { ifAvailable: true };
-  return navigator.locks.request("kavro-chat:registration", options, (lock) => (lock ? work() : undefined));
-}
+/** One tab at a time, or two would publish the profile. */
+const alone = (step: () => Promise<boolean>) => exclusively("kavro-chat:registration", "actions_tryingsend", step);
 
 export class RegistrationPoll {
   private run: Run | null = null;

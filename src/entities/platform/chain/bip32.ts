@@ -6,10 +6,8 @@ import { base58check } from "./address.ts";
 import { expectBytes, expectUint32, isUint32 } from "./checks.ts";
 import { hash160 } from "./crypto.ts";
 import * as ecc from "./ecc.ts";
+import { KeyPair, type Keys } from "./keyPair.ts";
 import { networks, type Network } from "./networks.ts";
-import { encodeWif } from "./wif.ts";
-
-export type KeyNetwork = Pick<Network, "wif" | "bip32">;
 
 const HARDENED = 0x80000000;
 const PATH = /^(m\/)?(\d+'?\/)*\d+'?$/;
@@ -21,38 +19,18 @@ interface Place {
 }
 const MASTER: Place = { depth: 0, index: 0, parentFingerprint: 0 };
 
-class BIP32 {
-  // private fields keep the key out of logs and of JSON
-  readonly #privateKey: Uint8Array | undefined;
-  #publicKey: Uint8Array | undefined;
+class BIP32 extends KeyPair {
   readonly chainCode: Uint8Array;
-  readonly network: KeyNetwork;
   readonly depth: number;
   readonly index: number;
   readonly parentFingerprint: number;
-  lowR = false;
 
-  constructor(
-    keys: { privateKey?: Uint8Array; publicKey?: Uint8Array },
-    chainCode: Uint8Array,
-    network: KeyNetwork,
-    place: Place = MASTER,
-  ) {
-    this.#privateKey = keys.privateKey;
-    this.#publicKey = keys.publicKey;
+  constructor(keys: Keys, chainCode: Uint8Array, network: Network, place: Place) {
+    super(keys, { network });
     this.chainCode = chainCode;
-    this.network = network;
     this.depth = place.depth;
     this.index = place.index;
     this.parentFingerprint = place.parentFingerprint;
-  }
-
-  get privateKey(): Uint8Array | undefined {
-    return this.#privateKey;
-  }
-
-  get publicKey(): Uint8Array {
-    return (this.#publicKey ??= ecc.pointFromScalar(this.#privateKey!));
   }
 
   get identifier(): Uint8Array {
@@ -64,7 +42,7 @@ class BIP32 {
   }
 
   isNeutered(): boolean {
-    return !this.#privateKey;
+    return !this.privateKey;
   }
 
   /** The same node without its private key. */
@@ -76,28 +54,23 @@ class BIP32 {
     if (this.depth > 255) throw new RangeError("A depth above 255 cannot be written");
     const bytes = new Uint8Array(78);
     const view = new DataView(bytes.buffer);
-    view.setUint32(0, this.#privateKey ? this.network.bip32.private : this.network.bip32.public);
+    view.setUint32(0, this.privateKey ? this.network.bip32.private : this.network.bip32.public);
     view.setUint8(4, this.depth);
     view.setUint32(5, this.parentFingerprint);
     view.setUint32(9, this.index);
     bytes.set(this.chainCode, 13);
-    if (this.#privateKey) bytes.set(this.#privateKey, 46);
+    if (this.privateKey) bytes.set(this.privateKey, 46);
     else bytes.set(this.publicKey, 45);
     return base58check.encode(bytes);
-  }
-
-  toWIF(): string {
-    if (!this.#privateKey) throw new TypeError("Missing private key");
-    return encodeWif({ version: this.network.wif, privateKey: this.#privateKey, compressed: true });
   }
 
   derive(index: number): BIP32 {
     expectUint32(index, "index");
     const isHardened = index >= HARDENED;
-    if (isHardened && !this.#privateKey) throw new TypeError("Missing private key for hardened child key");
+    if (isHardened && !this.privateKey) throw new TypeError("Missing private key for hardened child key");
 
     const data = new Uint8Array(37);
-    if (isHardened) data.set(this.#privateKey!, 1);
+    if (isHardened) data.set(this.privateKey!, 1);
     else data.set(this.publicKey);
     new DataView(data.buffer).setUint32(33, index);
     const digest = hmac(sha512, this.chainCode, data);
@@ -109,10 +82,10 @@ class BIP32 {
     return new BIP32(keys, digest.slice(32), this.network, { depth: this.depth + 1, index, parentFingerprint });
   }
 
-  #addToKey(tweak: Uint8Array): { privateKey?: Uint8Array; publicKey?: Uint8Array } | null {
+  #addToKey(tweak: Uint8Array): Keys | null {
     if (!ecc.isPrivate(tweak) && tweak.some(Boolean)) return null;
-    if (this.#privateKey) {
-      const privateKey = ecc.privateAdd(this.#privateKey, tweak);
+    if (this.privateKey) {
+      const privateKey = ecc.privateAdd(this.privateKey, tweak);
       return privateKey && { privateKey };
     }
     const publicKey = ecc.pointAddScalar(this.publicKey, tweak);
@@ -136,28 +109,18 @@ class BIP32 {
       return step.endsWith("'") ? node.deriveHardened(index) : node.derive(index);
     }, this);
   }
-
-  /** 64 bytes, r then s. */
-  sign(hash: Uint8Array, lowR = this.lowR): Uint8Array {
-    if (!this.#privateKey) throw new Error("Missing private key");
-    return lowR ? ecc.signLowR(hash, this.#privateKey) : ecc.sign(hash, this.#privateKey);
-  }
-
-  verify(hash: Uint8Array, signature: Uint8Array): boolean {
-    return ecc.verify(hash, this.publicKey, signature);
-  }
 }
 
 export type { BIP32 };
 
-function checkNetwork(network: KeyNetwork): void {
+function checkNetwork(network: Network): void {
   const isByte = isUint32(network?.wif) && network.wif < 256;
   if (!isByte || !isUint32(network.bip32?.public) || !isUint32(network.bip32?.private))
     throw new TypeError("Expected a network with wif and bip32 versions");
 }
 
 /** The master node of a seed of 16 to 64 bytes. */
-export function fromSeed(seed: Uint8Array, network: KeyNetwork = networks.bitcoin): BIP32 {
+export function fromSeed(seed: Uint8Array, network: Network = networks.bitcoin): BIP32 {
   expectBytes(seed, "seed");
   if (seed.length < 16) throw new TypeError("Seed should be at least 128 bits");
   if (seed.length > 64) throw new TypeError("Seed should be at most 512 bits");
@@ -168,20 +131,9 @@ export function fromSeed(seed: Uint8Array, network: KeyNetwork = networks.bitcoi
 export function fromPrivateKey(
   privateKey: Uint8Array,
   chainCode: Uint8Array,
-  network: KeyNetwork = networks.bitcoin,
+  network: Network = networks.bitcoin,
+  place = MASTER,
 ): BIP32 {
-  return privateNode(privateKey, chainCode, network, MASTER);
-}
-
-export function fromPublicKey(
-  publicKey: Uint8Array,
-  chainCode: Uint8Array,
-  network: KeyNetwork = networks.bitcoin,
-): BIP32 {
-  return publicNode(publicKey, chainCode, network, MASTER);
-}
-
-function privateNode(privateKey: Uint8Array, chainCode: Uint8Array, network: KeyNetwork, place: Place): BIP32 {
   expectBytes(privateKey, "private key", 32);
   expectBytes(chainCode, "chain code", 32);
   checkNetwork(network);
@@ -189,7 +141,12 @@ function privateNode(privateKey: Uint8Array, chainCode: Uint8Array, network: Key
   return new BIP32({ privateKey }, chainCode, network, place);
 }
 
-function publicNode(publicKey: Uint8Array, chainCode: Uint8Array, network: KeyNetwork, place: Place): BIP32 {
+export function fromPublicKey(
+  publicKey: Uint8Array,
+  chainCode: Uint8Array,
+  network: Network = networks.bitcoin,
+  place = MASTER,
+): BIP32 {
   expectBytes(publicKey, "public key", 33);
   expectBytes(chainCode, "chain code", 32);
   checkNetwork(network);
@@ -197,7 +154,7 @@ function publicNode(publicKey: Uint8Array, chainCode: Uint8Array, network: KeyNe
   return new BIP32({ publicKey }, chainCode, network, place);
 }
 
-export function fromBase58(text: string, network: KeyNetwork = networks.bitcoin): BIP32 {
+export function fromBase58(text: string, network: Network = networks.bitcoin): BIP32 {
   checkNetwork(network);
   const bytes = base58check.decode(text);
   if (bytes.length !== 78) throw new TypeError("Invalid buffer length");
@@ -211,7 +168,7 @@ export function fromBase58(text: string, network: KeyNetwork = networks.bitcoin)
   if (place.depth === 0 && place.index !== 0) throw new TypeError("Invalid index");
 
   const chainCode = bytes.slice(13, 45);
-  if (version === network.bip32.public) return publicNode(bytes.slice(45), chainCode, network, place);
+  if (version === network.bip32.public) return fromPublicKey(bytes.slice(45), chainCode, network, place);
   if (bytes[45] !== 0) throw new TypeError("Invalid private key");
-  return privateNode(bytes.slice(46), chainCode, network, place);
+  return fromPrivateKey(bytes.slice(46), chainCode, network, place);
 }

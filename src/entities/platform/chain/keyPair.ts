@@ -18,7 +18,12 @@ export interface Signer {
   sign(hash: Uint8Array, lowR?: boolean): Uint8Array;
 }
 
-class KeyPair implements Signer {
+export interface Keys {
+  privateKey?: Uint8Array;
+  publicKey?: Uint8Array;
+}
+
+export class KeyPair implements Signer {
   // private fields keep the key out of logs and of JSON
   readonly #privateKey: Uint8Array | undefined;
   #publicKey: Uint8Array | undefined;
@@ -26,7 +31,7 @@ class KeyPair implements Signer {
   readonly network: Network;
   lowR = false;
 
-  constructor(keys: { privateKey?: Uint8Array; publicKey?: Uint8Array }, options: KeyPairOptions = {}) {
+  constructor(keys: Keys, options: KeyPairOptions = {}) {
     this.#privateKey = keys.privateKey;
     this.compressed = options.compressed ?? true;
     this.network = options.network ?? networks.bitcoin;
@@ -42,7 +47,7 @@ class KeyPair implements Signer {
   }
 
   toWIF(): string {
-    if (!this.#privateKey) throw new Error("Missing private key");
+    if (!this.#privateKey) throw new TypeError("Missing private key");
     return encodeWif({ version: this.network.wif, privateKey: this.#privateKey, compressed: this.compressed });
   }
 
@@ -56,8 +61,6 @@ class KeyPair implements Signer {
     return ecc.verify(hash, this.publicKey, signature);
   }
 }
-
-export type { KeyPair };
 
 export function fromPrivateKey(privateKey: Uint8Array, options?: KeyPairOptions): KeyPair {
   expectBytes(privateKey, "private key", 32);

@@ -4,7 +4,7 @@ import { inspect } from "node:util";
 import { address, bip32, bip39, crypto, ecc, ECPair, networks, payments, script } from "./index.ts";
 
 /** The published vectors name Bitcoin's main network. */
-const bitcoinKeys = { wif: 0x80, bip32: { public: 0x0488b21e, private: 0x0488ade4 } };
+const bitcoinKeys = { ...networks.bitcoin, wif: 0x80, bip32: { public: 0x0488b21e, private: 0x0488ade4 } };
 
 describe("BIP32", () => {
   const vectors: [seed: string, chain: [path: string, publicKey: string, privateKey: string][]][] = [

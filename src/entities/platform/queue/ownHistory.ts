@@ -42,13 +42,11 @@ export async function followBack(
 }
 
 /** As above, from all coins that any proxy lists. */
-async function historySince(proven: ProvenOutputs, address: string, since = 0) {
+export async function historySince(proven: ProvenOutputs, address: string, since = 0) {
   const answers = await askAll<unknown>(proven.api, "txunspent", [[address], 0, 9_999_999]);
   const lists = answers.filter((answer): answer is UnspentOutput[] => Array.isArray(answer));
   return followBack(proven, address, lists, since);
 }
-export const signedSince = async (...history: Parameters<typeof historySince>): Promise<Transaction[]> =>
-  (await historySince(...history)).own;
 
 /**
  * For a record that replaces the account's own one: what stands there is signed once more. So two proxies have to tell

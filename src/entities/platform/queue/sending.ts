@@ -10,7 +10,7 @@ import { codeOf, IS_THERE, isLostAnswer, MAY_BE_SPENT, type Code } from "./failu
 import { fateOf } from "./fate.ts";
 import { lookUpWide } from "./lookup.ts";
 import { nodeCall } from "./payload.ts";
-import { signedSince } from "./ownHistory.ts";
+import { historySince } from "./ownHistory.ts";
 import { isOfKind } from "./provenOutputs.ts";
 import { endReturn, needsOther } from "./replacement.ts";
 import { ASK_EVERY, HOUR, inFuture, isAhead, isWithin, MINUTE, SECOND } from "./times.ts";
@@ -94,8 +94,8 @@ async function hear(action: Action) {
 async function isOvertaken({ account, object, hex, settings }: Action): Promise<boolean> {
   if (object.type !== "userInfo" || !hex || settings.isOutdated) return false;
   const { nTime } = bitcoin.Transaction.fromHex(hex);
-  const since = await signedSince(account.parent.provenOutputs, account.address, nTime);
-  return since.some((made) => isOfKind(made, object.type));
+  const { own } = await historySince(account.parent.provenOutputs, account.address, nTime);
+  return own.some((made) => isOfKind(made, object.type));
 }
 
 /** Why it is not handed over any more. */

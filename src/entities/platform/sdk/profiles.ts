@@ -2,7 +2,7 @@
 import { batched } from "../lib/batch.ts";
 import { InflightDeduper } from "../profiles/inflightDeduper.ts";
 import { agreedBy, askAll, askAny, PROXIES_DISAGREE, type Confirmed, type Proxies } from "../node/witnesses.ts";
-import { signedSince } from "../queue/ownHistory.ts";
+import { historySince } from "../queue/ownHistory.ts";
 import { carries, ProvenOutputs } from "../queue/provenOutputs.ts";
 import { believe, newestSigned, print, signedWords, TEXTS, type RawProfile } from "./believe.ts";
 import { ProfileCache } from "./profileCache.ts";
@@ -214,7 +214,7 @@ export class Profiles {
     const versions = [known, ...said].filter((one) => !!one);
     if (said.some((one) => one?.hash)) return newestSigned(this.#proven, versions);
     if (!isOwn || !versions.length) return undefined;
-    const own = await signedSince(this.#proven, versions[0].address); // this node names no transaction
+    const { own } = await historySince(this.#proven, versions[0].address); // this node names no transaction
     return own.flatMap((made) => versions.find((one) => carries(made, signedWords(one))) ?? [])[0];
   }
 
