@@ -1,6 +1,6 @@
 import { expect, test, vi } from "vitest";
 import { kits, Share } from "../../src/entities/platform/records/index.ts";
-import { sampleOf } from "../../src/entities/platform/records/samples.ts";
+import { sampleOf } from "../../src/entities/platform/records/testRecords.ts";
 import { addDisplays, hComment, hShare, hUserInfo } from "./index.ts";
 
 Object.assign(globalThis, { location: new URL("https://kavro.example/") });

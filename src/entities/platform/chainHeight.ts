@@ -1,4 +1,3 @@
-import type { Api } from "./legacy";
 import { heightIn, type NodeInfo } from "./node/behind";
 import { BlockHeight } from "./node/blockHeight";
 import { callNodeWithFailover, unwrapRpcResult } from "./nodeFailover";
@@ -7,21 +6,10 @@ import { callNodeWithFailover, unwrapRpcResult } from "./nodeFailover";
 const COOLDOWN_MS = 45_000;
 
 /** The chain's height, asked for once at a time: through the node client, else straight from the nodes. */
-export class ChainHeight {
+export class ChainHeight extends BlockHeight {
   private inFlight: Promise<number> | null = null;
   private cooldownUntil = 0;
   private lastResult = 0;
-
-  private readonly believed: BlockHeight;
-
-  constructor(private readonly api: Api) {
-    this.believed = new BlockHeight(api);
-  }
-
-  /** The height to go by after one proxy has told this one. */
-  hear(height: number): number {
-    return this.believed.hear(height);
-  }
 
   /** The last known height (or 0) while nodes are not asked again. */
   get(): Promise<number> {
@@ -33,7 +21,7 @@ export class ChainHeight {
 
   private async fetch(): Promise<number> {
     const told = (await this.fromClient()) || (await this.fromNodes());
-    const height = told && (await this.believed.check(told));
+    const height = told && (await this.check(told));
     if (height > 0) this.lastResult = height;
     this.cooldownUntil = height > 0 ? 0 : Date.now() + COOLDOWN_MS;
     return height;

@@ -20,7 +20,7 @@ export { address, bip32, bip39, classify, crypto, ecc, ECPair, networks, opcodes
 export { Transaction, TransactionBuilder };
 export type { BIP32 } from "./bip32.ts";
 export type { TxbSignArg } from "./builder/index.ts";
-export type { KeyPair, Signer } from "./keyPair.ts";
+export type { KeyPair } from "./keyPair.ts";
 export type { Network } from "./networks.ts";
 export type { HtlcRecord, Payment } from "./payments/index.ts";
 

@@ -11,19 +11,12 @@ export interface KeyPairOptions {
   network?: Network;
 }
 
-/** What signs the inputs of a transaction. */
-export interface Signer {
-  publicKey: Uint8Array;
-  network?: Network;
-  sign(hash: Uint8Array, lowR?: boolean): Uint8Array;
-}
-
 export interface Keys {
   privateKey?: Uint8Array;
   publicKey?: Uint8Array;
 }
 
-export class KeyPair implements Signer {
+export class KeyPair {
   // private fields keep the key out of logs and of JSON
   readonly #privateKey: Uint8Array | undefined;
   #publicKey: Uint8Array | undefined;

@@ -7,26 +7,18 @@ import type { FeedPost } from "./types";
 
 const PAGE = 10;
 
-export interface Feed {
-  posts: FeedPost[];
-  /** What the proxies tell since the newest posts were last asked for. */
-  list: JoinedList | null;
-  isLoading: boolean;
-  hasMorePosts: boolean;
-  postsError: string | null;
-  /** It was the first page that failed: the newest posts may be missing. */
-  lacksNewest: boolean;
-}
-
-export const createFeed = (): Feed =>
+export const createFeed = () =>
   shallowReactive({
-    posts: [],
-    list: null,
+    posts: [] as FeedPost[],
+    /** What the proxies tell since the newest posts were last asked for. */
+    list: null as JoinedList | null,
     isLoading: false,
     hasMorePosts: true,
-    postsError: null,
+    postsError: null as string | null,
+    /** It was the first page that failed: the newest posts may be missing. */
     lacksNewest: false,
   });
+export type Feed = ReturnType<typeof createFeed>;
 
 /** The list, and behind it the known posts that follow. Where posts between are missing, none do. */
 function joinKnown(told: FeedPost[], known: FeedPost[]): FeedPost[] {

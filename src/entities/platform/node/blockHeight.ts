@@ -22,7 +22,7 @@ export class BlockHeight {
   #witnessed = { height: 0, at: Date.now() };
   #highest = 0;
 
-  constructor(private readonly api: Proxies) {}
+  constructor(protected readonly api: Proxies) {}
 
   /** The height to go by after one proxy has told this one. It never sinks because of one that is behind. */
   hear(height: number): number {

@@ -1,5 +1,5 @@
 /** One proxy of the platform, and what the client knows of it. */
-import { rot13 } from "../lib/text.ts";
+import type { Api } from "./api.ts";
 import { System16 } from "./desktop/system16.ts";
 import { codeOf, isNetworkFailure, PINNED_NODE_FAILED, TIMED_OUT } from "./failures.ts";
 import type { PlatformApp, ProxyMeta } from "./platformApp.ts";
@@ -7,17 +7,6 @@ import { ProxyRequest, type RequestOptions, type RpcOptions } from "./proxyReque
 
 export interface NodeRecord {
   key: string;
-}
-
-/** What a proxy needs of the client that lists it. */
-export interface ProxyOwner {
-  get: {
-    /** Key of the node that every proxy shall use. */
-    fixednode(): string | undefined;
-    currentstring(): string | undefined;
-  };
-  set: { current(id: string, reconnect: boolean): unknown };
-  editinsaved(oldId: string, proxy: Proxy16): void;
 }
 
 interface ProxyInfo {
@@ -92,7 +81,8 @@ export class Proxy16 {
   readonly system: System16;
 
   readonly #app: PlatformApp;
-  readonly #owner: ProxyOwner;
+  /** The client that lists it. */
+  readonly #owner: Api;
   readonly #request: ProxyRequest;
   #nodes: ProxyNode[] = [];
   #runningPing?: Promise<any>;
@@ -101,7 +91,7 @@ export class Proxy16 {
   /** Fingerprint of the state that the listeners know. */
   #state = "";
 
-  constructor(meta: Partial<ProxyMeta>, app: PlatformApp, owner: ProxyOwner) {
+  constructor(meta: Partial<ProxyMeta>, app: PlatformApp, owner: Api) {
     this.host = meta.host ?? "";
     this.port = meta.port ?? 0;
     this.wss = meta.wss ?? 0;
@@ -142,7 +132,7 @@ export class Proxy16 {
   #tell(state?: object): void {
     const listeners = Object.values(this.clbks.tick);
     if (!state || !listeners.length) return;
-    const fingerprint = rot13(JSON.stringify(state));
+    const fingerprint = JSON.stringify(state);
     const isNew = fingerprint !== this.#state;
     this.#state = fingerprint;
     for (const listener of listeners) listener(state, isNew);

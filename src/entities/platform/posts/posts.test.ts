@@ -187,7 +187,7 @@ test("one proxy alone can't keep anybody from rating a post", async () => {
 
 test("nobody signs a rating or comment about other words than they have seen", async () => {
   const { controls } = platform;
-  const { api } = await loadPlatform();
+  const { api, actions } = await loadPlatform();
   await api.set.current(api.get.proxies()[0].id);
   const told = vi.fn();
   const stop = posts.onPostAction(told);
@@ -204,10 +204,11 @@ test("nobody signs a rating or comment about other words than they have seen", a
   controls.mine();
   expect(await posts.loadPost(edited)).toMatchObject({ caption: "Edited" });
   expect(await sign(edited)).toEqual([true, true]);
-  controls.giveCoins(alice.address, 1);
+  for (let i = 0; i < 2; i++) controls.giveCoins(alice.address, 1); // one for the rating, one for the comment
   const another = write(boris.address);
   controls.publish(boris.address, "share", { c: "Edited", m: "", u: "", t: [], i: [], txidEdit: another });
   controls.mine();
+  await actions.addAccount(alice.address).loadUnspents();
   await controls.stopProxy(1);
   await posts.loadPost(another);
   expect(await sign(another), "while one proxy is dead").toEqual([true, true]);

@@ -1,6 +1,6 @@
 import { afterEach, describe, expect, test, vi } from "vitest";
 import { Comment, kits, Transaction, UserInfo, type ChainRecord } from "./index.ts";
-import { sampleOf } from "./samples.ts";
+import { sampleOf } from "./testRecords.ts";
 
 afterEach(() => vi.unstubAllGlobals());
 

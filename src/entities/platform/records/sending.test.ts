@@ -3,7 +3,7 @@ import { beforeEach, expect, test, vi } from "vitest";
 import { ProvenOutputs } from "../queue/provenOutputs.ts";
 import { address, chain, fund, minutes, openPage } from "../queue/testPages.ts";
 import { kits } from "./index.ts";
-import { address as author, sampleOf } from "./samples.ts";
+import { address as author, sampleOf } from "./testRecords.ts";
 
 const kinds = Object.keys(kits.c).filter((type) => type !== "deleteAccount"); // the old name of "accDel"
 

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { Share } from "./index.ts";
-import { sampleOf } from "./samples.ts";
+import { sampleOf } from "./testRecords.ts";
 
 const url = "https://news.example/a";
 const video = "peertube://video.example/abc";

@@ -168,7 +168,8 @@ export class TransactionBuilder {
     const ownKey = keyPair.publicKey ?? keyPair.getPublicKey!();
     if (!canSign(record)) {
       this.#recordValue(record, given.witnessValue);
-      if (!canSign(record)) Object.assign(record, prepareInput(record, ownKey, redeemScript, witnessScript));
+      const made = madeSignatures(record).length ? { signatures: record.signatures } : {};
+      if (!canSign(record)) Object.assign(record, prepareInput(record, ownKey, redeemScript, witnessScript), made);
       if (!canSign(record)) throw new Error(`${record.prevOutType} not supported`);
     }
     const hash = record.hasWitness

@@ -4,19 +4,9 @@ import { types } from "../classify.ts";
 import { p2pkh, p2sh, p2wsh } from "../payments/index.ts";
 import { toASM } from "../script.ts";
 import { expandOutput, type Signers } from "./expand.ts";
-import { madeSignatures, type SigningRecord } from "./signingRecord.ts";
+import type { SigningRecord } from "./signingRecord.ts";
 
 export function prepareInput(
-  record: SigningRecord,
-  ownKey: Uint8Array,
-  redeemScript?: Uint8Array,
-  witnessScript?: Uint8Array,
-): SigningRecord {
-  const prepared = prepare(record, ownKey, redeemScript, witnessScript);
-  return madeSignatures(record).length ? { ...prepared, signatures: record.signatures } : prepared;
-}
-
-function prepare(
   record: SigningRecord,
   ownKey: Uint8Array,
   redeemScript?: Uint8Array,
