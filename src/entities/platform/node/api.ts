@@ -87,7 +87,7 @@ export class Api {
     await this.initIf();
     const isForAny = !options.proxy && !options.rpc?.fnode;
     const untried = isForAny ? this.#inOrder().filter((one) => !tried.includes(one)) : [];
-    const proxy = untried[0] ?? options.proxy;
+    const proxy = untried[0] ?? options.proxy ?? this.#inOrder()[0];
     const asksOthers = untried.length > 1 && !options.once && !method.startsWith("sendraw"); // that needs its time
     let asked: Promise<any> | undefined;
     try {
