@@ -37,10 +37,16 @@ export async function dropMediaCache(): Promise<void> {
   await dropped?.clearAll(true);
 }
 
-/** When an account is removed. Phones keep files beside the database, and those that came from other applications or went there. */
+/**
+ * When an account is removed. Phones keep files beside the database, and those that came from other applications or went there.
+ * The account in use keeps its own.
+ */
 export async function removeFiles(): Promise<void> {
   if (!isNative) return;
-  await new CacheDirMediaStore().clear();
+  const store = new CacheDirMediaStore();
+  const names = cache?.database.mediaCacheIndex.toCollection().primaryKeys();
+  const kept = await names?.catch(() => []);
+  await (kept?.length ? store.clearBut(kept) : store.clear());
   await removeSharedCopies();
 }
 

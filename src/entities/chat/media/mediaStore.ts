@@ -64,6 +64,18 @@ export class CacheDirMediaStore implements MediaStore {
     await Filesystem.rmdir({ path: "media-cache", directory: Directory.Cache, recursive: true }).catch(() => {});
     await removeOpenedFiles();
   }
+
+  /** The same without the files of those names. */
+  async clearBut(names: readonly string[]): Promise<void> {
+    const { Filesystem, Directory } = await import("@capacitor/filesystem");
+    const directory = Directory.Cache;
+    const kept = new Set(names.map(mediaCachePath));
+    const none = { files: [] }; // the phone has emptied its cache
+    const { files } = await Filesystem.readdir({ path: "media-cache", directory }).catch(() => none);
+    const others = files.map(({ name }) => `media-cache/${name}`).filter((path) => !kept.has(path));
+    await Promise.allSettled(others.map((path) => Filesystem.deleteFile({ path, directory })));
+    await removeOpenedFiles();
+  }
 }
 
 export const mediaCachePath = (mxc: string): string =>

@@ -8,7 +8,11 @@ vi.mock("@capacitor/filesystem", () => ({
   Directory: { Cache: "CACHE" },
   Filesystem: {
     writeFile: async ({ path, data }: { path: string; data: string }) => void files.set(path, data),
-    readdir: async () => ({ files: [...files.keys()].map((name) => ({ name })) }),
+    readdir: async ({ path }: { path: string }) => {
+      const folder = path && `${path}/`;
+      const inside = [...files.keys()].filter((name) => name.startsWith(folder));
+      return { files: inside.map((name) => ({ name: name.slice(folder.length) })) };
+    },
     readFile: async ({ path }: { path: string }) => ({ data: files.get(path) }),
     deleteFile: async ({ path }: { path: string }) => void files.delete(path),
     rmdir: async ({ path }: { path: string }) => {
@@ -17,17 +21,20 @@ vi.mock("@capacitor/filesystem", () => ({
   },
 }));
 const { openMediaCache, removeFiles } = await import("./index");
+const { mediaCachePath } = await import("./mediaStore");
 
 const databases = ["PAnna", "PBoris"].map((address) => new ChatDatabase(address));
 afterAll(() => Promise.all(databases.map((db) => db.delete())));
 
-test("an account that is removed leaves nothing on the phone; another one loads its files again", async () => {
+test("an account that is removed leaves nothing on the phone; the one in use keeps its files, others load theirs again", async () => {
   const meta = { roomId: "!r", category: "media", fileName: "" } as const;
-  const caches = databases.map((db) => openMediaCache({ db }));
-  for (const cache of caches) await cache.put("mxc://s/a", new Blob(["a"]), meta);
-  for (const name of ["share-1-plan.pdf", "media-cache-preview/plan.pdf"]) files.set(name, "");
-  expect((await caches[1].get("mxc://s/a"))?.size).toBe(1);
+  const [other, used] = databases.map((db) => openMediaCache({ db }));
+  await other.put("mxc://s/a", new Blob(["a"]), meta);
+  await used.put("mxc://s/b", new Blob(["b"]), meta);
+  const more = ["share-1-plan.pdf", "media-cache-preview/plan.pdf", mediaCachePath("mxc://s/removed")];
+  for (const name of more) files.set(name, "");
   await removeFiles();
-  expect([...files.keys()]).toEqual([]);
-  expect([await caches[1].get("mxc://s/a"), await caches[1].getTotalSize()]).toEqual([null, 0]);
+  expect([...files.keys()]).toEqual([mediaCachePath("mxc://s/b")]);
+  expect((await used.get("mxc://s/b"))?.size).toBe(1);
+  expect([await other.get("mxc://s/a"), await other.getTotalSize()]).toEqual([null, 0]);
 });
