@@ -66,6 +66,16 @@ describe("new wordings", () => {
     expect(textsIn()).toEqual(["after", "next", "after"]);
   });
 
+  it("that the user does not want others to have are kept as not sent, and nothing is said to have failed", async () => {
+    const eventId = await sent("before");
+    outbox.setOnline(false);
+    await submitEdit(outbox, eventId, "after");
+    const { toast, message } = useToast();
+    toast("Copied");
+    await outbox.declineRoom(roomId);
+    expect([await shown(eventId), message.value]).toEqual(["failed: after", "Copied"]);
+  });
+
   it("of a text that has failed go out with it", async () => {
     server.controls.fail("/send/m.room.message", 502, "M_UNKNOWN", 1);
     const message = { roomId, senderId: "me", content: "wrong" };

@@ -5,6 +5,7 @@ import { afterEach, describe, expect, it, vi } from "vitest";
 const { fetchMedia, getMatrixClientService } = await import("#entities/chat/matrix/index");
 const { mediaCacheKey, openMediaCache } = await import("#entities/chat/media/index");
 const { useToast } = await import("#shared/lib/toast");
+const { submitEdit } = await import("./index");
 
 it("uploads a file once, although its event is refused at first, and keeps it in the media cache", async () => {
   const cache = openMediaCache({ db });
@@ -130,6 +131,20 @@ describe("files", () => {
     const [, file, answer] = arrived.filter((event) => event.getType() === "m.room.message");
     expect(atob(answer.getWireContent().body)).toBe("answer");
     expect(answer.getWireContent()["m.relates_to"]).toEqual({ "m.in_reply_to": { event_id: file.getId() } });
+  });
+
+  it("whose words are corrected meanwhile hold up no text, and others read the correction", async () => {
+    const release = holdUploads(1);
+    const { clientId } = await submitFile("a");
+    await submitEdit(outbox, clientId, "corrected");
+    passTime();
+    await write("meanwhile");
+    await until(() => kinds().length);
+    release();
+    await until(() => kinds().length === 3);
+    const [text, file, edit] = arrived.filter((event) => event.getType() === "m.room.message");
+    expect([text, edit].map((event) => atob(event.getWireContent().body))).toEqual(["meanwhile", "corrected"]);
+    expect(edit.getWireContent()["m.relates_to"]).toEqual({ rel_type: "m.replace", event_id: file.getId() });
   });
 
   it("that had got out as the page closed keep nobody busy after a start", async () => {

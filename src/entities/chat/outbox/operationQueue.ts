@@ -46,7 +46,7 @@ export class OperationQueue {
   /**
    * The first operation in its room's line; one "syncing" or waiting holds back those behind it. Two kinds step aside while a
    * file is being uploaded: its answer, which has to name its event id, and what is sent together with it, after it. So does the
-   * edit of a message that does, or has failed. Any other message gives the file a lead.
+   * edit of the file, or of a message that does, or has failed. Any other message gives the file a lead.
    */
   private async headOf(
     roomId: string,
@@ -54,7 +54,7 @@ export class OperationQueue {
     uploads: readonly OperationOf<"send_file">[],
     connectedSince: number,
   ): Promise<PendingOp | undefined> {
-    const late = new Set(failed);
+    const late = new Set([...failed, ...uploads.map(({ clientId }) => clientId)]);
     const stepsAside = ({ id, clientId, type, payload }: PendingOp) => {
       const isLate =
         (type === "edit_message" && late.has(payload.eventId)) ||

@@ -424,7 +424,7 @@ export class Outbox implements OutboxData {
       if (message) await this.messages.markFailed(op.clientId);
       if (op.type !== "edit_message") return;
       await markEdit(this, op, true);
-      toastFailure("bugReport.ctx.editMessage", errorMessage);
+      if (errorMessage !== DECLINED) toastFailure("bugReport.ctx.editMessage", errorMessage);
     });
   }
 
