@@ -96,7 +96,8 @@ test("a picture that would fill the memory is not shown, but for photos, which a
   );
   expect([await huge.load(), huge.url, huge.errorKind]).toEqual([expect.stringMatching("^blob:"), undefined, "format"]);
   const own = { ...message("blob:own", "image", { w: 16_000, h: 16_000 }), id: "key", _key: "key", status: "sending" };
-  expect(fileOf(own as DisplayMessage)).toMatchObject({ url: undefined, preview: undefined, errorKind: "format" });
+  expect(fileOf(own as DisplayMessage)).toMatchObject({ url: undefined, preview: undefined, errorKind: undefined });
+  await expect.poll(() => fileOf(own as DisplayMessage).errorKind).toBe("format");
   expect(await small.load()).toBe(small.url);
 
   files.set("photo", photoOf(10_400));
@@ -184,13 +185,17 @@ test("what the server does not have any more is asked for once, and again when t
   expect([await file.retry(), file.errorKind]).toEqual([file.url, undefined]);
 });
 
-test("a file that was sent keeps its address, for it may be playing; the address ends with the account", async () => {
+test("a file that was sent keeps its address, for it may be playing, until that ends with its tab or account", async () => {
   const picked = URL.createObjectURL(new Blob(["picked"]));
   const unsent = { ...message(picked), id: "key", _key: "key", status: "sending" } as const;
   const file = fileOf(unsent);
   expect(file.url).toBe(picked);
   expect(fileOf({ ...unsent, id: "$sent", fileInfo: { ...unsent.fileInfo!, url: "mxc://server/sent" } })).toBe(file);
   expect([file.url, await file.load(), requests]).toEqual([picked, picked, []]);
+  URL.revokeObjectURL(picked); // another tab had made it, and closes
+  files.set("sent", "picked");
+  const address = (await file.load())!;
+  expect(await (await fetch(address)).text()).toBe("picked");
   leaveChat();
-  await expect(fetch(picked)).rejects.toThrow();
+  await expect(fetch(address)).rejects.toThrow();
 });

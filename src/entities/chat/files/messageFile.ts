@@ -64,11 +64,13 @@ export function createMessageFile(chat: ChatStore, first: DisplayMessage) {
     state.unsentUrl = url;
     state.url = undefined;
     state.errorKind = type === "image" && !isShowableSize(fileInfo!) ? "format" : undefined;
-    if (state.errorKind) void showableUrl(url).then((shown) => !isClosed && show(shown));
+    state.loading = !!state.errorKind; // a reduced copy may be had
+    if (state.loading) void showableUrl(url).then((shown) => !isClosed && show(shown));
   }
 
   function show(url: string | undefined): void {
     state.url = url;
+    state.loading = false;
     state.errorKind = url ? undefined : "format";
   }
   if (isUnsent(first)) takeUnsent(first);
@@ -139,7 +141,9 @@ export function createMessageFile(chat: ChatStore, first: DisplayMessage) {
 
   async function load(): Promise<string | undefined> {
     if (run && !run.mayFetch) await run.result;
-    if (state.unsentUrl ?? address) return state.unsentUrl ?? address;
+    if (state.unsentUrl) return state.unsentUrl;
+    if (address && !(await fetch(address).catch(() => undefined))) forget(); // the tab that had made it has closed
+    if (address) return address;
     const result = run?.result ?? start(true);
     if (run) run.isWanted = true;
     return await result;
@@ -216,7 +220,7 @@ export function createMessageFile(chat: ChatStore, first: DisplayMessage) {
       return state.percent;
     },
     get errorKind() {
-      return state.errorKind;
+      return state.loading ? undefined : state.errorKind;
     },
     load,
     stop,
