@@ -1,6 +1,7 @@
 /** Notices on a phone: what comes for an account, and what stays behind when it is left. */
 import type { Page } from "playwright";
 import { expect, inject, test } from "vitest";
+import { hexEncodeName } from "#shared/lib/hexName";
 import { openPage, useChromium } from "./chromium";
 import { newAccount, newGroups, readSettings, signIn, signInElsewhere } from "./people";
 import { phoneShell } from "./shells";
@@ -131,8 +132,8 @@ test("a message shows once, before or after its push, and a tap opens its chat, 
   await said(phone, "Dinner at eight").waitFor();
 });
 
-test("a call rings once, in a chat that has just begun too, and not on for who is not signed in", async () => {
-  const [gina, hugo] = await Promise.all([newAccount("Gina"), newAccount("Hugo")]);
+test("a call rings once, with a stranger's name and in a chat that has just begun too, and not on for who is not signed in", async () => {
+  const [gina, hugo, ivy] = await Promise.all(["Gina", "Hugo", "Ivy"].map((name) => newAccount(name)));
   await signIn(gina);
   const phone = await onPhone(hugo, "hugos");
   const { roomId, say } = await newChat("Lake house", gina, hugo, phone);
@@ -158,6 +159,11 @@ test("a call rings once, in a chat that has just begun too, and not on for who i
   expect(await told(phone, "NativeCall", "reportIncomingCall")).toEqual(
     Object.entries(rooms).map(([callId, roomId]) => ({ callId, callerName: "Gina", roomId, hasVideo: false })),
   );
+
+  const stranger = `@${hexEncodeName(ivy.address)}:${settings.matrixServerName}`;
+  await emit(phone, "PushData", "pushReceived", { ...push, call_id: "two", sender: stranger });
+  const last = async () => (await told(phone, "NativeCall", "reportIncomingCall")).at(-1);
+  await expect.poll(last).toMatchObject({ callId: "two", callerName: "Ivy" });
 });
 
 test("every phone of a person is told until it signs out, and then keeps nothing", async () => {

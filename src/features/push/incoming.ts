@@ -3,9 +3,11 @@ import { until } from "@vueuse/core";
 import { addressFromMatrixId } from "#entities/chat/messages/index";
 import { serverNow } from "#entities/chat/matrix/index";
 import { useChatStore, type ChatStore } from "#entities/chat/store/index";
+import { useUserStore } from "#entities/platform/profiles/index";
 import { ringForPush } from "#features/calls/phone/index";
 import { translate } from "#shared/i18n/index";
 import { logInterop } from "#shared/lib/interopLog";
+import { sleep } from "#shared/lib/timeout";
 import { cancelRoomNotification, type PushPayload } from "#shared/native/pushData";
 import { systemCalls } from "#shared/native/systemCalls";
 import { formatBody, tryDecryptAndReplace } from "./noticeText";
@@ -51,13 +53,22 @@ function isRepeated(callId: string): boolean {
   return false;
 }
 
+/** How long a call waits for the name of who is not known here yet. */
+const NAME_MS = 1000;
+
+async function nameOf(chat: ChatStore, sender: string): Promise<string> {
+  const loading = useUserStore().loadUserIfMissing(addressFromMatrixId(sender));
+  if (!chat.hasLocalAlias(sender)) await Promise.race([loading, sleep(NAME_MS)]);
+  return chat.getDisplayName(sender);
+}
+
 async function ring(chat: ChatStore, roomId: string, payload: PushPayload): Promise<void> {
   const callId = payload.call_id ?? payload.event_id ?? "";
   if (isRepeated(callId)) return logInterop("push", "duplicate call push suppressed", callId);
   try {
     logInterop("push", "call push → ring", callId, roomId);
     await until(() => chat.storedRoomsReady).toBe(true, { timeout: 5000 }); // with the names
-    const callerName = payload.sender ? chat.getDisplayName(payload.sender) : translate("push.unknownSender");
+    const callerName = payload.sender ? await nameOf(chat, payload.sender) : translate("push.unknownSender");
     await ringForPush({ callId, callerName, roomId, hasVideo: false });
   } catch (error) {
     rung.delete(callId);
