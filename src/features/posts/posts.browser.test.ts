@@ -1,7 +1,7 @@
 import { createPinia } from "pinia";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { page, userEvent } from "vitest/browser";
-import { createApp, h, type App } from "vue";
+import { createApp, h, shallowRef, type App } from "vue";
 import { announceAccountChange } from "#entities/platform/accountChange";
 import { useChatStore } from "#entities/chat/store/index";
 import * as platform from "#entities/platform/posts/index";
@@ -221,6 +221,15 @@ test("a post that could not be loaded is asked for again", async () => {
   mount();
   await page.getByRole("button", { name: "Retry" }).click();
   await expect.element(page.getByText("All are back")).toBeVisible();
+});
+
+test("a post that its author has edited shows the new words", async () => {
+  const post = shallowRef(plain);
+  vi.mocked(platform.getCachedPost).mockImplementation(() => post.value);
+  mount();
+  await expect.element(page.getByText("All are back")).toBeVisible();
+  post.value = { ...plain, message: "One is missing" };
+  await expect.element(page.getByText("One is missing")).toBeVisible();
 });
 
 test("a post whose words are nobody's but a server's goes away", async () => {

@@ -28,7 +28,7 @@ onPostAction(({ kind, txid, status, code, message }) => {
 });
 
 export function usePostComments(txid: string) {
-  const seen = getCachedPost(txid);
+  let seen = getCachedPost(txid);
   const onChain = shallowRef<PostComment[]>([]);
   const queued = shallowRef<PostComment[]>([]);
   /** Handed over, and not in the queue yet. */
@@ -74,6 +74,7 @@ export function usePostComments(txid: string) {
     handedOver.value = [{ id: `temp-${Date.now()}`, ...place, address, message, time, scoreUp: 0, scoreDown: 0 }];
     draft.value = "";
     const isOnItsWay = await submitComment(txid, message, parentId, seen);
+    seen = getCachedPost(txid); // whoever tries again has been told of a change
     queued.value = pendingComments(txid);
     handedOver.value = [];
     return isOnItsWay;

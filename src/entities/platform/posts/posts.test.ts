@@ -195,8 +195,9 @@ test("nobody signs a rating or comment about other words than they have seen", a
   const sign = async (txid: string) => [await posts.submitUpvote(txid, 5), await posts.submitComment(txid, "True")];
   controls.lie(0, "getrawtransactionwithmessagebyid", ([record]: object[]) => [{ ...record, c: "Feed the cats" }]);
   await posts.loadPost(theirs);
-  expect(await sign(theirs)).toEqual([false, false]);
-  expect(told).toHaveBeenCalledWith(expect.objectContaining({ status: "rejected", code: "proxies_disagree" }));
+  expect(await sign(theirs)).toEqual([false, true]);
+  expect(told).toHaveBeenCalledWith(expect.objectContaining({ status: "rejected", code: "post_changed" }));
+  expect(posts.getCachedPost(theirs)).toMatchObject({ caption: "Hello" });
   controls.calm();
 
   // no signature proves the words of an edited post
@@ -214,6 +215,16 @@ test("nobody signs a rating or comment about other words than they have seen", a
   expect(await sign(another), "while one proxy is dead").toEqual([true, true]);
   await controls.startProxy(1);
   stop();
+});
+
+test("a post that its author has edited since can be rated once the new words show", async () => {
+  const { controls } = platform;
+  const post = await show(boris.address);
+  controls.publish(boris.address, "share", { c: "Edited", m: "", u: "", t: [], i: [], txidEdit: post });
+  controls.mine();
+  expect(await posts.submitUpvote(post, 5)).toBe(false);
+  expect(posts.getCachedPost(post)).toMatchObject({ caption: "Edited" });
+  expect(await posts.submitUpvote(post, 5)).toBe(true);
 });
 
 test("a rating waits for its block, and not for the next account", async () => {

@@ -109,8 +109,13 @@ export function findTruePost(txid: string): Promise<Correction> {
   return comparing;
 }
 
-/** What somebody signs about a post is about the words that they have seen. */
+/** What somebody signs about a post is about the words that they have seen. If those have changed, the new ones show. */
 export async function requireTrueWords(seen: Post): Promise<void> {
+  const posts = cachedPosts();
   const answers = await askForAll(await (await loadPlatform()).readyApi(), [seen.txid]);
-  if ((await correct(seen, answers)) !== undefined) throw PROXIES_DISAGREE;
+  const found = await correct(seen, answers);
+  if (found === null) throw PROXIES_DISAGREE;
+  if (!found) return;
+  posts.set(seen.txid, await withTrueTime(found, answers));
+  throw "post_changed";
 }

@@ -18,6 +18,7 @@ export const channels = {
   "post.notFound": "Post not found",
   "post.openOriginal": "Open in Merelin",
   "post.retry": "Retry",
+  "post.changed": "This post has changed. Read it again first.",
   "post.readMore": "Read more",
   "post.video": "Video",
   "post.article": "Article",

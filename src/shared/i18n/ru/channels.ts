@@ -18,6 +18,7 @@ export const channels = {
   "post.notFound": "Пост не найден",
   "post.openOriginal": "Открыть в Merelin",
   "post.retry": "Повторить",
+  "post.changed": "Этот пост изменился. Сначала прочитайте его ещё раз.",
   "post.readMore": "Читать дальше",
   "post.video": "Видео",
   "post.article": "Статья",
