@@ -3,7 +3,9 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { page, userEvent } from "vitest/browser";
 import { createApp, h, shallowRef, type App } from "vue";
 import { announceAccountChange } from "#entities/platform/accountChange";
+import { useDraftsOf } from "#entities/chat/drafts/index";
 import { useChatStore } from "#entities/chat/store/index";
+import { legacyAppConfig } from "#entities/platform/index";
 import * as platform from "#entities/platform/posts/index";
 import { useUserStore } from "#entities/platform/profiles/index";
 import { hexEncodeName } from "#shared/lib/hexName";
@@ -58,8 +60,15 @@ function mount(): void {
   app.mount(document.querySelector("main")!);
 }
 
+function signIn(address: string): void {
+  legacyAppConfig.user.address.value = address;
+  useDraftsOf(address);
+}
+
 beforeEach(() => {
   vi.clearAllMocks();
+  localStorage.clear();
+  signIn("PMe");
   document.body.replaceChildren(document.createElement("main"));
 });
 afterEach(() => {
@@ -115,19 +124,75 @@ test("another account has not rated what the former one has", async () => {
   await expect.element(star("4")).toBeVisible();
 });
 
+test("the browser asks before a rating goes with the page that alone has it", async () => {
+  const queueing = Promise.withResolvers<boolean>();
+  vi.mocked(platform.submitUpvote).mockReturnValueOnce(queueing.promise);
+  const leave = () => dispatchEvent(new Event("beforeunload", { cancelable: true }));
+  show();
+  await star("4").click();
+  expect(leave()).toBe(false);
+  queueing.resolve(true);
+  await expect.poll(leave).toBe(true);
+});
+
+const open = page.getByRole("button", { name: "Open" });
+const field = page.getByRole("textbox");
+const comment = { kind: "comment", txid: TXID, message: "Mine is the white one" } as const;
+
 test("a refused comment is back in its field, also when the post was closed meanwhile", async () => {
   show();
-  const open = page.getByRole("button", { name: "Open" });
-  const field = page.getByRole("textbox");
-  vi.mocked(platform.submitComment).mockResolvedValue(true);
+  vi.mocked(platform.submitComment).mockResolvedValueOnce(true);
   await open.click();
-  await field.fill("Mine is the white one");
+  await field.fill(comment.message);
   await userEvent.keyboard("{Enter}");
+  tell({ ...comment, status: "sent" });
   await expect.element(field).toHaveValue("");
+  await field.fill("typed since");
   await page.getByRole("button", { name: "Close" }).click();
-  tell({ kind: "comment", txid: TXID, status: "rejected", message: "Mine is the white one" });
+  for (let tabs = 0; tabs < 2; tabs++) tell({ ...comment, status: "rejected" });
   await open.click();
-  await expect.element(field).toHaveValue("Mine is the white one");
+  await expect.element(field).toHaveValue("Mine is the white one typed since");
+});
+
+test("a comment outlasts the page until the queue has it, shows once, and not to another account", async () => {
+  const queueing = Promise.withResolvers<boolean>();
+  vi.mocked(platform.submitComment).mockReturnValueOnce(queueing.promise);
+  const shown = page.getByText(comment.message);
+  const keptTexts = () => Object.values(localStorage);
+  show();
+  await open.click();
+  await field.fill(comment.message);
+  await userEvent.keyboard("{Enter}");
+  await page.getByRole("button", { name: "Close" }).click();
+  await open.click();
+  await expect.element(shown).toBeVisible();
+  await expect.element(field).toHaveAttribute("readonly");
+  await expect.element(field).toHaveValue("");
+  expect(keptTexts()).toContain(comment.message);
+
+  app.unmount();
+  signIn("PBoris");
+  show();
+  await open.click();
+  await expect.element(field).not.toHaveAttribute("readonly");
+  await expect.element(field).toHaveValue("");
+  expect(shown.elements()).toHaveLength(0);
+
+  app.unmount();
+  signIn("PMe");
+  show();
+  await open.click();
+  const details = { id: "temp-1", postid: TXID, parentid: "", answerid: "", address: "PMe", time: 1 };
+  const queued = { ...details, message: comment.message, scoreUp: 0, scoreDown: 0 };
+  vi.mocked(platform.pendingComments).mockReturnValue([queued]);
+  tell({ ...comment, status: "sent" });
+  await expect.element(shown).toBeVisible();
+  expect(keptTexts()).not.toContain(comment.message);
+  queueing.resolve(true);
+  await expect.element(field).not.toHaveAttribute("readonly");
+  await expect.element(field).toHaveValue("");
+  expect(shown.elements()).toHaveLength(1);
+  vi.mocked(platform.pendingComments).mockReturnValue([]);
 });
 
 test("a comment that has arrived stays when older news of the post comes late", async () => {

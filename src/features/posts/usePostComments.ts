@@ -1,7 +1,7 @@
 /** The comments on a post, with the reader's own that are still on their way to the chain. */
 import { useEventListener } from "@vueuse/core";
-import { computed, onScopeDispose, reactive, ref, shallowRef } from "vue";
-import { onAccountChange } from "#entities/platform/accountChange";
+import { computed, onScopeDispose, ref, shallowReactive, shallowRef } from "vue";
+import { drafts } from "#entities/chat/drafts/index";
 import { legacyAppConfig } from "#entities/platform/index";
 import {
   getCachedPost,
@@ -13,33 +13,39 @@ import {
 } from "#entities/platform/posts/index";
 import { refusalKey } from "#entities/platform/refusal";
 import { translate } from "#shared/i18n/index";
-import { holdPage } from "#shared/lib/heldPage";
 import { useToast } from "#shared/lib/toast";
 
-/** What was typed and not sent, by post. */
-const drafts = reactive(new Map<string, string>());
-onAccountChange(() => drafts.clear());
-holdPage(() => [...drafts.values()].some((text) => text.trim()));
+/** Until the queue has it, a comment is a draft, like the text of a message. */
+const placeOf = (txid: string) => `comment:${txid}`;
+/** Those that the queue is being given, by writer and post: it may be closed and opened meanwhile. */
+const handedOver = shallowReactive(new Map<string, PostComment>());
 
-onPostAction(({ kind, txid, status, code, message }) => {
-  if (kind !== "comment" || status !== "rejected") return;
-  if (message && !drafts.get(txid)) drafts.set(txid, message);
+onPostAction(({ kind, txid, status, code, message = "" }) => {
+  if (kind !== "comment") return;
+  const draft = drafts.get(placeOf(txid));
+  if (status === "sent" && draft === message) drafts.set(placeOf(txid), "");
+  if (status !== "rejected") return;
+  if (!draft.includes(message)) drafts.set(placeOf(txid), `${message} ${draft}`.trim());
   useToast().toast(translate(refusalKey(code) ?? "wallet.operationFailed"), "error", 5000);
 });
 
 export function usePostComments(txid: string) {
   let seen = getCachedPost(txid);
+  const address = legacyAppConfig.user.address.value ?? "";
+  const writerAndPost = address + txid;
   const onChain = shallowRef<PostComment[]>([]);
   const queued = shallowRef<PostComment[]>([]);
-  /** Handed over, and not in the queue yet. */
-  const handedOver = shallowRef<PostComment[]>([]);
   const loading = ref(false);
   const hasFailed = ref(false);
-  const submitting = computed(() => handedOver.value.length > 0);
-  const comments = computed(() => [...onChain.value, ...queued.value, ...handedOver.value]);
+  const submitting = computed(() => handedOver.has(writerAndPost));
+  const comments = computed(() => {
+    const latest = handedOver.get(writerAndPost);
+    const isDraft = latest?.message === drafts.get(placeOf(txid)); // else it is one of the queued by now
+    return [...onChain.value, ...queued.value, ...(isDraft ? [latest] : [])];
+  });
   const draft = computed({
-    get: () => drafts.get(txid) ?? "",
-    set: (text) => drafts.set(txid, text),
+    get: () => (submitting.value ? "" : drafts.get(placeOf(txid))),
+    set: (text) => drafts.set(placeOf(txid), text),
   });
 
   /** An older answer that comes late would take away what has arrived since. */
@@ -69,20 +75,19 @@ export function usePostComments(txid: string) {
     const message = text.trim();
     if (!message || submitting.value) return false;
     const time = Math.floor(Date.now() / 1000);
-    const address = legacyAppConfig.user.address.value ?? "";
     const place = { postid: txid, parentid: parentId, answerid: "" };
-    handedOver.value = [{ id: `temp-${Date.now()}`, ...place, address, message, time, scoreUp: 0, scoreDown: 0 }];
-    draft.value = "";
+    const comment = { id: `temp-${Date.now()}`, ...place, address, message, time, scoreUp: 0, scoreDown: 0 };
+    draft.value = message;
+    handedOver.set(writerAndPost, comment);
     const isOnItsWay = await submitComment(txid, message, parentId, seen);
     seen = getCachedPost(txid); // whoever tries again has been told of a change
-    queued.value = pendingComments(txid);
-    handedOver.value = [];
+    handedOver.delete(writerAndPost);
     return isOnItsWay;
   }
 
   onScopeDispose(
     onPostAction((event) => {
-      if (event.kind !== "comment" || event.txid !== txid || submitting.value) return;
+      if (event.kind !== "comment" || event.txid !== txid) return;
       if (event.status === "completed") void load();
       else queued.value = pendingComments(txid);
     }),

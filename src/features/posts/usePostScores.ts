@@ -11,6 +11,7 @@ import {
 } from "#entities/platform/posts/index";
 import { refusalKey } from "#entities/platform/refusal";
 import { translate } from "#shared/i18n/index";
+import { holdPage } from "#shared/lib/heldPage";
 import { useToast } from "#shared/lib/toast";
 
 interface Scores {
@@ -90,7 +91,8 @@ export function usePostScores(txid: string) {
   function submitVote(value: number): boolean {
     if (hasVoted.value) return false;
     scores.pending = value;
-    void submitUpvote(txid, value);
+    const letGo = holdPage(() => true); // until the queue has it
+    void submitUpvote(txid, value).then(letGo);
     return true;
   }
 
