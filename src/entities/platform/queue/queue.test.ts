@@ -1,6 +1,7 @@
 /** The whole way of a record, against a chain that checks payload, signatures and amounts as a node does. */
-import { describe, expect, test } from "vitest";
+import { describe, expect, test, vi } from "vitest";
 import { bitcoin } from "../chain/index.ts";
+import { sendProfile } from "../profileEdit.ts";
 import { Comment, UpvoteShare, UserInfo, type ChainRecord } from "../records/index.ts";
 import type { Action } from "./action.ts";
 import type { Actions } from "./queue.ts";
@@ -273,6 +274,26 @@ test("a record of a kind that the registry lacks can be shown", () => {
     .get();
   expect(shown).toMatchObject({ actor: address, type: "poll", caption: "Birds" });
 });
+
+test.each([[[4]], [[1, 1, 1, 1]]])(
+  "a profile is edited often before the next block: all coins of %j stay in the balance, and the last edit counts",
+  async (coins) => {
+    const queue = await registeredPage(...coins);
+    const account = queue.addAccount(address);
+    const askForCoins = vi.spyOn(queue.api.get, "proxywithwalletls");
+    await account.loadUnspents();
+    for (const name of ["Anna", "Berta", "Clara", "Dora", "Emma"]) {
+      expect(await sendProfile(queue, address, profile(name))).toHaveProperty("success", true);
+      expect(account.shownBalance().total).toBeCloseTo(4, 6);
+    }
+    for (let i = 0; i < 2; i++) {
+      chain.mine();
+      await minutes(2);
+    }
+    expect(chain.social.profiles.get(address)).toMatchObject({ data: { n: "Emma" } });
+    expect(askForCoins).not.toHaveBeenCalled();
+  },
+);
 
 test("a removed account is gone from storage", async () => {
   const queue = await registeredPage(0.2);

@@ -226,8 +226,11 @@ export class Actions {
     if ((await account.isRegistered()) && !account.unspents.updated) await account.updateUnspents().catch(() => {});
     if (!account.checkAccountReadySend()) return action;
 
+    // an older change of the same holds the coins until the next block, and is no longer handed over: this one waits
+    const isOlder = ({ stage, subject }: Action) => stage === "sent" && subject === action.subject;
+    const mayWait = action.subject && !settings.rejectIfError && account.getActions(undefined, isOlder).length > 0;
     try {
-      await action.processingWithIteractions(true);
+      await action.processingWithIteractions(mayWait ? ["actions_noinputs_wait"] : true);
     } catch (failure) {
       if (settings.rejectIfError && !action.rejected && !action.hasLeft) {
         action.reject("cantsendnow");

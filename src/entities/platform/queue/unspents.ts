@@ -194,6 +194,19 @@ export abstract class Unspents {
     return this.actualBalance(addresses, ({ witness }) => witness !== "missing");
   }
 
+  /** Whose change comes. What a node had taken before a newer change did arrives too, unless both spend the same. */
+  get #arriving(): Action[] {
+    const underWay = this.actions.value.filter(
+      ({ stage, hasLeft, givesWay }) => stage === "sent" || (hasLeft && !givesWay),
+    );
+    return underWay.filter(({ settings, inputs = [] }, i) => {
+      if (!settings.isOutdated) return true;
+      const newer = underWay.slice(i + 1).flatMap((action) => action.inputs ?? []);
+      const taken = new Set([...this.unspents.value, ...newer].map(keyOf));
+      return !inputs.some((input) => taken.has(keyOf(input)));
+    });
+  }
+
   /**
    * In coins. Change counts from the moment it is on its way until the node lists it, since what it comes from doesn't. Of a payment and
    * its return only one can arrive: the return counts until the payment's change is listed.
@@ -204,7 +217,7 @@ export abstract class Unspents {
   ): { total: number; actual: number; tempbalance: number } {
     const listed = new Set(this.unspents.value.map(({ txid }) => txid));
     const isListed = (id?: string) => listed.has(this.actions.value.find((action) => action.id === id)?.txid ?? "");
-    const income = this.pending
+    const income = this.#arriving
       .filter(({ id, isUndecided, settings }) => !isListed(id) && !isUndecided && !isListed(settings.takesBack))
       .flatMap(({ outputs = [] }) => outputs.filter(({ address }) => addresses.includes(address)));
     const usable = this.getActualUnspents("withUnconfirmed", addresses).filter(counts);
