@@ -28,7 +28,7 @@ export const sendFirstProfile = (...profile: Parameters<typeof sendFirst>): Prom
 async function send(actions: Actions, address: string, record: UserInfo): Promise<Action> {
   const account = actions.addAccount(address);
   const loading = () => withTimeout(account.loadUnspents(), COINS_TIMEOUT_MS, "loadUnspents");
-  if (account.actualBalance().total <= 0) await loading();
+  if (account.actualBalance().total <= 0 && !(await loading())) throw "actions_inputs_not_updated";
   if (account.actualBalance().total <= 0) throw new Error("rejected: no coins"); // it would wait in the queue for ever
   const action = actions.addAction(address, record);
   const sending = actions.addActionAndSendIfCan(record, null, address);
