@@ -55,7 +55,8 @@ export function postActions(platform: Platform) {
       const record = read(answer)?.alias();
       if (!record) return false;
       if (own.some((made) => carries(made, record.serialize()))) return true; // edited
-      return provenOutputs.isWrittenBy(txid, me, Object.assign(record, { aliasid: "" }).serialize());
+      if (await provenOutputs.isWrittenBy(txid, me, Object.assign(record, { aliasid: "" }).serialize())) return true;
+      return own.some((made) => made.getId() === txid) ? false : undefined; // where it is found, so are its edits
     };
     const post = read(await confirmed(provenOutputs, me, [nodeMethods.posts, [[txid]]], isSigned, print));
     if (!post) throw "network";

@@ -1,6 +1,7 @@
 /** What one lying proxy of two can make the older client believe. The disturbed answer is the first one that it gets. */
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { PROXIES_DISAGREE } from "../../../../src/entities/platform/node/witnesses.ts";
+import { Share, Transaction, type ChainRecord } from "../../../../src/entities/platform/records/index.ts";
 import { postActions } from "../../api/postActions.ts";
 import { alice, boris, openHost } from "../../testHost.ts";
 
@@ -22,6 +23,11 @@ const publishSettings = (address: string, settings: object) => {
   host.controls.publish(address, "accSet", { d: JSON.stringify(settings) });
   host.controls.mine();
 };
+function post(m: string, txidEdit = ""): Share {
+  const record = new Share("en");
+  record.import({ c: "Mine", m, t: ["a"], s: { f: "2" }, txidEdit });
+  return record;
+}
 const lieAboutSettings = (settings: object) =>
   host.controls.answer("getaccountsetting", { d: JSON.stringify(settings) });
 
@@ -84,7 +90,7 @@ test("what was paid is not asked for again because one proxy denies it", async (
 test("words that one proxy puts into the user's own post don't come into its editor", async () => {
   const { app, controls } = host;
   await app.api.set.current(app.api.get.proxies()[0].id);
-  const id = controls.publish(alice.address, "share", { c: "Mine", m: "True", u: "", t: ["a"], i: [], s: { f: "2" } });
+  const id = (await app.Actions.addActionAndSendIfCan(post("True"))).transaction!;
   controls.mine();
   controls.lie(0, "getrawtransactionwithmessagebyid", ([post]: object[]) => [{ ...post, s: { f: "0" } }]);
   const explained = vi.spyOn(app.platform, "errorHandler").mockReturnValue("");
@@ -108,6 +114,35 @@ test("words that one proxy puts into the user's own post don't come into its edi
     await vi.waitFor(() => expect(m === "True" ? app.nav.api.load : explained).toHaveBeenCalled());
   }
   expect(app.nav.api.load).not.toHaveBeenCalled();
+});
+
+test("settings and edited posts can be changed with one proxy left by who has paid everything away since", async () => {
+  const { app, controls } = host;
+  const send = (record: ChainRecord) => app.Actions.addActionAndSendIfCan(record);
+  const change = (settings: object) => new Promise((done) => app.platform.sdk.user.accSetMy(settings, done));
+  expect(await change({ pin: "post" })).toBeNull();
+  const transaction = (await send(post("First"))).transaction!;
+  controls.mine();
+  await send(post("Second", transaction));
+  for (let i = 0; i < 12; i++) controls.mine();
+  const account = app.Actions.addAccount(alice.address);
+  await account.loadUnspents();
+  const payment = new Transaction();
+  payment.source.set([alice.address]);
+  payment.reciever.set([{ address: boris.address, amount: account.actualBalance().total }]);
+  payment.feemode.set("include");
+  await send(payment);
+  controls.giveCoins(alice.address, 1);
+  controls.mine();
+  await account.loadUnspents();
+  expect(account.actualBalance().total).toBe(1);
+
+  await controls.stopProxy(1);
+  await app.hsdk.share.load(transaction);
+  postActions(app.platform).edit(app.hsdk.share.get(transaction)!);
+  const opened = () => vi.mocked(app.nav.api.load).mock.lastCall?.[0].essenseData;
+  await vi.waitFor(() => expect(opened()).toMatchObject({ share: { message: { v: "Second" } } }));
+  expect(await change({ monetization: true })).toBeNull();
 });
 
 test("a height that one proxy makes up neither counts nor hides the next block", async () => {

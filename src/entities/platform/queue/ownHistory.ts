@@ -17,7 +17,7 @@ function newestOf(lists: UnspentOutput[][]): string[] {
   return ranked.toSorted((a, b) => a.rank - b.rank).map(({ txid }) => txid);
 }
 
-/** Its transactions after that time (Unix seconds), the newest first. `isWhole`: there are no others. */
+/** Its transactions after that time (Unix seconds), the newest first. `isWhole`: its coins lead to no others. */
 export async function followBack(
   proven: ProvenOutputs,
   address: string,
@@ -50,14 +50,14 @@ export async function historySince(proven: ProvenOutputs, address: string, since
 
 /**
  * For a record that replaces the account's own one: what stands there is signed once more. So two proxies have to tell
- * it, or the account must have signed it. Where it has signed too much since to be looked through, the only one that
- * answers is believed. `isSigned` gets what it has signed lately, the newest first.
+ * it, or the account must have signed it. Where that can't be found any more, the only one that answers is believed.
+ * `isSigned` gets what it has signed lately, the newest first, and gives nothing where that doesn't tell.
  */
 export async function confirmed<T>(
   proven: ProvenOutputs,
   address: string,
   [method, parameters]: [method: string, parameters: unknown[]],
-  isSigned: (answer: T, own: Transaction[]) => boolean | Promise<boolean>,
+  isSigned: (answer: T, own: Transaction[]) => boolean | undefined | Promise<boolean | undefined>,
   print?: (answer: T) => unknown,
 ): Promise<Confirmed<T>> {
   const { api } = proven;
@@ -68,7 +68,8 @@ export async function confirmed<T>(
   const { own, isWhole } = await historySince(proven, address);
   const areSigned = await Promise.all(answers.map((answer) => isSigned(answer, own)));
   const signed = answers.filter((_answer, i) => areSigned[i]);
-  const believed = signed.length || isWhole ? signed : answers;
+  const isDecided = isWhole && !areSigned.includes(undefined);
+  const believed = signed.length || isDecided ? signed : answers;
   if (believed.length !== 1) throw PROXIES_DISAGREE; // a signature doesn't cover all that stands there
   return believed[0] as Confirmed<T>;
 }

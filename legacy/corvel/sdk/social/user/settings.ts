@@ -25,7 +25,7 @@ async function newest({ app: { Actions } }: Platform, address: string): Promise<
   const textOf = (answer: Answer) => [answer].flat()[0]?.d;
   const isSigned = (answer: Answer, own: Transaction[]) => {
     const last = own.find((made) => isOfKind(made, "accSet"));
-    return last ? carries(last, textOf(answer) ?? "") : !textOf(answer);
+    return last && carries(last, textOf(answer) ?? "");
   };
   const question: [string, unknown[]] = [nodeMethods.accountSettings, [address]];
   return readSettings({ d: textOf(await confirmed<Answer>(Actions.provenOutputs, address, question, isSigned)) });
