@@ -48,7 +48,8 @@ async function planRecord(action: Action, givenFee = 0, isRetry = false): Promis
     const usable = usableOutputs(action, source);
     // after a refusal one node alone may list what is spent
     const isSure = ({ witness }: UnspentOutput) => !isRetry || !witness || witness === "found";
-    const leastDoubt = Math.min(...usable.map(doubtOf));
+    const sure = usable.filter(isSure);
+    const leastDoubt = Math.min(...(sure.length ? sure : usable).map(doubtOf));
     const surest = usable.filter((output) => doubtOf(output) === leastDoubt);
     const inputs = getBestInputs(surest, fee, claimedOutputs(action, [...usable, ...hidden]).filter(isSure));
     const change = sumUnits(inputs) - toUnits(fee);

@@ -224,7 +224,10 @@ test.each([
   },
 );
 
-test("a comment goes out though another device has spent its coins and one node is dead", async () => {
+test.each([
+  ["", false],
+  [" in more transactions than can be looked through", true],
+])("a comment goes out though another device has spent its coins%s and one node is dead", async (_how, areMany) => {
   const page = openPage();
   const Logger = { error: vi.fn() };
   Object.assign(page.app, { Logger });
@@ -243,6 +246,8 @@ test("a comment goes out though another device has spent its coins and one node 
   storage.clear();
   for (const [key, value] of stored) storage.set(key, value);
   second.answer = disconnected;
+  let now = 0;
+  if (areMany) vi.spyOn(performance, "now").mockImplementation(() => (now += 2000)); // hardly any is found in time
   await page.addAccount(address).loadUnspents();
   void page.addActionAndSendIfCan(comment("five"), null, address);
   await minutes(1);
