@@ -266,6 +266,28 @@ it("an edit made while the proxies are being asked is not undone by their answer
   controls.calm();
 });
 
+it("an edit that no node takes for now goes out with the next one", async () => {
+  signIn(alice);
+  const auth = newState();
+  await fetchUserInfo(auth);
+  controls.fail("sendrawtransactionwithmessage", { error: 28 }, 2);
+  for (const texts of [{ about: "Refused" }, { site: "https://taken.example" }])
+    expect(await editUserData(auth, texts)).toHaveProperty("success", true);
+  expect(await published()).toMatchObject({ a: "Refused", s: "https://taken.example" });
+});
+
+it("who reloads the page while an edit is being sent sees it", async () => {
+  signIn(alice);
+  const before = transactions().length;
+  controls.delay("sendrawtransactionwithmessage", 500, 2);
+  const sending = editUserData(newState(), { about: "On its way" });
+  await expect.poll(() => transactions().length).toBeGreaterThan(before);
+  const reloaded = new Profiles(service.api, () => alice.address, service.actions);
+  await reloaded.load([alice.address]);
+  expect(reloaded.get(alice.address)).toMatchObject({ about: "On its way" });
+  await sending;
+});
+
 describe.each([0, 1])("proxy %i is asked first, the first one names", (asked) => {
   let auth: AuthState;
 
@@ -296,6 +318,7 @@ describe.each([0, 1])("proxy %i is asked first, the first one names", (asked) =>
 
   it("nothing wrong, and the profile was changed on another device", async () => {
     await fetchUserInfo(auth);
+    await sleep(1000); // the chain counts in seconds
     const profile = { n: "Alice", l: "en", a: `From my phone ${asked}`, s: "", i: "", b: "[]", r: "" };
     controls.publish(alice.address, "userInfo", { ...profile, k: alice.chatKeys.join() });
     controls.mine();

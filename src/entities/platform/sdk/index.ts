@@ -1,5 +1,6 @@
 /** The client SDK: profiles and own ratings, loaded through the node client. */
 import type { Api } from "../node/index.ts";
+import type { Actions } from "../queue/index.ts";
 import { Profiles } from "./profiles.ts";
 import { ownRatings } from "./ratings.ts";
 
@@ -14,9 +15,9 @@ export class hSDK {
   readonly userInfo: Profiles;
   readonly myScore: { load(postIds: string[], commentIds?: string[]): ReturnType<typeof ownRatings> };
 
-  constructor({ api, app }: { api: Api; app: SdkApp; actions?: unknown }) {
+  constructor({ api, app, actions }: { api: Api; app: SdkApp; actions?: Actions }) {
     const me = () => app.user.address.value;
-    this.userInfo = new Profiles(api, me);
+    this.userInfo = new Profiles(api, me, actions);
     this.myScore = { load: (...ids) => ownRatings(api, me(), ...ids) };
   }
 }

@@ -2,6 +2,7 @@
 import { batched } from "../lib/batch.ts";
 import { InflightDeduper } from "../profiles/inflightDeduper.ts";
 import { agreedBy, askAll, askAny, PROXIES_DISAGREE, type Confirmed, type Proxies } from "../node/witnesses.ts";
+import type { Actions } from "../queue/index.ts";
 import { historySince } from "../queue/ownHistory.ts";
 import { carries, ProvenOutputs } from "../queue/provenOutputs.ts";
 import { believe, newestSigned, print, signedWords, TEXTS, type RawProfile } from "./believe.ts";
@@ -43,14 +44,16 @@ const BATCH_DELAY = 10;
 export class Profiles {
   readonly #api: Proxies;
   readonly #owner: () => string | null;
+  readonly #queue?: Actions;
   readonly #proven: ProvenOutputs;
   #opened?: ProfileCache;
   #ask!: (address: string) => Promise<unknown>;
   #loading!: InflightDeduper;
 
-  constructor(api: Proxies, owner: () => string | null) {
+  constructor(api: Proxies, owner: () => string | null, queue?: Actions) {
     this.#api = api;
     this.#owner = owner;
+    this.#queue = queue;
     this.#proven = new ProvenOutputs(api);
   }
 
@@ -68,6 +71,20 @@ export class Profiles {
     return cache;
   }
 
+  /** What its owner has published from this device, and no block has yet. Without a hash, no node has it either. */
+  #queued(address: string): RawProfile | undefined {
+    const account = this.#queue?.getAccounts()[address];
+    const newest = account?.getActions("userInfo", ({ givesWay }) => !givesWay).at(-1);
+    return newest && { ...(newest.object.export() as RawProfile), address, hash: newest.transaction ?? undefined };
+  }
+
+  /** An earlier page may have closed before it could note what it published. */
+  #isFresh(cache: ProfileCache, address: string): boolean {
+    const known = cache.get(address);
+    const queued = this.#queued(address);
+    return cache.isFresh(address) && (!queued || print({ ...known, ...queued }) === print(known));
+  }
+
   /**
    * Ends when the profiles are there; people without a profile have none. Fails when no node could be asked, unless an
    * older copy will do: `update` wants the node's own answer. The second parameter makes no difference here, since the
@@ -76,7 +93,7 @@ export class Profiles {
   async load(addresses: string[], _light = false, update = false): Promise<void> {
     const cache = this.#cache;
     if (!update) await cache.recall(addresses);
-    const wanted = [...new Set(addresses)].filter((address) => address && (update || !cache.isFresh(address)));
+    const wanted = [...new Set(addresses)].filter((address) => address && (update || !this.#isFresh(cache, address)));
     const useOlder = (address: string) => (error: unknown) =>
       update || !cache.get(address) ? Promise.reject(error) : undefined;
     const loadOne = (address: string) => this.#loading.dedupe(address, () => this.#ask(address));
@@ -173,7 +190,7 @@ export class Profiles {
   /** Who is known and unchanged needs one proxy's word; about others all are asked. */
   async #loadBatch(cache: ProfileCache, addresses: string[]): Promise<() => undefined> {
     await cache.recall(addresses);
-    const sure = addresses.filter((address) => isSure(cache.get(address)));
+    const sure = addresses.filter((address) => isSure(cache.get(address)) && !this.#queued(address));
     const told = sure.length
       ? await askAny(this.#api, METHOD, [sure], (answer) => readProfiles(answer, sure))
       : undefined;
@@ -204,10 +221,13 @@ export class Profiles {
     const said = lists.map((list) => list.get(address) ?? null);
     const isOwn = address === cache.owner;
     const agreed = agreedBy(said, print);
-    const isClear = agreed && !(known?.isSigned && print(known) !== print(agreed));
-    const signed = isClear ? undefined : await this.#newestSigned(known, said, isOwn);
+    const queued = known && this.#queued(address);
+    const isClear = agreed && !queued && !(known?.isSigned && print(known) !== print(agreed));
+    const isNewest = queued && !queued.hash;
+    const signed = isClear || isNewest ? queued : await this.#newestSigned(queued ?? known, said, isOwn);
+    const believed = believe(known, said, { signed, isOwn, hasOthers: this.#hasOthers });
     if (cache.get(address) !== known) return this.#learn(cache, address, lists); // edited meanwhile
-    await cache.save(address, believe(known, said, { signed, isOwn, hasOthers: this.#hasOthers }));
+    await cache.save(address, believed);
   }
 
   async #newestSigned(known: RawProfile | undefined, said: (RawProfile | null)[], isOwn: boolean) {
