@@ -226,8 +226,16 @@ export class Profiles {
     const isNewest = queued && !queued.hash;
     const signed = isClear || isNewest ? queued : await this.#newestSigned(queued ?? known, said, isOwn);
     const believed = believe(known, said, { signed, isOwn, hasOthers: this.#hasOthers });
+    // whom one proxy doesn't know is new, or made up by the other
+    const isInDoubt = believed?.n && believed.unconfirmed && said.includes(null);
+    const isOther = isInDoubt && (await this.#isOthersName(believed));
     if (cache.get(address) !== known) return this.#learn(cache, address, lists); // edited meanwhile
-    await cache.save(address, believed);
+    await cache.save(address, isOther ? { ...believed, n: "" } : believed);
+  }
+
+  async #isOthersName({ address, n }: RawProfile): Promise<boolean> {
+    const owners = await askAll<{ address?: string }[] | null>(this.#api, "getuseraddress", [n.trim()]);
+    return owners.some((list) => list?.[0]?.address && list[0].address !== address);
   }
 
   async #newestSigned(known: RawProfile | undefined, said: (RawProfile | null)[], isOwn: boolean) {

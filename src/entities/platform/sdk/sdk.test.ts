@@ -94,6 +94,17 @@ test.each([
   expect(sdk.userInfo.get(people[1])?.name).toBe("Boris");
 });
 
+test("a name is not believed of somebody whom one proxy makes up, but of a newcomer whom one doesn't know yet", async () => {
+  for (const n of ["Boris", " boris"]) {
+    platform.controls.lie(0, "getuserprofile", [{ address: "PMallory", id: 9, n, k: "" }]);
+    await sdk.userInfo.load(["PMallory"]);
+    expect(sdk.userInfo.get("PMallory")).toBeUndefined();
+  }
+  platform.controls.lie(0, "getuserprofile", []);
+  await sdk.userInfo.load([people[1]]);
+  expect(sdk.userInfo.get(people[1])?.name).toBe("Boris");
+});
+
 test.each([
   ["both proxies", []],
   ["only the second proxy", [0]],
