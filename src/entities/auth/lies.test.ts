@@ -337,4 +337,10 @@ describe.each([0, 1])("proxy %i is asked first, the first one names", (asked) =>
     expect([n, k]).toEqual(["Alice", alice.chatKeys.join()]);
     expect(result).toHaveProperty("success", true);
   });
+
+  it("a name that ends elsewhere, to a new device: half of it is not signed", async () => {
+    controls.lie(0, "getuserprofile", ([one]: { s: string }[]) => [{ ...one, n: "Ali", s: `ce${one.s}` }]);
+    expect(await editUserData(auth, { about: "Edited" })).toHaveProperty("success", false);
+    expect(await published()).toHaveProperty("n", "Alice");
+  });
 });

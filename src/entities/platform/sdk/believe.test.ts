@@ -13,6 +13,7 @@ type Case = [string, RawProfile | undefined, (RawProfile | null)[], Partial<RawP
 const others: Case[] = [
   ["somebody new, told by two", undefined, [boris, boris], boris],
   ["somebody new, told by one", undefined, [boris], heard],
+  ["somebody new, whose number one leaves out", undefined, [{ ...boris, id: undefined }, boris], boris],
   ["somebody new whom one has not heard of", undefined, [null, boris], { ...heard, k: undefined }],
   ["the same, signed", undefined, [null, boris], heard, boris],
   ["nobody", heard, [null, null], undefined],

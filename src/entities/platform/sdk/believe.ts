@@ -65,11 +65,14 @@ async function signedAt(proven: ProvenOutputs, profile: RawProfile): Promise<num
   }
 }
 
-/** Of several versions of a profile, the newest that the person has signed. */
+/** Of several versions of a profile, the newest that the person has signed, if they agree where its texts end. */
 export async function newestSigned(proven: ProvenOutputs, versions: RawProfile[]): Promise<RawProfile | undefined> {
   const times = await Promise.all(versions.map((one) => signedAt(proven, one)));
   const newest = Math.max(...times);
-  return newest ? versions[times.indexOf(newest)] : undefined;
+  const [first, ...others] = versions.filter((_one, i) => newest && times[i] === newest);
+  const isCutElsewhere = (one: RawProfile) =>
+    one.hash === first.hash && print({ ...one, id: first.id }) !== print(first);
+  return others.some(isCutElsewhere) ? undefined : first;
 }
 
 interface Circumstances {
@@ -95,7 +98,7 @@ export function believe(
   if (!first) return said.length > 1 ? sure : known;
 
   const tell = (field: keyof RawProfile, before?: RawProfile) => {
-    const words = named.map((one) => one[field]);
+    const words = named.flatMap((one) => one[field] ?? []); // one may leave out the number
     return told(words, before?.[field]);
   };
   const isNamed = hasOthers && !!known?.n; // the only proxy there is changes all but keys and number

@@ -106,16 +106,15 @@ test("a name is not believed of somebody whom one proxy makes up, but of a newco
 });
 
 test.each([
-  ["both proxies", []],
-  ["only the second proxy", [0]],
-])("who has just registered has a number as soon as %s can tell it", async (_case, behind) => {
+  ["both proxies", undefined],
+  ["only the second proxy", []],
+  ["only the second proxy, since the first leaves it out,", ([one]: object[]) => [{ ...one, id: undefined }]],
+])("who has just registered has a number as soon as %s can tell it", async (_case, answer) => {
   const [own] = people;
   const [{ id, ...published }] = await api.rpc("getuserprofile", [[own]]);
   await api.set.current(api.get.proxies()[0].id);
-  for (const proxy of behind) {
-    platform.controls.lie(proxy, "getuserprofile", []);
-    platform.controls.lie(proxy, "getmissedinfo", [{ time: 1 }]);
-  }
+  if (answer) platform.controls.lie(0, "getuserprofile", answer);
+  platform.controls.lie(0, "getmissedinfo", [{ time: 1 }]);
   sdk.userInfo.keep(own, published);
   await sdk.userInfo.load([own]);
   expect(sdk.userInfo.get(own)?.id).toBe(id);
