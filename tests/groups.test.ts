@@ -22,10 +22,14 @@ test("a group is made, managed by two, and ended for everybody", async () => {
   ]);
 
   await button(sofia, "New group").click();
+  const search = sofia.getByRole("searchbox", { name: "Search users..." });
+  const place = async () => (await search.boundingBox())!.y;
+  const before = await place();
   for (const name of ["Anna Petrova", "Mark Weber"]) {
-    await sofia.getByRole("searchbox", { name: "Search users..." }).fill(name);
+    await search.fill(name);
     await sofia.getByRole("checkbox", { name }).click();
   }
+  expect(await place()).toBe(before); // nobody moves under the finger that picks them
   await button(sofia, "Next").click();
   await sofia.keyboard.press("Escape"); // back to the people, who stay chosen
   await button(sofia, "Next").click();

@@ -1,7 +1,8 @@
 import { createPinia, setActivePinia } from "pinia";
 import { afterEach, expect, test, vi } from "vitest";
 import { page, userEvent } from "vitest/browser";
-import { createApp } from "vue";
+import { createApp, nextTick } from "vue";
+import { settings } from "#shared/config/settings";
 import { useThemeStore } from "#shared/ui/theme";
 import EmojiPicker from "./EmojiPicker.vue";
 import { computePickerPosition } from "./pickerPosition";
@@ -51,4 +52,23 @@ test("is used by keyboard: search, arrows, Enter; a reaction closes it", async (
   await userEvent.keyboard("{ArrowDown}{Enter}");
   expect(onSelect).toHaveBeenCalledExactlyOnceWith("💯");
   expect(onClose).toHaveBeenCalledOnce();
+});
+
+test("the lowest emoji stays under the finger when stickers with it come", async () => {
+  settings.emojiPictures = "pictures.test";
+  await page.viewport(390, 800);
+  const onSelect = vi.fn<(emoji: string) => void>();
+  const app = createApp(EmojiPicker, { show: true, mode: "input", onSelect }).use(createPinia());
+  app.mount(document.body.appendChild(document.createElement("div")));
+  unmount = () => app.unmount();
+
+  const emoji = page.getByRole("button", { name: "😭", exact: true }).element();
+  emoji.scrollIntoView({ block: "end", behavior: "instant" });
+  await new Promise(requestAnimationFrame); // the grid hears of it
+  const { left, bottom } = emoji.getBoundingClientRect();
+  for (let tap = 0; tap < 3; tap++) {
+    (document.elementFromPoint(left + 9, bottom - 9) as HTMLElement).click();
+    await nextTick();
+  }
+  expect(onSelect.mock.calls).toEqual([["😭"], ["😭"], ["😭"]]);
 });
