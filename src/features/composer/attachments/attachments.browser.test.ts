@@ -64,6 +64,9 @@ const send = preview.getByRole("button", { name: "Send" });
 const stored = async (room = ROOM) =>
   (await chat.getDbKit().messages.getMessages(room, 100)).map(({ type, content }) => `${type}: ${content}`);
 
+/** False: the browser asks. */
+const leave = () => dispatchEvent(new Event("beforeunload", { cancelable: true }));
+
 test("what was picked leaves in its order, upright, with the caption at the last picture; a document does not wait", async () => {
   const photo = new File([new Uint8Array(base64.decode(IPHONE_PHOTO))], "IMG_1.HEIC");
   paste([photo, await picture("b.png"), textFile("notes.txt"), await picture("c.png"), video("d.mp4")]);
@@ -71,8 +74,7 @@ test("what was picked leaves in its order, upright, with the caption at the last
   await expect.element(preview.getByText("1 / 4")).toBeVisible();
   await preview.getByRole("button", { name: "Remove b.png" }).click();
   await caption.fill("At the lake");
-  const leave = () => dispatchEvent(new Event("beforeunload", { cancelable: true }));
-  expect(leave()).toBe(false); // the browser asks
+  expect(leave()).toBe(false);
   await userEvent.keyboard("{Enter}");
   await expect.poll(stored).toEqual(["file: notes.txt", "image: IMG_1.jpg", "image: At the lake", "video: d.mp4"]);
   await expect.element(preview).not.toBeInTheDocument();
@@ -80,6 +82,39 @@ test("what was picked leaves in its order, upright, with the caption at the last
   const [, first, second] = await chat.getDbKit().messages.getMessages(ROOM, 100);
   expect(first.fileInfo).toMatchObject({ name: "IMG_1.jpg", type: "image/jpeg", w: 64, h: 128 });
   expect(second.fileInfo).toMatchObject({ name: "c.png", caption: "At the lake", captionAbove: false });
+});
+
+test("the page asks before it closes as long as a document is not stored, also in another conversation", async () => {
+  const { outbox } = chat.getDbKit();
+  const submitAll = outbox.submitAll.bind(outbox);
+  const store = Promise.withResolvers<void>();
+  vi.spyOn(outbox, "submitAll").mockImplementationOnce((batch) => store.promise.then(() => submitAll(batch)));
+  paste([textFile("notes.txt")]);
+  await expect.poll(leave).toBe(false);
+  app.unmount();
+  expect(leave()).toBe(false);
+  store.resolve();
+  await expect.poll(stored).toEqual(["file: notes.txt"]);
+  await expect.poll(leave).toBe(true);
+});
+
+test("a huge picture can be sent before its preview is there", async () => {
+  vi.stubGlobal(
+    "ImageDecoder",
+    class {
+      decode = () => new Promise(() => {});
+    },
+  );
+  const side = [0x80, 0x3e]; // 16,000
+  const head = [...new TextEncoder().encode("GIF89a"), ...side, ...side, 0x80, 0, 0, 0, 0, 0, 255, 255, 255];
+  const pixel = [0x2c, 0, 0, 0, 0, 1, 0, 1, 0, 0, 2, 2, 0x44, 1, 0, 0x3b];
+  paste([new File([Uint8Array.from([...head, ...pixel])], "huge.gif", { type: "image/gif" })]);
+  await send.click();
+  await expect.poll(stored).toEqual(["image: huge.gif"]);
+  await expect.element(preview).not.toBeInTheDocument();
+  vi.unstubAllGlobals();
+  const [{ fileInfo }] = await chat.getDbKit().messages.getMessages(ROOM, 1);
+  expect(fileInfo).toMatchObject({ w: 16_000, h: 16_000 });
 });
 
 test("whoever closes the preview has the caption in the text field", async () => {

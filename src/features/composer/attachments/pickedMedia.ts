@@ -6,8 +6,9 @@ export interface PickedMedia {
   id: number;
   file: File;
   type: "image" | "video";
-  /** An iPhone's photo has to be converted first. */
+  /** Its preview has come, or can't be had. */
   isReady: boolean;
+  /** Until it can be sent: an iPhone's photo has to be converted first. */
   preparation?: Promise<void>;
   /** Nothing for what this browser can't show. */
   previewUrl?: string;
@@ -27,9 +28,13 @@ export interface PickedBatch {
 export async function prepareMedia(item: PickedMedia, isWanted: () => boolean): Promise<void> {
   const file = await convertHeicToJpeg(item.file);
   const url = URL.createObjectURL(file);
-  const isPicture = item.type === "image";
-  const previewUrl = isPicture ? await showableUrl(url) : url;
-  Object.assign(item, { file, ...(isPicture && (await measurePicture(url))), isReady: true, previewUrl });
+  Object.assign(item, { file, ...(item.type === "image" && (await measurePicture(url))) });
+  void showPreview(item, url, isWanted);
+}
+
+async function showPreview(item: PickedMedia, url: string, isWanted: () => boolean): Promise<void> {
+  const previewUrl = item.type === "image" ? await showableUrl(url) : url;
+  Object.assign(item, { isReady: true, previewUrl });
   if (previewUrl !== url) URL.revokeObjectURL(url);
   if (!isWanted()) releaseMedia(item);
 }

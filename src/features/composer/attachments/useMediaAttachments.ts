@@ -35,7 +35,9 @@ export function useMediaAttachments(openRoomId: () => string, onSent: (roomId: s
 
   async function sendOthers(roomId: string, files: readonly File[]): Promise<void> {
     isSending.value = true;
+    const letGo = holdPage(() => true); // also when this conversation is left
     if (await sendFiles(chat, roomId, files)) onSent(roomId);
+    letGo();
     isSending.value = false;
   }
 
@@ -90,8 +92,7 @@ export function useMediaAttachments(openRoomId: () => string, onSent: (roomId: s
     const current = batch.value;
     if (!current || current.sending) return;
     current.sending = true;
-    while (current.files.some(({ isReady }) => !isReady))
-      await Promise.all(current.files.map(({ preparation }) => preparation));
+    for (const { preparation } of current.files) await preparation; // more may come meanwhile
     const isSent = await sendPicked(chat, roomId, current);
     current.sending = false;
     if (!current.files.length) clear(roomId);
