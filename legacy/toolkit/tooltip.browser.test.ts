@@ -41,6 +41,23 @@ test("a click opens one at a time, inside the page", async () => {
   expect(shown()).toEqual([]);
 });
 
+test.each(["75%", "150%"])("it stands beside its element on a page that is shown at %s", (zoom) => {
+  document.documentElement.style.zoom = zoom;
+  document.body.style.height = "300vh";
+  scrollTo(0, 50);
+  const origin = button("One");
+  origin.style.marginLeft = "80px";
+  const { instance } = tooltip({ el: origin, content: "Told" });
+  instance.open();
+  const [place, { left, width, bottom }] = [document.querySelector(".lighttooltip")!, origin].map((element) =>
+    element.getBoundingClientRect(),
+  );
+  instance.close();
+  document.documentElement.style.zoom = document.body.style.height = "";
+  expect(place.top - bottom).toBeCloseTo(8, 0);
+  expect(place.left).toBeCloseTo(left + (width - place.width) / 2, 0);
+});
+
 test("one that the mouse has opened stays while the mouse is there", async () => {
   tooltip({ el: button("Rest here"), content: "Told", event: "mouseenter" });
   await page.getByText("Rest here").hover();

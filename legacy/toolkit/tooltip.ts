@@ -37,11 +37,14 @@ const GAP = 8;
 /** One is open at a time. */
 let closeOpen: (() => void) | undefined;
 
-/** Beside the element, on the other side where there is no room, and never out of sight. */
+/**
+ * Beside the element, on the other side where there is no room, and never out of sight. Browsers that name the page's scale
+ * tell places as they are seen, and take them as the page has them.
+ */
 function place(tooltip: HTMLElement, origin: HTMLElement, side: Side): void {
   const { left, right, top, bottom, width, height } = origin.getBoundingClientRect();
-  const { clientWidth, clientHeight } = document.documentElement;
-  const { offsetWidth, offsetHeight } = tooltip;
+  const { clientWidth, clientHeight, currentCSSZoom: scale = 1 } = document.documentElement;
+  const [offsetWidth, offsetHeight] = [tooltip.offsetWidth * scale, tooltip.offsetHeight * scale];
   const isAcross = side === "left" || side === "right";
   const beside = (before: number, after: number, size: number, room: number, isFirst: boolean) => {
     const places = [before - size - GAP, after + GAP];
@@ -56,8 +59,8 @@ function place(tooltip: HTMLElement, origin: HTMLElement, side: Side): void {
     ? top + (height - offsetHeight) / 2
     : beside(top, bottom, offsetHeight, clientHeight, side === "top");
   const seen = (start: number, size: number, room: number) => Math.max(0, Math.min(start, room - size));
-  tooltip.style.left = `${seen(x, offsetWidth, clientWidth) + scrollX}px`;
-  tooltip.style.top = `${seen(y, offsetHeight, clientHeight) + scrollY}px`;
+  tooltip.style.left = `${(seen(x, offsetWidth, clientWidth) + scrollX) / scale}px`;
+  tooltip.style.top = `${(seen(y, offsetHeight, clientHeight) + scrollY) / scale}px`;
 }
 
 /** Older pages make it with `new`. */
