@@ -209,6 +209,16 @@ test("what could not be sent is sent again or, when nothing is left of it, delet
   expect(removeMessages).toHaveBeenCalledExactlyOnceWith([message], false);
 });
 
+test("a picture that is not sent has the button itself; below one that is sent, a new caption is tried again", async () => {
+  const picture = { type: "image", senderId: "Alice", status: "failed", fileInfo: file } as const;
+  const messages = show({ ...picture, id: "key0" });
+  await expect.element(button("Retry")).toBeVisible();
+  await expect.element(button("Tap to retry")).not.toBeInTheDocument();
+  messages.value = [{ ...messages.value[0], id: "$sent" }];
+  await button("Tap to retry").click();
+  expect(retry).toHaveBeenCalledExactlyOnceWith(messages.value[0]);
+});
+
 test("in a group it says who writes, and no more than that where only an id is known", async () => {
   showIn({ isGroup: true }, [
     {},

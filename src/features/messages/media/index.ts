@@ -1,5 +1,6 @@
 /** Pictures, videos, voice messages and files inside a bubble, which gives them frame, caption, time and reactions. */
 export type { BodyProps } from "./bodyProps";
+export { isUnsent } from "./isUnsent";
 export { default as MediaBody } from "./MediaBody.vue";
 export { default as MediaFailure } from "./MediaFailure.vue";
 export { openMediaKey } from "./openMedia";
