@@ -43,6 +43,7 @@ test("chosen messages are copied in the order of the conversation", async () => 
 
 test("one's own messages can be deleted for everybody, those of others only with the rank for it", async () => {
   await button("Delete").click();
+  await expect.element(page.getByRole("dialog")).toHaveTextContent("Booked! @Anna has the key");
   await expect.element(button("Delete for everyone")).toBeVisible();
   await button("Cancel").last().click();
 
