@@ -72,6 +72,18 @@ it("asks again by itself when no node could answer", async () => {
   expect(requests).toEqual([["P1"], ["P1"]]);
 });
 
+it("asks once more, in few requests, for those whom the nodes have denied", async () => {
+  const users = useUserStore();
+  const addresses = Array.from({ length: 70 }, (_, n) => `P${n}`);
+  users.enqueueProfiles(addresses);
+  await vi.advanceTimersByTimeAsync(5000);
+  onChain.set("P1", { name: "Ben" });
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(users.getUser("P1")?.name).toBe("Ben");
+  await vi.advanceTimersByTimeAsync(3_600_000);
+  expect(requests.map(({ length }) => length)).toEqual([30, 30, 10, 30, 30, 10]);
+});
+
 it("asks once for a profile that several views want", async () => {
   const users = useUserStore();
   onChain.set("P1", { name: "Ben" });

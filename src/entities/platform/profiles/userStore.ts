@@ -19,7 +19,10 @@ import {
 
 const REVALIDATION_CHUNK = 10;
 const REVALIDATION_LIMIT = 50;
-/** Who has no profile is not asked for again with every message, but who has just registered has one with the next block. */
+/**
+ * Who has no profile is not asked for again with every message, but who has just registered has one with the next block, and a
+ * node that starts anew knows nobody for a moment: each is asked for once more by itself.
+ */
 const ABSENT_FOR_MS = 60_000;
 /** The nodes may fail for a moment, and whoever shows a name asks but once. */
 const ASK_AGAIN_MS = 10_000;
@@ -71,6 +74,7 @@ export const useUserStore = defineStore("user", () => {
       const loaded = service.getUserData(address);
       const isNewlyAbsent = isEmptyProfile(loaded) && !absentSince.has(address);
       if (isEmptyProfile(loaded)) absentSince.set(address, Date.now());
+      if (isNewlyAbsent) timers.start(`absent ${address}`, ABSENT_FOR_MS + 1000, () => loader.load([address]));
       const known = users.value.get(address);
       if (loaded) return put(address, mergeProfile(address, known, loaded)) || isNewlyAbsent;
       return (known?.unconfirmed && users.value.delete(address)) || isNewlyAbsent; // the proxies differ about the name by now
