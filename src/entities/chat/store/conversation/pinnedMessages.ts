@@ -2,6 +2,7 @@
 import { localToMessages } from "#entities/chat/db/index";
 import { isEncryptedPlaceholder } from "#entities/chat/messages/index";
 import type { DisplayMessage } from "#entities/chat/types";
+import { sleep } from "#shared/lib/timeout";
 import { fetchMessage } from "../events/changedMessages";
 import { clearedAtOf } from "./clearedHistory";
 import { stateContent } from "../clientRoom";
@@ -28,6 +29,10 @@ function withChange(ids: string[], { eventId, isPinned }: PinChange): string[] {
 
 /** Each may have to be asked for. */
 const MOST_SHOWN = 50;
+/** The keys of some may come later. Those that never can be read here are tried ever more rarely. */
+const TRY_AGAIN_MS = 5000;
+/** Where none is shown yet, the others wait so long for one that can't be read now. */
+const PATIENCE_MS = 2000;
 
 /**
  * Shows the newest of these messages in the order given, with the changes that the server has yet to take: from the database,
@@ -38,6 +43,7 @@ async function showPinned(
   roomId: string,
   pinned: string[],
   atHand: readonly DisplayMessage[] = [],
+  pauseMs = TRY_AGAIN_MS,
 ): Promise<void> {
   const changes = [...state.pinChanges].filter((change) => change.roomId === roomId);
   const ids = changes.reduce(withChange, pinned).slice(-MOST_SHOWN);
@@ -45,14 +51,29 @@ async function showPinned(
     const rows = (await state.chatDbKitRef.value?.messages.getByEventIds(roomId, ids)) ?? [];
     const stored = localToMessages(rows, undefined, state.accountAddress.value);
     const known = new Map([...atHand, ...stored].map((message) => [message.id, message]));
-    const messages = await Promise.all(ids.map((id) => known.get(id) ?? fetchMessage(state, roomId, id)));
-    if (roomId !== state.activeRoomId.value) return;
+    const messages: (DisplayMessage | undefined)[] = [];
+    const read = async (id: string, i: number) => {
+      messages[i] = known.get(id) ?? (await fetchMessage(state, roomId, id).catch(() => undefined));
+    };
+    const reading = Promise.all(ids.map(read));
     const clearedAt = clearedAtOf(state, roomId);
     const isShown = (message?: DisplayMessage) =>
       !!message && !message.deleted && message.timestamp > clearedAt && !isEncryptedPlaceholder(message.content);
-    state.pinnedMessages.value = messages.filter(isShown) as DisplayMessage[];
-    const last = Math.max(0, state.pinnedMessages.value.length - 1);
-    state.pinnedMessageIndex.value = Math.min(state.pinnedMessageIndex.value, last);
+    const show = () => {
+      if (roomId !== state.activeRoomId.value) return;
+      state.pinnedMessages.value = messages.filter(isShown) as DisplayMessage[];
+      const last = Math.max(0, state.pinnedMessages.value.length - 1);
+      state.pinnedMessageIndex.value = Math.min(state.pinnedMessageIndex.value, last);
+    };
+    await Promise.race([reading, sleep(PATIENCE_MS)]);
+    if (!state.pinnedMessages.value.length) show();
+    await reading;
+    show();
+    if (!messages.some((message) => isEncryptedPlaceholder(message?.content))) return;
+    state.timers.start(`pins ${roomId}`, pauseMs, () => {
+      if (roomId !== state.activeRoomId.value) return;
+      void showPinned(state, roomId, knownPins(state, roomId), state.pinnedMessages.value, 2 * pauseMs);
+    });
   } catch (error) {
     console.warn("[chat-store] pinned messages not shown:", error);
   }

@@ -143,6 +143,21 @@ it("shows a message that came before its keys as soon as they are there", async 
   await expect.poll(() => anna.state.sortedRooms.value[0].lastMessage?.content).toBe("early");
 });
 
+it("shows a pinned message once it can be read, and the others before", async () => {
+  const { anna, ben, roomId } = await pair();
+  await open(anna, roomId);
+  const crypto = (await anna.run(() => ensureRoomCrypto(anna.state, roomId)))!;
+  const keys = Promise.withResolvers<never>();
+  const decrypting = vi.spyOn(crypto, "decryptEvent").mockReturnValue(keys.promise);
+  const pinned = [await ben.say(roomId, "early"), await ben.client.sendText(roomId, "plain")];
+  await ben.client.sendStateEvent(roomId, "m.room.pinned_events", { pinned });
+  const pins = () => anna.state.pinnedMessages.value.map(({ content }) => content);
+  await expect.poll(pins).toEqual(["plain"]);
+  decrypting.mockRestore();
+  keys.reject(new Error("no keys"));
+  await expect.poll(pins).toEqual(["early", "plain"]);
+});
+
 it("shows a text once that got out twice, and one line for a deleted one that was edited", async () => {
   const { anna, ben, roomId } = await pair();
   for (const device of [anna, ben]) await open(device, roomId);
