@@ -106,3 +106,22 @@ it("shows what a page has stored that went away before it could tell others", as
   watching.unsubscribe();
   for (const kit of [gone, next]) await kit.dispose();
 });
+
+it("stores each of very many messages once, though another page finds their notes later", async () => {
+  const first = new ChatDbKit("PSeventh", noCrypto);
+  await first.eventWriter.ensureRoomExists(ROOM);
+  const forgetting = vi.spyOn(IDBObjectStore.prototype, "delete").mockImplementation(() => {
+    throw new DOMException("The page is gone", "AbortError");
+  });
+  const texts = Array.from({ length: 120 }, (_, n) => `text ${n}`);
+  const write = (content: string) =>
+    first.send({ message: { roomId: ROOM, senderId: ME, content }, type: "send_message", payload: { content } });
+  await Promise.all(texts.map(write));
+  forgetting.mockRestore();
+  const second = new ChatDbKit("PSeventh", noCrypto);
+  const notes = await new Dexie("merelin-chat-begun-PSeventh").open();
+  await expect.poll(() => notes.table("notes").count()).toBe(0);
+  expect(await textsOf("PSeventh")).toEqual(texts);
+  notes.close();
+  for (const kit of [first, second]) await kit.dispose();
+});

@@ -14,6 +14,9 @@ import type { LocalMessage } from "#entities/chat/types";
 /** Their arguments may be stored, and used by another page. */
 export const ownChanges = (outbox: Outbox, eventWriter: EventWriter) => ({
   async send(submissions: readonly Submission[]): Promise<LocalMessage[]> {
+    const [first] = submissions;
+    // not all that is done stays noted: of very many, another page may begin some anew
+    if (first && (await outbox.messages.getByClientId(first.message.clientId!))) return [];
     const stored = await outbox.submitAll(submissions);
     for (const [i, { type, payload }] of submissions.entries())
       if (type === "send_message" && !payload.noPreview)
