@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { effectScope } from "vue";
 import type { DisplayRoom } from "#entities/chat/types";
+import { listenToClient } from "./events/listenToClient";
 import { isListEmptyForSure, markRoomsReady, startInitialSyncWatch, watchEmptyList } from "./readiness";
 import { getMatrixClientService } from "#entities/chat/matrix/index";
 import { createChatState, type ChatState } from "./state";
@@ -44,4 +45,12 @@ it("takes an empty list of a prepared client for final after 3 quiet seconds", (
   state.sortedRooms.value = [{ id: "!1" } as DisplayRoom];
   state.sortedRooms.value = [];
   expect(isListEmptyForSure(state)).toBe(false);
+});
+
+it("is up to date with the first answer after a break", () => {
+  const setHandlers = vi.spyOn(state.service, "setHandlers");
+  listenToClient(state);
+  const { onSync } = setHandlers.mock.lastCall![0];
+  for (const syncState of ["RECONNECTING", "SYNCING"] as const) onSync!(syncState);
+  expect([state.syncState.value, state.isRefreshDue.value]).toEqual(["SYNCING", true]);
 });

@@ -30,8 +30,9 @@ export function listenToClient(state: ChatState, others?: Others): void {
   state.service.setHandlers({
     onSync(syncState) {
       if (syncState === "PREPARED" || syncState === "SYNCING") {
-        refreshRooms(state, syncState);
+        // first: what waits for "SYNCING" would hear of it with the next news only, up to a minute later
         if (wasBroken && syncState === "SYNCING") refreshRooms(state, "PREPARED");
+        refreshRooms(state, syncState);
       } else if (syncState !== "CATCHUP") setSyncState(state, syncState);
       // "CATCHUP" leaves it as it is: only the next answer ends the break
       if (syncState !== "CATCHUP") wasBroken = syncState === "ERROR" || syncState === "RECONNECTING";
