@@ -1,5 +1,8 @@
-/** Resolves once the script has run. */
-export function loadScript(src: string, timeoutMs = 15_000): Promise<HTMLScriptElement> {
+/**
+ * Resolves once the script has run. Browsers hand out the failure of a preload, which may be from before the network came back,
+ * to the first who asks for the script: so that one asks twice.
+ */
+export function loadScript(src: string, timeoutMs = 15_000, isFirst = true): Promise<HTMLScriptElement> {
   return new Promise((resolve, reject) => {
     const script = Object.assign(document.createElement("script"), { src, async: true });
     const timer = setTimeout(() => {
@@ -12,7 +15,8 @@ export function loadScript(src: string, timeoutMs = 15_000): Promise<HTMLScriptE
     };
     script.onerror = () => {
       clearTimeout(timer);
-      reject(new Error(`Failed to load script ${src}`));
+      if (isFirst) resolve(loadScript(src, timeoutMs, false));
+      else reject(new Error(`Failed to load script ${src}`));
     };
     document.head.append(script);
   });
