@@ -6,7 +6,10 @@ import { createPinia, setActivePinia } from "pinia";
 import { afterAll, beforeEach, describe, expect, it, vi } from "vitest";
 import { ref, shallowRef } from "vue";
 import { loadPlatform } from "#entities/platform/appInitializer";
-import type { Action } from "#entities/platform/queue/index";
+import { legacyAppConfig } from "#entities/platform/instance";
+import { sendProfile } from "#entities/platform/profileEdit";
+import { profileRecord } from "#entities/platform/profileRecord";
+import { Actions, type Action } from "#entities/platform/queue/index";
 import { Profiles } from "#entities/platform/sdk/profiles";
 import { sleep } from "#shared/lib/timeout";
 import type { MatrixClientService } from "#entities/chat/matrix/index";
@@ -274,6 +277,23 @@ it("an edit that no node takes for now goes out with the next one", async () => 
   for (const texts of [{ about: "Refused" }, { site: "https://taken.example" }])
     expect(await editUserData(auth, texts)).toHaveProperty("success", true);
   expect(await published()).toMatchObject({ a: "Refused", s: "https://taken.example" });
+});
+
+it("an edit that no node takes for now hides no later one of another device", async () => {
+  signIn(alice);
+  const auth = newState();
+  controls.fail("sendrawtransactionwithmessage", { error: 28 }, 2);
+  await editUserData(auth, { about: "Earlier" });
+  await sleep(1000); // the chain counts in seconds
+  const stored = new Map<string, string>();
+  const phone = new Actions(legacyAppConfig, service.api, {
+    getItem: (key) => stored.get(key) ?? null,
+    setItem: (key, value) => void stored.set(key, value),
+  });
+  await sendProfile(phone, alice.address, profileRecord({ name: "Alice", about: "Later" }, alice.chatKeys, null));
+  controls.mine();
+  await fetchUserInfo(auth, { update: true });
+  expect(auth.userInfo.value).toHaveProperty("about", "Later");
 });
 
 it("who reloads the page while an edit is being sent sees it", async () => {

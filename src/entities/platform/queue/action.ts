@@ -12,7 +12,7 @@ import { lookUpWide } from "./lookup.ts";
 import { ActionOptions, type KindRules, type Payment } from "./options.ts";
 import { planPayment, type PaymentPlan } from "./payment.ts";
 import { endReplaced, takeBack } from "./replacement.ts";
-import { isTooLate, send } from "./sending.ts";
+import { isOvertaken, isTooLate, send } from "./sending.ts";
 import { ASK_EVERY, DAY, HOUR, inFuture, isAhead, readTime, SECOND, type Time } from "./times.ts";
 import type { UnspentOutput } from "./unspents.ts";
 
@@ -304,6 +304,11 @@ export class Action {
 
     if (this.object.canSend) await this.#askRecord();
     await send(this);
+  }
+
+  /** A change that another device has published since this one was signed stays. */
+  async yieldToNewer(): Promise<void> {
+    if (this.txid && (await isOvertaken(this))) this.settings.isOutdated = true;
   }
 
   /** Ends the action, also one that waits for another attempt. */

@@ -34,7 +34,7 @@ export function isTooLate({ isPayment, spendsCoins, settings, added, until, hex 
 
 export async function send(action: Action, isRetry = false): Promise<void> {
   const { account, options, settings, spendsCoins } = action;
-  if (action.txid && (await isOvertaken(action))) settings.isOutdated = true;
+  await action.yieldToNewer();
   if (!action.txid) await account.inTurn(() => sign(action, isRetry || spendsCoins));
   const { txid, transaction } = action;
   const heard = await hear(action);
@@ -91,7 +91,7 @@ async function hear(action: Action) {
 }
 
 /** Whether another device has published the profile since this one was signed: handed over again, it would undo that. */
-async function isOvertaken({ account, object, hex, settings }: Action): Promise<boolean> {
+export async function isOvertaken({ account, object, hex, settings }: Action): Promise<boolean> {
   if (object.type !== "userInfo" || !hex || settings.isOutdated) return false;
   const { nTime } = bitcoin.Transaction.fromHex(hex);
   const { own } = await historySince(account.parent.provenOutputs, account.address, nTime);

@@ -2,7 +2,7 @@
 import { batched } from "../lib/batch.ts";
 import { InflightDeduper } from "../profiles/inflightDeduper.ts";
 import { agreedBy, askAll, askAny, PROXIES_DISAGREE, type Confirmed, type Proxies } from "../node/witnesses.ts";
-import type { Actions } from "../queue/index.ts";
+import type { Action, Actions } from "../queue/index.ts";
 import { historySince } from "../queue/ownHistory.ts";
 import { carries, ProvenOutputs } from "../queue/provenOutputs.ts";
 import { believe, newestSigned, print, signedWords, TEXTS, type RawProfile } from "./believe.ts";
@@ -71,10 +71,14 @@ export class Profiles {
     return cache;
   }
 
+  #change(address: string): Action | undefined {
+    const account = this.#queue?.getAccounts()[address];
+    return account?.getActions("userInfo", ({ givesWay }) => !givesWay).at(-1);
+  }
+
   /** What its owner has published from this device, and no block has yet. Without a hash, no node has it either. */
   #queued(address: string): RawProfile | undefined {
-    const account = this.#queue?.getAccounts()[address];
-    const newest = account?.getActions("userInfo", ({ givesWay }) => !givesWay).at(-1);
+    const newest = this.#change(address);
     return newest && { ...(newest.object.export() as RawProfile), address, hash: newest.transaction ?? undefined };
   }
 
@@ -217,6 +221,8 @@ export class Profiles {
   }
 
   async #learn(cache: ProfileCache, address: string, lists: List[]): Promise<void> {
+    const change = this.#change(address);
+    if (!change?.transaction) await change?.yieldToNewer();
     const known = cache.get(address);
     const said = lists.map((list) => list.get(address) ?? null);
     const isOwn = address === cache.owner;
