@@ -72,7 +72,7 @@ export class Profiles {
   }
 
   #change(address: string): Action | undefined {
-    const account = this.#queue?.getAccounts()[address];
+    const account = address === this.#owner() ? this.#queue?.getAccounts()[address] : undefined;
     return account?.getActions("userInfo", ({ givesWay }) => !givesWay).at(-1);
   }
 
