@@ -70,16 +70,20 @@ export const useUserStore = defineStore("user", () => {
     await service.initApi();
     await service.loadUsersInfo(addresses, options);
     if (users.value !== askedFor) return; // signed out meanwhile
+    const newlyAbsent: string[] = [];
     const changes = addresses.map((address) => {
       const loaded = service.getUserData(address);
       const isNewlyAbsent = isEmptyProfile(loaded) && !absentSince.has(address);
       if (isEmptyProfile(loaded)) absentSince.set(address, Date.now());
-      if (isNewlyAbsent) timers.start(`absent ${address}`, ABSENT_FOR_MS + 1000, () => loader.load([address]));
+      if (isNewlyAbsent) newlyAbsent.push(address);
       const known = users.value.get(address);
       if (loaded) return put(address, mergeProfile(address, known, loaded)) || isNewlyAbsent;
       return (known?.unconfirmed && users.value.delete(address)) || isNewlyAbsent; // the proxies differ about the name by now
     });
     if (changes.includes(true)) changedByLoad();
+    if (!newlyAbsent.length) return;
+    const askOnceMore = () => void loadUsersBatch(newlyAbsent); // the loader is for names that somebody waits for
+    timers.start(`absent ${newlyAbsent[0]}`, ABSENT_FOR_MS + 1000, askOnceMore);
   }
 
   async function reloadInChunks(addresses: string[], pauseMs: number, label: string): Promise<void> {
