@@ -45,8 +45,12 @@ async function showPinned(
   atHand: readonly DisplayMessage[] = [],
   pauseMs = TRY_AGAIN_MS,
 ): Promise<void> {
+  if (roomId !== state.activeRoomId.value) return;
   const changes = [...state.pinChanges].filter((change) => change.roomId === roomId);
   const ids = changes.reduce(withChange, pinned).slice(-MOST_SHOWN);
+  const { pinReadings, pinnedMessages, pinnedMessageIndex } = state;
+  const turn = ++pinReadings.begun;
+  state.timers.clear("unread pins");
   try {
     const rows = (await state.chatDbKitRef.value?.messages.getByEventIds(roomId, ids)) ?? [];
     const stored = localToMessages(rows, undefined, state.accountAddress.value);
@@ -56,24 +60,25 @@ async function showPinned(
       messages[i] = known.get(id) ?? (await fetchMessage(state, roomId, id).catch(() => undefined));
     };
     const reading = Promise.all(ids.map(read));
-    const clearedAt = clearedAtOf(state, roomId);
-    const isShown = (message?: DisplayMessage) =>
-      !!message && !message.deleted && message.timestamp > clearedAt && !isEncryptedPlaceholder(message.content);
     const show = () => {
-      if (roomId !== state.activeRoomId.value) return;
-      state.pinnedMessages.value = messages.filter(isShown) as DisplayMessage[];
-      const last = Math.max(0, state.pinnedMessages.value.length - 1);
-      state.pinnedMessageIndex.value = Math.min(state.pinnedMessageIndex.value, last);
+      if (roomId !== state.activeRoomId.value || turn < pinReadings.shown) return;
+      pinReadings.shown = turn;
+      const clearedAt = clearedAtOf(state, roomId);
+      const isShown = (message?: DisplayMessage) =>
+        !!message && !message.deleted && message.timestamp > clearedAt && !isEncryptedPlaceholder(message.content);
+      const current = pinnedMessages.value[pinnedMessageIndex.value]?.id;
+      pinnedMessages.value = messages.filter(isShown) as DisplayMessage[];
+      const place = idsOf(pinnedMessages.value).indexOf(current);
+      const last = Math.max(0, pinnedMessages.value.length - 1);
+      pinnedMessageIndex.value = place < 0 ? Math.min(pinnedMessageIndex.value, last) : place;
     };
     await Promise.race([reading, sleep(PATIENCE_MS)]);
-    if (!state.pinnedMessages.value.length) show();
+    if (!pinnedMessages.value.length) show();
     await reading;
     show();
-    if (!messages.some((message) => isEncryptedPlaceholder(message?.content))) return;
-    state.timers.start(`pins ${roomId}`, pauseMs, () => {
-      if (roomId !== state.activeRoomId.value) return;
-      void showPinned(state, roomId, knownPins(state, roomId), state.pinnedMessages.value, 2 * pauseMs);
-    });
+    if (turn < pinReadings.begun || !messages.some((message) => isEncryptedPlaceholder(message?.content))) return;
+    const tryAgain = () => showPinned(state, roomId, knownPins(state, roomId), pinnedMessages.value, 2 * pauseMs);
+    state.timers.start("unread pins", pauseMs, () => void tryAgain());
   } catch (error) {
     console.warn("[chat-store] pinned messages not shown:", error);
   }

@@ -5,7 +5,7 @@ import { afterAll, afterEach, describe, expect, it, vi } from "vitest";
 import { watch } from "vue";
 
 const { WITHOUT_TRACE } = await import("#entities/chat/db/index");
-const { pinMessage, unpinMessage } = await import("../conversation/pinnedMessages");
+const { loadPinnedMessages, pinMessage, unpinMessage } = await import("../conversation/pinnedMessages");
 const { ensureRoomCrypto } = await import("../ensureRoomCrypto");
 const { submitEdit } = await import("#entities/chat/outbox/index");
 
@@ -127,6 +127,14 @@ it("what is pinned or unpinned shows at once, and no longer when the server refu
   await until(() => pins().join() === "second,first");
   expect(await refused).toBe(false);
   expect(pins()).toEqual(["second"]);
+
+  const late = Promise.withResolvers<never[]>();
+  vi.spyOn(anna.kit.messages, "getByEventIds").mockReturnValueOnce(late.promise);
+  const earlier = anna.run(() => loadPinnedMessages(anna.state, roomId));
+  await anna.run(() => unpinMessage(anna.state, second));
+  late.resolve([]);
+  await earlier;
+  expect(pins()).toEqual([]);
 });
 
 it("shows a message that came before its keys as soon as they are there", async () => {
@@ -156,6 +164,7 @@ it("shows a pinned message once it can be read, and the others before", async ()
   decrypting.mockRestore();
   keys.reject(new Error("no keys"));
   await expect.poll(pins).toEqual(["early", "plain"]);
+  expect(pins()[anna.state.pinnedMessageIndex.value]).toBe("plain"); // as before: somebody may be about to press it
 });
 
 it("shows a text once that got out twice, and one line for a deleted one that was edited", async () => {
