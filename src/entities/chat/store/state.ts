@@ -140,8 +140,8 @@ const conversationState = () => ({
   pinnedMessages: shallowRef<DisplayMessage[]>([]),
   pinnedMessageIndex: ref(0),
   pinChanges: new Set<PinChange>(),
-  /** Counts how often they were read: what an earlier reading finds late is not shown in place of a later one's. */
-  pinReadings: { begun: 0, shown: 0 },
+  /** How often they were read: what an earlier reading finds late isn't shown. */
+  pinReadings: ref(0),
   preOpenUnread: shallowRef<{ roomId: string; count: number } | null>(null),
   /** Counts decryptions of live events, which let the page breathe every few turns. */
   decryptionTurns: ref(0),

@@ -2,7 +2,6 @@
 import { localToMessages } from "#entities/chat/db/index";
 import { isEncryptedPlaceholder } from "#entities/chat/messages/index";
 import type { DisplayMessage } from "#entities/chat/types";
-import { sleep } from "#shared/lib/timeout";
 import { fetchMessage } from "../events/changedMessages";
 import { clearedAtOf } from "./clearedHistory";
 import { stateContent } from "../clientRoom";
@@ -31,8 +30,6 @@ function withChange(ids: string[], { eventId, isPinned }: PinChange): string[] {
 const MOST_SHOWN = 50;
 /** The keys of some may come later. Those that never can be read here are tried ever more rarely. */
 const TRY_AGAIN_MS = 5000;
-/** Where none is shown yet, the others wait so long for one that can't be read now. */
-const PATIENCE_MS = 2000;
 
 /**
  * Shows the newest of these messages in the order given, with the changes that the server has yet to take: from the database,
@@ -48,21 +45,15 @@ async function showPinned(
   if (roomId !== state.activeRoomId.value) return;
   const changes = [...state.pinChanges].filter((change) => change.roomId === roomId);
   const ids = changes.reduce(withChange, pinned).slice(-MOST_SHOWN);
-  const { pinReadings, pinnedMessages, pinnedMessageIndex } = state;
-  const turn = ++pinReadings.begun;
-  state.timers.clear("unread pins");
+  const { pinnedMessages, pinnedMessageIndex, pinReadings } = state;
+  const turn = ++pinReadings.value;
   try {
     const rows = (await state.chatDbKitRef.value?.messages.getByEventIds(roomId, ids)) ?? [];
     const stored = localToMessages(rows, undefined, state.accountAddress.value);
     const known = new Map([...atHand, ...stored].map((message) => [message.id, message]));
-    const messages: (DisplayMessage | undefined)[] = [];
-    const read = async (id: string, i: number) => {
-      messages[i] = known.get(id) ?? (await fetchMessage(state, roomId, id).catch(() => undefined));
-    };
-    const reading = Promise.all(ids.map(read));
+    const messages = ids.map((id) => known.get(id) ?? pinnedMessages.value.find((shown) => shown.id === id));
     const show = () => {
-      if (roomId !== state.activeRoomId.value || turn < pinReadings.shown) return;
-      pinReadings.shown = turn;
+      if (roomId !== state.activeRoomId.value || turn < pinReadings.value) return;
       const clearedAt = clearedAtOf(state, roomId);
       const isShown = (message?: DisplayMessage) =>
         !!message && !message.deleted && message.timestamp > clearedAt && !isEncryptedPlaceholder(message.content);
@@ -72,11 +63,13 @@ async function showPinned(
       const last = Math.max(0, pinnedMessages.value.length - 1);
       pinnedMessageIndex.value = place < 0 ? Math.min(pinnedMessageIndex.value, last) : place;
     };
-    await Promise.race([reading, sleep(PATIENCE_MS)]);
-    if (!pinnedMessages.value.length) show();
-    await reading;
     show();
-    if (turn < pinReadings.begun || !messages.some((message) => isEncryptedPlaceholder(message?.content))) return;
+    const read = async (id: string, i: number) => {
+      messages[i] = await fetchMessage(state, roomId, id).catch(() => messages[i]);
+      show(); // the others don't wait for one that can't be read now
+    };
+    await Promise.all(ids.map((id, i) => !known.has(id) && read(id, i)));
+    if (turn < pinReadings.value || !messages.some((message) => isEncryptedPlaceholder(message?.content))) return;
     const tryAgain = () => showPinned(state, roomId, knownPins(state, roomId), pinnedMessages.value, 2 * pauseMs);
     state.timers.start("unread pins", pauseMs, () => void tryAgain());
   } catch (error) {
