@@ -219,11 +219,17 @@ test("nobody signs a rating or comment about other words than they have seen", a
 
 test("a post that its author has edited since can be rated once the new words show", async () => {
   const { controls } = platform;
+  const { api } = await loadPlatform();
+  await api.set.current(api.get.proxies()[0].id);
+  controls.lie(0, "getrawtransactionwithmessagebyid", ([record]: object[]) => [{ ...record, c: "Feed the cats" }]);
   const post = await show(boris.address);
+  expect(await posts.findTruePost(post)).toMatchObject({ caption: "Hello" });
+  controls.calm();
   controls.publish(boris.address, "share", { c: "Edited", m: "", u: "", t: [], i: [], txidEdit: post });
   controls.mine();
   expect(await posts.submitUpvote(post, 5)).toBe(false);
   expect(posts.getCachedPost(post)).toMatchObject({ caption: "Edited" });
+  expect(await posts.findTruePost(post), "another card of it").toBeUndefined();
   expect(await posts.submitUpvote(post, 5)).toBe(true);
 });
 

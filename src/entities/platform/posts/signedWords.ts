@@ -117,5 +117,6 @@ export async function requireTrueWords(seen: Post): Promise<void> {
   if (found === null) throw PROXIES_DISAGREE;
   if (!found) return;
   posts.set(seen.txid, await withTrueTime(found, answers));
+  compared.delete(seen.txid); // the next card would show what was true before
   throw "post_changed";
 }
