@@ -288,13 +288,18 @@ test("a post that could not be loaded is asked for again", async () => {
   await expect.element(page.getByText("All are back")).toBeVisible();
 });
 
-test("a post that its author has edited shows the new words", async () => {
+test("a post that its author has edited shows the new words, and comments are about them", async () => {
   const post = shallowRef(plain);
   vi.mocked(platform.getCachedPost).mockImplementation(() => post.value);
   mount();
   await expect.element(page.getByText("All are back")).toBeVisible();
+  await open.click();
   post.value = { ...plain, message: "One is missing" };
-  await expect.element(page.getByText("One is missing")).toBeVisible();
+  tell({ kind: "upvoteShare", txid: TXID, status: "rejected", code: "post_changed" });
+  await expect.element(page.getByText("One is missing").last()).toBeVisible();
+  await field.fill(comment.message);
+  await userEvent.keyboard("{Enter}");
+  expect(platform.submitComment).toHaveBeenCalledWith(TXID, comment.message, "", post.value);
 });
 
 test("a post whose words are nobody's but a server's goes away", async () => {

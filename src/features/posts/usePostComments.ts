@@ -80,14 +80,15 @@ export function usePostComments(txid: string) {
     draft.value = message;
     handedOver.set(writerAndPost, comment);
     const isOnItsWay = await submitComment(txid, message, parentId, seen);
-    seen = getCachedPost(txid); // whoever tries again has been told of a change
     handedOver.delete(writerAndPost);
     return isOnItsWay;
   }
 
   onScopeDispose(
     onPostAction((event) => {
-      if (event.kind !== "comment" || event.txid !== txid) return;
+      if (event.txid !== txid) return;
+      if (event.status === "rejected") seen = getCachedPost(txid); // whoever tries again has been told of a change
+      if (event.kind !== "comment") return;
       if (event.status === "completed") void load();
       else queued.value = pendingComments(txid);
     }),
