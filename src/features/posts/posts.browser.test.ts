@@ -149,9 +149,12 @@ test("a refused comment is back in its field, also when the post was closed mean
   await expect.element(field).toHaveValue("");
   await field.fill("typed since");
   await page.getByRole("button", { name: "Close" }).click();
-  for (let tabs = 0; tabs < 2; tabs++) tell({ ...comment, status: "rejected" });
+  tell({ ...comment, status: "rejected" });
   await open.click();
   await expect.element(field).toHaveValue("Mine is the white one typed since");
+  await field.fill("Mine is green");
+  tell({ ...comment, status: "rejected" }); // a block or another tab brings it up again
+  await expect.element(field).toHaveValue("Mine is green");
 });
 
 test("a comment outlasts the page until the queue has it, shows once, and not to another account", async () => {
