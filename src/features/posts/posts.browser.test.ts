@@ -147,11 +147,10 @@ test("a refused comment is back in its field, also when the post was closed mean
   await userEvent.keyboard("{Enter}");
   tell({ ...comment, status: "sent" });
   await expect.element(field).toHaveValue("");
-  await field.fill("typed since");
   await page.getByRole("button", { name: "Close" }).click();
   tell({ ...comment, status: "rejected" });
   await open.click();
-  await expect.element(field).toHaveValue("Mine is the white one typed since");
+  await expect.element(field).toHaveValue(comment.message);
   await field.fill("Mine is green");
   tell({ ...comment, status: "rejected" }); // a block or another tab brings it up again
   await expect.element(field).toHaveValue("Mine is green");

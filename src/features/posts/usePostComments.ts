@@ -19,16 +19,13 @@ import { useToast } from "#shared/lib/toast";
 const placeOf = (txid: string) => `comment:${txid}`;
 /** Those that the queue is being given, by writer and post: it may be closed and opened meanwhile. */
 const handedOver = shallowReactive(new Map<string, PostComment>());
-/** Of this page, by post and text. What became of others may be told again, long after somebody has seen to it. */
-const ownComments = new Set<string>();
 
 onPostAction(({ kind, txid, status, code, message = "" }) => {
   if (kind !== "comment") return;
   const draft = drafts.get(placeOf(txid));
   if (status === "sent" && draft === message) drafts.set(placeOf(txid), "");
   if (status !== "rejected") return;
-  const isNew = ownComments.delete(txid + message) && !draft.includes(message);
-  if (!draft || isNew) drafts.set(placeOf(txid), `${message} ${draft}`.trim());
+  if (!draft) drafts.set(placeOf(txid), message);
   useToast().toast(translate(refusalKey(code) ?? "wallet.operationFailed"), "error", 5000);
 });
 
@@ -82,7 +79,6 @@ export function usePostComments(txid: string) {
     const comment = { id: `temp-${Date.now()}`, ...place, address, message, time, scoreUp: 0, scoreDown: 0 };
     draft.value = message;
     handedOver.set(writerAndPost, comment);
-    ownComments.add(txid + message);
     const isOnItsWay = await submitComment(txid, message, parentId, seen);
     handedOver.delete(writerAndPost);
     return isOnItsWay;
