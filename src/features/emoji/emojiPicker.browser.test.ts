@@ -54,7 +54,7 @@ test("is used by keyboard: search, arrows, Enter; a reaction closes it", async (
   expect(onClose).toHaveBeenCalledOnce();
 });
 
-test("the lowest emoji stays under the finger when stickers with it come", async () => {
+test("the lowest emoji stays under the finger when stickers with it come, and the search in sight above a keyboard", async () => {
   settings.emojiPictures = "pictures.test";
   await page.viewport(390, 800);
   const onSelect = vi.fn<(emoji: string) => void>();
@@ -71,4 +71,10 @@ test("the lowest emoji stays under the finger when stickers with it come", async
     await nextTick();
   }
   expect(onSelect.mock.calls).toEqual([["😭"], ["😭"], ["😭"]]);
+
+  const { style } = document.documentElement;
+  style.setProperty("--app-bottom-inset", "500px"); // a keyboard, for the search
+  style.setProperty("--message-input-height", "60px");
+  await expect.poll(() => page.getByRole("dialog").element().getBoundingClientRect().top).toBe(0);
+  style.cssText = "";
 });
