@@ -64,12 +64,24 @@ test("each link asks in the tab that it has opened, though another one is ready 
     return tab;
   };
   const tabs = await Promise.all(others.map(open));
-  await first.context().setOffline(true); // the first tab connects anew
-  await first.waitForTimeout(500);
-  await first.context().setOffline(false);
+  const line = await first.context().newCDPSession(first);
+  for (const offline of [true, false]) {
+    const speed = { latency: 0, downloadThroughput: -1, uploadThroughput: -1 };
+    await line.send("Network.emulateNetworkConditions", { offline, ...speed }); // the first tab connects anew
+    await first.waitForTimeout(500);
+  }
   for (const [i, name] of ["Sigrid", "Tove"].entries())
     await tabs[i].getByRole("dialog").filter({ hasText: name }).waitFor();
   expect(await first.getByRole("dialog").count()).toBe(0);
+});
+
+test("a link asks soon, though the network was gone while the page's scripts were sent for ahead", async () => {
+  const [ursel, wenke] = await Promise.all(["Ursel", "Wenke"].map(newAccount));
+  const first = await signIn(ursel);
+  const tab = await first.context().newPage();
+  await tab.route(/\/legacy\//, (route) => route.abort(), { times: 9 });
+  await tab.goto(new URL(`invite/?ref=${wenke.address}`, first.url()).href);
+  await tab.getByRole("dialog").filter({ hasText: "Wenke" }).waitFor({ timeout: 60_000 });
 });
 
 test("nobody learns who has come by a page that leads the browser into an open chat", async () => {
