@@ -1,5 +1,6 @@
 /** Posts against the local network's nodes, with the older client's real queue. */
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from "vitest";
+import { sleep } from "#shared/lib/timeout";
 import { accountFromKey } from "../../../../devnet/accounts.ts";
 import { alice, boris, openPlatform, signIn } from "../testPlatform";
 import { loadPlatform } from "../appInitializer";
@@ -270,6 +271,9 @@ test("one proxy can't set the clock of what is signed; two can correct the devic
   controls.lie(0, "getnodeinfo", (info: object) => ({ ...info, time: "soon" }));
   await service.syncNodeTime();
   expect(ahead()).toBeCloseTo(0, -1);
+  controls.lie(0, "getnodeinfo", (info: object) => sleep(1500).then(() => info));
+  await service.syncNodeTime();
+  expect(ahead()).toBe(0); // else what is signed next would seem older than what was signed before
   controls.calm();
   controls.shiftClock(7200);
   await service.syncNodeTime();
