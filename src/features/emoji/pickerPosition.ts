@@ -1,5 +1,3 @@
-import { hasStickers } from "./stickers/stickers";
-
 const EDGE = 8;
 const GAP = 12;
 
@@ -15,10 +13,8 @@ const within = (value: number, most: number) => Math.max(EDGE, Math.min(value, m
 
 /** Where the panel stands and how large it is, as styles. It lies in a layer that ends above a phone's keyboard. */
 export function computePickerPosition({ isMobile, mode, x, y }: PickerAnchor): Record<string, string> {
-  if (isMobile && mode === "input") {
-    const height = `calc(min(45dvh, 360px) + ${hasStickers() ? 48 : 0}px)`; // the emoji lose no room to the stickers
-    return { left: "0", bottom: "var(--message-input-height, 0px)", width: "100%", height };
-  }
+  if (isMobile && mode === "input")
+    return { left: "0", bottom: "var(--message-input-height, 0px)", width: "100%", height: "min(45dvh, 360px)" };
   const width = Math.min(370, innerWidth - 2 * EDGE);
   const height = isMobile ? Math.min(360, innerHeight / 2) : Math.min(420, innerHeight - 2 * EDGE);
   const [above, below] = [y - EDGE, innerHeight - y - EDGE];
