@@ -2,6 +2,7 @@
 import { localToMessages } from "#entities/chat/db/index";
 import { isEncryptedPlaceholder } from "#entities/chat/messages/index";
 import type { DisplayMessage } from "#entities/chat/types";
+import { sleep } from "#shared/lib/timeout";
 import { fetchMessage } from "../events/changedMessages";
 import { clearedAtOf } from "./clearedHistory";
 import { stateContent } from "../clientRoom";
@@ -30,6 +31,8 @@ function withChange(ids: string[], { eventId, isPinned }: PinChange): string[] {
 const MOST_SHOWN = 50;
 /** The keys of some may come later. Those that never can be read here are tried ever more rarely. */
 const TRY_AGAIN_MS = 5000;
+/** So long the others wait for one that can't be read now. */
+const PATIENCE_MS = 2000;
 
 /**
  * Shows the newest of these messages in the order given, with the changes that the server has yet to take: from the database,
@@ -63,14 +66,16 @@ async function showPinned(
       const last = Math.max(0, pinnedMessages.value.length - 1);
       pinnedMessageIndex.value = place < 0 ? Math.min(pinnedMessageIndex.value, last) : place;
     };
-    show();
     const read = async (id: string, i: number) => {
       messages[i] = await fetchMessage(state, roomId, id).catch(() => messages[i]);
-      show(); // the others don't wait for one that can't be read now
     };
-    await Promise.all(ids.map((id, i) => !known.has(id) && read(id, i)));
+    const reading = Promise.all(ids.map((id, i) => !known.has(id) && read(id, i)));
+    await Promise.race([reading, sleep(PATIENCE_MS)]);
+    show();
+    await reading;
+    show();
     if (turn < pinReadings.value || !messages.some((message) => isEncryptedPlaceholder(message?.content))) return;
-    const tryAgain = () => showPinned(state, roomId, knownPins(state, roomId), pinnedMessages.value, 2 * pauseMs);
+    const tryAgain = () => showPinned(state, roomId, pinned, pinnedMessages.value, 2 * pauseMs);
     state.timers.start("unread pins", pauseMs, () => void tryAgain());
   } catch (error) {
     console.warn("[chat-store] pinned messages not shown:", error);
