@@ -52,8 +52,10 @@ export class AppInitializer {
   }
 
   async syncNodeTime(): Promise<void> {
+    const asked = Date.now();
     const { time }: { time: number } = await this.api.rpc("getnodeinfo");
-    LegacyInstanceBridge.setTimeDifference(await chainAhead(this.api, time));
+    const known = legacyAppConfig.platform.timeDifference;
+    LegacyInstanceBridge.setTimeDifference(await chainAhead(this.api, time, asked, known));
     await this.actions.prepare();
   }
 

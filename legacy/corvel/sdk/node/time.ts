@@ -51,12 +51,13 @@ export class NodeTime {
 
   async #read(): Promise<void> {
     const platform = this.#platform;
+    const asked = Date.now();
     const info: NodeInfo = await platform.app.api.rpc("getnodeinfo");
     const { time = 0 } = info;
     platform.currentBlock = (await this.checked(heightIn(info))) || Number(storedText(KEY)) || 0;
     keepText(KEY, String(platform.currentBlock));
     if (!time) return void (platform.timeDifference = 0);
-    const ahead = await chainAhead(platform.app.api, time);
+    const ahead = await chainAhead(platform.app.api, time, asked, platform.timeDifference);
     const now = new Date();
     platform.lasttimecheck = now;
     platform.timeDifference = ahead;

@@ -1,20 +1,20 @@
 /** The chain's clock stands in what is signed, so one proxy must not set it alone. The device's own clock is a witness too. */
 import { askAll, type Proxies } from "./witnesses.ts";
 
-/** Seconds that an answer may take: so small a difference is none, else what is signed later could seem older. */
-const UNSURE = 10;
 /** Seconds that change nothing for anybody. */
 const CLOSE = 120;
 /** Clocks go wrong by time zones. What is signed for a later time arrives only then, so no proxy alone may tell more. */
 const MOST_ALONE = 24 * 3600;
 
-const aheadOfDevice = (time: number) => time - Math.floor(Date.now() / 1000);
+const aheadOfDevice = (time: number, now = Date.now()) => time - Math.floor(now / 1000);
 
-/** Seconds that the chain is ahead of this device, where a proxy has told this time. */
-export async function chainAhead(api: Proxies, time: number): Promise<number> {
+/**
+ * Seconds that the chain is ahead of this device, where a proxy has told this time. `asked`: when, in ms. What was `known`
+ * stays where the answer has only taken its time: else what is signed later could seem older.
+ */
+export async function chainAhead(api: Proxies, time: number, asked: number, known = 0): Promise<number> {
   const ahead = aheadOfDevice(time);
-  if (Math.abs(ahead) <= UNSURE) return 0;
-  if (Math.abs(ahead) <= CLOSE) return ahead;
+  if (Math.abs(ahead) <= CLOSE) return Math.max(ahead, Math.min(known, aheadOfDevice(time, asked)));
   const answers = await askAll<{ time?: number }>(api, "getnodeinfo", []);
   const told = answers.flatMap(({ time }) => (Number.isFinite(time) ? aheadOfDevice(time!) : []));
   if (told.length === 1 && told[0] <= MOST_ALONE) return told[0];

@@ -271,10 +271,15 @@ test("one proxy can't set the clock of what is signed; two can correct the devic
   controls.lie(0, "getnodeinfo", (info: object) => ({ ...info, time: "soon" }));
   await service.syncNodeTime();
   expect(ahead()).toBeCloseTo(0, -1);
-  controls.lie(0, "getnodeinfo", (info: object) => sleep(1500).then(() => info));
-  await service.syncNodeTime();
-  expect(ahead()).toBe(0); // else what is signed next would seem older than what was signed before
   controls.calm();
+  for (const shift of [0, -10]) {
+    controls.shiftClock(shift);
+    await service.syncNodeTime();
+    controls.lie(0, "getnodeinfo", (info: object) => sleep(2000).then(() => info));
+    await service.syncNodeTime();
+    controls.calm();
+    expect(Math.abs(ahead() - shift), "else what is signed next could seem older").toBeLessThanOrEqual(1);
+  }
   controls.shiftClock(7200);
   await service.syncNodeTime();
   controls.shiftClock(0);
