@@ -78,3 +78,19 @@ test("the lowest emoji stays under the finger when stickers with it come, and th
   await expect.poll(() => page.getByRole("dialog").element().getBoundingClientRect().top).toBe(0);
   style.cssText = "";
 });
+
+test("emoji that are found stay in sight above the keyboard of a phone held sideways", async () => {
+  settings.emojiPictures = "pictures.test";
+  [settings.gifService, settings.gifServiceKey] = ["gifs.test", "key"];
+  await page.viewport(844, 180);
+  const app = createApp(EmojiPicker, { show: true, mode: "input", x: 300, y: 130 }).use(createPinia());
+  app.mount(document.body.appendChild(document.createElement("div")));
+  unmount = () => app.unmount();
+  await page.getByRole("searchbox").fill("ok");
+  const emoji = page.getByRole("button", { name: "👍", exact: true }).element();
+  const isInSight = () => {
+    const { left, top } = emoji.getBoundingClientRect();
+    return emoji.contains(document.elementFromPoint(left + 9, top + 21));
+  };
+  await expect.poll(isInSight).toBe(true);
+});
