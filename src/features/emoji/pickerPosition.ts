@@ -11,10 +11,12 @@ export interface PickerAnchor {
 
 const within = (value: number, most: number) => Math.max(EDGE, Math.min(value, most));
 
-/** Where the panel stands and how large it is, as styles. It lies in a layer that ends above a phone's keyboard. */
+/**
+ * Where the panel stands and how large it is, as styles; how high the sheet on phones is, its own style says. It lies in a
+ * layer that ends above a phone's keyboard.
+ */
 export function computePickerPosition({ isMobile, mode, x, y }: PickerAnchor): Record<string, string> {
-  if (isMobile && mode === "input")
-    return { left: "0", bottom: "var(--message-input-height, 0px)", width: "100%", height: "min(45dvh, 360px)" };
+  if (isMobile && mode === "input") return { left: "0", bottom: "var(--message-input-height, 0px)", width: "100%" };
   const width = Math.min(370, innerWidth - 2 * EDGE);
   const height = isMobile ? Math.min(360, innerHeight / 2) : Math.min(420, innerHeight - 2 * EDGE);
   const [above, below] = [y - EDGE, innerHeight - y - EDGE];

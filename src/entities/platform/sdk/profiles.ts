@@ -71,14 +71,15 @@ export class Profiles {
     return cache;
   }
 
-  #change(address: string): Action | undefined {
+  /** The active account's own change that is on its way from this device. */
+  #ownChange(address: string): Action | undefined {
     const account = address === this.#owner() ? this.#queue?.getAccounts()[address] : undefined;
     return account?.getActions("userInfo", ({ givesWay }) => !givesWay).at(-1);
   }
 
   /** What its owner has published from this device, and no block has yet. Without a hash, no node has it either. */
   #queued(address: string): RawProfile | undefined {
-    const newest = this.#change(address);
+    const newest = this.#ownChange(address);
     return newest && { ...(newest.object.export() as RawProfile), address, hash: newest.transaction ?? undefined };
   }
 
@@ -221,7 +222,7 @@ export class Profiles {
   }
 
   async #learn(cache: ProfileCache, address: string, lists: List[]): Promise<void> {
-    const change = this.#change(address);
+    const change = this.#ownChange(address);
     if (!change?.transaction) await change?.yieldToNewer();
     const known = cache.get(address);
     const said = lists.map((list) => list.get(address) ?? null);
@@ -229,8 +230,8 @@ export class Profiles {
     const agreed = agreedBy(said, print);
     const queued = known && this.#queued(address);
     const isClear = agreed && !queued && !(known?.isSigned && print(known) !== print(agreed));
-    const isNewest = queued && !queued.hash;
-    const signed = isClear || isNewest ? queued : await this.#newestSigned(queued ?? known, said, isOwn);
+    let signed = queued?.hash ? undefined : queued; // no node has it: it is the newest
+    if (!signed && !isClear) signed = await this.#newestSigned(queued ?? known, said, isOwn);
     const believed = believe(known, said, { signed, isOwn, hasOthers: this.#hasOthers });
     // whom one proxy doesn't know is new, or made up by the other
     const isInDoubt = believed?.n && believed.unconfirmed && said.includes(null);
