@@ -7,6 +7,7 @@ import {
   PushRuleKind,
   retryNetworkOperation,
   type IPushRule,
+  type IPushRules,
 } from "matrix-js-sdk";
 import { matrixId, matrixIdLocalPart } from "#shared/lib/chatIdentifiers";
 import { MediaOperations } from "./mediaOperations";
@@ -18,6 +19,8 @@ const POLL_RULE = "m.merelin.poll";
 /** Earlier versions look for the action "dont_notify", which newer servers drop. So any rule that does not notify mutes. */
 const MUTE = [PushRuleActionName.DontNotify];
 const isMuteRule = (rule: IPushRule) => rule.enabled && !rule.actions.includes(PushRuleActionName.Notify);
+export const mutedRoomsIn = ({ global }: IPushRules): string[] =>
+  (global.room ?? []).filter(isMuteRule).map((rule) => rule.rule_id);
 
 /** The account, its data and rules on the server, and other users. */
 export class AccountOperations extends MediaOperations {
@@ -91,10 +94,9 @@ export class AccountOperations extends MediaOperations {
     await untyped(this.running).setRoomAccountData(roomId, type, content);
   }
 
-  /** Rooms muted on the server, by this device or another. Asks the server: the sync does not bring push rules. */
+  /** Rooms muted on the server, by this device or another. Asks the server: the sync tells of later changes only. */
   async getMutedRoomIds(): Promise<string[]> {
-    const rules = await this.running.getPushRules();
-    return (rules.global.room ?? []).filter(isMuteRule).map((rule) => rule.rule_id);
+    return mutedRoomsIn(await this.running.getPushRules());
   }
 
   /** By itself a server counts no poll as unread. */

@@ -2,6 +2,7 @@
  * The way to the home server: one client service per page, the room kit that knows what kind of room a room is, and the
  * server's clock.
  */
+export { mutedRoomsIn } from "./accountOperations";
 export { inviteLifetime, MAX_INVITE_LIFETIME_MS } from "./callInvitations";
 export { getMatrixClientService, type MatrixClientService, resetMatrixClientService } from "./clientService";
 export { downloadUrls, thumbnailUrls } from "./mediaAddress";
@@ -14,6 +15,6 @@ export { MatrixKit } from "./roomKit";
 export { EventTooLargeError, MAX_CONTENT_BYTES, whenCallEventsSent } from "./sendEvent";
 export { notToCome, serverNow } from "./serverTime";
 export { signOut, SignInRefusedError } from "./session";
-export { ALIASES_TYPE, CLEAR_TYPE, PEER_TYPE, SEALED_ALIASES_TYPE } from "./syncFilter";
+export { ALIASES_TYPE, CLEAR_TYPE, PEER_TYPE, PUSH_RULES_TYPE, SEALED_ALIASES_TYPE } from "./syncFilter";
 export { whenConnected } from "./whenConnected";
 export type { MatrixEventHandlers, MediaUploadEndpoint, SyncStateName, UploadProgress, UrlPreview } from "./types";

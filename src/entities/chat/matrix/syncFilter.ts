@@ -10,6 +10,9 @@ export const SEALED_ALIASES_TYPE = "m.merelin.sealed_aliases";
 /** With whom the account has a conversation of two in this room, sealed. */
 export const PEER_TYPE = "m.merelin.sealed_peer";
 
+/** Which rooms are muted, among others. */
+export const PUSH_RULES_TYPE = "m.push_rules";
+
 /** Account data of other types never reaches the client. */
 const ACCOUNT_DATA_TYPES = [
   "m.fully_read",
@@ -46,5 +49,5 @@ export const SYNC_FILTER: IFilterDefinition = {
     account_data: { types: ACCOUNT_DATA_TYPES },
   },
   presence: { types: [] },
-  account_data: { types: ACCOUNT_DATA_TYPES },
+  account_data: { types: [...ACCOUNT_DATA_TYPES, PUSH_RULES_TYPE] },
 };

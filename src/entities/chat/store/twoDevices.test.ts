@@ -205,7 +205,12 @@ it("takes over rooms muted on the other device, and counts in them by itself", a
   await laptop.run(() => setRoomMute(laptop.state, roomId, true));
   localStorage.clear(); // the other device has its own
   const phone = await signIn({ address: laptop.address, device: "-phone" });
-  await expect.poll(() => [...phone.state.mutedRoomIds.value]).toEqual([roomId]);
+  const muted = () => [...phone.state.mutedRoomIds.value];
+  await expect.poll(muted).toEqual([roomId]);
+  for (const rooms of [[], [roomId]]) {
+    await laptop.client.setRoomMuted(roomId, !!rooms.length); // while both are open
+    await expect.poll(muted).toEqual(rooms);
+  }
 
   const ben = await signIn();
   await laptop.client.invite(roomId, ben.userId);

@@ -1,5 +1,10 @@
 /** Hands on all that the account's client reports: the one place where its events meet the chat. */
-import type { MatrixEventHandlers, SyncStateName } from "#entities/chat/matrix/index";
+import {
+  type MatrixEventHandlers,
+  mutedRoomsIn,
+  PUSH_RULES_TYPE,
+  type SyncStateName,
+} from "#entities/chat/matrix/index";
 import { handleRoomAccountData } from "../conversation/clearedHistory";
 import { handleTimelineReset } from "../conversation/loadHistory";
 import { handleKicked } from "../members/goneRooms";
@@ -11,6 +16,7 @@ import { showTyping } from "../people/typing";
 import { handleReceiptEvent } from "../reading/peerReceipts";
 import { setSyncState } from "../readiness";
 import { loadHiddenLast } from "../rooms/missedMessages";
+import { takeMutedRooms } from "../rooms/pinnedAndMutedRooms";
 import { markRoomChanged, refreshRooms } from "../rooms/refreshRooms";
 import type { ChatState } from "../state";
 import { announceInvitation, handleRedactionEvent, handleTimelineEvent } from "./liveEvents";
@@ -69,7 +75,10 @@ export function listenToClient(state: ChatState, others?: Others): void {
       state.timers.start(`openness ${roomId}`, OPENNESS_CHECK_DELAY_MS, check);
     },
     onRoomAccountData: (event, room) => void handleRoomAccountData(state, event, room),
-    onAccountData: (event) => void handleAccountDataEvent(state, event),
+    onAccountData(event) {
+      if (event.getType() === PUSH_RULES_TYPE) takeMutedRooms(state, mutedRoomsIn(event.getContent()));
+      void handleAccountDataEvent(state, event);
+    },
     onIncomingCall: (call) => others?.onIncomingCall(call),
     async onTimelineReset(room) {
       await handleTimelineReset(state, room);

@@ -87,26 +87,27 @@ async function tellMute(state: ChatState, roomId: string): Promise<void> {
 export const toggleMuteRoom = (state: ChatState, roomId: string): Promise<void> =>
   setRoomMute(state, roomId, !state.mutedRoomIds.value.has(roomId));
 
-/**
- * Tells the server what it doesn't know yet, and takes over what was changed on other devices. Rooms muted only here stay
- * muted.
- */
+/** Tells the server what it doesn't know yet, and takes over what was changed on other devices. */
 export async function syncMutedRoomsFromMatrix(state: ChatState): Promise<void> {
   const untold = readIds(state, "untold");
   await Promise.all([...untold].map((roomId) => tellMute(state, roomId)));
   try {
-    const rules = await state.service.getMutedRoomIds();
-    const changedHere = readIds(state, "untold");
-    const unmuted = [...readIds(state, "known")].filter((roomId) => !rules.includes(roomId));
-    store(state, "muted", (ids) => {
-      for (const roomId of unmuted) if (!changedHere.has(roomId)) ids.delete(roomId);
-      for (const roomId of rules) if (!changedHere.has(roomId)) ids.add(roomId);
-    });
-    store(state, "known", (ids) => {
-      ids.clear();
-      for (const roomId of rules) ids.add(roomId);
-    });
+    takeMutedRooms(state, await state.service.getMutedRoomIds());
   } catch (error) {
     console.warn("[chat-store] Failed to sync mute rules from Matrix:", error);
   }
+}
+
+/** All that are muted on the server. Rooms muted only here stay muted. */
+export function takeMutedRooms(state: ChatState, rules: string[]): void {
+  const changedHere = readIds(state, "untold");
+  const unmuted = [...readIds(state, "known")].filter((roomId) => !rules.includes(roomId));
+  store(state, "muted", (ids) => {
+    for (const roomId of unmuted) if (!changedHere.has(roomId)) ids.delete(roomId);
+    for (const roomId of rules) if (!changedHere.has(roomId)) ids.add(roomId);
+  });
+  store(state, "known", (ids) => {
+    ids.clear();
+    for (const roomId of rules) ids.add(roomId);
+  });
 }
