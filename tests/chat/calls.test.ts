@@ -4,7 +4,7 @@ import { beforeEach, expect, test } from "vitest";
 import { startDevnet, type Devnet } from "../../devnet/main.ts";
 import { fakeDevices } from "../../tools/browser.js";
 import { useChromium } from "../chromium";
-import { act, directRoom, messagesOf, newPerson, openChat, whenConnected, type Person } from "./person";
+import { act, directRoom, messagesOf, newPerson, noticesOf, openChat, whenConnected, type Person } from "./person";
 
 useChromium({ args: [...fakeDevices, "--allow-loopback-in-peer-connection"] });
 
@@ -20,10 +20,6 @@ beforeEach(async () => {
   await directRoom(ben, anna);
   return net.close;
 });
-
-declare global {
-  var shownNotices: Set<object>;
-}
 
 type Operation = "answerCall" | "rejectCall" | "hangup" | "toggleMute" | "toggleCamera" | "toggleScreenShare";
 const press = ({ page }: { page: Page }, operation: Operation) =>
@@ -102,24 +98,11 @@ test("both show their screens at once, and still see each other", async () => {
 });
 
 test("a call that is declined, and one that is given up", async () => {
-  await ben.page.evaluate(() => {
-    document.hasFocus = () => false;
-    const shown = (globalThis.shownNotices = new Set());
-    class Notice extends EventTarget {
-      static permission = "granted";
-      close = () => shown.delete(this);
-      constructor() {
-        super();
-        shown.add(this);
-      }
-    }
-    globalThis.Notification = Notice as never;
-  });
+  const noticesShown = await noticesOf(ben);
   const rings = async () => {
     await reaches(ben, "incoming");
     await expect.poll(noticesShown).toBe(1);
   };
-  const noticesShown = () => ben.page.evaluate(() => globalThis.shownNotices.size);
 
   await call(anna);
   await rings();

@@ -9,6 +9,7 @@ import {
   messageOf,
   messagesOf,
   newPerson,
+  noticesOf,
   openChat,
   signIn,
   soon,
@@ -165,6 +166,18 @@ test("a text goes out by the tab that has a connection, and once", async () => {
     await setOffline(offline, false);
     await whenConnected(offline.page);
   }
+});
+
+test("a notice goes once its message was read on the other device", async () => {
+  const phone = { ...anna, ...(await signIn(net, anna.secret)) };
+  await anna.page.evaluate(() => engine.chat.setActiveRoom(null));
+  const noticesShown = await noticesOf(anna);
+  await act(ben, "sendText", roomId, "Dinner is ready");
+  await expect.poll(noticesShown).toBe(1);
+  await messageOf(phone, roomId, "Dinner is ready");
+  await phone.page.mouse.wheel(0, 1); // nobody reads on a page that is not used
+  await phone.page.evaluate((id) => engine.chat.markRoomAsRead(id), roomId);
+  await expect.poll(noticesShown).toBe(0);
 });
 
 test("two devices show the same, whichever the account uses", async () => {

@@ -94,3 +94,26 @@ export const messageOf = (person: Person, roomId: string, text: string) =>
     expect(message, `"${text}" at ${person.name}'s`).toMatchObject({ status: "sent" });
     return message!;
   });
+
+declare global {
+  var shownNotices: Set<object>;
+}
+
+/** They look elsewhere, and their browser shows notices. Gives how many there are. */
+export async function noticesOf({ page }: Pick<Person, "page">): Promise<() => Promise<number>> {
+  await page.evaluate(() => {
+    document.hasFocus = () => false;
+    dispatchEvent(new Event("blur"));
+    const shown = (globalThis.shownNotices = new Set());
+    class Notice extends EventTarget {
+      static permission = "granted";
+      close = () => shown.delete(this);
+      constructor() {
+        super();
+        shown.add(this);
+      }
+    }
+    globalThis.Notification = Notice as never;
+  });
+  return () => page.evaluate(() => globalThis.shownNotices.size);
+}

@@ -1,6 +1,7 @@
 /** A sound and a desktop notice for a new message while the window is in the background. */
 import { areNoticesOn, areNoticesWanted } from "#shared/lib/notices";
 import { getDesktopBridge } from "#shared/native/desktop";
+import { cancelRoomNotification } from "#shared/native/pushData";
 
 const SOUND_PAUSE_MS = 1500;
 
@@ -22,6 +23,16 @@ export function setNotificationClickHandler(handler?: (roomId: string) => void):
   };
 }
 
+/** The last one of each room. */
+const notices = new Map<string, Notification>();
+
+/** The room's messages were read, here or on another device. */
+export function takeBackNotice(roomId: string): void {
+  notices.get(roomId)?.close();
+  notices.delete(roomId);
+  void cancelRoomNotification(roomId);
+}
+
 /** The notice, where one is shown. */
 export function notifyNewMessage({ roomId, body, title, fallbackTitle }: NewMessageNotice): Notification | undefined {
   if (typeof document === "undefined" || !areNoticesWanted()) return undefined;
@@ -34,6 +45,7 @@ export function notifyNewMessage({ roomId, body, title, fallbackTitle }: NewMess
   try {
     if (!areNoticesOn()) return undefined;
     const notice = new Notification(title || fallbackTitle, { body, tag: roomId, silent: true });
+    notices.set(roomId, notice);
     notice.addEventListener("click", () => {
       notice.close();
       window.focus();

@@ -2,6 +2,7 @@
 import type { MatrixEvent, Room } from "matrix-js-sdk";
 import { notToCome } from "#entities/chat/matrix/index";
 import { membersOf, newestTimeIn } from "../clientRoom";
+import { takeBackNotice } from "../events/notifyNewMessage";
 import type { ChatState } from "../state";
 import { recountUnread, serverCountOf } from "../rooms/unreadCounts";
 import { commitInboundRead } from "./readMarkers";
@@ -71,6 +72,7 @@ async function takePeerReceipts(state: ChatState, received: RoomReceipts[]): Pro
 async function takeOwnReceipt(state: ChatState, room: Room): Promise<void> {
   const newest = newestTimeIn(room);
   const unread = await recountUnread(state, room.roomId);
+  if (unread === 0) takeBackNotice(room.roomId);
   if (unread === 0 && serverCountOf(room)) await commitInboundRead(state, room.roomId, newest);
 }
 
