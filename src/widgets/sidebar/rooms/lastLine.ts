@@ -49,7 +49,8 @@ export function useLastLine(room: () => DisplayRoom) {
       const isOver = isHopeless.value || lastMessage?.decryptionStatus === "failed";
       return isOver ? { kind: "note", text: t("message.encryptedPreview") } : { kind: "waiting", text: "" };
     }
-    if (lastMessage?.callInfo?.missed) return { kind: "missed", text: preview.value };
+    const isOwn = lastMessage?.senderId === chat.accountAddress;
+    if (lastMessage?.callInfo?.missed && !isOwn) return { kind: "missed", text: preview.value };
     if (lastMessage?.callInfo || lastMessage?.type === "system") return { kind: "note", text: preview.value };
     const reaction = lastMessageReaction ? `${lastMessageReaction.emoji} ` : "";
     return { kind: "message", text: reaction + preview.value };

@@ -58,6 +58,7 @@ it.each<[Partial<DisplayMessage>, string]>([
   [{ type: "transfer", content: "[missing transfer]" }, "💸 message.transferMissing"],
   [{ type: "transfer", content: "5 NUVOT" }, "💸 5 NUVOT"],
   [{ type: "system", content: "x", systemMeta }, "Ben joined"],
+  [{ type: "system", senderId: "PMe", callInfo: { callType: "voice", missed: true }, systemMeta }, "📞 call.noAnswer"],
   [{ type: "system", content: `!abc:server went away` }, "system.unknownEvent"],
 ])("previews %o", (message, preview) => {
   const whole = { id: "$1", senderId: ben, content: "", type: "text", ...message } as DisplayMessage;

@@ -64,13 +64,15 @@ function personName(state: ChatState, address: string, t: Translate): string {
   return looksLikeHashName(name) ? t("common.unknownUser") : name;
 }
 
-function systemPreview(state: ChatState, { content, systemMeta, callInfo }: Previewed, t: Translate): string {
+function systemPreview(state: ChatState, message: Previewed, t: Translate): string {
+  const { senderId, content, systemMeta, callInfo } = message;
+  const icon = callInfo ? (callInfo.callType === "video" ? "📹 " : "📞 ") : "";
+  if (callInfo?.missed && senderId === state.accountAddress.value) return icon + t("call.noAnswer");
   const nameOf = (address: string) => personName(state, address, t);
   const { template, senderAddr = "", targetAddr, extra } = systemMeta ?? {};
   const text = template
     ? fillSystemTemplate(template, senderAddr, targetAddr, nameOf, t, extra, state.accountAddress.value)
     : humanizeHexIds(content);
-  const icon = callInfo ? (callInfo.callType === "video" ? "📹 " : "📞 ") : "";
   return icon + (/[0-9a-f]{16}|![a-z0-9]+:/i.test(text) ? t("system.unknownEvent") : text);
 }
 
