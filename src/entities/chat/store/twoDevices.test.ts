@@ -14,6 +14,8 @@ const { handleTimelineEvent } = await import("./events/liveEvents");
 const { markRoomAsRead } = await import("./reading/readMarkers");
 const { refreshRoomsNow } = await import("./rooms/refreshRooms");
 const { setRoomMute } = await import("./rooms/pinnedAndMutedRooms");
+const { deleteChat } = await import("./members/leavingRooms");
+const { useToast } = await import("#shared/lib/toast");
 
 vi.spyOn(console, "warn").mockImplementation(() => {});
 afterEach(endAll);
@@ -225,6 +227,23 @@ it("takes over rooms muted on the other device, and counts in them by itself", a
   await until(() => again.client.getSyncState() === "SYNCING");
   await again.run(() => refreshRoomsNow(again.state));
   expect(unread(again)).toBe(2);
+});
+
+it("tells of the end of an open chat only where somebody else has brought it about", async () => {
+  const [[laptop, phone], ben] = [await twoDevices(), await signIn()];
+  const { message } = useToast();
+  const told = async (end: (roomId: string) => Promise<unknown>) => {
+    const { room_id: roomId } = await ben.client.createRoom({ name: "Garden", invite: [laptop.userId] });
+    await laptop.client.joinRoom(roomId);
+    await until(() => [laptop, phone].every((device) => shownRoom(device.state, roomId)?.membership === "join"));
+    laptop.run(() => setActiveRoom(laptop.state, roomId));
+    message.value = "";
+    await end(roomId);
+    await until(() => !laptop.state.activeRoomId.value);
+    return message.value;
+  };
+  expect(await told((roomId) => phone.run(() => deleteChat(phone.state, roomId)))).toBe("");
+  expect(await told((roomId) => ben.client.kick(roomId, laptop.userId))).toContain("no longer a member");
 });
 
 it("replaces a reaction of the other device that came while the client was being replaced", async () => {

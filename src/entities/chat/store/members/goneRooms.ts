@@ -61,7 +61,10 @@ export function handleKicked(state: ChatState, roomId: string, reason: DeleteRea
   if (state.leavingRooms.has(roomId)) return;
   const room = roomOf(state, roomId);
   if (!room) return;
-  if (roomId === state.activeRoomId.value) {
+  const { service } = state;
+  const end = service.getRoom(roomId)?.currentState.getStateEvents("m.room.member", service.getUserId() ?? "");
+  const isOwnDoing = service.isMe(end?.getSender() ?? "");
+  if (roomId === state.activeRoomId.value && !isOwnDoing) {
     const name = room.isGroup && !looksLikeHashName(room.name) ? room.name.replace(/^@/, "") : "";
     useToast().toast(name ? translate("chat.noLongerMemberOf", { name }) : translate("chat.noLongerMember"));
   }
