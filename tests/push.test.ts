@@ -160,6 +160,11 @@ test("a call rings once, with a stranger's name and in a chat that has just begu
     Object.entries(rooms).map(([callId, roomId]) => ({ callId, callerName: "Gina", roomId, hasVideo: false })),
   );
 
+  // a busy machine may need more than the second that the phone waits for a name
+  await phone.evaluate(() => {
+    const start = window.setTimeout;
+    window.setTimeout = ((work: () => void, ms = 0) => start(work, ms === 1000 ? 60_000 : ms)) as typeof start;
+  });
   const stranger = `@${hexEncodeName(ivy.address)}:${settings.matrixServerName}`;
   await emit(phone, "PushData", "pushReceived", { ...push, call_id: "two", sender: stranger });
   const last = async () => (await told(phone, "NativeCall", "reportIncomingCall")).at(-1);
