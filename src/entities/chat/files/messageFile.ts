@@ -2,6 +2,7 @@ import { shallowReactive } from "vue";
 import { getMediaCache, mediaCacheKey } from "#entities/chat/media/index";
 import type { ChatStore } from "#entities/chat/store/index";
 import type { DisplayMessage } from "#entities/chat/types";
+import { completeRecording } from "#shared/lib/firefoxRecording";
 import { FileError, type FileErrorKind } from "./fileError";
 import { Places } from "./places";
 import { fetchFile, isUnsent, readStored } from "./readFile";
@@ -76,7 +77,7 @@ export function createMessageFile(chat: ChatStore, first: DisplayMessage) {
   if (isUnsent(first)) takeUnsent(first);
 
   async function take(blob: Blob, signal: AbortSignal): Promise<string> {
-    const made = URL.createObjectURL(blob);
+    const made = URL.createObjectURL(await completeRecording(blob, message.fileInfo?.duration ?? 0));
     const shown = message.type === "image" ? await showableUrl(made) : made;
     if (signal.aborted) revoke(made, shown);
     signal.throwIfAborted();

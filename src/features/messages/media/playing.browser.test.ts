@@ -5,7 +5,7 @@ import { incoming, ROOM } from "#entities/chat/db/testSetup";
 import type { ChatStore } from "#entities/chat/store/index";
 import type { FileInfo, MessageType } from "#entities/chat/types";
 import { useVoiceNotes } from "#features/playback/index";
-import { sound } from "#features/playback/testSound";
+import { firefoxSound, sound } from "#features/playback/testSound";
 import { openConversation, rowWith } from "../testConversation";
 
 const files = new Map<string, BlobPart>();
@@ -47,9 +47,14 @@ async function film(ms: number): Promise<Blob> {
   return await data.finally(() => clearInterval(drawing));
 }
 
-async function receive(id: string, bytes: BlobPart, duration: number, type: MessageType = "audio"): Promise<void> {
+async function receive(
+  id: string,
+  bytes: BlobPart,
+  duration: number,
+  type: MessageType = "audio",
+  mime = type === "audio" ? "audio/wav" : "video/webm",
+): Promise<void> {
   files.set(id, bytes);
-  const mime = type === "audio" ? "audio/wav" : "video/webm";
   const fileInfo: FileInfo = { name: id, type: mime, size: 9, url: `mxc://server/${id}`, duration };
   await chat.getDbKit().eventWriter.writeMessage(incoming({ eventId: `$${id}`, type, content: id, fileInfo }));
 }
@@ -89,6 +94,22 @@ test("a tap plays a voice message, and what is unheard after it follows at the s
   await button("0:40", "Play").click();
   chat.setActiveRoom(null);
   await expect.poll(() => element.paused).toBe(true);
+});
+
+test("a voice message from Firefox plays again, and leads anywhere", async () => {
+  await receive("firefox", firefoxSound(20), 20, "audio", "audio/webm");
+  const play = vi.spyOn(HTMLMediaElement.prototype, "play");
+  await button("0:20", "Play").click();
+  await expect.element(button("0:20", "Pause")).toBeVisible();
+  const element = play.mock.contexts.at(-1) as HTMLAudioElement;
+  const slider = row("0:20").getByRole("slider");
+  await slider.click(); // in its middle
+  await expect.poll(() => element.currentTime).toBeGreaterThan(10.1);
+  await slider.click({ position: { x: 195, y: 10 } });
+  await expect.element(button("0:20", "Play")).toBeVisible();
+  await button("0:20", "Play").click();
+  await expect.poll(() => element.currentTime).toBeGreaterThan(0.1);
+  expect(element.currentTime).toBeLessThan(10);
 });
 
 test("a voice message that is deleted falls silent", async () => {
