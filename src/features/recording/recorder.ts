@@ -1,4 +1,5 @@
 /** Microphone and camera: from the moment they are on until what they gave is a file. */
+import { completeRecording } from "#shared/lib/firefoxRecording";
 import { captureMedia } from "#shared/native/captureMedia";
 import { followLevels } from "./levels";
 
@@ -102,7 +103,8 @@ function record(kind: RecordingKind, stream: MediaStream): Omit<Recorder, "waite
     if (!chunks.length) return undefined;
     const type = recorder.mimeType || mimeType || chunks[0].type;
     const extension = type.includes("mp4") ? mp4 : type.includes("ogg") ? "ogg" : "webm";
-    const file = new File(chunks, `${name}_${Date.now()}.${extension}`, { type });
+    const whole = await completeRecording(new Blob(chunks, { type }), seconds());
+    const file = new File([whole], `${name}_${Date.now()}.${extension}`, { type });
     return { kind, file, seconds: seconds(), waveform };
   }
   return { stream, seconds, stop, result: finish() };
