@@ -59,9 +59,11 @@ test("tells of blocks, own transactions and changed profiles; after a cut of wha
   const pay = () => controls.giveCoins(anna.address, 1);
   const first = pay();
   const { address: ben } = controls.createAccount({ name: "Ben" });
+  const own = controls.publish(anna.address, "userInfo", { n: "Anna" }); // from another device
   const height = controls.mine();
-  await expect.poll(() => seen).toContain(`block ${height}`);
-  expect(seen).toEqual([`block ${height - 1}`, first, `profile of ${ben}`, `block ${height}`]);
+  await expect.poll(() => seen).toContain(own);
+  const news = [first, `profile of ${ben}`, `block ${height}`, own, `profile of ${anna.address}`];
+  await expect.poll(() => seen).toEqual([`block ${height - 1}`, ...news]);
 
   seen.length = 0;
   const current = platform.proxies.findIndex(({ port }) => port === api.get.current()!.port);

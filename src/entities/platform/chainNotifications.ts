@@ -136,7 +136,7 @@ export class BlockchainSocketClient {
   }
 
   private dispatch(message: NodeRecord): void {
-    if (!this.options || !this.isNew(message.txid)) return;
+    if (!this.options || !this.isNew(message)) return;
     const { onBlock, onTransaction, onUserInfo } = this.options.handlers;
     const { msg, mesType, addrFrom } = message;
     const bareTransaction = !msg && !mesType && message.vin && message.vout;
@@ -156,11 +156,15 @@ export class BlockchainSocketClient {
     }
   }
 
-  /** The socket and a catch-up may both deliver a transaction; only the first one counts. */
-  private isNew(txid: unknown): boolean {
+  /**
+   * The socket and a catch-up may both deliver the same; only the first one counts. An own change of the profile is told as a
+   * transaction and as an event.
+   */
+  private isNew({ msg, txid }: NodeRecord): boolean {
     if (typeof txid !== "string") return true;
-    if (this.seen.has(txid)) return false;
-    this.seen.add(txid);
+    const notice = msg === "event" ? `event ${txid}` : txid;
+    if (this.seen.has(notice)) return false;
+    this.seen.add(notice);
     // a set keeps its entries in the order of insertion
     if (this.seen.size > REMEMBERED_TRANSACTIONS) this.seen.delete(this.seen.values().next().value!);
     return true;
