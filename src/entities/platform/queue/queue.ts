@@ -226,9 +226,7 @@ export class Actions {
     if ((await account.isRegistered()) && !account.unspents.updated) await account.updateUnspents().catch(() => {});
     if (!account.checkAccountReadySend()) return action;
 
-    // an older change of the same holds the coins until the next block, and is no longer handed over: this one waits
-    const isOlder = ({ stage, subject }: Action) => stage === "sent" && subject === action.subject;
-    const mayWait = action.subject && !settings.rejectIfError && account.getActions(undefined, isOlder).length > 0;
+    const mayWait = record.type === "userInfo"; // for the next block; anything else would wait for many
     try {
       await action.processingWithIteractions(mayWait ? ["actions_noinputs_wait"] : true);
     } catch (failure) {
