@@ -51,7 +51,7 @@ export function endReplaced(action: Action): void {
   const isReplaced = (other: Action) =>
     other !== action && other.mayArrive && other.inputs!.some((input) => spent.has(keyOf(input)));
   for (const other of action.account.getActions(undefined, isReplaced)) {
-    const isWanted = other.isPending && !other.spendsCoins && !other.settings.isOutdated;
+    const isWanted = other.isOnItsWay && !other.spendsCoins && !other.settings.isOutdated;
     if (isWanted)
       other.forgetSend(); // an older change has come first: this one is signed anew
     else end(other);
