@@ -19,7 +19,7 @@ test.each([
   const account = { actualBalance: () => ({ total: 1 }) };
   const actions = {
     addAccount: () => account,
-    addAction: () => ({ isOnItsWay }),
+    addAction: () => ({ isOnItsWay, save() {} }),
     addActionAndSendIfCan: sending,
   };
   const result = sendProfile(actions as never, "P", {} as never);

@@ -1,6 +1,7 @@
 import { withTimeout } from "#shared/lib/timeout";
 import { extractErrorCode } from "./errorCode";
 import type { Actions, Action, UserInfo } from "./legacy";
+import { DAY, inFuture } from "./queue/times";
 import { BUSY_CODES } from "./refusal";
 
 const COINS_TIMEOUT_MS = 15_000;
@@ -35,6 +36,8 @@ async function send(actions: Actions, address: string, record: UserInfo): Promis
   await withTimeout(sending, PROFILE_EDIT_TIMEOUT_MS, "editUserData").catch((failure: unknown) => {
     if (!action.isOnItsWay) throw failure;
   });
+  action.until = inFuture(30 * DAY); // it counts as saved, and the page may close before a block frees its coins
+  action.save();
   return action;
 }
 

@@ -306,9 +306,11 @@ export class Action {
     await send(this);
   }
 
-  /** A change that another device has published since this one was signed stays. */
+  /** A change that another device has published since stays. */
   async yieldToNewer(): Promise<void> {
-    if (this.txid && (await isOvertaken(this))) this.settings.isOutdated = true;
+    if (!(await isOvertaken(this))) return;
+    this.settings.isOutdated = true;
+    if (!this.hasLeft) this.reject("actions_collision");
   }
 
   /** Ends the action, also one that waits for another attempt. */

@@ -34,7 +34,7 @@ export function isTooLate({ isPayment, spendsCoins, settings, added, until, hex 
 
 export async function send(action: Action, isRetry = false): Promise<void> {
   const { account, options, settings, spendsCoins } = action;
-  await action.yieldToNewer();
+  if (action.txid) await action.yieldToNewer();
   if (!action.txid) await account.inTurn(() => sign(action, isRetry || spendsCoins));
   const { txid, transaction } = action;
   const heard = await hear(action);
@@ -90,12 +90,14 @@ async function hear(action: Action) {
   return { ...nodes, silent, confirmed, failure, refusal };
 }
 
-/** Whether another device has published the profile since this one was signed: handed over again, it would undo that. */
-export async function isOvertaken({ account, object, hex, settings }: Action): Promise<boolean> {
-  if (object.type !== "userInfo" || !hex || settings.isOutdated) return false;
-  const { nTime } = bitcoin.Transaction.fromHex(hex);
-  const { own } = await historySince(account.parent.provenOutputs, account.address, nTime);
-  return own.some((made) => isOfKind(made, object.type));
+/** Whether another device has published the profile since this one was signed, or has begun to wait: it would undo that. */
+export async function isOvertaken({ account, object, hex, settings, added }: Action): Promise<boolean> {
+  if (object.type !== "userInfo" || settings.isOutdated || (!hex && isWithin(added, MINUTE))) return false;
+  const { timeDifference = 0 } = account.parent.app.platform;
+  const since = hex ? bitcoin.Transaction.fromHex(hex).nTime : Number(added) / SECOND + timeDifference;
+  const { own } = await historySince(account.parent.provenOutputs, account.address, since);
+  const fromHere = account.getActions().map(({ txid }) => txid); // while the clock was wrong they may have got a later time
+  return own.some((made) => isOfKind(made, object.type) && !fromHere.includes(made.getId()));
 }
 
 /** Why it is not handed over any more. */
@@ -138,6 +140,7 @@ async function offer(action: Action) {
 async function sign(action: Action, isFinal: boolean): Promise<void> {
   const { account, isPayment, settings } = action;
   const { tx, inputs, outputs } = await assemble(action, isFinal, settings.calculateFee);
+  await action.yieldToNewer(); // it may have waited for long
   if (action.rejected) throw action.rejected; // called off meanwhile
   if (isPayment && isTooLate(action)) throw "actions_rejectedByTime"; // the device may have slept
   Object.assign(action, { ttxid: tx.getId(), hex: tx.toHex(), inputs, outputs });

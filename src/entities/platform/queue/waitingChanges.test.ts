@@ -1,7 +1,9 @@
 /** What becomes of a change whose coins wait for a block. */
 import { beforeEach, expect, test } from "vitest";
+import { sendProfile } from "../profileEdit.ts";
 import { Subscribe, Unsubscribe, UserInfo } from "../records/index.ts";
-import { address, chain, disturb, fund, minutes, openPage, rejectWith } from "./testPages.ts";
+import type { Actions } from "./queue.ts";
+import { address, chain, disturb, fund, minutes, openPage, rejectWith, storage } from "./testPages.ts";
 
 function profile(name: string): UserInfo {
   const record = new UserInfo();
@@ -9,6 +11,8 @@ function profile(name: string): UserInfo {
   record.keys.set(Array(12).fill("key"));
   return record;
 }
+const edit = async (page: Actions, name: string) =>
+  expect(await sendProfile(page, address, profile(name))).toHaveProperty("success", true);
 const shownName = () => chain.social.profiles.get(address)!.data.n;
 
 beforeEach(() => {
@@ -35,6 +39,53 @@ test("a second profile change that a node puts off goes out once a block has the
   for (let i = 0; i < 3; i++) {
     chain.mine();
     await minutes(2);
+  }
+  expect(shownName()).toBe("Berta");
+});
+
+/** It learns how far its clock is behind only after a while. */
+function openSlowPage(): Actions {
+  const page = openPage();
+  page.app.platform.timeDifference = chain.clockShift = 600;
+  return page;
+}
+
+test.each([
+  ["goes out from a page that opens a day later", "Berta", 24],
+  ["gives way to a newer one of another device", "Phone", 1],
+])("a second profile change that waits for coins %s", async (_what, name, hours) => {
+  const page = openSlowPage();
+  for (const edited of ["Anna", "Ann", "Berta"]) await edit(page, edited);
+  page.destroy();
+  chain.mine();
+  const left = [...storage];
+  await minutes(hours * 60);
+  if (name === "Phone") {
+    storage.clear();
+    const phone = openPage();
+    await edit(phone, name);
+    phone.destroy();
+    chain.mine();
+  }
+  for (const [key, text] of left) storage.set(key, text);
+  openPage();
+  await minutes(5);
+  chain.mine();
+  expect(shownName()).toBe(name);
+});
+
+test("a profile change that waits for coins is newer than one of another device before it, though this clock is slow", async () => {
+  const phone = openSlowPage();
+  await edit(phone, "Phone");
+  phone.destroy();
+  chain.mine();
+  storage.clear();
+  await minutes(5);
+  const page = openSlowPage();
+  for (const name of ["Anna", "Berta"]) await edit(page, name);
+  for (let i = 0; i < 3; i++) {
+    await minutes(2);
+    chain.mine();
   }
   expect(shownName()).toBe("Berta");
 });
