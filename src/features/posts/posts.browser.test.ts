@@ -139,6 +139,19 @@ const open = page.getByRole("button", { name: "Open" });
 const field = page.getByRole("textbox");
 const comment = { kind: "comment", txid: TXID, message: "Mine is the white one" } as const;
 
+test.each([
+  ["opened", () => open.click()],
+  ["rated", () => tell({ kind: "upvoteShare", txid: TXID, status: "rejected", code: "actions_rated" })],
+])("a post that was rated on another device shows that once it is %s", async (_when, touch) => {
+  vi.mocked(platform.loadMyPostScore).mockResolvedValueOnce(null).mockResolvedValueOnce({ value: 2 });
+  show();
+  await expect.element(star("4")).toBeVisible();
+  await expect.poll(() => platform.loadMyPostScore).toHaveBeenCalledOnce();
+  await touch();
+  await expect.element(rated("2 / 5").first()).toBeVisible();
+  expect(platform.loadMyPostScore).toHaveBeenLastCalledWith(TXID, true);
+});
+
 test("a refused comment is back in its field, also when the post was closed meanwhile", async () => {
   show();
   vi.mocked(platform.submitComment).mockResolvedValueOnce(true);

@@ -96,9 +96,10 @@ export function usePostScores(txid: string) {
     return true;
   }
 
-  async function load(): Promise<void> {
+  /** `isOpened`: it may have been rated on another device since it was first shown. */
+  async function load(isOpened = false): Promise<void> {
     seed(scores, getCachedPost(txid));
-    await loadMine(txid);
+    await loadMine(txid, isOpened && !scores.mine);
   }
 
   return {
