@@ -127,3 +127,13 @@ it("never publishes the profile for another account, nor takes that one's for it
   await vi.advanceTimersByTimeAsync(5 * MINUTE);
   expect(onConfirmed).not.toHaveBeenCalled();
 });
+
+it("doesn't count the time in which the device has slept", async () => {
+  poll.start();
+  await vi.advanceTimersByTimeAsync(10 * MINUTE);
+  vi.setSystemTime(Date.now() + 600 * MINUTE);
+  await vi.advanceTimersByTimeAsync(10 * MINUTE);
+  expect(auth.registrationPhase.value).toBe("init");
+  await vi.advanceTimersByTimeAsync(12 * MINUTE);
+  expect(auth.registrationErrorMessage.value).toBe("timeout");
+});

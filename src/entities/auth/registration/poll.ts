@@ -17,6 +17,8 @@ import { isRegistering } from "./state";
 const FIRST_DELAY_MS = 3000;
 const LONGEST_DELAY_MS = 60_000;
 const GIVE_UP_MS = 30 * 60_000;
+const TICK_MS = 1000;
+const SLEPT_MS = 10_000;
 const NAME_REFUSED = 18;
 /**
  * What passes: another tab sends the profile, or no server has taken it yet and it's handed over again in a minute. And coins that only
@@ -31,7 +33,6 @@ const PASSING = new Set<unknown>([
 
 /** What one run of the poll knows. A new run makes the older one's answers worthless. */
 interface Run {
-  readonly clock: PausableTimer;
   readonly ending: AbortController;
   delay: number;
   isLooking: boolean;
@@ -62,7 +63,7 @@ export class RegistrationPoll {
     const { auth } = this;
     const clock = new PausableTimer();
     const ending = new AbortController();
-    const run: Run = { clock, ending, delay: FIRST_DELAY_MS, isLooking: false };
+    const run: Run = { ending, delay: FIRST_DELAY_MS, isLooking: false };
     this.run = run;
     auth.registrationErrorMessage.value = null;
     auth.registrationPhase.value = auth.registrationProfile.value ? "init" : "confirming";
@@ -71,15 +72,21 @@ export class RegistrationPoll {
       run.delay = FIRST_DELAY_MS;
       void this.look(run);
     };
-    const followVisibility = () => (document.hidden ? clock.pause() : clock.resume());
-    followVisibility();
-    document.addEventListener("visibilitychange", followVisibility, ending);
     ending.signal.addEventListener("abort", onChainActivity(kick));
     ending.signal.addEventListener(
       "abort",
       onNetworkChange(({ connected }) => connected && kick()),
     );
-    this.timers.repeat("clock", 1000, () => (auth.registrationPollElapsedMs.value = clock.elapsed()));
+    let last = Date.now();
+    this.timers.repeat("clock", TICK_MS, () => {
+      const now = Date.now();
+      if (document.hidden || now - last > SLEPT_MS) {
+        clock.pause(last); // while the page is hidden or the device sleeps, it hardly looks
+        clock.resume(now);
+      }
+      last = now;
+      auth.registrationPollElapsedMs.value = clock.elapsed(now);
+    });
     void this.look(run);
   }
 
@@ -96,7 +103,7 @@ export class RegistrationPoll {
     const { auth } = this;
     const account = activeKeys(auth);
     if (!account) return this.stop();
-    if (run.clock.elapsed() > GIVE_UP_MS) return this.giveUp();
+    if (auth.registrationPollElapsedMs.value > GIVE_UP_MS) return this.giveUp();
 
     run.isLooking = true;
     auth.registrationPollAttempt.value++;
