@@ -1,5 +1,5 @@
 import { afterEach, expect, test, vi } from "vitest";
-import { formatChatDate, formatDateLabel, formatDuration, highlightSegments } from "./format";
+import { formatChatDate, formatDateLabel, formatDuration, formatTime, highlightSegments } from "./format";
 
 afterEach(() => vi.useRealTimers());
 
@@ -19,6 +19,18 @@ test("a list dates by how long ago it was", () => {
   expect(label(2026, 5, 14, 13)).toBe("Sun");
   expect(label(2026, 5, 12, 9)).toBe("Jun 12");
   expect(label(2025, 5, 12, 9)).toBe("Jun 12, 2025");
+});
+
+test("times follow the device into another time zone, for each date with its own summer time", () => {
+  const times = ["Europe/Berlin", "Asia/Tokyo"].map((zone) => {
+    vi.stubEnv("TZ", zone);
+    return [1, 7].map((month) => formatTime(Date.UTC(2026, month, 1, 0, 30)).slice(0, 5));
+  });
+  vi.unstubAllEnvs();
+  expect(times).toEqual([
+    ["01:30", "02:30"],
+    ["09:30", "09:30"],
+  ]);
 });
 
 test.each([

@@ -7,11 +7,14 @@ export { isSupportedLocale };
 /** The text of a key in the given language; without a known one in the language in use. */
 export const localeText = (key: TextKey, locale?: string): string => translate(key, {}, locale);
 
-/** Made once, since that takes longer than drawing a message. */
-const clock = new Intl.DateTimeFormat([], { hour: "2-digit", minute: "2-digit" });
+/** Made once, since that takes longer than drawing a message. It would keep the time zone of that moment. */
+const clock = new Intl.DateTimeFormat([], { hour: "2-digit", minute: "2-digit", timeZone: "UTC" });
 
 /** Hours and minutes as the device writes them. */
-export const formatTime = (date: Date | number) => clock.format(date);
+export function formatTime(date: Date | number): string {
+  const minutesBehind = new Date(date).getTimezoneOffset();
+  return clock.format(Number(date) - minutesBehind * 60_000);
+}
 
 export const isSameDay = (a: Date | number, b: Date | number) =>
   new Date(a).setHours(0, 0, 0, 0) === new Date(b).setHours(0, 0, 0, 0);
