@@ -1,4 +1,5 @@
 /** The comments on a post: those on the chain, and the reader's own on their way there. */
+import { withTimeout } from "#shared/lib/timeout";
 import { onAccountChange } from "../accountChange";
 import { loadPlatform } from "../appInitializer";
 import { signedInAddress } from "../instance";
@@ -10,6 +11,8 @@ import { submit } from "./submit";
 import type { Post, PostComment } from "./types";
 
 const PRIORITY = 2;
+/** The writer can't go on meanwhile. */
+const TIME_TOLD_WITHIN_MS = 15_000;
 /** Nearly all comments are known to two proxies. */
 const MOST_PROOFS = 50;
 /** The writer is still there to hear that it has to be tried again. */
@@ -147,7 +150,7 @@ export const submitComment = (txid: string, message: string, parentId?: string, 
   submit(
     { kind: "comment", txid, message },
     async (platform, address) => {
-      await platform.syncNodeTime();
+      await withTimeout(platform.syncNodeTime(), TIME_TOLD_WITHIN_MS, "syncNodeTime");
       const comment = new legacy.Comment!(txid);
       comment.message.set(message);
       if (parentId) comment.parentid = parentId;

@@ -1,5 +1,5 @@
 /** Posts against the local network's nodes, with the older client's real queue. */
-import { afterAll, beforeAll, beforeEach, expect, test, vi } from "vitest";
+import { afterAll, beforeAll, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { sleep } from "#shared/lib/timeout";
 import { accountFromKey } from "../../../../devnet/accounts.ts";
 import { alice, boris, openPlatform, signIn } from "../testPlatform";
@@ -243,6 +243,17 @@ test("a rating waits for its block, and not for the next account", async () => {
   expect(platform.callsOf("getownscores") - before).toBe(1);
   signIn(boris);
   expect([posts.pendingRating(post), await posts.loadMyPostScore(post)]).toEqual([null, null]);
+});
+
+test("a comment is refused after seconds, not minutes, while all proxies hang", async () => {
+  const post = await show(boris.address);
+  const syncing = vi.spyOn(await loadPlatform(), "syncNodeTime").mockReturnValueOnce(new Promise(() => {}));
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"], shouldAdvanceTime: true });
+  onTestFinished(() => void vi.useRealTimers());
+  const sending = posts.submitComment(post, "True");
+  await expect.poll(() => syncing).toHaveBeenCalled();
+  await vi.advanceTimersByTimeAsync(20_000);
+  expect(await sending).toBe(false);
 });
 
 test("whoever has no coins hears so at once", async () => {
