@@ -17,3 +17,20 @@ URL.parse ??= (url, base) => {
   }
 };
 URL.canParse ??= (url, base) => URL.parse(url, base) !== null;
+
+/** Follows its signals until one of them aborts: no work that is done lets go of them, as the browser's own would. */
+AbortSignal.any ??= (signals) => {
+  const controller = new AbortController();
+  const { signal } = controller;
+  for (const one of signals) {
+    const follow = () => controller.abort(one.reason);
+    if (one.aborted) follow();
+    else one.addEventListener("abort", follow, { signal });
+  }
+  return signal;
+};
+
+if (globalThis.Element)
+  Element.prototype.checkVisibility ??= function (this: Element) {
+    return this.getClientRects().length > 0;
+  };

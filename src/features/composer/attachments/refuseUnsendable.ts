@@ -19,7 +19,7 @@ export async function askLimit({ service }: ChatStore): Promise<number> {
 }
 
 async function findFreeSpace(): Promise<number> {
-  const { quota = Infinity, usage = 0 } = (await navigator.storage?.estimate()) ?? {};
+  const { quota = Infinity, usage = 0 } = (await navigator.storage?.estimate?.()) ?? {};
   return quota - usage;
 }
 
