@@ -15,6 +15,9 @@ const PUBLISHED = {
   "legacy/toolkit/index.ts": "legacy/functions.ts",
 };
 
+/** All that is imported for what it does, not for what it exports. */
+const POLYFILLS = resolve("src/shared/lib/polyfills.ts");
+
 /** Serves and emits classic scripts, listed as `{ "legacy/chain.js": "legacy/chain.ts" }`. Sources in .js are copied. */
 export function classicScripts(list: () => Record<string, string>): Plugin {
   const sources = new Set<string>();
@@ -32,7 +35,7 @@ export function classicScripts(list: () => Record<string, string>): Plugin {
         sourcemap,
         modulePreload: false,
         // else every script would carry the packages that a folder's index names, used or not
-        rolldownOptions: { input, output, external, treeshake: { moduleSideEffects: false } },
+        rolldownOptions: { input, output, external, treeshake: { moduleSideEffects: [POLYFILLS] } },
       },
     });
     const files = (result as Rolldown.RolldownOutput).output;
