@@ -19,6 +19,7 @@ import type {
   MediaCacheEntry,
   PendingOp,
   SearchCacheEntry,
+  StoredAttachment,
   SyncStateEntry,
 } from "./rows";
 import { upgrades } from "./upgrades";
@@ -60,7 +61,7 @@ export class ChatDatabase extends Dexie {
   declare users: EntityTable<LocalUser, "address">;
   declare pendingOps: Table<PendingOp, number>;
   declare syncState: EntityTable<SyncStateEntry, "key">;
-  declare attachments: EntityTable<Attachment, "id">;
+  declare attachments: EntityTable<Attachment, "id", StoredAttachment>;
   declare decryptionQueue: EntityTable<DecryptionJob, "id">;
   declare listenedMessages: EntityTable<{ messageId: string }, "messageId">;
   declare searchCache: EntityTable<SearchCacheEntry, "query">;
@@ -84,6 +85,11 @@ export class ChatDatabase extends Dexie {
       const version = this.version(number).stores(schemas[number] ?? {});
       if (upgrades[number]) version.upgrade(upgrades[number]);
     }
+    this.attachments.hook("reading", (row?: StoredAttachment) =>
+      row?.localBlob instanceof ArrayBuffer
+        ? { ...row, localBlob: new Blob([row.localBlob], { type: row.mimeType }) }
+        : row,
+    );
     // Another tab signs the account out: what this one still writes must not bring the database back.
     this.on("versionchange", ({ newVersion }) => {
       if (newVersion) return true;

@@ -96,6 +96,9 @@ export interface Attachment {
   remoteUrl?: string;
 }
 
+/** As it is stored: some browsers keep only what is in the file. */
+export type StoredAttachment = Omit<Attachment, "localBlob"> & { localBlob: Blob | ArrayBuffer };
+
 export interface DecryptionJob {
   id?: number;
   eventId: string;

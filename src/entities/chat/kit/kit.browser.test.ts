@@ -65,6 +65,23 @@ it("settles what earlier runs left, after the first room list", async () => {
   await expect.poll(async () => (await kit.db.messages.get(localId!))?.status).toBe("failed");
 });
 
+it("sends a file once from a window that stores no files, only bytes", async () => {
+  const { add } = IDBObjectStore.prototype;
+  vi.spyOn(IDBObjectStore.prototype, "add").mockImplementation(function (this: IDBObjectStore, row: object) {
+    if ("localBlob" in row && row.localBlob instanceof Blob) throw new DOMException("BlobURLs are not yet supported");
+    return add.call(this, row);
+  });
+  const kit = initChatDb("PPrivate", noCrypto);
+  await kit.eventWriter.ensureRoomExists(ROOM);
+  const file = new File(["sealed"], "note.txt", { type: "text/plain" });
+  const payload = { fileName: file.name, mimeType: file.type, msgtype: "m.file" } as const;
+  await kit.send({ message: { roomId: ROOM, senderId: ME, content: file.name }, type: "send_file", payload, file });
+  vi.restoreAllMocks();
+  expect(await textsOf("PPrivate")).toEqual(["note.txt"]);
+  const [{ localBlob }] = await kit.db.attachments.toArray();
+  expect([localBlob.type, await localBlob.text()]).toEqual(["text/plain", "sealed"]);
+});
+
 it("does once what a page has begun that went away, in another one or at the next start", async () => {
   const write = (kit: ChatDbKit, content: string) =>
     kit.send({ message: { roomId: ROOM, senderId: ME, content }, type: "send_message", payload: { content } });

@@ -1,7 +1,7 @@
 /** The chat database of the signed-in account with everything that works on it. One exists at a time. */
 import type { HcryptoRoom } from "#entities/chat/crypto/index";
 import { getMatrixClientService, serverNow } from "#entities/chat/matrix/index";
-import { Outbox, type Submission } from "#entities/chat/outbox/index";
+import { Outbox, withContent, type Submission } from "#entities/chat/outbox/index";
 import type { LocalMessage } from "#entities/chat/types";
 import { afterAppReady } from "#shared/lib/appReady";
 import { isDatabaseClosedError } from "#shared/lib/closedDatabase";
@@ -137,7 +137,12 @@ export class ChatDbKit {
       return { ...submission, message } as Submission;
     });
     const bytes = named.reduce((sum, { file }) => sum + (file?.size ?? 0), 0);
-    const storing = bytes > MOST_NOTED_BYTES ? this.outbox.submitAll(named) : this.own.do("send", named);
+    const store = (all: readonly Submission[]) =>
+      bytes > MOST_NOTED_BYTES ? this.outbox.submitAll(all) : this.own.do("send", all);
+    const storing = store(named).catch(async (error: unknown) => {
+      if (!String(error).includes("Blob")) throw error;
+      return store(await Promise.all(named.map(withContent))); // private windows of Safari store no files, only bytes
+    });
     this.onSending?.(messages, storing);
     await storing;
     return messages;

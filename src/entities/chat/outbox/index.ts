@@ -3,6 +3,6 @@ export { submitEdit } from "./edits";
 export { EVERYBODY, readersOf } from "./newReaders";
 export { isSentInClear } from "./openRooms";
 export { toggleReaction } from "./reactions";
-export { Outbox, type Submission } from "./outbox";
+export { Outbox, withContent, type Submission } from "./outbox";
 export { useUnsentCounts } from "./unsentCounts";
 export { submitPollEnd, submitVote } from "./votes";

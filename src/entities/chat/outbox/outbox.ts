@@ -54,10 +54,20 @@ type PayloadFor<T extends OperationType> = T extends "send_file"
 
 type SubmittedType = "send_message" | "send_transfer" | "send_poll" | "send_file";
 
+/** For browsers that store no files. */
+type FileContent = Pick<File, "name" | "type" | "size"> & { content: ArrayBuffer };
+
 /** An own message, the work of sending it, and its file. */
 export type Submission<T extends SubmittedType = SubmittedType> = {
-  [Type in T]: { message: NewLocalMessage; type: Type; payload: PayloadFor<Type>; file?: File };
+  [Type in T]: { message: NewLocalMessage; type: Type; payload: PayloadFor<Type>; file?: File | FileContent };
 }[T];
+
+export async function withContent(submission: Submission): Promise<Submission> {
+  const { file } = submission;
+  if (!file || "content" in file) return submission;
+  const { name, type, size } = file;
+  return { ...submission, file: { name, type, size, content: await file.arrayBuffer() } };
+}
 
 export class Outbox implements OutboxData {
   /** Makes a room ready to receive a message: somebody may have to be invited again. */
@@ -181,7 +191,7 @@ export class Outbox implements OutboxData {
           fileName: file.name,
           mimeType: message.fileInfo?.type ?? file.type,
           size: file.size,
-          localBlob: file,
+          localBlob: "content" in file ? file.content : file,
           status: "local",
         }));
       const complete = { ...payload, ...(file && { attachmentId }) } as OperationPayloads[typeof type];
