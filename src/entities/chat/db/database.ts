@@ -9,6 +9,7 @@
 import { Dexie, type EntityTable, type Table } from "dexie";
 import type { LocalMessage, LocalRoom } from "#entities/chat/types";
 import type { StoredChannel } from "#entities/platform/channels/index";
+import { noticeLostDatabases } from "#shared/lib/lostDatabases";
 import { isQuotaError, noticeFullStorage } from "#shared/lib/storageSpace";
 import type { EarlyChangesRow } from "./earlyChanges";
 import type {
@@ -95,6 +96,14 @@ export class ChatDatabase extends Dexie {
       if (newVersion) return true;
       this.close();
       return false;
+    });
+  }
+
+  /** Called by the first access, and by the next one when the browser has closed the database. */
+  override open() {
+    return super.open().catch((error: unknown) => {
+      noticeLostDatabases(error);
+      throw error;
     });
   }
 

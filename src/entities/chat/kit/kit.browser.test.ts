@@ -1,6 +1,7 @@
 import { Dexie, liveQuery } from "dexie";
 import { afterEach, expect, it, vi } from "vitest";
 import { markAppReady } from "#shared/lib/appReady";
+import { useToast } from "#shared/lib/toast";
 import { ENCRYPTED_PLACEHOLDER } from "#entities/chat/types";
 import { ChatDatabase, chatDatabaseName } from "#entities/chat/db/database";
 import { ChatDbKit, closeChatDb, deleteChatDb, getChatDb, initChatDb, isChatDbReady, readUserAliases } from "./kit";
@@ -80,6 +81,20 @@ it("sends a file once from a window that stores no files, only bytes", async () 
   expect(await textsOf("PPrivate")).toEqual(["note.txt"]);
   const [{ localBlob }] = await kit.db.attachments.toArray();
   expect([localBlob.type, await localBlob.text()]).toEqual(["text/plain", "sealed"]);
+});
+
+it("offers to start anew when the device has taken the databases away from the running page", async () => {
+  const { db } = initChatDb("PSleeper", noCrypto);
+  await db.messages.count();
+  vi.spyOn(IDBFactory.prototype, "open").mockImplementation(() => {
+    throw new DOMException("Connection to Indexed Database server lost. Refresh the page to try again", "UnknownError");
+  });
+  db.close({ disableAutoOpen: false }); // as the browser does it
+  await expect(db.messages.count()).rejects.toThrow();
+  vi.restoreAllMocks();
+  const { message, action, close } = useToast();
+  expect([message.value, action.value?.label]).toEqual([expect.stringContaining("until you reload"), "Reload"]);
+  close();
 });
 
 it("does once what a page has begun that went away, in another one or at the next start", async () => {

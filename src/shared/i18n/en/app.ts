@@ -56,6 +56,8 @@ export const app = {
   "boot.storageFull":
     "No storage left on this device: new messages can't be saved. Free up some, or reload to go on without saving.",
   "boot.nothingSaved": "No storage left on this device: messages show, but aren't saved until you free up some.",
+  "boot.databasesLost":
+    "The device has closed this page's storage: until you reload, no messages arrive and none are sent.",
   "boot.clearing": "Clearing…",
   "boot.clearCache": "Clear cache & retry",
   "boot.withoutTor": "Start without Tor",
