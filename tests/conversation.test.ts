@@ -81,7 +81,9 @@ test.each(servers)("two people find each other and talk over $server", async ({ 
   await expect.poll(isTyping).toBe(true);
 
   await choose(emil, "Are you there?", "Reply");
-  await write(emil, "Yes, I am");
+  await button(emil, "Emoji").click();
+  await write(emil, "Yes, I am"); // one press sends while the emoji are open
+  await emil.keyboard.press("Escape");
   await message(lotte, "Yes, I am").getByRole("button", { name: "Are you there?" }).waitFor();
 
   await message(lotte, "Yes, I am").click({ button: "right" });
