@@ -57,8 +57,8 @@ test("is used by keyboard: search, arrows, Enter; a reaction closes it", async (
 test("the lowest emoji stays under the finger when stickers with it come, and the search in sight above a keyboard", async () => {
   settings.emojiPictures = "pictures.test";
   await page.viewport(390, 800);
-  const onSelect = vi.fn<(emoji: string) => void>();
-  const app = createApp(EmojiPicker, { show: true, mode: "input", onSelect }).use(createPinia());
+  const [onSelect, onClose] = [vi.fn<(emoji: string) => void>(), vi.fn<() => void>()];
+  const app = createApp(EmojiPicker, { show: true, mode: "input", onSelect, onClose }).use(createPinia());
   app.mount(document.body.appendChild(document.createElement("div")));
   unmount = () => app.unmount();
 
@@ -66,11 +66,14 @@ test("the lowest emoji stays under the finger when stickers with it come, and th
   emoji.scrollIntoView({ block: "end", behavior: "instant" });
   await new Promise(requestAnimationFrame); // the grid hears of it
   const { left, bottom } = emoji.getBoundingClientRect();
+  const { top } = page.getByRole("dialog").element().getBoundingClientRect();
   for (let tap = 0; tap < 3; tap++) {
     (document.elementFromPoint(left + 9, bottom - 9) as HTMLElement).click();
     await nextTick();
   }
   expect(onSelect.mock.calls).toEqual([["😭"], ["😭"], ["😭"]]);
+  (document.elementFromPoint(60, top - 20) as HTMLElement).click(); // the finger was on its way to the chat
+  expect(onClose).toHaveBeenCalledOnce();
 
   const { style } = document.documentElement;
   style.setProperty("--app-bottom-inset", "500px"); // a keyboard, for the search
