@@ -164,6 +164,7 @@ export const conversation = {
   "emoji.symbols": "Symbols",
   "emoji.results": "Results",
   "emoji.noneFound": "No emoji found",
+  "emoji.stickers": "Stickers for many emoji appear here",
   "gif.search": "Search GIFs...",
   "gif.noneFound": "No GIFs found",
   "gif.failed": "The GIF service doesn't answer",

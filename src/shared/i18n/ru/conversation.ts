@@ -171,6 +171,7 @@ export const conversation = {
   "emoji.symbols": "Символы",
   "emoji.results": "Найдено",
   "emoji.noneFound": "Ничего не найдено",
+  "emoji.stickers": "Здесь появляются стикеры из эмодзи",
   "gif.search": "Поиск GIF…",
   "gif.noneFound": "GIF не найдены",
   "gif.failed": "Сервис GIF не отвечает",
