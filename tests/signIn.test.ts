@@ -37,13 +37,14 @@ test("signs in by keyboard with any form of the key, goes where the visitor was 
   const typedOnPhone = ` ${phrase[0].toUpperCase()}${phrase.slice(1).replace(" ", "  ")}\n`;
   const numbered = phrase.split(" ").map((word, i) => `${i + 1}. ${word},`);
   for (const secret of [typedOnPhone, numbered.join("\n"), `"0x${hex.slice(0, 40)}\n${hex.slice(40)}"`, wif]) {
-    const page = await openPage("#/chat?from=link", { locale: "ru-RU" });
+    const page = await openPage("child-safety.html", { locale: "ru-RU" });
+    await page.goto(new URL("#/chat?from=link", inject("page")).href);
     await page.getByRole("link", { name: "Войти" }).press("Enter");
     await typeKey(page, secret);
     await page.waitForURL("**/#/chat?from=link");
     await button(page, "Anna Подключено").waitFor();
     await page.goBack();
-    expect(page.url()).toBe("about:blank");
+    expect(page.url()).toMatch(/child-safety.html$/);
     await page.close();
   }
 });
@@ -190,6 +191,7 @@ test("two tabs that can't share a session don't end each other's", async () => {
   );
   const tabs = [await profile.newPage(), await profile.newPage()];
   for (const tab of tabs) {
+    await tab.bringToFront(); // else Firefox gives no field the focus
     await tab.goto(new URL("#/login", inject("page")).href);
     await typeKey(tab, siegrun.phrase);
     await button(tab, "Siegrun Connected").waitFor();
