@@ -46,6 +46,7 @@ async function showPinned(
   pauseMs = TRY_AGAIN_MS,
 ): Promise<void> {
   if (roomId !== state.activeRoomId.value) return;
+  state.timers.clear("unread pins"); // the list that it knows may have changed
   const changes = [...state.pinChanges].filter((change) => change.roomId === roomId);
   const ids = changes.reduce(withChange, pinned).slice(-MOST_SHOWN);
   const { pinnedMessages, pinnedMessageIndex, pinReadings } = state;
