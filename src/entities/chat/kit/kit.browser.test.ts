@@ -17,6 +17,13 @@ async function textsOf(address: string): Promise<string[]> {
   return messages.map(({ content }) => content);
 }
 
+async function countBegun(address: string): Promise<number> {
+  const notes = await new Dexie(`merelin-chat-begun-${address}`).open();
+  const count = await notes.table("notes").count();
+  notes.close();
+  return count;
+}
+
 it("writes what was received for an account to that account's database, also when another one follows at once", async () => {
   const first = initChatDb("PFirst", noCrypto);
   expect(initChatDb("PFirst", noCrypto)).toBe(first);
@@ -104,15 +111,17 @@ it("does once what a page has begun that went away, in another one or at the nex
   await gone.eventWriter.ensureRoomExists(ROOM);
   vi.spyOn(gone.db, "changeMessages").mockReturnValue(new Promise(() => {}));
   void write(gone, "one");
+  await expect.poll(() => countBegun("PFifth")).toBe(1);
   const next = new ChatDbKit("PFifth", noCrypto);
-  await expect.poll(() => textsOf("PFifth")).toEqual(["one"]);
-  void write(gone, "two");
-  await write(next, "three");
-  await expect.poll(() => textsOf("PFifth")).toEqual(["one", "three", "two"]);
+  await write(next, "two"); // at once: it comes after what was begun before
+  expect(await textsOf("PFifth")).toEqual(["one", "two"]);
+  void write(gone, "three");
+  await write(next, "four");
+  await expect.poll(() => textsOf("PFifth")).toEqual(["one", "two", "four", "three"]);
   await next.dispose();
   const last = new ChatDbKit("PFifth", noCrypto);
-  await write(last, "four");
-  expect(await textsOf("PFifth")).toEqual(["one", "three", "two", "four"]);
+  await write(last, "five");
+  expect(await textsOf("PFifth")).toEqual(["one", "two", "four", "three", "five"]);
   await last.dispose();
 });
 
@@ -151,9 +160,7 @@ it("stores each of very many messages once, though another page finds their note
   await Promise.all(texts.map(write));
   forgetting.mockRestore();
   const second = new ChatDbKit("PSeventh", noCrypto);
-  const notes = await new Dexie("merelin-chat-begun-PSeventh").open();
-  await expect.poll(() => notes.table("notes").count()).toBe(0);
+  await expect.poll(() => countBegun("PSeventh")).toBe(0);
   expect(await textsOf("PSeventh")).toEqual(texts);
-  notes.close();
   for (const kit of [first, second]) await kit.dispose();
 });

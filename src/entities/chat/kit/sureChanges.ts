@@ -5,6 +5,7 @@
 import { Dexie, RangeSet, type Table } from "dexie";
 import type { ChatDatabase } from "#entities/chat/db/index";
 import { isDatabaseClosedError } from "#shared/lib/closedDatabase";
+import { sleep } from "#shared/lib/timeout";
 
 type Change = (...args: any[]) => Promise<unknown>; // each has its own
 
@@ -26,6 +27,8 @@ export class SureChanges<Changes extends Record<string, Change>> {
   private readonly pages: BroadcastChannel;
   private readonly running = new Set<Promise<void>>();
   private timer?: ReturnType<typeof setTimeout>;
+  /** What earlier pages had begun comes before what this one does. */
+  private readonly leftDone: Promise<void>;
 
   constructor(
     private readonly db: ChatDatabase,
@@ -42,7 +45,7 @@ export class SureChanges<Changes extends Record<string, Change>> {
       clearTimeout(this.timer);
       this.timer = setTimeout(() => void this.finish(), PATIENCE_MS);
     };
-    void this.finish();
+    this.leftDone = Promise.race([this.finish(), sleep(PATIENCE_MS)]);
   }
 
   /** Throws when it can't be stored. Gives nothing where another page was faster. */
@@ -54,7 +57,7 @@ export class SureChanges<Changes extends Record<string, Change>> {
     const noting = this.write(note).catch((error: unknown) =>
       console.warn("[local-db] done without a note:", name, error),
     );
-    const doing = this.once(note) as ReturnType<Changes[Name]>;
+    const doing = this.leftDone.then(() => this.once(note)) as ReturnType<Changes[Name]>;
     const settling = Promise.allSettled([doing, noting]).then(() => this.forget(note));
     this.running.add(settling);
     void settling.then(() => this.running.delete(settling));
