@@ -337,3 +337,48 @@ test("opens at the first unread message, and only what was on a visible screen i
   document.dispatchEvent(new Event("visibilitychange"));
   await expect.element(page.getByText("20 unread messages")).toBeInViewport();
 });
+
+test("missed messages that can't be loaded stay unread while the line is gone, and not for ever", async () => {
+  await fillChat(100);
+  await opened.kit.rooms.bulkSyncRooms([{ id: ROOM, name: "Garden", membership: "join" }]);
+  await opened.kit.rooms.markAsRead(ROOM, START + 80 * MINUTE, 20);
+  const unread = () => opened.chat.storedRoomMap.get(ROOM)?.unreadCount;
+  await expect.poll(unread).toBe(20);
+  const [after, before] = [START + 80 * MINUTE, START + 95 * MINUTE];
+  await opened.kit.historyHoles.change(ROOM, () => [{ after, before, token: "gap" }]);
+  opened.chat.syncState = "RECONNECTING";
+  openList();
+  await expect.element(message(/^Message 100\./)).toBeInViewport();
+  await new Promise((resolve) => setTimeout(resolve, 3000));
+  expect(unread()).toBe(20);
+  opened.chat.syncState = "SYNCING";
+  await expect.poll(unread).toBe(0);
+});
+
+test("what was missed in the open conversation is found, though the line broke again before it was loaded", async () => {
+  await fillChat(100);
+  await opened.kit.rooms.bulkSyncRooms([{ id: ROOM, name: "Garden", membership: "join" }]);
+  await opened.kit.rooms.markAsRead(ROOM, START + 100 * MINUTE, 0);
+  openList();
+  await expect.element(message(/^Message 100\./)).toBeInViewport();
+  const isUpToDate = vi.spyOn(opened.chat, "isUpToDate").mockResolvedValue(false);
+  opened.chat.syncState = "RECONNECTING";
+  opened.kit.eventWriter.unbroken.join(ROOM); // as after a look at the server
+  await opened.kit.historyHoles.change(ROOM, () => [{ after: START + 100 * MINUTE, before: Infinity }]);
+  opened.chat.missedNews = say("The newest one");
+  await expect.element(message("The newest one")).toBeInViewport();
+  await new Promise((resolve) => setTimeout(resolve, 3000));
+  for (let n = 1; n <= 30; n++)
+    await opened.kit.eventWriter.writeMessage(
+      incoming({
+        content: `Missed ${n}`,
+        senderId: PEER,
+        eventId: `$missed${n}`,
+        timestamp: START + (100 + n) * MINUTE,
+      }),
+    );
+  await opened.kit.historyHoles.change(ROOM, () => []);
+  opened.chat.syncState = "SYNCING";
+  isUpToDate.mockResolvedValue(true);
+  await expect.element(page.getByText("31 unread messages")).toBeInViewport();
+});

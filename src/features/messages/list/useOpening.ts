@@ -7,6 +7,9 @@ import type { Unread } from "./timelineItems";
 
 /** What was missed may take so long to come; then the newest messages are better than none. */
 const PATIENCE_MS = 1000;
+const LOOK_AGAIN_MS = 500;
+/** So often it is waited for while the server answers: it may have lost what was missed. */
+const MOST_LOOKS = 20;
 
 interface Places {
   /** The message that a search has led to; false when there is none. */
@@ -41,6 +44,15 @@ export function useOpening(roomId: string, { showWanted, showUnread, showEnd, is
     return first;
   }
 
+  /** The line may be gone just now. The chat asks until it has what was missed; without that, all of it would count as read. */
+  async function findMissed() {
+    for (let looks = MOST_LOOKS; looks && !isEnded && !(await chat.isUpToDate(roomId));) {
+      await sleep(LOOK_AGAIN_MS);
+      if (chat.syncState === "SYNCING") looks--;
+    }
+    return await findUnread();
+  }
+
   /** For a conversation that was opened before the first sync, which may bring more. The line stays where it is. */
   async function countOnceSynced(): Promise<void> {
     await until(() => chat.initialSyncStatus).toBe("ready");
@@ -70,7 +82,7 @@ export function useOpening(roomId: string, { showWanted, showUnread, showEnd, is
     isOpen.value = true;
     if (hasUnread && !(isShown && first.count)) {
       await Promise.race([firstUnread.promise, loading]);
-      const late = isShown ? undefined : await findUnread();
+      const late = isShown ? undefined : ((await findUnread()) ?? (await findMissed()));
       if (late && !isEnded) missed.value = { id: late.id, count: unread.value!.count };
       await loading;
       if (unread.value) await findUnread(); // all of them can be counted
@@ -83,13 +95,19 @@ export function useOpening(roomId: string, { showWanted, showUnread, showEnd, is
   async function comeBack(): Promise<void> {
     if (visibility.value !== "visible" || !mayRead.value || !isFollowing()) return;
     mayRead.value = false;
-    const hasScrolled = stay();
+    let hasScrolled = stay();
     let news;
     do {
       news = chat.missedNews;
       await news;
       if (!(await chat.isUpToDate(roomId))) await chat.loadRoomMessages(roomId);
-      const first = await findUnread();
+      let first = await findUnread();
+      if (!first && !isEnded && !hasScrolled() && !(await chat.isUpToDate(roomId))) {
+        await showEnd(); // what arrives meanwhile is seen
+        first = await findMissed();
+        if (!isFollowing()) break;
+        hasScrolled = stay();
+      }
       if (isEnded || hasScrolled()) break;
       if (news !== chat.missedNews) continue; // one move for all of them: a second one could not be told from scrolling
       const isShown = !!first && (await timeline.showAround(first.id)) === "shown";
