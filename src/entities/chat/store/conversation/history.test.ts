@@ -32,6 +32,17 @@ it("fills the hole that a burst leaves, in the open room and in others", async (
   expect(await readAll(anna, "Older")).toEqual([...before, ...burst, ...second]);
 });
 
+it("has what was missed in the open room by itself, however often the line breaks meanwhile", async () => {
+  const { anna, roomId, say } = await group();
+  const said = await say(3);
+  await open(anna, roomId);
+  await sees(anna, said);
+  server.controls.fail("/messages", 503, "M_UNKNOWN", 2);
+  server.controls.delay("/sync", 500, 2);
+  said.push(...(await say(70)));
+  await sees(anna, said);
+});
+
 it("misses nothing of a burst that comes while a page of history is on its way", async () => {
   const { anna, roomId, say } = await group();
   const said = await say(3);
