@@ -36,7 +36,8 @@ async function send(actions: Actions, address: string, record: UserInfo): Promis
   await withTimeout(sending, PROFILE_EDIT_TIMEOUT_MS, "editUserData").catch((failure: unknown) => {
     if (!action.isOnItsWay) throw failure;
   });
-  action.until = inFuture(30 * DAY); // it counts as saved, and the page may close before a block frees its coins
+  // it counts as saved, and the page may close before a block frees its coins; weeks later, a newer one might not be found
+  action.until = inFuture(7 * DAY);
   action.save();
   return action;
 }

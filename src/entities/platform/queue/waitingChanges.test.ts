@@ -52,6 +52,7 @@ function openSlowPage(): Actions {
 
 test.each([
   ["goes out from a page that opens a day later", "Berta", 24],
+  ["surprises nobody weeks later", "Anna", 400],
   ["gives way to a newer one of another device", "Phone", 1],
 ])("a second profile change that waits for coins %s", async (_what, name, hours) => {
   const page = openSlowPage();
