@@ -152,6 +152,19 @@ test.each([
   expect(platform.loadMyPostScore).toHaveBeenLastCalledWith(TXID, true);
 });
 
+test("whoever rates a post before it shows a rating from another device adds none to its numbers", async () => {
+  const asked = Promise.withResolvers<{ value: number }>();
+  vi.mocked(platform.loadMyPostScore).mockResolvedValueOnce(null).mockReturnValueOnce(asked.promise);
+  show();
+  await open.click();
+  await star("4").last().click();
+  asked.resolve({ value: 2 });
+  await asked.promise;
+  tell({ kind: "upvoteShare", txid: TXID, status: "rejected", code: "actions_rated" });
+  await expect.element(rated("2 / 5").first()).toBeVisible();
+  expect(rated("3 ratings").elements()).not.toHaveLength(0);
+});
+
 test("a refused comment is back in its field, also when the post was closed meanwhile", async () => {
   show();
   vi.mocked(platform.submitComment).mockResolvedValueOnce(true);

@@ -51,7 +51,7 @@ function settle(scores: Scores): void {
 async function loadMine(txid: string, update = false): Promise<void> {
   const scores = scoresOf(txid);
   const mine = await loadMyPostScore(txid, update);
-  if (mine) settle(scores);
+  if (mine?.value === scores.pending) settle(scores); // another one comes from another device
   if (mine) scores.mine = mine.value;
   else scores.pending ??= pendingRating(txid);
 }
