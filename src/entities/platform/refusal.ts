@@ -10,7 +10,7 @@ export function refusalKey(failure: unknown): TextKey | undefined {
   const text = String(failure);
   if (text === PROXIES_DISAGREE) return "wallet.unconfirmed";
   if (text === "post_changed") return "post.changed";
-  if (text === "actions_rated") return "postPlayer.rated"; // on another device
+  if (text === "actions_rated") return "postPlayer.alreadyRated"; // on another device
   if (text.endsWith("_wait")) return "wallet.coinsWaiting";
   if (/^actions_noinputs|smaller/i.test(text)) return "wallet.insufficientBalance";
   if (text === "actions_notStored") return "errors.send.storageFull";

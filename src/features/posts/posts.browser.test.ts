@@ -163,6 +163,7 @@ test("whoever rates a post before it shows a rating from another device adds non
   tell({ kind: "upvoteShare", txid: TXID, status: "rejected", code: "actions_rated" });
   await expect.element(rated("2 / 5").first()).toBeVisible();
   expect(rated("3 ratings").elements()).not.toHaveLength(0);
+  expect(useToast().message.value).toBe("You have already rated this post");
 });
 
 test("a refused comment is back in its field, also when the post was closed meanwhile", async () => {

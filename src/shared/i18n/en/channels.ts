@@ -34,6 +34,7 @@ export const channels = {
   "postPlayer.writeComment": "Write a comment...",
   "postPlayer.send": "Send",
   "postPlayer.rated": "You rated this post",
+  "postPlayer.alreadyRated": "You have already rated this post",
   "postPlayer.ratingRestricted": "You can't rate this post yet",
   "postPlayer.openPost": "Open",
   "postPlayer.searchChats": "Search chats...",

@@ -34,6 +34,7 @@ export const channels = {
   "postPlayer.writeComment": "Написать комментарий…",
   "postPlayer.send": "Отправить",
   "postPlayer.rated": "Вы оценили этот пост",
+  "postPlayer.alreadyRated": "Вы уже оценили этот пост",
   "postPlayer.ratingRestricted": "Оценить этот пост пока нельзя",
   "postPlayer.openPost": "Открыть",
   "postPlayer.searchChats": "Поиск по чатам…",
