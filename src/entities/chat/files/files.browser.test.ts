@@ -70,6 +70,13 @@ test.each([
   expect((await (await fetch(url!)).blob()).type).toBe(expected);
 });
 
+test.each<MessageType>(["file", "video"])("a %s from Firefox stays as it was sent, byte for byte", async (type) => {
+  const bytes = Uint8Array.of(0x44, 0x89, 0x88, ...Array(30).fill(0)); // "my length is 0"
+  files.set("screen", bytes);
+  const url = await fileOf(message("mxc://server/screen", type, { type: "video/webm", duration: 3 })).load();
+  expect(new Uint8Array(await (await fetch(url!)).arrayBuffer())).toEqual(bytes);
+});
+
 /** A grey one: a table's only value has the shortest code, so the picture itself is zeros. */
 function photoOf(side: number): Uint8Array<ArrayBuffer> {
   const [high, low] = [side >> 8, side & 255];

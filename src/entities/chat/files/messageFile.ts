@@ -77,7 +77,9 @@ export function createMessageFile(chat: ChatStore, first: DisplayMessage) {
   if (isUnsent(first)) takeUnsent(first);
 
   async function take(blob: Blob, signal: AbortSignal): Promise<string> {
-    const made = URL.createObjectURL(await completeRecording(blob, message.fileInfo?.duration ?? 0));
+    const isNote = message.type === "audio" || message.type === "videoCircle"; // what was attached stays as it was sent
+    const whole = isNote ? await completeRecording(blob, message.fileInfo?.duration ?? 0) : blob;
+    const made = URL.createObjectURL(whole);
     const shown = message.type === "image" ? await showableUrl(made) : made;
     if (signal.aborted) revoke(made, shown);
     signal.throwIfAborted();
