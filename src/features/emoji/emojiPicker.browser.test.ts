@@ -57,8 +57,11 @@ test("is used by keyboard: search, arrows, Enter; a reaction closes it", async (
 test("the lowest emoji stays under the finger when stickers with it come, and the search in sight above a keyboard", async () => {
   settings.emojiPictures = "pictures.test";
   await page.viewport(390, 800);
+  vi.spyOn(HTMLImageElement.prototype, "src", "set").mockReturnValue(); // the pictures take their time
   const [onSelect, onClose] = [vi.fn<(emoji: string) => void>(), vi.fn<() => void>()];
-  const app = createApp(EmojiPicker, { show: true, mode: "input", onSelect, onClose }).use(createPinia());
+  const onSelectKitchen = vi.fn<(imageUrl: string) => void>();
+  const listeners = { onSelect, onSelectKitchen, onClose };
+  const app = createApp(EmojiPicker, { show: true, mode: "input", ...listeners }).use(createPinia());
   app.mount(document.body.appendChild(document.createElement("div")));
   unmount = () => app.unmount();
 
@@ -74,6 +77,8 @@ test("the lowest emoji stays under the finger when stickers with it come, and th
   expect(onSelect.mock.calls).toEqual([["😭"], ["😭"], ["😭"]]);
   (document.elementFromPoint(60, top - 20) as HTMLElement).click(); // the finger was on its way to the chat
   expect(onClose).toHaveBeenCalledOnce();
+  const pressSticker = () => (document.elementFromPoint(60, top - 20) as HTMLElement).click();
+  await expect.poll(() => (pressSticker(), onSelectKitchen.mock.calls.length)).toBe(1);
 
   const { style } = document.documentElement;
   style.setProperty("--app-bottom-inset", "500px"); // a keyboard, for the search
