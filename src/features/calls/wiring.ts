@@ -112,6 +112,8 @@ export function followCall(call: MatrixCall, follower: CallFollower): () => void
     call.off(CallEvent.PeerConnectionCreated, watch);
   }
 
+  // Once codecs have been chosen anew, Firefox offers a shared screen in a way that Chromium can't read.
+  if (navigator.userAgent.includes("Firefox/")) Object.assign(call, { getRidOfRTXCodecs() {} });
   call.on(CallEvent.State, onState);
   call.on(CallEvent.FeedsChanged, onFeeds);
   call.on(CallEvent.Replaced, onReplaced);
