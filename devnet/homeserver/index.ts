@@ -3,7 +3,7 @@
  * state in memory. It listens on loopback only, on two ports that show the same data. It is as strict as a server in
  * the field, and `controls` makes it misbehave.
  */
-import { openServer } from "../localServer.ts";
+import { openServer, type LocalServer } from "../localServer.ts";
 import { deactivate, endSessions } from "./accounts.ts";
 import type { HomeserverControls, HomeserverSettings } from "./controls.ts";
 import { Disturbances } from "./disturbances.ts";
@@ -55,6 +55,8 @@ export async function startHomeserver(options: HomeserverOptions = {}): Promise<
   const responder = new Responder(world, disturbances, unknownRequests);
   const open = (port?: number) => openServer(port, (request, response) => void responder.serve(request, response));
   const ports = { main: await open(options.port), mirror: await open(options.mirrorPort) };
+  /** While one is stopped, another network on this machine could take its port, and answer its people. */
+  const guards: { [port in keyof typeof ports]?: LocalServer } = {};
   world.name ||= options.name ?? `localhost:${ports.main.port}`;
 
   const url = ({ port }: { port: number }) => `http://127.0.0.1:${port}`;
@@ -75,13 +77,20 @@ export async function startHomeserver(options: HomeserverOptions = {}): Promise<
       deactivate: (userId) => deactivate(world, userId),
       fill: (room, senders, count) => fill(world, room, senders, count),
       takePushes: (pushkey) => takePushes(world, pushkey),
-      stopPort: (port) => ports[port].stop(),
-      startPort: (port) => ports[port].start(),
+      async stopPort(port) {
+        await ports[port].stop();
+        guards[port] ??= await openServer(ports[port].port, (request) => request.socket.destroy());
+      },
+      async startPort(port) {
+        await guards[port]?.stop();
+        delete guards[port];
+        await ports[port].start();
+      },
     },
     snapshot: () => world.snapshot(),
     async close() {
       for (const room of world.rooms.values()) for (const timer of room.typing.values()) clearTimeout(timer);
-      await Promise.all([ports.main.stop(), ports.mirror.stop()]);
+      await Promise.all([ports.main, ports.mirror, guards.main, guards.mirror].map((server) => server?.stop()));
     },
   };
 }
