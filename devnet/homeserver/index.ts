@@ -56,7 +56,7 @@ export async function startHomeserver(options: HomeserverOptions = {}): Promise<
   const open = (port?: number) => openServer(port, (request, response) => void responder.serve(request, response));
   const ports = { main: await open(options.port), mirror: await open(options.mirrorPort) };
   /** While one is stopped, another network on this machine could take its port, and answer its people. */
-  const guards: { [port in keyof typeof ports]?: LocalServer } = {};
+  const guards: { [port in keyof typeof ports]?: Promise<LocalServer> } = {};
   world.name ||= options.name ?? `localhost:${ports.main.port}`;
 
   const url = ({ port }: { port: number }) => `http://127.0.0.1:${port}`;
@@ -79,10 +79,10 @@ export async function startHomeserver(options: HomeserverOptions = {}): Promise<
       takePushes: (pushkey) => takePushes(world, pushkey),
       async stopPort(port) {
         await ports[port].stop();
-        guards[port] ??= await openServer(ports[port].port, (request) => request.socket.destroy());
+        await (guards[port] ??= openServer(ports[port].port, (request) => request.socket.destroy()));
       },
       async startPort(port) {
-        await guards[port]?.stop();
+        await (await guards[port])?.stop();
         delete guards[port];
         await ports[port].start();
       },
@@ -90,7 +90,9 @@ export async function startHomeserver(options: HomeserverOptions = {}): Promise<
     snapshot: () => world.snapshot(),
     async close() {
       for (const room of world.rooms.values()) for (const timer of room.typing.values()) clearTimeout(timer);
-      await Promise.all([ports.main, ports.mirror, guards.main, guards.mirror].map((server) => server?.stop()));
+      await Promise.all(
+        [ports.main, ports.mirror, guards.main, guards.mirror].map(async (server) => (await server)?.stop()),
+      );
     },
   };
 }

@@ -60,7 +60,7 @@ test("the mirror goes on when the main port stops, and the main port comes back 
   const anna = await newPerson(urls.main, "anna");
   const ask = (url: string) =>
     fetch(`${url}/_matrix/client/v3/account/whoami`, { headers: { authorization: `Bearer ${anna.getAccessToken()}` } });
-  await controls.stopPort("main");
+  await Promise.all([controls.stopPort("main"), controls.stopPort("main")]);
   await expect(ask(urls.main)).rejects.toThrow();
   expect(await (await ask(urls.mirror)).json()).toMatchObject({ user_id: anna.getUserId() });
   await controls.startPort("main");
