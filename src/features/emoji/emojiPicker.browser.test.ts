@@ -56,6 +56,7 @@ test("is used by keyboard: search, arrows, Enter; a reaction closes it", async (
 
 test("the lowest emoji stays under the finger when stickers with it come, and the search in sight above a keyboard", async () => {
   settings.emojiPictures = "pictures.test";
+  [settings.gifService, settings.gifServiceKey] = ["gifs.test", "key"];
   await page.viewport(390, 800);
   vi.spyOn(HTMLImageElement.prototype, "src", "set").mockReturnValue(); // the pictures take their time
   const [onSelect, onClose] = [vi.fn<(emoji: string) => void>(), vi.fn<() => void>()];
@@ -79,6 +80,12 @@ test("the lowest emoji stays under the finger when stickers with it come, and th
   expect(onClose).toHaveBeenCalledOnce();
   const pressSticker = () => (document.elementFromPoint(60, top - 20) as HTMLElement).click();
   await expect.poll(() => (pressSticker(), onSelectKitchen.mock.calls.length)).toBe(1);
+  for (const name of ["GIF", "😀"]) {
+    (page.getByRole("tab", { name }).element() as HTMLElement).click();
+    await nextTick();
+  }
+  pressSticker(); // they have just come up again
+  expect(onSelectKitchen).toHaveBeenCalledOnce();
 
   const { style } = document.documentElement;
   style.setProperty("--app-bottom-inset", "500px"); // a keyboard, for the search
