@@ -1,4 +1,5 @@
 import "fake-indexeddb/auto";
+import { Dexie, RangeSet } from "dexie";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { effectScope, nextTick, ref } from "vue";
 import { useLiveQuery } from "./liveQuery";
@@ -51,6 +52,15 @@ it("shows what each run has read, although data change before it ends", async ()
     ends[count]();
     await expect.poll(() => data.value).toBe(count);
   }
+});
+
+it("starts over when all data may have changed during its first run", async () => {
+  const query = vi.fn(async () => "read anew").mockReturnValueOnce(new Promise(() => {}));
+  const { data } = effectScope().run(() => useLiveQuery(query, undefined, ""))!;
+  await expect.poll(() => query.mock.calls.length).toBe(1);
+  Dexie.on.storagemutated.fire({ all: new RangeSet(-Infinity, [[]]) });
+  expect(query).toHaveBeenCalledOnce(); // no second reading beside the first
+  await expect.poll(() => data.value).toBe("read anew");
 });
 
 it("repeats a failing query three times before it shows the error", async () => {

@@ -40,19 +40,23 @@ export function useLiveQuery<Result>(
   function run(retries: number): void {
     stop();
     let timer: ReturnType<typeof setTimeout> | undefined;
+    let isBegun = false;
     let ended: { result: Result } | undefined;
     // Dexie follows a query past its first `await` only when the function itself is an async one
     const subscription = liveQuery(async () => {
-      if (!ended) return (ended = { result: await query() });
-      // called again: the data are others by now. The views have to learn of it outside of this query.
-      const { result } = ended;
+      if (!isBegun) {
+        isBegun = true;
+        return (ended = { result: await query() });
+      }
+      // Called again: the data are others by now. The views have to learn of it outside of this query. It may also happen while
+      // the first run still reads: of what a second one reads beside it, Dexie can lose track, and never tell of its changes.
       timer ??= setTimeout(() => {
-        show(result);
+        if (ended) show(ended.result);
         run(0);
       });
       return ended;
     }).subscribe({
-      next: ({ result }) => show(result),
+      next: (last) => last && show(last.result),
       error(reason: unknown) {
         const failure = reason instanceof Error ? reason : new Error(String(reason));
         console.error("[useLiveQuery] query error:", failure);
