@@ -13,7 +13,7 @@ const { toggleReaction } = await import("#entities/chat/outbox/index");
 const { handleTimelineEvent } = await import("./events/liveEvents");
 const { markRoomAsRead } = await import("./reading/readMarkers");
 const { refreshRoomsNow } = await import("./rooms/refreshRooms");
-const { setRoomMute } = await import("./rooms/pinnedAndMutedRooms");
+const { setRoomMute, syncMutedRoomsFromMatrix } = await import("./rooms/pinnedAndMutedRooms");
 const { deleteChat } = await import("./members/leavingRooms");
 const { useToast } = await import("#shared/lib/toast");
 
@@ -199,6 +199,20 @@ it("tells the other device later what was muted, unmuted, cleared and named with
   await phone.client.setRoomMuted(garden, false);
   await phone.run(() => refreshRoomsNow(phone.state));
   await expect.poll(() => muted(phone)).toEqual([]);
+});
+
+it("keeps a room muted on the other device though an older list arrives after that", async () => {
+  const { client, run, state } = await signIn();
+  const { room_id: roomId } = await client.createRoom({ name: "Garden" });
+  let answer = (_rules: string[]) => {};
+  vi.spyOn(state.service, "getMutedRoomIds").mockReturnValueOnce(new Promise((resolve) => (answer = resolve)));
+  const asking = run(() => syncMutedRoomsFromMatrix(state));
+  await client.setRoomMuted(roomId, true);
+  const muted = () => [...state.mutedRoomIds.value];
+  await expect.poll(muted).toEqual([roomId]);
+  answer([]);
+  await asking;
+  expect(muted()).toEqual([roomId]);
 });
 
 it("takes over rooms muted on the other device, and counts in them by itself", async () => {

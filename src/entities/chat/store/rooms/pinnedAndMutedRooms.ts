@@ -91,8 +91,11 @@ export const toggleMuteRoom = (state: ChatState, roomId: string): Promise<void> 
 export async function syncMutedRoomsFromMatrix(state: ChatState): Promise<void> {
   const untold = readIds(state, "untold");
   await Promise.all([...untold].map((roomId) => tellMute(state, roomId)));
+  const known = () => localStorage.getItem(keyOf(state, "known"));
+  const before = known();
   try {
-    takeMutedRooms(state, await state.service.getMutedRoomIds());
+    const rules = await state.service.getMutedRoomIds();
+    if (known() === before) takeMutedRooms(state, rules); // else the sync has told newer ones meanwhile
   } catch (error) {
     console.warn("[chat-store] Failed to sync mute rules from Matrix:", error);
   }
