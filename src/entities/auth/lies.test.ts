@@ -279,18 +279,36 @@ it("an edit that no node takes for now goes out with the next one", async () => 
   expect(await published()).toMatchObject({ a: "Refused", s: "https://taken.example" });
 });
 
+async function editOnPhone(about: string): Promise<void> {
+  const stored = new Map<string, string>();
+  const phone = new Actions(legacyAppConfig, service.api, {
+    getItem: (key) => stored.get(key) ?? null,
+    setItem: (key, value) => void stored.set(key, value),
+  });
+  await sendProfile(phone, alice.address, profileRecord({ name: "Alice", about }, alice.chatKeys, null));
+}
+
+it("an edit waits for a block that has the one just made on another device, though not for ever", async () => {
+  signIn(alice);
+  await sleep(1000); // the chain counts in seconds
+  await editOnPhone("From my phone");
+  const edit = () => editUserData(newState(), { site: "https://laptop.example" });
+  expect(await edit()).toHaveProperty("error", "actions_waitConfirmation");
+  vi.setSystemTime(Date.now() + 10 * 60_000);
+  await userInfo.toSign(alice.address);
+  vi.useRealTimers();
+  controls.mine();
+  expect(await edit()).toHaveProperty("success", true);
+  expect(await published()).toMatchObject({ a: "From my phone", s: "https://laptop.example" });
+});
+
 it("an edit that no node takes for now hides no later one of another device", async () => {
   signIn(alice);
   const auth = newState();
   controls.fail("sendrawtransactionwithmessage", { error: 28 }, 2);
   await editUserData(auth, { about: "Earlier" });
   await sleep(1000); // the chain counts in seconds
-  const stored = new Map<string, string>();
-  const phone = new Actions(legacyAppConfig, service.api, {
-    getItem: (key) => stored.get(key) ?? null,
-    setItem: (key, value) => void stored.set(key, value),
-  });
-  await sendProfile(phone, alice.address, profileRecord({ name: "Alice", about: "Later" }, alice.chatKeys, null));
+  await editOnPhone("Later");
   controls.mine();
   await fetchUserInfo(auth, { update: true });
   expect(auth.userInfo.value).toHaveProperty("about", "Later");

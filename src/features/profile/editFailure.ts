@@ -8,8 +8,10 @@ const NAME_REFUSED = 18;
 
 /** What to tell about a profile that was not published. */
 export function editFailure(result: EditUserDataResult | undefined): TextKey {
-  if (result?.success === false && result.error === PROXIES_DISAGREE) return "profile.unclear";
-  if (!result || result.success || result.reason !== "rejected") return "profile.saveFailed";
+  if (!result || result.success) return "profile.saveFailed";
+  if (result.error === PROXIES_DISAGREE) return "profile.unclear";
+  if (result.error === "actions_waitConfirmation") return "profile.changing";
+  if (result.reason !== "rejected") return "profile.saveFailed";
   if (result.error.includes("no coins")) return "keys.needsCoins";
   return extractErrorCode(result.error) === NAME_REFUSED ? "register.nameTaken" : "profile.refused";
 }

@@ -41,9 +41,9 @@ export async function followBack(
   return { own: own.toSorted((a, b) => b.nTime - a.nTime), isWhole: !open.length };
 }
 
-/** As above, from all coins that any proxy lists. */
-export async function historySince(proven: ProvenOutputs, address: string, since = 0) {
-  const answers = await askAll<unknown>(proven.api, "txunspent", [[address], 0, 9_999_999]);
+/** As above, from all coins that any proxy lists. With no confirmations, from those that wait for a block. */
+export async function historySince(proven: ProvenOutputs, address: string, since = 0, confirmations = 9_999_999) {
+  const answers = await askAll<unknown>(proven.api, "txunspent", [[address], 0, confirmations]);
   const lists = answers.filter((answer): answer is UnspentOutput[] => Array.isArray(answer));
   return followBack(proven, address, lists, since);
 }

@@ -3,10 +3,12 @@ import { batched } from "../lib/batch.ts";
 import { InflightDeduper } from "../profiles/inflightDeduper.ts";
 import { agreedBy, askAll, askAny, PROXIES_DISAGREE, type Confirmed, type Proxies } from "../node/witnesses.ts";
 import type { Action, Actions } from "../queue/index.ts";
+import { lookUpWide } from "../queue/lookup.ts";
 import { historySince } from "../queue/ownHistory.ts";
-import { carries, ProvenOutputs } from "../queue/provenOutputs.ts";
+import { carries, isOfKind, ProvenOutputs } from "../queue/provenOutputs.ts";
 import { believe, newestSigned, print, signedWords, TEXTS, type RawProfile } from "./believe.ts";
 import { ProfileCache } from "./profileCache.ts";
+import { unixTime } from "./shell.ts";
 
 export type { RawProfile };
 
@@ -40,6 +42,8 @@ const isSure = (profile?: RawProfile): boolean => !!profile && !profile.unconfir
 const BATCH_SIZE = 70;
 /** Addresses asked for within this time go into one call. */
 const BATCH_DELAY = 10;
+/** Seconds. What no block has taken by then keeps nobody from changing the profile. */
+const BLOCK_WITHIN = 10 * 60;
 
 export class Profiles {
   readonly #api: Proxies;
@@ -118,10 +122,22 @@ export class Profiles {
     const cache = this.#cache;
     if (owner !== cache.owner) throw new Error("[hsdk] another account is active");
     await cache.recall([owner]);
-    const said = await this.#hear(cache, [owner]);
+    if (await this.#isChangedElsewhere(owner)) throw "actions_waitConfirmation";
+    const said = await this.#hear(cache, [owner]); // after that: a block may have come meanwhile
     const known = cache.get(owner);
     if (known ? known.unconfirmed : this.#hasOthers && said.length < 2) throw PROXIES_DISAGREE;
     return (known as Confirmed<RawProfile>) ?? null;
+  }
+
+  /** By a change that waits for a block: no node tells its words yet, and a record without them would undo it. */
+  async #isChangedElsewhere(owner: string): Promise<boolean> {
+    const { timeDifference = 0 } = this.#queue?.app.platform ?? {};
+    const { own } = await historySince(this.#proven, owner, unixTime() + timeDifference - BLOCK_WITHIN, 0);
+    const sentHere = this.#queue?.getAccounts()[owner]?.getActions() ?? [];
+    const changes = own.filter((made) => isOfKind(made, "userInfo")).map((made) => made.getId());
+    const others = changes.filter((id) => !sentHere.some(({ txid }) => txid === id));
+    const found = await Promise.all(others.map((id) => lookUpWide(this.#api, id, owner)));
+    return found.some(({ known, confirmed }) => known && !confirmed);
   }
 
   /** The profiles that are on the chain now. */

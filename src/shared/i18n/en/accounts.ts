@@ -137,6 +137,7 @@ export const accounts = {
   "profile.refused": "The platform refused this change. Try again later.",
   "profile.avatarRetrying": "Connection unstable — retrying...",
   "profile.avatarError": "Failed to upload avatar",
+  "profile.changing": "An earlier change of your profile is still on its way. Try again in a minute.",
   "profile.unclear":
     "Two of the platform's servers have to confirm your profile before it is changed. Try again later.",
   "profile.saveFailed": "Failed to save profile. Check your connection and try again.",
