@@ -20,8 +20,9 @@ function install(what, command) {
 }
 
 const [major, minor] = process.versions.node.split(".").map(Number);
-if (major < 20 || (major === 20 && minor < 19))
-  end(`This is Node ${process.versions.node}. Kavro Chat needs 20.19 or newer.`);
+// for those between, npm leaves out a part of the compiler without a word
+if (major <= 22 && !(minor >= { 20: 19, 22: 12 }[major]))
+  end(`This is Node ${process.versions.node}. Kavro Chat needs 22.12 or newer, or 20.19.`);
 
 /** By what is in them, not by their age: a fresh copy of the sources may share packages that are there and in use. */
 function hasPackages() {
