@@ -200,6 +200,9 @@ declare global {
 }
 
 export const settings: Settings = { ...defaults, ...globalThis.settings };
+// the built-in mirrors are of the built-in home server: people of another one would sign in there, and tell their passwords
+if (serverUrl(settings.matrixHost) !== serverUrl(defaults.matrixHost))
+  settings.matrixMirrors = globalThis.settings?.matrixMirrors ?? [];
 
 export const isSetting = (name: string) => name in defaults;
 

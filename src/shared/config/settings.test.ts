@@ -1,0 +1,12 @@
+import { beforeEach, expect, test, vi } from "vitest";
+
+beforeEach(() => vi.resetModules());
+
+test.each([
+  ["the built-in home server keeps its mirrors", {}, ["matrix-mirror.kavro.example"]],
+  ["another one has none of them", { matrixHost: "matrix.example.org" }, []],
+  ["it has its own", { matrixHost: "matrix.example.org", matrixMirrors: ["two.example.org"] }, ["two.example.org"]],
+])("%s", async (_name, given, mirrors) => {
+  vi.stubGlobal("settings", given);
+  expect((await import("./settings")).settings.matrixMirrors).toEqual(mirrors);
+});
