@@ -1,6 +1,6 @@
 import { readFile } from "node:fs/promises";
 import { resolve } from "node:path";
-import { build, type Plugin, type Rolldown } from "vite";
+import { build, normalizePath, type Plugin, type Rolldown } from "vite";
 
 /**
  * What must exist once per page: which script publishes the exports of which module on the window, under their own names.
@@ -15,8 +15,11 @@ const PUBLISHED = {
   "legacy/toolkit/index.ts": "legacy/functions.ts",
 };
 
+/** As the compiler names it: with slashes, on Windows too. */
+const moduleId = (file: string) => normalizePath(resolve(file));
+
 /** All that is imported for what it does, not for what it exports. */
-const POLYFILLS = resolve("src/shared/lib/polyfills.ts");
+const POLYFILLS = moduleId("src/shared/lib/polyfills.ts");
 
 /** Serves and emits classic scripts, listed as `{ "legacy/chain.js": "legacy/chain.ts" }`. Sources in .js are copied. */
 export function classicScripts(list: () => Record<string, string>): Plugin {
@@ -25,7 +28,7 @@ export function classicScripts(list: () => Record<string, string>): Plugin {
   async function compile(fileName: string, input: string, sourcemap: boolean | "inline") {
     if (input.endsWith(".js")) return [{ fileName, source: await readFile(input, "utf8") }];
     const output = { format: "iife", entryFileNames: fileName, globals: () => "globalThis" } as const;
-    const external = Object.entries(PUBLISHED).flatMap(([module, by]) => (by === input ? [] : resolve(module)));
+    const external = Object.entries(PUBLISHED).flatMap(([module, by]) => (by === input ? [] : moduleId(module)));
     const result = await build({
       configFile: false,
       logLevel: "warn",
