@@ -41,8 +41,20 @@ function take(event: MouseEvent): void {
   }
 }
 
+let keyDownOn: EventTarget | null = null;
+
+/** A key that is held goes on for what it was pressed on. What has the focus since then may be a question, or a draft. */
+function takeKey(event: KeyboardEvent): void {
+  if (!event.repeat) keyDownOn = event.target;
+  else if ((event.key === "Enter" || event.key === " ") && event.target !== keyDownOn) {
+    event.preventDefault();
+    event.stopPropagation();
+  }
+}
+
 /** For the whole page, before anything in it hears of the clicks. */
 export function watchClicks(): void {
+  addEventListener("keydown", takeKey, true);
   addEventListener("pointerdown", ({ pointerType }) => (isMouse = pointerType === "mouse"), true);
   for (const type of ["mousedown", "click"] as const) addEventListener(type, take, true);
 }

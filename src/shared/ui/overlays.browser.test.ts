@@ -184,6 +184,29 @@ test("a tap presses nothing in what has just come by itself", async () => {
   expect(presses.value).toBe(1);
 });
 
+test("a key that is held presses nothing in what it has opened, and goes on in the field where it was pressed", async () => {
+  watchClicks();
+  const isAsking = ref(false);
+  const presses = ref(0);
+  mount(() => [
+    h("button", { onClick: () => (isAsking.value = true) }, "Clear"),
+    h(Modal, { show: isAsking.value, ariaLabel: "Sure?" }, () =>
+      h("button", { onClick: () => presses.value++ }, "Yes"),
+    ),
+    h("textarea"),
+  ]);
+  (button("Clear").element() as HTMLElement).focus();
+  await userEvent.keyboard("{Enter>9/}");
+  expect([focused(), presses.value]).toEqual(["Yes", 0]);
+  await userEvent.keyboard("{Enter}");
+  expect(presses.value).toBe(1);
+
+  const field = document.querySelector("textarea")!;
+  field.focus();
+  await userEvent.keyboard("{Enter>3/}");
+  expect(field.value).toBe("\n\n\n");
+});
+
 test("who presses a way out twice leaves two places, and presses nothing in the third", async () => {
   const depth = ref(2);
   const presses = ref(0);
