@@ -77,7 +77,7 @@ afterEach(() => {
   useToast().close();
 });
 
-const star = (name: string) => page.getByRole("radio", { name });
+const star = (name: string) => page.getByRole("button", { name: `${name} / 5` });
 const rated = (label: string) => page.getByRole("img", { name: label });
 
 test("a rating shows at once, and goes back when it is refused", async () => {
@@ -98,7 +98,7 @@ test("a rating from before the page was loaded counts once the chain has it", as
   await expect.element(rated("4 / 5")).toHaveTextContent("3.5");
 });
 
-test("the keyboard's arrows choose a star, and only Enter rates", async () => {
+test("the keyboard's arrows lead from star to star, and only Enter rates", async () => {
   show();
   star("1").element().focus();
   await userEvent.keyboard("{ArrowRight}{ArrowRight}");
