@@ -121,7 +121,7 @@ test("whoever closes the page at any step finds everything again and gets to the
   expect(await words(page)).toEqual(phrase);
   await control("fail", "txunspent", {}, 1000); // the coins don't arrive
   await complete(page);
-  await page.getByText("Preparing account").waitFor();
+  await page.locator(":focus", { hasText: "Preparing account" }).waitFor(); // a screen reader tells it
 
   page = await closeAndReturn(page);
   await page.getByText("Preparing account").waitFor();

@@ -49,6 +49,7 @@ test("what it shows is sent, after a press on Send only", async () => {
   await expect.element(page.getByText("1.50234567 NUVOT")).toBeVisible();
   await userEvent.keyboard("{Enter}{Enter}");
   await expect.element(button("Send 1.5 NUVOT")).toBeEnabled();
+  await expect.element(button("Send 1.5 NUVOT")).toHaveAccessibleDescription(ANNA);
   expect(send).not.toHaveBeenCalled();
 
   send.mockRejectedValueOnce("actions_totalAmountSmaller_amount_fee_wait").mockResolvedValueOnce(true);

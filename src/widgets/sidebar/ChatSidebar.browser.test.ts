@@ -133,7 +133,8 @@ test("deleting a group leaves it, and ends it for nobody else; its only administ
   const ended = vi.spyOn(chat, "removeRoom").mockResolvedValue(true);
   await row("Lake house").click({ button: "right" });
   await page.getByRole("menuitem", { name: "Delete" }).click();
-  await expect.element(page.getByRole("dialog")).toHaveTextContent("You are its only administrator");
+  const warning = expect.stringContaining("You are its only administrator");
+  await expect.element(page.getByRole("dialog")).toHaveAccessibleDescription(warning);
   await page.getByRole("dialog").getByRole("button", { name: "Delete" }).click();
   expect(left).toHaveBeenCalledExactlyOnceWith(idOf("Lake house"));
   expect(ended).not.toHaveBeenCalled();

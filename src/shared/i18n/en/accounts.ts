@@ -37,7 +37,7 @@ export const accounts = {
   "register.initError": "Failed to initialize. Please try again.",
   "register.captchaPlaceholder": "Enter the text shown above",
   "register.captchaIncorrect": "Incorrect captcha. Please try again.",
-  "register.captchaPicture": "Captcha",
+  "register.captchaPicture": "Captcha: letters in a picture. If you can't see them, ask somebody to read them to you.",
   "register.captchaExpired": "The captcha has expired. Please solve a new one.",
   "register.noProxy": "Nobody can register right now. Check your connection, or try again in a few minutes.",
   "register.ipLimit": "Too many accounts were created from your network. Try again later or from another one.",

@@ -38,7 +38,7 @@ export const accounts = {
   "register.initError": "Не удалось начать. Попробуйте ещё раз.",
   "register.captchaPlaceholder": "Введите текст с картинки",
   "register.captchaIncorrect": "Неверная капча. Попробуйте ещё раз.",
-  "register.captchaPicture": "Капча",
+  "register.captchaPicture": "Капча: буквы на картинке. Если вы их не видите, попросите кого-нибудь прочитать их вам.",
   "register.captchaExpired": "Капча устарела. Решите новую.",
   "register.noProxy": "Сейчас регистрация недоступна. Проверьте подключение или попробуйте через несколько минут.",
   "register.ipLimit": "Из вашей сети создано слишком много аккаунтов. Попробуйте позже или из другой сети.",
