@@ -1,4 +1,5 @@
 /** Pictures drawn anew: scaled, in another format or in grey, or with round corners. */
+import { isCanvasHidden } from "../../src/shared/lib/hiddenCanvas.ts";
 import { withTimeout } from "../../src/shared/lib/timeout.ts";
 import { getBase64 } from "./encodings.ts";
 import { makeid } from "./index.ts";
@@ -15,6 +16,7 @@ async function load(source: string, isAnonymous: boolean): Promise<HTMLImageElem
 }
 
 function surface(width: number, height: number): [HTMLCanvasElement, CanvasRenderingContext2D] {
+  if (isCanvasHidden()) throw new Error("the browser hides what is drawn");
   const canvas = Object.assign(document.createElement("canvas"), { width, height });
   return [canvas, canvas.getContext("2d")!];
 }

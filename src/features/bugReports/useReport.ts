@@ -4,6 +4,7 @@ import { useRouter } from "vue-router";
 import { useAuthStore } from "#entities/auth/index";
 import { useTranslator } from "#shared/i18n/index";
 import { useBugReportDialog } from "#shared/lib/bugReportDialog";
+import { isCanvasHidden } from "#shared/lib/hiddenCanvas";
 import { addOwnReport } from "#shared/lib/ownReports";
 import { gatherCallDiagnostics, type CallDiagnostics } from "#shared/native/callDiagnostics";
 import { platformName } from "#shared/native/platform";
@@ -53,7 +54,8 @@ export function useReport() {
   });
 
   async function attach(file: Blob): Promise<void> {
-    problem.value = "";
+    problem.value = isCanvasHidden() ? t("profile.canvasHidden") : "";
+    if (problem.value) return;
     try {
       pictures.value.push(await readPicture(file));
     } catch {

@@ -1,8 +1,11 @@
+import { isCanvasHidden } from "./hiddenCanvas";
+
 const LONGEST_SIDE = 640;
 const SEEK_S = 0.1;
 
 /** A still picture of the beginning of a video, at an address that the caller revokes; none when that does not succeed. */
 export async function generateVideoPoster(url: string): Promise<string | undefined> {
+  if (isCanvasHidden()) return undefined;
   const video = document.createElement("video");
   Object.assign(video, { muted: true, playsInline: true, preload: "auto", crossOrigin: "anonymous", src: url });
   const on = (event: string) =>

@@ -137,6 +137,8 @@ export const accounts = {
   "profile.refused": "The platform refused this change. Try again later.",
   "profile.avatarRetrying": "Connection unstable — retrying...",
   "profile.avatarError": "Failed to upload avatar",
+  "profile.canvasHidden":
+    "Your browser doesn't let this page resize pictures. Allow it to use canvas data, beside its address, and choose the picture again.",
   "profile.changing": "An earlier change of your profile is still on its way. Try again in a minute.",
   "profile.unclear":
     "Two of the platform's servers have to confirm your profile before it is changed. Try again later.",
