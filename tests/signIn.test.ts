@@ -159,6 +159,7 @@ test("a browser that keeps nothing is told so, and the chats work until the page
     for (const name of ["localStorage", "sessionStorage"])
       Object.defineProperty(window, name, { get: refuse, configurable: true });
     IDBFactory.prototype.open = refuse;
+    Object.assign(window, { BroadcastChannel: refuse });
     LockManager.prototype.request = async () => refuse();
   };
   const page = await openPage("#/login", { prepare: (fresh) => fresh.addInitScript(refuseStorage) });

@@ -23,7 +23,13 @@ const storageMethods: ThisType<Record<string, string>> = {
   },
 };
 
-/** Some browsers refuse even to name their storage. To be called before anything reads it. */
+/** Reaches nobody. */
+class SilentChannel extends EventTarget {
+  postMessage(): void {}
+  close(): void {}
+}
+
+/** Some browsers refuse even to name their storage, or to let tabs speak to each other. To be called before all else. */
 export function replaceRefusedStorage(): void {
   for (const name of ["localStorage", "sessionStorage"] as const)
     try {
@@ -31,6 +37,11 @@ export function replaceRefusedStorage(): void {
     } catch {
       Object.defineProperty(window, name, { value: Object.create(storageMethods) });
     }
+  try {
+    new BroadcastChannel("").close();
+  } catch {
+    Object.defineProperty(window, "BroadcastChannel", { value: SilentChannel });
+  }
 }
 
 export async function keepDatabasesInMemory(): Promise<void> {
