@@ -34,4 +34,11 @@ test("a voice note and a round video reach the other side", async () => {
   await circle.getByRole("button", { name: "Turn on the sound" }).click();
   await circle.getByRole("button", { name: "Pause" }).waitFor();
   expect(await note.getByRole("button", { name: "Play" }).count()).toBe(1);
+
+  await here.evaluate(() => Reflect.deleteProperty(window, "AudioContext")); // as in some hardened browsers
+  await button(here, "Record a video message").click();
+  await microphone.press("Enter");
+  await twoSeconds.waitFor();
+  await button(here, /^Send$/).click();
+  await note.nth(1).waitFor();
 });

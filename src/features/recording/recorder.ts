@@ -84,7 +84,8 @@ function record(kind: RecordingKind, stream: MediaStream): Omit<Recorder, "waite
   recorder.ondataavailable = ({ data }) => data.size && chunks.push(data);
   recorder.onstop = noteStop;
   recorder.start(slice);
-  const endLevels = kind === "voice" ? followLevels(stream) : undefined;
+  const canMeasure = "AudioContext" in window; // some hardened browsers have none
+  const endLevels = kind === "voice" && canMeasure ? followLevels(stream) : undefined;
 
   function stop(): void {
     if (length !== undefined) return;
