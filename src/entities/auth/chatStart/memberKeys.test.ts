@@ -84,6 +84,24 @@ it("a made-up number keeps nobody from writing", async () => {
   signIn(alice);
 });
 
+it("of a deleted account the name and keys stay, but none that only one proxy has told", async () => {
+  const { controls } = platform;
+  const [finn, gina] = ["Finn", "Gina"].map((name) => controls.createAccount({ name }));
+  const load = ({ address }: typeof alice) => loadMemberKeys([hexEncodeName(address)], { forceUpdate: true });
+  await load(finn);
+  controls.lie(0, "getuserprofile", [{ address: gina.address, id: 5, n: "Mallory", k: alice.chatKeys.join() }]);
+  await controls.stopProxy(1);
+  expect(await load(gina)).toMatchObject([{ keys: alice.chatKeys }]);
+  await controls.startProxy(1);
+  controls.calm();
+
+  for (const proxy of [0, 1])
+    controls.lie(proxy, "getuserprofile", ([{ address }]: { address: string }[]) => [{ address, deleted: true }]);
+  expect(await load(finn)).toMatchObject([{ keys: finn.chatKeys, source: { n: "Finn" } }]);
+  expect(await load(gina)).toMatchObject([{ keys: [] }]);
+  controls.calm();
+});
+
 it("whom an earlier version has loaded is no stranger", async () => {
   const dora = platform.controls.createAccount({ name: "Dora" });
   const cache = new ResoursesDB("hsdk_production", 5, ["userInfoFull"]);

@@ -21,6 +21,8 @@ export interface RawProfile {
   /** The transaction that it was published with. */
   hash?: string;
   regdate?: number;
+  /** The account is no more. */
+  deleted?: unknown;
   /** What others' ratings of the person's posts and comments amount to. */
   reputation?: number;
   /** What the platform has made of the person, such as "moderator". */

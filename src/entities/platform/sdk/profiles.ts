@@ -37,6 +37,13 @@ function withTexts(profile: RawProfile): RawProfile {
   return clean;
 }
 
+/** Of a deleted account, nodes may tell no more than that. Its keys are still needed to read what was said: what was sure stays. */
+function withKnown(told: RawProfile | null, known?: RawProfile): RawProfile | null {
+  if (!told?.deleted || !known) return told;
+  const { n, k, unconfirmed, isSigned } = known;
+  return { ...told, n: told.n || (unconfirmed ? "" : n), k: told.k || (unconfirmed && !isSigned ? "" : k) };
+}
+
 const METHOD = "getuserprofile";
 const isSure = (profile?: RawProfile): boolean => !!profile && !profile.unconfirmed;
 const BATCH_SIZE = 70;
@@ -241,7 +248,7 @@ export class Profiles {
     const change = this.#ownChange(address);
     if (!change?.transaction) await change?.yieldToNewer();
     const known = cache.get(address);
-    const said = lists.map((list) => list.get(address) ?? null);
+    const said = lists.map((list) => withKnown(list.get(address) ?? null, known));
     const isOwn = address === cache.owner;
     const agreed = agreedBy(said, print);
     const queued = known && this.#queued(address);
