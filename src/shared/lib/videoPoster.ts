@@ -14,7 +14,7 @@ export async function generateVideoPoster(url: string): Promise<string | undefin
       video.addEventListener("error", reject, { once: true });
     });
   try {
-    await on("loadeddata");
+    await on("loadedmetadata"); // iPhones load no more before somebody plays or seeks
     const duration = Number.isFinite(video.duration) && video.duration > 0 ? video.duration : 1.1;
     const seeked = on("seeked");
     video.currentTime = Math.min(SEEK_S, Math.max(0, duration - SEEK_S));

@@ -128,6 +128,9 @@ test("a round video plays in silence until it is tapped; only one thing sounds a
   await expect.element(button("0:30", "Pause")).toBeVisible();
   const note = play.mock.contexts[0] as HTMLAudioElement;
 
+  // iPhones load only the length of what nobody has started
+  const holdBack = (event: Event) => (event.target as HTMLVideoElement).paused && event.stopPropagation();
+  for (const name of ["loadeddata", "canplay"]) document.addEventListener(name, holdBack, { capture: true });
   await receive("circle", await film(1500), 12, "videoCircle");
   const circle = page.getByRole("group", { name: "Video message" });
   await circle.getByRole("button", { name: "Turn on the sound" }).click();
