@@ -1,4 +1,6 @@
-import { ENCRYPTED_PLACEHOLDER, type DisplayMessage } from "#entities/chat/types";
+import { useChatStore } from "#entities/chat/store/index";
+import { ENCRYPTED_PLACEHOLDER, type DisplayMessage, type FileSecrets } from "#entities/chat/types";
+import { hexEncodeName } from "#shared/lib/hexName";
 
 export type MessageForm = "deleted" | "sealed" | "media" | "poll" | "transfer" | "callLink" | "call" | "text";
 
@@ -16,9 +18,29 @@ export function formOf(message: DisplayMessage): MessageForm {
   return message.callInfo ? "call" : "text";
 }
 
+/** The list asks for each row again and again, and the keys for a large group are long. */
+const sealedForOthers = new WeakMap<FileSecrets, boolean>();
+
+/** Who has left and come back can open what was sent before they left: it is for them, too. */
+function isForOthers({ senderId, fileInfo }: DisplayMessage): boolean {
+  const secrets = fileInfo?.secrets;
+  const { accountAddress } = useChatStore();
+  if (!secrets?.keys || senderId === accountAddress) return false;
+  let isIt = sealedForOthers.get(secrets);
+  if (isIt === undefined) {
+    try {
+      isIt = !atob(secrets.keys).includes(hexEncodeName(accountAddress));
+    } catch {
+      isIt = false; // whoever opens it reads what is wrong
+    }
+    sealedForOthers.set(secrets, isIt);
+  }
+  return isIt;
+}
+
 /** Encrypted for those who were in the room when the account was not: trying again is of no use. */
-export const isFromBefore = ({ decryptionStatus, timestamp }: DisplayMessage, joinedAt = 0): boolean =>
-  !!decryptionStatus && timestamp < joinedAt;
+export const isFromBefore = (message: DisplayMessage, joinedAt = 0): boolean =>
+  message.timestamp < joinedAt && (!!message.decryptionStatus || isForOthers(message));
 
 /** Notes on what happened in the room; they stand between the bubbles. */
 export const isSystemLine = ({ type, callInfo }: DisplayMessage): boolean => type === "system" && !callInfo;

@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { page } from "vitest/browser";
 import { incoming, ME, PEER, ROOM } from "#entities/chat/db/testSetup";
+import { hexEncodeName } from "#shared/lib/hexName";
 import { MINUTE, openMessageList } from "./testList";
 
 const START = Date.now() - 5000 * MINUTE;
@@ -151,7 +152,16 @@ test("however much was said before the account came in, it takes one line, and w
   await fillChat(410);
   const { chat, kit } = opened;
   const joinedAt = START + 400.5 * MINUTE;
-  await kit.db.messages.filter(({ timestamp }) => timestamp < joinedAt).modify({ decryptionStatus: "failed" });
+  const fileFor = (address: string) => {
+    const keys = btoa(JSON.stringify({ [hexEncodeName(address)]: {} }));
+    return { name: "", type: "image/png", size: 1, url: "mxc://here/1", secrets: { block: 1, keys, v: 2 } };
+  };
+  await kit.db.messages
+    .filter(({ timestamp }) => timestamp < joinedAt)
+    .modify((row) => {
+      if (row.senderId === ME) row.decryptionStatus = "failed";
+      else row.fileInfo = fileFor("somebody");
+    });
   await chat.addRoom({ id: ROOM, name: "Lake house", isGroup: true, joinedAt });
   openList();
   await expect.element(page.getByText("Messages from before you joined can't be read")).toBeInTheDocument();
@@ -165,7 +175,9 @@ test("however much was said before the account came in, it takes one line, and w
   expect([rows().length, inView().at(-1)]).toEqual([10, 410]);
   loadOlder.mockRestore();
 
-  await kit.db.messages.filter(({ timestamp }) => timestamp <= START + 40 * MINUTE).modify({ decryptionStatus: "ok" });
+  await kit.db.messages
+    .filter(({ timestamp }) => timestamp <= START + 40 * MINUTE)
+    .modify({ decryptionStatus: "ok", fileInfo: fileFor(ME) });
   const scrollTo = (deltaY: number, n: number) => () => {
     scroller().dispatchEvent(new WheelEvent("wheel", { deltaY }));
     return inView().includes(n);
