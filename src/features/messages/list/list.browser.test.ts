@@ -144,7 +144,9 @@ test("a screen reader hears what others say, once each, and nothing of what was 
   await Promise.all([say("One"), say("Two")]);
   await edit("$One", "One!");
   await expect.element(message("One!")).toBeInViewport();
-  await expect.poll(() => heard.sort()).toEqual([expect.stringMatching(/: One$/), expect.stringMatching(/: Two$/)]);
+  await opened.kit.db.messages.where("eventId").equals("$Mine").modify({ status: "failed" });
+  const texts = [/: One$/, /: Two$/, /^Not sent: Mine$/];
+  await expect.poll(() => heard.sort()).toEqual(texts.map((text) => expect.stringMatching(text)));
   listener.disconnect();
 });
 
@@ -299,6 +301,8 @@ test("a conversation opens at the message that was chosen elsewhere, and goes to
     opened.chat.openAtMessage(ROOM, idOf(n));
     await expect.poll(inView).toContain(n);
   }
+  await opened.list.value!.showNewest(); // as after sending
+  await expect.poll(() => rows().find(({ tabIndex }) => !tabIndex)?.dataset.messageId).toBe(idOf(2000));
 });
 
 test("the way back to the newest message does not end where the unread line goes away", async () => {

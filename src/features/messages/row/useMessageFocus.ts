@@ -28,7 +28,7 @@ export const useTabStop = createSharedComposable(() => {
   // rows that depend on the computed one would all be looked at whenever the messages change
   const stop = shallowRef<string>();
   watch(current, (key) => (stop.value = key), { immediate: true });
-  return { stop, setStop: (message: DisplayMessage) => (focused.value = keyOf(message)) };
+  return { stop, setStop: (message?: DisplayMessage) => (focused.value = message && keyOf(message)) };
 });
 
 export function useMessageFocus(row: Ref<HTMLElement | null>, message: () => DisplayMessage) {
