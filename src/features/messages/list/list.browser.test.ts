@@ -398,3 +398,26 @@ test("what was missed in the open conversation is found, though the line broke a
   isUpToDate.mockResolvedValue(true);
   await expect.element(page.getByText("31 unread messages")).toBeInViewport();
 });
+
+test("what was missed is found, though the list was shorter for a while", async () => {
+  await fillChat(29);
+  await opened.kit.rooms.bulkSyncRooms([{ id: ROOM, name: "Garden", membership: "join" }]);
+  await opened.kit.rooms.markAsRead(ROOM, START + 29 * MINUTE, 0);
+  openList();
+  await expect.element(message(/^Message 29\./)).toBeInViewport();
+  vi.spyOn(opened.chat, "isUpToDate").mockResolvedValue(true);
+  opened.kit.eventWriter.unbroken.join(ROOM); // as after a look at the server
+  const [after, before] = [START + 2 * MINUTE, START + 20 * MINUTE];
+  const miss = async () => {
+    await opened.kit.historyHoles.change(ROOM, () => [{ after, before, token: "gap" }]);
+    await expect.poll(() => rows().length).toBeLessThan(20);
+    await frame(
+      () => {},
+      () => {},
+    );
+    for (let n = 1; n <= 40; n++) await say(`Missed ${n}.`);
+    await opened.kit.historyHoles.change(ROOM, () => []);
+  };
+  opened.chat.missedNews = miss();
+  await expect.element(page.getByText("40 unread messages")).toBeInViewport();
+});

@@ -39,7 +39,7 @@ export function useOpening(roomId: string, { showWanted, showUnread, showEnd, is
   async function findUnread() {
     if (isEnded) return undefined; // the account may have been left as well
     const first = await chat.findFirstUnread(roomId);
-    const count = first?.count ?? chat.getPreOpenUnreadCount(roomId) ?? 0;
+    const count = first?.count ?? (chat.activeRoom?.unreadCount || chat.getPreOpenUnreadCount(roomId) || 0);
     if (first && !isEnded) unread.value = { after: first.readUntil, count };
     return first;
   }
