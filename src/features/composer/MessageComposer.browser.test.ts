@@ -92,6 +92,18 @@ test("Enter sends and leaves room for the next text; Shift and Enter break the l
   await expect.poll(sent).toEqual(["one\ntwo", "three"]);
 });
 
+test("the field is as high as its text, up to a point", async () => {
+  const lines = async (count: number) => {
+    await field.fill("A line\n".repeat(count));
+    const { clientHeight, scrollHeight } = field.element();
+    return { clientHeight, isWhole: clientHeight === scrollHeight };
+  };
+  const { clientHeight } = await lines(0);
+  expect(await lines(3)).toEqual({ clientHeight: clientHeight + 3 * 22, isWhole: true });
+  expect((await lines(50)).isWhole).toBe(false);
+  expect(await lines(0)).toEqual({ clientHeight, isWhole: true });
+});
+
 test("a key that belongs to a composition sends nothing", async () => {
   await cdp().send("Input.imeSetComposition", { text: "ni hao", selectionStart: 6, selectionEnd: 6 });
   await expect.element(button("Send")).toBeVisible(); // although the word isn't confirmed yet
