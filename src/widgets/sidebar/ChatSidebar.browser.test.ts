@@ -35,6 +35,13 @@ function addRoom(name: string, time: number, given: Partial<DisplayRoom> = {}): 
   });
 }
 
+async function addChannel(): Promise<void> {
+  const lastContent = { time: 3.5, caption: "News" } as FeedPost;
+  const stored = { address: "PNews", name: "News", avatar: "", lastContent, syncOrder: 0, updatedAt: 0 };
+  setChannelStorage({ getAll: async () => [stored], replaceAll: async () => {} });
+  await app.runWithContext(useChannelStore).hydrateFromDatabase();
+}
+
 beforeEach(async () => {
   await page.viewport(400, 700);
   document.body.replaceChildren(document.createElement("main"));
@@ -88,6 +95,16 @@ test("each folder has its rooms, and only those in sight exist", async () => {
   await expect.element(row("Room 75")).toBeVisible();
 });
 
+test("while a new device still loads the chats, it says so below the channels", async () => {
+  app.unmount();
+  leaveChat();
+  app = createApp(ChatSidebar).use(createPinia());
+  await addChannel();
+  app.mount("main");
+  await expect.element(row("News")).toBeVisible();
+  await expect.element(page.getByText("Loading your chats")).toBeVisible();
+});
+
 test("a typed letter draws no row, and news only the one that it concerns", async () => {
   await row("Anna").click();
   await expect.poll(() => opened.mock.calls.length).toBe(1);
@@ -103,10 +120,7 @@ test("a typed letter draws no row, and news only the one that it concerns", asyn
 });
 
 test("by keyboard the list is one stop, with arrows from row to row and a menu for each", async () => {
-  const lastContent = { time: 3.5, caption: "News" } as FeedPost;
-  const stored = { address: "PNews", name: "News", avatar: "", lastContent, syncOrder: 0, updatedAt: 0 };
-  setChannelStorage({ getAll: async () => [stored], replaceAll: async () => {} });
-  await app.runWithContext(useChannelStore).hydrateFromDatabase();
+  await addChannel();
   await tab("All").click();
   await userEvent.keyboard("{Tab}");
   expect(focused()).toMatch("Lake house");
