@@ -55,6 +55,17 @@ test("an invitation asks before somebody new learns who has come, and lifts no b
   expect(await page.evaluate(() => localStorage.getItem("merelin-chat-referral"))).toBeNull();
 });
 
+test("whoever follows a link to an open group reads that nothing is encrypted there, before joining", async () => {
+  const [gro, elin] = await Promise.all(["Gro", "Elin"].map(newAccount));
+  await signIn(gro); // the server knows who has signed in
+  const page = await signIn(elin);
+  const elsewhere = await signInElsewhere(await readSettings(), gro);
+  const { room_id } = await elsewhere("POST", "createRoom", { name: "Open stage", preset: "public_chat" });
+  await page.goto(new URL(`join/?room=${encodeURIComponent(room_id)}`, page.url()).href);
+  const dialog = page.getByRole("dialog").filter({ hasText: "Open stage" });
+  await dialog.getByText("Messages in this room are not encrypted").waitFor();
+});
+
 test("each link asks in the tab that it has opened, though another one is ready before", async () => {
   const [rosa, ...others] = await Promise.all(["Rosa", "Sigrid", "Tove"].map(newAccount));
   const first = await signIn(rosa);
