@@ -4,6 +4,8 @@ import { page, userEvent } from "vitest/browser";
 import { createApp, defineComponent, h, nextTick, ref, type App, type Component } from "vue";
 import { watchClicks } from "#shared/lib/doubleClick";
 import Avatar from "./Avatar.vue";
+import BaseButton from "./BaseButton.vue";
+import DialogContent from "./DialogContent.vue";
 import LeaveButton from "./LeaveButton.vue";
 import MenuItem from "./MenuItem.vue";
 import Modal from "./Modal.vue";
@@ -118,6 +120,21 @@ test("a dialog begins at its first button, and Tab also reaches what it can unfo
   await expect.poll(focused).toBe("Cancel");
   await userEvent.keyboard("{Tab}{Tab}");
   expect(focused()).toBe("Private key");
+});
+
+test("with text of double size, the buttons of a dialog show all that they say", async () => {
+  await page.viewport(375, 667);
+  const root = document.documentElement;
+  root.style.fontSize = "200%";
+  const buttons = ["Delete for me", "Delete for everyone", "Cancel"].map((name) => h(BaseButton, () => name));
+  mount(() => h(Modal, { show: true, ariaLabel: "Delete?" }, () => h(DialogContent, null, { buttons: () => buttons })));
+  const dialog = page.getByRole("dialog").element();
+  await expect.element(button("Delete for everyone")).toBeVisible();
+  for (const part of [dialog, ...dialog.querySelectorAll("button")]) {
+    expect(part.scrollWidth).toBeLessThanOrEqual(part.clientWidth);
+    expect(part.scrollHeight).toBeLessThanOrEqual(part.clientHeight);
+  }
+  root.style.fontSize = "";
 });
 
 function tap(target: Element, { x, y }: { x: number; y: number }): void {
