@@ -9,8 +9,13 @@ export function getSubtleCrypto(): SubtleCrypto {
   );
 }
 
-/** A new key text: 24 random numbers. */
-export const randomKey = () => crypto.getRandomValues(new Uint32Array(24)).join(",");
+/**
+ * How many random numbers a key text has: eight hold as many bits as the key itself, and take half the room in an event. Where it
+ * is sealed for more than `mostLong` readers, there is none for long ones.
+ */
+export const numbersInKey = (readers: number, mostLong: number): number => (readers > mostLong ? 8 : 24);
+
+export const randomKey = (numbers: number) => crypto.getRandomValues(new Uint32Array(numbers)).join(",");
 
 export async function deriveFileKey(keyText: string): Promise<CryptoKey> {
   const subtle = getSubtleCrypto();

@@ -1,13 +1,19 @@
 import { md5 } from "@noble/hashes/legacy.js";
 import { bytesToHex, hexToBytes, utf8ToBytes } from "@noble/hashes/utils.js";
 import { accountHexId, matrixId } from "#shared/lib/chatIdentifiers";
-import { decryptBytes, deriveFileKey } from "./fileCipher";
+import { decryptBytes, deriveFileKey, numbersInKey } from "./fileCipher";
 import type { Recipients, RoomSealer } from "./sealer";
 import { ownSecret } from "./ownRecords";
 import { cryptoTrace } from "./trace";
 import type { CryptoSession, MemberKeys, RawEvent } from "./types";
 
 const EVENT_TYPE = "m.room.encryption";
+
+/**
+ * For more readers, a long key's event can be too large for the server, and earlier versions hardly write. Up to here all devices of an
+ * account make the same key, whatever their versions.
+ */
+const MOST_LONG_KEYS = 92;
 
 /** A sender's key for one set of members. */
 export interface CommonKey {
@@ -205,7 +211,8 @@ async function decryptText(data: BufferSource, { key }: CommonKey): Promise<stri
  */
 function groupKeyText(privateKeys: string[], roomId: string, users: MemberKeys[]): string {
   const members = users.map(({ id, keys }) => [id, keys]);
-  const bytes = ownSecret(privateKeys, ["group key", roomId, members], 96);
+  const length = numbersInKey(users.length, MOST_LONG_KEYS) * Uint32Array.BYTES_PER_ELEMENT;
+  const bytes = ownSecret(privateKeys, ["group key", roomId, members], length);
   return new Uint32Array(bytes.slice().buffer).join();
 }
 

@@ -198,6 +198,25 @@ describe("group texts", () => {
     expect(await say(a, "new", b, c)).toEqual(["new", "new"]);
   });
 
+  it("have room for their key in an event, as files have, however many are invited", async () => {
+    const { shared, parties } = await meet(false, "a".repeat(68), "b".repeat(68));
+    const [a, b] = parties;
+    const { keys } = shared.profiles.get(a.id)!;
+    // up to 92, earlier versions on the author's other devices make the same key
+    for (const [present, numbers] of Object.entries({ 92: 24, 93: 8, 150: 8 })) {
+      for (let i = shared.profiles.size + 1; i <= Number(present); i++) {
+        const id = `${i}`.padStart(68, "0");
+        shared.profiles.set(id, { id, keys, source: { id: i } });
+        shared.setMembership(id, "invite");
+      }
+      expect(await say(a, "welcome", b)).toEqual(["welcome"]);
+      const event = keyEvents(shared).at(-1)!;
+      expect((await b.room.decryptKey(event)).split(",")).toHaveLength(numbers);
+      const { secrets } = await a.room.encryptFile(new Blob(["statutes"]));
+      expect(Math.max(...[event.content, secrets].map((one) => JSON.stringify(one).length))).toBeLessThan(64_000);
+    }
+  });
+
   it("outlive a member who writes or empties the key under their author's name, and don't open with his", async () => {
     const { shared, parties } = await meet(false, "aa", "bb", "cc");
     const [a, b, c] = parties;

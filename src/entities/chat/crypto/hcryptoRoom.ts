@@ -3,13 +3,16 @@ import { bytesToHex } from "@noble/hashes/utils.js";
 import type { FileSecrets } from "#entities/chat/types";
 import { accountHexId } from "#shared/lib/chatIdentifiers";
 import { runCrypto } from "./bridge";
-import { decryptedFileType, encryptBytes, encryptFile, randomKey } from "./fileCipher";
+import { decryptedFileType, encryptBytes, encryptFile, numbersInKey, randomKey } from "./fileCipher";
 import { GroupKeys } from "./groupKeys";
 import { isOpenToAll } from "./openGroups";
 import { HCRYPTO_KEY_COUNT } from "./keyCount";
 import { RoomSealer } from "./sealer";
 import { cryptoTrace } from "./trace";
 import type { CryptoSession, DecryptedBody, EncryptedContent, MemberKeys, RawEvent } from "./types";
+
+/** A file's event has to hold a caption, too, and the keys of a document twice. */
+const MOST_LONG_KEYS = 40;
 
 /** Encrypts and decrypts for one room. */
 export class HcryptoRoom {
@@ -122,8 +125,8 @@ export class HcryptoRoom {
   async encryptFile(file: Blob): Promise<{ file: File; secrets: FileSecrets }> {
     const room = this.#room;
     if (!room) throw new Error("Room is not known to the client");
-    const keyText = randomKey();
     const recipients = await this.#sealer.recipients(room);
+    const keyText = randomKey(numbersInKey(recipients.users.length, MOST_LONG_KEYS));
     const secrets = {
       block: recipients.block,
       keys: await this.#sealer.seal(keyText, recipients),

@@ -14,6 +14,8 @@ const CONFIRM_MS = 30_000;
  * read it. But a message can name people by the hundred.
  */
 const MAX_STRANGERS = 50;
+/** An event has no room for more keys. */
+const MOST_READERS = 130;
 
 /** What some have published in place of keys. They count as people without, and others can be written to. */
 const refused = new Set<string>();
@@ -53,7 +55,9 @@ export class RoomMembers {
         .filter((event) => memberships.includes(event.getContent().membership ?? ""))
         .map((event) => accountHexId(event.getStateKey()!));
     const awaited = this.session.helpers?.stillToInvite?.(this.roomId) ?? [];
-    const present = [...new Set([...idsWith("join", "invite"), ...awaited])];
+    // those who find no place can read what is written once they are in; all devices leave out the same
+    const expected = [...idsWith("invite"), ...awaited].sort();
+    const present = [...new Set([...idsWith("join"), ...expected])].slice(0, MOST_READERS);
     // The other side of a conversation may have left it; whoever writes then invites them again.
     return isDirect && present.length < 2 ? idsWith("join", "invite", "leave") : present;
   }

@@ -27,6 +27,9 @@ export function transferBody({ txId, amount, from, to, message }: OperationPaylo
   return JSON.stringify({ _transfer: true, txId, amount, from, to, message });
 }
 
+/** The keys of a file grow with the group, and an event has no room for long ones twice. */
+const MOST_REPEATED = 28_000;
+
 export function fileContent(
   payload: OperationPayloads["send_file"],
   { size }: Attachment,
@@ -34,9 +37,10 @@ export function fileContent(
   secrets?: FileSecrets,
 ): Content {
   const { msgtype, fileName: name, mimeType: type, body, eventInfo, eventExtras, forwardedFrom } = payload;
+  const isLong = !!secrets && secrets.keys.length > MOST_REPEATED;
   const description =
     msgtype === "m.file" // read from its body
-      ? { body: JSON.stringify({ name, type, size, ...eventInfo, url, secrets }), secrets }
+      ? { body: JSON.stringify({ name, type, size, ...eventInfo, url, secrets }), ...(!isLong && { secrets }) }
       : { body, info: { ...eventInfo, secrets } };
   return { msgtype, url, ...eventExtras, ...description, ...forwardMark(forwardedFrom) };
 }

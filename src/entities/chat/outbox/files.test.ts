@@ -1,5 +1,5 @@
 import { server, until } from "#entities/chat/matrix/testServer";
-import { arrived, credentials, db, isIdle, messages, outbox, roomId, startOutbox, write } from "./testOutbox";
+import { arrived, credentials, crypto, db, isIdle, messages, outbox, roomId, startOutbox, write } from "./testOutbox";
 import { afterEach, describe, expect, it, vi } from "vitest";
 
 const { fetchMedia, getMatrixClientService } = await import("#entities/chat/matrix/index");
@@ -169,6 +169,14 @@ describe("files", () => {
     await until(() => kinds().length);
     expect(kinds()).toEqual(["m.encrypted"]);
     expect([await db.attachments.count(), await db.pendingOps.count()]).toEqual([0, 0]);
+  });
+
+  it("reach a large group with keys that an event can hold only once", async () => {
+    const secrets = { block: 10, keys: "k".repeat(50_000), v: 2 };
+    vi.spyOn(crypto, "encryptFile").mockResolvedValueOnce({ file: new Blob(["sealed"]), secrets });
+    await submitFile("a");
+    await until(() => arrived.length);
+    expect(JSON.parse(arrived[0].getContent().body)).toMatchObject({ name: "a", secrets });
   });
 
   it("too large for the server are refused once, and the text says why", async () => {
