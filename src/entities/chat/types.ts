@@ -159,6 +159,8 @@ export interface LocalRoom {
   readers?: Record<string, boolean>;
   /** The user knows that the group's texts leave in clear. */
   isOpen?: true;
+  /** They also may whenever the private group is too large to be encrypted; `isOpen` is forgotten once it no longer is. */
+  isOpenWhenLarge?: true;
   /** The user is to say whether these, by hex names joined with commas, or "everybody" may read what waits to be sent. */
   newReaders?: string;
   /** Messages of others up to this time are read here. */

@@ -3,7 +3,7 @@ import type { MatrixClientService } from "#entities/chat/matrix/index";
 import { ENCRYPTION_REQUIRED_ERROR } from "#entities/chat/messages/index";
 import type { FileSecrets } from "#entities/chat/types";
 import { findNewReaders, isBehind, readersOf } from "./newReaders";
-import { isSentInClear } from "./openRooms";
+import { isAgreedTo, isSentInClear } from "./openRooms";
 
 /** What the outbox asks of a room's encryption. */
 export interface RoomCrypto {
@@ -72,6 +72,6 @@ export async function chooseCrypto(
   }
   const room = service.getRoom(roomId);
   if (!room) throw new RoomUnknownError(step);
-  if (row?.isOpen && isSentInClear(service, room, row) && !crypto?.requiresEncryption()) return null;
+  if (row && isAgreedTo(room, row) && isSentInClear(service, room, row) && !crypto?.requiresEncryption()) return null;
   throw new EncryptionUnavailableError(step);
 }

@@ -6,7 +6,7 @@ import type { Room } from "matrix-js-sdk";
 import { MatrixKit, type MatrixClientService } from "#entities/chat/matrix/index";
 import type { LocalRoom } from "#entities/chat/types";
 import { accountHexId } from "#shared/lib/chatIdentifiers";
-import { isSentInClear } from "./openRooms";
+import { isAgreedTo, isSentInClear } from "./openRooms";
 
 export const EVERYBODY = "everybody";
 
@@ -39,5 +39,5 @@ export function findNewReaders(service: MatrixClientService, room: Room, row: Lo
         .join() || undefined
     );
   }
-  return !row.isOpen && isSentInClear(service, room) ? EVERYBODY : undefined;
+  return !isAgreedTo(room, row) && isSentInClear(service, room) ? EVERYBODY : undefined;
 }

@@ -1,9 +1,13 @@
 import type { Room } from "matrix-js-sdk";
 import { isOpenToAll } from "#entities/chat/crypto/index";
-import { MatrixKit, type MatrixClientService } from "#entities/chat/matrix/index";
+import { getJoinRule, MatrixKit, type MatrixClientService } from "#entities/chat/matrix/index";
 import type { LocalRoom } from "#entities/chat/types";
 
 /** Whether what is written there leaves in clear: to groups that all can enter, or that are too large. Never between two. */
 export function isSentInClear(service: MatrixClientService, room: Room | null, row?: Pick<LocalRoom, "peer">): boolean {
   return !!room && !row?.peer && !new MatrixKit(service).isTetatetChat(room) && isOpenToAll(room);
 }
+
+/** Whether the user has agreed to that. In a large group people come and go, and nobody wants to be asked each time. */
+export const isAgreedTo = (room: Room, { isOpen, isOpenWhenLarge }: LocalRoom): boolean =>
+  !!isOpen || (!!isOpenWhenLarge && getJoinRule(room) !== "public");

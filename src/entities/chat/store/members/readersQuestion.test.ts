@@ -218,11 +218,15 @@ it("a group that grows to 50 people asks before anything is written in clear, on
     const url = `${server.urls.main}/_matrix/client/v3${path}`;
     return await (await fetch(url, { method, headers, body: JSON.stringify(body) })).json();
   };
+  const tokens: string[] = [];
+  const letIn = async (n: number) => {
+    await anna.client.invite(roomId, anna.client.matrixId(`guest${n}`));
+    await request("POST", `/join/${encodeURIComponent(roomId)}`, {}, tokens[n]);
+  };
   for (let n = 0; n < 48; n++) {
     const account = { username: `guest${n}`, password: "x", auth: { type: "m.login.dummy" } };
-    const { user_id: userId, access_token: token } = await request("POST", "/register", account);
-    await anna.client.invite(roomId, userId);
-    await request("POST", `/join/${encodeURIComponent(roomId)}`, {}, token);
+    tokens.push((await request("POST", "/register", account)).access_token);
+    await letIn(n);
   }
   expect((await peekRoom(anna.state, roomId))?.isEncrypted).toBe(false);
   await until(() => isOpenToAll(anna.client.getRoom(roomId)!));
@@ -239,6 +243,16 @@ it("a group that grows to 50 people asks before anything is written in clear, on
   await until(async () => !(await rowOf(anna, roomId))?.isOpen);
   await isAsked(again, roomId).toBeUndefined();
   expect((await read(ben, roomId)).clear).toEqual(["for us"]);
+
+  // whoever has said yes isn't asked again as people come and go, but is before all can enter
+  await letIn(0);
+  await until(() => isOpenToAll(anna.client.getRoom(roomId)!));
+  await write(anna, roomId, "for all of us");
+  await expect.poll(async () => (await read(ben, roomId)).clear, { timeout: 5000 }).toContain("for all of us");
+  await anna.client.sendStateEvent(roomId, "m.room.join_rules", { join_rule: "public" });
+  await until(() => getJoinRule(anna.client.getRoom(roomId)) === "public");
+  await write(anna, roomId, "for everybody");
+  await isAsked(anna, roomId).toBe("everybody");
 });
 
 it("records who the others are one by one, however many chats have changed", async () => {

@@ -1,7 +1,9 @@
 /** What the user is asked when others might read what is written than those for whom it is meant. */
 import { EVERYBODY, isSentInClear } from "#entities/chat/outbox/index";
+import type { LocalRoom } from "#entities/chat/types";
 import { getDbKit } from "../account";
 import type { ChatState } from "../state";
+import { isRoomPublic } from "./roomAccess";
 
 /** `newReaders`: as the user was asked about them; others may have come since. */
 export async function answerNewReaders(
@@ -12,7 +14,8 @@ export async function answerNewReaders(
 ): Promise<void> {
   const { rooms, outbox } = getDbKit(state);
   if (newReaders === EVERYBODY) {
-    await rooms.updateRoom(roomId, { newReaders: undefined, ...(mayRead && { isOpen: true }) });
+    const yes: Partial<LocalRoom> = { isOpen: true, ...(!isRoomPublic(state, roomId) && { isOpenWhenLarge: true }) };
+    await rooms.updateRoom(roomId, { newReaders: undefined, ...(mayRead && yes) });
     if (!mayRead) return await outbox.declineRoom(roomId);
   } else {
     const answers = Object.fromEntries(newReaders.split(",").map((id) => [id, mayRead]));
