@@ -296,6 +296,13 @@ describe("whether a room can and must be encrypted", () => {
     expect(answers(a)).toEqual([true, true]);
     expect(onKeysLoaded).toHaveBeenCalledTimes(2);
 
+    shared.profiles.set("dd", { id: "dd", keys: [], source: { id: 9, k: "" } });
+    for (const [membership, isReady] of Object.entries({ invite: true, join: false, leave: true })) {
+      shared.setMembership("dd", membership);
+      await a.room.prepare();
+      expect([membership, ...answers(a)]).toEqual([membership, isReady, true]);
+    }
+
     for (let i = 10; i < 60; i++) shared.setMembership(`${i}`, "leave");
     expect(answers(a)).toEqual([true, true]);
     for (let i = 10; i < 57; i++) shared.setMembership(`${i}`, "join");

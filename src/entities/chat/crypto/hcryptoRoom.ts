@@ -47,7 +47,7 @@ export class HcryptoRoom {
     return !room || !this.#isOpen(room);
   }
 
-  /** Whether everybody's keys are there. Missing ones are asked for; `onKeysLoaded` tells when they came. */
+  /** Whether nobody's missing keys hold up texts. They are asked for; `onKeysLoaded` tells when they came. */
   canBeEncrypt(): boolean {
     const room = this.#room;
     if (!room || this.#isOpen(room) || this.session.privateKeys.length !== HCRYPTO_KEY_COUNT) return false;
@@ -55,7 +55,7 @@ export class HcryptoRoom {
     const ids = members.present(room, this.#sealer.isDirect(room));
     if (ids.length < 2 || !ids.includes(myId)) return false;
     void members.load(ids);
-    return ids.every((id) => members.hasKeys(id));
+    return !members.holdingUp(room, ids).length;
   }
 
   /** Hex names of those for whom texts are encrypted. */
@@ -65,9 +65,10 @@ export class HcryptoRoom {
     return this.#sealer.members.present(room, this.#sealer.isDirect(room));
   }
 
-  /** Hex names of the members whose keys are not there. */
+  /** Hex names of those for whose keys texts wait. */
   withoutKeys(): string[] {
-    return this.#readers().filter((id) => !this.#sealer.members.hasKeys(id));
+    const room = this.#room;
+    return room ? this.#sealer.members.holdingUp(room, this.#readers()) : [];
   }
 
   /** Those among them about whose keys the servers differ. */

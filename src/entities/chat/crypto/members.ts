@@ -79,6 +79,22 @@ export class RoomMembers {
     return !!this.#keys.get(id)?.keys.length;
   }
 
+  /**
+   * Those whose missing keys hold up what is written in a room. Somebody who is only invited and has published none may never come:
+   * the others don't wait, if there are any.
+   */
+  holdingUp(room: Room, ids: readonly string[]): string[] {
+    const missing = ids.filter((id) => !this.hasKeys(id));
+    if (this.readers || ids.length - missing.length < 2) return missing;
+    const isMember = (id: string) =>
+      room.currentState.getStateEvents("m.room.member", matrixId(id))?.getContent().membership === "join";
+    const hasNone = (id: string) => {
+      const { source } = this.#keys.get(id) ?? {};
+      return source?.k !== undefined && !source.unconfirmed;
+    };
+    return missing.filter((id) => isMember(id) || !hasNone(id));
+  }
+
   /** Each server names other keys. */
   isDisputed(id: string): boolean {
     const { source } = this.#keys.get(id) ?? {};
