@@ -43,6 +43,9 @@ const beforePaint: Plugin = {
 
 const legacy = () => readdirSync("legacy").filter((name) => name.endsWith(".ts"));
 
+/** Lets go of the Matrix library's widgets and other parts that only its index names. */
+const treeshake = { moduleSideEffects: [{ test: /node_modules\/matrix-/, sideEffects: false }] };
+
 export default defineConfig({
   base: "./", // works in any folder of a site, and in the shells
   appType: "mpa", // an unknown address answers 404, not the page
@@ -60,9 +63,9 @@ export default defineConfig({
   css: { postcss: { plugins: [hoverForMouse] } },
   build: {
     chunkSizeWarningLimit: 2000,
-    // lets go of the library's widgets and other parts that only its index names
-    rolldownOptions: { treeshake: { moduleSideEffects: [{ test: /node_modules\/matrix-/, sideEffects: false }] } },
+    rolldownOptions: { treeshake },
   },
+  worker: { rolldownOptions: { treeshake } },
   // finds every package at the start; found later, it reloads the page in the middle of a test
   optimizeDeps: { entries: ["src/**/*.{ts,vue}", "!**/*.test.ts"], exclude: ["libheif-js"] },
   resolve: {

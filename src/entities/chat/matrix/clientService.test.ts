@@ -1,4 +1,4 @@
-import { newCredentials, server, until } from "./testServer";
+import { newCredentials, server, storedRooms, until } from "./testServer";
 import type { MatrixEvent } from "matrix-js-sdk";
 import { afterAll, afterEach, expect, it, vi } from "vitest";
 import type { MatrixCredentials } from "#entities/chat/types";
@@ -182,9 +182,7 @@ it("passes each new event on once, with the sender's transaction id", async () =
 it("keeps no words that were taken back, also when it had stored them before", async () => {
   const credentials = newCredentials();
   const stored = async () => {
-    const database = await new Dexie(`matrix-js-sdk:v7:${credentials.username}`).open();
-    const text = JSON.stringify(await database.table("sync").toArray());
-    database.close();
+    const text = await storedRooms(credentials.username);
     return ["one", "two", "three"].filter((word) => text.includes(`"body":"${word}"`));
   };
   const first = await connected(credentials);
@@ -205,7 +203,8 @@ it("keeps no words that were taken back, also when it had stored them before", a
 });
 
 it("stores no more of an invitation, or of a group's state, than is shown", async () => {
-  const [owner, guest] = [await connected(), await connected()];
+  const credentials = newCredentials();
+  const [owner, guest] = [await connected(), await connected(credentials)];
   const long = "Win a prize! ".repeat(2000);
   const invite = [guest.client!.getUserId()!];
   const { room_id: roomId } = await owner.createRoom({ name: "Prizes", topic: long, invite });
@@ -216,7 +215,7 @@ it("stores no more of an invitation, or of a group's state, than is shown", asyn
     expect(topicAt(service)).toBe(long.slice(0, 1000));
   }
   await guest.client!.store.save(true);
-  expect(JSON.stringify(await guest.client!.store.getSavedSync()).length).toBeLessThan(10_000);
+  expect((await storedRooms(credentials.username)).length).toBeLessThan(10_000);
 });
 
 it("stays in a room that it has joined, although the server tells of the invitation later", async () => {
@@ -260,7 +259,7 @@ it("is still invited at the next start, where it was put out and invited anew wh
   };
   const { room_id: roomId } = await anna.createRoom({ invite: [ownId] });
   await ben.joinRoom(roomId);
-  await until(async () => (await ben.client!.store.getSavedSync())?.roomsData.join[roomId]);
+  await until(() => membership() === "join");
   await startAgain(async () => {
     await anna.client!.kick(roomId, ownId);
     await anna.client!.invite(roomId, ownId);

@@ -1,7 +1,6 @@
 import type { MatrixClient, MatrixEvent } from "matrix-js-sdk";
 import { serverUrl } from "#shared/config/settings";
 import { MATRIX_HOSTS } from "#shared/lib/chatIdentifiers";
-import { withTimeout } from "#shared/lib/timeout";
 import type { MatrixCredentials } from "#entities/chat/types";
 import { ResilientClient, SupersededError } from "./resilientClient";
 import { replaceSendEvent } from "./sendEvent";
@@ -151,9 +150,7 @@ export class MatrixClientService extends ResilientClient {
   ): Promise<MatrixClient> {
     const library = await loadLibrary();
     checkWanted(); // else the database of somebody who has signed out would be there again
-    const store = new library.IndexedDBStore({ indexedDB, dbName: `v7:${username}` });
-    library.forgetDeleted(store);
-    library.shortenStoredInvitations(store);
+    const store = new library.SyncStore(`v7:${username}`);
     const client: MatrixClient = library.createMtrxClient({
       baseUrl: this.baseUrl,
       ...session,
@@ -173,10 +170,13 @@ export class MatrixClientService extends ResilientClient {
     });
     library.checkAnswers(client, this.hearing);
     replaceSendEvent(client);
-    await withTimeout(store.startup(), 10_000, "Matrix IndexedDB startup").catch((error) =>
-      console.error("Matrix IndexedDB startup error:", error),
-    );
-    checkWanted();
+    await store.startup().catch((error) => console.error("[matrix-client] no stored state:", error));
+    try {
+      checkWanted();
+    } catch (error) {
+      store.close();
+      throw error;
+    }
 
     this.stopClientOnly();
     this.client = client;

@@ -7,13 +7,11 @@ import { keepIceServers } from "./iceServers";
 import { libraryLog } from "./libraryLog";
 import { forgetFailedCaptures } from "./runningCalls";
 
-export { IndexedDBStore } from "matrix-js-sdk";
 export { forwardClientEvents } from "./clientEvents";
-export { forgetDeleted } from "./forgetDeleted";
 export { handOverCalls } from "./runningCalls";
 export { checkAnswers } from "./serverAnswers";
-export { shortenStoredInvitations } from "./shortState";
 export { startSync } from "./startSync";
+export { SyncStore } from "./syncStore";
 
 /** Profiles come from the chain: the client never asks the server for them. */
 export function createMtrxClient(options: ICreateClientOpts): MatrixClient {

@@ -6,6 +6,7 @@ import type { MatrixClient } from "matrix-js-sdk";
 import { serverUrl } from "#shared/config/settings";
 import { hostFromUrl, MATRIX_HOSTS, orderHostsFrom } from "#shared/lib/chatIdentifiers";
 import { ClientOperations } from "./clientOperations";
+import type { SyncStore } from "./syncStore";
 import { SyncWatchdog } from "./syncWatchdog";
 
 type Timer = ReturnType<typeof setTimeout>;
@@ -106,7 +107,7 @@ export abstract class ResilientClient extends ClientOperations {
       this.client.removeAllListeners();
       this.client.stopClient();
       this.client.callEventHandler = callEventHandler; // a call that still runs ends through it
-      detachDatabase(this.client);
+      (this.client.store as SyncStore).close();
       this.formerClient = this.client;
     }
     this.client = null;
@@ -241,15 +242,4 @@ export abstract class ResilientClient extends ClientOperations {
 /** Another client is being built, or none is wanted any more. */
 export class SupersededError extends Error {
   override message = "Superseded by a later sign-in";
-}
-
-/**
- * The library leaves its database open, since a stopped client still writes what it has received. The browser keeps an open
- * database with its listeners, and by the library's own all that the client knows of its rooms.
- */
-function detachDatabase({ store }: MatrixClient): void {
-  const { db } = (store as unknown as { backend?: { db?: IDBDatabase } }).backend ?? {};
-  if (!db) return;
-  db.onclose = null;
-  db.onversionchange = () => db.close(); // else nobody could delete it
 }

@@ -79,7 +79,6 @@ it.each([
 );
 
 it("knows at a start that the server was set back to before all that the device knows, and which rooms it has lost", async () => {
-  await until(async () => (await ben.client!.store.getSavedSync())?.roomsData.join[roomId]);
   await ben.client!.store.save(true);
   distort((answer, { pathname }) => {
     delete answer.rooms;

@@ -2,8 +2,6 @@
  * Names and descriptions are cut as they arrive: lists and dialogs show them, and the library stores them and reads
  * them at each start.
  */
-import type { IndexedDBStore } from "matrix-js-sdk";
-import type { IRooms } from "matrix-js-sdk/lib/sync-accumulator";
 import { LONGEST_NAME } from "#shared/lib/longestName";
 
 /** Twice as long as a description can be written here. */
@@ -19,11 +17,6 @@ interface StateEvent {
   type?: unknown;
   content?: unknown;
   unsigned?: unknown;
-}
-
-/** Private in the library's types. */
-interface Backend {
-  syncAccumulator?: { inviteRooms: IRooms["invite"] };
 }
 
 function shorten(value: unknown, longest = LONGEST, depth = 0): unknown {
@@ -49,14 +42,4 @@ export function shortenState<T extends StateEvent>(events: T[], all = false): T[
     if (unsigned?.prev_content) unsigned.prev_content = shorten(unsigned.prev_content);
   }
   return events;
-}
-
-/** What earlier versions have stored. */
-export function shortenStoredInvitations(store: IndexedDBStore): void {
-  const { startup } = store;
-  store.startup = async () => {
-    await startup.call(store);
-    const { inviteRooms = {} } = (store.backend as Backend).syncAccumulator ?? {};
-    for (const { invite_state: state } of Object.values(inviteRooms)) shortenState(state?.events ?? [], true);
-  };
 }

@@ -2,6 +2,7 @@
 import "fake-indexeddb/auto";
 import "#shared/lib/polyfills";
 import { type HomeserverHandle, startHomeserver } from "../../../../devnet/homeserver/index.ts";
+import { Dexie } from "dexie";
 import type { MatrixCredentials } from "#entities/chat/types";
 
 const records = new Map<string, string>();
@@ -32,6 +33,14 @@ let accounts = 0;
 export function newCredentials(): MatrixCredentials {
   const username = `5${(++accounts).toString(16).padStart(7, "0")}a`;
   return { username, password: `secret of ${username}`, address: `address-${username}` };
+}
+
+/** What the account's next client will find of the rooms. */
+export async function storedRooms(username: string): Promise<string> {
+  const database = await new Dexie(`matrix-js-sdk:v7:${username}`).open();
+  const text = JSON.stringify(await database.table("sync").toArray());
+  database.close();
+  return text;
 }
 
 export async function until(condition: () => unknown, ms = 60_000): Promise<void> {
