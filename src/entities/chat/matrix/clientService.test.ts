@@ -273,6 +273,29 @@ it("is still invited at the next start, where it was put out and invited anew wh
   expect(membership()).toBeUndefined();
 });
 
+it("goes through many rooms a few at a time, the latest first, so that other work is done in between", async () => {
+  const credentials = newCredentials();
+  const first = await connected(credentials);
+  const names = Array.from({ length: 25 }, (_, i) => `room ${i}`);
+  const rooms: string[] = [];
+  for (const name of names) rooms.push((await first.createRoom({ name })).room_id);
+  await first.sendText(rooms[3], "news");
+  await until(() => first.getRoom(rooms[3])?.getLiveTimeline().getEvents().at(-1)?.getContent().body);
+  await first.client!.store.save(true);
+  first.destroy();
+
+  const told: string[] = [];
+  let knownSoon = 0;
+  const onRoomRules = (roomId: string) => {
+    if (!told.length) setTimeout(() => (knownSoon = told.length));
+    if (!told.includes(roomId)) told.push(roomId);
+  };
+  const second = await connected(credentials, { onRoomRules });
+  expect(told[0]).toBe(rooms[3]);
+  expect(knownSoon).toBeLessThan(25);
+  expect(second.getRooms()).toHaveLength(25);
+});
+
 it("hears who types in a room to which it was invited, until that account is left", async () => {
   const onTyping = vi.fn();
   const [anna, ben] = [await connected(), await connected(newCredentials(), { onTyping })];

@@ -79,6 +79,7 @@ export class Hearing {
       }
     }
     const answer = isKnown ? await this.hearSince(String(since), () => ask({ since, ...question })) : undefined;
+    await storedRooms(client);
     if (!answer || this.isToHearAll) {
       this.isToHearAll = true; // also when this one fails
       const { length: waiting } = this.awaiting;
@@ -130,6 +131,10 @@ export class Hearing {
     return isDue;
   }
 }
+
+/** At a start the client still goes through its rooms when the first news come, and these are compared with them. */
+const storedRooms = (client: MatrixClient) =>
+  (client as unknown as { syncApi?: { savedSyncPromise?: Promise<void> } }).syncApi?.savedSyncPromise;
 
 /**
  * The state is told as it was before the events that come with it. A client that has those already passes them over, and would

@@ -3,6 +3,7 @@
  * imported on demand, and other modules take no more than types and small constants from there.
  */
 import { createClient, type ICreateClientOpts, type MatrixClient } from "matrix-js-sdk";
+import "./inPortions";
 import { keepIceServers } from "./iceServers";
 import { libraryLog } from "./libraryLog";
 import { forgetFailedCaptures } from "./runningCalls";
