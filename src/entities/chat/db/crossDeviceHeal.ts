@@ -12,6 +12,8 @@ const MARKER = "cross_device_heal_v5";
 /** Messages fetched again at one start, and how many at a time. */
 const CROSS_DEVICE_HEAL_LIMIT = 50;
 const CROSS_DEVICE_HEAL_CHUNK = 5;
+/** Messages read at a time, so that others can write in between. */
+const PAGE = 500;
 
 export interface HealTools {
   db: ChatDatabase;
@@ -47,13 +49,15 @@ export async function healCrossDeviceMessages(tools: HealTools): Promise<void> {
 async function findStuckMessages(db: ChatDatabase) {
   const unqueued: LocalMessage[] = [];
   const withoutEvent: LocalMessage[] = [];
-  await db.messages
-    .filter((message) => message.decryptionStatus === "pending" && !message.softDeleted && !!message.eventId)
-    .each((message) => {
+  for (let last = 0, page; (page = await db.messages.where(":id").above(last).limit(PAGE).toArray()).length;) {
+    last = page.at(-1)!.localId!;
+    for (const message of page) {
+      if (message.decryptionStatus !== "pending" || message.softDeleted || !message.eventId) continue;
       if (message.encryptedBody) unqueued.push(message);
       else if (message.content === ENCRYPTED_PLACEHOLDER && withoutEvent.length < CROSS_DEVICE_HEAL_LIMIT)
         withoutEvent.push(message);
-    });
+    }
+  }
   return { unqueued, withoutEvent };
 }
 

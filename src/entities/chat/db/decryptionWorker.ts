@@ -226,12 +226,9 @@ export class DecryptionWorker {
   /** Tries the newest waiting event of each room now: the room list shows it. Returns how many. */
   async recoverLatestStuckMessages(): Promise<number> {
     const latest = new Map<string, DecryptionJob>();
-    await this.db.decryptionQueue
-      .where("status")
-      .anyOf("queued", "waiting")
-      .each((job) => {
-        if (job.createdAt >= (latest.get(job.roomId)?.createdAt ?? 0)) latest.set(job.roomId, job);
-      });
+    const withStatus = (status: string) => this.db.decryptionQueue.where({ status }).toArray();
+    for (const job of (await Promise.all(["queued", "waiting"].map(withStatus))).flat())
+      if (job.createdAt >= (latest.get(job.roomId)?.createdAt ?? 0)) latest.set(job.roomId, job);
     const changes = dueNow();
     await this.db.decryptionQueue.bulkUpdate([...latest.values()].map(({ id }) => ({ key: id!, changes })));
     return latest.size;

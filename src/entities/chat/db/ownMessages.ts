@@ -35,6 +35,7 @@ export const WITHOUT_TRACE = "m.merelin.without_trace";
 
 /** Answers stand below what they answer, although the clocks differ a little; by more than this, the clock decides. */
 const CLOCK_TOLERANCE_MS = 5000;
+const KEYS_AT_ONCE = 100;
 
 export class OwnMessages extends MessageReader {
   /** `serverNow`: the home server's clock, by which all messages are ordered. */
@@ -210,8 +211,12 @@ export class OwnMessages extends MessageReader {
    * earlier version wrote them separately. Returns how many.
    */
   async recoverStuckMedia(maxAgeMs = 120_000): Promise<number> {
+    const waits = ({ status }: LocalMessage) => status === "pending" || status === "syncing";
+    const old = await this.ownOlderThan(maxAgeMs, "pending", "syncing");
+    if (!old.length) return 0;
     return this.db.changeMessages(async () => {
-      const waiting = await this.ownOlderThan(maxAgeMs, "pending", "syncing");
+      const rows = await this.db.messages.bulkGet(old.map(({ localId }) => localId!));
+      const waiting = rows.filter((row) => row !== undefined).filter(waits); // some may be sent by now
       const clientIds = waiting.map(({ clientId }) => clientId);
       const operations = await this.db.pendingOps.where("clientId").anyOf(clientIds).toArray();
       const queued = new Set(operations.map(({ clientId }) => clientId));
@@ -242,19 +247,24 @@ export class OwnMessages extends MessageReader {
 
   /** Deletes cancelled sends. Returns how many. */
   async cleanupCancelledUploads(maxAgeMs = 300_000): Promise<number> {
-    return this.db.changeMessages(async () => {
-      const localIds = (await this.ownOlderThan(maxAgeMs, "cancelled")).map(({ localId }) => localId!);
+    const localIds = (await this.ownOlderThan(maxAgeMs, "cancelled")).map(({ localId }) => localId!);
+    if (!localIds.length) return 0;
+    await this.db.changeMessages(async () => {
       await this.db.messages.bulkDelete(localIds);
       await this.db.attachments.where("messageLocalId").anyOf(localIds).delete();
-      return localIds.length;
     });
+    return localIds.length;
   }
 
-  /** Found room by room through the index, since these are few among many messages. */
+  /** Found room by room through the index, since these are few among many messages, and bit by bit, so that others can write. */
   private async ownOlderThan(ageMs: number, ...statuses: LocalStatus[]): Promise<LocalMessage[]> {
     const roomIds = await this.db.rooms.toCollection().primaryKeys();
     const keys = roomIds.flatMap((roomId) => statuses.map((status) => [roomId, status]));
-    const messages = await this.db.messages.where("[roomId+status]").anyOf(keys).toArray();
+    const messages: LocalMessage[] = [];
+    while (keys.length) {
+      const some = keys.splice(0, KEYS_AT_ONCE);
+      messages.push(...(await this.db.messages.where("[roomId+status]").anyOf(some).toArray()));
+    }
     return messages.filter(({ timestamp }) => timestamp < this.serverNow() - ageMs);
   }
 }

@@ -171,9 +171,9 @@ export class RoomRepository {
   /** Deletes long-tombstoned rooms with their messages. Returns how many rooms. */
   async garbageCollectTombstones(maxAgeMs = TOMBSTONE_RETENTION_MS): Promise<number> {
     const oldest = Date.now() - maxAgeMs;
-    const rooms = await this.db.rooms
-      .filter(({ isDeleted, deletedAt }) => isDeleted && !!deletedAt && deletedAt < oldest)
-      .toArray();
+    const rooms = (await this.db.rooms.toArray()).filter(
+      ({ isDeleted, deletedAt }) => isDeleted && !!deletedAt && deletedAt < oldest,
+    );
     await this.bulkRemoveRooms(rooms.map(({ id }) => id));
     if (rooms.length) console.info(`[RoomRepo] GC: cleaned ${rooms.length} tombstoned rooms`);
     return rooms.length;
