@@ -32,6 +32,12 @@ interface Others {
 
 export function listenToClient(state: ChatState, others?: Others): void {
   let wasBroken = false;
+  const roomsWithNewRules = new Set<string>();
+  const checkOpenness = () => {
+    for (const roomId of roomsWithNewRules)
+      forgetOpenness(state, roomId).catch((error) => console.warn("[chat-store] openness not checked:", error));
+    roomsWithNewRules.clear();
+  };
 
   state.service.setHandlers({
     onSync(syncState) {
@@ -70,9 +76,8 @@ export function listenToClient(state: ChatState, others?: Others): void {
     onRoom: ({ roomId }) => markRoomChanged(state, roomId),
     onRoomRules(roomId) {
       noticeRoomRules(state, roomId);
-      const check = () =>
-        void forgetOpenness(state, roomId).catch((error) => console.warn("[chat-store] openness not checked:", error));
-      state.timers.start(`openness ${roomId}`, OPENNESS_CHECK_DELAY_MS, check);
+      roomsWithNewRules.add(roomId);
+      if (!state.timers.isRunning("openness")) state.timers.start("openness", OPENNESS_CHECK_DELAY_MS, checkOpenness);
     },
     onRoomAccountData: (event, room) => void handleRoomAccountData(state, event, room),
     onAccountData(event) {
