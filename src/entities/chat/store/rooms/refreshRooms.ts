@@ -94,7 +94,7 @@ async function refreshAllRooms(state: ChatState, matrixKit: MatrixKit): Promise<
     showRefreshed(state, rooms);
     takeMissedSoon(state, rooms);
     await storing;
-    countDiffering(state, rooms);
+    settleReading(state, rooms).catch((error: unknown) => console.warn("[chat-store] unread not compared:", error));
   } finally {
     state.fullRefreshRunning.value = false;
     loadProfilesForRoomIds(
@@ -110,7 +110,6 @@ function showRefreshed(state: ChatState, rooms: Room[]): void {
   noteMembers(state, rooms);
   if (markRoomsReady(state)) scheduleFirstReadyWork(state);
   completeOpenRoom(state);
-  tellEarlierReads(state, rooms);
 }
 
 /** One time after the other: the next one finds what the last one has stored. */
@@ -124,6 +123,17 @@ function takeMissedSoon(state: ChatState, rooms: Room[]): void {
       if (state.awaitsLastMessages.value) showChangedRows(state); // without them, the rooms would seem empty for a moment
       state.awaitsLastMessages.value = false;
     });
+}
+
+/** What was read and what is unread, once the last messages are stored: with many rooms it keeps the database busy for long. */
+async function settleReading(state: ChatState, rooms: Room[]): Promise<void> {
+  await state.missedTaken.value;
+  for (let start = 0; start < rooms.length; start += ROOMS_PER_TURN) {
+    if (start) await yieldToEventLoop();
+    const some = rooms.slice(start, start + ROOMS_PER_TURN);
+    tellEarlierReads(state, some);
+    countDiffering(state, some);
+  }
 }
 
 /** Until the server has answered, the client may remember a room that was left just before the page was closed. */
@@ -164,6 +174,7 @@ async function refreshChangedRooms(state: ChatState, matrixKit: MatrixKit, roomI
   const storing = writeChangedRooms(state, await recordsOf(state, matrixKit, rooms));
   writePeers(state, rooms);
   showRefreshed(state, rooms);
+  tellEarlierReads(state, rooms);
   loadProfilesForRoomIds(
     state,
     roomIds.filter((roomId) => roomOf(state, roomId)),
