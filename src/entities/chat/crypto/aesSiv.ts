@@ -60,8 +60,8 @@ export class AesSiv {
     let prefix = this.#prefixes.get(emptyStrings);
     if (prefix) return prefix;
     if (emptyStrings > MAX_STRINGS) throw new Error("AES-SIV: too many associated strings");
-    const empty = cmac(new Uint8Array(), this.#macKey);
     prefix = cmac(new Uint8Array(BLOCK), this.#macKey);
+    const empty = emptyStrings ? cmac(new Uint8Array(), this.#macKey) : prefix;
     for (let i = 0; i < emptyStrings; i++) prefix = xor(double(prefix), empty);
     this.#prefixes.set(emptyStrings, prefix);
     return prefix;
