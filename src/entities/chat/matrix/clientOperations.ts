@@ -125,7 +125,12 @@ export class ClientOperations extends AccountOperations {
   /** The server has answered a sync: what the client knows is more than its stored state. */
   isUpToDate(): boolean {
     const state = this.getSyncState();
-    return (state === "PREPARED" || state === "SYNCING") && !this.client?.getSyncStateData()?.fromCache;
+    return (state === "PREPARED" || state === "SYNCING") && !this.isStarting();
+  }
+
+  /** No server has answered yet: what was said since the client's state was stored is still to come, all at once. */
+  isStarting(): boolean {
+    return !!this.client?.getSyncStateData()?.fromCache;
   }
 
   /** Loads older events into the room's live timeline. */

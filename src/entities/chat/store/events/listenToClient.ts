@@ -53,7 +53,8 @@ export function listenToClient(state: ChatState, others?: Others): void {
     },
     onTimeline(event, roomId) {
       markRoomChanged(state, roomId);
-      if (state.roomsInitialized.value) void handleTimelineEvent(state, event, roomId);
+      // what was said while the page was closed is taken in by the refresh that follows, the last text of each room first
+      if (state.roomsInitialized.value && !state.service.isStarting()) void handleTimelineEvent(state, event, roomId);
     },
     onMembership(_event, { roomId, userId, membership }) {
       markRoomChanged(state, roomId);

@@ -164,6 +164,30 @@ it("shows who has reacted to the last message while the device was away, and on 
   }
 });
 
+it("takes in the last text only of what was said while the page was closed, also where the server tells of it late", async () => {
+  const [anna, ben] = [await signIn(), await signIn()];
+  const { room_id: roomId } = await ben.client.createRoom({ name: "Garden", invite: [anna.userId] });
+  await until(() => anna.membershipOf(roomId) === "invite");
+  await anna.run(() => acceptInvite(anna.state, roomId));
+  await until(() => anna.membershipOf(roomId) === "join");
+  await anna.client.client!.store.save(true);
+  await anna.close();
+  const first = await ben.client.sendText(roomId, "plums");
+  await ben.client.sendText(roomId, "pears");
+  const answer = Promise.withResolvers<void>();
+  const { fetch } = globalThis;
+  const asking = vi.spyOn(globalThis, "fetch").mockImplementation(async (input, init) => {
+    const response = await fetch(input, init);
+    if (String(input).includes("/sync")) await answer.promise;
+    return response;
+  });
+  const later = await signIn({ address: anna.address });
+  answer.resolve();
+  await until(() => shownRoom(later.state, roomId)?.lastMessage?.content === "pears");
+  expect(await later.kit.messages.getByEventId(first)).toBeUndefined();
+  asking.mockRestore();
+});
+
 it("shows and counts what came while the disk was full as soon as it has room again", async () => {
   const [anna, ben] = [await signIn(), await signIn()];
   const { room_id: roomId } = await ben.client.createRoom({ name: "Garden", invite: [anna.userId] });
