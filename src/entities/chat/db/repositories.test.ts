@@ -81,6 +81,12 @@ describe("the client's view of a room", () => {
   });
 });
 
+it("knows what is unread in a new room whose messages were stored before it", async () => {
+  await writer.writeMessage(incoming());
+  await rooms.bulkSyncRooms([{ id: ROOM, name: "Room", unreadCount: 3 }]);
+  expect(await room()).toMatchObject({ name: "Room", unreadCount: 3 });
+});
+
 it("moves read markers forward only", async () => {
   await writer.ensureRoomExists(ROOM);
   await rooms.setUnreadCount(ROOM, 2);

@@ -18,6 +18,9 @@ const shown = [
   "joinedAt",
 ] as const satisfies (keyof LocalRoom)[];
 
+/** Told once, with a room that is new: its messages may be stored a moment earlier, and have made a row that lacks them. */
+const toldAtFirst = ["unreadCount", "clearedAtTs"] as const satisfies (keyof LocalRoom)[];
+
 const isSame = (a: unknown, b: unknown) =>
   (a ?? null) === (b ?? null) ||
   (Array.isArray(a) && Array.isArray(b) && a.length === b.length && a.every((one, i) => one === b[i]));
@@ -57,6 +60,8 @@ export function mergeRoom(stored: LocalRoom, input: RoomSyncInput): LocalRoom | 
   const merged: LocalRoom = { ...stored, isDeleted: false, deletedAt: null, deleteReason: null };
   for (const field of [...shown, "syncedAt"] as const)
     if (field in input) Object.assign(merged, { [field]: input[field] });
+  for (const field of stored.syncedAt ? [] : toldAtFirst)
+    if (input[field]) Object.assign(merged, { [field]: input[field] });
   if (isPeerNew) merged.peer = input.peer; // once known, no later state of the room changes it
   if (isOpenNow) merged.isOpen = true;
   merged.updatedAt = Math.max(stored.updatedAt ?? 0, input.updatedAt ?? 0);
