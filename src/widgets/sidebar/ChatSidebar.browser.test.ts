@@ -154,6 +154,12 @@ test("deleting a group leaves it, and ends it for nobody else; its only administ
   expect(ended).not.toHaveBeenCalled();
 });
 
+test("the invitation glows now and then, and has the page drawn for no frame between", async () => {
+  const glow = () => button("Invite").element().getAnimations({ subtree: true }).length;
+  await expect.poll(glow, { timeout: 20_000 }).toBe(1);
+  await expect.poll(glow).toBe(0);
+});
+
 test("a finger held on a room chooses it, and lifting it changes nothing", async () => {
   await expect.element(row("Anna")).toBeVisible();
   const { x, y } = row("Anna").element().getBoundingClientRect();
