@@ -154,6 +154,23 @@ test("deleting a group leaves it, and ends it for nobody else; its only administ
   expect(ended).not.toHaveBeenCalled();
 });
 
+async function putFingerOn(name: string): Promise<() => Promise<unknown>> {
+  await expect.element(row(name)).toBeVisible();
+  const { x, y } = row(name).element().getBoundingClientRect();
+  const frame = frameElement!.getBoundingClientRect();
+  const touchPoints = [{ x: frame.x + x + 50, y: frame.y + y + 30 }];
+  await cdp().send("Input.dispatchTouchEvent", { type: "touchStart", touchPoints });
+  return () => cdp().send("Input.dispatchTouchEvent", { type: "touchEnd", touchPoints: [] });
+}
+
+test("a tap opens the room that was under the finger, also when another one comes there meanwhile", async () => {
+  const lift = await putFingerOn("Anna");
+  addRoom("News", 5000);
+  await expect.poll(() => rows()[0]).toBe("News");
+  await lift();
+  await expect.poll(() => chat.activeRoomId).toBe(idOf("#4f2a"));
+});
+
 test("the invitation glows now and then, and has the page drawn for no frame between", async () => {
   const glow = () => button("Invite").element().getAnimations({ subtree: true }).length;
   await expect.poll(glow, { timeout: 20_000 }).toBe(1);
@@ -161,15 +178,10 @@ test("the invitation glows now and then, and has the page drawn for no frame bet
 });
 
 test("a finger held on a room chooses it, and lifting it changes nothing", async () => {
-  await expect.element(row("Anna")).toBeVisible();
-  const { x, y } = row("Anna").element().getBoundingClientRect();
-  const frame = frameElement!.getBoundingClientRect();
-  const touch = (type: "touchStart" | "touchEnd", touchPoints: { x: number; y: number }[]) =>
-    cdp().send("Input.dispatchTouchEvent", { type, touchPoints });
-  await touch("touchStart", [{ x: frame.x + x + 50, y: frame.y + y + 30 }]);
+  const lift = await putFingerOn("Anna");
   await expect.element(page.getByText("Selected: 1")).toBeVisible();
   await expect.element(button("Add name")).toBeVisible();
-  await touch("touchEnd", []);
+  await lift();
   await row("Lake house").click();
   await expect.element(page.getByText("Selected: 2")).toBeVisible();
   await button("Mute").click();
