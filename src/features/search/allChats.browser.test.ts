@@ -77,6 +77,21 @@ test("a conversation that begins while its person is listed moves no row", async
   await expect.element(chats).toHaveTextContent("Clara");
 });
 
+test("names that come late move no conversation that was found", async () => {
+  const zoe = `PZoe${"z".repeat(30)}`;
+  query.value = "room 1";
+  await open(() => h(ContactSearch, { query: query.value }));
+  const found = () => {
+    const rows = page.getByRole("list", { name: "Chats" }).getByRole("button").elements();
+    return rows.map((row) => /Room [\dx]+/.exec(row.textContent)?.[0]);
+  };
+  chat.addRoom({ ...roomOf("!1", "Room 1"), members: [hexEncodeName(zoe)], updatedAt: 21 });
+  await expect.poll(found).toEqual(["Room 1", "Room 11", "Room 10"]);
+  useUserStore().setUser(zoe, { address: zoe, name: "Zoe Room 1", image: "", about: "", site: "", language: "" });
+  chat.addRoom({ ...roomOf("!1x", "Room 1x"), updatedAt: 100 });
+  await expect.poll(found).toEqual(["Room 1", "Room 11", "Room 10", "Room 1x"]);
+});
+
 test("arrows and Enter go to a conversation", async () => {
   await open(() => h(QuickSearchModal, { onClose }));
   const options = page.getByRole("option");

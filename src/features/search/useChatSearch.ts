@@ -27,15 +27,21 @@ export function useChatSearch(query: () => string) {
     texts.set(room, text);
     return text.value;
   }
-  return computed(() => {
+  const found = computed<{ wanted: string; rooms: DisplayRoom[] }>((before) => {
     const wanted = query().trim().toLowerCase();
-    if (!wanted) return [];
-    return chat.sortedRooms
+    if (!wanted) return { wanted, rooms: [] };
+    // what names that are still loading add comes behind the rest: it must not move what somebody is about to press
+    const shown = before?.wanted === wanted ? before.rooms : [];
+    const places = new Map(shown.map(({ id }, place) => [id, place - shown.length]));
+    const rank = ({ room, text }: ReturnType<typeof searchable>) => places.get(room.id) ?? text.length;
+    const rooms = chat.sortedRooms
       .map(textOf)
       .filter(
         ({ text, addresses }) => text.includes(wanted) || (wanted.length >= ADDRESS_FROM && addresses.includes(wanted)),
       )
-      .sort((a, b) => a.text.length - b.text.length)
+      .sort((a, b) => rank(a) - rank(b))
       .map(({ room }) => room);
+    return { wanted, rooms };
   });
+  return computed(() => found.value.rooms);
 }
