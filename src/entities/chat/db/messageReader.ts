@@ -63,6 +63,10 @@ export class MessageReader {
     return sortLocalMessagesTimelineAsc(await this.oldest(roomId, { after }, limit));
   }
 
+  async hasAny(roomId: string, range: TimeRange): Promise<boolean> {
+    return (await this.inRoom(roomId, range).limit(1).primaryKeys()).length > 0;
+  }
+
   private async lastSentTime(roomId: string, range: TimeRange, isMeant: (row: LocalMessage) => boolean) {
     const last = await this.inRoom(roomId, range)
       .reverse()
@@ -150,15 +154,14 @@ export class MessageReader {
       .first();
   }
 
-  /** Who joined or left, and the like, is no message to read; a missed call is. Each is read, so `most` ends it early. */
+  /** Who joined or left, and the like, is no message to read; a missed call is. Gives `most` when there are more. */
   async countInbound(roomId: string, range: TimeRange, myAddress: string, most = Infinity): Promise<number> {
-    return this.inRoom(roomId, range)
-      .filter(
-        (row) =>
-          row.senderId !== myAddress && !isDeletedMessage(row) && (row.type !== "system" || !!row.callInfo?.missed),
-      )
-      .limit(most)
-      .count();
+    const isInbound = (row: LocalMessage) =>
+      row.senderId !== myAddress && !isDeletedMessage(row) && (row.type !== "system" || !!row.callInfo?.missed);
+    const rows = await this.inRoom(roomId, range).limit(most).toArray(); // all at once: far faster than row by row
+    const count = rows.filter(isInbound).length;
+    if (rows.length < most || count === most) return count;
+    return this.inRoom(roomId, range).filter(isInbound).limit(most).count();
   }
 
   async countInboundAfter(
@@ -171,25 +174,22 @@ export class MessageReader {
   }
 
   async getCallsAfter(roomId: string, ts: number): Promise<LocalMessage[]> {
-    return this.inRoom(roomId, { after: ts })
-      .filter((row) => !!row.callInfo)
-      .toArray();
+    return (await this.inRoom(roomId, { after: ts }).toArray()).filter((row) => !!row.callInfo);
   }
 
   /**
-   * When an account wrote last in that time, by the server's clock; 0 when it did not. The messages of others are not read:
+   * When an account wrote last in that time, by the server's clock; 0 when it did not. Only the newest `most` are looked through:
    * there may be thousands, each of many thousand letters.
    */
-  async getLastAnswerTime(roomId: string, myAddress: string, after: number, upTo: number): Promise<number> {
-    const [there, own] = await Promise.all([
-      this.inRoom(roomId, { after, upTo }).primaryKeys(),
-      this.db.messages.where("senderId").equals(myAddress).primaryKeys(),
-    ]);
-    const isOwn = new Set(own);
-    for (const key of there.toReversed()) {
-      const row = isOwn.has(key) ? await this.db.messages.get(key) : undefined;
-      if (row?.eventId && !isUnplaced(row) && row.type !== "system") return row.timestamp;
-    }
-    return 0;
+  async getLastAnswerTime(
+    roomId: string,
+    myAddress: string,
+    { most, ...range }: TimeRange & { most: number },
+  ): Promise<number> {
+    const keys = await this.inRoom(roomId, range).primaryKeys();
+    const rows = keys.length ? await this.db.messages.bulkGet(keys.slice(-most)) : [];
+    const isAnswer = (row?: LocalMessage) =>
+      row?.senderId === myAddress && !!row.eventId && !isUnplaced(row) && row.type !== "system";
+    return rows.findLast(isAnswer)?.timestamp ?? 0;
   }
 }

@@ -165,6 +165,7 @@ const readMarkerState = () => ({
   newReceipts: new Map<string, RoomReceipts>(),
   /** Rooms in which something has changed what is unread. */
   uncountedRoomIds: new Set<string>(),
+  isCountingUnread: ref(false),
   /** Room id to the events that only pushes have told of. */
   pushedAhead: new Map<string, Set<string>>(),
   /** What the user has just seen, collected for a moment. */

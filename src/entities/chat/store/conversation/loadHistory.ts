@@ -8,7 +8,7 @@ import { compareWithClient, doubtRoom, holesOf, shownAfter } from "./findHoles";
 import { applyExistingReceipts } from "../reading/peerReceipts";
 import { findFirstUnread } from "../reading/unreadMessages";
 import { loadPinnedMessages } from "./pinnedMessages";
-import { countSoon, readHereUntil } from "../rooms/unreadCounts";
+import { countSoon, noteReadElsewhere, readHereUntil } from "../rooms/unreadCounts";
 import type { ChatState } from "../state";
 
 const PAGE = 50;
@@ -50,6 +50,7 @@ function unreadIn({ preOpenUnread, storedRoomMap }: ChatState, roomId: string): 
  */
 async function loadFirstUnread(state: ChatState, room: Room): Promise<boolean> {
   const { roomId } = room;
+  await noteReadElsewhere(state, roomId);
   const isThere = async () => {
     const first = await findFirstUnread(state, roomId);
     return !!first && (first.count !== undefined || first.shown >= FIRST_SCREEN);

@@ -85,15 +85,21 @@ async function sendPending(state: ChatState, roomId: string): Promise<void> {
   const pending = state.pendingReceipts.get(roomId);
   if (!pending || !mayTellServer(state)) return;
   const event = await findEventAtOrBefore(state, roomId, pending.timestamp);
-  if (!event) return;
-  if (event.timestamp <= (state.confirmedReceiptTs.get(roomId) ?? 0)) return void state.pendingReceipts.delete(roomId);
+  // this device has nothing of what was read, or has told of it already
+  if (!event || event.timestamp <= (state.confirmedReceiptTs.get(roomId) ?? 0))
+    return forgetPending(state, roomId, pending);
   state.lastReceiptSentAt.set(roomId, Date.now());
   if (!(await state.service.sendReadReceipt(roomId, event.id))) {
     const pause = Math.max(TELL_AGAIN_MS, Date.now() - pending.since); // longer each time: it may be refused for good
     return state.timers.start(`read marker ${roomId}`, pause, () => void sendPending(state, roomId));
   }
   state.confirmedReceiptTs.set(roomId, Math.max(event.timestamp, state.confirmedReceiptTs.get(roomId) ?? 0));
-  if ((state.pendingReceipts.get(roomId)?.timestamp ?? 0) <= pending.timestamp) state.pendingReceipts.delete(roomId);
+  forgetPending(state, roomId, pending);
+}
+
+/** More may have been read meanwhile. */
+function forgetPending({ pendingReceipts }: ChatState, roomId: string, { timestamp }: { timestamp: number }): void {
+  if ((pendingReceipts.get(roomId)?.timestamp ?? 0) <= timestamp) pendingReceipts.delete(roomId);
 }
 
 /** Only a page that is used tells what was read: a link that leads into an open chat tells nobody who has come. */

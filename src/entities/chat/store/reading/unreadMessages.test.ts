@@ -37,6 +37,19 @@ it("the first of many unread messages comes before the rest", async () => {
   await until(async () => (await firstUnread())?.count === 300);
 });
 
+it("on a device that has never opened the room, the first unread message follows on what was read on another one", async () => {
+  const { anna, roomId, say } = await group();
+  await say(3);
+  await open(anna, roomId);
+  await anna.run(() => markRoomAsRead(anna.state, roomId));
+  const [first] = await say(8);
+  const phone = await signIn({ address: anna.address, device: "-phone" });
+  await until(() => phone.state.storedRoomMap.value.get(roomId)?.unreadCount === 8);
+  await open(phone, roomId);
+  const { id } = (await phone.run(() => findFirstUnread(phone.state, roomId))) ?? {};
+  expect((await phone.kit.messages.getById(id ?? ""))?.content).toBe(first);
+});
+
 it("no unread message is the first while others may be missing before it", async () => {
   const { anna, roomId, say } = await group();
   await say(1);

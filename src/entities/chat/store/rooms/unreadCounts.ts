@@ -11,6 +11,7 @@ import { isErased, liveTimelineEvents, rawEventOf, type RawEvent } from "../clie
 import { editTargetOf, POLL_START } from "../events/eventMessage";
 import type { ChatState } from "../state";
 import { callMessageFrom } from "../events/callRecord";
+import { roomOf } from "./roomMirror";
 import { isHiddenRoom } from "./sortedRooms";
 
 /** A message in the open conversation is mostly read before this is over. */
@@ -53,6 +54,9 @@ function toRead(state: ChatState, room: Room): MatrixEvent[] {
   });
 }
 
+/** Of the client's events. */
+const firstTimeIn = (room: Room): number => liveTimelineEvents(room)[0]?.getTs() ?? Infinity;
+
 const ownReceipt = ({ service }: ChatState, room: Room) =>
   room.getReadReceiptForUserId(service.getUserId() ?? "", true);
 
@@ -69,20 +73,31 @@ function readUntilBy(state: ChatState, room: Room): number {
   return Math.max(receiptTimeOf(state, room), answer?.getTs() ?? 0);
 }
 
-/** What was read last on another device may be older than the client's events, or among those that the sync left out. */
-async function findReceiptTime(state: ChatState, room: Room): Promise<void> {
+/**
+ * What was read last on another device may be older than the client's events, or among those that the sync left out. The server is
+ * asked only where messages are stored that may be read: after a night that is so in few of hundreds of rooms, until one is opened.
+ * Gives whether that is news.
+ */
+async function findReceiptTime(state: ChatState, room: Room, isOpened: boolean): Promise<boolean> {
   const { service, receiptTimes } = state;
+  const { roomId } = room;
   const receipt = ownReceipt(state, room);
-  if (!receipt || receiptTimes.has(receipt.eventId) || room.findEventById(receipt.eventId)) return;
-  const kit = state.chatDbKitRef.value;
-  const row = await kit?.rooms.getRoom(room.roomId);
-  const isNews = receipt.data.ts > readHereUntil(state, row);
-  const stored = await kit?.messages.getServerTime(receipt.eventId);
-  const event = !stored && isNews ? await service.fetchRoomEvent(room.roomId, receipt.eventId) : null;
-  const time = stored ?? (event as RawEvent | null)?.origin_server_ts;
-  if (!time) return;
+  if (!receipt || receiptTimes.has(receipt.eventId) || room.findEventById(receipt.eventId)) return false;
+  const { messages } = state.chatDbKitRef.value ?? {};
+  const readHere = readHereUntil(state, roomOf(state, roomId));
+  const isNews = receipt.data.ts > readHere;
+  let time = await messages?.getServerTime(receipt.eventId);
+  if (
+    !time &&
+    isNews &&
+    (isOpened || (await messages?.hasAny(roomId, { after: readHere, before: firstTimeIn(room) })))
+  ) {
+    const event: RawEvent | null = await service.fetchRoomEvent(roomId, receipt.eventId);
+    time = event?.origin_server_ts;
+  }
+  if (!time) return false;
   receiptTimes.set(receipt.eventId, time);
-  if (isNews) countSoon(state, room.roomId); // a count may have gone on without it
+  return isNews;
 }
 
 /** How the user came. Nothing where a change of name has taken the place of the event. */
@@ -134,11 +149,11 @@ export function firstUnreadCount(state: ChatState, room: Room): number {
 
 /** An answer that another device gave may be stored, and too old for the client's events. */
 async function withStoredAnswer(state: ChatState, room: Room, readUntil: number): Promise<number> {
-  const from = liveTimelineEvents(room)[0]?.getTs() ?? Infinity;
-  if (from <= readUntil) return readUntil;
+  const upTo = firstTimeIn(room);
+  if (upTo <= readUntil) return readUntil;
   const { messages } = state.chatDbKitRef.value!;
-  const answer = await messages.getLastAnswerTime(room.roomId, state.accountAddress.value, readUntil, from);
-  return Math.max(readUntil, answer);
+  const range = { after: readUntil, upTo, most: MOST_COUNTED };
+  return Math.max(readUntil, await messages.getLastAnswerTime(room.roomId, state.accountAddress.value, range));
 }
 
 /** Up to when the server counts nothing. When it was told is always known, if not of which message. */
@@ -159,53 +174,69 @@ async function countRungBefore(state: ChatState, room: Room, from: number): Prom
   ).length;
 }
 
-/** Notes up to when everything is read, and what is left. In one step: reading and new messages often meet. */
+/**
+ * Notes up to when everything is read, and what is left. In one step: reading and new messages often meet. `readUntil`: what was
+ * read here is noted at once.
+ */
 export async function recountUnread(state: ChatState, roomId: string, readUntil = 0): Promise<number | undefined> {
-  if (!readUntil) await findReceiptTimes(state, [roomId]); // what was read here is noted at once
-  return await count(state, roomId, readUntil);
+  if (!readUntil) await findReceiptTimes(state, [roomId], true);
+  return await state.chatDbKitRef.value?.db.changeMessages(() => count(state, roomId, readUntil));
 }
 
-async function findReceiptTimes(state: ChatState, roomIds: string[]): Promise<void> {
+/** For a room that is opened: up to where it was read on another device. */
+export async function noteReadElsewhere(state: ChatState, roomId: string): Promise<void> {
+  if (await findReceiptTimes(state, [roomId], true)) await recountUnread(state, roomId);
+}
+
+/** Gives whether any of them is news. */
+async function findReceiptTimes(state: ChatState, roomIds: string[], areOpened = false): Promise<boolean> {
   const rooms = roomIds.map((roomId) => state.service.getRoom(roomId)).filter((room) => room !== null);
-  await Promise.race([Promise.all(rooms.map((room) => findReceiptTime(state, room))), sleep(ASKING_MS)]);
+  let isNews = false;
+  let isLate = false;
+  const find = async (room: Room) => {
+    if (!(await findReceiptTime(state, room, areOpened))) return;
+    isNews = true;
+    if (isLate) countSoon(state, room.roomId); // the count has gone on without it
+  };
+  await Promise.race([Promise.all(rooms.map(find)), sleep(ASKING_MS)]);
+  isLate = true;
+  return isNews;
 }
 
+/** Inside a transaction over the messages. */
 async function count(state: ChatState, roomId: string, readUntil = 0): Promise<number | undefined> {
-  const kit = state.chatDbKitRef.value;
-  const unreadCount = await kit?.db.changeMessages(async () => {
-    const row = await kit.rooms.getRoom(roomId);
-    if (!row || row.membership === "invite") return undefined;
-    const room = state.service.getRoom(roomId);
-    const readBefore = readHereUntil(state, row);
-    const readNow = room
-      ? await withStoredAnswer(state, room, Math.max(readUntil, readBefore, readUntilBy(state, room)))
-      : Math.max(readUntil, readBefore);
-    const stored = (time: number, upTo?: number, most = MOST_COUNTED) => {
-      const after = Math.max(time, clearedAtOf(state, roomId));
-      return kit.messages.countInbound(roomId, { after, upTo }, state.accountAddress.value, most);
-    };
-    let unread;
-    if (room) {
-      const { since, from, to, ...client } = countInClient(state, room, readNow);
-      const told = toldUntil(state, room);
-      // the server counts on, where an answer shows that more was read than it was told of
-      if (client.older && told < since) client.older -= await stored(told, since, client.older);
-      if (client.older < MOST_COUNTED) {
-        const older = since && since < from ? await stored(since, from - 1) : 0;
-        if (client.older > older) client.older -= await countRungBefore(state, room, from);
-        client.older = Math.max(older, client.older);
-      }
-      unread = client.older + client.unread + (await stored(Math.max(since, to)));
-    } else if (readNow > readBefore) unread = await stored(readNow);
-    else return row.unreadCount; // nothing is known that was not then
-    unread += await countPushed(state, roomId);
-    if (readBefore < (row.lastReadInboundTs ?? 0))
-      await kit.rooms.updateRoom(roomId, { lastReadInboundTs: readNow, unreadCount: unread });
-    else if (readNow > readBefore) await kit.rooms.markAsRead(roomId, readNow, unread);
-    else if (unread !== row.unreadCount) await kit.rooms.setUnreadCount(roomId, unread);
-    return unread;
-  });
-  return unreadCount;
+  const kit = state.chatDbKitRef.value!;
+  const row = await kit.rooms.getRoom(roomId);
+  if (!row || row.membership === "invite") return undefined;
+  const room = state.service.getRoom(roomId);
+  const readBefore = readHereUntil(state, row);
+  const readNow = room
+    ? await withStoredAnswer(state, room, Math.max(readUntil, readBefore, readUntilBy(state, room)))
+    : Math.max(readUntil, readBefore);
+  const stored = (time: number, upTo?: number, most = MOST_COUNTED) => {
+    const after = Math.max(time, clearedAtOf(state, roomId));
+    return kit.messages.countInbound(roomId, { after, upTo }, state.accountAddress.value, most);
+  };
+  let unread;
+  if (room) {
+    const { since, from, to, ...client } = countInClient(state, room, readNow);
+    const told = toldUntil(state, room);
+    // the server counts on, where an answer shows that more was read than it was told of
+    if (client.older && told < since) client.older -= await stored(told, since, client.older);
+    if (client.older < MOST_COUNTED) {
+      const older = since && since < from ? await stored(since, from - 1) : 0;
+      if (client.older > older) client.older -= await countRungBefore(state, room, from);
+      client.older = Math.max(older, client.older);
+    }
+    unread = client.older + client.unread + (await stored(Math.max(since, to)));
+  } else if (readNow > readBefore) unread = await stored(readNow);
+  else return row.unreadCount; // nothing is known that was not then
+  unread += await countPushed(state, roomId);
+  if (readBefore < (row.lastReadInboundTs ?? 0))
+    await kit.rooms.updateRoom(roomId, { lastReadInboundTs: readNow, unreadCount: unread });
+  else if (readNow > readBefore) await kit.rooms.markAsRead(roomId, readNow, unread);
+  else if (unread !== row.unreadCount) await kit.rooms.setUnreadCount(roomId, unread);
+  return unread;
 }
 
 /** What only pushes have told of. */
@@ -233,34 +264,44 @@ const isBeingRead = (state: ChatState, roomId: string): boolean =>
 export function countSoon(state: ChatState, roomId: string): void {
   if (isBeingRead(state, roomId))
     return state.timers.start(`unread in ${roomId}`, READING_MS, () => void countTogether(state, [roomId]));
-  countAfter(state, COLLECT_MS, [roomId]);
+  state.uncountedRoomIds.add(roomId);
+  countWaiting(state, COLLECT_MS);
 }
 
-function countAfter(state: ChatState, pause: number, uncounted: readonly string[]): void {
-  const { timers, uncountedRoomIds } = state;
-  for (const roomId of uncounted) uncountedRoomIds.add(roomId);
-  if (timers.isRunning("unread")) return;
-  timers.start("unread", pause, () => {
-    const roomIds = [...uncountedRoomIds];
-    uncountedRoomIds.clear();
-    void countTogether(state, roomIds);
-  });
+function countWaiting(state: ChatState, pause: number): void {
+  const { timers, isCountingUnread } = state;
+  if (!isCountingUnread.value && !timers.isRunning("unread"))
+    timers.start("unread", pause, () => void countAllWaiting(state));
 }
 
-/** After a night nearly every room has news: a transaction for each would keep the database busy for long. */
-async function countTogether(state: ChatState, roomIds: string[]): Promise<void> {
+/** After a night nearly every room has news, and each of them asks for a count: one at the end tells of all. */
+async function countAllWaiting(state: ChatState): Promise<void> {
+  const { uncountedRoomIds, isCountingUnread, ending } = state;
+  const lastTime = (roomId: string) => roomOf(state, roomId)?.updatedAt ?? 0;
+  const takeLatest = () => {
+    const latestFirst = [...uncountedRoomIds].sort((a, b) => lastTime(b) - lastTime(a));
+    const some = latestFirst.slice(0, ROOMS_PER_STEP);
+    for (const roomId of some) uncountedRoomIds.delete(roomId);
+    return some;
+  };
+  isCountingUnread.value = true;
+  while (uncountedRoomIds.size && (await countTogether(state, takeLatest())));
+  isCountingUnread.value = false;
+  if (uncountedRoomIds.size && !ending.signal.aborted) countWaiting(state, AGAIN_MS); // the disk may have room again
+}
+
+/** A transaction for each would keep the database busy for long. Gives whether they could be counted. */
+async function countTogether(state: ChatState, roomIds: string[]): Promise<boolean> {
   try {
-    for (let start = 0; start < roomIds.length; start += ROOMS_PER_STEP) {
-      const some = roomIds.slice(start, start + ROOMS_PER_STEP);
-      await findReceiptTimes(state, some);
-      await state.chatDbKitRef.value?.db.changeMessages(async () => {
-        for (const roomId of some) await count(state, roomId);
-      });
-    }
+    await findReceiptTimes(state, roomIds);
+    await state.chatDbKitRef.value?.db.changeMessages(() => Promise.all(roomIds.map((roomId) => count(state, roomId))));
+    return true;
   } catch (error) {
-    if (state.ending.signal.aborted) return;
+    if (state.ending.signal.aborted) return false;
     console.warn("[chat-store] unread messages not counted:", error);
-    countAfter(state, AGAIN_MS, roomIds); // the disk may have room again in a moment
+    for (const roomId of roomIds) state.uncountedRoomIds.add(roomId);
+    countWaiting(state, AGAIN_MS);
+    return false;
   }
 }
 
