@@ -120,7 +120,9 @@ export class MessageReader {
   /** Asked for one by one, but all at once: `anyOf` would wait for each before it goes on to the next. */
   async getOfAnyRoom(eventIds: readonly string[]): Promise<LocalMessage[]> {
     const withId = (eventId: string) => this.db.messages.where("eventId").equals(eventId).toArray();
-    return (await Promise.all([...new Set(eventIds)].map(withId))).flat();
+    const ids = [...new Set(eventIds)];
+    const rows = ids.length && (await this.db.transaction("r", this.db.messages, () => Promise.all(ids.map(withId))));
+    return rows ? rows.flat() : [];
   }
 
   async getByClientId(clientId: string): Promise<LocalMessage | undefined> {

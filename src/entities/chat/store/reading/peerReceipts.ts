@@ -1,9 +1,10 @@
 /** What others have read of the user's messages, and what the user has read on another device. */
 import type { MatrixEvent, Room } from "matrix-js-sdk";
 import { notToCome } from "#entities/chat/matrix/index";
-import { membersOf, newestTimeIn } from "../clientRoom";
+import { liveTimelineEvents, membersOf, newestTimeIn } from "../clientRoom";
 import { takeBackNotice } from "../events/notifyNewMessage";
 import type { ChatState } from "../state";
+import { roomOf } from "../rooms/roomMirror";
 import { recountUnread, serverCountOf } from "../rooms/unreadCounts";
 import { commitInboundRead } from "./readMarkers";
 import { newestReceiptOf, tellsReading, type Receipt } from "./signsOfReading";
@@ -45,13 +46,21 @@ async function takeReceipts(state: ChatState): Promise<void> {
   }
 }
 
+/** Most news says that its sender has read, where everything of the user's is read already. */
+function hasUnreadOwn(state: ChatState, room: Room): boolean {
+  const readUntil = roomOf(state, room.roomId)?.lastReadOutboundTs ?? 0;
+  const events = liveTimelineEvents(room);
+  const isUnreadOwn = (event: MatrixEvent) => event.getTs() > readUntil && state.service.isMe(event.getSender() ?? "");
+  return !events.length || events[0].getTs() > readUntil || events.some(isUnreadOwn);
+}
+
 async function takePeerReceipts(state: ChatState, received: RoomReceipts[]): Promise<void> {
   const kit = state.chatDbKitRef.value;
   const isOfPeer = (room: Room) => (receipt: Receipt) =>
     !state.service.isMe(receipt.userId) && tellsReading(room, receipt);
   const peers = received
     .map(({ room, receipts }) => ({ room, receipts: receipts.filter(isOfPeer(room)) }))
-    .filter(({ receipts }) => receipts.length);
+    .filter(({ room, receipts }) => receipts.length && hasUnreadOwn(state, room));
   if (!kit || !peers.length) return;
   // in one step: meanwhile a message may get its time at the server, and takes the marker with it
   await kit.db.changeMessages(async () => {

@@ -17,6 +17,7 @@ import { isHiddenRoom } from "./sortedRooms";
 /** A message in the open conversation is mostly read before this is over. */
 const READING_MS = 500;
 const COLLECT_MS = 100;
+const BURST_MS = 1000;
 const AGAIN_MS = 3000;
 const ROOMS_PER_STEP = 50;
 /** More stored ones are not counted with each new message: all that is shown of them is "99+". */
@@ -285,7 +286,8 @@ async function countAllWaiting(state: ChatState): Promise<void> {
     return some;
   };
   isCountingUnread.value = true;
-  while (uncountedRoomIds.size && (await countTogether(state, takeLatest())));
+  while (uncountedRoomIds.size && (await countTogether(state, takeLatest())))
+    if (uncountedRoomIds.size < ROOMS_PER_STEP) await sleep(BURST_MS); // else each text of many would have its room counted
   isCountingUnread.value = false;
   if (uncountedRoomIds.size && !ending.signal.aborted) countWaiting(state, AGAIN_MS); // the disk may have room again
 }
