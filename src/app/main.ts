@@ -2,11 +2,13 @@ import "#shared/lib/polyfills";
 import "./style.css";
 import { leavers } from "#entities/auth/sessions/index";
 import { loadLegacyScripts } from "#entities/platform/scriptLoading";
+import { endDatabaseWorkWhenLeft } from "#shared/lib/leftPage";
 import { bootstrap } from "./bootstrap";
 import { wireDeepLinkSources } from "./deepLinks";
 
 /** Not awaited at the top level: the browser would show the page as loading until it has ended. */
 async function start(): Promise<void> {
+  endDatabaseWorkWhenLeft();
   const starting = bootstrap();
   wireDeepLinkSources();
   const app = await starting;

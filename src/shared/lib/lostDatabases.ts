@@ -15,7 +15,8 @@ function offerReload(): void {
   useToast().lastingToast(translate("boot.databasesLost"), "error", button);
 }
 
-async function reload(): Promise<void> {
+/** Without a connection it is offered for later. */
+export async function reload(): Promise<void> {
   if (await canStartAgain()) return location.reload();
   offerReload();
   useToast().toast(translate("register.networkErrorHint"), "error", 5000); // covers the offer for a moment
