@@ -6,6 +6,7 @@ import { MemoryStore } from "matrix-js-sdk";
 import type { ISavedSync } from "matrix-js-sdk/lib/store/index";
 import type { ISyncResponse } from "matrix-js-sdk/lib/sync-accumulator";
 import { loadLater } from "#shared/lib/laterComponent";
+import { databaseWork } from "#shared/lib/leftPage";
 import { withTimeout } from "#shared/lib/timeout";
 import type { StoredSync } from "./storedSync";
 
@@ -25,7 +26,10 @@ async function openInWorker(name: string): Promise<Opened> {
   const ask = <T>(...request: StoreRequest) =>
     new Promise<T>((resolve, reject) => {
       const { port1, port2 } = new MessageChannel();
+      const cutOff = () => worker.terminate();
+      databaseWork.add(cutOff);
       port1.onmessage = ({ data }) => {
+        databaseWork.delete(cutOff);
         port1.close();
         if ("error" in data) reject(new Error(data.error));
         else resolve(data.result);
