@@ -185,23 +185,20 @@ export async function recountUnread(state: ChatState, roomId: string, readUntil 
 }
 
 /** For a room that is opened: up to where it was read on another device. */
-export async function noteReadElsewhere(state: ChatState, roomId: string): Promise<void> {
-  if (await findReceiptTimes(state, [roomId], true)) await recountUnread(state, roomId);
+export async function noteReadElsewhere(state: ChatState, room: Room): Promise<void> {
+  const { roomId } = room;
+  await findReceiptTimes(state, [roomId], true);
+  if (readUntilBy(state, room) > readHereUntil(state, roomOf(state, roomId))) await recountUnread(state, roomId);
 }
 
-/** Gives whether any of them is news. */
-async function findReceiptTimes(state: ChatState, roomIds: string[], areOpened = false): Promise<boolean> {
+async function findReceiptTimes(state: ChatState, roomIds: string[], areOpened = false): Promise<void> {
   const rooms = roomIds.map((roomId) => state.service.getRoom(roomId)).filter((room) => room !== null);
-  let isNews = false;
   let isLate = false;
   const find = async (room: Room) => {
-    if (!(await findReceiptTime(state, room, areOpened))) return;
-    isNews = true;
-    if (isLate) countSoon(state, room.roomId); // the count has gone on without it
+    if ((await findReceiptTime(state, room, areOpened)) && isLate) countSoon(state, room.roomId); // the count has gone on
   };
   await Promise.race([Promise.all(rooms.map(find)), sleep(ASKING_MS)]);
   isLate = true;
-  return isNews;
 }
 
 /** Inside a transaction over the messages. */
