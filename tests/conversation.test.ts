@@ -1,6 +1,7 @@
 /** A day of two people who write to each other on the built page. */
 import { devices, type Page } from "playwright";
-import { expect, test } from "vitest";
+import { expect, inject, test } from "vitest";
+import { hexEncodeName } from "#shared/lib/hexName";
 import { useChromium } from "./chromium";
 import { realHomeserver } from "../devnet/homeserver/tests/realHomeserver.ts";
 import { meet, newAccount, newGroup, readSettings, signIn } from "./people";
@@ -20,7 +21,7 @@ const newName = (name: string) => name + Date.now().toString(36);
 
 const conversation = (page: Page) => page.getByRole("main");
 const messages = (page: Page) => conversation(page).getByRole("listitem");
-const message = (page: Page, text: string) => messages(page).filter({ hasText: text });
+const message = (page: Page, text: string | RegExp) => messages(page).filter({ hasText: text });
 
 /** The messages as they can be read, without their times and the lines between them. */
 async function shownTo(page: Page): Promise<string[]> {
@@ -199,6 +200,34 @@ test("who was cut off finds where the missed messages begin, and only what was o
   await message(ylva, "Dream 8.").getByRole("img", { name: "Read" }).waitFor();
   await write(ylva, "Good morning");
   await message(ylva, "Good morning").getByRole("img", { name: "Read" }).waitFor();
+});
+
+test("who comes back to a busy group finds where the missed messages begin, however many there are", async () => {
+  const accounts = [await newAccount("Solveig"), await newAccount("Anders")];
+  const [solveig] = [await signIn(accounts[0]), await signIn(accounts[1])]; // the server knows who has signed in
+  const { matrixServerName } = await readSettings();
+  const people = accounts.map(({ address }) => `@${hexEncodeName(address)}:${matrixServerName}`);
+  const write = async (room: string, senders: string[], count: number): Promise<string> => {
+    const request = { method: "POST", body: JSON.stringify([room, senders, count]) };
+    return (await fetch(new URL("devnet/homeserver/fill", inject("page")), request)).json();
+  };
+  const setVisible = (value: "visible" | "hidden") =>
+    solveig.evaluate((state) => {
+      Object.defineProperty(document, "visibilityState", { value: state, configurable: true });
+      document.dispatchEvent(new Event("visibilitychange"));
+    }, value);
+
+  const harbour = await write("Harbour", people, 100);
+  await openChat(solveig, "Harbour");
+  await message(solveig, /^100\./).waitFor();
+  await setVisible("hidden");
+  await write(harbour, people.slice(1), 60);
+  await solveig.waitForFunction(() => document.title.startsWith("("));
+  await setVisible("visible");
+  await solveig
+    .getByRole("log")
+    .getByText(/^[1-9]\d* unread messages$/)
+    .waitFor();
 });
 
 /** What else is written to the account's chats has to wait. */

@@ -25,7 +25,7 @@ async function isIncomplete(state: ChatState, roomId: string): Promise<boolean> 
   const [hole] = kit ? await holesOf(kit, roomId) : [];
   if (!kit || !hole) return false;
   const readUntil = readHereUntil(state, state.storedRoomMap.value.get(roomId)) || Infinity;
-  if ((hole.after && !hole.next) || !hole.token || hole.after >= readUntil) return true;
+  if ((hole.after && !hole.next) || !hole.token || hole.before > readUntil) return true;
   return (
     (await kit.messages.getMessages(roomId, FIRST_SCREEN, undefined, await shownAfter(kit, roomId))).length <
     FIRST_SCREEN
