@@ -42,7 +42,7 @@ test.each([
   expect(Object.fromEntries(Object.entries(stored).filter(([key]) => key.startsWith("merelin-")))).toEqual(kept);
 });
 
-test("a failed start says why; clearing the cache spares the accounts", async () => {
+test("a failed start says why; clearing the cache spares the accounts, and what was typed or waits to be sent", async () => {
   const script = "**/legacy/btc17.js";
   const page = await openPage("#/login", { prepare: (fresh) => fresh.route(script, (route) => route.abort()) });
   await page.getByText("Failed to start Kavro Chat").waitFor();
@@ -54,16 +54,23 @@ test("a failed start says why; clearing the cache spares the accounts", async ()
       settings: Object.keys(localStorage).sort(),
     }));
   await page.evaluate(async () => {
-    await new Promise((done) => (indexedDB.open("merelin-chat-P1").onsuccess = done));
+    for (const name of ["merelin-chat-P1", "events:P1"])
+      await new Promise((done) => (indexedDB.open(name).onsuccess = done));
     for (const name of ["activeAccount", "registration_pending", "tor_mode", "accent_color"])
       localStorage.setItem(`kavro-chat:${name}`, "null");
+    for (const name of ["actions_v0", "merelin-chat:draft:P1:!a:b", "merelin-chat-users"])
+      localStorage.setItem(name, "null");
   });
   await page.unroute(script);
   await button(page, "Clear cache & retry").click();
   await page.getByRole("link").first().waitFor();
   expect(await stores()).toEqual({
-    databases: ["kavro-chat-vault"],
-    settings: ["activeAccount", "home_server", "registration_pending", "tor_mode"].map((name) => `kavro-chat:${name}`),
+    databases: ["kavro-chat-vault", "merelin-chat-P1"],
+    settings: [
+      "actions_v0",
+      ...["activeAccount", "home_server", "registration_pending", "tor_mode"].map((name) => `kavro-chat:${name}`),
+      "merelin-chat:draft:P1:!a:b",
+    ],
   });
 });
 

@@ -1,6 +1,6 @@
 /**
- * Deletes what the application can fetch or make again: databases, caches, settings. The accounts of this device stay, and
- * so does a running registration: their keys exist nowhere else.
+ * Deletes what the application can fetch or make again, and settings. What exists nowhere else stays: the accounts of this
+ * device, a running registration, what somebody has typed, and what waits to be sent.
  */
 import { accountDatabases, SessionManager } from "#entities/auth/sessions/index";
 import { storageKey } from "#shared/lib/storedValue";
@@ -9,6 +9,7 @@ import { VAULT_DATABASE } from "#shared/lib/vault";
 const keptSettings = [
   "activeAccount",
   "registration",
+  "leaving:", // what accounts that have signed out left behind is still to go
   "home_server", // see checkSettings.ts
   "tor_", // nothing may leave directly because the application could not start
   // earlier versions kept their accounts under these
@@ -16,11 +17,21 @@ const keptSettings = [
   "auth",
 ].map(storageKey);
 
+const keptRecords = [
+  ...keptSettings,
+  "merelin-chat:draft",
+  "merelin-chat:offline-queue", // texts that an earlier version could not send
+  "actions_v0", // payments, and whatever else is on its way to the chain
+];
+
+/** Those of the chats hold the messages that wait, and such as only this device can still read. */
+const isKept = (database: string) => database === VAULT_DATABASE || database.startsWith("merelin-chat-");
+
 export async function clearCache(): Promise<void> {
   const names = await databaseNames();
-  await Promise.all(names.map((name) => name !== VAULT_DATABASE && deleteDatabase(name)));
+  await Promise.all(names.map((name) => isKept(name) || deleteDatabase(name)));
   for (const key of Object.keys(localStorage))
-    if (!keptSettings.some((kept) => key.startsWith(kept))) localStorage.removeItem(key);
+    if (!keptRecords.some((kept) => key.startsWith(kept))) localStorage.removeItem(key);
 }
 
 export async function databaseNames(): Promise<string[]> {
