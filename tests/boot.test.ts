@@ -31,6 +31,7 @@ test.each([
   ["#/chat", "/welcome?redirect=/chat", {}],
   ["#/nowhere", "/welcome", {}],
   [`invite?ref=${address}`, "/welcome", { "merelin-chat-referral": address }],
+  [`invite?ref=${address}).`, "/welcome", { "merelin-chat-referral": address }],
   ["invite?ref=somebody", "/welcome", {}],
   ["join/?room=!abc:server.example", "/welcome", { "merelin-chat-join-room": "!abc:server.example" }],
   ["#/join?room=!a:b.example&room=!c:d.example", "/welcome", {}],

@@ -15,6 +15,7 @@ beforeEach(async () => {
 test.each([
   [`kavro://invite?ref=${address}`, "onInvite", { address }],
   [`https://www.kavro.example/invite/?ref=${address}`, "onInvite", { address }],
+  [`https://kavro.example/invite/?ref=${address}).`, "onInvite", { address }],
   [`kavro://join?room=${encodeURIComponent(room)}`, "onJoin", { roomId: room }],
   [`https://kavro.example/room/${encodeURIComponent(room)}`, "onJoin", { roomId: room }],
   [`kavro://room?id=${encodeURIComponent(room)}`, "onJoin", { roomId: room }],

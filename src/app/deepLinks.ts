@@ -104,7 +104,7 @@ function decoded(text: string): string {
 export function parseAppLink(text: string): AppLink | null {
   let url: URL;
   try {
-    url = new URL(text);
+    url = new URL(text.replace(/[).,;:!?]+$/, "")); // messengers take the end of a sentence for a part of the link
   } catch {
     return null;
   }
