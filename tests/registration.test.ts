@@ -114,6 +114,7 @@ test("whoever closes the page at any step finds everything again and gets to the
   await page.getByText("Write down these 12 words").waitFor();
   const phrase = await words(page);
   expect(phrase).toHaveLength(12);
+  expect(await page.getByRole("link", { name: "Sign In" }).count(), "the chain doesn't know these words yet").toBe(0);
 
   page = await closeAndReturn(page);
   await page.getByRole("link", { name: "Create Account" }).click();
