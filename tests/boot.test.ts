@@ -121,6 +121,20 @@ test("a page that is open during an update gets its missing parts by a new start
   await page.getByRole("textbox").waitFor();
 });
 
+test("what is opened while the connection is away can be left, and shows once it is back", async () => {
+  const code = "**/GroupCreationPanel*"; // it would come while the page rests
+  const page = await signIn(await newAccount("Mona"), {
+    prepare: (fresh) => fresh.route(code, (route) => route.abort()),
+  });
+  await page.context().setOffline(true);
+  await button(page, "New group").click();
+  await button(page, "Go back").click();
+  await button(page, "New group").click();
+  await page.unroute(code);
+  await page.context().setOffline(false);
+  await button(page, "Next").waitFor();
+});
+
 test("the account of an earlier version stays signed in; its key moves into protected storage", async () => {
   const privateKey = "07".repeat(32);
   const page = await openPage("invite");

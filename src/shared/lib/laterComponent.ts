@@ -3,7 +3,10 @@
  * at once, and without a connection too.
  */
 import { defineAsyncComponent, type AsyncComponentLoader, type Component } from "vue";
-import { offerNewStart } from "./missingCode";
+import { canStartAgain, offerNewStart } from "./missingCode";
+import { sleep } from "./timeout";
+
+const RETRY_MS = 2000;
 
 type Load = () => Promise<unknown>;
 
@@ -17,14 +20,22 @@ export function loadLater(load: Load): void {
 }
 
 /** Whole screens name what stands for them meanwhile. */
-export function laterComponent<T extends Component>(load: AsyncComponentLoader<T>, loadingComponent?: Component) {
-  loadLater(load);
-  const loader = () =>
-    load().catch((error: unknown) => {
-      void offerNewStart();
-      throw error;
-    });
-  return defineAsyncComponent({ loader, loadingComponent });
+export function laterComponent<T extends Component>(loader: AsyncComponentLoader<T>, loadingComponent?: Component) {
+  loadLater(loader);
+  return defineAsyncComponent({ loader, loadingComponent, onError });
+}
+
+/**
+ * A device that changes networks needs but a second try. Otherwise the component comes once there is a connection again; what
+ * is refused even then, only a new start brings.
+ */
+async function onError(_error: Error, retry: () => void, fail: () => void, attempts: number): Promise<void> {
+  if (attempts > 1) {
+    void offerNewStart(); // or it says that there is no connection
+    if (await canStartAgain()) return fail();
+    while (!(await canStartAgain())) await sleep(RETRY_MS);
+  }
+  retry();
 }
 
 /** One after the other. What fails is tried again when it is opened. */
