@@ -120,6 +120,12 @@ test("whoever closes the page at any step finds everything again and gets to the
   await page.getByRole("link", { name: "Create Account" }).click();
   await page.getByText("Write down these 12 words").waitFor();
   expect(await words(page)).toEqual(phrase);
+
+  page = await closeAndReturn(page);
+  await page.getByRole("link", { name: "Get Started" }).click();
+  await enterKey(page, phrase.join(" ")); // it is no account yet
+  await page.getByText("Write down these 12 words").waitFor();
+  expect(await words(page)).toEqual(phrase);
   await control("fail", "txunspent", {}, 1000); // the coins don't arrive
   await complete(page);
   await page.locator(":focus", { hasText: "Preparing account" }).waitFor(); // a screen reader tells it

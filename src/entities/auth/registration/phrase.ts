@@ -1,5 +1,6 @@
 /** The recovery phrase of a registration under way. It survives a closed page, not the end of the browsing session. */
 import { sessionVault } from "#shared/lib/vault";
+import { readSecret } from "../typedSecret";
 import { recordName } from "./place";
 
 const NAME = "mnemonic";
@@ -11,6 +12,10 @@ export async function saveMnemonic(phrase?: string): Promise<void> {
 }
 
 export const loadMnemonic = (): string | null => sessionVault.get(recordName(NAME));
+
+/** Whether somebody has begun to register with these words, in any tab, and has no account yet. */
+export const isBegun = (typed: string): boolean =>
+  sessionVault.names("registration:").some((name) => sessionVault.get(name) === readSecret(typed));
 
 export const keepPhraseOf = (address: string, phrase: string) => sessionVault.set(ofAccount(address), phrase);
 
