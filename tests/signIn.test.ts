@@ -245,9 +245,13 @@ test("where others have filled the site's storage, people still sign in, and sta
   await button(page, "Gisela Connected").waitFor();
 });
 
-test("tells an account without encryption keys why nobody can write to it", async () => {
-  const page = await openPage("#/login");
+test("tells an account without encryption keys why nobody can write to it, nor it to anybody", async () => {
+  const { address } = await newAccount("Frida");
+  const page = await openPage(`invite?ref=${address}`);
+  await page.getByRole("link", { name: "Get Started" }).click();
   await typeKey(page, newPhrase());
+  await button(page, "Open chat").click();
+  await page.getByRole("main").getByText("Your account has no encryption keys yet").waitFor();
   await button(page, "Publish").click();
   await page.getByText("this account has no NUVOT yet").waitFor();
 });
