@@ -300,13 +300,36 @@ describe("whether a room can and must be encrypted", () => {
     for (const [membership, isReady] of Object.entries({ invite: true, join: false, leave: true })) {
       shared.setMembership("dd", membership);
       await a.room.prepare();
-      expect([membership, ...answers(a)]).toEqual([membership, isReady, true]);
+      await expect.poll(() => [membership, ...answers(a)]).toEqual([membership, isReady, true]);
     }
 
     for (let i = 10; i < 60; i++) shared.setMembership(`${i}`, "leave");
     expect(answers(a)).toEqual([true, true]);
     for (let i = 10; i < 57; i++) shared.setMembership(`${i}`, "join");
     expect(answers(a)).toEqual([false, false]);
+  });
+
+  it("depends on what the servers tell now of somebody invited who had no keys", async () => {
+    const { shared, parties } = await meet(false, "aa", "bb");
+    const d = await shared.join("dd");
+    shared.setMembership("dd", "invite");
+    const writer = await shared.join("aa", { service: parties[0].hcrypto.service });
+    const { getUsersInfo } = writer.hcrypto.helpers!;
+    const stored = { id: "dd", keys: [], source: { id: 3, k: "" } };
+    let isSilent = true;
+    writer.hcrypto.helpers!.getUsersInfo = async (ids, options) => {
+      if (options.forceUpdate && isSilent) throw new Error("no server answers");
+      const users = await getUsersInfo(ids, options);
+      return options.forceUpdate ? users : users.map((user) => (user.id === "dd" ? stored : user));
+    };
+    writer.hcrypto.rooms.clear();
+    const room = await writer.hcrypto.addRoom({ roomId: writer.room.roomId });
+    expect(room.canBeEncrypt()).toBe(false);
+    isSilent = false;
+    vi.setSystemTime(Date.now() + 6000);
+    await room.prepare();
+    await expect.poll(() => room.canBeEncrypt()).toBe(true);
+    expect(await say({ ...writer, room }, "welcome", d)).toEqual(["welcome"]);
   });
 
   it("is no, with their name, while somebody publishes what are no keys", async () => {

@@ -147,7 +147,11 @@ export class RoomMembers {
     try {
       const users = await withTimeout(helpers.getUsersInfo(ids, { forceUpdate }), LOAD_TIMEOUT_MS, "getusersinfo");
       if (this.#closed) return;
-      const loaded = users.map(withUsableKeys);
+      // who had no keys may have published some since that was stored
+      const isStale = ({ keys, source }: MemberKeys) => !forceUpdate && !keys.length && source?.k === "";
+      const stale = users.filter(isStale).map(({ id }) => id);
+      if (stale.length) void this.#request(stale, true);
+      const loaded = users.filter((user) => !isStale(user)).map(withUsableKeys);
       this.#take(loaded);
       this.session.spreadKeys(loaded);
     } catch (error) {
