@@ -279,6 +279,15 @@ it("an edit that no node takes for now goes out with the next one", async () => 
   expect(await published()).toMatchObject({ a: "Refused", s: "https://taken.example" });
 });
 
+it("an edit keeps the one just made in another tab", async () => {
+  signIn(alice);
+  const tab = new Actions(legacyAppConfig, service.api);
+  tab.load();
+  await sendProfile(tab, alice.address, profileRecord({ name: "Alice", about: "Other tab" }, alice.chatKeys, null));
+  expect(await editUserData(newState(), { site: "https://tab.example" })).toHaveProperty("success", true);
+  expect(await published()).toMatchObject({ a: "Other tab", s: "https://tab.example" });
+});
+
 async function editOnPhone(about: string): Promise<void> {
   const stored = new Map<string, string>();
   const phone = new Actions(legacyAppConfig, service.api, {

@@ -140,6 +140,7 @@ export class Profiles {
   async #isChangedElsewhere(owner: string): Promise<boolean> {
     const { timeDifference = 0 } = this.#queue?.app.platform ?? {};
     const { own } = await historySince(this.#proven, owner, unixTime() + timeDifference - BLOCK_WITHIN, 0);
+    this.#queue?.readOtherTabs();
     const sentHere = this.#queue?.getAccounts()[owner]?.getActions() ?? [];
     const changes = own.filter((made) => isOfKind(made, "userInfo")).map((made) => made.getId());
     const others = changes.filter((id) => !sentHere.some(({ txid }) => txid === id));
