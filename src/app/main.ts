@@ -5,6 +5,7 @@ import { loadLegacyScripts } from "#entities/platform/scriptLoading";
 import { endDatabaseWorkWhenLeft } from "#shared/lib/leftPage";
 import { bootstrap } from "./bootstrap";
 import { wireDeepLinkSources } from "./deepLinks";
+import { keepTranslationFresh } from "./translatedPage";
 
 /** Not awaited at the top level: the browser would show the page as loading until it has ended. */
 async function start(): Promise<void> {
@@ -13,6 +14,7 @@ async function start(): Promise<void> {
   wireDeepLinkSources();
   const app = await starting;
   if (!app) return;
+  keepTranslationFresh();
   app.mount("#app");
   if (leavers.list().length)
     void import("#entities/auth/index").then(({ useAuthStore }) => useAuthStore().finishLogouts());

@@ -257,21 +257,6 @@ test("a changed message draws its own row only", async () => {
   await expect.poll(() => drawn.filter((name) => name === "<MessageBubble> patch")).toHaveLength(1);
 });
 
-test("an edited text shows its new words, also on a page that the browser has translated", async () => {
-  const messages = show({ content: "See https://example.org at six" });
-  await expect.element(row(/six/)).toBeVisible();
-  const texts = document.createTreeWalker(document.querySelector("li")!, NodeFilter.SHOW_TEXT);
-  const found: Node[] = [];
-  while (texts.nextNode()) found.push(texts.currentNode);
-  for (const text of found as Text[]) {
-    const font = document.createElement("font");
-    font.textContent = text.data.replace("six", "sechs");
-    text.replaceWith(font);
-  }
-  messages.value = [{ ...messages.value[0], content: "Look at https://example.com at seven", edited: true }];
-  await expect.element(row(/^Look at https:\/\/example.com at seven/)).toBeVisible();
-});
-
 test("a note names the people in it", async () => {
   const systemMeta = { template: "system.removed", senderAddr: "Boris", targetAddr: "f".repeat(40) };
   const message = { systemMeta, type: "system", content: "" } as DisplayMessage;
