@@ -5,6 +5,7 @@ import { loadLegacyScripts } from "#entities/platform/scriptLoading";
 import { endDatabaseWorkWhenLeft } from "#shared/lib/leftPage";
 import { bootstrap } from "./bootstrap";
 import { wireDeepLinkSources } from "./deepLinks";
+import { refuseStrayFiles } from "./strayFiles";
 import { keepTranslationFresh } from "./translatedPage";
 
 /** Not awaited at the top level: the browser would show the page as loading until it has ended. */
@@ -15,6 +16,7 @@ async function start(): Promise<void> {
   const app = await starting;
   if (!app) return;
   keepTranslationFresh();
+  refuseStrayFiles();
   app.mount("#app");
   if (leavers.list().length)
     void import("#entities/auth/index").then(({ useAuthStore }) => useAuthStore().finishLogouts());
