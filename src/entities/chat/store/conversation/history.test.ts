@@ -32,6 +32,22 @@ it("fills the hole that a burst leaves, in the open room and in others", async (
   expect(await readAll(anna, "Older")).toEqual([...before, ...burst, ...second]);
 });
 
+it("has all that was said before a start, also in a room that is opened before the server answers", async () => {
+  const { anna, ben, roomId, say } = await group();
+  const before = await say(2);
+  await open(anna, roomId);
+  await sees(anna, before);
+  await anna.client.client!.store.save(true);
+  await anna.close();
+  const missed = await say(3);
+  await ben.close();
+  server.controls.delay("/sync", 3000, 1);
+  const later = await signIn({ address: anna.address });
+  await open(later, roomId);
+  await sees(later, before);
+  await sees(later, [...before, ...missed]);
+});
+
 it("has what was missed in the open room by itself, however often the line breaks meanwhile", async () => {
   const { anna, roomId, say } = await group();
   const said = await say(3);

@@ -32,6 +32,14 @@ interface Others {
 
 export function listenToClient(state: ChatState, others?: Others): void {
   let wasBroken = false;
+  /**
+   * What was said while the page was closed is taken in by the refresh that follows, the last text of each room first. Only a room
+   * that was compared with the client before that counts on hearing of everything.
+   */
+  const isHeard = (roomId: string) => {
+    const room = state.service.getRoom(roomId);
+    return !state.service.isStarting() || (!!room && state.comparedRooms.has(room));
+  };
   const roomsWithNewRules = new Set<string>();
   const checkOpenness = () => {
     for (const roomId of roomsWithNewRules)
@@ -53,8 +61,7 @@ export function listenToClient(state: ChatState, others?: Others): void {
     },
     onTimeline(event, roomId) {
       markRoomChanged(state, roomId);
-      // what was said while the page was closed is taken in by the refresh that follows, the last text of each room first
-      if (state.roomsInitialized.value && !state.service.isStarting()) void handleTimelineEvent(state, event, roomId);
+      if (state.roomsInitialized.value && isHeard(roomId)) void handleTimelineEvent(state, event, roomId);
     },
     onMembership(_event, { roomId, userId, membership }) {
       markRoomChanged(state, roomId);
