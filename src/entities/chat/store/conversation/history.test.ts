@@ -48,6 +48,18 @@ it("has all that was said before a start, also in a room that is opened before t
   await sees(later, [...before, ...missed]);
 });
 
+it("hears of each text that came while another client took over, not of the last one only", async () => {
+  const { anna, say } = await group();
+  await say(1);
+  anna.client.client!.stopClient();
+  const missed = await say(3);
+  await anna.run(() => anna.client.init());
+  await until(async () => {
+    const stored = (await anna.kit.db.messages.toArray()).map(({ content }) => content);
+    return missed.every((text) => stored.includes(text));
+  }, 10_000);
+});
+
 it("has what was missed in the open room by itself, however often the line breaks meanwhile", async () => {
   const { anna, roomId, say } = await group();
   const said = await say(3);

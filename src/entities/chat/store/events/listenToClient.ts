@@ -32,13 +32,14 @@ interface Others {
 
 export function listenToClient(state: ChatState, others?: Others): void {
   let wasBroken = false;
+  let hasStarted = false;
   /**
    * What was said while the page was closed is taken in by the refresh that follows, the last text of each room first. Only a room
    * that was compared with the client before that counts on hearing of everything.
    */
   const isHeard = (roomId: string) => {
     const room = state.service.getRoom(roomId);
-    return !state.service.isStarting() || (!!room && state.comparedRooms.has(room));
+    return hasStarted || !state.service.isStarting() || (!!room && state.comparedRooms.has(room));
   };
   const roomsWithNewRules = new Set<string>();
   const checkOpenness = () => {
@@ -49,6 +50,7 @@ export function listenToClient(state: ChatState, others?: Others): void {
 
   state.service.setHandlers({
     onSync(syncState) {
+      hasStarted ||= state.service.isUpToDate(); // a client that takes over later tells of what has just been said
       if (syncState === "PREPARED" || syncState === "SYNCING") {
         // first: what waits for "SYNCING" would hear of it with the next news only, up to a minute later
         if (wasBroken && syncState === "SYNCING") refreshRooms(state, "PREPARED");
