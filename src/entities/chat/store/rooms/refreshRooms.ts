@@ -60,7 +60,8 @@ export async function refreshRoomsNow(state: ChatState): Promise<void> {
 export async function refreshRoomsFromSdk(state: ChatState): Promise<void> {
   const { service } = state;
   const matrixKit = state.matrixKit.value;
-  if (!service.isReady() || !matrixKit) return;
+  // of the rooms that it still goes through at its start, a client knows only the first
+  if (!service.isReady() || !service.isChatsReady() || !matrixKit) return;
   takeIgnoredUsers(state);
   if (state.fullRefreshRunning.value) return; // asks for another one at its end
   const changed = [...state.changedRoomIds];

@@ -164,6 +164,18 @@ it("shows who has reacted to the last message while the device was away, and on 
   }
 });
 
+it("takes the first rooms that a slow device goes through at a start for no more than that", async () => {
+  const anna = await signIn();
+  for (let n = 0; n < 25; n++) await anna.client.createRoom({ name: `Bed ${n}` });
+  await until(() => anna.state.sortedRooms.value.length === 25);
+  await anna.client.client!.store.save(true);
+  await anna.close();
+  vi.stubGlobal("scheduler", { yield: () => sleep(1000) });
+  const later = await signIn({ address: anna.address });
+  expect(later.client.getRooms()).toHaveLength(25);
+  vi.unstubAllGlobals();
+});
+
 it("takes in the last text only of what was said while the page was closed, also where the server tells of it late", async () => {
   const [anna, ben] = [await signIn(), await signIn()];
   const { room_id: roomId } = await ben.client.createRoom({ name: "Garden", invite: [anna.userId] });
