@@ -62,18 +62,23 @@ async function takePeerReceipts(state: ChatState, received: RoomReceipts[]): Pro
     .map(({ room, receipts }) => ({ room, receipts: receipts.filter(isOfPeer(room)) }))
     .filter(({ room, receipts }) => receipts.length && hasUnreadOwn(state, room));
   if (!kit || !peers.length) return;
+  // the client has what others wrote; an own message may stand at another time than its event
+  const isToFind = (room: Room, { eventId }: Receipt) => {
+    const sender = room.findEventById(eventId)?.getSender();
+    return !sender || state.service.isMe(sender);
+  };
+  const asked = peers.flatMap(({ room, receipts }) => receipts.filter((receipt) => isToFind(room, receipt)));
   // in one step: meanwhile a message may get its time at the server, and takes the marker with it
   await kit.db.changeMessages(async () => {
+    const rows = await kit.messages.getOfAnyRoom(asked.map(({ eventId }) => eventId));
+    const times = new Map(rows.map(({ roomId, eventId, timestamp }) => [`${roomId} ${eventId}`, timestamp]));
     /** The time of the newest event that any of the room's receipts names. */
-    const readUpTo = async ({ room, receipts }: RoomReceipts): Promise<[string, number]> => {
-      const ids = receipts.map(({ eventId }) => eventId);
-      const rows = await kit.messages.getByEventIds(room.roomId, ids);
-      const times = new Map(rows.map(({ eventId, timestamp }) => [eventId, timestamp]));
+    const readUpTo = ({ room, receipts }: RoomReceipts): [string, number] => {
       const timeOf = ({ eventId, readAt }: Receipt) =>
-        times.get(eventId) ?? room.findEventById(eventId)?.getTs() ?? notToCome(readAt);
+        times.get(`${room.roomId} ${eventId}`) ?? room.findEventById(eventId)?.getTs() ?? notToCome(readAt);
       return [room.roomId, Math.max(...receipts.map(timeOf))];
     };
-    await kit.rooms.advanceOutboundWatermarks(new Map(await Promise.all(peers.map(readUpTo))));
+    await kit.rooms.advanceOutboundWatermarks(new Map(peers.map(readUpTo)));
   });
 }
 
