@@ -10,7 +10,6 @@ import {
   type MessageType,
 } from "#entities/chat/types";
 import type { ChatDatabase } from "./database";
-import { sealDecryptionJobs } from "./decryptionJobs";
 import { storeLinkPreview, type FetchPreview } from "./linkPreviews";
 import { MessageChanges } from "./messageChanges";
 import type { MessageRepository } from "./messageRepository";
@@ -172,12 +171,10 @@ export class EventWriter extends MessageChanges {
     const wanted = messages.filter(({ roomId, timestamp }) => timestamp > (this.getClearedAtTs(roomId) ?? 0));
     const outcomes = new Map<IncomingMessage, MergeOutcome>();
     const store = async () => {
-      const results = await this.messages.bulkInsert(wanted.map((message) => this.toLocalMessage(message)));
+      const sealed = new Set(wanted.flatMap(({ isSealed, eventId }) => (isSealed ? eventId : [])));
+      const rows = wanted.map((message) => this.toLocalMessage(message));
+      const results = await this.messages.bulkInsert(rows, sealed);
       wanted.forEach((message, i) => outcomes.set(message, results[i]));
-      await sealDecryptionJobs(
-        this.db,
-        wanted.filter(({ isSealed, encryptedRaw }, i) => isSealed && encryptedRaw && results[i] === "inserted"),
-      );
       const news = wanted.filter((_, i) => results[i] !== "duplicate");
       const added = new Set(wanted.flatMap(({ eventId }, i) => (results[i] === "inserted" ? eventId : [])));
       await this.showNewest([...roomsOf(wanted)], roomsOf(news), (room, newest) =>

@@ -46,8 +46,8 @@ function preferServerFileInfo(own?: FileInfo, fromServer?: FileInfo): { fileInfo
 }
 
 export class ServerMessages extends OwnMessages {
-  /** Merges a list in one transaction and gives the outcome for each. Nothing up to the cleared time is stored. */
-  async bulkInsert(messages: readonly LocalMessage[], clearedAtTs = 0): Promise<MergeOutcome[]> {
+  /** Merges a list in one transaction and gives the outcome for each. The `sealed` ones are not decrypted yet. */
+  async bulkInsert(messages: readonly LocalMessage[], sealed?: ReadonlySet<string>): Promise<MergeOutcome[]> {
     return this.db.changeMessages(async () => {
       const byEventId = new Map((await this.getOfAnyRoom(messages.map(eventIdOf))).map((row) => [row.eventId!, row]));
       const byClientId = new Map((await this.getOwn(messages)).map((row) => [row.clientId, row]));
@@ -59,9 +59,7 @@ export class ServerMessages extends OwnMessages {
         const own = byClientId.get(message.clientId);
         const known = byEventId.get(eventIdOf(message));
         const stored = own ?? known;
-        if (clearedAtTs && message.timestamp <= clearedAtTs) {
-          outcomes.push("duplicate");
-        } else if (own?.eventId && own.eventId !== message.eventId) {
+        if (own?.eventId && own.eventId !== message.eventId) {
           if (!isDeletedMessage(message)) await this.queueRedaction(message.roomId, eventIdOf(message), WITHOUT_TRACE);
           outcomes.push("duplicate");
           continue;
@@ -85,7 +83,7 @@ export class ServerMessages extends OwnMessages {
       if (untraced.length) await this.db.messages.where("localId").anyOf(untraced).modify({ isTraced: true });
       await this.emptyQuotesOfDeleted(added);
       await this.db.messages.bulkAdd(added);
-      await addDecryptionJobs(this.db, added);
+      await addDecryptionJobs(this.db, added, sealed);
       return outcomes;
     });
   }
