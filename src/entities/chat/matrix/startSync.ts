@@ -28,6 +28,7 @@ function skipQuestions(client: MatrixClient): () => void {
   // Nobody reads these, and a client that is stopped while it asks would go on asking with a token that has ended.
   const { serverCapabilitiesService, cachedRtcTransports } = client as unknown as Record<string, { start(): void }>;
   for (const unread of [serverCapabilitiesService, cachedRtcTransports]) unread.start = () => {};
+  client.getPushActionsForEvent = () => null; // for each event of all rooms it would go through all push rules
   return () => ["getVersions", "getPushRules"].forEach((name) => Reflect.deleteProperty(client, name));
 }
 
