@@ -110,9 +110,9 @@ export async function takeMissedMessages(state: ChatState, rooms: readonly Room[
   if (!kit) return;
   const latestFirst = rooms.toSorted((a, b) => newestTimeIn(b) - newestTimeIn(a));
   const areKeysKnown = ({ roomId }: Room) => !!state.hcrypto.value?.rooms.has(roomId);
-  for (let start = 0; start < latestFirst.length; start += ROOMS_AT_ONCE) {
+  for (let start = 0, end = DECRYPTED_ROOMS; start < latestFirst.length; start = end, end += ROOMS_AT_ONCE) {
     if (start) await yieldToEventLoop();
-    const some = latestFirst.slice(start, start + ROOMS_AT_ONCE);
+    const some = latestFirst.slice(start, end);
     const missed = await Promise.all(some.map((room) => newestMissed(state, room)));
     try {
       await kit.eventWriter.writeMessages(missed.filter((message) => message !== undefined));
