@@ -171,6 +171,20 @@ test("a tap opens the room that was under the finger, also when another one come
   await expect.poll(() => chat.activeRoomId).toBe(idOf("#4f2a"));
 });
 
+test("a click without a finger concerns its own row; what a mouse pressed before it moved away opens nothing", async () => {
+  await expect.element(row("Anna")).toBeVisible();
+  const [club, lake] = [row("Anna").element(), row("Lake house").element()];
+  const click = (detail: number) => lake.dispatchEvent(new MouseEvent("click", { bubbles: true, detail }));
+  club.dispatchEvent(new PointerEvent("pointerdown", { bubbles: true, pointerType: "touch" }));
+  click(0); // a screen reader's
+  expect(chat.activeRoomId).toBe(idOf("Lake house"));
+  click(1); // older versions of Safari don't say of which finger
+  expect(chat.activeRoomId).toBe(idOf("#4f2a"));
+  chat.setActiveRoom(null);
+  await userEvent.dragAndDrop(row("Anna"), row("Lake house"));
+  expect(chat.activeRoomId).toBeNull();
+});
+
 test("the invitation glows now and then, and has the page drawn for no frame between", async () => {
   const glow = () => button("Invite").element().getAnimations({ subtree: true }).length;
   await expect.poll(glow, { timeout: 20_000 }).toBe(1);
