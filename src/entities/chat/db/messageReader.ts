@@ -189,9 +189,12 @@ export class MessageReader {
     { most, ...range }: TimeRange & { most: number },
   ): Promise<number> {
     const keys = await this.inRoom(roomId, range).primaryKeys();
-    const rows = keys.length ? await this.db.messages.bulkGet(keys.slice(-most)) : [];
-    const isAnswer = (row?: LocalMessage) =>
-      row?.senderId === myAddress && !!row.eventId && !isUnplaced(row) && row.type !== "system";
+    if (!keys.length) return 0;
+    const first = keys.length > most ? await this.db.messages.get(keys.at(-most)!) : undefined;
+    const newest = first ? { ...range, after: first.timestamp - 1 } : range;
+    const rows = await this.inRoom(roomId, newest).toArray(); // all at once: far faster than row by row
+    const isAnswer = (row: LocalMessage) =>
+      row.senderId === myAddress && !!row.eventId && !isUnplaced(row) && row.type !== "system";
     return rows.findLast(isAnswer)?.timestamp ?? 0;
   }
 }
