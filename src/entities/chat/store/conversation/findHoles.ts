@@ -5,6 +5,7 @@
 import type { Direction, MatrixEvent, Room } from "matrix-js-sdk";
 import type { HistoryHole } from "#entities/chat/db/index";
 import type { ChatDbKit } from "#entities/chat/kit/index";
+import type { LocalMessage } from "#entities/chat/types";
 import { isErased, liveTimelineEvents, newestTimeIn } from "../clientRoom";
 import { editTargetOf, POLL_START } from "../events/eventMessage";
 import { storeEvents } from "../events/storeEvents";
@@ -112,6 +113,16 @@ export async function compareWithClient(state: ChatState, room: Room): Promise<b
   return true;
 }
 
+/** Most are stored with the server's time, and read at once; the others are asked for one by one. */
+async function storedOf(kit: ChatDbKit, roomId: string, events: readonly MatrixEvent[]): Promise<LocalMessage[]> {
+  if (!events.length) return [];
+  const ids = new Set(events.map((event) => event.getId()!));
+  const times = events.map((event) => event.getTs());
+  const between = await kit.messages.getMessagesBetween(roomId, Math.min(...times), Math.max(...times), events.length);
+  const rows = between.filter(({ eventId }) => ids.delete(eventId ?? ""));
+  return [...rows, ...(await kit.messages.getByEventIds(roomId, [...ids]))];
+}
+
 async function compare(state: ChatState, kit: ChatDbKit, room: Room, isValid: () => boolean): Promise<void> {
   const { roomId } = room;
   const clearedAt = kit.eventWriter.getClearedAtTs(roomId) ?? 0;
@@ -123,12 +134,11 @@ async function compare(state: ChatState, kit: ChatDbKit, room: Room, isValid: ()
   const first = known[0]?.getTs() ?? Infinity;
   const isBeginning = !room.getLiveTimeline().getPaginationToken("b" as Direction.Backward);
   await kit.eventWriter.flushWriteBuffer();
-  const rows = await kit.messages.getByEventIds(
-    roomId,
-    messages.map((event) => event.getId()!),
-  );
-  const stored = new Set(rows.map(({ eventId }) => eventId));
-  await kit.eventWriter.takeServerTimes(roomId, new Map(messages.map((event) => [event.getId()!, event.getTs()])));
+  const rows = await storedOf(kit, roomId, messages);
+  const stored = new Map(rows.map(({ eventId, timestamp }) => [eventId, timestamp]));
+  const times = messages.map((event) => [event.getId()!, event.getTs()] as const);
+  const moved = times.filter(([id, time]) => stored.has(id) && stored.get(id) !== time);
+  if (moved.length) await kit.eventWriter.takeServerTimes(roomId, new Map(moved));
   await storeEvents(
     state,
     roomId,
