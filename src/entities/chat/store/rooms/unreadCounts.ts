@@ -283,8 +283,11 @@ async function countAllWaiting(state: ChatState): Promise<void> {
     return some;
   };
   isCountingUnread.value = true;
-  while (uncountedRoomIds.size && (await countTogether(state, takeLatest())))
-    if (uncountedRoomIds.size < ROOMS_PER_STEP) await sleep(BURST_MS); // else each text of many would have its room counted
+  // one message or two are counted at once; as more keep coming, the pauses grow: else each of them would have its room counted
+  for (let pause = COLLECT_MS / 2; uncountedRoomIds.size; pause = Math.min(2 * pause, BURST_MS)) {
+    if (!(await countTogether(state, takeLatest()))) break;
+    if (uncountedRoomIds.size < ROOMS_PER_STEP) await sleep(pause);
+  }
   isCountingUnread.value = false;
   if (uncountedRoomIds.size && !ending.signal.aborted) countWaiting(state, AGAIN_MS); // the disk may have room again
 }
