@@ -24,8 +24,9 @@ const sealedForOthers = new WeakMap<FileSecrets, boolean>();
 /** Who has left and come back can open what was sent before they left: it is for them, too. */
 function isForOthers({ senderId, fileInfo }: DisplayMessage): boolean {
   const secrets = fileInfo?.secrets;
+  if (!secrets?.keys) return false;
   const { accountAddress } = useChatStore();
-  if (!secrets?.keys || senderId === accountAddress) return false;
+  if (senderId === accountAddress) return false;
   let isIt = sealedForOthers.get(secrets);
   if (isIt === undefined) {
     try {
