@@ -224,10 +224,19 @@ test("who comes back to a busy group finds where the missed messages begin, howe
   await write(harbour, people.slice(1), 60);
   await solveig.waitForFunction(() => document.title.startsWith("("));
   await setVisible("visible");
-  await solveig
-    .getByRole("log")
-    .getByText(/^[1-9]\d* unread messages$/)
-    .waitFor();
+  const unreadLine = (page: Page) => page.getByRole("log").getByText(/^[1-9]\d* unread messages$/);
+  await unreadLine(solveig).waitFor();
+
+  await button(solveig, /Return to latest/).click();
+  await solveig.waitForFunction(() => !document.title.startsWith("("));
+  const later = await solveig.context().newPage();
+  await solveig.close();
+  await write(harbour, people.slice(1), 40);
+  await later.goto(inject("page"));
+  await later.waitForFunction(() => document.title.startsWith("(40)"));
+  await openChat(later, "Harbour");
+  await unreadLine(later).waitFor();
+  expect(await later.title()).toMatch(/^\(/);
 });
 
 /** What else is written to the account's chats has to wait. */

@@ -371,6 +371,26 @@ test("missed messages that can't be loaded stay unread while the line is gone, a
   await expect.poll(unread).toBe(0);
 });
 
+test("who waits at the end for what was missed is led to where it begins, and the rest stays unread", async () => {
+  await fillChat(100);
+  await opened.kit.rooms.bulkSyncRooms([{ id: ROOM, name: "Garden", membership: "join" }]);
+  await opened.kit.rooms.markAsRead(ROOM, START + 60 * MINUTE, 40);
+  const unread = () => opened.chat.storedRoomMap.get(ROOM)?.unreadCount;
+  await expect.poll(unread).toBe(40);
+  const [after, before] = [START + 60 * MINUTE, START + 95 * MINUTE];
+  await opened.kit.historyHoles.change(ROOM, () => [{ after, before, token: "gap" }]);
+  const loading = Promise.withResolvers<void>();
+  vi.spyOn(opened.chat, "loadRoomMessages").mockReturnValue(loading.promise);
+  vi.spyOn(opened.chat.timeline, "loadOlder").mockResolvedValue();
+  openList();
+  await expect.element(message(/^Message 100\./)).toBeInViewport();
+  await opened.kit.historyHoles.change(ROOM, () => []);
+  loading.resolve();
+  await expect.element(message(/^Message 61\./)).toBeInViewport();
+  await expect.poll(unread).toBeLessThan(40);
+  expect(unread()).toBeGreaterThan(10);
+});
+
 test("what was missed in the open conversation is found, though the line broke again before it was loaded", async () => {
   await fillChat(100);
   await opened.kit.rooms.bulkSyncRooms([{ id: ROOM, name: "Garden", membership: "join" }]);

@@ -16,6 +16,8 @@ interface Places {
   showWanted(): Promise<boolean>;
   showUnread(): Promise<void>;
   showEnd(): Promise<void>;
+  /** Leads to `missed`, unless something was sent since the conversation opened. */
+  showMissed(): Promise<void>;
   /** Whether the list goes on with what arrives. */
   isFollowing(): boolean;
   /** Ends that. What it gives tells whether somebody has scrolled since. */
@@ -23,7 +25,7 @@ interface Places {
 }
 
 /** Each of the functions puts the list into its place, once what it needs is loaded. */
-export function useOpening(roomId: string, { showWanted, showUnread, showEnd, isFollowing, stay }: Places) {
+export function useOpening(roomId: string, { showWanted, showUnread, showEnd, showMissed, isFollowing, stay }: Places) {
   const chat = useChatStore();
   const { timeline } = chat;
   const unread = shallowRef<Unread>();
@@ -70,8 +72,7 @@ export function useOpening(roomId: string, { showWanted, showUnread, showEnd, is
     if (await showWanted()) return void (isOpen.value = mayRead.value = !isEnded);
     const wasRead = !!chat.storedRoomMap.get(roomId)?.lastReadInboundTs; // else nothing tells where the unread ones begin
     const hasUnread = wasRead && !!chat.getPreOpenUnreadCount(roomId);
-    if (hasUnread && !(await chat.isUpToDate(roomId)))
-      await Promise.race([firstUnread.promise, loading, sleep(PATIENCE_MS)]);
+    if (hasUnread) await Promise.race([firstUnread.promise, loading, sleep(PATIENCE_MS)]);
     const first = hasUnread ? await findUnread() : undefined;
     if (isEnded) return;
     const isShown = !!first && (await timeline.showAround(first.id)) === "shown";
@@ -83,7 +84,10 @@ export function useOpening(roomId: string, { showWanted, showUnread, showEnd, is
     if (hasUnread && !(isShown && first.count)) {
       await Promise.race([firstUnread.promise, loading]);
       const late = isShown ? undefined : ((await findUnread()) ?? (await findMissed()));
-      if (late && !isEnded) missed.value = { id: late.id, count: unread.value!.count };
+      if (late && !isEnded) {
+        missed.value = { id: late.id, count: unread.value!.count };
+        if (isFollowing()) await showMissed(); // at the end all of it would count as read
+      }
       await loading;
       if (unread.value) await findUnread(); // all of them can be counted
     }

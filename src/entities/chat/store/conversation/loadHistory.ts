@@ -35,6 +35,7 @@ async function isIncomplete(state: ChatState, roomId: string): Promise<boolean> 
 /** Nothing was missed, as far as the client knows. */
 export async function isUpToDate(state: ChatState, roomId: string): Promise<boolean> {
   const room = state.service.getRoom(roomId);
+  await (room && state.comparedRooms.get(room)?.catch(() => {})); // before, no hole is noted
   return !!room && state.comparedRooms.has(room) && !(await isIncomplete(state, roomId));
 }
 
@@ -94,6 +95,7 @@ export async function fetchRecentMessages(
   const lacksMessages = async () => isWanted() && (await isIncomplete(state, roomId));
   for (let pages = 0; wasOpen || pages < PAGES_IN_BACKGROUND; pages++)
     if (!(await loadOlder(state, roomId, size, Infinity, lacksMessages))) break;
+  onFirstUnread(); // if there is one, it is stored now
   countSoon(state, roomId); // of what was missed in a muted room, the server has not counted anything
   if (!isWanted()) return true;
   await applyExistingReceipts(state, room);

@@ -3,7 +3,8 @@ import { endAll, signIn } from "../testAccounts";
 import { group, open, sees, texts } from "../testConversations";
 import { afterAll, afterEach, expect, it, vi } from "vitest";
 
-const { loadRoomMessages } = await import("../conversation/loadHistory");
+const { compareWithClient } = await import("../conversation/findHoles");
+const { isUpToDate, loadRoomMessages } = await import("../conversation/loadHistory");
 const { setActiveRoom } = await import("../conversation/openRoom");
 const { markRoomAsRead } = await import("./readMarkers");
 const { findFirstUnread } = await import("./unreadMessages");
@@ -85,4 +86,19 @@ it("the first unread message comes with a screen full of what follows, also when
     await anna.timeline.showAround((await findFirstUnread(anna.state, roomId))!.id);
   });
   expect(texts(anna)).toEqual(expect.arrayContaining([first, ...burst.slice(0, 19)]));
+});
+
+it("a chat is not taken for complete while nobody has looked yet what was missed in it", async () => {
+  const { anna, roomId, say } = await group();
+  const read = await say(3);
+  await open(anna, roomId);
+  await sees(anna, read);
+  await anna.close();
+  const missed = await say(40);
+  const again = await signIn({ address: anna.address });
+  await until(async () => (await again.kit.messages.getMessages(roomId, 1))[0].content === missed.at(-1));
+  await again.run(async () => {
+    void compareWithClient(again.state, again.client.getRoom(roomId)!);
+    expect(await isUpToDate(again.state, roomId)).toBe(false);
+  });
 });
