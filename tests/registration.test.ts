@@ -90,17 +90,6 @@ async function register(name: string): Promise<Page> {
   return page;
 }
 
-test("words of a registration that is open in another tab lead to no other one", async () => {
-  const page = await open(await newProfile());
-  await fillIn(page, "Ragna");
-  await press(page, "Continue");
-  await solveCaptcha(page);
-  await page.getByText("Write down these 12 words").waitFor();
-  const second = await open(page.context(), "#/login");
-  await enterKey(second, (await words(page)).join(" "));
-  await second.getByText("Your account has no encryption keys yet").first().waitFor();
-});
-
 test("whoever closes the page at any step finds everything again and gets to the chat with who has invited", async () => {
   const { address } = await control<{ address: string }>("createAccount", { name: "Iver" });
   await control("delay", "getuseraddress", 6000, 2); // a poor line holds nobody up
@@ -129,12 +118,6 @@ test("whoever closes the page at any step finds everything again and gets to the
 
   page = await closeAndReturn(page);
   await page.getByRole("link", { name: "Create Account" }).click();
-  await page.getByText("Write down these 12 words").waitFor();
-  expect(await words(page)).toEqual(phrase);
-
-  page = await closeAndReturn(page);
-  await page.getByRole("link", { name: "Get Started" }).click();
-  await enterKey(page, phrase.join(" ")); // it is no account yet
   await page.getByText("Write down these 12 words").waitFor();
   expect(await words(page)).toEqual(phrase);
   await control("fail", "txunspent", {}, 1000); // the coins don't arrive

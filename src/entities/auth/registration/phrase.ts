@@ -1,7 +1,6 @@
 /** The recovery phrase of a registration under way. It survives a closed page, not the end of the browsing session. */
 import { sessionVault } from "#shared/lib/vault";
-import { readSecret } from "../typedSecret";
-import { recordName, takePlace } from "./place";
+import { recordName } from "./place";
 
 const NAME = "mnemonic";
 /** Under its address, for an account that waits for the chain: any tab may ask whether the words are saved. */
@@ -12,14 +11,6 @@ export async function saveMnemonic(phrase?: string): Promise<void> {
 }
 
 export const loadMnemonic = (): string | null => sessionVault.get(recordName(NAME));
-
-/** Whether this tab can go on with a registration that was begun with these words. One that is open in another tab stays there. */
-export async function isBegun(typed: string): Promise<boolean> {
-  const phrase = readSecret(typed);
-  if (!sessionVault.names("registration:").some((name) => sessionVault.get(name) === phrase)) return false;
-  await takePlace();
-  return loadMnemonic() === phrase;
-}
 
 export const keepPhraseOf = (address: string, phrase: string) => sessionVault.set(ofAccount(address), phrase);
 
