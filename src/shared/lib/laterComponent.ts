@@ -19,23 +19,19 @@ export function loadLater(load: Load): void {
   if (!areLoaded) loaders.add(load);
 }
 
-/** Whole screens name what stands for them meanwhile. */
+/** Whole screens name what stands for them meanwhile, and come as soon as they can. */
 export function laterComponent<T extends Component>(loader: AsyncComponentLoader<T>, loadingComponent?: Component) {
   loadLater(loader);
-  return defineAsyncComponent({ loader, loadingComponent, onError });
-}
-
-/**
- * A device that changes networks needs but a second try. Otherwise the component comes once there is a connection again; what
- * is refused even then, only a new start brings.
- */
-async function onError(_error: Error, retry: () => void, fail: () => void, attempts: number): Promise<void> {
-  if (attempts > 1) {
-    void offerNewStart(); // or it says that there is no connection
-    if (await canStartAgain()) return fail();
-    while (!(await canStartAgain())) await sleep(RETRY_MS);
+  /** A device that changes networks needs but a second try. What is refused with a connection, too, only a new start brings. */
+  async function onError(_error: Error, retry: () => void, fail: () => void, attempts: number): Promise<void> {
+    if (attempts > 1) {
+      void offerNewStart(); // or it says that there is no connection
+      if (!loadingComponent || (await canStartAgain())) return fail();
+      while (!(await canStartAgain())) await sleep(RETRY_MS);
+    }
+    retry();
   }
-  retry();
+  return defineAsyncComponent({ loader, loadingComponent, onError });
 }
 
 /** One after the other. What fails is tried again when it is opened. */
