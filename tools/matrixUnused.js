@@ -6,3 +6,4 @@ export class MatrixRTCSessionManager {
 export class SlidingSyncSdk {}
 export class MSC3089TreeSpace {}
 export const DEFAULT_TREE_POWER_LEVELS_TEMPLATE = {};
+export class AutoDiscovery {}
