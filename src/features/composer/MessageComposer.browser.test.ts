@@ -346,7 +346,7 @@ test("who is muted reads so in place of the composer, and finds the text again a
   const userId = "@me:localhost";
   const client = createClient({ baseUrl: "http://localhost", userId });
   const room = new Room(GROUP, client, userId);
-  client.store.storeRoom(room);
+  Object.assign(client.store, { close() {} }).storeRoom(room);
   room.updateMyMembership(KnownMembership.Join);
   Object.assign(getMatrixClientService(), { client });
   const eventOf = (type: string, content: object, state_key = "") =>
