@@ -164,11 +164,15 @@ async function putFingerOn(name: string): Promise<() => Promise<unknown>> {
 }
 
 test("a tap opens the room that was under the finger, also when another one comes there meanwhile", async () => {
-  const lift = await putFingerOn("Anna");
+  await expect.element(row("Anna")).toBeVisible();
+  const finger = { bubbles: true, pointerType: "touch", isPrimary: true };
+  for (const type of ["pointerdown", "pointerup"]) row("Anna").element().dispatchEvent(new PointerEvent(type, finger));
   addRoom("News", 5000);
   await expect.poll(() => rows()[0]).toBe("News");
-  await lift();
-  await expect.poll(() => chat.activeRoomId).toBe(idOf("#4f2a"));
+  row("News")
+    .element()
+    .dispatchEvent(new MouseEvent("click", { bubbles: true, detail: 1 }));
+  expect(chat.activeRoomId).toBe(idOf("#4f2a"));
 });
 
 test("a click without a finger concerns its own row; what a mouse pressed before it moved away opens nothing", async () => {
