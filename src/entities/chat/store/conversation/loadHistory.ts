@@ -51,7 +51,7 @@ function unreadIn({ preOpenUnread, storedRoomMap }: ChatState, roomId: string): 
  */
 async function loadFirstUnread(state: ChatState, room: Room): Promise<boolean> {
   const { roomId } = room;
-  await noteReadElsewhere(state, room);
+  if (unreadIn(state, roomId)) await noteReadElsewhere(state, room);
   const isThere = async () => {
     const first = await findFirstUnread(state, roomId);
     return !!first && (first.count !== undefined || first.shown >= FIRST_SCREEN);
