@@ -227,16 +227,20 @@ test("who comes back to a busy group finds where the missed messages begin, howe
   const unreadLine = (page: Page) => page.getByRole("log").getByText(/^[1-9]\d* unread messages$/);
   await unreadLine(solveig).waitFor();
 
-  await button(solveig, /Return to latest/).click();
-  await solveig.waitForFunction(() => !document.title.startsWith("("));
-  const later = await solveig.context().newPage();
-  await solveig.close();
-  await write(harbour, people.slice(1), 40);
-  await later.goto(inject("page"));
-  await later.waitForFunction(() => document.title.startsWith("(40)"));
-  await openChat(later, "Harbour");
-  await unreadLine(later).waitFor();
-  expect(await later.title()).toMatch(/^\(/);
+  let page = solveig;
+  for (const isKnown of [true, false]) {
+    await button(page, /Return to latest/).click();
+    await page.waitForFunction(() => !document.title.startsWith("("));
+    const later = await page.context().newPage();
+    await page.close();
+    await write(harbour, people.slice(1), 40);
+    await later.goto(inject("page"));
+    if (isKnown) await later.waitForFunction(() => document.title.startsWith("(40)"));
+    await openChat(later, "Harbour"); // also before the server has told of them
+    await unreadLine(later).waitFor();
+    expect(await later.title()).toMatch(/^\(/);
+    page = later;
+  }
 });
 
 /** What else is written to the account's chats has to wait. */

@@ -70,7 +70,7 @@ export class MatrixClientService extends ResilientClient {
   wasMissed(event: MatrixEvent): boolean {
     const age = event.getAge() ?? 0;
     const { deafUntil, hasRecovered } = this.longPoll;
-    return age > (hasRecovered ? LATE_AFTER_BREAK_MS : LATE_MS) || Date.now() - age < deafUntil;
+    return this.isStarting() || age > (hasRecovered ? LATE_AFTER_BREAK_MS : LATE_MS) || Date.now() - age < deafUntil;
   }
 
   /** Not empty while traffic goes through Tor. */

@@ -66,6 +66,7 @@ export function useOpening(roomId: string, { showWanted, showUnread, showEnd, sh
   }
 
   async function open(): Promise<void> {
+    const { missedNews } = chat;
     const isEarly = chat.initialSyncStatus !== "ready";
     const firstUnread = Promise.withResolvers<void>();
     const loading = chat.loadRoomMessages(roomId, { waitForSdk: true, onFirstUnread: firstUnread.resolve });
@@ -92,6 +93,7 @@ export function useOpening(roomId: string, { showWanted, showUnread, showEnd, sh
       if (unread.value) await findUnread(); // all of them can be counted
     }
     mayRead.value = !isEnded;
+    if (missedNews !== chat.missedNews) await comeBack();
     if (unread.value && isEarly) await countOnceSynced();
   }
 

@@ -5,6 +5,7 @@ import {
   PUSH_RULES_TYPE,
   type SyncStateName,
 } from "#entities/chat/matrix/index";
+import { yieldToEventLoop } from "#shared/lib/eventLoop";
 import { handleRoomAccountData } from "../conversation/clearedHistory";
 import { handleTimelineReset } from "../conversation/loadHistory";
 import { handleKicked } from "../members/goneRooms";
@@ -64,6 +65,8 @@ export function listenToClient(state: ChatState, others?: Others): void {
     onTimeline(event, roomId) {
       markRoomChanged(state, roomId);
       if (state.roomsInitialized.value && isHeard(roomId)) void handleTimelineEvent(state, event, roomId);
+      else if (state.service.isStarting() && roomId === state.activeRoomId.value)
+        state.missedNews.value = yieldToEventLoop(); // the comparison takes it in
     },
     onMembership(_event, { roomId, userId, membership }) {
       markRoomChanged(state, roomId);
