@@ -48,6 +48,23 @@ it("has all that was said before a start, also in a room that is opened before t
   await sees(later, [...before, ...missed]);
 });
 
+it("loads what was missed at once, also in a room that was opened before the server told of it", async () => {
+  const { anna, ben, roomId, say } = await group();
+  const before = await say(2);
+  await open(anna, roomId);
+  await sees(anna, before);
+  await anna.client.client!.store.save(true);
+  await anna.close();
+  const missed = await say(75);
+  await ben.close();
+  server.controls.delay("/sync", 1000, 1);
+  const later = await signIn({ address: anna.address });
+  const pages = vi.spyOn(later.client, "fetchHistory");
+  await open(later, roomId);
+  await until(async () => (await later.kit.db.messages.count()) >= before.length + missed.length);
+  expect(pages).toHaveBeenCalledTimes(1);
+});
+
 it("hears of each text that came while another client took over, not of the last one only", async () => {
   const { anna, say } = await group();
   await say(1);

@@ -8,7 +8,7 @@ import { compareWithClient, doubtRoom, holesOf, shownAfter } from "./findHoles";
 import { applyExistingReceipts } from "../reading/peerReceipts";
 import { findFirstUnread } from "../reading/unreadMessages";
 import { loadPinnedMessages } from "./pinnedMessages";
-import { countSoon, noteReadElsewhere, readHereUntil } from "../rooms/unreadCounts";
+import { countSoon, noteReadElsewhere, readHereUntil, serverCountOf } from "../rooms/unreadCounts";
 import type { ChatState } from "../state";
 
 const PAGE = 50;
@@ -39,10 +39,11 @@ export async function isUpToDate(state: ChatState, roomId: string): Promise<bool
   return !!room && state.comparedRooms.has(room) && !(await isIncomplete(state, roomId));
 }
 
-/** Of the open room, what was unread when it was opened. */
-function unreadIn({ preOpenUnread, storedRoomMap }: ChatState, roomId: string): number {
+/** Of the open room, what was unread when it was opened, or has been missed since. */
+function unreadIn({ preOpenUnread, storedRoomMap }: ChatState, room: Room): number {
   const { value: opened } = preOpenUnread;
-  return (opened?.roomId === roomId ? opened.count : storedRoomMap.value.get(roomId)?.unreadCount) ?? 0;
+  if (opened?.roomId === room.roomId) return Math.max(opened.count, serverCountOf(room));
+  return storedRoomMap.value.get(room.roomId)?.unreadCount ?? 0;
 }
 
 /**
@@ -51,7 +52,7 @@ function unreadIn({ preOpenUnread, storedRoomMap }: ChatState, roomId: string): 
  */
 async function loadFirstUnread(state: ChatState, room: Room): Promise<boolean> {
   const { roomId } = room;
-  if (unreadIn(state, roomId)) await noteReadElsewhere(state, room);
+  if (unreadIn(state, room)) await noteReadElsewhere(state, room);
   const isThere = async () => {
     const first = await findFirstUnread(state, roomId);
     return !!first && (first.count !== undefined || first.shown >= FIRST_SCREEN);
@@ -60,7 +61,7 @@ async function loadFirstUnread(state: ChatState, room: Room): Promise<boolean> {
   if (await isThere()) return true;
   return (
     !!read &&
-    unreadIn(state, roomId) > MOST_AT_ONCE - FIRST_SCREEN &&
+    unreadIn(state, room) > MOST_AT_ONCE - FIRST_SCREEN &&
     (await loadAround(state, roomId, read)) &&
     (await isThere())
   );
@@ -91,7 +92,7 @@ export async function fetchRecentMessages(
   if (!room) return false;
   const isCompared = await compareWithClient(state, room);
   if (await loadFirstUnread(state, room)) onFirstUnread();
-  const size = wasOpen ? Math.min(Math.max(PAGE, unreadIn(state, roomId) + FIRST_SCREEN), MOST_AT_ONCE) : PAGE;
+  const size = wasOpen ? Math.min(Math.max(PAGE, unreadIn(state, room) + FIRST_SCREEN), MOST_AT_ONCE) : PAGE;
   const lacksMessages = async () => isWanted() && (await isIncomplete(state, roomId));
   for (let pages = 0; wasOpen || pages < PAGES_IN_BACKGROUND; pages++)
     if (!(await loadOlder(state, roomId, size, Infinity, lacksMessages))) break;
