@@ -42,6 +42,16 @@ test("a conversation takes the place of the channel, also when it opens from a p
   await expect.element(page.getByText("Hello")).toBeVisible();
 });
 
+test("with text of double size, the header has room for the name and the line below", async () => {
+  document.documentElement.style.fontSize = "200%";
+  chat.setActiveRoom("!0");
+  const line = page.getByRole("paragraph");
+  await expect.element(line).toHaveTextContent("Connecting...");
+  const header = line.element().closest("header")!;
+  expect(header.scrollHeight).toBeLessThanOrEqual(header.clientHeight);
+  document.documentElement.style.fontSize = "";
+});
+
 test("typing draws no message and no row of the sidebar anew", async () => {
   chat.setActiveRoom("!0");
   await expect.element(page.getByText("Hello")).toBeVisible();
