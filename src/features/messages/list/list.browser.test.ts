@@ -354,6 +354,18 @@ test("opens at the first unread message, and only what was on a visible screen i
   await expect.element(page.getByText("20 unread messages")).toBeInViewport();
 });
 
+test("on a new device, which learns only now what was read on others, a conversation begins there, too", async () => {
+  await fillChat(100);
+  await opened.kit.rooms.bulkSyncRooms([{ id: ROOM, name: "Garden", membership: "join", unreadCount: 40 }]);
+  const unread = () => opened.chat.storedRoomMap.get(ROOM)?.unreadCount;
+  await expect.poll(unread).toBe(40);
+  const learn = () => opened.kit.rooms.markAsRead(ROOM, START + 60 * MINUTE, 40);
+  vi.spyOn(opened.chat, "loadRoomMessages").mockImplementation(async () => void (await learn()));
+  openList();
+  await expect.element(message(/^Message 62\./)).toBeInViewport();
+  expect(unread()).toBeGreaterThan(10);
+});
+
 test("missed messages that can't be loaded stay unread while the line is gone, and not for ever", async () => {
   await fillChat(100);
   await opened.kit.rooms.bulkSyncRooms([{ id: ROOM, name: "Garden", membership: "join" }]);
