@@ -62,7 +62,7 @@ import { createTimeline } from "./conversation/timeline";
 import { watchStoredRooms } from "./rooms/mirrorStoredRooms";
 import { getTypingUsers, setTypingUsers } from "./people/typing";
 import { addRoom } from "./rooms/writeRooms";
-import { countPushedMessage, countUnread } from "./rooms/unreadCounts";
+import { countPushedMessage, countUnread, wasEverRead } from "./rooms/unreadCounts";
 
 export { notifyNewMessage, setNotificationClickHandler } from "./events/notifyNewMessage";
 export type { JoinRoomResult, RoomPeek } from "./members/joiningRooms";
@@ -224,6 +224,7 @@ export const useChatStore = defineStore("chat", () => {
     // reading
     missedNews: state.missedNews,
     advanceInboundWatermark: op(reading.advanceInboundWatermark),
+    wasEverRead: op(wasEverRead),
     findFirstUnread: op(findFirstUnread),
     countReceivedAfter: op(countReceivedAfter),
     markRoomAsRead: op(reading.markRoomAsRead),

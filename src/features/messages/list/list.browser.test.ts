@@ -359,11 +359,22 @@ test("on a new device, which learns only now what was read on others, a conversa
   await opened.kit.rooms.bulkSyncRooms([{ id: ROOM, name: "Garden", membership: "join", unreadCount: 40 }]);
   const unread = () => opened.chat.storedRoomMap.get(ROOM)?.unreadCount;
   await expect.poll(unread).toBe(40);
+  vi.spyOn(opened.chat, "wasEverRead").mockReturnValue(true);
   const learn = () => opened.kit.rooms.markAsRead(ROOM, START + 60 * MINUTE, 40);
   vi.spyOn(opened.chat, "loadRoomMessages").mockImplementation(async () => void (await learn()));
   openList();
   await expect.element(message(/^Message 62\./)).toBeInViewport();
   expect(unread()).toBeGreaterThan(10);
+});
+
+test("a conversation that was never read anywhere opens and counts as read without waiting for the server", async () => {
+  await fillChat(100);
+  await opened.kit.rooms.bulkSyncRooms([{ id: ROOM, name: "Garden", membership: "join", unreadCount: 40 }]);
+  const unread = () => opened.chat.storedRoomMap.get(ROOM)?.unreadCount;
+  await expect.poll(unread).toBe(40);
+  vi.spyOn(opened.chat, "loadRoomMessages").mockReturnValue(new Promise(() => {}));
+  openList();
+  await expect.poll(unread).toBe(0);
 });
 
 test("missed messages that can't be loaded stay unread while the line is gone, and not for ever", async () => {

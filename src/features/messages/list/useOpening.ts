@@ -71,7 +71,7 @@ export function useOpening(roomId: string, { showWanted, showUnread, showEnd, sh
     const firstUnread = Promise.withResolvers<void>();
     const loading = chat.loadRoomMessages(roomId, { waitForSdk: true, onFirstUnread: firstUnread.resolve });
     if (await showWanted()) return void (isOpen.value = mayRead.value = !isEnded);
-    const hasUnread = !!chat.getPreOpenUnreadCount(roomId); // a new device has yet to learn where they begin
+    const hasUnread = chat.wasEverRead(roomId) && !!chat.getPreOpenUnreadCount(roomId);
     if (hasUnread) await Promise.race([firstUnread.promise, loading, sleep(PATIENCE_MS)]);
     const first = hasUnread ? await findUnread() : undefined;
     if (isEnded) return;

@@ -61,6 +61,12 @@ const firstTimeIn = (room: Room): number => liveTimelineEvents(room)[0]?.getTs()
 const ownReceipt = ({ service }: ChatState, room: Room) =>
   room.getReadReceiptForUserId(service.getUserId() ?? "", true);
 
+/** Here or on another device: else nothing tells where the unread messages begin. */
+export function wasEverRead(state: ChatState, roomId: string): boolean {
+  const room = state.service.getRoom(roomId);
+  return !!roomOf(state, roomId)?.lastReadInboundTs || (!!room && !!ownReceipt(state, room));
+}
+
 /** What the server was told of. */
 function receiptTimeOf(state: ChatState, room: Room): number {
   const id = ownReceipt(state, room)?.eventId ?? "";
