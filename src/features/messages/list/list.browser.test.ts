@@ -442,6 +442,25 @@ test("what was missed in the open conversation is found, though the line broke a
   await expect.element(page.getByText("31 unread messages")).toBeInViewport();
 });
 
+test("who has written before the missed messages came stays with that", async () => {
+  await fillChat(100);
+  await opened.kit.rooms.bulkSyncRooms([{ id: ROOM, name: "Garden", membership: "join" }]);
+  await opened.kit.rooms.markAsRead(ROOM, START + 100 * MINUTE, 0);
+  openList();
+  opened.kit.eventWriter.unbroken.join(ROOM); // as after a look at the server
+  await say("My answer", ME);
+  await expect.element(message("My answer")).toBeInViewport();
+  vi.spyOn(opened.chat, "isUpToDate").mockResolvedValue(true);
+  await opened.kit.historyHoles.change(ROOM, () => []);
+  const missed = Array.from({ length: 40 }, (_, n) =>
+    incoming({ senderId: PEER, eventId: `$missed${n}`, timestamp: START + (101 + n) * MINUTE }),
+  );
+  opened.chat.missedNews = Promise.all(missed.map((one) => opened.kit.eventWriter.writeMessage(one)));
+  const readUntil = async () => (await opened.kit.rooms.getRoom(ROOM))!.lastReadInboundTs;
+  await expect.poll(readUntil).toBe(START + 140 * MINUTE);
+  await expect.element(message("My answer")).toBeInViewport();
+});
+
 test("what was missed is found, though the list was shorter for a while", async () => {
   await fillChat(29);
   await opened.kit.rooms.bulkSyncRooms([{ id: ROOM, name: "Garden", membership: "join" }]);

@@ -96,6 +96,12 @@ export function useOpening(roomId: string, { showWanted, showUnread, showEnd, sh
     if (unread.value && isEarly) await countOnceSynced();
   }
 
+  /** Who has written after all that was missed looks for that. */
+  async function hasAnswered(): Promise<boolean> {
+    const own = timeline.messages.findLast(({ senderId }) => senderId === chat.accountAddress);
+    return !!own && !(await chat.countReceivedAfter(roomId, own.timestamp));
+  }
+
   /** Who comes back, to the window or with a device that has slept, finds what has arrived meanwhile in the same way. */
   async function comeBack(): Promise<void> {
     if (visibility.value !== "visible" || !mayRead.value || !isFollowing()) return;
@@ -115,7 +121,7 @@ export function useOpening(roomId: string, { showWanted, showUnread, showEnd, sh
       }
       if (isEnded || hasScrolled()) break;
       if (news !== chat.missedNews) continue; // one move for all of them: a second one could not be told from scrolling
-      const isShown = !!first && (await timeline.showAround(first.id)) === "shown";
+      const isShown = !!first && !(await hasAnswered()) && (await timeline.showAround(first.id)) === "shown";
       if (isEnded) return;
       if (isShown) await showUnread();
       else await showEnd();
