@@ -32,33 +32,30 @@ it("fills the hole that a burst leaves, in the open room and in others", async (
   expect(await readAll(anna, "Older")).toEqual([...before, ...burst, ...second]);
 });
 
-it("has all that was said before a start, also in a room that is opened before the server answers", async () => {
+/** A member whose page was closed while `count` texts were said, and who is back before the server has told of them. */
+async function startAgain(count: number) {
   const { anna, ben, roomId, say } = await group();
   const before = await say(2);
   await open(anna, roomId);
   await sees(anna, before);
   await anna.client.client!.store.save(true);
   await anna.close();
-  const missed = await say(3);
+  const missed = await say(count);
   await ben.close();
   server.controls.delay("/sync", 3000, 1);
   const later = await signIn({ address: anna.address });
+  return { later, roomId, before, missed };
+}
+
+it("has all that was said before a start, also in a room that is opened before the server answers", async () => {
+  const { later, roomId, before, missed } = await startAgain(3);
   await open(later, roomId);
   await sees(later, before);
   await sees(later, [...before, ...missed]);
 });
 
 it("loads what was missed at once, also in a room that was opened before the server told of it", async () => {
-  const { anna, ben, roomId, say } = await group();
-  const before = await say(2);
-  await open(anna, roomId);
-  await sees(anna, before);
-  await anna.client.client!.store.save(true);
-  await anna.close();
-  const missed = await say(75);
-  await ben.close();
-  server.controls.delay("/sync", 1000, 1);
-  const later = await signIn({ address: anna.address });
+  const { later, roomId, before, missed } = await startAgain(75);
   const pages = vi.spyOn(later.client, "fetchHistory");
   await open(later, roomId);
   await until(async () => (await later.kit.db.messages.count()) >= before.length + missed.length);
