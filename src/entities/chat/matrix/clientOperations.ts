@@ -156,7 +156,9 @@ export class ClientOperations extends AccountOperations {
   ): Promise<{ events: RoomEvent[]; end?: string }> {
     for (let place = from; ;) {
       const page = await this.running.createMessagesRequest(roomId, place ?? null, limit, direction as Direction);
-      place = nextPlace(page);
+      // many servers name a place before a room's creation, too
+      const isBeginning = direction === "b" && page.chunk.some(({ type }) => type === "m.room.create");
+      place = isBeginning ? undefined : nextPlace(page);
       if (page.chunk.length || !place) return { events: page.chunk, end: place };
     }
   }

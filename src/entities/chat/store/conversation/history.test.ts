@@ -5,7 +5,7 @@ import { afterAll, afterEach, expect, it, vi } from "vitest";
 
 const { Dexie } = await import("dexie");
 const { hexEncodeName } = await import("#shared/lib/hexName");
-const { loadRoomMessages } = await import("./loadHistory");
+const { fetchRecentMessages, loadRoomMessages } = await import("./loadHistory");
 const { setActiveRoom } = await import("./openRoom");
 const { markRoomAsRead } = await import("../reading/readMarkers");
 
@@ -235,6 +235,18 @@ it("loads no more than is missing, however many bursts ask for it at once", asyn
   });
   await expect.poll(() => texts(tablet).at(-1)).toBe(said.at(-1));
   expect((await tablet.kit.messages.getMessages(roomId, 160)).length).toBeLessThan(100);
+});
+
+it("asks once for the history of a chat that has hardly any", async () => {
+  const { ben, roomId, say } = await group();
+  const said = await say(5);
+  const tablet = await signIn({ address: ben.address, device: "-tablet" });
+  const asking = vi.spyOn(tablet.state.service, "fetchHistory");
+  expect(await tablet.run(() => fetchRecentMessages(tablet.state, roomId))).toBe(true);
+  expect((await tablet.kit.messages.getMessages(roomId)).map(({ content }) => content)).toEqual(
+    expect.arrayContaining(said),
+  );
+  expect(asking).toHaveBeenCalledOnce();
 });
 
 it("keeps own messages in view while a hole beside them waits to be filled", async () => {
