@@ -7,6 +7,7 @@ import { shallowRef } from "vue";
 import { DELETED_PREVIEW, isFromPush, type IncomingMessage } from "#entities/chat/db/index";
 import { patiently } from "#entities/chat/matrix/index";
 import { yieldToEventLoop } from "#shared/lib/eventLoop";
+import { sleep } from "#shared/lib/timeout";
 import { liveTimelineEvents, newestTimeIn, rawEventOf, type RawEvent } from "../clientRoom";
 import { clearedAtOf } from "../conversation/clearedHistory";
 import { fetchRecentMessages } from "../conversation/loadHistory";
@@ -16,11 +17,14 @@ import { editTargetOf, isRedacted, readMessage, toIncoming } from "../events/eve
 import { redact, redactedIdOf } from "../events/redactions";
 import type { ChatState } from "../state";
 import { roomOf } from "./roomMirror";
+import { showChangedRows } from "./sortedRooms";
 
 const ROOMS_AT_ONCE = 100;
 const AGAIN_MS = 3000;
 /** As many as a screen shows. For more, the platform would be asked for the keys of everybody at once. */
 const DECRYPTED_ROOMS = 20;
+/** The others do not wait longer for that. */
+const DECRYPTING_MS = 1000;
 
 /** The time of the room's last message, as far as it is stored. */
 function lastTimeOf(state: ChatState, roomId: string): number {
@@ -82,7 +86,7 @@ async function takeChangesOfLast(
   }
 }
 
-/** Nobody waits for it: the keys may take long. */
+/** The keys may take long. */
 async function completeLast(
   state: ChatState,
   room: Room,
@@ -120,10 +124,15 @@ export async function takeMissedMessages(state: ChatState, rooms: readonly Room[
       takeMissedLater(state, latestFirst.slice(start));
       throw error;
     }
-    for (const [i, room] of some.entries()) {
+    const completing = some.map((room, i) => {
       const isDecrypted = start + i < DECRYPTED_ROOMS || areKeysKnown(room);
-      void completeLast(state, room, isDecrypted, missed[i]);
-    }
+      const completed = completeLast(state, room, isDecrypted, missed[i]);
+      return missed[i] && completed;
+    });
+    if (start || end >= latestFirst.length) continue;
+    // these are in sight: what is said there does not wait until the others are stored
+    await Promise.race([Promise.all(completing), sleep(DECRYPTING_MS)]);
+    showChangedRows(state);
   }
 }
 

@@ -7,6 +7,7 @@ import { afterAll, afterEach, expect, it, vi } from "vitest";
 
 const { pollContent } = await import("#entities/chat/outbox/eventContent");
 const { DecryptionWorker } = await import("#entities/chat/db/decryptionWorker");
+const { EventWriter } = await import("#entities/chat/db/eventWriter");
 const { formatPreview } = await import("./roomPreview");
 const { findOrCreateDirectRoom } = await import("#entities/chat/contacts/directRoom");
 const { declineInvite, deleteChat, leaveGroup } = await import("../members/leavingRooms");
@@ -260,9 +261,19 @@ it("a new device asks for the keys of the latest rooms only, and of another one 
     // the library's store, which another device would not have
     indexedDB.deleteDatabase(`matrix-js-sdk:v7:${hexEncodeName(ben.address)}`).onsuccess = resolve;
   });
+  let readableFirst: unknown;
+  const { writeMessages } = EventWriter.prototype;
+  const writing = vi.spyOn(EventWriter.prototype, "writeMessages");
+  writing.mockImplementation(async function (this: InstanceType<typeof EventWriter>, messages, reactions) {
+    if (messages.some(({ roomId }) => roomId === rooms[0]))
+      readableFirst = (await this["db"].rooms.get(rooms[22]))?.lastMessagePreview;
+    await writeMessages.call(this, messages, reactions);
+  });
   const phone = await signIn({ address: ben.address, device: "-phone" });
   const said = (roomId: string) => phone.state.storedRoomMap.value.get(roomId)?.lastMessagePreview;
   await until(() => rooms.every((roomId, n) => said(roomId) === (n < 3 ? "[encrypted]" : `Text ${n}`)));
+  expect(readableFirst).toBe("Text 22");
+  writing.mockRestore();
   await sleep(1000); // rooms are tried again after a moment of quiet
   expect(phone.state.hcrypto.value!.rooms.size).toBe(20);
   phone.run(() => ensureRoomsLoaded(phone.state, [rooms[0]]));
