@@ -461,6 +461,20 @@ test("who has written before the missed messages came stays with that", async ()
   await expect.element(message("My answer")).toBeInViewport();
 });
 
+test("a change of the group, made on another device, is no answer: the missed messages before it are shown", async () => {
+  await fillChat(100);
+  await opened.kit.rooms.bulkSyncRooms([{ id: ROOM, name: "Garden", membership: "join" }]);
+  await opened.kit.rooms.markAsRead(ROOM, START + 100 * MINUTE, 0);
+  openList();
+  await expect.element(message(/^Message 100\./)).toBeInViewport();
+  opened.kit.eventWriter.unbroken.join(ROOM); // as after a look at the server
+  vi.spyOn(opened.chat, "isUpToDate").mockResolvedValue(true);
+  const missed = Array.from({ length: 40 }, (_, n) => incoming({ timestamp: START + (101 + n) * MINUTE }));
+  const change = incoming({ senderId: ME, type: "system", timestamp: START + 141 * MINUTE });
+  opened.chat.missedNews = Promise.all([...missed, change].map((one) => opened.kit.eventWriter.writeMessage(one)));
+  await expect.element(page.getByText("40 unread messages")).toBeInViewport();
+});
+
 test("what was missed is found, though the list was shorter for a while", async () => {
   await fillChat(29);
   await opened.kit.rooms.bulkSyncRooms([{ id: ROOM, name: "Garden", membership: "join" }]);

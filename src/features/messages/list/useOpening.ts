@@ -96,9 +96,9 @@ export function useOpening(roomId: string, { showWanted, showUnread, showEnd, sh
     if (unread.value && isEarly) await countOnceSynced();
   }
 
-  /** Who has written after all that was missed looks for that. */
+  /** Who has written after all that was missed looks for that. Calls and changes of the group have read nothing. */
   async function hasAnswered(): Promise<boolean> {
-    const own = timeline.messages.findLast(({ senderId }) => senderId === chat.accountAddress);
+    const own = timeline.messages.findLast((one) => one.senderId === chat.accountAddress && one.type !== "system");
     return !!own && !(await chat.countReceivedAfter(roomId, own.timestamp));
   }
 
