@@ -23,7 +23,7 @@ const ROOMS_AT_ONCE = 100;
 const AGAIN_MS = 3000;
 /** As many as a screen shows. For more, the platform would be asked for the keys of everybody at once. */
 const DECRYPTED_ROOMS = 20;
-/** The others do not wait longer for that. */
+/** However long their keys take, the others wait no longer. */
 const DECRYPTING_MS = 1000;
 
 /** The time of the room's last message, as far as it is stored. */
@@ -129,10 +129,10 @@ export async function takeMissedMessages(state: ChatState, rooms: readonly Room[
       const completed = completeLast(state, room, isDecrypted, missed[i]);
       return missed[i] && completed;
     });
-    if (start || end >= latestFirst.length) continue;
-    // these are in sight: what is said there does not wait until the others are stored
-    await Promise.race([Promise.all(completing), sleep(DECRYPTING_MS)]);
-    showChangedRows(state);
+    if (start) continue;
+    // these are in sight: what is said there does not wait until hundreds of others are stored
+    const showing = Promise.race([Promise.all(completing), sleep(DECRYPTING_MS)]).then(() => showChangedRows(state));
+    if (latestFirst.length - end > ROOMS_AT_ONCE) await showing;
   }
 }
 

@@ -250,6 +250,7 @@ it("makes a last message readable that was stored just before the page closed", 
 
 it("a new device asks for the keys of the latest rooms only, and of another one when it is looked at", async () => {
   const [anna, ben] = [await signIn(), await signIn()];
+  await Promise.all(Array.from({ length: 100 }, () => ben.client.createRoom({ name: "Earlier" })));
   const rooms: string[] = [];
   for (let n = 0; n < 23; n++) {
     rooms.push((await ben.client.createRoom({ name: `Room ${n}`, invite: [anna.userId] })).room_id);
