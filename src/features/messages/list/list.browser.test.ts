@@ -9,6 +9,12 @@ const idOf = (n: number) => `$${ROOM}${n}`;
 
 let opened: ReturnType<typeof openMessageList>;
 const fillChat = (count: number) => opened.fill(ROOM, count, START);
+/** A group of which the first messages were read here, and so many of the others count as unread. */
+async function fillPartlyRead(count: number, read: number, unread = count - read) {
+  await fillChat(count);
+  await opened.kit.rooms.bulkSyncRooms([{ id: ROOM, name: "Garden", membership: "join" }]);
+  await opened.kit.rooms.markAsRead(ROOM, START + read * MINUTE, unread);
+}
 const openList = () => opened.chat.setActiveRoom(ROOM);
 const say = (text: string, senderId = PEER) =>
   opened.kit.eventWriter.writeMessage(incoming({ content: text, senderId, eventId: `$${text}` }));
@@ -306,9 +312,7 @@ test("a conversation opens at the message that was chosen elsewhere, and goes to
 });
 
 test("the way back to the newest message does not end where the unread line goes away", async () => {
-  await fillChat(500);
-  await opened.kit.rooms.bulkSyncRooms([{ id: ROOM, name: "Garden", membership: "join" }]);
-  await opened.kit.rooms.markAsRead(ROOM, START + 493 * MINUTE, 4);
+  await fillPartlyRead(500, 493, 4);
   await expect.poll(() => opened.chat.storedRoomMap.get(ROOM)?.unreadCount).toBe(4);
   openList();
   await expect.element(page.getByText("4 unread messages")).toBeInViewport();
@@ -317,9 +321,7 @@ test("the way back to the newest message does not end where the unread line goes
 });
 
 test("opens at the first unread message, and only what was on a visible screen is read", async () => {
-  await fillChat(500);
-  await opened.kit.rooms.bulkSyncRooms([{ id: ROOM, name: "Garden", membership: "join" }]);
-  await opened.kit.rooms.markAsRead(ROOM, START + 400 * MINUTE, 60);
+  await fillPartlyRead(500, 400, 60);
   const readUntil = async () =>
     Math.round(((await opened.kit.rooms.getRoom(ROOM))!.lastReadInboundTs - START) / MINUTE);
   await expect.poll(() => opened.chat.storedRoomMap.get(ROOM)?.unreadCount).toBe(60);
@@ -378,9 +380,7 @@ test("a conversation that was never read anywhere opens and counts as read witho
 });
 
 test("missed messages that can't be loaded stay unread while the line is gone, and not for ever", async () => {
-  await fillChat(100);
-  await opened.kit.rooms.bulkSyncRooms([{ id: ROOM, name: "Garden", membership: "join" }]);
-  await opened.kit.rooms.markAsRead(ROOM, START + 80 * MINUTE, 20);
+  await fillPartlyRead(100, 80);
   const unread = () => opened.chat.storedRoomMap.get(ROOM)?.unreadCount;
   await expect.poll(unread).toBe(20);
   const [after, before] = [START + 80 * MINUTE, START + 95 * MINUTE];
@@ -395,9 +395,7 @@ test("missed messages that can't be loaded stay unread while the line is gone, a
 });
 
 test("who waits at the end for what was missed is led to where it begins, and the rest stays unread", async () => {
-  await fillChat(100);
-  await opened.kit.rooms.bulkSyncRooms([{ id: ROOM, name: "Garden", membership: "join" }]);
-  await opened.kit.rooms.markAsRead(ROOM, START + 60 * MINUTE, 40);
+  await fillPartlyRead(100, 60);
   const unread = () => opened.chat.storedRoomMap.get(ROOM)?.unreadCount;
   await expect.poll(unread).toBe(40);
   const [after, before] = [START + 60 * MINUTE, START + 95 * MINUTE];
@@ -415,9 +413,7 @@ test("who waits at the end for what was missed is led to where it begins, and th
 });
 
 test("what was missed in the open conversation is found, though the line broke again before it was loaded", async () => {
-  await fillChat(100);
-  await opened.kit.rooms.bulkSyncRooms([{ id: ROOM, name: "Garden", membership: "join" }]);
-  await opened.kit.rooms.markAsRead(ROOM, START + 100 * MINUTE, 0);
+  await fillPartlyRead(100, 100);
   openList();
   await expect.element(message(/^Message 100\./)).toBeInViewport();
   const isUpToDate = vi.spyOn(opened.chat, "isUpToDate").mockResolvedValue(false);
@@ -443,9 +439,7 @@ test("what was missed in the open conversation is found, though the line broke a
 });
 
 test("who has written before the missed messages came stays with that", async () => {
-  await fillChat(100);
-  await opened.kit.rooms.bulkSyncRooms([{ id: ROOM, name: "Garden", membership: "join" }]);
-  await opened.kit.rooms.markAsRead(ROOM, START + 100 * MINUTE, 0);
+  await fillPartlyRead(100, 100);
   openList();
   opened.kit.eventWriter.unbroken.join(ROOM); // as after a look at the server
   await say("My answer", ME);
@@ -462,9 +456,7 @@ test("who has written before the missed messages came stays with that", async ()
 });
 
 test("a change of the group, made on another device, is no answer: the missed messages before it are shown", async () => {
-  await fillChat(100);
-  await opened.kit.rooms.bulkSyncRooms([{ id: ROOM, name: "Garden", membership: "join" }]);
-  await opened.kit.rooms.markAsRead(ROOM, START + 100 * MINUTE, 0);
+  await fillPartlyRead(100, 100);
   openList();
   await expect.element(message(/^Message 100\./)).toBeInViewport();
   opened.kit.eventWriter.unbroken.join(ROOM); // as after a look at the server
@@ -476,9 +468,7 @@ test("a change of the group, made on another device, is no answer: the missed me
 });
 
 test("what was missed is found, though the list was shorter for a while", async () => {
-  await fillChat(29);
-  await opened.kit.rooms.bulkSyncRooms([{ id: ROOM, name: "Garden", membership: "join" }]);
-  await opened.kit.rooms.markAsRead(ROOM, START + 29 * MINUTE, 0);
+  await fillPartlyRead(29, 29);
   openList();
   await expect.element(message(/^Message 29\./)).toBeInViewport();
   vi.spyOn(opened.chat, "isUpToDate").mockResolvedValue(true);

@@ -127,7 +127,7 @@ export async function takeMissedMessages(state: ChatState, rooms: readonly Room[
     const completing = some.map((room, i) => {
       const isDecrypted = start + i < DECRYPTED_ROOMS || areKeysKnown(room);
       const completed = completeLast(state, room, isDecrypted, missed[i]);
-      return missed[i] && completed;
+      return missed[i] && completed; // where nothing was missed, the server may have to be asked first
     });
     if (start) continue;
     // these are in sight: what is said there does not wait until hundreds of others are stored
