@@ -19,6 +19,7 @@ import type { PinChange } from "./conversation/pinnedMessages";
 import type { GroupInvitations } from "./members/groupInvitations";
 import type { GroupRemoval } from "./members/removingRooms";
 import type { RoomReceipts } from "./reading/peerReceipts";
+import type { Seen } from "./reading/readMarkers";
 import { Timers } from "#shared/lib/timers";
 
 /** Progress of the first room list; "degraded" means that the start goes on without it. */
@@ -156,6 +157,8 @@ const historyState = () => ({
   historyLoads: new Map<string, Promise<unknown>>(),
   /** The client's rooms whose events were compared with the stored history, or are being. */
   comparedRooms: new WeakMap<Room, Promise<void>>(),
+  /** Room id to the time since when the server answers, but gives none of its history. */
+  historyRefusedSince: new Map<string, number>(),
   /** The client in use. */
   startedClient: shallowRef<MatrixClient | null>(null),
 });
@@ -169,7 +172,7 @@ const readMarkerState = () => ({
   /** Room id to the events that only pushes have told of. */
   pushedAhead: new Map<string, Set<string>>(),
   /** What the user has just seen, collected for a moment. */
-  pendingInboundRead: shallowRef<{ roomId: string; timestamp: number } | null>(null),
+  pendingInboundRead: shallowRef<(Seen & { isRead: PromiseWithResolvers<boolean> }) | null>(null),
   /** Room id to the time up to which it is read, as long as the server does not know. */
   pendingReceipts: new Map<string, { timestamp: number; since: number }>(),
   confirmedReceiptTs: new Map<string, number>(),
@@ -177,8 +180,8 @@ const readMarkerState = () => ({
   receiptTimes: new Map<string, number>(),
   lastReceiptSentAt: new Map<string, number>(),
   lastReceiptFlushAt: ref(0),
-  /** Somebody has done something on this page since it was loaded. */
-  isPageUsed: ref(false),
+  /** When somebody has last done something on this page. */
+  lastUseAt: ref(0),
 });
 
 /** `service` is the account's own way to the home server. */

@@ -45,6 +45,7 @@ const inView = () =>
   rows()
     .filter(isInView)
     .map((row) => Number(/Message (\d+)/.exec(row.textContent!)?.[1]));
+const unreadLine = (count: number) => page.getByRole("listitem").filter({ hasText: `${count} unread messages` });
 const message = (text: string | RegExp) => page.getByRole("listitem").filter({ hasText: text });
 
 /** Runs `work` in the next frame, and reads when that frame has its final layout: earlier or later, every list seems to jump. */
@@ -315,7 +316,7 @@ test("the way back to the newest message does not end where the unread line goes
   await fillPartlyRead(500, 493, 4);
   await expect.poll(() => opened.chat.storedRoomMap.get(ROOM)?.unreadCount).toBe(4);
   openList();
-  await expect.element(page.getByText("4 unread messages")).toBeInViewport();
+  await expect.element(unreadLine(4)).toBeInViewport();
   await page.getByRole("button", { name: /Return to latest/ }).click();
   await expect.poll(() => inView().at(-1)).toBe(500);
 });
@@ -328,14 +329,15 @@ test("opens at the first unread message, and only what was on a visible screen i
 
   const visibility = vi.spyOn(document, "visibilityState", "get").mockReturnValue("hidden");
   openList();
-  await expect.element(page.getByText("60 unread messages")).toBeInViewport();
-  const line = page.getByText("60 unread messages").element();
+  await expect.element(unreadLine(60)).toBeInViewport();
+  const line = unreadLine(60).element();
   expect(line.getBoundingClientRect().top - scroller().getBoundingClientRect().top).toBeLessThan(80);
   expect(await readUntil()).toBe(400);
+  opened.kit.eventWriter.unbroken.join(ROOM); // as after a look at the server
   const unsynced = incoming({ senderId: PEER, eventId: "$unsynced", timestamp: START + 450.5 * MINUTE });
   await opened.kit.eventWriter.writeMessage(unsynced);
   opened.chat.initialSyncStatus = "ready";
-  await expect.element(page.getByText("61 unread messages")).toBeInViewport();
+  await expect.element(unreadLine(61)).toBeInViewport();
 
   visibility.mockReturnValue("visible");
   document.dispatchEvent(new Event("visibilitychange"));
@@ -348,12 +350,11 @@ test("opens at the first unread message, and only what was on a visible screen i
 
   visibility.mockReturnValue("hidden");
   document.dispatchEvent(new Event("visibilitychange"));
-  opened.kit.eventWriter.unbroken.join(ROOM); // as after a look at the server
   for (let n = 1; n <= 20; n++) await say(`Meanwhile ${n}.`);
   await expect.element(message("Meanwhile 20.")).toBeInViewport();
   visibility.mockReturnValue("visible");
   document.dispatchEvent(new Event("visibilitychange"));
-  await expect.element(page.getByText("20 unread messages")).toBeInViewport();
+  await expect.element(unreadLine(20)).toBeInViewport();
 });
 
 test("on a new device, which learns only now what was read on others, a conversation begins there, too", async () => {
@@ -379,21 +380,6 @@ test("a conversation that was never read anywhere opens and counts as read witho
   await expect.poll(unread).toBe(0);
 });
 
-test("missed messages that can't be loaded stay unread while the line is gone, and not for ever", async () => {
-  await fillPartlyRead(100, 80);
-  const unread = () => opened.chat.storedRoomMap.get(ROOM)?.unreadCount;
-  await expect.poll(unread).toBe(20);
-  const [after, before] = [START + 80 * MINUTE, START + 95 * MINUTE];
-  await opened.kit.historyHoles.change(ROOM, () => [{ after, before, token: "gap" }]);
-  opened.chat.syncState = "RECONNECTING";
-  openList();
-  await expect.element(message(/^Message 100\./)).toBeInViewport();
-  await new Promise((resolve) => setTimeout(resolve, 3000));
-  expect(unread()).toBe(20);
-  opened.chat.syncState = "SYNCING";
-  await expect.poll(unread).toBe(0);
-});
-
 test("who waits at the end for what was missed is led to where it begins, and the rest stays unread", async () => {
   await fillPartlyRead(100, 60);
   const unread = () => opened.chat.storedRoomMap.get(ROOM)?.unreadCount;
@@ -416,26 +402,17 @@ test("what was missed in the open conversation is found, though the line broke a
   await fillPartlyRead(100, 100);
   openList();
   await expect.element(message(/^Message 100\./)).toBeInViewport();
-  const isUpToDate = vi.spyOn(opened.chat, "isUpToDate").mockResolvedValue(false);
-  opened.chat.syncState = "RECONNECTING";
   opened.kit.eventWriter.unbroken.join(ROOM); // as after a look at the server
   await opened.kit.historyHoles.change(ROOM, () => [{ after: START + 100 * MINUTE, before: Infinity }]);
   opened.chat.missedNews = say("The newest one");
   await expect.element(message("The newest one")).toBeInViewport();
   await new Promise((resolve) => setTimeout(resolve, 3000));
-  for (let n = 1; n <= 30; n++)
-    await opened.kit.eventWriter.writeMessage(
-      incoming({
-        content: `Missed ${n}`,
-        senderId: PEER,
-        eventId: `$missed${n}`,
-        timestamp: START + (100 + n) * MINUTE,
-      }),
-    );
+  const missed = Array.from({ length: 30 }, (_, n) =>
+    incoming({ senderId: PEER, eventId: `$missed${n}`, timestamp: START + (101 + n) * MINUTE }),
+  );
+  await opened.kit.eventWriter.writeMessages(missed);
   await opened.kit.historyHoles.change(ROOM, () => []);
-  opened.chat.syncState = "SYNCING";
-  isUpToDate.mockResolvedValue(true);
-  await expect.element(page.getByText("31 unread messages")).toBeInViewport();
+  await expect.element(unreadLine(31)).toBeInViewport();
 });
 
 test("who has written before the missed messages came stays with that", async () => {
@@ -444,7 +421,6 @@ test("who has written before the missed messages came stays with that", async ()
   opened.kit.eventWriter.unbroken.join(ROOM); // as after a look at the server
   await say("My answer", ME);
   await expect.element(message("My answer")).toBeInViewport();
-  vi.spyOn(opened.chat, "isUpToDate").mockResolvedValue(true);
   await opened.kit.historyHoles.change(ROOM, () => []);
   const missed = Array.from({ length: 40 }, (_, n) =>
     incoming({ senderId: PEER, eventId: `$missed${n}`, timestamp: START + (101 + n) * MINUTE }),
@@ -460,18 +436,16 @@ test("a change of the group, made on another device, is no answer: the missed me
   openList();
   await expect.element(message(/^Message 100\./)).toBeInViewport();
   opened.kit.eventWriter.unbroken.join(ROOM); // as after a look at the server
-  vi.spyOn(opened.chat, "isUpToDate").mockResolvedValue(true);
   const missed = Array.from({ length: 40 }, (_, n) => incoming({ timestamp: START + (101 + n) * MINUTE }));
   const change = incoming({ senderId: ME, type: "system", timestamp: START + 141 * MINUTE });
   opened.chat.missedNews = Promise.all([...missed, change].map((one) => opened.kit.eventWriter.writeMessage(one)));
-  await expect.element(page.getByText("40 unread messages")).toBeInViewport();
+  await expect.element(unreadLine(40)).toBeInViewport();
 });
 
 test("what was missed is found, though the list was shorter for a while", async () => {
   await fillPartlyRead(29, 29);
   openList();
   await expect.element(message(/^Message 29\./)).toBeInViewport();
-  vi.spyOn(opened.chat, "isUpToDate").mockResolvedValue(true);
   opened.kit.eventWriter.unbroken.join(ROOM); // as after a look at the server
   const [after, before] = [START + 2 * MINUTE, START + 20 * MINUTE];
   const miss = async () => {
@@ -485,5 +459,5 @@ test("what was missed is found, though the list was shorter for a while", async 
     await opened.kit.historyHoles.change(ROOM, () => []);
   };
   opened.chat.missedNews = miss();
-  await expect.element(page.getByText("40 unread messages")).toBeInViewport();
+  await expect.element(unreadLine(40)).toBeInViewport();
 });

@@ -1,10 +1,17 @@
-/** Tells which messages were on the screen. Nobody reads in a hidden window: there it waits for the return. */
-import { useDocumentVisibility, useThrottleFn } from "@vueuse/core";
+/**
+ * Tells which messages were on the screen, or were passed by: by scrolling, or because others followed while somebody looked on.
+ * Nobody reads in a hidden window: there it waits for the return.
+ */
+import { useDocumentVisibility, useThrottleFn, useTimeoutFn } from "@vueuse/core";
 import { onScopeDispose, watch } from "vue";
+import { serverNow } from "#entities/chat/matrix/index";
 import { useChatStore } from "#entities/chat/store/index";
 import type { ListItem } from "./timelineItems";
 
 const REPORT_MS = 2000;
+const AGAIN_MS = 1000;
+/** On a poor line the server's clock seems to be behind. */
+const DOUBT_MS = 5000;
 /** So much of a message, or of the view, has to be in sight. */
 const SEEN = 0.3;
 
@@ -14,44 +21,109 @@ interface View {
   rowAt(height: number): number;
 }
 
-/** `view`: none as long as the place of the messages is not settled. Call `look` whenever other ones may be in sight. */
-export function useReadTracker(roomId: string, items: () => readonly ListItem[], view: () => View | undefined) {
+interface Options {
+  /** None as long as the place of the messages is not settled. */
+  view(): View | undefined;
+  /** Whether the list goes on with what arrives. */
+  isFollowing(): boolean;
+  /** Leads to what is unread and was not seen. False as long as it is not known where that begins. */
+  showMissed(): Promise<boolean>;
+}
+
+/** Call `look` whenever other messages may be in sight. */
+export function useReadTracker(
+  roomId: string,
+  items: () => readonly ListItem[],
+  { view, isFollowing, showMissed }: Options,
+) {
   const chat = useChatStore();
   const visibility = useDocumentVisibility();
-  let seen = 0;
-  let reported = 0;
+  const seen = new Set<string>();
+  /** The rows in sight at the last look. */
+  let inSight: string[] = [];
+  /** What was said before came while nobody looked on, or the device could not hear. Infinity while that is being stored. */
+  let hearsSince = serverNow() + DOUBT_MS;
+  let found = { timestamp: 0, after: 0 };
+  let isTold = true;
+  let isEnded = false;
 
-  function report(): void {
-    if (seen <= reported) return;
-    reported = seen;
-    chat.advanceInboundWatermark(roomId, seen);
-  }
-  const reportSoon = useThrottleFn(report, REPORT_MS, true);
+  const isOfOthers = (item: ListItem) => "message" in item && item.message.senderId !== chat.accountAddress;
+  const timeOf = (item?: ListItem) => (item && "message" in item ? item.message.timestamp : 0);
 
-  /** Of the newest message of others in sight, or above it: what is above counts as read too. */
-  function newestInSight({ scroller, list, rowAt }: View): number {
+  function rowsInSight({ scroller, list, rowAt }: View): [first: number, last: number] {
     const area = scroller.getBoundingClientRect();
     const isSeen = (row: Element) => {
       const { top, bottom, height } = row.getBoundingClientRect();
       return Math.min(bottom, area.bottom) - Math.max(top, area.top) >= SEEN * Math.min(height, area.height);
     };
-    let last = Math.min(rowAt(area.height), list.children.length - 1);
-    if (last > 0 && !isSeen(list.children[last])) last--;
-    const isOfOthers = (item: ListItem) => "message" in item && item.message.senderId !== chat.accountAddress;
-    const newest = items().findLast((item, i) => i <= last && isOfOthers(item));
-    return newest && "message" in newest ? newest.message.timestamp : 0;
+    let [first, last] = [rowAt(0), Math.min(rowAt(area.height), list.children.length - 1)];
+    if (first < last && !isSeen(list.children[first])) first++;
+    if (first < last && !isSeen(list.children[last])) last--;
+    return [first, last];
   }
 
-  /** `isAtEnd`: nothing newer can follow soon, and the newest shall not count as unread any longer. */
-  function look(isAtEnd = false): void {
+  /** All around the newest one in sight, up to the next that was not seen. */
+  function stretchAround(shown: readonly ListItem[], last: number): typeof found {
+    const isUnseen = (item: ListItem) => isOfOthers(item) && !seen.has(item.key);
+    const next = shown.findIndex((item, i) => i > last && isUnseen(item));
+    const newest = shown.slice(0, next < 0 ? undefined : next).findLast(isOfOthers);
+    const before = shown.findLast((item, i) => i <= last && isUnseen(item));
+    return {
+      timestamp: timeOf(newest),
+      after: before ? timeOf(before) : timeOf(shown.find((item) => "message" in item)) - 1,
+    };
+  }
+
+  async function report(): Promise<void> {
+    if (isTold) return;
+    isTold = true;
+    const { timestamp, after } = found;
+    if (!timestamp || (await chat.advanceInboundWatermark(roomId, timestamp, after)) || isEnded) return;
+    isTold = false;
+    if (!(await showMissed()) && !isEnded) lookAgain.start();
+  }
+  const reportSoon = useThrottleFn(report, REPORT_MS, true);
+
+  function look(hasScrolled = false): void {
     const shown = view();
-    if (!shown || visibility.value !== "visible") return;
-    seen = Math.max(seen, newestInSight(shown));
-    if (isAtEnd) report();
+    if (!shown || visibility.value !== "visible" || hearsSince === Infinity) return;
+    const rows = items();
+    const [first, last] = rowsInSight(shown);
+    const from = rows.findIndex(({ key }) => key === inSight[0]);
+    const to = rows.findIndex(({ key }) => key === inSight.at(-1));
+    const passed = to >= 0 && to < first ? rows.slice(to + 1, first) : from > last ? rows.slice(last + 1, from) : [];
+    for (const item of passed) if (hasScrolled || (isFollowing() && timeOf(item) > hearsSince)) seen.add(item.key);
+    inSight = rows.slice(first, last + 1).map(({ key }) => key);
+    for (const key of inSight) seen.add(key);
+    const stretch = stretchAround(rows, last);
+    if (stretch.timestamp !== found.timestamp || stretch.after !== found.after) isTold = false;
+    found = stretch;
+    if (isFollowing())
+      void report(); // nothing newer can follow soon, and the newest shall not count as unread any longer
     else void reportSoon();
   }
+  const lookAgain = useTimeoutFn(look, AGAIN_MS, { immediate: false });
 
-  watch(visibility, () => look(true));
-  onScopeDispose(report);
-  return look;
+  /** Who goes on to the newest message passes by all that is there. */
+  function passAll(): void {
+    const newest = items().findLast(isOfOthers);
+    if (newest) void chat.advanceInboundWatermark(roomId, timeOf(newest));
+  }
+
+  /** Who comes back, to the window or with a device that has slept, finds what has arrived meanwhile where it begins. */
+  async function comeBack(): Promise<void> {
+    const { missedNews } = chat;
+    hearsSince = Infinity;
+    await missedNews;
+    if (view() && visibility.value === "visible" && isFollowing()) await showMissed();
+    if (missedNews !== chat.missedNews || isEnded) return;
+    hearsSince = serverNow() + DOUBT_MS;
+    look();
+  }
+  watch([visibility, () => chat.missedNews], comeBack, { flush: "sync" });
+  onScopeDispose(() => {
+    isEnded = true;
+    void report();
+  });
+  return { look, passAll };
 }

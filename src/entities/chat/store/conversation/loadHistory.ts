@@ -32,13 +32,6 @@ async function isIncomplete(state: ChatState, roomId: string): Promise<boolean> 
   );
 }
 
-/** Nothing was missed, as far as the client knows. */
-export async function isUpToDate(state: ChatState, roomId: string): Promise<boolean> {
-  const room = state.service.getRoom(roomId);
-  await (room && state.comparedRooms.get(room)?.catch(() => {})); // before, no hole is noted
-  return !!room && state.comparedRooms.has(room) && !(await isIncomplete(state, roomId));
-}
-
 /** Of the open room, what was unread when it was opened, or has been missed since. */
 function unreadIn({ preOpenUnread, storedRoomMap }: ChatState, room: Room): number {
   const { value: opened } = preOpenUnread;
@@ -111,10 +104,16 @@ export async function loadRoomMessages(
   options?: { waitForSdk?: boolean; onFirstUnread?(): void },
 ): Promise<void> {
   if (roomId === state.activeRoomId.value) state.timers.clear("history of the open room");
+  const { historyRefusedSince, service } = state;
+  const startedAt = Date.now();
   try {
-    if (await fetchRecentMessages(state, roomId, options)) return;
+    const isWhole = await fetchRecentMessages(state, roomId, options);
+    historyRefusedSince.delete(roomId);
+    if (isWhole) return;
   } catch (error) {
     console.warn("[chat-store] history not loaded:", roomId, error);
+    if (!service.isUpToDate()) historyRefusedSince.delete(roomId);
+    else if (!historyRefusedSince.has(roomId)) historyRefusedSince.set(roomId, startedAt);
   }
   loadSoon(state, roomId);
 }

@@ -1,6 +1,9 @@
 /**
- * Telling what the user has read: the database at once, the home server at most every 3 seconds for each room, and not
- * while the page is hidden or unused. What the server does not know yet is told again after the next room refresh.
+ * The one rule of reading: **a message counts as read once it was on the screen, or somebody has scrolled past it.** It is kept as
+ * a time for each room, which moves only as far as nothing unread is left out, nor anything that has yet to come from the server.
+ *
+ * The database is told at once, the home server at most every 3 seconds for each room, and not while the page is hidden or unused.
+ * What the server does not know yet is told again after the next room refresh.
  */
 import { onScopeDispose } from "vue";
 import type { MatrixEvent, Room } from "matrix-js-sdk";
@@ -10,28 +13,66 @@ import { clearedAtOf } from "../conversation/clearedHistory";
 import { liveTimelineEvents } from "../clientRoom";
 import type { ChatState } from "../state";
 import { arrivalIn, readHereUntil, recountUnread, serverCountOf } from "../rooms/unreadCounts";
+import { findWhole } from "./unreadMessages";
 
 const COLLECT_MS = 100;
 const SEND_PAUSE_MS = 3000;
 const FLUSH_PAUSE_MS = 5000;
 const TELL_AGAIN_MS = 5000;
 const STALE_MS = 30_000;
+/** After so long without a sign nobody may be there, though the page is in front. */
+const UNUSED_MS = 300_000;
 const SIGNS_OF_USE = ["pointermove", "pointerdown", "keydown", "wheel", "touchstart"];
 
-/** The user has seen the room's messages up to a time. */
-export function advanceInboundWatermark(state: ChatState, roomId: string, timestamp: number): void {
-  const pending = state.pendingInboundRead.value;
-  if (pending && pending.roomId !== roomId) commitPending(state);
-  const seen = pending?.roomId === roomId ? Math.max(pending.timestamp, timestamp) : timestamp;
-  state.pendingInboundRead.value = { roomId, timestamp: seen };
+/** What was on the screen, or passed by: all that was said after one time and up to another. */
+export interface Seen {
+  roomId: string;
+  timestamp: number;
+  after: number;
+}
+
+/** Gives whether all that was seen counts as read: not as long as something before it is unread or missing. */
+export function advanceInboundWatermark(
+  state: ChatState,
+  roomId: string,
+  timestamp: number,
+  after = 0,
+): Promise<boolean> {
+  const last = state.pendingInboundRead.value;
+  // two stretches that touch are one
+  if (last && (last.roomId !== roomId || last.timestamp < after || timestamp < last.after)) commitPending(state);
+  const pending = state.pendingInboundRead.value ?? { timestamp, after, isRead: Promise.withResolvers<boolean>() };
+  const { isRead } = pending;
+  const seen = {
+    roomId,
+    timestamp: Math.max(pending.timestamp, timestamp),
+    after: Math.min(pending.after, after),
+  };
+  state.pendingInboundRead.value = { ...seen, isRead };
   if (!state.timers.isRunning("read")) state.timers.start("read", COLLECT_MS, () => commitPending(state));
+  return isRead.promise;
 }
 
 function commitPending(state: ChatState): void {
   const pending = state.pendingInboundRead.value;
   state.pendingInboundRead.value = null;
   state.timers.clear("read");
-  if (pending) void commitInboundRead(state, pending.roomId, pending.timestamp);
+  if (pending) pending.isRead.resolve(commitSeen(state, pending));
+}
+
+async function commitSeen(state: ChatState, { roomId, timestamp, after }: Seen): Promise<boolean> {
+  try {
+    const { readUntil, wholeUntil } = await findWhole(state, roomId);
+    if (timestamp <= readUntil) return true;
+    const { messages } = state.chatDbKitRef.value ?? {};
+    const range = { after: Math.max(readUntil, clearedAtOf(state, roomId)), upTo: after };
+    if (readUntil && (await messages?.countInbound(roomId, range, state.accountAddress.value, 1))) return false;
+    await commitInboundRead(state, roomId, Math.min(timestamp, wholeUntil));
+    return timestamp <= wholeUntil;
+  } catch (error) {
+    console.warn("[chat-store] not known what was read:", error);
+    return false;
+  }
 }
 
 export async function commitInboundRead(state: ChatState, roomId: string, timestamp: number): Promise<void> {
@@ -102,9 +143,11 @@ function forgetPending({ pendingReceipts }: ChatState, roomId: string, { timesta
   if ((pendingReceipts.get(roomId)?.timestamp ?? 0) <= timestamp) pendingReceipts.delete(roomId);
 }
 
+const isPageUsed = ({ lastUseAt }: ChatState) => Date.now() - lastUseAt.value < UNUSED_MS;
+
 /** Only a page that is used tells what was read: a link that leads into an open chat tells nobody who has come. */
-const mayTellServer = ({ isPageUsed }: ChatState) =>
-  isNative || typeof document === "undefined" || (document.visibilityState === "visible" && isPageUsed.value);
+const mayTellServer = (state: ChatState) =>
+  isNative || typeof document === "undefined" || (document.visibilityState === "visible" && isPageUsed(state));
 
 /**
  * The newest event that the server knows up to a time; never a newer one, which may be unread. Some are in the database only,
@@ -157,11 +200,11 @@ export function watchPageUse(state: ChatState): void {
     flushDeferredReceipts(state);
   };
   const noteUse = () => {
-    if (state.isPageUsed.value) return;
-    state.isPageUsed.value = true;
-    flush();
+    const wasUsed = isPageUsed(state);
+    state.lastUseAt.value = Date.now();
+    if (!wasUsed) flush();
   };
-  state.isPageUsed.value = navigator.userActivation?.hasBeenActive ?? true;
+  if (navigator.userActivation?.hasBeenActive ?? true) state.lastUseAt.value = Date.now();
   const listening = new AbortController();
   const { signal } = listening;
   document.addEventListener("visibilitychange", flush, { signal });

@@ -3,10 +3,9 @@ import { endAll, signIn } from "../testAccounts";
 import { group, open, sees, texts } from "../testConversations";
 import { afterAll, afterEach, expect, it, vi } from "vitest";
 
-const { compareWithClient } = await import("../conversation/findHoles");
-const { isUpToDate, loadRoomMessages } = await import("../conversation/loadHistory");
+const { loadRoomMessages } = await import("../conversation/loadHistory");
 const { setActiveRoom } = await import("../conversation/openRoom");
-const { markRoomAsRead } = await import("./readMarkers");
+const { advanceInboundWatermark, markRoomAsRead } = await import("./readMarkers");
 const { findFirstUnread } = await import("./unreadMessages");
 
 vi.spyOn(console, "warn").mockImplementation(() => {});
@@ -88,17 +87,45 @@ it("the first unread message comes with a screen full of what follows, also when
   expect(texts(anna)).toEqual(expect.arrayContaining([first, ...burst.slice(0, 19)]));
 });
 
-it("a chat is not taken for complete while nobody has looked yet what was missed in it", async () => {
-  const { anna, roomId, say } = await group();
+it("nothing behind a gap in the history counts as read, unless the server goes on refusing to fill it", async () => {
+  const { anna, ben, roomId, say } = await group();
   const read = await say(3);
   await open(anna, roomId);
   await sees(anna, read);
-  await anna.close();
-  const missed = await say(40);
+  await anna.run(() => markRoomAsRead(anna.state, roomId));
+  await endAll();
+  const writer = await signIn({ address: ben.address });
+  for (let n = 1; n <= 40; n++) await writer.client.sendText(roomId, `new ${n}`);
+
   const again = await signIn({ address: anna.address });
-  await until(async () => (await again.kit.messages.getMessages(roomId, 1))[0].content === missed.at(-1));
-  await again.run(async () => {
-    void compareWithClient(again.state, again.client.getRoom(roomId)!);
-    expect(await isUpToDate(again.state, roomId)).toBe(false);
-  });
+  const newest = async () => (await again.kit.messages.getMessages(roomId, 1))[0];
+  await until(async () => (await newest()).content === "new 40");
+  server.controls.fail("/messages", 502, "M_UNKNOWN", Infinity);
+  again.run(() => setActiveRoom(again.state, roomId));
+  await again.run(() => loadRoomMessages(again.state, roomId));
+  const { timestamp } = await newest();
+  const see = (after = 0) => again.run(() => advanceInboundWatermark(again.state, roomId, timestamp, after));
+  const unread = () => again.state.storedRoomMap.value.get(roomId)?.unreadCount;
+  expect(await see()).toBe(false);
+  expect(unread()).toBe(40);
+
+  const { historyRefusedSince } = again.state;
+  historyRefusedSince.set(roomId, historyRefusedSince.get(roomId)! - 60_000);
+  expect(await see()).toBe(true);
+  await until(() => unread() === 0);
+});
+
+it("who sees the newest messages alone has not read those before them, however late they come", async () => {
+  const { anna, roomId, say } = await group();
+  await say(1);
+  await open(anna, roomId);
+  await anna.run(() => markRoomAsRead(anna.state, roomId));
+  const [first] = await say(20);
+  await until(() => texts(anna).length === 21);
+  const [from, to] = [anna.shown().at(-3)!.timestamp, anna.shown().at(-1)!.timestamp];
+  const see = (after: number) => anna.run(() => advanceInboundWatermark(anna.state, roomId, to, after));
+  expect(await see(from)).toBe(false);
+  const { id } = (await anna.run(() => findFirstUnread(anna.state, roomId))) ?? {};
+  expect((await anna.kit.messages.getById(id ?? ""))?.content).toBe(first);
+  expect(await see(anna.shown().find(({ content }) => content === first)!.timestamp - 1)).toBe(true);
 });

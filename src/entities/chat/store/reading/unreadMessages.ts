@@ -1,9 +1,10 @@
 /** Which messages the user has not read yet, by what is stored here. */
 import { isDeletedMessage } from "#entities/chat/db/index";
+import type { ChatDbKit } from "#entities/chat/kit/index";
 import type { LocalMessage } from "#entities/chat/types";
 import { clearedAtOf } from "../conversation/clearedHistory";
-import { holesOf, wholeAround } from "../conversation/findHoles";
-import { readHereUntil } from "../rooms/unreadCounts";
+import { compareWithClient, holesOf, wholeAround } from "../conversation/findHoles";
+import { readHereUntil, wasEverRead } from "../rooms/unreadCounts";
 import type { ChatState } from "../state";
 
 /** Who has written so many messages since has read those before. */
@@ -27,6 +28,30 @@ export const countReceivedAfter = async (state: ChatState, roomId: string, time:
     clearedAtOf(state, roomId),
   )) ?? 0;
 
+/** The server may have lost what was missed, and nothing shall stay unread for ever. */
+const LOST_AFTER_MS = 30_000;
+
+/** Until when nothing is missing that was said after a time, as far as is known; that time itself where it begins with a gap. */
+async function wholeAfter(kit: ChatDbKit, roomId: string, time: number, clearedAt: number): Promise<number> {
+  const { after, upTo } = await wholeAround(kit, roomId, time);
+  const [newestHole] = await holesOf(kit, roomId);
+  if (after > Math.max(time, clearedAt)) return time;
+  return newestHole && !newestHole.token ? newestHole.after : upTo; // what an unbegun hole lacks is not known yet
+}
+
+/** Up to when everything is read, and until when nothing that follows is missing. */
+export async function findWhole(state: ChatState, roomId: string): Promise<Record<"readUntil" | "wholeUntil", number>> {
+  const kit = state.chatDbKitRef.value!;
+  const room = state.service.getRoom(roomId);
+  const isCompared = !!room && (await compareWithClient(state, room)); // before, no gap is noted
+  const row = await kit.rooms.getRoom(roomId);
+  const readUntil = readHereUntil(state, row);
+  const isLost = Date.now() - (state.historyRefusedSince.get(roomId) ?? Infinity) > LOST_AFTER_MS;
+  if (isLost || !wasEverRead(state, roomId)) return { readUntil, wholeUntil: Infinity };
+  const wholeUntil = await wholeAfter(kit, roomId, readUntil || Infinity, clearedAtOf(state, roomId));
+  return { readUntil, wholeUntil: isCompared ? wholeUntil : Math.min(wholeUntil, row?.joinedUpTo ?? Infinity) };
+}
+
 /** Nothing for a room where everything is read, that was never read in, or where what follows is still to be loaded. */
 export async function findFirstUnread(state: ChatState, roomId: string): Promise<FirstUnread | undefined> {
   const kit = state.chatDbKitRef.value;
@@ -34,11 +59,8 @@ export async function findFirstUnread(state: ChatState, roomId: string): Promise
   const readUntil = readHereUntil(state, row);
   if (!kit || !readUntil) return undefined;
   const clearedAt = clearedAtOf(state, roomId);
-  const { after, upTo: wholeUpTo } = await wholeAround(kit, roomId, readUntil);
-  const [newestHole] = await holesOf(kit, roomId);
-  // what an unbegun hole lacks is not known yet, nor whether there is one before what was not compared
-  const upTo = Math.min(newestHole && !newestHole.token ? newestHole.after : wholeUpTo, row?.joinedUpTo ?? Infinity);
-  if (after > Math.max(readUntil, clearedAt)) return undefined;
+  // it is not known whether there is a gap before what was not compared
+  const upTo = Math.min(await wholeAfter(kit, roomId, readUntil, clearedAt), row?.joinedUpTo ?? Infinity);
   const isUnread = (message: LocalMessage) =>
     message.senderId !== state.accountAddress.value && message.type !== "system" && !isDeletedMessage(message);
   const later = await kit.messages.getMessagesAfter(roomId, readUntil, LOOKED_THROUGH, clearedAt);
