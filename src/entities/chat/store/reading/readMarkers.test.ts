@@ -5,6 +5,7 @@ import { afterAll, afterEach, expect, it, vi } from "vitest";
 import { watch } from "vue";
 
 const { MatrixEvent } = await import("matrix-js-sdk");
+const { MatrixClientService } = await import("#entities/chat/matrix/clientService");
 const { MessageRepository } = await import("#entities/chat/db/index");
 const { clearHistory } = await import("../conversation/clearedHistory");
 const { loadAllMessages, loadRoomMessages } = await import("../conversation/loadHistory");
@@ -251,4 +252,23 @@ it("keeps read what was read while the server took no receipts, also after a res
     return writer.shown().at(-1)?.status;
   };
   await expect.poll(statusAfterRefresh, { interval: 500 }).toBe("read");
+});
+
+it("after an absence, the server is not told again of what it knows to be read", async () => {
+  const { anna, ben, roomId } = await pair();
+  await open(anna, roomId);
+  await ben.say(roomId, "one");
+  await sees(anna, ["one"]);
+  anna.run(() => advanceInboundWatermark(anna.state, roomId, anna.shown().at(-1)!.timestamp));
+  await until(() => anna.client.getRoom(roomId)!.getReadReceiptForUserId(anna.userId, true));
+  await endAll();
+  const writer = await signIn({ address: ben.address });
+  for (let n = 1; n <= 6; n++) await writer.client.sendText(roomId, `new ${n}`); // the sync brings four
+  const telling = vi.spyOn(MatrixClientService.prototype, "sendReadReceipt");
+  const again = await signIn({ address: anna.address });
+  await until(() => again.state.sortedRooms.value[0]?.unreadCount === 6);
+  await again.run(() => refreshRoomsNow(again.state));
+  await new Promise((resolve) => setTimeout(resolve, 500)); // all that comes by itself has come
+  expect(telling).not.toHaveBeenCalled();
+  telling.mockRestore();
 });

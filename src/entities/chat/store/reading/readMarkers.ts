@@ -126,8 +126,9 @@ async function sendPending(state: ChatState, roomId: string): Promise<void> {
   const pending = state.pendingReceipts.get(roomId);
   if (!pending || !mayTellServer(state)) return;
   const event = await findEventAtOrBefore(state, roomId, pending.timestamp);
-  // this device has nothing of what was read, or has told of it already
-  if (!event || event.timestamp <= (state.confirmedReceiptTs.get(roomId) ?? 0))
+  const told = state.service.getRoom(roomId)?.getReadReceiptForUserId(state.service.getUserId() ?? "", true);
+  // this device has nothing of what was read, or the server knows of it already
+  if (!event || event.id === told?.eventId || event.timestamp <= (state.confirmedReceiptTs.get(roomId) ?? 0))
     return forgetPending(state, roomId, pending);
   state.lastReceiptSentAt.set(roomId, Date.now());
   if (!(await state.service.sendReadReceipt(roomId, event.id))) {
