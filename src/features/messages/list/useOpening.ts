@@ -34,6 +34,8 @@ export function useOpening(roomId: string, { showWanted, showUnread, showEnd, is
   /** Unread messages above, where somebody is at another place. */
   const missed = shallowRef<FirstUnread>();
   const openedAt = serverNow();
+  /** It opened at what somebody looked for, and stays there. */
+  let wasWanted = false;
   let isEnded = false;
   onScopeDispose(() => (isEnded = true));
 
@@ -55,11 +57,14 @@ export function useOpening(roomId: string, { showWanted, showUnread, showEnd, is
     const isEarly = chat.initialSyncStatus !== "ready";
     const firstUnread = Promise.withResolvers<void>();
     const loading = chat.loadRoomMessages(roomId, { waitForSdk: true, onFirstUnread: firstUnread.resolve });
-    if (await showWanted()) return void (isOpen.value = !isEnded);
+    wasWanted = await showWanted();
+    if (wasWanted) return void (isOpen.value = !isEnded);
     const hasUnread = chat.wasEverRead(roomId) && !!chat.getPreOpenUnreadCount(roomId);
     if (hasUnread) await Promise.race([firstUnread.promise, loading, sleep(PATIENCE_MS)]);
     const first = hasUnread ? await findUnread() : undefined;
-    if (!first || !(await showFrom(first))) await showEnd();
+    const isShown = !!first && (await showFrom(first));
+    if (isEnded) return;
+    if (!isShown) await showEnd();
     if (isEnded) return;
     isOpen.value = true;
     await loading;
@@ -90,7 +95,7 @@ export function useOpening(roomId: string, { showWanted, showUnread, showEnd, is
     const first = await findUnread();
     if (!first) return false;
     if (await hasAnswered()) passAll();
-    else if (isFollowing()) await showFrom(first);
+    else if (isFollowing() && !wasWanted) await showFrom(first);
     else missed.value = unread.value = first;
     return true;
   }
