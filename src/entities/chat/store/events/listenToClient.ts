@@ -7,6 +7,7 @@ import {
 } from "#entities/chat/matrix/index";
 import { yieldToEventLoop } from "#shared/lib/eventLoop";
 import { handleRoomAccountData } from "../conversation/clearedHistory";
+import { rereadHistory } from "../conversation/findHoles";
 import { handleTimelineReset } from "../conversation/loadHistory";
 import { handleKicked } from "../members/goneRooms";
 import { forgetOpenness } from "../members/readersQuestion";
@@ -79,6 +80,9 @@ export function listenToClient(state: ChatState, others?: Others): void {
       markRoomChanged(state, roomId);
       if (previous === "join" && ["leave", "ban"].includes(membership) && state.roomsInitialized.value)
         handleKicked(state, roomId, membership === "ban" ? "banned" : "kicked");
+      // of what was said between two changes of the own membership, the client may hear nothing
+      if (previous && membership === "join")
+        rereadHistory(state, roomId).catch((error) => console.warn("[chat-store] history not doubted:", error));
       if (membership === "invite" && previous !== "invite" && state.roomsInitialized.value)
         void announceInvitation(state, room);
       refreshRooms(state);

@@ -45,7 +45,7 @@ it("a conversation of two stays encrypted when the other side opens it to everyb
   expect(event).toMatchObject({ content: { msgtype: "m.encrypted" } });
 });
 
-it.each(["leaves", "is removed from"])(
+it.each(["leaves", "is removed from", "is banned from"])(
   "who %s a group and joins it again misses nothing, nor what was taken back meanwhile",
   async (how) => {
     const { anna, ben, roomId, say } = await group();
@@ -58,10 +58,14 @@ it.each(["leaves", "is removed from"])(
     await until(() => likes().length);
 
     if (how === "leaves") expect(await anna.run(() => leaveGroup(anna.state, roomId))).toBe(true);
-    else await ben.client.kick(roomId, anna.userId);
+    else await ben.client[how === "is banned from" ? "ban" : "kick"](roomId, anna.userId);
     await until(() => !anna.listed().length);
     await ben.client.redactEvent(roomId, like);
     await say(10);
+    if (how === "is banned from") {
+      await ben.client.unban(roomId, anna.userId);
+      await until(() => anna.membershipOf(roomId) === "leave");
+    }
     expect(await anna.run(() => joinRoomById(anna.state, roomId))).toEqual({ ok: true });
     await anna.run(() => loadRoomMessages(anna.state, roomId));
     await until(() => texts(anna).length === 11);
