@@ -50,6 +50,10 @@ export function forgetRoom(state: ChatState, roomId: string, deletedUpTo?: numbe
   removeDraft(state.accountAddress.value, roomId);
   state.forwards.value = new Map([...state.forwards.value].filter(([id]) => id !== roomId));
   state.chatDbKitRef.value?.db.onForgotten?.(roomId);
+  // else it would go out by itself should the user come back, maybe weeks later
+  state.chatDbKitRef.value?.outbox
+    .declineRoom(roomId)
+    .catch((error: unknown) => console.warn("[chat-store] unsent messages not given up:", error));
   if (deletedUpTo)
     clearHistory(state, roomId, deletedUpTo).catch((error: unknown) =>
       console.warn("[chat-store] deleted chat not emptied:", error),

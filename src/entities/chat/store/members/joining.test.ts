@@ -46,7 +46,7 @@ it("a conversation of two stays encrypted when the other side opens it to everyb
 });
 
 it.each(["leaves", "is removed from", "is banned from"])(
-  "who %s a group and joins it again misses nothing, nor what was taken back meanwhile",
+  "who %s a group and joins it again misses nothing, nor what was taken back meanwhile, and sends nothing old",
   async (how) => {
     const { anna, ben, roomId, say } = await group();
     await say(1);
@@ -56,6 +56,8 @@ it.each(["leaves", "is removed from", "is banned from"])(
     const likes = () => Object.keys(anna.shown().find((message) => message.id === id)?.reactions ?? {});
     const like = await ben.client.sendReaction(roomId, id, "👍");
     await until(() => likes().length);
+    anna.kit.outbox.setOnline(false);
+    await write(anna, roomId, "written before");
 
     if (how === "leaves") expect(await anna.run(() => leaveGroup(anna.state, roomId))).toBe(true);
     else await ben.client[how === "is banned from" ? "ban" : "kick"](roomId, anna.userId);
@@ -68,7 +70,8 @@ it.each(["leaves", "is removed from", "is banned from"])(
     }
     expect(await anna.run(() => joinRoomById(anna.state, roomId))).toEqual({ ok: true });
     await anna.run(() => loadRoomMessages(anna.state, roomId));
-    await until(() => texts(anna).length === 11);
+    await until(() => texts(anna).length === 12);
+    expect(anna.shown().find(({ content }) => content === "written before")?.status).toBe("failed");
     await expect.poll(likes).toEqual([]);
   },
 );
