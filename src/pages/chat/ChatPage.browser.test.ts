@@ -1,6 +1,6 @@
 import "#shared/lib/polyfills";
 import { createPinia } from "pinia";
-import { afterEach, beforeEach, expect, test } from "vitest";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { page, userEvent } from "vitest/browser";
 import { createApp, type App } from "vue";
 import { createMemoryHistory, createRouter } from "vue-router";
@@ -8,6 +8,7 @@ import { incoming, ME } from "#entities/chat/db/testSetup";
 import { deleteChatDb, initChatDb } from "#entities/chat/kit/index";
 import { leaveChat, useChatStore } from "#entities/chat/store/index";
 import { useChannelStore } from "#entities/platform/channels/index";
+import { hexEncodeName } from "#shared/lib/hexName";
 import ChatPage from "./ChatPage.vue";
 
 let app: App;
@@ -40,6 +41,19 @@ test("a conversation takes the place of the channel, also when it opens from a p
   await expect.element(page.getByRole("heading", { name: "New Group" })).toBeVisible();
   chat.setActiveRoom("!0");
   await expect.element(page.getByText("Hello")).toBeVisible();
+});
+
+test("whoever invites to a chat can be blocked before it is accepted", async () => {
+  const address = "P".padEnd(34, "a");
+  const block = vi.spyOn(chat, "blockPerson").mockResolvedValue(true);
+  const room = { isGroup: false, members: [hexEncodeName(address)], unreadCount: 0, updatedAt: 1 };
+  await chat.addRoom({ ...room, id: "!invited", name: "Pushy", membership: "invite" });
+  chat.setActiveRoom("!invited");
+  await page.getByRole("button", { name: "Information" }).click();
+  await page.getByRole("button", { name: "More" }).click();
+  await page.getByRole("menuitem", { name: "Block user" }).click();
+  await page.getByRole("button", { name: "Block user" }).click();
+  expect(block).toHaveBeenCalledExactlyOnceWith(address, "!invited");
 });
 
 test("with text of double size, the header has room for the name and the line below", async () => {

@@ -1,7 +1,9 @@
 /** Whom the account does not want to hear from: their invitations and messages no longer come. */
 import { userIdOf } from "#entities/chat/messages/index";
 import { sleep } from "#shared/lib/timeout";
+import { roomOf } from "../rooms/roomMirror";
 import type { ChatState } from "../state";
+import { declineInvite } from "./leavingRooms";
 import { releasedHeard, takeIgnoredUsers } from "./releasedPeople";
 import { removeRoom } from "./removingRooms";
 
@@ -19,10 +21,11 @@ async function setIgnored(state: ChatState, address: string, isIgnored: boolean)
   return true;
 }
 
-/** Whether the person is blocked now; the one-to-one conversation with them ends too. */
+/** Whether the person is blocked now; the one-to-one conversation with them ends too, or their invitation to it. */
 export async function blockPerson(state: ChatState, address: string, roomId: string): Promise<boolean> {
   if (!(await setIgnored(state, address, true))) return false;
-  await removeRoom(state, roomId); // tells by itself when the room can't be left
+  const isInvitation = roomOf(state, roomId)?.membership === "invite";
+  await (isInvitation ? declineInvite : removeRoom)(state, roomId); // tells by itself when the room can't be left
   return true;
 }
 

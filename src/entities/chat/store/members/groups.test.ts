@@ -183,6 +183,19 @@ it("a blocked person stays away until the block ends; then all comes that they h
   expect(await open(anna, ben)).toBe(roomId);
 });
 
+it("who blocks somebody at their invitation is rid of whatever else they invite to, until the block ends", async () => {
+  const [anna, ben, eva] = await signInAll(3);
+  const roomId = (await ben.run(() => findOrCreateDirectRoom(ben.client, anna.address)))!;
+  await newGroup(ben, [anna]);
+  await newGroup(eva, [anna], { name: "Garden" });
+  await until(() => anna.listed().length === 3);
+  expect(await anna.run(() => blockPerson(anna.state, ben.address, roomId))).toBe(true);
+  await until(() => anna.listed().join() === "Garden");
+  await until(() => ben.client.getRoom(roomId)?.getMember(anna.userId)?.membership === "leave");
+  await anna.run(() => unblockPerson(anna.state, ben.address));
+  await until(() => anna.listed().sort().join() === "Garden,Lake house");
+});
+
 it("whoever unblocks somebody waits for their invitations, also at a second try, and has unblocked them without", async () => {
   const [anna, ben] = await signInAll(2);
   await anna.run(() => blockPerson(anna.state, ben.address, ""));

@@ -15,13 +15,20 @@ const ROWS_PER_TURN = 5000;
 export const isStream = ({ isGroup, peer }: LocalRoom, visibility?: string | null): boolean =>
   visibility === "world_readable" && isGroup !== false && !peer;
 
-/** Nor is a conversation with a person shown whom the account ignores. */
+/** Nor is a conversation with a person shown whom the account ignores, nor what they invite to. */
 export function isHiddenRoom(state: ChatState, row: LocalRoom): boolean {
   if (isStream(row, row.historyVisibility)) return true;
-  if (row.isGroup || !state.ignoredUserIds.value.size) return false;
-  const own = accountHexId(state.service.getUserId() ?? "");
+  const { service, ignoredUserIds } = state;
+  if (!ignoredUserIds.value.size) return false;
+  const ownId = service.getUserId() ?? "";
+  if (row.membership === "invite") {
+    const inviter = service.getRoom(row.id)?.getMember(ownId)?.events.member?.getSender();
+    if (inviter && ignoredUserIds.value.has(inviter)) return true;
+  }
+  if (row.isGroup) return false;
+  const own = accountHexId(ownId);
   const peers = row.members.filter((member) => member !== own);
-  return !!own && peers.length === 1 && state.ignoredUserIds.value.has(matrixId(peers[0]));
+  return !!own && peers.length === 1 && ignoredUserIds.value.has(matrixId(peers[0]));
 }
 
 function activityOf(state: ChatState, room: DisplayRoom): number {
