@@ -1,10 +1,11 @@
-import { createPinia } from "pinia";
+import { createPinia, getActivePinia } from "pinia";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { page, userEvent } from "vitest/browser";
 import { createApp, h, type App } from "vue";
 import { useUserStore } from "#entities/platform/profiles/index";
 import { leaveChat, useChatStore } from "#entities/chat/store/index";
 import { hexEncodeName } from "#shared/lib/hexName";
+import DeleteGroupDialog from "./DeleteGroupDialog.vue";
 import MemberList from "./MemberList.vue";
 
 const addressOf = (n: number) => `P${String(n).replaceAll("0", "z").padStart(33, "a")}`;
@@ -74,4 +75,18 @@ test("by keyboard the list is one stop, with arrows from row to row and a pencil
   await expect.element(page.getByRole("button", { name: "Add name: Person 2" })).toHaveFocus();
   await userEvent.keyboard("{Tab}");
   expect(document.querySelector("[role=list]:focus-within")).toBeNull();
+});
+
+test("the browser asks before it leaves the page while a group is being deleted, also when that goes on unseen", async () => {
+  const { promise, resolve } = Promise.withResolvers<boolean>();
+  vi.spyOn(chat, "removeRoom").mockReturnValue(promise);
+  const dialog = createApp(() => h(DeleteGroupDialog, { show: true, roomId: ROOM, name: "All" }));
+  dialog.use(getActivePinia()!).mount("main > :last-child");
+  const isPageFree = () => dispatchEvent(new Event("beforeunload", { cancelable: true }));
+  expect(isPageFree()).toBe(true);
+  await page.getByRole("button", { name: "Delete" }).click();
+  dialog.unmount();
+  expect(isPageFree()).toBe(false);
+  resolve(true);
+  await expect.poll(isPageFree).toBe(true);
 });
