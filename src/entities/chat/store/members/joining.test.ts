@@ -75,3 +75,10 @@ it.each(["leaves", "is removed from", "is banned from"])(
     await expect.poll(likes).toEqual([]);
   },
 );
+
+it("who was banned while this device was away reads so when a link leads there", async () => {
+  const anna = await signIn();
+  server.controls.fail("/join/", 403, "M_BAD_STATE", 1);
+  const result = await anna.run(() => joinRoomById(anna.state, "!garden:localhost"));
+  expect(result).toMatchObject({ ok: false, reason: "banned" });
+});

@@ -74,8 +74,8 @@ export async function joinRoomById(state: ChatState, roomId: string): Promise<Jo
   } catch (error) {
     console.warn("[chat-store] joinRoomById error:", error);
     state.joinedOpenIds.delete(roomId);
-    if (amBanned(state, roomId)) return failed("banned");
     const { errcode, message } = refusalOf(error);
+    if (amBanned(state, roomId) || errcode === "M_BAD_STATE") return failed("banned");
     if (errcode === "M_FORBIDDEN") return failed("forbidden");
     const { httpStatus } = error as { httpStatus?: number }; // some servers give 404 another code
     if (errcode === "M_NOT_FOUND" || httpStatus === 404) return failed("not_found");
