@@ -158,6 +158,15 @@ it("tells why a sign-in failed", async () => {
   expect(deactivated.error).toBe("M_USER_DEACTIVATED");
 });
 
+it("tells at once when the account is deactivated while it is in use", async () => {
+  const states: string[] = [];
+  const credentials = newCredentials();
+  const service = await connected(credentials, { onSync: (state) => void states.push(state) });
+  server.controls.deactivate(service.matrixId(credentials.username));
+  await until(() => service.error);
+  expect(states.at(-1)).toBe("ERROR");
+});
+
 it("passes each new event on once, with the sender's transaction id", async () => {
   const seen: MatrixEvent[] = [];
   const service = await connected(newCredentials(), { onTimeline: (event) => void seen.push(event) });

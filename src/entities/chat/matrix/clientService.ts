@@ -136,6 +136,7 @@ export class MatrixClientService extends ResilientClient {
       if (early) this.stopClientOnly();
       if (!(error instanceof DeactivatedError)) throw error;
       this.error = error.message;
+      this.handlers.onSync?.("ERROR"); // nobody else tells that the client has stopped
       return null;
     }
     checkWanted();
