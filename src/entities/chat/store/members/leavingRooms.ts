@@ -10,6 +10,8 @@ import { forgetRoom, tombstoneAndRedirect } from "./goneRooms";
 
 /** A tab that sleeps may keep its lock. */
 const OTHER_TAB_MS = 30_000;
+/** These are left at once, also when the page closes. More follow one by one: of hundreds a server would refuse most. */
+const AT_ONCE = 3;
 
 /** Held by the tab that leaves the room, until the server has answered. */
 const lockOf = ({ accountAddress }: ChatState, roomId: string) => `leaving:${accountAddress.value}:${roomId}`;
@@ -58,8 +60,10 @@ async function leave(
   const deletedUpTo = reason === "removed" ? newest : undefined;
   tombstoneAndRedirect(state, roomId, reason, deletedUpTo);
   try {
-    await beforeLeaving?.();
-    await service.leaveRoom(roomId);
+    await service.inTurn(`leaving ${Math.min(state.leavingRooms.size, AT_ONCE)}`, async () => {
+      await beforeLeaving?.();
+      await service.leaveRoom(roomId);
+    });
     forgetRoom(state, roomId, deletedUpTo);
     await service.forgetRoom(roomId).catch((error: unknown) => console.warn("[chat-store] not forgotten:", error));
     return true;
