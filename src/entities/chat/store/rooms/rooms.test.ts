@@ -11,6 +11,7 @@ const { EventWriter } = await import("#entities/chat/db/eventWriter");
 const { formatPreview } = await import("./roomPreview");
 const { findOrCreateDirectRoom } = await import("#entities/chat/contacts/directRoom");
 const { declineInvite, deleteChat, leaveGroup } = await import("../members/leavingRooms");
+const { runStaleRoomCleanup } = await import("./staleRooms");
 const { shownRoom } = await import("./roomMirror");
 const { loadRoomMessages } = await import("../conversation/loadHistory");
 const { useToast } = await import("#shared/lib/toast");
@@ -333,6 +334,27 @@ it("a room that was left elsewhere goes, also where the client has lost its data
   await until(() => later.listed().join() === "Kitchen");
   expect(later.client.getRoom(left)).toBeNull();
   expect((await later.kit.rooms.getRoom(left))?.isDeleted).toBe(true);
+});
+
+it("a group goes that the server's administrator has deleted, although the server says nothing of it", async () => {
+  const anna = await signIn();
+  const { room_id: roomId } = await anna.client.createRoom({ name: "Garden" });
+  await until(() => anna.listed().length);
+  const { fetch } = globalThis;
+  const silent = vi.spyOn(globalThis, "fetch").mockImplementation(async (input, init) => {
+    const answer = await fetch(input, init);
+    if (!String(input).includes("/sync?")) return answer;
+    const { rooms, ...news } = await answer.json();
+    return Response.json({ ...news, rooms: { ...rooms, leave: {} } });
+  });
+  anna.client.noticeNetworkChange(); // the request that waits ends
+  await sleep(200);
+  await anna.client.client!.leave(roomId);
+  await sleep(500);
+  expect(anna.listed()).toEqual(["Garden"]);
+  await anna.run(() => runStaleRoomCleanup(anna.state));
+  await until(() => !anna.listed().length);
+  silent.mockRestore();
 });
 
 it("forgets a room that was left, declined or closed to the account, and keeps one that could not be left", async () => {

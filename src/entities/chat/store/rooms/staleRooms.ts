@@ -1,4 +1,5 @@
 /** Takes rooms out of the database that the account left, that the server no longer has, or that fell silent as streams. */
+import type { Room } from "matrix-js-sdk";
 import type { ChatDbKit } from "#entities/chat/kit/index";
 import { ACTIVE_ROOM_SAFETY_MS, ORPHAN_SYNC_SAFETY_MS } from "#entities/chat/db/index";
 import type { LocalRoom } from "#entities/chat/types";
@@ -50,6 +51,15 @@ export async function runStaleRoomCleanup(state: ChatState): Promise<void> {
   await cleanupStaleRooms(dependenciesOf(state, kit)).catch((error: unknown) =>
     console.warn("[room-cleanup] failed:", error),
   );
+  await noticeDeletedRooms(state).catch((error: unknown) => console.warn("[room-cleanup] not compared:", error));
+}
+
+/** Of a room that its administrator has deleted, a server may tell nothing, but when it is asked for everything. */
+async function noticeDeletedRooms({ service, leavingRooms }: ChatState): Promise<void> {
+  const isIn = ({ roomId }: Room) => service.getRoom(roomId)?.getMyMembership() === "join" && !leavingRooms.has(roomId);
+  const known = service.getRooms().filter(isIn);
+  const { joined_rooms: joined } = await service.client!.getJoinedRooms();
+  if (known.some((room) => isIn(room) && !joined.includes(room.roomId))) service.hearAll();
 }
 
 /** Rooms of which the server told nothing when it was last asked for everything, although the account is in them. */
