@@ -116,6 +116,26 @@ test("a key that belongs to a composition sends nothing", async () => {
   await expect.poll(sent).toEqual(["你好"]);
 });
 
+test("the home server is asked about a link, never about the words that follow it", async () => {
+  const ask = vi.spyOn(chat.service, "getUrlPreview").mockResolvedValue(null);
+  const asked = () => ask.mock.calls.map(([url]) => url);
+  const pause = () => new Promise((resolve) => setTimeout(resolve, 700));
+  const link = "https://example.org/page";
+  await field.fill(link);
+  await expect.poll(asked).toEqual([link]);
+  await cdp().send("Input.imeSetComposition", { text: "mima", selectionStart: 4, selectionEnd: 4 });
+  await expect.element(field).toHaveValue(`${link}mima`);
+  await pause();
+  await cdp().send("Input.insertText", { text: "密码" });
+  await expect.element(field).toHaveValue(`${link}密码`);
+  await pause();
+  expect(asked()).toEqual([link]);
+  await cdp().send("Input.imeSetComposition", { text: "hao", selectionStart: 3, selectionEnd: 3 });
+  await button("Send").click(); // in the middle of a word
+  await field.fill("https://example.org/two。密码");
+  await expect.poll(asked).toEqual([link, "https://example.org/two"]);
+});
+
 test("a reply quotes, and an edit changes its message and gives the draft back", async () => {
   chat.replyingTo = messageOf({});
   await expect.element(page.getByText("Who takes the boats?", { exact: true })).toBeVisible();

@@ -1,5 +1,5 @@
 /** Links in messages: what may be opened, and which lead to posts of the social network. */
-import { POST_ID_PATTERN, POST_LINK_HOSTS, UNSAFE_URL_SCHEMES } from "./text";
+import { LINK_PATTERN, POST_ID_PATTERN, POST_LINK_HOSTS, UNSAFE_URL_SCHEMES } from "./text";
 
 export interface PostLinkInfo {
   txid: string;
@@ -37,12 +37,21 @@ export function parsePostLink(address: string): PostLinkInfo | undefined {
 export function trimLink(link: string): string {
   const isInBrackets = !link.includes("(");
   let end = link.length;
-  while (".,;:!?…'\"’”»".includes(link[end - 1]) || (isInBrackets && link[end - 1] === ")")) end--;
+  while (".,;:!?…'\"’”»。，、！？،؟۔।".includes(link[end - 1]) || (isInBrackets && link[end - 1] === ")")) end--;
   return link.slice(0, end);
 }
 
-/** The first web address in a text; empty when it has none. */
-export const firstLink = (text: string): string => trimLink(/https?:\/\/[^\s<>]+/.exec(text)?.[0] ?? "");
+/** Letters that are written right behind a foreign word, without a space: Thai to Burmese, Khmer, Japanese to Korean. */
+const UNSPACED = /[\u0e00-\u109f\u1780-\u17ff\u3040-\ud7ff]/;
+
+/**
+ * The first web address in a text, which the home server is asked to preview. Empty when there is none, or when words of the
+ * message may stand right behind it: nobody can tell them from its end.
+ */
+export function firstLink(text: string): string {
+  const link = trimLink(text.match(LINK_PATTERN)?.find((address) => address.startsWith("http")) ?? "");
+  return UNSPACED.test(link) ? "" : link;
+}
 
 const withScheme = (address: string) => (address.startsWith("www.") ? `https://${address}` : address);
 

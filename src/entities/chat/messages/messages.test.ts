@@ -174,6 +174,31 @@ const cases: [(...args: never[]) => unknown, [unknown[], unknown][]][] = [
       ],
       [["https://a.org/b_(c)"], [expect.objectContaining({ type: "link", content: "https://a.org/b_(c)" })]],
       [["http://localhost"], [{ type: "text", content: "http://localhost" }]],
+      ...[
+        ["https://a.org/b", "。密码"],
+        ["https://a.org", "」を見て"],
+        ["https://zh.wikipedia.org/wiki/你好，李焕英", "。"],
+        ["https://ja.wikipedia.org/wiki/C言語", ""],
+        ["https://ar.wikipedia.org/wiki/القاهرة", "؟"],
+        ["https://ru.wikipedia.org/wiki/Ёлка", ", да"],
+        ["https://пример.рф/поиск?q=ёлка", ""],
+        ["https://例え.テスト/道", ""],
+      ].map(([content, rest]): [string[], object[]] => [
+        [content + rest],
+        [expect.objectContaining({ type: "link", content }), ...(rest ? [{ type: "text", content: rest }] : [])],
+      ]),
+    ],
+  ],
+  [
+    messages.firstLink,
+    [
+      [["see www.a.org, https://a.org/b, https://a.org/c"], "https://a.org/b"],
+      [["https://a.org/b。密码"], "https://a.org/b"],
+      [["https://a.org/密码是一二三四"], ""],
+      [["https://a.org/bรหัสผ่าน"], ""],
+      [["https://a.org/b에서"], ""],
+      [["https://ru.wikipedia.org/wiki/Ёлка"], "https://ru.wikipedia.org/wiki/Ёлка"],
+      [["https://ar.wikipedia.org/wiki/القاهرة؟"], "https://ar.wikipedia.org/wiki/القاهرة"],
     ],
   ],
   [

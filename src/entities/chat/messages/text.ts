@@ -2,7 +2,8 @@ import { settings } from "#shared/config/settings";
 
 // The patterns marked "g" are for replaceAll and matchAll: `test` and `exec` would remember where they stopped.
 
-export const LINK_PATTERN = /(?:https?:\/\/|www\.)[^\s<>]+/g;
+/** Chinese and Japanese go on right behind a link: their punctuation ends it, unless it stands in a title of theirs. */
+export const LINK_PATTERN = /(?:https?:\/\/|www\.)(?:(?!(?<=[!-~])[、-】！-？])[^\s<>])+/g;
 
 /** "@", an address or its hex name, ":" and the name shown. */
 export const MENTION_PATTERN = /@(\w{34,68}):([\p{L}\p{N}_]{1,50})/gu;

@@ -9,10 +9,12 @@ import type { LinkPreview } from "#entities/chat/types";
 const PAUSE_MS = 500;
 
 /** What will be shown of the first link in a text that is being written, unless the user does not want it. */
-export function useLinkPreview(text: Ref<string>) {
+export function useLinkPreview(text: Ref<string>, isComposing: Ref<boolean>) {
   const { service } = useChatStore();
   const typedUrl = computed(() => firstLink(text.value));
-  const url = refDebounced(typedUrl, PAUSE_MS);
+  /** The letters from which an input method makes a word may stand right behind an address: they belong to no link. */
+  const askedUrl = computed<string>((before = "") => (isComposing.value && typedUrl.value ? before : typedUrl.value));
+  const url = refDebounced(askedUrl, PAUSE_MS);
   const preview = shallowRef<LinkPreview | null>(null);
   const isLoading = ref(false);
   const unwantedUrl = ref<string>();
