@@ -104,6 +104,14 @@ test("the field is as high as its text, up to a point", async () => {
   expect(await lines(0)).toEqual({ clientHeight, isWhole: true });
 });
 
+test("each script is written in its own direction", async () => {
+  const direction = () => getComputedStyle(field.element()).direction;
+  await field.fill("مرحبا (Anna)!");
+  expect(direction()).toBe("rtl");
+  await field.fill("Hello (مرحبا)!");
+  expect(direction()).toBe("ltr");
+});
+
 test("a key that belongs to a composition sends nothing", async () => {
   await cdp().send("Input.imeSetComposition", { text: "ni hao", selectionStart: 6, selectionEnd: 6 });
   await expect.element(button("Send")).toBeVisible(); // although the word isn't confirmed yet
