@@ -153,6 +153,15 @@ test("a text runs in its own direction, the time beside it in the reader's", asy
   expect(getComputedStyle(page.getByRole("time").element()).direction).toBe("ltr");
 });
 
+test("heaps of accents cover no other message", async () => {
+  const messages = show({ content: "Hello" }, {}, { content: "oo" });
+  const first = () => page.screenshot({ element: row("Hello").first(), save: false });
+  const before = await first();
+  messages.value = messages.value.with(2, { ...messages.value[2], content: `o${"\u0301".repeat(99)}o` });
+  await expect.element(row("\u0301")).toBeVisible();
+  expect((await first()) === before).toBe(true);
+});
+
 test("a quote leads to its message, unless that was deleted", async () => {
   const replyTo = { id: "$old", senderId: "Cara", type: "image", content: "" } as const;
   show({ replyTo }, { replyTo: { ...replyTo, deleted: true } });
