@@ -107,6 +107,7 @@ const cases: [(...args: never[]) => unknown, [unknown[], unknown][]][] = [
     [
       [[`hi @${HEX}:anna_б!`], "hi @anna_б!"],
       [[`hi @${HEX}:anna!`, resolve], "hi @Anna!"],
+      [[`hi @${HEX}:सुनीता!`, resolve], "hi @Anna!"],
       [[`@${"a".repeat(33)}:anna`], `@${"a".repeat(33)}:anna`],
       [[undefined], ""],
     ],

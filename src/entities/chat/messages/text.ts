@@ -6,7 +6,7 @@ import { settings } from "#shared/config/settings";
 export const LINK_PATTERN = /(?:https?:\/\/|www\.)(?:(?!(?<=[!-~])[、-】！-？])[^\s<>])+/g;
 
 /** "@", an address or its hex name, ":" and the name shown. */
-export const MENTION_PATTERN = /@(\w{34,68}):([\p{L}\p{N}_]{1,50})/gu;
+export const MENTION_PATTERN = /@(\w{34,68}):([\p{L}\p{M}\p{Join_C}\p{N}_]{1,50})/gu;
 
 export const UNSAFE_URL_SCHEMES = /^\s*(?:javascript|data|vbscript|blob):/i;
 

@@ -25,6 +25,9 @@ test("a text that was sent shows its mentions by name, and is the same when sent
 test.each([
   ["Anna  Petrova!", "Anna_Petrova"],
   ["Елена-2", "Елена2"],
+  ["सुनीता देवी", "सुनीता_देवी"],
+  ["ශ්‍රී", "ශ්‍රී"],
+  ["👩‍🚀 ❤️", "_"],
   ["…", "50505050"],
   ["𝒜".repeat(60), "𝒜".repeat(50)],
 ])("%s in a mention", (name, word) => {

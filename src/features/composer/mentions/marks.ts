@@ -16,7 +16,7 @@ const NAME_LENGTH = 50;
 
 /** The name as one word; for one without letters the beginning of the member's id. */
 export function safeName(name: string, hexId: string): string {
-  const word = name.replace(/\s+/g, "_").replace(/[^\p{L}\p{N}_]/gu, "");
+  const word = name.replace(/\s+/g, "_").replace(/[^\p{L}\p{M}\p{Join_C}\p{N}_][\p{M}\p{Join_C}]*/gu, "");
   return [...word].slice(0, NAME_LENGTH).join("") || hexId.slice(0, 8);
 }
 
