@@ -4,6 +4,7 @@ import { useUserStore } from "#entities/platform/profiles/index";
 import { useChatStore } from "#entities/chat/store/index";
 import type { DisplayRoom } from "#entities/chat/types";
 import { othersIn, roomTitle } from "#features/rooms/index";
+import { fold } from "#shared/lib/format";
 
 /** Any few letters are in some address. */
 const ADDRESS_FROM = 5;
@@ -16,7 +17,7 @@ export function useChatSearch(query: () => string) {
   function searchable(room: DisplayRoom) {
     const addresses = othersIn(room);
     const names = addresses.flatMap((address) => [chat.getLocalAlias(address), people.getUser(address)?.name]);
-    const text = [roomTitle(room), ...names].filter(Boolean).join(" ").toLowerCase();
+    const text = fold([roomTitle(room), ...names].filter(Boolean).join(" "));
     return { room, text, addresses: addresses.join(" ").toLowerCase() };
   }
 
@@ -28,7 +29,7 @@ export function useChatSearch(query: () => string) {
     return text.value;
   }
   const found = computed<{ wanted: string; rooms: DisplayRoom[] }>((before) => {
-    const wanted = query().trim().toLowerCase();
+    const wanted = fold(query().trim());
     if (!wanted) return { wanted, rooms: [] };
     // what names that are still loading add comes behind the rest: it must not move what somebody is about to press
     const shown = before?.wanted === wanted ? before.rooms : [];

@@ -3,6 +3,7 @@ import { localToMessages, searchMessages, SHORTEST_QUERY, useLiveQuery } from "#
 import { searchText } from "#entities/chat/messages/index";
 import { useChatStore } from "#entities/chat/store/index";
 import type { DisplayMessage, DisplayRoom, LocalMessage } from "#entities/chat/types";
+import { fold } from "#shared/lib/format";
 
 const MOST_FOUND = 20;
 const MOST_ARRIVED = 500;
@@ -10,7 +11,7 @@ const MOST_ARRIVED = 500;
 /** Finds the newest messages of all conversations that hold a text. What it has found shows while it goes on. */
 export function useMessageSearch(query: () => string) {
   const chat = useChatStore();
-  const wanted = computed(() => query().trim().toLowerCase());
+  const wanted = computed(() => fold(query().trim()));
   const stored = shallowRef<DisplayMessage[]>([]);
   const isSearching = ref(false);
   let running = new AbortController();
@@ -25,8 +26,7 @@ export function useMessageSearch(query: () => string) {
       }));
 
   const fits = (message: DisplayMessage) =>
-    wanted.value.length >= SHORTEST_QUERY &&
-    searchText(message, chat.getLocalAlias).toLowerCase().includes(wanted.value);
+    wanted.value.length >= SHORTEST_QUERY && fold(searchText(message, chat.getLocalAlias)).includes(wanted.value);
 
   /** The newest row when the search began; those after it have arrived since. */
   const newest = ref<number>();

@@ -45,6 +45,7 @@ test.each([
   ["Hello", "", ["Hello"]],
   ["Hello", "x", ["Hello"]],
   ["", "x", []],
+  ["Ёлка, елка", "ЕЛК", ["*Ёлк", "а, ", "*елк", "а"]],
   ["İzmir (1.5)", "(1.", ["İzmir ", "*(1.", "5)"]],
 ])("finds in %j the text %j", (text, query, marked) =>
   expect(highlightSegments(text, query).map((piece) => (piece.highlight ? "*" : "") + piece.text)).toEqual(marked),

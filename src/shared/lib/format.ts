@@ -82,9 +82,12 @@ export interface HighlightSegment {
   highlight: boolean;
 }
 
-/** Cuts a text into found and other pieces, whatever the case of the letters. */
+/** As searches compare it: whatever the case of the letters, and with "ё" as most people write it. */
+export const fold = (text: string): string => text.toLowerCase().replaceAll("ё", "е");
+
+/** Cuts a text into found and other pieces, as searches find them. */
 export function highlightSegments(text: string, query: string): HighlightSegment[] {
-  const wanted = new RegExp(`(${query.replace(/[.*+?^${}()|[\]\\]/g, "\\$&")})`, "giu");
+  const wanted = new RegExp(`(${query.replace(/[.*+?^${}()|[\]\\]/g, "\\$&").replace(/[её]/gi, "[её]")})`, "giu");
   const pieces = query ? text.split(wanted) : [text];
   return pieces.map((piece, i) => ({ text: piece, highlight: i % 2 > 0 })).filter((piece) => piece.text);
 }

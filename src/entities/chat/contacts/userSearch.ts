@@ -4,6 +4,7 @@ import { getChatDb, isChatDbReady } from "#entities/chat/kit/index";
 import type { MatrixClientService } from "#entities/chat/matrix/index";
 import { CHAIN_ADDRESS_PATTERN } from "#shared/lib/chainAddress";
 import { accountHexId } from "#shared/lib/chatIdentifiers";
+import { fold } from "#shared/lib/format";
 import { hexDecodeName } from "#shared/lib/hexName";
 import { LONGEST_NAME } from "#shared/lib/longestName";
 import { withTimeout } from "#shared/lib/timeout";
@@ -91,8 +92,8 @@ async function namedByChain(
 }
 
 export function searchKnown<Person extends SearchUserRecord>(people: Iterable<Person>, query: string): Person[] {
-  const wanted = query.toLowerCase();
-  return [...people].filter(({ name, address }) => [name, address].some((text) => text.toLowerCase().includes(wanted)));
+  const wanted = fold(query);
+  return [...people].filter(({ name, address }) => [name, address].some((text) => fold(text).includes(wanted)));
 }
 
 /** Each person once, in the form of the first source that has them. */

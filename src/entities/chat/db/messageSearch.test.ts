@@ -57,6 +57,12 @@ test("the newest twenty of all rooms are found, whichever room was active last",
   ]);
 });
 
+test("whoever writes ё as е finds both", async () => {
+  await write(ROOM, [{ content: "Ёлка стоит" }, { content: "А где елка?" }, { content: "Йод" }]);
+  expect(await find("елка")).toHaveLength(2);
+  expect(await find("Ёлка")).toHaveLength(2);
+});
+
 test("only what can be read in the bubbles is found", async () => {
   const pollInfo = { question: "When?", options: [{ id: "opt-0", text: "On Friday" }], votes: {} };
   const file = { type: "application/pdf", size: 1, url: "mxc://a/b" };

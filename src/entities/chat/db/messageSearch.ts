@@ -2,6 +2,7 @@
 import { Dexie } from "dexie";
 import { searchText, type ResolveName } from "#entities/chat/messages/index";
 import type { DisplayMessage, LocalMessage } from "#entities/chat/types";
+import { fold } from "#shared/lib/format";
 import type { ChatDatabase } from "./database";
 import { localToMessages } from "./displayMessage";
 
@@ -49,7 +50,7 @@ export async function* searchMessages(
   query: string,
   { rooms, resolveName, signal }: SearchOptions,
 ): AsyncGenerator<DisplayMessage[]> {
-  const wanted = query.trim().toLowerCase();
+  const wanted = fold(query.trim());
   if (wanted.length < SHORTEST_QUERY) return;
   let found: DisplayMessage[] = [];
   /** What is older has no place in the list any more. */
@@ -58,7 +59,7 @@ export async function* searchMessages(
     if (lastMessageAt <= bound()) return;
     for await (const rows of readNewestFirst(db, id, bound())) {
       if (signal?.aborted) return;
-      const hits = localToMessages(rows).filter((row) => searchText(row, resolveName).toLowerCase().includes(wanted));
+      const hits = localToMessages(rows).filter((row) => fold(searchText(row, resolveName)).includes(wanted));
       if (hits.length) {
         found = [...found, ...hits].sort((a, b) => b.timestamp - a.timestamp).slice(0, MOST_FOUND);
         yield found;

@@ -3,6 +3,7 @@ import { useUserStore } from "#entities/platform/profiles/index";
 import { addressFromMatrixId } from "#entities/chat/messages/index";
 import { useChatStore } from "#entities/chat/store/index";
 import type { DisplayRoom } from "#entities/chat/types";
+import { fold } from "#shared/lib/format";
 import { hexEncodeName } from "#shared/lib/hexName";
 import { moveMarks, readMentions, safeName, withMentions, type Mark } from "./marks";
 
@@ -30,12 +31,12 @@ export function useMentions(
   });
   const members = computed(() => {
     if (!trigger.value) return [];
-    const query = trigger.value.query.toLowerCase();
+    const query = fold(trigger.value.query);
     /** Names that begin so, names that contain it, addresses. */
     const groups: [string[], string[], string[]] = [[], [], []];
     for (const hexId of others.value) {
       const address = addressFromMatrixId(hexId);
-      const names = [chat.getDisplayName(hexId), users.getUser(address)?.name ?? ""].map((name) => name.toLowerCase());
+      const names = [chat.getDisplayName(hexId), users.getUser(address)?.name ?? ""].map(fold);
       if (names.some((name) => name.startsWith(query))) groups[0].push(hexId);
       else if (names.some((name) => name.includes(query))) groups[1].push(hexId);
       else if (address.toLowerCase().includes(query)) groups[2].push(hexId);

@@ -8,6 +8,7 @@ import { localToMessages, readNewestFirst, useLiveQuery } from "#entities/chat/d
 import { searchText } from "#entities/chat/messages/index";
 import { useChatStore } from "#entities/chat/store/index";
 import type { LocalMessage } from "#entities/chat/types";
+import { fold } from "#shared/lib/format";
 
 const PAUSE_MS = 250;
 const MOST_LISTED = 50;
@@ -18,7 +19,7 @@ export interface Hit {
   id: string;
   senderId: string;
   timestamp: number;
-  /** In lower case. */
+  /** As searches compare it. */
   text: string;
 }
 
@@ -41,7 +42,7 @@ export function useRoomSearch(roomId: string, show: (id: string) => void) {
   const text = ref("");
   const query = ref("");
   const sender = ref<string>();
-  const wanted = computed(() => query.value.trim().toLowerCase());
+  const wanted = computed(() => fold(query.value.trim()));
   const isWanted = computed(() => !!wanted.value || !!sender.value);
 
   /** All messages read so far, and those of them that fit; both the newest first. */
@@ -60,7 +61,7 @@ export function useRoomSearch(roomId: string, show: (id: string) => void) {
     return localToMessages(rows).flatMap((message, i) => {
       if (message.deleted || message.decryptionStatus || message.type === "system") return [];
       const { senderId, timestamp } = message;
-      const words = searchText(message, chat.getLocalAlias).toLowerCase();
+      const words = fold(searchText(message, chat.getLocalAlias));
       return [{ localId: rows[i].localId!, id: message._key!, senderId, timestamp, text: words }];
     });
   }
