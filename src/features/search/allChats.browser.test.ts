@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { page, userEvent } from "vitest/browser";
+import { cdp, page, userEvent } from "vitest/browser";
 import { h, nextTick, ref } from "vue";
 import { incoming } from "#entities/chat/db/testSetup";
 import type { ChatStore } from "#entities/chat/store/index";
@@ -53,7 +53,10 @@ test("from the search field, Enter opens the first conversation found, and arrow
   expect(shown).toEqual([expect.stringContaining("Searching..."), expect.stringContaining("Searching...")]);
   await userEvent.keyboard("{Backspace}{Backspace}club{Enter}");
   expect(chat.activeRoomId).toBe(CLUB);
-  await userEvent.fill(page.getByRole("searchbox"), "room");
+  await userEvent.clear(page.getByRole("searchbox"));
+  await cdp().send("Input.imeSetComposition", { text: "room", selectionStart: 4, selectionEnd: 4 }); // as on phones
+  await expect.element(page.getByRole("list", { name: "Chats" })).toHaveTextContent("Room");
+  await cdp().send("Input.insertText", { text: "room" });
   await userEvent.keyboard("{ArrowDown}{ArrowDown}{ArrowDown}{ArrowUp}");
   await expect.element(page.getByRole("list", { name: "Chats" }).getByRole("button").nth(1)).toHaveFocus();
   await userEvent.keyboard("{ArrowUp}{ArrowUp}");
