@@ -89,6 +89,11 @@ it("of a deleted account the name and keys stay, but none that only one proxy ha
   const [finn, gina] = ["Finn", "Gina"].map((name) => controls.createAccount({ name }));
   const load = ({ address }: typeof alice) => loadMemberKeys([hexEncodeName(address)], { forceUpdate: true });
   await load(finn);
+  for (const proxy of [0, 1]) {
+    controls.lie(proxy, "getuserprofile", ([told]: object[]) => [{ ...told, deleted: true }]);
+    expect(!!(await load(finn))[0].source?.deleted).toBe(false);
+    controls.calm();
+  }
   controls.lie(0, "getuserprofile", [{ address: gina.address, id: 5, n: "Mallory", k: alice.chatKeys.join() }]);
   await controls.stopProxy(1);
   expect(await load(gina)).toMatchObject([{ keys: alice.chatKeys }]);
@@ -97,8 +102,8 @@ it("of a deleted account the name and keys stay, but none that only one proxy ha
 
   for (const proxy of [0, 1])
     controls.lie(proxy, "getuserprofile", ([{ address }]: { address: string }[]) => [{ address, deleted: true }]);
-  expect(await load(finn)).toMatchObject([{ keys: finn.chatKeys, source: { n: "Finn" } }]);
-  expect(await load(gina)).toMatchObject([{ keys: [] }]);
+  expect(await load(finn)).toMatchObject([{ keys: finn.chatKeys, source: { n: "Finn", deleted: true } }]);
+  expect(await load(gina)).toMatchObject([{ keys: [], source: { deleted: true } }]);
   controls.calm();
 });
 

@@ -198,6 +198,22 @@ describe("group texts", () => {
     expect(await say(a, "new", b, c)).toEqual(["new", "new"]);
   });
 
+  it("leave out deleted accounts, whose keys new devices can't learn, but not the author's own", async () => {
+    const { shared, parties } = await meet(false, "aa", "bb", "cc");
+    const [a, b, c] = parties;
+    const { keys, source } = shared.profiles.get("cc")!;
+    const deleted = { id: "cc", keys, source: { ...source, k: "", deleted: true } };
+    shared.profiles.set("cc", deleted);
+    await Promise.all([a, c].map(({ room }) => room.prepare(true)));
+    shared.profiles.set("cc", { ...deleted, keys: [] }); // to who hasn't met them
+    b.hcrypto.rooms.clear();
+    const newDevice = { ...b, room: await b.hcrypto.addRoom({ roomId: b.room.roomId }) };
+    await expect.poll(() => newDevice.room.canBeEncrypt()).toBe(true);
+    expect(await say(a, "one", newDevice)).toEqual(["one"]);
+    expect(await say(newDevice, "two", a)).toEqual(["two"]);
+    expect(await say(c, "three", a)).toEqual(["three"]);
+  });
+
   it("have room for their key in an event, as files have, however many are invited", async () => {
     const { shared, parties } = await meet(false, "a".repeat(68), "b".repeat(68));
     const [a, b] = parties;

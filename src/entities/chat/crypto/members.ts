@@ -57,7 +57,8 @@ export class RoomMembers {
     const awaited = this.session.helpers?.stillToInvite?.(this.roomId) ?? [];
     // those who find no place can read what is written once they are in; all devices leave out the same
     const expected = [...idsWith("invite"), ...awaited].sort();
-    const present = [...new Set([...idsWith("join"), ...expected])].slice(0, MOST_READERS);
+    const all = [...new Set([...idsWith("join"), ...expected])];
+    const present = all.filter((id) => isDirect || !this.#isGone(id)).slice(0, MOST_READERS);
     // The other side of a conversation may have left it; whoever writes then invites them again.
     return isDirect && present.length < 2 ? idsWith("join", "invite", "leave") : present;
   }
@@ -73,6 +74,11 @@ export class RoomMembers {
       if (this.#strangers.size < MAX_STRANGERS) this.#strangers.add(id);
       return this.#strangers.has(id);
     });
+  }
+
+  /** A deleted account: new devices can't learn its keys, and could open nothing that is sealed for it, too. */
+  #isGone(id: string): boolean {
+    return !!this.#keys.get(id)?.source?.deleted && id !== this.session.user?.userinfo.id;
   }
 
   hasKeys(id: string): boolean {

@@ -13,7 +13,7 @@ export interface MemberKeys {
    * The profile on the chain. Its id orders the participants of a message, alike for all of them; `k` is missing while
    * the servers differ.
    */
-  source?: { id?: unknown; k?: string; unconfirmed?: boolean; isSigned?: boolean };
+  source?: { id?: unknown; k?: string; deleted?: unknown; unconfirmed?: boolean; isSigned?: boolean };
 }
 
 /** A text sealed for one recipient, in base64. Of `nonce` only the length matters. */

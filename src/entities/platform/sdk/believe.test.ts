@@ -26,6 +26,13 @@ const others: Case[] = [
   ["a change that two tell", boris, [robert, robert], robert],
   ["a change that two tell, with other keys from one", boris, [robert, { ...robert, k: "false" }], robert],
   ["a signed change that one tells: a name could be another's", boris, [{ ...robert, a: "Hi" }], greeting, greeting],
+  ["a deletion that one tells and one denies", boris, [{ ...boris, deleted: true }, boris], { deleted: false }],
+  [
+    "a deletion that one denies later",
+    { ...boris, deleted: true },
+    [boris, { ...boris, deleted: true }],
+    { deleted: true },
+  ],
   ["a known one whom nobody knows", boris, [null, null], boris],
   ["first keys of a known one, from one alone", { ...boris, k: "" }, [stranger], { ...stranger, unconfirmed: true }],
   ["keys in use that nobody confirms", inUse, [stranger, { ...boris, k: "other" }], heard],

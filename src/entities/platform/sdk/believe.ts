@@ -107,7 +107,9 @@ export function believe(
   const texts = TEXTS.map((field) => [field, tell(field, isNamed ? sure : undefined) ?? ""]);
   const keys = said.map((one) => one?.k);
   const k = signed?.k ?? told(keys, sure?.k || undefined); // they never change
-  const words: RawProfile = { ...first, ...Object.fromEntries(texts), k };
+  const isGone = said.map((one) => !!one?.deleted);
+  const deleted = told(isGone, hasOthers && sure ? !!sure.deleted : undefined);
+  const words: RawProfile = { ...first, ...Object.fromEntries(texts), k, deleted };
   for (const field of TEXTS) if (signed && (isOwn || field !== "n")) words[field] = signed[field]!;
 
   const isKnown = known && !known.unconfirmed && known.k === k;

@@ -226,7 +226,8 @@ export class Profiles {
     const isUnchanged = (address: string) => {
       const known = cache.get(address);
       const one = told?.get(address);
-      if (!known || one?.id === undefined || print(one) !== print(known)) return false;
+      if (!known || one?.id === undefined || print(one) !== print(known) || !one.deleted !== !known.deleted)
+        return false;
       void cache.save(address, { ...one, unconfirmed: known.unconfirmed, isSigned: known.isSigned });
       return true;
     };
