@@ -183,14 +183,21 @@ describe("files", () => {
     const { settings } = server.controls;
     const limit = settings.maxUploadSize;
     settings.maxUploadSize = 2 * 1024 ** 2;
+    const uploads = vi.spyOn(getMatrixClientService(), "uploadContent");
     const { clientId } = await submitFile("film", 3 * 1024 ** 2);
     await until(async () => (await messages.getByClientId(clientId))?.status === "failed");
     await until(() => useToast().message.value.startsWith("File too large"));
     expect(await db.pendingOps.toArray()).toMatchObject([{ status: "failed", retries: 1 }]);
 
+    outbox.setOnline(false);
+    outbox.setOnline(true);
+    await write("after a break");
+    await until(() => kinds().length === 1);
+    expect(uploads).toHaveBeenCalledTimes(1);
+
     settings.maxUploadSize = limit;
     expect(await outbox.retryMessage(clientId)).toBe(true);
-    await until(() => kinds().length === 1);
+    await until(() => kinds().length === 2);
   });
 
   it("that a proxy before the server refuses, unheard by the browser, are not tried for ever", async () => {

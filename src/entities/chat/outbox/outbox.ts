@@ -27,7 +27,7 @@ import { isWanted, markEdit } from "./edits";
 import { MESSAGE_OP_TYPES, OperationQueue, type OutboxData } from "./operationQueue";
 import { retryDelay } from "./retryDelay";
 import type { GetRoomCrypto } from "./chooseCrypto";
-import { isRefusal, isRefusedForSize, NOT_CONNECTED_MS, pauseWithoutBlame } from "./sendFailures";
+import { FileRefusedError, isRefusal, isRefusedForSize, NOT_CONNECTED_MS, pauseWithoutBlame } from "./sendFailures";
 import { sendOperation, type Sender } from "./sendOperation";
 import { undoOperation } from "./undoOperation";
 import { Uploads } from "./uploads";
@@ -38,7 +38,7 @@ const WATCHDOG_MS = 30_000;
 const PATIENCE_MS = 1000;
 const ASK_AGAIN_MS = 5000;
 const START_CHECK_MS = 50;
-/** Why an operation has failed that the user does not want to be sent. Only the user tries it again. */
+/** Why an operation has failed that the user does not want to be sent, or that is too large. Only the user tries it again. */
 const DECLINED = "declined";
 /** A disk that is full may have room again in a moment. */
 const STORE_AGAIN_MS = 1000;
@@ -407,8 +407,10 @@ export class Outbox implements OutboxData {
       return;
     }
     console.warn(`[SyncEngine] ${op.type} given up:`, error);
-    await this.giveUp({ ...op, retries, lastAttemptAt: now, errorMessage: String(error) });
-    if (isRefusedForSize(error))
+    const isTooLarge = isRefusedForSize(error);
+    const isForGood = isTooLarge && !(error instanceof FileRefusedError); // that may have been the line
+    await this.giveUp({ ...op, retries, lastAttemptAt: now, errorMessage: isForGood ? DECLINED : String(error) });
+    if (isTooLarge)
       useToast().toast(isUpload ? await this.fileLimitText(error) : translate("errors.send.textTooLong"), "error");
   }
 
