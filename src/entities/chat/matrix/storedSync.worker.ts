@@ -11,3 +11,5 @@ addEventListener("message", async ({ data: [task, ...args], ports: [port] }: Mes
     port.postMessage({ error: String(error) });
   }
 });
+
+postMessage("loaded");

@@ -57,6 +57,7 @@ it("goes on with what earlier versions have stored, and they with this", async (
 
 it.each([
   ["cannot start", (worker: Worker) => void worker.dispatchEvent(new ErrorEvent("error", { message: "refused" }))],
+  ["does not load", () => void vi.advanceTimersByTime(5000)],
   ["never answers", () => void vi.advanceTimersByTime(60_000)],
 ])("the page stores by itself where a worker %s", async (_, fail) => {
   const name = `store ${++stores}`;

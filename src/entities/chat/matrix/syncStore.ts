@@ -10,6 +10,8 @@ import { databaseWork } from "#shared/lib/leftPage";
 import { withTimeout } from "#shared/lib/timeout";
 import type { StoredSync } from "./storedSync";
 
+/** A worker whose file hangs holds up the start no longer. */
+const LOAD_MS = 5000;
 const OPEN_MS = 15_000;
 const CLOSE_MS = 10_000;
 
@@ -39,6 +41,8 @@ async function openInWorker(name: string): Promise<Opened> {
   const end = () => worker.terminate();
   const opening = new Promise<ISavedSync | null>((resolve, reject) => {
     worker.onerror = ({ message }) => reject(new Error(message));
+    const loading = setTimeout(() => reject(new Error("The worker does not load")), LOAD_MS);
+    worker.onmessage = () => clearTimeout(loading);
     ask<ISavedSync | null>("open", false).then(resolve, reject);
   });
   try {
@@ -49,7 +53,7 @@ async function openInWorker(name: string): Promise<Opened> {
     end();
     throw error;
   } finally {
-    worker.onerror = null; // it would hold what was saved
+    worker.onerror = worker.onmessage = null; // they would hold what was saved
   }
 }
 
