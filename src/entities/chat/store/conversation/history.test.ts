@@ -1,6 +1,6 @@
 import { server, until } from "#entities/chat/matrix/testServer";
 import { endAll, signIn } from "../testAccounts";
-import { group, open, readAll, sees, texts, write } from "../testConversations";
+import { group, open, pair, readAll, sees, texts, write } from "../testConversations";
 import { afterAll, afterEach, expect, it, vi } from "vitest";
 
 const { Dexie } = await import("dexie");
@@ -10,7 +10,10 @@ const { setActiveRoom } = await import("./openRoom");
 const { markRoomAsRead } = await import("../reading/readMarkers");
 
 vi.spyOn(console, "warn").mockImplementation(() => {});
-afterEach(endAll);
+afterEach(async () => {
+  await endAll();
+  vi.unstubAllGlobals();
+});
 afterAll(() => server.close());
 
 it("fills the hole that a burst leaves, in the open room and in others", async () => {
@@ -52,6 +55,44 @@ it("has all that was said before a start, also in a room that is opened before t
   await open(later, roomId);
   await sees(later, before);
   await sees(later, [...before, ...missed]);
+});
+
+/** What notices say from now on, the page being behind other windows. */
+function hearNotices(): string[] {
+  const notices: string[] = [];
+  class Notice extends EventTarget {
+    static permission = "granted";
+    constructor(_title: string, { body }: NotificationOptions) {
+      super();
+      notices.push(body!);
+    }
+  }
+  vi.stubGlobal("Notification", Notice);
+  vi.stubGlobal("document", Object.assign(new EventTarget(), { hasFocus: () => false }));
+  return notices;
+}
+
+it("tells of each text that was missed where the page starts behind other windows", async () => {
+  const notices = hearNotices();
+  const { missed } = await startAgain(3);
+  await expect.poll(() => notices).toEqual(expect.arrayContaining(missed));
+});
+
+it("tells of it also when the keys come later than it is stored", async () => {
+  const { anna, ben, roomId } = await pair();
+  await anna.client.client!.store.save(true);
+  await anna.close();
+  await ben.say(roomId, "missed");
+  await ben.close();
+  const notices = hearNotices();
+  server.controls.delay("/sync", 300, 1);
+  const later = await signIn({ address: anna.address });
+  later.names.set(ben.address, "Ben");
+  const helpers = later.state.hcrypto.value!.helpers!;
+  const { getUsersInfo } = helpers;
+  helpers.getUsersInfo = (...asked) =>
+    new Promise((resolve) => setTimeout(() => resolve(getUsersInfo(...asked)), 1000));
+  await expect.poll(() => notices).toContain("missed");
 });
 
 it("loads what was missed at once, also in a room that was opened before the server told of it", async () => {

@@ -41,7 +41,8 @@ export function listenToClient(state: ChatState, others?: Others): void {
    */
   const isHeard = (roomId: string) => {
     const room = state.service.getRoom(roomId);
-    return hasStarted || !state.service.isStarting() || (!!room && state.comparedRooms.has(room));
+    const isBehind = globalThis.document?.hasFocus() === false; // a notice tells of each text
+    return hasStarted || !state.service.isStarting() || isBehind || (!!room && state.comparedRooms.has(room));
   };
   const roomsWithNewRules = new Set<string>();
   const checkOpenness = () => {

@@ -105,19 +105,19 @@ function noteRoomState(state: ChatState, event: RawEvent, roomId: string): void 
  */
 async function receiveMessage(state: ChatState, raw: RawEvent, roomId: string): Promise<boolean> {
   const kit = state.chatDbKitRef.value;
+  // after a start the client repeats the last minutes; and what was missed may be stored while its keys are loaded
+  const isNews = !isSeen(state, roomId) && !(await kit?.messages.getByEventId(raw.event_id!));
   const read = await readMessage(state, raw, roomId);
   if (!read) return false;
   const [message] = await resolveQuotes(state, [read]);
   const isOfOthers = message.type !== "system" && !message.deleted && message.senderId !== state.accountAddress.value;
-  // after a start the client repeats the last minutes
-  const isNews = isOfOthers && !isSeen(state, roomId) && !(await kit?.messages.getByEventId(message.id));
   await kit?.eventWriter.writeMessageBuffered(toIncoming(message, raw));
   if (isOfOthers) countSoon(state, roomId);
   else if (message.type !== "system")
     inviteAbsentPeer(state, roomId, message.timestamp).catch((error: unknown) =>
       console.warn("[chat-store] sent to nobody:", error),
     );
-  if (isNews) void announceMessage(state, message);
+  if (isNews && isOfOthers) void announceMessage(state, message);
   return true;
 }
 
