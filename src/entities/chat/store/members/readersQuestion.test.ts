@@ -255,6 +255,15 @@ it("a group that grows to 50 people asks before anything is written in clear, on
   await isAsked(anna, roomId).toBe("everybody");
 });
 
+it("a yes to a large group ends once the group is small", async () => {
+  const [anna, ben, eve] = [await signIn(), await signIn(), await signIn()];
+  const roomId = await group(anna, ben, eve);
+  await anna.kit.rooms.updateRoom(roomId, { isOpenWhenLarge: true });
+  await until(() => anna.state.storedRoomMap.value.get(roomId)?.isOpenWhenLarge);
+  await anna.client.kick(roomId, eve.userId);
+  await until(async () => !(await rowOf(anna, roomId))?.isOpenWhenLarge);
+});
+
 it("records who the others are one by one, however many chats have changed", async () => {
   const anna = await signIn();
   const write = vi.spyOn(anna.client, "setRoomAccountData").mockReturnValue(new Promise(() => {}));

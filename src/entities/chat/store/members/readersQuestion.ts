@@ -5,6 +5,9 @@ import { getDbKit } from "../account";
 import type { ChatState } from "../state";
 import { isRoomPublic } from "./roomAccess";
 
+/** Half as many people as make texts go out in clear. */
+const SMALL_GROUP = 25;
+
 /** `newReaders`: as the user was asked about them; others may have come since. */
 export async function answerNewReaders(
   state: ChatState,
@@ -25,13 +28,21 @@ export async function answerNewReaders(
   await outbox.retryRoom(roomId);
 }
 
-/** Once a room is private again, an earlier yes to everybody counts no longer, and nobody has to give it. */
+/**
+ * Once a room is private again, an earlier yes to everybody counts no longer, and nobody has to give it. The one to a large group
+ * holds while people come and go, but not for another crowd after it was small.
+ */
 export async function forgetOpenness(state: ChatState, roomId: string): Promise<void> {
   const { service, storedRoomMap, chatDbKitRef } = state;
   const [kit, room, row] = [chatDbKitRef.value, service.getRoom(roomId), storedRoomMap.value.get(roomId)];
   const isAsked = row?.newReaders === EVERYBODY;
-  if (!kit || !room || !(row?.isOpen || isAsked) || isSentInClear(service, room, row)) return;
+  const isSmall = !!row?.isOpenWhenLarge && !!room && room.getJoinedMemberCount() <= SMALL_GROUP;
+  if (!kit || !room || !(row?.isOpen || isAsked || isSmall) || isSentInClear(service, room, row)) return;
   state.joinedOpenIds.delete(roomId);
-  await kit.rooms.updateRoom(roomId, { isOpen: undefined, ...(isAsked && { newReaders: undefined }) });
+  await kit.rooms.updateRoom(roomId, {
+    isOpen: undefined,
+    ...(isSmall && { isOpenWhenLarge: undefined }),
+    ...(isAsked && { newReaders: undefined }),
+  });
   if (isAsked) await kit.outbox.retryRoom(roomId);
 }
