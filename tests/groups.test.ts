@@ -3,7 +3,7 @@ import { devices, type Page } from "playwright";
 import { expect, test } from "vitest";
 import { hexEncodeName } from "#shared/lib/hexName";
 import { useChromium } from "./chromium";
-import { newAccount, newGroups, readSettings, signIn, signInElsewhere } from "./people";
+import { control, newAccount, newGroups, readSettings, signIn, signInElsewhere } from "./people";
 import { button, openChat, said, say } from "./steps";
 
 useChromium();
@@ -79,6 +79,23 @@ test("says why a text waits: nobody is there to read it, or everybody would be",
   await openChat(oleg, "Night shift");
   await button(oleg, "Accept").click();
   await said(oleg, "Anybody here?").waitFor();
+
+  const pavel = await newAccount("Pavel Brod");
+  await control("publish", pavel.address, "userInfo", {
+    n: "Pavel Brod",
+    l: "en",
+    a: "",
+    s: "",
+    i: "",
+    b: "[]",
+    r: "",
+    k: "",
+  });
+  await control("mine");
+  await call("POST", inRoom("invite"), { user_id: `@${hexEncodeName(pavel.address)}:${settings.matrixServerName}` });
+  await lena.getByText("Pavel Brod won't be able to read what you write now").waitFor();
+  await say(lena, "Without Pavel");
+  await said(oleg, "Without Pavel").waitFor();
 
   await call("PUT", inRoom("state/m.room.join_rules"), { join_rule: "public" });
   await button(oleg, "Information").click();

@@ -1,4 +1,4 @@
-/** Who keeps the open conversation from being encrypted. Asked for again every 30 seconds while somebody does. */
+/** Who keeps the open conversation from being encrypted, or can't read along. Asked for again every 30 seconds while somebody does. */
 import { onScopeDispose, ref, shallowRef, watch } from "vue";
 import { useChatStore } from "#entities/chat/store/index";
 import { Timers } from "#shared/lib/timers";
@@ -41,7 +41,7 @@ export function useMissingKeys(roomId: () => string) {
   );
   // somebody came, went or published keys
   watch(
-    () => chat.peerKeysStatus.get(roomId()),
+    () => `${chat.peerKeysStatus.get(roomId())} ${chat.activeRoom?.invitedMembers}`,
     () => void checkQuietly(),
   );
   onScopeDispose(() => timers.clearAll());

@@ -317,6 +317,7 @@ describe("whether a room can and must be encrypted", () => {
       shared.setMembership("dd", membership);
       await a.room.prepare();
       await expect.poll(() => [membership, ...answers(a)]).toEqual([membership, isReady, true]);
+      expect(a.room.withoutKeys()).toEqual(membership === "leave" ? [] : ["dd"]);
     }
 
     for (let i = 10; i < 60; i++) shared.setMembership(`${i}`, "leave");

@@ -65,10 +65,14 @@ export class HcryptoRoom {
     return this.#sealer.members.present(room, this.#sealer.isDirect(room));
   }
 
-  /** Hex names of those for whose keys texts wait. */
+  /** Hex names of those for whose keys texts wait; else of those who can't read them, as they have none. */
   withoutKeys(): string[] {
     const room = this.#room;
-    return room ? this.#sealer.members.holdingUp(room, this.#readers()) : [];
+    if (!room) return [];
+    const { members } = this.#sealer;
+    const readers = this.#readers();
+    const awaited = members.holdingUp(room, readers);
+    return awaited.length ? awaited : readers.filter((id) => !members.hasKeys(id));
   }
 
   /** Those among them about whose keys the servers differ. */

@@ -40,6 +40,7 @@ export const conversation = {
     "{names} has come into your conversation. Your messages are waiting. May {names} read what you write here?",
     "{names} have come into your conversation. Your messages are waiting. May they read what you write here?",
   ],
+  "chat.memberLeftOut": "{names} won't be able to read what you write now: no encryption keys yet.",
   "chat.keysDisputed":
     "The platform's servers don't agree yet on the encryption keys of {names}. Your messages will be sent once they do.",
   "chat.nobodyElse": "Nobody else is in this group. What you write will be sent once somebody joins.",

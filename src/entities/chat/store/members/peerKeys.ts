@@ -24,8 +24,8 @@ export function checkPeerKeys(state: ChatState, roomId: string): PeerKeysStatus 
 }
 
 /**
- * The others in the room to whom nothing can be encrypted: who has no keys, else about whose keys the servers differ. What is known
- * now: prepare the room's encryption first.
+ * The others in the room to whom nothing can be encrypted: who has no keys, else about whose keys the servers differ. Where texts
+ * go out all the same, who can't read them. What is known now: prepare the room's encryption first.
  */
 export function missingKeysOf(state: ChatState, roomId: string): string[] {
   const crypto = state.hcrypto.value?.rooms.get(roomId);
