@@ -117,10 +117,17 @@ export class GroupKeys {
     return opened;
   }
 
-  /** The own key for those who are in the room now; publishes one when there is none that opens. */
-  async own(): Promise<CommonKey> {
+  /** Hex names of those who can read the own texts under that hash. */
+  async readersOf(hash: string): Promise<string[] | undefined> {
+    for await (const { content } of this.#keyEvents(this.sealer.myId, hash))
+      if (content?.keys) return this.sealer.readersOf(content); // else it was redacted
+    return undefined;
+  }
+
+  /** The own key for those who are in the room now, see `recipients`; publishes one when there is none that opens. */
+  async own(named?: readonly string[]): Promise<CommonKey> {
     const me = this.sealer.myId;
-    const recipients = await this.#recipients();
+    const recipients = await this.#recipients(named);
     const hash = groupHash(recipients.users, me);
     const event = this.#stateEvent(me, hash);
     const known = event && isFrom(me, event) && (await this.#openFor(recipients, event));
@@ -132,13 +139,13 @@ export class GroupKeys {
     }
     const key = await publication;
     // that takes a while, and others may be in the room by then
-    return hash === groupHash((await this.#recipients()).users, me) ? key : await this.own();
+    return hash === groupHash((await this.#recipients(named)).users, me) ? key : await this.own(named);
   }
 
-  async #recipients(): Promise<Recipients> {
+  async #recipients(named?: readonly string[]): Promise<Recipients> {
     const room = this.session.service.getRoom(this.roomId);
     if (!room) throw new Error("Room is not known to the client");
-    return await this.sealer.recipients(room);
+    return await this.sealer.recipients(room, named);
   }
 
   /**

@@ -278,6 +278,23 @@ describe("group texts", () => {
   );
 });
 
+it.each([true, false])(
+  "a correction can be read by whoever could read the text, not by newcomers; one to one: %s",
+  async (isDirect) => {
+    const { shared, parties } = await meet(isDirect, "aa", "bb");
+    const [a, b] = parties;
+    if (isDirect) a.room.readers = ["bb"];
+    const old = await a.room.encryptEvent("old");
+    const c = await shared.join("cc");
+    if (isDirect) a.room.readers = ["bb", "cc"];
+    await a.room.prepare();
+    expect(await say(a, "for all", b, c)).toEqual(["for all", "for all"]);
+    const correction = eventOf("aa", await a.room.encryptEvent("new", old));
+    for (const { room } of [a, b]) expect((await room.decryptEvent(correction)).body).toBe("new");
+    await expect(c.room.decryptEvent(correction)).rejects.toThrow(/forme|for this user/);
+  },
+);
+
 it("a group's texts don't take a key that the server names for somebody else", async () => {
   const { shared, parties } = await meet(false, "aa", "bb", "cc");
   const [a, b, c] = parties;

@@ -88,19 +88,25 @@ export class HcryptoRoom {
     return this;
   }
 
-  async encryptEvent(text: string): Promise<EncryptedContent> {
+  /** `replaced`: the encrypted content of an own text that this one corrects. Who came later could not read that, nor this. */
+  async encryptEvent(text: string, replaced?: RawEvent["content"]): Promise<EncryptedContent> {
     const room = this.#room;
     if (!room) throw new Error("Room is not known to the client");
     const isDirect = this.#sealer.isDirect(room);
     cryptoTrace("encrypt", { roomId: this.roomId, tetatet: isDirect, textLen: text.length });
-    if (!isDirect) return await this.#encryptEventGroup(text);
-    const recipients = await this.#sealer.recipients(room);
+    const readers = replaced && (await this.#readersOf(replaced));
+    if (!isDirect) return await this.#encryptEventGroup(text, readers);
+    const recipients = await this.#sealer.recipients(room, readers);
     const body = await this.#sealer.seal(text, recipients);
     return { msgtype: "m.encrypted", block: recipients.block, version: recipients.version, body };
   }
 
-  async #encryptEventGroup(text: string): Promise<EncryptedContent> {
-    const { key, block, hash } = await this.#groupKeys.own();
+  #readersOf({ hash, body }: Record<string, unknown>) {
+    return hash ? this.#groupKeys.readersOf(String(hash)) : this.#sealer.readersOf({ keys: body });
+  }
+
+  async #encryptEventGroup(text: string, readers?: readonly string[]): Promise<EncryptedContent> {
+    const { key, block, hash } = await this.#groupKeys.own(readers);
     const data = await encryptBytes(new TextEncoder().encode(text), key);
     return { msgtype: "m.encrypted", body: bytesToHex(new Uint8Array(data)), block, hash };
   }

@@ -70,9 +70,12 @@ export class RoomSealer {
     return !!this.members.readers || !!this.session.helpers?.isTetatetChat(room);
   }
 
-  async recipients(room: Room): Promise<Recipients> {
+  /** Those in the room; of them only the named ones, if any of these is left. */
+  async recipients(room: Room, named?: readonly string[]): Promise<Recipients> {
     const isDirect = this.isDirect(room);
-    const ids = this.members.present(room, isDirect);
+    const present = this.members.present(room, isDirect);
+    const left = present.filter((id) => id === this.myId || named?.includes(id));
+    const ids = left.length > 1 ? left : present;
     await this.members.load(ids);
     await this.members.confirm(ids);
     const missing = ids.filter((id) => !this.members.hasKeys(id)).map((id) => id.slice(0, 10));

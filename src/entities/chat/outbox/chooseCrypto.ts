@@ -13,7 +13,7 @@ export interface RoomCrypto {
   prepare(): Promise<unknown>;
   canBeEncrypt(): boolean;
   requiresEncryption(): boolean;
-  encryptEvent(text: string): Promise<Record<string, unknown>>;
+  encryptEvent(text: string, replaced?: Record<string, unknown>): Promise<Record<string, unknown>>;
   encryptFile(file: Blob): Promise<{ file: Blob; secrets: FileSecrets }>;
 }
 

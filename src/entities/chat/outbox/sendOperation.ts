@@ -124,11 +124,19 @@ async function sendTransfer(
   await sender.messages.confirmSent(clientId, eventId);
 }
 
+/** The encrypted content that an edit replaces. Nothing where it was in clear, or the server no longer has it. */
+async function replacedContent({ service }: Sender, roomId: string, eventId: string) {
+  const event = await service.client!.fetchRoomEvent(roomId, eventId).catch((error: unknown) => {
+    if (!isRefusal(error)) throw error;
+  });
+  return event?.content?.msgtype === "m.encrypted" ? event.content : undefined;
+}
+
 async function sendEdit(sender: Sender, { roomId, clientId, payload }: OperationOf<"edit_message">): Promise<void> {
   const eventId = await knownEventId(sender, payload.eventId);
   const crypto = await chooseCrypto(sender, roomId, "syncEditMessage");
   const text = asTyped(payload.newContent);
-  const encrypted = crypto && (await crypto.encryptEvent(text));
+  const encrypted = crypto && (await crypto.encryptEvent(text, await replacedContent(sender, roomId, eventId)));
   const content = contents.editContent(eventId, text, encrypted);
   await sender.service.sendEncryptedText(roomId, content, clientId);
 }

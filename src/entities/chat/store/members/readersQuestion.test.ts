@@ -255,6 +255,21 @@ it("a group that grows to 50 people asks before anything is written in clear, on
   await isAsked(anna, roomId).toBe("everybody");
 });
 
+it("who comes into a group later can't read an earlier text once it is corrected either", async () => {
+  const [anna, ben, eve] = [await signIn(), await signIn(), await signIn()];
+  const roomId = await group(anna, ben);
+  await write(anna, roomId, "old");
+  await expect.poll(async () => (await read(ben, roomId)).read).toEqual(["old"]);
+  await anna.client.invite(roomId, eve.userId);
+  await join(eve, roomId);
+  await write(anna, roomId, "for three");
+  await expect.poll(async () => (await read(eve, roomId)).read).toEqual(["?", "for three"]);
+  const [{ eventId }] = await anna.kit.messages.getMessages(roomId, 2);
+  await anna.run(() => anna.kit.own.do("edit", eventId!, "new"));
+  await expect.poll(async () => (await read(ben, roomId)).read).toEqual(["old", "for three", "new"]);
+  expect((await read(eve, roomId)).read).toEqual(["?", "for three", "?"]);
+});
+
 it("a yes to a large group ends once the group is small", async () => {
   const [anna, ben, eve] = [await signIn(), await signIn(), await signIn()];
   const roomId = await group(anna, ben, eve);
